@@ -1,0 +1,99 @@
+import { z } from 'zod';
+import type { Method, Refused, Route } from '#core/shared/route.ts';
+import type { App } from './app.ts';
+import type { Asked, Reply } from './reply.ts';
+import type { Write } from './store.ts';
+
+/** What one feature asks of another; the type lives in the key alone. */
+export interface Service<Type> {
+  name: string;
+  type?: Type;
+}
+export interface Provided {
+  service: Service<unknown>;
+  make(app: App): unknown;
+}
+
+/** One zod type for each key of `Sent`: a forgotten key would be dropped from every request without a word. */
+export type Shape<Sent> = { [Key in keyof Sent]-?: z.ZodType<Sent[Key]> };
+
+/** Who may ask, beyond a window of the app while the App Lock is open. */
+export interface Access {
+  /** Answers also while the App Lock is engaged. */
+  whileLocked?: boolean;
+  /** Lets in a request without the launch key that proves itself in another way, by a token or a single-use state. */
+  admits?(asked: Asked, app: App): boolean;
+  /** The largest body taken, in bytes. */
+  maxBytes?: number;
+}
+export interface Answered extends Access {
+  method: Method;
+  path: string;
+  sent: z.ZodType;
+  work(sent: unknown, app: App, asked: Asked): unknown;
+}
+
+/**
+ * Asked before the routes, in the order of the features; true when it wrote the answer.
+ * Only for what must stand before a whole family of paths: a single path is a route.
+ */
+export interface Hook {
+  whileLocked?: boolean;
+  handle(asked: Asked, app: App): boolean | Promise<boolean>;
+}
+
+/**
+ * What the configuration must know of a feature's keys. Places are written `key`, `key.inner` or `list[].field`;
+ * a value in `secrets` is sealed on disk and never leaves the server.
+ */
+export interface ConfigRules {
+  secrets?: string[];
+  /** Whole objects that the page never sees, such as a sign-in's tokens. */
+  withheld?: string[];
+  /** Keys that this install makes for itself once and that nothing could restore: no save drops them. */
+  mintedOnce?: string[];
+}
+
+export interface TableRules {
+  /** Written in bulk by machines: no audit row, no write hook, no change notice. */
+  unaudited?: string[];
+  /** Audited, but no news to a window. */
+  quiet?: string[];
+}
+
+/** How a feature joins the server. */
+export interface ServerFeature {
+  services?: Provided[];
+  routes?: Answered[];
+  hooks?: Hook[];
+  config?: ConfigRules;
+  tables?: TableRules;
+  /** Called after each audited write, in the order of the features; nobody waits for it and it can't fail the write. */
+  onWrite?(write: Write, app: App): unknown;
+  /** Called once the server listens: timers and boot jobs. */
+  start?(app: App): void;
+}
+
+export function service<Type>(name: string): Service<Type> {
+  return { name };
+}
+
+export function provide<Type>(key: Service<Type>, make: (app: App) => Type): Provided {
+  return { service: key, make };
+}
+
+/** Joins a route to its work. What breaks the schema gets 400 and a sentence before any work. */
+export function answer<Sent, Answer>(
+  route: Route<Sent, Answer>,
+  sent: Shape<Sent> | z.ZodType<Sent>,
+  work: (sent: Sent, app: App, asked: Asked) => Answer | Refused | Reply | Promise<Answer | Refused | Reply>,
+  access: Access = {},
+): Answered {
+  return {
+    ...access,
+    method: route.method,
+    path: route.path,
+    sent: sent instanceof z.ZodType ? sent : z.object(sent as z.ZodRawShape),
+    work: work as Answered['work'],
+  };
+}

@@ -1,0 +1,74 @@
+import type { AnyRecord, BaseRecord, RecordOf, Table } from '#core/shared/records.ts';
+
+export interface WriteOptions {
+  /** Who writes: `user` (when absent), `system`, `sync`, `privacy` or `zone`. */
+  actor?: string;
+  /** Why, for the audit log. */
+  reason?: string;
+}
+
+/** One audited write, as the features that react to it are told. */
+export interface Write {
+  action: 'create' | 'update' | 'delete';
+  table: string;
+  /** The record as written; for a deletion, the one removed. */
+  record: AnyRecord;
+  previous?: AnyRecord;
+  actor: string;
+}
+
+/** A row of a projection: the id and the named fields, objects and lists as their JSON text. */
+export type Lite<Field extends string = string> = { id: string } & { [Key in Field]?: string | number | null };
+
+/** A record on its way in: without an id it gets none, and the write is refused. */
+export type Written<Type extends Table> = Omit<RecordOf<Type>, keyof BaseRecord> & Partial<BaseRecord> & { id: string };
+
+/**
+ * Every record, one table a type. Reads are plain values of the caller's own and never fail for a table that nobody
+ * has written yet. A write is done, audit row included, when the call returns; the promise tells whether it succeeded,
+ * so what reads, merges and writes without an `await` between can't lose another's change.
+ */
+export interface Store {
+  get<Type extends Table>(type: Type, id: string): RecordOf<Type> | null;
+  getAll<Type extends Table>(type: Type): RecordOf<Type>[];
+  /** The records whose fields equal the query's, read in steps that never hold the server for long. */
+  find<Type extends Table>(type: Type, query?: Partial<RecordOf<Type>>): Promise<RecordOf<Type>[]>;
+  /** The id and the named fields of every record, from a kept copy that only re-reads what changed. */
+  findLite<Field extends string>(type: Table, fields: readonly Field[]): Lite<Field>[];
+  findLiteIds<Field extends string>(type: Table, fields: readonly Field[], ids: readonly string[]): Lite<Field>[];
+  /** Builds the copy that `findLite` answers from, in steps; gives its number of rows. */
+  findLiteWarm(type: Table, fields: readonly string[]): Promise<number>;
+  /** Whole records by id, in table order; the bodies of mails are read only when asked for. */
+  findLeanIds<Type extends Table>(type: Type, ids: readonly string[]): RecordOf<Type>[];
+  /** The stored JSON text of a record or of a whole table, to be sent without parsing. */
+  text(type: Table, id: string): string | null;
+  texts(type: Table): Iterable<string>;
+  count(type: Table): number;
+
+  put<Type extends Table>(type: Type, record: Written<Type>, options?: WriteOptions): Promise<RecordOf<Type>>;
+  /** Changes only the given fields of a stored record; null when there is none. A field set to undefined goes. */
+  patch<Type extends Table>(type: Type, id: string, fields: Partial<RecordOf<Type>>, options?: WriteOptions): Promise<RecordOf<Type> | null>;
+  remove(type: Table, id: string, options?: WriteOptions): Promise<void>;
+
+  /** Links run both ways and outlive their records. */
+  link(a: string, b: string): Promise<void>;
+  unlink(a: string, b: string): Promise<void>;
+  getLinked(id: string): string[];
+
+  ensureTable(type: Table): void;
+  /** Changes with every write of the table: the key of whatever is derived from it. */
+  tableVersion(type: Table): number;
+  /** Lets go of kept copies that nobody read for this long; gives their number. */
+  dropKept(idleMs: number): number;
+
+  /** Direct statements, for side tables, indexes and repairs. Values go in as parameters, never as text. */
+  rawAll<Row = Record<string, unknown>>(sql: string, params?: readonly unknown[]): Row[];
+  rawRun(sql: string, params?: readonly unknown[]): number;
+  rawExec(sql: string): void;
+  backupTo(path: string): Promise<void>;
+
+  /** The folder of the database, and its file. */
+  folder: string;
+  path: string;
+  close(): void;
+}

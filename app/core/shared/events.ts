@@ -1,0 +1,8 @@
+/** What the server tells every open window, by `type`; each feature adds its own events. */
+export interface ServerEvents {
+  /** Tables that were written, with the number of writes gathered. */
+  data: { tables: Record<string, number> };
+  log: { level: 'info' | 'warning' | 'error'; text: string };
+  server_shutdown: object;
+}
+export type ServerEvent = { [Type in keyof ServerEvents]: { type: Type } & ServerEvents[Type] }[keyof ServerEvents];

@@ -1,0 +1,3 @@
+import type { ServerFeature } from '#core/server/feature.ts';
+
+export const integrations: ServerFeature = {};
