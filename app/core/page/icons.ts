@@ -1,0 +1,30 @@
+import { html, Html, trusted } from './html.ts';
+import * as iconSet from './icon-set.ts';
+
+export type IconKey = keyof typeof iconSet | 'logo';
+
+const productMark =
+  '<g transform="scale(1.6)"><path d="M1 2.5h13M1 12.5h13" stroke="var(--logo-c1,var(--text))" stroke-width="2"/><path d="M12.5 2.5 2.5 12.5" stroke="var(--logo-c2,var(--accent))" stroke-width="2"/></g>';
+const drawings: Record<string, string> = { ...iconSet };
+const lines = new Map<string, Html>();
+
+export function isIcon(key: unknown): key is IconKey {
+  return key === 'logo' || (typeof key === 'string' && Object.hasOwn(drawings, key));
+}
+
+/** The lines of a drawing without the tag around them, which the package repeats for each. */
+function linesOf(key: IconKey): Html {
+  let found = lines.get(key);
+  if (!found) {
+    const drawing = key === 'logo' ? productMark : (drawings[key] ?? '').replace(/^[^]*?<svg[^>]*>\s*|\s*<\/svg>\s*$/g, '').replace(/>\s+</g, '><');
+    lines.set(key, (found = trusted(drawing)));
+  }
+  return found;
+}
+
+/** An icon of 16 px, 14 px (`s`) or 11 px (`xs`) in the colour of its words, or at any number of pixels. */
+export function icon(key: IconKey, size: '' | 's' | 'xs' | number = ''): Html {
+  const style = typeof size === 'number' ? `width:${size}px;height:${size}px` : undefined;
+  const name = typeof size === 'number' || !size ? 'i' : `i ${size}`;
+  return html`<svg class="${name}" ${style && trusted(`style="${style}"`)} viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${linesOf(key)}</svg>`;
+}

@@ -1,0 +1,98 @@
+import { place } from './frame.ts';
+import { call, expose } from './handlers.ts';
+import type { IconKey } from './icons.ts';
+import { button } from './kit/button.ts';
+import { empty, waitingRows } from './kit/rows.ts';
+
+/** A page of the app, shown in the main area one at a time. */
+export interface Panel {
+  key: string;
+  label: string;
+  icon: IconKey;
+  /**
+   * Draws the page into its place, each time the page is shown. Import the screen in here, so that it loads when
+   * first opened: `open: async (place) => (await import('./screen.ts')).open(place)`.
+   */
+  open(place: HTMLElement): unknown;
+  /** The tables that the page shows; when one changes while the page is up, it is opened again, or `refresh` is asked. */
+  tables?: string[];
+  refresh?(place: HTMLElement, changed: Set<string>): unknown;
+}
+
+const known = new Map<string, Panel>();
+let shown = '';
+
+/** Adds a page. Its element gets the id `panel-` and the key. */
+export function panel(given: Panel): void {
+  if (known.has(given.key)) throw new Error(`there is a page ${given.key} already`);
+  known.set(given.key, given);
+}
+
+export function removePanel(key: string): void {
+  known.delete(key);
+  document.getElementById(`panel-${key}`)?.remove();
+  if (shown === key) shown = '';
+}
+
+/** Every page in the order of being added. */
+export function panels(): Panel[] {
+  return [...known.values()];
+}
+
+export function panelOf(key: string): Panel | undefined {
+  return known.get(key);
+}
+
+/** The key of the page that shows, or an empty text. */
+export function shownPanel(): string {
+  return shown;
+}
+
+function elementOf(key: string): HTMLElement {
+  const found = document.getElementById(`panel-${key}`);
+  if (found) return found;
+  const made = document.createElement('section');
+  made.id = `panel-${key}`;
+  made.className = 'panel';
+  place('pages').append(made);
+  return made;
+}
+
+async function draw(given: Panel, into: HTMLElement): Promise<void> {
+  const patience = setTimeout(() => {
+    if (!into.childElementCount) into.innerHTML = waitingRows({ title: `Loading ${given.label}…`, rows: 8 }).text;
+  }, 120);
+  try {
+    await given.open(into);
+  } catch (error) {
+    console.error(`[page] ${given.key}:`, error);
+    const again = button({ label: 'Try again', small: true, press: call('_panelAgain', given.key) });
+    into.innerHTML = empty({ text: `${given.label} could not be opened.`, action: again, alert: true }).text;
+  } finally {
+    clearTimeout(patience);
+  }
+}
+
+/** Shows a page, at once; false when there is none of that key. Resolves when its screen is drawn. */
+export async function showPanel(key: string): Promise<boolean> {
+  const given = known.get(key);
+  if (!given) return false;
+  const into = elementOf(key);
+  for (const other of place('pages').querySelectorAll(':scope > .panel.active')) if (other !== into) other.classList.remove('active');
+  into.classList.add('active');
+  shown = key;
+  await draw(given, into);
+  return true;
+}
+
+export function _panelAgain(key: string): void {
+  document.getElementById(`panel-${key}`)?.replaceChildren();
+  void showPanel(key);
+}
+
+declare module './handlers.ts' {
+  interface Handlers {
+    _panelAgain: typeof _panelAgain;
+  }
+}
+expose({ _panelAgain });
