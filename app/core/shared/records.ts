@@ -33,3 +33,8 @@ export function tableName(text: string): TableName {
   if (!isTableName(text)) throw new Error(`Invalid entity type name: ${text} (lowercase letters, numbers, underscores only)`);
   return text;
 }
+
+/** A new record's id: what its type's ids begin with, and random hex digits. */
+export function newId(prefix: string, bytes = 4): string {
+  return prefix + Array.from(crypto.getRandomValues(new Uint8Array(bytes)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}

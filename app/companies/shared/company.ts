@@ -1,0 +1,77 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+
+/** An account. What begins with `company` is what the app shows; the plain names are older copies that imports still send. */
+export interface Company extends BaseRecord {
+  companyName?: string;
+  companyUrl?: string;
+  companyPhone?: string;
+  companyAddress?: string;
+  companyCity?: string;
+  companyState?: string;
+  companyZip?: string;
+  companyCountry?: string;
+  companyLinkedinUrl?: string;
+  companyRevenue?: string | number;
+  companyEmployees?: string | number;
+  companyIndustry?: string;
+  companyDescription?: string;
+  rating?: string | number;
+  icpScore?: string | number;
+  name?: string;
+  url?: string;
+  phone?: string;
+  street?: string;
+  state?: string;
+  zip?: string;
+  industry?: string;
+  revenue?: string | number;
+  employees?: string | number;
+  tech_stack?: string | string[];
+  /** The account's manager on the user's side. */
+  nam?: string;
+  location?: string;
+  address?: string;
+  city?: string;
+  description?: string;
+
+  companyLogo?: string;
+  /** Where the logo came from; `user` when it was set by hand. */
+  companyLogoFrom?: string;
+  companyLogoDomain?: string;
+  companyLogoTriedAt?: string;
+  companyLogoTriedDomain?: string;
+  accountOwner?: string;
+  accountTeam?: { name: string; email?: string; role?: string }[];
+  customerOverride?: string;
+  icpGrade?: string;
+  parentCompanyId?: string;
+  primaryContactId?: string;
+  source?: string;
+  /** The side of the wall between work and life, set by hand. */
+  space?: 'work' | 'life' | '';
+  /** What an import brought along that has no field of its own. */
+  extra?: Record<string, unknown>;
+}
+
+/** A firm the user sells with; it has the fields of an account. */
+export interface Partner extends Company {
+  partnerType?: string;
+  logo?: string;
+}
+export interface Vendor extends Company {}
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    company: Company;
+    partner: Partner;
+    vendor: Vendor;
+  }
+}
+
+/** The fields a column list shows by default and a bulk update may change, in this order. */
+export const companyFields: readonly (keyof Company)[] = [
+  'companyName', 'companyUrl', 'companyPhone', 'companyAddress', 'companyCity', 'companyState', 'companyZip', 'companyCountry',
+  'companyLinkedinUrl', 'companyRevenue', 'companyEmployees', 'companyIndustry', 'companyDescription', 'rating', 'icpScore',
+  'name', 'url', 'phone', 'street', 'state', 'zip', 'industry', 'revenue', 'employees', 'tech_stack', 'nam', 'location',
+  'address', 'city', 'description', 'createdAt', 'updatedAt',
+];

@@ -1,0 +1,60 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+
+export interface Contact extends BaseRecord {
+  /** First and last name in one, kept by the store. */
+  name?: string;
+  firstName?: string;
+  lastName?: string;
+  email?: string;
+  /** A second address. */
+  altEmail?: string;
+  jobTitle?: string;
+  title?: string;
+  linkedIn?: string;
+  phone?: string;
+  mobile?: string;
+  workPhone?: string;
+  directPhone?: string;
+  personCity?: string;
+  personState?: string;
+  nam?: string;
+  accountTeam?: string;
+  openOpp?: string;
+  inSequence?: string;
+  /** The account's name, as text. */
+  company?: string;
+  companyId?: string;
+  /** Set in place of `companyId` for a partner's people. */
+  partnerId?: string;
+  partnerName?: string;
+  companyLinkedBy?: string;
+  url?: string;
+  rating?: string | number;
+  icpScore?: string | number;
+
+  /** Where outreach stands: `replied`, `opt-out`, `paused`, … */
+  status?: string;
+  currentSequence?: string;
+  lastContactedAt?: string;
+  leadId?: string;
+  convertedAt?: string;
+  source?: string;
+  textConsent?: string;
+  textConsentAt?: string;
+  textOptOut?: string | boolean;
+  textOptOutAt?: string;
+  /** What an import brought along that has no field of its own. */
+  extra?: Record<string, unknown>;
+}
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    contact: Contact;
+  }
+}
+
+/** The fields a column list shows by default and a bulk update may change, in this order. */
+export const contactFields: readonly (keyof Contact)[] = [
+  'firstName', 'lastName', 'email', 'jobTitle', 'linkedIn', 'phone', 'personState', 'nam', 'accountTeam', 'openOpp', 'inSequence',
+  'company', 'companyId', 'url', 'rating', 'icpScore', 'createdAt', 'updatedAt',
+];

@@ -1,0 +1,34 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+
+/** Someone who came forward and is no contact yet; registrations for events are leads too. */
+export interface Lead extends BaseRecord {
+  name?: string;
+  email?: string;
+  phone?: string;
+  title?: string;
+  source?: string;
+  company?: string;
+  companyId?: string;
+  status?: string;
+  notes?: string;
+  leadScore?: number;
+
+  contactId?: string;
+  converted?: boolean;
+  convertedAt?: string;
+
+  eventId?: string;
+  eventRegId?: string;
+  attended?: boolean;
+  noShow?: boolean;
+  walkIn?: boolean;
+}
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    lead: Lead;
+  }
+}
+
+/** The fields a column list shows by default and a bulk update may change, in this order. */
+export const leadFields: readonly (keyof Lead)[] = ['name', 'email', 'phone', 'source', 'company', 'companyId', 'status'];

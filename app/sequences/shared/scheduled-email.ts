@@ -1,0 +1,32 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+
+/** A mail waiting for its time; only the scheduled mail worker sends it. */
+export interface ScheduledEmail extends BaseRecord {
+  kind?: string;
+  sequenceName?: string;
+  stepNum?: number;
+  totalSteps?: number;
+  followupName?: string;
+  followupId?: string;
+  dueAt?: string;
+  /** `handed` while the cloud relay holds it. */
+  status?: string;
+  subjectOverride?: string;
+  contactId?: string;
+  parentSendId?: string;
+  processedAt?: string;
+  cancelledAt?: string;
+  error?: string;
+}
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    scheduled_email: ScheduledEmail;
+  }
+}
+
+/** The columns of the list, in order; `actions` holds its buttons and no stored value. */
+export const scheduledEmailFields: readonly (keyof ScheduledEmail | 'actions')[] = [
+  'kind', 'sequenceName', 'stepNum', 'totalSteps', 'followupName', 'followupId', 'dueAt', 'status', 'subjectOverride', 'contactId',
+  'parentSendId', 'createdAt', 'processedAt', 'cancelledAt', 'error', 'actions',
+];
