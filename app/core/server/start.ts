@@ -1,40 +1,47 @@
-import type { Server } from 'node:http';
+import { randomBytes } from 'node:crypto';
 import type { AddressInfo } from 'node:net';
 import { request, type Refused, type Route } from '#core/shared/route.ts';
-import { joinFeatures, type App } from './app.ts';
+import { joinServices, makeWriteHook, type App } from './app.ts';
 import { openConfig } from './config/open.ts';
+import { makeChangeMark } from './events/changes.ts';
+import { makeEventStream } from './events/stream.ts';
 import type { ServerFeature } from './feature.ts';
+import { makeBrowserDoor } from './http/browser.ts';
+import { makeGuard } from './http/guard.ts';
+import { ownRoutes } from './http/own-routes.ts';
+import { readPage } from './http/page.ts';
 import { makeServer } from './http/server.ts';
+import { makeJobs, within } from './jobs.ts';
 import { openStore } from './store/open.ts';
 
 export interface Settings {
   dataDir: string;
   port: number;
-  /** The launch key that proves a request to be the app's own. */
+  /** The launch key that proves a request to be the app's own; the server makes one when it is absent. */
   key?: string;
+  /** The folder of the built page; without it the server has no page. */
+  page?: string;
   log?(line: string): void;
 }
 
+/** What requests and jobs under way get to finish when the server stops. */
+const lastWaitMs = 400;
+
 /** Opens the configuration and the store, joins the features and listens. */
 export async function start(features: ServerFeature[], settings: Settings): Promise<App> {
-  const { dataDir, log = (line) => console.log(line) } = settings;
+  const { dataDir, log = (line) => console.log(line), key = randomBytes(32).toString('hex') } = settings;
   const config = openConfig(dataDir, features.flatMap((feature) => feature.config ?? []));
-  const timers = new Set<NodeJS.Timeout>();
-  const run = async (name: string, work: () => unknown): Promise<void> => {
-    try {
-      await work();
-    } catch (error) {
-      log(`[jobs] ${name} failed: ${error instanceof Error ? error.message : error}`);
-    }
-  };
-  let server: Server;
+  const jobs = makeJobs(log);
+  const windows = makeEventStream();
+  const mark = makeChangeMark(windows, new Set(features.flatMap((feature) => feature.tables?.quiet ?? [])));
   const app: App = {
     dataDir,
     port: 0,
     config,
     store: openStore(dataDir, {
-      onWrite: (write) => {
-        for (const feature of features) if (feature.onWrite) void run('a write hook', () => feature.onWrite?.(write, app));
+      onWrite(write) {
+        tellFeatures(write);
+        mark(write.table);
       },
     }),
     loadConfig: () => config.load(),
@@ -42,38 +49,34 @@ export async function start(features: ServerFeature[], settings: Settings): Prom
     log,
     async api<Sent, Answer>(route: Route<Sent, Answer>, sent: Sent): Promise<Answer | Refused> {
       const { path, body } = request(route, sent);
-      const asked = await fetch(`http://127.0.0.1:${app.port}${path}`, { method: route.method, ...(body !== undefined && { body }) });
-      return (await asked.json()) as Answer | Refused;
+      const init = { method: route.method, headers: { 'x-zv-key': key }, ...(body !== undefined && { body }) };
+      return (await (await fetch(`http://127.0.0.1:${app.port}${path}`, init)).json()) as Answer | Refused;
     },
     now: () => Date.now(),
     use: () => {
       throw new Error('the features are not joined yet');
     },
-    every(name, ms, work) {
-      let busy = false;
-      timers.add(
-        setInterval(async () => {
-          if (busy) return;
-          busy = true;
-          await run(name, work);
-          busy = false;
-        }, ms).unref(),
-      );
-    },
-    after: (name, ms, work) => void timers.add(setTimeout(() => void run(name, work), ms).unref()),
+    every: jobs.every,
+    after: jobs.after,
     fetch: (_purpose, url, init) => fetch(url, init),
-    broadcast: () => {},
+    broadcast: windows.broadcast,
     async close() {
-      for (const timer of timers) clearTimeout(timer);
+      windows.end();
+      const closed = new Promise((done) => server.close(done));
+      await within(lastWaitMs, Promise.all([closed, jobs.stop()]));
       server.closeAllConnections();
-      await new Promise((closed) => server.close(closed));
+      await closed;
       app.store.close();
     },
   };
-  joinFeatures(app, features);
-  server = makeServer(features, app);
+  const tellFeatures = makeWriteHook(app, features);
+  joinServices(app, features);
+  const browser = makeBrowserDoor(app, key);
+  const page = settings.page ? readPage(settings.page, log) : () => undefined;
+  const server = makeServer([{ routes: ownRoutes(windows, browser) }, ...features], app, makeGuard(app, key, browser), page);
   await new Promise<void>((listening, failed) => server.once('error', failed).listen(settings.port, '127.0.0.1', listening));
   app.port = (server.address() as AddressInfo).port;
+  if (!settings.key) browser.invite();
   for (const feature of features) feature.start?.(app);
   return app;
 }

@@ -1,3 +1,5 @@
+import { route, type Route } from './route.ts';
+
 /** What the server tells every open window, by `type`; each feature adds its own events. */
 export interface ServerEvents {
   /** Tables that were written, with the number of writes gathered. */
@@ -6,3 +8,6 @@ export interface ServerEvents {
   server_shutdown: object;
 }
 export type ServerEvent = { [Type in keyof ServerEvents]: { type: Type } & ServerEvents[Type] }[keyof ServerEvents];
+
+/** Each event is one unnamed message whose data is the event's JSON text. */
+export const eventsRoute: Route<object, void> = route('GET', '/events');

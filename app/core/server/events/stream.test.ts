@@ -1,0 +1,43 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { tableName } from '#core/shared/records.ts';
+import type { ServerEvent } from '#core/shared/events.ts';
+import { startTestApp, type TestApp } from '../testing.ts';
+
+/** Opens a window's stream; gives its events as they come. */
+async function openWindow(app: TestApp): Promise<AsyncGenerator<ServerEvent>> {
+  return eventsOf(await app.request('/events'));
+}
+
+async function* eventsOf(answer: Response): AsyncGenerator<ServerEvent> {
+  let text = '';
+  for await (const chunk of answer.body!.pipeThrough(new TextDecoderStream())) {
+    const frames = (text + chunk).split('\n\n');
+    text = frames.pop()!;
+    for (const frame of frames) if (frame.startsWith('data: ')) yield JSON.parse(frame.slice(6)) as ServerEvent;
+  }
+}
+
+const contact = tableName('contact');
+const company = tableName('company');
+const journal = tableName('team_journal');
+
+test('writes made together reach an open window as one notice', async () => {
+  const app = await startTestApp([{ tables: { quiet: [journal] } }]);
+  onTestFinished(() => app.close());
+  await app.store.put(contact, { id: 'before' });
+  const events = await openWindow(app);
+  for (const id of ['a', 'b', 'c']) await app.store.put(contact, { id });
+  await app.store.put(company, { id: 'd' });
+  await app.store.put(journal, { id: 'e' });
+  expect((await events.next()).value).toEqual({ type: 'data', tables: { contact: 3, company: 1 } });
+  await app.store.put(company, { id: 'f' });
+  expect((await events.next()).value).toEqual({ type: 'data', tables: { company: 1 } });
+});
+
+test('a window is told that the server stops', async () => {
+  const app = await startTestApp([]);
+  const events = await openWindow(app);
+  await app.close();
+  expect((await events.next()).value).toEqual({ type: 'server_shutdown' });
+  expect((await events.next()).done).toBe(true);
+});

@@ -1,0 +1,33 @@
+import type { App } from '../app.ts';
+import type { Answered } from '../feature.ts';
+import { refuse, type Asked, type Reply } from '../reply.ts';
+import type { BrowserDoor } from './browser.ts';
+import { plainPage } from './plain-page.ts';
+import { sameSecret } from './secret.ts';
+
+/** Tells why a request may not enter; nothing when it may. Decided from memory, before anything waits. */
+export type Guard = (asked: Asked, entry: Answered | undefined) => Reply | undefined;
+
+/**
+ * Lets in the app's own windows and processes. A re-bound name fails at the host, another site's page at the origin,
+ * and whoever is left must hold the launch key or the browser's cookie, or satisfy the route's own `admits`.
+ */
+export function makeGuard(app: App, key: string, browser: BrowserDoor): Guard {
+  const hosts = new Set<string>();
+  const isOwn = (host: string): boolean => {
+    if (!hosts.size && app.port) for (const name of ['127.0.0.1', 'localhost', '[::1]']) hosts.add(`${name}:${app.port}`);
+    return hosts.has(host);
+  };
+  return (asked, entry) => {
+    const { host = '', origin } = asked.req.headers;
+    if (!isOwn(host)) return refuse(403, 'This server answers only to its own address.');
+    // The app's printable pages are files, whose origin reads "null".
+    const own = origin === undefined || origin === 'null' || isOwn(origin.replace('http://', ''));
+    if (own && (sameSecret(String(asked.req.headers['x-zv-key'] ?? ''), key) || browser.admits(asked.req))) return undefined;
+    if (entry?.admits?.(asked, app)) return undefined;
+    if (!own) return refuse(403, 'Another site can’t ask the app.');
+    if (asked.url.pathname !== '/') return refuse(403, 'This request does not come from the app.');
+    browser.invite();
+    return plainPage(403, 'zovira does not know this window yet', 'Open the address that the server shows where it was started.');
+  };
+}

@@ -1,0 +1,40 @@
+import { eventsRoute } from '#core/shared/events.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import { mintOpenAddress, openWindow, version, whoami } from '#core/shared/server.ts';
+import { z } from 'zod';
+import manifest from '../../../../package.json' with { type: 'json' };
+import type { EventStream } from '../events/stream.ts';
+import { answer, type Answered } from '../feature.ts';
+import { Reply } from '../reply.ts';
+import type { BrowserDoor } from './browser.ts';
+import { appMark } from './mark.ts';
+import { plainPage } from './plain-page.ts';
+
+const favicon: Route<object, void> = route('GET', '/favicon.ico');
+
+/** What the server answers for itself, whatever features it has. */
+export function ownRoutes(windows: EventStream, browser: BrowserDoor): Answered[] {
+  const anyone = { admits: () => true };
+  return [
+    answer(favicon, {}, () => new Reply(200, { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400' }, appMark), anyone),
+    answer(version, {}, () => {
+      const body = { version: manifest.version, packaged: process.env['ZOVIRA_DESKTOP'] === '1' };
+      return new Reply(200, { 'content-type': 'application/json', 'cache-control': 'no-cache' }, JSON.stringify(body));
+    }),
+    answer(whoami, {}, (_, app) => ({
+      ok: true,
+      name: 'zovira',
+      version: manifest.version,
+      pid: process.pid,
+      dbPath: app.store.path,
+      zoviraDataDirEnv: process.env['ZOVIRA_DATA_DIR'] ?? '',
+    })),
+    answer(eventsRoute, {}, (_, _app, { res }) => windows.join(res)),
+    answer(mintOpenAddress, {}, () => ({ ok: true, address: browser.mintOpenAddress() })),
+    answer(openWindow, { token: z.string() }, ({ token }) => {
+      const cookie = browser.spend(token);
+      if (cookie) return new Reply(303, { location: '/', 'set-cookie': cookie, 'cache-control': 'no-store' }, '');
+      return plainPage(403, 'This address has been used or is too old', 'Each address opens zovira once, within ten minutes. Start zovira again for a new one.');
+    }, anyone),
+  ];
+}

@@ -1,0 +1,20 @@
+import { Reply } from '../reply.ts';
+
+/** A page that stands alone, for what is said before or beside the app. Both texts are the server's own. */
+export function plainPage(status: number, heading: string, line: string): Reply {
+  const body = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>zovira</title>
+<style>
+  :root { color-scheme: light dark; font: 16px/1.5 system-ui, sans-serif }
+  body { max-width: 32rem; margin: 20vh auto; padding: 0 1.5rem }
+  h1 { font-size: 1.25rem }
+</style>
+<h1>${heading}</h1>
+<p>${line}</p>
+</html>
+`;
+  return new Reply(status, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' }, body);
+}

@@ -1,0 +1,107 @@
+import { connect } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { z } from 'zod';
+import { route, type Route } from '#core/shared/route.ts';
+import { answer } from '../feature.ts';
+import { startTestApp, type TestApp } from '../testing.ts';
+
+const keep: Route<{ name: string; words: string }, { ok: true }> = route('POST', '/api/keep/:name');
+const unlock: Route<object, { ok: true }> = route('POST', '/api/lock/unlock');
+const breaks: Route<object, { ok: true }> = route('GET', '/api/breaks');
+const kept: string[] = [];
+let app: TestApp;
+
+beforeAll(async () => {
+  app = await startTestApp([
+    {
+      hooks: [{ handle: ({ url, res }) => url.pathname === '/api/hooked' && Boolean(res.writeHead(200).end('{}')) }],
+      routes: [
+        answer(keep, { name: z.string(), words: z.string() }, ({ words }) => {
+          kept.push(words);
+          return { ok: true };
+        }, { maxBytes: 1000 }),
+        answer(unlock, {}, () => ({ ok: true }), { whileLocked: true }),
+        answer(breaks, {}, () => {
+          throw new Error('the shelf is empty');
+        }),
+      ],
+    },
+  ]);
+});
+afterAll(() => app.close());
+
+interface Sent {
+  head?: string;
+  host?: string;
+  key?: string;
+  origin?: string;
+  body?: string | Buffer;
+}
+
+/** One request written by hand, since a client would refuse to send most of these. */
+async function send({ head = 'POST /api/keep/a', host = `127.0.0.1:${app.port}`, key = 'test-launch-key', origin, body = '{"words":"x"}' }: Sent) {
+  const socket = connect(app.port, '127.0.0.1');
+  const lines = [`${head} HTTP/1.1`, `host: ${host}`, `x-zv-key: ${key}`, `content-length: ${Buffer.byteLength(body)}`, 'connection: close'];
+  if (origin) lines.push(`origin: ${origin}`);
+  socket.write(`${lines.join('\r\n')}\r\n\r\n`);
+  socket.write(body);
+  const [top = '', said = ''] = (await text(socket)).split('\r\n\r\n');
+  return { status: Number(top.split(' ')[1]), said };
+}
+
+test('a sound request is answered', async () => {
+  expect(await send({})).toEqual({ status: 200, said: '{"ok":true}' });
+  expect(await send({ host: `localhost:${app.port}`, origin: `http://localhost:${app.port}` })).toMatchObject({ status: 200 });
+  expect(kept.splice(0)).toEqual(['x', 'x']);
+});
+
+test.each<[string, number, Sent]>([
+  ['broken JSON', 400, { body: '{"words":' }],
+  ['a list for an object', 400, { body: '["x"]' }],
+  ['a wrong type', 400, { body: '{"words":7}' }],
+  ['a missing field', 400, { body: '' }],
+  ['text that is not UTF-8', 400, { body: Buffer.from([...Buffer.from('{"words":"'), 0xff, 0x22, 0x7d]) }],
+  ['a raw null byte', 400, { body: '{"words":"a\0b"}' }],
+  ['a written null byte', 400, { body: '{"words":"a\\\\\\u0000b"}' }],
+  ['a null byte in the path', 400, { head: 'POST /api/keep/a%00b' }],
+  ['a path that does not decode', 400, { head: 'POST /api/keep/%E0%A4' }],
+  ['a whole address for a path', 400, { head: 'POST http://evil.example/api/keep/a' }],
+  ['two slashes', 404, { head: 'POST //evil.example/api/keep/a' }],
+  ['a path that climbs out', 404, { head: 'POST /api/keep/../../../etc/passwd' }],
+  ['an unknown method', 400, { head: 'STEAL /api/keep/a' }],
+  ['a method that the route lacks', 404, { head: 'DELETE /api/keep/a' }],
+  ['a body beyond the limit', 413, { body: `{"words":"${'x'.repeat(300_000)}"}` }],
+  ['a head beyond the limit', 431, { head: `POST /api/keep/${'x'.repeat(50_000)}` }],
+  ['a re-bound name', 403, { host: 'evil.example' }],
+  ['another port', 403, { host: '127.0.0.1:80' }],
+  ['another site', 403, { origin: 'http://evil.example' }],
+  ['no key', 403, { key: '' }],
+  ['a wrong key', 403, { key: 'test-launch-kez' }],
+])('%s is refused in one sentence and does nothing', async (_, status, sent) => {
+  const answered = await send(sent);
+  expect(answered.status).toBe(status);
+  expect(JSON.parse(answered.said)).toEqual({ ok: false, error: expect.stringMatching(/^[^\n]{10,200}$/) });
+  expect(kept).toEqual([]);
+});
+
+test('a text may speak of a null character', async () => {
+  expect(await send({ body: '{"words":"\\\\u0000"}' })).toMatchObject({ status: 200 });
+  expect(kept.splice(0)).toEqual(['\\u0000']);
+});
+
+test('a failure inside a route tells its message and keeps its stack', async () => {
+  const answered = await app.request('/api/breaks');
+  expect([answered.status, await answered.json()]).toEqual([500, { ok: false, error: 'the shelf is empty' }]);
+  expect(app.lines.some((line) => line.includes('server.test.ts'))).toBe(true);
+});
+
+test('while the App Lock is engaged only what is marked for it answers', async () => {
+  app.config.isLocked = () => true;
+  const statuses = async (...paths: string[]): Promise<number[]> => Promise.all(paths.map(async (path) => (await app.request(path)).status));
+  expect(await statuses('/api/version', '/api/hooked', '/api/nothing', '/nothing')).toEqual([423, 423, 423, 404]);
+  expect(await (await app.request('/api/version')).json()).toEqual({ ok: false, locked: true, error: 'App is locked — unlock to continue' });
+  expect(await app.api(unlock, {})).toEqual({ ok: true });
+  app.config.isLocked = () => false;
+  expect(await statuses('/api/version', '/api/hooked')).toEqual([200, 200]);
+});

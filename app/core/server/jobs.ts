@@ -1,0 +1,66 @@
+import type { App } from './app.ts';
+
+/** The server's repeated and later work. */
+export interface Jobs extends Pick<App, 'every' | 'after'> {
+  /** Runs `work` now, under the same rules; resolves when it ended, however it ended. */
+  run(name: string, work: () => unknown): Promise<void>;
+  /** Starts nothing more; resolves when what is under way has ended. */
+  stop(): Promise<void>;
+}
+
+export function makeJobs(log: App['log']): Jobs {
+  const timers = new Set<NodeJS.Timeout>();
+  const running = new Set<Promise<void>>();
+  let stopped = false;
+
+  async function guarded(name: string, work: () => unknown): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      if (!stopped) log(`[jobs] ${name} failed: ${error instanceof Error ? error.message : error}`);
+    }
+  }
+  function run(name: string, work: () => unknown): Promise<void> {
+    const done = guarded(name, work).finally(() => running.delete(done));
+    running.add(done);
+    return done;
+  }
+  return {
+    run,
+    every(name, ms, work) {
+      let since = 0;
+      let told = false;
+      const tick = async (): Promise<void> => {
+        if (since) {
+          if (!told) log(`[jobs] ${name} is still at work after ${Math.round((performance.now() - since) / 1000)} s; the next run waits for it`);
+          told = true;
+          return;
+        }
+        [since, told] = [performance.now(), false];
+        await run(name, work);
+        since = 0;
+      };
+      if (!stopped) timers.add(setInterval(tick, ms).unref());
+    },
+    after(name, ms, work) {
+      if (stopped) return;
+      const timer = setTimeout(() => {
+        timers.delete(timer);
+        void run(name, work);
+      }, ms).unref();
+      timers.add(timer);
+    },
+    async stop() {
+      stopped = true;
+      for (const timer of timers) clearTimeout(timer);
+      await Promise.all(running);
+    },
+  };
+}
+
+/** Waits for `work`, but no longer than `ms`. */
+export async function within(ms: number, work: Promise<unknown>): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  await Promise.race([work, new Promise((late) => (timer = setTimeout(late, ms)))]);
+  clearTimeout(timer);
+}
