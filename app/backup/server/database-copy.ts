@@ -1,0 +1,85 @@
+import Database from 'better-sqlite3';
+import { isTableName } from '#core/shared/records.ts';
+
+/** The number of removed rows, by table. */
+export type Removed = Record<string, number>;
+export type CopyJob = { op: 'copy'; src: string; dest: string } | { op: 'scrub'; file: string; syncTables: string[] };
+
+/** Runs in a worker thread, or on the server's own when none can start. */
+export function runCopyJob(job: CopyJob): Removed {
+  return job.op === 'copy' ? copyDatabase(job.src, job.dest) : scrubCopy(job.file, job.syncTables);
+}
+
+/** One read transaction of its own: the copy is the database as it was at one moment, while the server goes on writing. */
+function copyDatabase(src: string, dest: string): Removed {
+  const db = new Database(src, { readonly: true });
+  try {
+    db.prepare('VACUUM INTO ?').run(dest);
+  } finally {
+    db.close();
+  }
+  return {};
+}
+
+/** Leaves nothing of what colleagues shared: their records, the audit rows about them, and the indexes over them. */
+function scrubCopy(file: string, syncTables: string[]): Removed {
+  const db = new Database(file);
+  try {
+    db.pragma('journal_mode = DELETE');
+    const removed = db.transaction(() => removeShared(db, syncTables))();
+    // Deleting alone would leave fragments of the removed rows in the file.
+    db.exec('VACUUM');
+    return removed;
+  } finally {
+    db.close();
+  }
+}
+
+function removeShared(db: Database.Database, syncTables: string[]): Removed {
+  const removed: Removed = {};
+  const note = (table: string, sql: string, ...values: string[]): void => {
+    const count = db.prepare(sql).run(...values).changes;
+    if (count) removed[table] = (removed[table] ?? 0) + count;
+  };
+  dropIndexes(db);
+  db.exec('CREATE TEMP TABLE shared_record (type TEXT, id TEXT)');
+  const isShared = `json_valid(data) AND ifnull(data ->> '$.syncedFromInstall', '') <> ''`;
+  for (const table of recordTables(db)) {
+    const which = syncTables.includes(table) ? '1' : isShared;
+    db.prepare(`INSERT INTO shared_record SELECT ?, id FROM "${table}" WHERE ${which}`).run(table);
+    note(table, `DELETE FROM "${table}" WHERE ${which}`);
+  }
+  if (hasTable(db, 'sync_state')) {
+    note('sync_state', `DELETE FROM sync_state WHERE id IN ('recsync_cursor', 'corp_cursor', 'recsync_push')`);
+  }
+  if (hasTable(db, 'audit_log')) removeAuditRows(db, note);
+  return removed;
+}
+
+/** The audit log repeats what each write changed, also of a shared record that was deleted here since. */
+function removeAuditRows(db: Database.Database, note: (table: string, sql: string) => void): void {
+  const record = `data ->> '$.entityType', data ->> '$.entityId'`;
+  const bySync = `data ->> '$.actor' = 'sync'`;
+  db.exec(`INSERT INTO shared_record SELECT ${record} FROM audit_log WHERE ${bySync} AND data ->> '$.action' = 'create'`);
+  note('audit_log', `DELETE FROM audit_log WHERE ${bySync} OR (${record}) IN (SELECT type, id FROM shared_record)`);
+}
+
+/** Full-text and mail indexes repeat the text of records; the server builds a missing one again from what is left. */
+function dropIndexes(db: Database.Database): void {
+  const indexes = db.prepare<[], string>(
+    `SELECT name FROM pragma_table_list WHERE schema = 'main' AND (type = 'virtual' OR type = 'table' AND name GLOB '_*' AND name <> '_links')`,
+  );
+  for (const name of indexes.pluck().all()) db.exec(`DROP TABLE "${name.replaceAll('"', '""')}"`);
+}
+
+/** Every table that keeps records; their names hold letters, digits and underscores alone. */
+function recordTables(db: Database.Database): string[] {
+  const names = db.prepare<[], string>(
+    `SELECT list.name FROM pragma_table_list AS list, pragma_table_info(list.name) AS field WHERE list.schema = 'main' AND list.type = 'table' AND field.name = 'data'`,
+  );
+  return names.pluck().all().filter(isTableName);
+}
+
+function hasTable(db: Database.Database, name: string): boolean {
+  return db.prepare(`SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?`).get(name) !== undefined;
+}

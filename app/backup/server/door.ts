@@ -1,0 +1,22 @@
+import { service, type Service } from '#core/server/feature.ts';
+import type { Config } from '#core/shared/config.ts';
+
+export interface Written {
+  meta: { madeAt: string; synced: boolean };
+  bytes: number;
+  /** Rows left out, by table. */
+  removed: Record<string, number>;
+  fname: string;
+  /** Which way the copy was made. */
+  how: string;
+}
+
+export interface Snapshots {
+  /** Waits for a snapshot that is being written, then writes its own. */
+  write(config: Config, outPath: string): Promise<Written>;
+  /** When the newest snapshot of a folder was made, in milliseconds; 0 when there is none. */
+  newestAt(folder: string): Promise<number>;
+  nameFor(date: Date): string;
+  isRunning(): boolean;
+}
+export const snapshots: Service<Snapshots> = service('snapshots');

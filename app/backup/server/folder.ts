@@ -1,0 +1,30 @@
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { SnapshotFile } from '../shared/routes.ts';
+
+const snapshotFile = /^zovira-snapshot-(.+)\.zip$/;
+
+/** Names sort by time. */
+export function snapshotName(date: Date): string {
+  return `zovira-snapshot-${date.toISOString().replace(/[:.]/g, '-')}.zip`;
+}
+
+/** The finished snapshots of a folder, newest first; a folder that can't be read has none. */
+export async function listSnapshots(folder: string): Promise<SnapshotFile[]> {
+  const names = (await readdir(folder).catch(() => [])).filter(isSnapshotName);
+  const files = names.map(async (name) => {
+    const { size, mtimeMs } = await stat(join(folder, name));
+    return { name, at: madeAt(name) || Math.round(mtimeMs), bytes: size };
+  });
+  return (await Promise.all(files)).sort((a, b) => b.at - a.at);
+}
+
+export function isSnapshotName(name: string): boolean {
+  return snapshotFile.test(name) && !/[\\/]/.test(name);
+}
+
+/** The time that the name tells; it survives a copy of the folder, which the file's own time does not. */
+function madeAt(name: string): number {
+  const stamp = snapshotFile.exec(name)?.[1] ?? '';
+  return Date.parse(stamp.replace(/T(\d\d)-(\d\d)-(\d\d)-(\d+)Z$/, 'T$1:$2:$3.$4Z'));
+}

@@ -1,0 +1,98 @@
+import { copyFile, open, rename, rm, writeFile } from 'node:fs/promises';
+import type { App } from '#core/server/app.ts';
+import type { Staged } from '../shared/routes.ts';
+import { openZip, type ZipReader } from './zip-reader.ts';
+
+/** The install that a snapshot is put back into. */
+export type Install = Pick<App, 'log'> & { store: { path: string }; config: { path: string; keyPath: string } };
+
+/**
+ * Lays a snapshot's database and key beside the live ones, to be swapped in at the next start; the configuration is
+ * replaced at once. Throws a sentence for a file that holds no database, and has then changed nothing.
+ */
+export async function _stageSnapshotRestore(install: Install, zipPath: string, includeConfig = true): Promise<Staged> {
+  const zip = await openZip(zipPath);
+  try {
+    const dbBytes = await stageDatabase(zip, `${install.store.path}.restore`);
+    const configRestored = includeConfig && (await restoreConfig(zip, install));
+    const keyStaged = includeConfig && (await stageKey(zip, install));
+    const also = [configRestored && ' + config', keyStaged && ' + keyfile'].filter(Boolean).join('');
+    install.log(`[backup] restore staged: ${dbBytes} bytes${also} — restart to complete`);
+    return { staged: true, requiresRestart: true, dbBytes, configRestored, keyStaged };
+  } finally {
+    await zip.close();
+  }
+}
+
+async function stageDatabase(zip: ZipReader, staged: string): Promise<number> {
+  const entry = zip.entries.find(({ name }) => name === 'zovira.db');
+  if (!entry) throw new Error('Not a zovira snapshot — zovira.db not found in the zip.');
+  const partial = `${staged}.partial`;
+  try {
+    const valid = entry.bytes >= 100 && (await zip.extract(entry, partial)) && (await isDatabase(partial));
+    if (!valid) throw new Error('zovira.db in the snapshot is not a valid SQLite database.');
+    await rename(partial, staged);
+  } finally {
+    await rm(partial, { force: true });
+  }
+  return entry.bytes;
+}
+
+async function isDatabase(path: string): Promise<boolean> {
+  const file = await open(path);
+  try {
+    const { buffer } = await file.read(Buffer.alloc(15), 0, 15, 0);
+    return buffer.toString('latin1') === 'SQLite format 3';
+  } finally {
+    await file.close();
+  }
+}
+
+async function restoreConfig(zip: ZipReader, { config, log }: Install): Promise<boolean> {
+  const text = await readText(zip, 'zovira.config.json');
+  if (!text) return false;
+  const fault = faultOfConfig(text);
+  if (fault) {
+    log(`[backup] config in snapshot is not valid JSON — skipped: ${fault}`);
+    return false;
+  }
+  await copyFile(config.path, `${config.path}.pre-restore`).catch(() => {});
+  await replaceFile(config.path, text);
+  return true;
+}
+
+function faultOfConfig(text: string): string | undefined {
+  try {
+    const config: unknown = JSON.parse(text);
+    return config && typeof config === 'object' && !Array.isArray(config) ? undefined : 'it holds no settings';
+  } catch (error) {
+    return (error as Error).message;
+  }
+}
+
+async function stageKey(zip: ZipReader, { config, log }: Install): Promise<boolean> {
+  const text = await readText(zip, 'secret.key');
+  if (!text) return false;
+  if (!/^(plain|wrapped):v1:/.test(text)) {
+    log('[backup] secret.key in snapshot has unknown format — skipped');
+    return false;
+  }
+  try {
+    await replaceFile(`${config.keyPath}.restore`, text);
+    return true;
+  } catch (error) {
+    log(`[backup] keyfile staging failed: ${(error as Error).message}`);
+    return false;
+  }
+}
+
+async function readText(zip: ZipReader, name: string): Promise<string | undefined> {
+  const entry = zip.entries.find((one) => one.name === name);
+  return entry && (await zip.read(entry))?.toString('utf8');
+}
+
+/** Whole or not at all, and for the owner's eyes alone. */
+async function replaceFile(path: string, text: string): Promise<void> {
+  await writeFile(`${path}.new`, text, { mode: 0o600, flush: true });
+  await rename(`${path}.new`, path);
+}

@@ -1,0 +1,131 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { restoreFile, snapshotList, snapshotNow } from '../shared/routes.ts';
+import { backup } from './index.ts';
+import { makeSnapshot, type SnapshotParts } from './snapshot.ts';
+import { openZip } from './zip-reader.ts';
+
+const company = tableName('company');
+let app: TestApp;
+let folder: string;
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'snapshots-'));
+  app = await startTestApp([backup]);
+  writeFileSync(app.config.keyPath, `plain:v1:${'0f'.repeat(32)}`);
+  await app.saveConfig({ backupDir: folder });
+});
+afterEach(async () => {
+  await app.close();
+  rmSync(folder, { recursive: true });
+});
+
+const parts = (more: Partial<SnapshotParts> = {}): SnapshotParts => ({
+  db: app.store,
+  dbPath: app.store.path,
+  configPath: app.config.path,
+  keyPath: app.config.keyPath,
+  synced: () => true,
+  syncTables: ['team_feed'],
+  cfgStrip: (stored) => stored,
+  tmpDir: join(app.dataDir, 'tmp'),
+  useWorker: true,
+  ...more,
+});
+
+async function databaseIn(zipPath: string): Promise<string> {
+  const zip = await openZip(zipPath);
+  await zip.extract(zip.entries.find((entry) => entry.name === 'zovira.db')!, join(folder, 'back.db'));
+  await zip.close();
+  return join(folder, 'back.db');
+}
+
+test('an install is put back as it was by a snapshot of the backup folder', async () => {
+  await app.store.put(company, { id: 'Comp-1', companyName: 'Harlow' });
+  const written = await app.api(snapshotNow, { dest: 'folder' });
+  const listed = await app.api(snapshotList, {});
+  if (!written.ok || !listed.ok) throw new Error('no snapshot');
+  expect(listed.snapshots).toEqual([{ name: written.path.slice(folder.length + 1), at: expect.closeTo(Date.now(), -5), bytes: written.bytes }]);
+  expect(statSync(written.path).mode & 0o777).toBe(0o600);
+
+  const settings = readFileSync(app.config.path, 'utf8');
+  await app.saveConfig({ changedSince: true } as object);
+  const changed = readFileSync(app.config.path, 'utf8');
+  const staged = await app.api(restoreFile, { name: listed.snapshots[0]!.name });
+  expect(staged).toMatchObject({ ok: true, staged: true, requiresRestart: true, configRestored: true, keyStaged: true });
+  expect(new Database(`${app.store.path}.restore`).prepare('SELECT id FROM company').pluck().all()).toEqual(['Comp-1']);
+  expect(JSON.parse(readFileSync(app.config.path, 'utf8'))).toEqual(JSON.parse(settings));
+  expect(readFileSync(`${app.config.path}.pre-restore`, 'utf8')).toBe(changed);
+  expect(readFileSync(`${app.config.keyPath}.restore`, 'utf8')).toMatch(/^plain:v1:/);
+
+  rmSync(`${app.config.keyPath}.restore`);
+  const alone = await app.api(restoreFile, { name: listed.snapshots[0]!.name, includeConfig: false });
+  expect(alone).toMatchObject({ ok: true, configRestored: false, keyStaged: false });
+  expect(existsSync(`${app.config.keyPath}.restore`)).toBe(false);
+});
+
+test('a file that is no snapshot is refused and nothing is staged', async () => {
+  writeFileSync(join(folder, 'zovira-snapshot-x.zip'), 'not a zip');
+  writeFileSync(join(folder, 'notes.zip'), '');
+  for (const name of ['zovira-snapshot-x.zip', 'notes.zip', '../zovira.config.json', `../${folder.split('/').pop()}/zovira-snapshot-x.zip`, 'zovira-snapshot-gone.zip']) {
+    expect(await app.api(restoreFile, { name })).toMatchObject({ ok: false, error: expect.stringMatching(/snapshot|folder/) });
+  }
+  expect(readdirSync(app.store.folder).filter((name) => name.includes('restore'))).toEqual([]);
+});
+
+test("a member's snapshot holds nothing of what colleagues shared, not even a fragment", async () => {
+  const shared = { companyName: 'Their Secret Account', syncedFromInstall: 'other' };
+  for (let i = 0; i < 50; i += 1) await app.store.put(company, { id: `Comp-${i}`, ...shared }, { actor: 'sync' });
+  await app.store.put(company, { id: 'Comp-own', companyName: 'Harlow' });
+  await app.store.put(tableName('team_feed'), { id: 'Feed-1', text: 'Their Secret Account called' });
+  for (const id of ['recsync_cursor', 'mail_inbox']) await app.store.put(tableName('sync_state'), { id });
+  const audit = (id: string, entityId: string, actor: string, action: string): unknown =>
+    app.store.put(tableName('audit_log'), { id, entityType: 'company', entityId, actor, action, changes: [{ k: 'companyName', to: 'Their Secret Account' }] });
+  await audit('aud_1', 'Comp-1', 'user', 'update');
+  await audit('aud_2', 'Comp-deleted', 'sync', 'create');
+  await audit('aud_3', 'Comp-deleted', 'user', 'delete');
+  await app.store.put(tableName('audit_log'), { id: 'aud_4', entityType: 'company', entityId: 'Comp-own', actor: 'user' });
+  app.store.rawExec(`CREATE VIRTUAL TABLE search_fts USING fts5 (title); INSERT INTO search_fts VALUES ('Their Secret Account');
+    CREATE TABLE _fts_rows (row, text); INSERT INTO _fts_rows VALUES (1, 'Their Secret Account')`);
+
+  for (const useWorker of [true, false]) {
+    const path = join(folder, 'member.zip');
+    const written = await makeSnapshot(parts({ synced: () => false, useWorker })).write({}, path);
+    expect(written.removed).toMatchObject({ company: 50, team_feed: 1, sync_state: 1 });
+    const copy = await databaseIn(path);
+    expect(readFileSync(copy).includes('Secret')).toBe(false);
+    const db = new Database(copy);
+    expect(db.prepare('SELECT id FROM company UNION SELECT id FROM sync_state').pluck().all()).toEqual(['Comp-own', 'mail_inbox']);
+    expect(db.prepare('SELECT id FROM audit_log').pluck().all()).toContain('aud_4');
+    db.close();
+    rmSync(copy);
+  }
+});
+
+test('a snapshot is one moment of a database that goes on being written', async () => {
+  app.store.ensureTable(company);
+  const snapshots = makeSnapshot(parts());
+  const writing = snapshots.write({}, join(folder, snapshots.nameFor(new Date())));
+  expect(snapshots.isRunning()).toBe(true);
+  for (let i = 0; snapshots.isRunning(); i += 1) await app.store.put(company, { id: `Comp-${i}` }).then(() => new Promise(setImmediate));
+  const { how, fname } = await writing;
+  const db = new Database(await databaseIn(join(folder, fname)));
+  const ids = db.prepare<[], string>('SELECT id FROM company ORDER BY rowid').pluck().all();
+  expect(ids).toEqual(ids.map((_, i) => `Comp-${i}`));
+  expect(how).toContain('worker');
+  expect((await makeSnapshot(parts({ useWorker: false })).write({}, join(folder, 'b.zip'))).how).toContain('online backup');
+});
+
+test('a failed snapshot says why and leaves no file behind', async () => {
+  const path = join(folder, 'zovira-snapshot-a.zip');
+  const failing = makeSnapshot(parts({ dbPath: join(folder, 'missing.db') }));
+  await expect(failing.write({}, path)).rejects.toThrow(/unable to open/);
+  expect(failing.isRunning()).toBe(false);
+  await expect(makeSnapshot(parts({ cfgStrip: () => { throw new Error('no settings'); } })).write({}, path)).rejects.toThrow('no settings');
+  expect(readdirSync(folder)).toEqual([]);
+  expect(readdirSync(join(app.dataDir, 'tmp'))).toEqual([]);
+});

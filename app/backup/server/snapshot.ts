@@ -1,0 +1,109 @@
+import { mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import type { Config } from '#core/shared/config.ts';
+import type { Store } from '#core/server/store.ts';
+import type { ThreadAnswer } from './copy-thread.ts';
+import { runCopyJob, type CopyJob, type Removed } from './database-copy.ts';
+import type { Snapshots, Written } from './door.ts';
+import { listSnapshots, snapshotName } from './folder.ts';
+import { writeZip, type ZipInput } from './zip.ts';
+
+export interface SnapshotParts {
+  db: Pick<Store, 'backupTo'>;
+  dbPath: string;
+  configPath: string;
+  keyPath: string;
+  /** Whether what colleagues shared belongs in this install's snapshots. */
+  synced(config: Config): boolean;
+  /** The tables that hold nothing but what is shared. */
+  syncTables: string[];
+  /** Takes out of the stored configuration what no snapshot may hold; credentials are sealed in it. */
+  cfgStrip(stored: Record<string, unknown>, config: Config): Record<string, unknown>;
+  tmpDir: string;
+  useWorker: boolean;
+}
+
+export function makeSnapshot(parts: SnapshotParts): Snapshots {
+  let running: Promise<unknown> | undefined;
+  return {
+    write(config, outPath) {
+      const own = Promise.resolve(running?.catch(() => {})).then(() => writeSnapshot(parts, config, outPath));
+      running = own;
+      const done = (): void => {
+        if (running === own) running = undefined;
+      };
+      own.then(done, done);
+      return own;
+    },
+    newestAt: async (folder) => Math.max(0, ...(await listSnapshots(folder)).map((snapshot) => snapshot.at)),
+    nameFor: snapshotName,
+    isRunning: () => running !== undefined,
+  };
+}
+
+async function writeSnapshot(parts: SnapshotParts, config: Config, outPath: string): Promise<Written> {
+  const copy = join(parts.tmpDir, 'snapshot-copy.db');
+  const partial = `${outPath}.partial`;
+  await Promise.all([dirname(outPath), parts.tmpDir].map((folder) => mkdir(folder, { recursive: true, mode: 0o700 })));
+  try {
+    await rm(copy, { force: true });
+    const how = await copyDatabase(parts, copy);
+    const synced = parts.synced(config);
+    const removed = synced ? {} : await scrub({ op: 'scrub', file: copy, syncTables: parts.syncTables }, parts.useWorker);
+    const bytes = await writeZip(partial, [
+      { name: 'zovira.db', file: copy },
+      ...(await storedFile(parts.configPath, 'zovira.config.json', (text) => JSON.stringify(parts.cfgStrip(JSON.parse(text), config), null, 2))),
+      ...(await storedFile(parts.keyPath, 'secret.key')),
+    ]);
+    await rename(partial, outPath);
+    return { meta: { madeAt: new Date().toISOString(), synced }, bytes, removed, fname: basename(outPath), how };
+  } finally {
+    await Promise.all([copy, `${copy}-journal`, partial].map((path) => rm(path, { force: true })));
+  }
+}
+
+async function copyDatabase(parts: SnapshotParts, dest: string): Promise<string> {
+  if (parts.useWorker) {
+    try {
+      await inThread({ op: 'copy', src: parts.dbPath, dest });
+      return 'copied in a worker thread';
+    } catch (error) {
+      if (!isNoWorker(error)) throw error;
+      await rm(dest, { force: true });
+    }
+  }
+  await parts.db.backupTo(dest);
+  return 'copied by online backup';
+}
+
+async function scrub(job: CopyJob, useWorker: boolean): Promise<Removed> {
+  if (!useWorker) return runCopyJob(job);
+  return inThread(job).catch((error: unknown) => {
+    if (!isNoWorker(error)) throw error;
+    return runCopyJob(job);
+  });
+}
+
+/** Fails with the job's own message when it ran and failed, and marked "no worker" when it never ran to an end. */
+function inThread(job: CopyJob): Promise<Removed> {
+  return new Promise((done, failed) => {
+    const stopped = (message: string): void => failed(new Error(message, { cause: 'no worker' }));
+    const worker = new Worker(new URL('./copy-thread.ts', import.meta.url), { workerData: job });
+    worker.once('message', (said: ThreadAnswer) => (said.ok ? done(said.removed) : failed(new Error(said.error || 'the copy failed'))));
+    worker.once('error', (error: Error) => stopped(error.message));
+    worker.once('exit', (code) => stopped(`the worker stopped (${code})`));
+  });
+}
+
+function isNoWorker(error: unknown): boolean {
+  return error instanceof Error && error.cause === 'no worker';
+}
+
+/** A file of the install as an entry; one that was never written has none. */
+async function storedFile(path: string, name: string, change = (text: string): string => text): Promise<ZipInput[]> {
+  const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ENOENT') throw error;
+  });
+  return text === undefined ? [] : [{ name, data: Buffer.from(change(text)) }];
+}
