@@ -2,7 +2,7 @@ import { place } from './frame.ts';
 import { call, expose } from './handlers.ts';
 import type { IconKey } from './icons.ts';
 import { button } from './kit/button.ts';
-import { empty, waitingRows } from './kit/rows.ts';
+import { empty, waitingRows } from './kit/waiting.ts';
 
 /** A page of the app, shown in the main area one at a time. */
 export interface Panel {

@@ -27,24 +27,3 @@ export function row(options: RowOptions): Html {
 export function facts(given: [name: string, value: unknown][]): Html {
   return html`<dl class="facts">${given.map(([name, value]) => html`<div><dt>${name}</dt><dd class="cut">${value}</dd></div>`)}</dl>`;
 }
-
-/** One sentence where the first row would stand, and the one way on. */
-export function empty({ text, action, alert }: { text: string | Html; action?: Html; alert?: boolean }): Html {
-  return html`<div${attributes({ class: 'empty', role: alert && 'alert' })}>${text}<span class="grow"></span>${action}</div>`;
-}
-
-export function skeleton(width: number): Html {
-  return html`<span class="skel" style="--n:${width}%"></span>`;
-}
-
-/** The rows that are on their way, at their own size, so that nothing moves when they arrive. */
-export function waitingRows({ title, rows }: { title?: string; rows: number }): Html {
-  const widths = [48, 62, 40, 55, 36];
-  const one = (at: number): Html => {
-    const width = widths[at % widths.length] ?? 50;
-    return html`<div class="li"><span class="face waiting"></span><span class="two"><span>${skeleton(width)}</span><span>${skeleton(Math.round(width * 0.62))}</span></span></div>`;
-  };
-  return html`<div role="status" aria-busy="true">
-    ${title && html`<div class="waiting-title">${title}</div>`}${Array.from({ length: rows }, (_, at) => one(at))}
-  </div>`;
-}

@@ -1,0 +1,49 @@
+import { attributes, html, type Html } from '../html.ts';
+import { iconButton } from './button.ts';
+import { topmost } from './float.ts';
+import { call, element, expose } from '../handlers.ts';
+
+export interface DialogOptions {
+  title: string;
+  body: Html | Html[];
+  /** The buttons at the foot, the filled one last. */
+  actions?: Html | Html[];
+  /** A drawer stands at the right edge, as high as the window. */
+  look?: 'dialog' | 'drawer';
+  width?: number;
+  id?: string;
+  closed?(): void;
+}
+
+export function dialogContent({ title, body, actions, look = 'dialog' }: DialogOptions): Html {
+  const close = look === 'drawer' && iconButton({ label: 'Close', icon: 'close', small: true, press: call('_dialogClose', element) });
+  return html`<header><h2>${title}</h2>${close}</header><div class="dialog-body">${body}</div>${actions && html`<footer>${actions}</footer>`}`;
+}
+
+/** Opens a dialog over everything else; the page behind it waits. Escape closes it, and the focus goes back. */
+export function openDialog(options: DialogOptions): HTMLDialogElement {
+  const { look = 'dialog', width, id, title, closed } = options;
+  const style = width && `width:${width}px`;
+  const holder = document.createElement('template');
+  holder.innerHTML = html`<dialog${attributes({ class: look === 'drawer' ? 'dialog drawer' : 'dialog', id, style, 'aria-label': title })}>${dialogContent(options)}</dialog>`.text;
+  const made = holder.content.firstElementChild as HTMLDialogElement;
+  topmost().append(made);
+  made.addEventListener('close', () => {
+    made.remove();
+    closed?.();
+  });
+  made.showModal();
+  return made;
+}
+
+/** Closes the dialog that an element stands in. */
+export function _dialogClose(inside: Element): void {
+  inside.closest('dialog')?.close();
+}
+
+declare module '../handlers.ts' {
+  interface Handlers {
+    _dialogClose: typeof _dialogClose;
+  }
+}
+expose({ _dialogClose });

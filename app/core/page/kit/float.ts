@@ -1,0 +1,67 @@
+import type { Html } from '../html.ts';
+
+/** What a menu or popover belongs to: an element, or the place of the pointer. */
+export type Anchor = Element | { clientX: number; clientY: number };
+
+interface Box {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+function boxOf(anchor: Anchor): Box {
+  if (anchor instanceof Element) return anchor.getBoundingClientRect();
+  const { clientX: x, clientY: y } = anchor;
+  return { left: x, right: x, top: y, bottom: y };
+}
+
+/** The element that new floating things must stand in: what lies outside an open dialog can't be pressed. */
+export function topmost(): HTMLElement {
+  return [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1) ?? document.body;
+}
+
+/** Below the box, or above it where there is more room; always 8 px inside the window. `beside` puts it at the right. */
+export function placeFor(box: Box, size: { width: number; height: number }, view: { width: number; height: number }, beside = false): { left: number; top: number } {
+  const below = beside ? box.top - 6 : box.bottom + 4;
+  const above = beside ? box.bottom + 6 - size.height : box.top - 4 - size.height;
+  const top = below + size.height <= view.height - 8 || above < 8 ? below : above;
+  const right = beside ? box.right + 2 : box.left;
+  const left = right + size.width <= view.width - 8 ? right : beside ? box.left - 2 - size.width : box.right - size.width;
+  const inside = (at: number, length: number, most: number): number => Math.round(Math.max(8, Math.min(at, most - 8 - length)));
+  return { left: inside(left, size.width, view.width), top: inside(top, size.height, view.height) };
+}
+
+export interface FloatOptions {
+  content: Html;
+  label: string;
+  look?: 'menu' | 'pop';
+  /** Opens at the side of its anchor, as a menu within a menu does. */
+  beside?: boolean;
+  closed?(): void;
+}
+
+/** Opens a card over the page; Escape or a press elsewhere closes it and gives the focus back. */
+export function openFloat(anchor: Anchor, { content, label, look = 'pop', beside = false, closed }: FloatOptions): HTMLElement {
+  const made = document.createElement('div');
+  made.className = `${look} float`;
+  made.popover = 'auto';
+  made.role = look === 'menu' ? 'menu' : 'dialog';
+  made.ariaLabel = label;
+  made.innerHTML = content.text;
+  const owner = anchor instanceof Element ? anchor : undefined;
+  (owner?.closest<HTMLElement>('[popover]') ?? topmost()).append(made);
+  owner?.setAttribute('aria-expanded', 'true');
+  made.addEventListener('toggle', (change) => {
+    if (change.newState !== 'closed') return;
+    owner?.removeAttribute('aria-expanded');
+    made.remove();
+    closed?.();
+  });
+  made.showPopover();
+  const { left, top } = placeFor(boxOf(anchor), made.getBoundingClientRect(), { width: innerWidth, height: innerHeight }, beside);
+  made.style.left = `${left}px`;
+  made.style.top = `${top}px`;
+  made.querySelector<HTMLElement>('[autofocus], input, button, [tabindex]')?.focus();
+  return made;
+}
