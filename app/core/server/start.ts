@@ -5,13 +5,16 @@ import { joinServices, makeWriteHook, type App } from './app.ts';
 import { openConfig } from './config/open.ts';
 import { makeChangeMark } from './events/changes.ts';
 import { makeEventStream } from './events/stream.ts';
-import type { ServerFeature } from './feature.ts';
+import { provide, type ServerFeature } from './feature.ts';
 import { makeBrowserDoor } from './http/browser.ts';
 import { makeGuard } from './http/guard.ts';
 import { ownRoutes } from './http/own-routes.ts';
 import { readPage } from './http/page.ts';
 import { makeServer } from './http/server.ts';
 import { makeJobs, within } from './jobs.ts';
+import { ledger } from './outbound.ts';
+import { makeOutbound } from './outbound/fetch.ts';
+import { openLedger } from './outbound/ledger.ts';
 import { openStore } from './store/open.ts';
 
 export interface Settings {
@@ -21,6 +24,8 @@ export interface Settings {
   key?: string;
   /** The folder of the built page; without it the server has no page. */
   page?: string;
+  /** Which addresses `outside` requests may reach; the public internet when absent. */
+  mayReach?(address: string): boolean;
   log?(line: string): void;
 }
 
@@ -58,7 +63,7 @@ export async function start(features: ServerFeature[], settings: Settings): Prom
     },
     every: jobs.every,
     after: jobs.after,
-    fetch: (_purpose, url, init) => fetch(url, init),
+    fetch: (purpose, url, init) => outbound(purpose, url, init),
     broadcast: windows.broadcast,
     async close() {
       windows.end();
@@ -69,11 +74,16 @@ export async function start(features: ServerFeature[], settings: Settings): Prom
       app.store.close();
     },
   };
-  const tellFeatures = makeWriteHook(app, features);
-  joinServices(app, features);
   const browser = makeBrowserDoor(app, key);
+  const ground: ServerFeature = {
+    services: [provide(ledger, () => openLedger(dataDir))],
+    routes: ownRoutes(windows, browser),
+  };
+  joinServices(app, [ground, ...features]);
+  const tellFeatures = makeWriteHook(app, features);
+  const outbound = makeOutbound(app, app.use(ledger), settings.mayReach);
   const page = settings.page ? readPage(settings.page, log) : () => undefined;
-  const server = makeServer([{ routes: ownRoutes(windows, browser) }, ...features], app, makeGuard(app, key, browser), page);
+  const server = makeServer([ground, ...features], app, makeGuard(app, key, browser), page);
   await new Promise<void>((listening, failed) => server.once('error', failed).listen(settings.port, '127.0.0.1', listening));
   app.port = (server.address() as AddressInfo).port;
   if (!settings.key) browser.invite();

@@ -1,11 +1,13 @@
 import { eventsRoute } from '#core/shared/events.ts';
+import { outboundLog } from '#core/shared/outbound.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { mintOpenAddress, openWindow, version, whoami } from '#core/shared/server.ts';
 import { z } from 'zod';
-import manifest from '../../../../package.json' with { type: 'json' };
 import type { EventStream } from '../events/stream.ts';
 import { answer, type Answered } from '../feature.ts';
 import { Reply } from '../reply.ts';
+import { ledger } from '../outbound.ts';
+import { appVersion } from '../version.ts';
 import type { BrowserDoor } from './browser.ts';
 import { appMark } from './mark.ts';
 import { plainPage } from './plain-page.ts';
@@ -18,18 +20,22 @@ export function ownRoutes(windows: EventStream, browser: BrowserDoor): Answered[
   return [
     answer(favicon, {}, () => new Reply(200, { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400' }, appMark), anyone),
     answer(version, {}, () => {
-      const body = { version: manifest.version, packaged: process.env['ZOVIRA_DESKTOP'] === '1' };
+      const body = { version: appVersion, packaged: process.env['ZOVIRA_DESKTOP'] === '1' };
       return new Reply(200, { 'content-type': 'application/json', 'cache-control': 'no-cache' }, JSON.stringify(body));
     }),
     answer(whoami, {}, (_, app) => ({
       ok: true,
       name: 'zovira',
-      version: manifest.version,
+      version: appVersion,
       pid: process.pid,
       dbPath: app.store.path,
       zoviraDataDirEnv: process.env['ZOVIRA_DATA_DIR'] ?? '',
     })),
     answer(eventsRoute, {}, (_, _app, { res }) => windows.join(res)),
+    answer(outboundLog, { limit: z.coerce.number().int().positive().optional() }, async ({ limit = 500 }, app) => ({
+      ok: true,
+      entries: await app.use(ledger).newest(limit),
+    })),
     answer(mintOpenAddress, {}, () => ({ ok: true, address: browser.mintOpenAddress() })),
     answer(openWindow, { token: z.string() }, ({ token }) => {
       const cookie = browser.spend(token);

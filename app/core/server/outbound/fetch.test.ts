@@ -1,0 +1,105 @@
+import dns from 'node:dns';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { gzipSync } from 'node:zlib';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { outboundLog } from '#core/shared/outbound.ts';
+import { startTestApp } from '../testing.ts';
+import { _feedUrlOk } from './address.ts';
+import { openLedger } from './ledger.ts';
+import { _egressPurpose } from './purpose.ts';
+
+afterEach(() => void vi.restoreAllMocks());
+
+async function listen(listener: RequestListener): Promise<number> {
+  const server = createServer(listener);
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  onTestFinished(() => void server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+test('what leaves the machine is noted with its reason and without its secrets', async () => {
+  const app = await startTestApp([]);
+  onTestFinished(() => app.close());
+  const sent = vi.spyOn(globalThis, 'fetch').mockResolvedValueOnce(new Response('', { status: 201 })).mockRejectedValueOnce(new TypeError('fetch failed', { cause: new Error('connect ECONNREFUSED') }));
+  await app.fetch('Posting the deal to your chat', 'https://chat.example/hook/a8f3kd93jf02kd93kf?x=1', { method: 'post', body: 'né' });
+  await expect(app.fetch('', 'https://chat.example/')).rejects.toThrow('fetch failed');
+  expect(new Headers(sent.mock.calls[0]![1]?.headers).get('user-agent')).toMatch(/zovira/);
+  vi.restoreAllMocks();
+
+  const port = await listen((req, res) => void res.end(String(req.headers['x-zv-key'])));
+  expect(await (await app.fetch('', `http://127.0.0.1:${port}/local`)).text()).toBe('undefined');
+
+  const noted = await app.api(outboundLog, {});
+  const shared = { at: expect.any(String), ms: expect.any(Number), host: 'chat.example' };
+  expect(noted).toEqual({ ok: true, entries: [
+    { ...shared, method: 'GET', bytes: 0, status: 0, error: 'connect ECONNREFUSED', why: 'Reading a public web page (nothing sent)', cat: 'research' },
+    { ...shared, method: 'POST', bytes: 3, status: 201, path: '/hook/…', why: 'Posting the deal to your chat', cat: 'other' },
+  ] });
+});
+
+test('an address from outside reaches only where it may, at every redirect', async () => {
+  const port = await listen((req, res) => {
+    const aims: Record<string, string> = { '/moved': '/page', '/inside': `http://127.0.0.2:${port}/page`, '/mapped': `http://[::ffff:127.0.0.2]:${port}/page`, '/named': `http://localhost:${port}/page`, '/round': '/round' };
+    const location = aims[req.url ?? ''];
+    if (location) res.writeHead(302, { location }).end();
+    else res.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(`${req.method} ${req.url}`));
+  });
+  const app = await startTestApp([], { mayReach: (address) => address === '127.0.0.1' });
+  onTestFinished(() => app.close());
+  const fetched = (path: string): Promise<Response> => app.fetch('', `http://127.0.0.1:${port}${path}`, { outside: true, method: 'POST', body: 'x' });
+  const moved = await fetched('/moved');
+  expect([await moved.text(), moved.url, moved.redirected]).toEqual(['GET /page', `http://127.0.0.1:${port}/page`, true]);
+  for (const path of ['/inside', '/mapped', '/named']) await expect(fetched(path)).rejects.toThrow('is not a public web address');
+  await expect(fetched('/round')).rejects.toThrow('redirects too often');
+});
+
+test('a name is reached at the very address that was checked', async () => {
+  const port = await listen((_, res) => void res.end('here'));
+  const app = await startTestApp([], { mayReach: (address) => address === '127.0.0.1' });
+  onTestFinished(() => app.close());
+  const addresses: Record<string, string[]> = { 'mixed.example': ['10.0.0.5', '127.0.0.1'], 'inside.example': ['10.0.0.5'] };
+  const resolve = (name: string, _: object, done: (error: null, found: object[]) => void): void => done(null, addresses[name]!.map((address) => ({ address, family: 4 })));
+  vi.spyOn(dns, 'lookup').mockImplementation(resolve as typeof dns.lookup);
+  expect(await (await app.fetch('', `http://mixed.example:${port}/`, { outside: true })).text()).toBe('here');
+  await expect(app.fetch('', `http://inside.example:${port}/`, { outside: true })).rejects.toThrow('inside.example is not a public web address');
+});
+
+test.each([
+  ['https://news.example/feed', true],
+  ['http://172.32.0.1/', true],
+  ['http://10.example.com/', true],
+  ['http://10.0.0.5/', false],
+  ['http://172.20.1.1/', false],
+  ['http://0x7f.1/', false],
+  ['http://169.254.169.254/latest', false],
+  ['http://[fd12:3456::1]/', false],
+  ['http://[::ffff:192.168.1.5]/', false],
+  ['http://printer.local/', false],
+  ['http://localhost./', false],
+  ['file:///etc/passwd', false],
+  ['feed', false],
+])('%s may be read by the feed reader: %s', (address, open) => expect(_feedUrlOk(address)).toBe(open));
+
+test.each([
+  ['https://ai.mine.example/v1/chat', 'GET', 0, '', 'AI — your own server'],
+  ['https://generativelanguage.googleapis.com/v1/models/x:generateContent', 'POST', 9, '', 'AI — Google'],
+  ['https://www.googleapis.com/pagespeed', 'GET', 0, '', 'Google (PageSpeed / Gmail)'],
+  ['https://notgoogleapis.com/generate', 'POST', 9, '', 'Other'],
+  [`https://site.example/?${'q'.repeat(120)}`, 'GET', 0, '', 'Other'],
+  ['https://site.example/', 'GET', 0, 'website', 'Reading a company’s own website'],
+  ['https://site.example/', 'GET', 0, 'constructor', 'constructor'],
+])('%s %s is told as what it is', (url, method, bytes, purpose, why) => {
+  expect(_egressPurpose({ url: new URL(url), method, bytes, purpose, privateHost: 'ai.mine.example' }).why).toBe(why);
+});
+
+test('the ledger keeps the newest entries within its bounds', async () => {
+  const app = await startTestApp([]);
+  onTestFinished(() => app.close());
+  const ledger = openLedger(app.dataDir, 1000);
+  const entry = { at: '', host: 'a.example', method: 'GET', bytes: 0, ms: 1, why: '', cat: 'other' } as const;
+  for (let status = 0; status < 50; status += 1) ledger._egressNote({ ...entry, status });
+  const kept = (await ledger.newest(100)).map(({ status }) => status);
+  expect(kept.slice(0, 12)).toEqual([49, 48, 47, 46, 45, 44, 43, 42, 41, 40, 39, 38]);
+  expect(kept.length).toBeLessThan(30);
+});

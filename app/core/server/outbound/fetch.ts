@@ -1,0 +1,73 @@
+import type { App } from '../app.ts';
+import type { Ledger, Outbound } from '../outbound.ts';
+import { _zvUA } from '../version.ts';
+import { isLoopback } from './address.ts';
+import { makeOutsideFetch } from './outside.ts';
+import { _egressPurpose } from './purpose.ts';
+
+/** The one way out. What stays on this computer, such as a local model, is neither named nor noted. */
+export function makeOutbound(app: Pick<App, 'config' | 'now'>, ledger: Ledger, mayReach?: (address: string) => boolean): Outbound {
+  const outsideFetch = makeOutsideFetch(mayReach);
+  const privateHost = makePrivateHost(app);
+
+  return async (purpose, address, { outside, ...init } = {}) => {
+    const url = new URL(address);
+    const send = outside ? outsideFetch : fetch;
+    if (isLoopback(url.hostname)) return send(url, init);
+
+    const headers = new Headers(init.headers);
+    if (!headers.has('user-agent')) headers.set('user-agent', _zvUA());
+    const method = init.method?.toUpperCase() ?? 'GET';
+    const bytes = sizeOf(init.body);
+    const since = performance.now();
+    const note = (result: { status: number; path?: string; error?: string }): void =>
+      ledger._egressNote({
+        at: new Date(app.now()).toISOString(),
+        host: url.hostname,
+        method,
+        bytes,
+        ...result,
+        ms: Math.round(performance.now() - since),
+        ..._egressPurpose({ url, method, bytes, purpose, privateHost: privateHost() }),
+      });
+    try {
+      const response = await send(url, { ...init, headers });
+      note({ status: response.status, path: withoutKeys(url.pathname).slice(0, 60) });
+      return response;
+    } catch (error) {
+      note({ status: 0, error: reasonOf(error).slice(0, 120) });
+      throw error;
+    }
+  };
+}
+
+function makePrivateHost({ config }: Pick<App, 'config'>): () => string {
+  let host = '';
+  let version: number | undefined;
+  return () => {
+    if (version !== config.version()) {
+      host = URL.parse(config.load().aiCustomUrl ?? '')?.hostname ?? '';
+      version = config.version();
+    }
+    return host;
+  };
+}
+
+/** Some addresses are secret in themselves: a calendar's private feed, a chat's web hook. */
+function withoutKeys(path: string): string {
+  return path.replace(/\w{16,}/g, (text) => (/\d/.test(text) && /[a-z]/i.test(text) ? '…' : text));
+}
+
+function sizeOf(body: RequestInit['body']): number {
+  if (!body) return 0;
+  if (typeof body === 'string' || body instanceof URLSearchParams) return Buffer.byteLength(String(body));
+  if (body instanceof Blob) return body.size;
+  if (body instanceof FormData) return [...body.values()].reduce((sum, value) => sum + sizeOf(value), 0);
+  return 'byteLength' in body ? Number(body.byteLength) : 0;
+}
+
+/** `fetch` hides the network's own reason behind "fetch failed". */
+function reasonOf(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  return error.cause instanceof Error && error.cause.message ? error.cause.message : error.message;
+}

@@ -1,0 +1,79 @@
+import dns from 'node:dns';
+import * as http from 'node:http';
+import * as https from 'node:https';
+import type { LookupFunction } from 'node:net';
+import { Readable, type Duplex } from 'node:stream';
+import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
+import { _feedUrlOk, isPublicAddress } from './address.ts';
+
+const mostRedirects = 10;
+const silenceMs = 60_000;
+const unpackers: Record<string, () => Duplex> = { gzip: createGunzip, 'x-gzip': createGunzip, deflate: createInflate, br: createBrotliDecompress };
+
+/**
+ * `fetch` for addresses that came from outside. Each redirect is judged like the first address, and the connection goes
+ * to the very address that was checked, so a name that resolves differently the second time gains nothing.
+ */
+export function makeOutsideFetch(mayReach: (address: string) => boolean = isPublicAddress): typeof fetch {
+  const guardedLookup: LookupFunction = (name, options, done) => {
+    dns.lookup(name, { ...options, all: true }, (error, found) => {
+      const open = (found ?? []).filter(({ address }) => mayReach(address));
+      if (error || !open[0]) done(error ?? refusal(name), []);
+      else if (options.all) done(null, open);
+      else done(null, open[0].address, open[0].family);
+    });
+  };
+
+  function ask(request: Request, body: Buffer | undefined): Promise<http.IncomingMessage> {
+    if (!_feedUrlOk(request.url, mayReach)) throw refusal(request.url);
+    const headers: http.OutgoingHttpHeaders = { 'accept-encoding': 'gzip, deflate, br', ...Object.fromEntries(request.headers) };
+    if (body) headers['content-length'] = body.length;
+    return new Promise((answered, failed) => {
+      const { request: send } = request.url.startsWith('https:') ? https : http;
+      const options = { method: request.method, headers, signal: request.signal, lookup: guardedLookup, timeout: silenceMs };
+      const sent = send(request.url, options, answered).on('error', failed);
+      sent.on('timeout', () => sent.destroy(new Error(`${request.url} does not answer`))).end(body);
+    });
+  }
+
+  return async (address, init) => {
+    let request = new Request(address, init);
+    let body = request.body ? Buffer.from(await request.arrayBuffer()) : undefined;
+    for (let redirects = 0; redirects <= mostRedirects; redirects += 1) {
+      const answer = await ask(request, body);
+      const next = request.redirect === 'manual' ? undefined : redirected(request, answer);
+      if (!next) return responseOf(answer, request, redirects > 0);
+      answer.destroy();
+      if (request.redirect === 'error') throw new Error(`${request.url} redirects`);
+      if (next.method === 'GET') body = undefined;
+      request = next;
+    }
+    throw new Error(`${request.url} redirects too often`);
+  };
+}
+
+function refusal(address: string): Error {
+  return new Error(`${address} is not a public web address`);
+}
+
+function redirected(request: Request, { statusCode = 0, headers }: http.IncomingMessage): Request | undefined {
+  if (![301, 302, 303, 307, 308].includes(statusCode) || !headers.location) return undefined;
+  const url = new URL(headers.location, request.url);
+  const kept = new Headers(request.headers);
+  if (url.origin !== new URL(request.url).origin) for (const name of ['authorization', 'cookie']) kept.delete(name);
+  const method = statusCode < 307 && request.method !== 'HEAD' ? 'GET' : request.method;
+  if (method === 'GET') kept.delete('content-type');
+  return new Request(url, { method, headers: kept, signal: request.signal, redirect: request.redirect });
+}
+
+function responseOf(answer: http.IncomingMessage, { url, method }: Request, wasRedirected: boolean): Response {
+  const status = answer.statusCode ?? 502;
+  const headers = new Headers();
+  for (let index = 0; index < answer.rawHeaders.length; index += 2) headers.append(answer.rawHeaders[index]!, answer.rawHeaders[index + 1]!);
+  const unpack = unpackers[headers.get('content-encoding')?.toLowerCase() ?? ''];
+  const body = unpack ? answer.compose(unpack()) : answer;
+  const empty = status === 204 || status === 205 || status === 304 || method === 'HEAD';
+  if (empty) answer.resume();
+  const response = new Response(empty ? null : (Readable.toWeb(body) as ReadableStream), { status, headers });
+  return Object.defineProperties(response, { url: { value: url }, redirected: { value: wasRedirected } });
+}
