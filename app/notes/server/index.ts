@@ -1,3 +1,19 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { notes as notesService } from './door.ts';
+import { makeFinders } from './find-record.ts';
+import { healOrphans } from './heal-orphans.ts';
+import { _syncEntityNotes } from './sync-notes.ts';
+import { makeWriters } from './writers.ts';
 
-export const notes: ServerFeature = {};
+export const notes: ServerFeature = {
+  services: [
+    provide(notesService, (app) => ({
+      ...makeWriters(app),
+      ...makeFinders(app),
+      _syncEntityNotes: (...given) => _syncEntityNotes(app, ...given),
+    })),
+  ],
+  start(app) {
+    app.after('filing notes on the partner they name', 20_000, () => healOrphans(app));
+  },
+};

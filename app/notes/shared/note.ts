@@ -28,6 +28,7 @@ export interface Note extends BaseRecord {
   noteType?: string;
   channel?: string;
   reason?: string;
+  /** `entity-note` when it was written on the record page, whose notes the classic pane never shows. */
   origin?: string;
   source?: string;
   url?: string;
@@ -35,6 +36,8 @@ export interface Note extends BaseRecord {
   /** Written by the system and not by a person. */
   system?: boolean;
   imported?: boolean;
+  /** When it was moved to the partner that it names. */
+  refiledAt?: string;
   isTranscript?: boolean;
   /** Kept to the team. */
   internal?: boolean;

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { _domainBrand } from './domain.ts';
+
+test.each([
+  ['https://www.Harlow.com/about', 'harlow.com', 'Harlow'],
+  ['news.harlow-sons.co.uk', 'harlow-sons.co.uk', 'Harlow Sons'],
+  ['co.uk', 'co.uk', 'Co'],
+  ['dot.ca.gov', 'dot.ca.gov', 'Dot'],
+  ['mail.ne.info', 'ne.info', 'Ne'],
+  ['intranet', 'intranet', 'Intranet'],
+  ['', '', ''],
+])('%s belongs to %s, called %s', (given, dom, brand) => {
+  expect(_domainBrand(given)).toEqual({ dom, brand });
+});

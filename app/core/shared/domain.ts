@@ -1,0 +1,33 @@
+/** A web address as people write it, reduced to its host: no scheme, no `www.`, no path. */
+export function siteOf(address: unknown): string {
+  return String(address ?? '').trim().toLowerCase().replace(/^https?:\/\//, '').replace(/^www\./, '').replace(/\/.*$/, '').trim();
+}
+
+export interface DomainBrand {
+  /** The registrable domain. */
+  dom: string;
+  /** A name to show, made from the label left of the public suffix. */
+  brand: string;
+}
+
+/** A sending subdomain is named after the firm it belongs to: `news.harlow-sons.co.uk` is "Harlow Sons". */
+export function _domainBrand(domain: string): DomainBrand {
+  const site = siteOf(domain);
+  const labels = site.split('.').filter(Boolean);
+  if (labels.length < 2) return { dom: site, brand: capital(site) };
+  const at = labels.length - (hasTwoPartSuffix(labels) ? 3 : 2);
+  const words = labels[at]?.split(/[-_ ]/).filter(Boolean) ?? [];
+  return { dom: labels.slice(at).join('.'), brand: words.map(capital).join(' ') };
+}
+
+const secondLevels = new Set(['co', 'com', 'net', 'org', 'gov', 'edu', 'ac', 'gob', 'mil', 'or', 'ne']);
+
+function hasTwoPartSuffix(labels: string[]): boolean {
+  const [second = '', last = ''] = labels.slice(-2);
+  if (labels.length < 3) return false;
+  return (secondLevels.has(second) && last.length <= 3) || ((last === 'gov' || last === 'us') && second.length === 2);
+}
+
+function capital(word: string): string {
+  return word.charAt(0).toUpperCase() + word.slice(1);
+}

@@ -1,0 +1,16 @@
+import type { App } from '#core/server/app.ts';
+
+/** Moves notes that were filed on a company that does not exist to the partner they were meant for; gives their number. */
+export async function healOrphans({ store }: App): Promise<number> {
+  const partners = new Set(store.findLite('partner', []).map(({ id }) => id));
+  if (!partners.size) return 0;
+  const companies = new Set(store.findLite('company', ['companyId']).flatMap(({ id, companyId }) => [id, String(companyId)]));
+  const astray = store
+    .findLite('note', ['entityType', 'entityId'])
+    .filter(({ entityType, entityId }) => entityType === 'company' && partners.has(String(entityId)) && !companies.has(String(entityId)));
+  for (const { id } of astray) {
+    const moved = { entityType: 'partner', companyId: undefined, refiledAt: new Date().toISOString() };
+    await store.patch('note', id, moved, { actor: 'system', reason: 'filed on the partner it names' });
+  }
+  return astray.length;
+}
