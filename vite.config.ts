@@ -1,8 +1,6 @@
-import { existsSync } from 'node:fs';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-
-const chromium = process.env['CHROMIUM'] ?? ['/usr/bin/chromium', '/usr/bin/google-chrome'].find((path) => existsSync(path));
+import { chromium, findProgram } from './tools/programs.ts';
 
 export default defineConfig({
   cacheDir: '.cache/vite',
@@ -18,7 +16,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: chromium } }),
+            provider: playwright({ launchOptions: { executablePath: findProgram(chromium) } }),
             instances: [{ browser: 'chromium' }],
           },
         },
