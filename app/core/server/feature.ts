@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { Config } from '#core/shared/config.ts';
 import type { Method, Refused, Route } from '#core/shared/route.ts';
 import type { App } from './app.ts';
 import type { Asked, Reply } from './reply.ts';
@@ -52,6 +53,12 @@ export interface ConfigRules {
   withheld?: string[];
   /** Keys that this install makes for itself once and that nothing could restore: no save drops them. */
   mintedOnce?: string[];
+  /** What keys read as where the file has nothing for them. */
+  defaults?(config: Config, dataDir: string): Config;
+  /** What a window sees beside its copy, such as the address of an account whose tokens are withheld. */
+  forPage?(config: Config): Config;
+  /** Cleans what a window sends to be saved, or takes out the keys that only a route of their own changes. */
+  fromPage?(sent: Config): Config;
 }
 
 export interface TableRules {

@@ -1,0 +1,60 @@
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { replaceFile } from '../files.ts';
+import type { Fields } from './places.ts';
+
+const keptCopies = 30;
+
+export const backupPath = (path: string): string => path.replace(/\.json$/, '.backup.json');
+export const datedFolder = (path: string): string => join(dirname(path), '.config-backups');
+
+/** Tells one state of the file from the next without reading it. */
+export function stampOf(path: string): string {
+  const found = statSync(path, { throwIfNoEntry: false });
+  return found ? `${found.ino}:${found.mtimeMs}:${found.size}` : 'none';
+}
+
+export function parseObject(path: string): Fields | undefined {
+  try {
+    const value: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The configuration as it is stored; its backup, which then restores it; or an empty one. */
+export function readStored(path: string, log: (line: string) => void): Fields {
+  const found = parseObject(path);
+  if (found) return found;
+  log('[config] primary config parse failed, loading from backup');
+  const backup = parseObject(backupPath(path));
+  if (backup) putBack(path);
+  return backup ?? {};
+}
+
+export function writeStored(path: string, config: Fields): void {
+  replaceFile(path, JSON.stringify(config, null, 2));
+}
+
+export const refreshBackup = (path: string): void => copyQuietly(path, backupPath(path));
+const putBack = (path: string): void => copyQuietly(backupPath(path), path);
+
+/** A failure costs nothing: the next read tries again. */
+function copyQuietly(from: string, to: string): void {
+  try {
+    copyFileSync(from, to);
+  } catch {
+    return;
+  }
+}
+
+/** Keeps the configuration as it was before the first save of each day. */
+export function keepDatedCopy(path: string, now: Date): void {
+  const folder = datedFolder(path);
+  const copy = join(folder, `zovira.config.${now.toISOString().slice(0, 10)}.json`);
+  if (existsSync(copy) || !parseObject(path)) return;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  writeFileSync(copy, readFileSync(path), { mode: 0o600 });
+  for (const old of readdirSync(folder).sort().slice(0, -keptCopies)) rmSync(join(folder, old));
+}
