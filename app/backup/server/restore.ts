@@ -1,5 +1,6 @@
-import { copyFile, open, rename, rm, writeFile } from 'node:fs/promises';
+import { copyFile, open, rename, rm } from 'node:fs/promises';
 import type { App } from '#core/server/app.ts';
+import { replaceFile } from '#core/server/files.ts';
 import type { Staged } from '../shared/routes.ts';
 import { openZip, type ZipReader } from './zip-reader.ts';
 
@@ -57,7 +58,7 @@ async function restoreConfig(zip: ZipReader, { config, log }: Install): Promise<
     return false;
   }
   await copyFile(config.path, `${config.path}.pre-restore`).catch(() => {});
-  await replaceFile(config.path, text);
+  replaceFile(config.path, text);
   return true;
 }
 
@@ -78,7 +79,7 @@ async function stageKey(zip: ZipReader, { config, log }: Install): Promise<boole
     return false;
   }
   try {
-    await replaceFile(`${config.keyPath}.restore`, text);
+    replaceFile(`${config.keyPath}.restore`, text);
     return true;
   } catch (error) {
     log(`[backup] keyfile staging failed: ${(error as Error).message}`);
@@ -89,10 +90,4 @@ async function stageKey(zip: ZipReader, { config, log }: Install): Promise<boole
 async function readText(zip: ZipReader, name: string): Promise<string | undefined> {
   const entry = zip.entries.find((one) => one.name === name);
   return entry && (await zip.read(entry))?.toString('utf8');
-}
-
-/** Whole or not at all, and for the owner's eyes alone. */
-async function replaceFile(path: string, text: string): Promise<void> {
-  await writeFile(`${path}.new`, text, { mode: 0o600, flush: true });
-  await rename(`${path}.new`, path);
 }

@@ -1,0 +1,96 @@
+import sanitizeHtml from 'sanitize-html';
+import { isLoopback } from './outbound/address.ts';
+
+const tags = [
+  'a', 'abbr', 'address', 'article', 'aside', 'b', 'bdi', 'bdo', 'big', 'blockquote', 'br', 'caption', 'center', 'cite', 'code', 'col',
+  'colgroup', 'dd', 'del', 'dfn', 'div', 'dl', 'dt', 'em', 'figcaption', 'figure', 'font', 'footer', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6',
+  'header', 'hr', 'i', 'img', 'ins', 'kbd', 'li', 'main', 'mark', 'nav', 'ol', 'p', 'pre', 'q', 's', 'samp', 'section', 'small', 'span',
+  'strike', 'strong', 'sub', 'sup', 'table', 'tbody', 'td', 'tfoot', 'th', 'thead', 'time', 'tr', 'tt', 'u', 'ul', 'var', 'wbr',
+];
+
+/** No `class`, `id` or `name`: the app's own styles and scripts would take the element for theirs. */
+const attributes = {
+  '*': ['align', 'bgcolor', 'dir', 'height', 'lang', 'style', 'title', 'valign', 'width'],
+  a: ['href', 'rel', 'target'],
+  col: ['span'],
+  colgroup: ['span'],
+  font: ['color', 'face', 'size'],
+  img: ['alt', 'border', 'src'],
+  li: ['value'],
+  ol: ['reversed', 'start', 'type'],
+  table: ['border', 'cellpadding', 'cellspacing'],
+  td: ['colspan', 'nowrap', 'rowspan'],
+  th: ['colspan', 'nowrap', 'rowspan', 'scope'],
+  ul: ['type'],
+};
+
+/** Mail bodies and other HTML from outside, rebuilt from listed tags and attributes so that it may stand inside the app's own page. */
+export function _sanitizeHtmlAllow(html: string): string {
+  return sanitizeHtml(html, {
+    allowedTags: tags,
+    allowedAttributes: attributes,
+    allowedSchemes: ['http', 'https', 'mailto', 'tel', 'cid', 'data'],
+    nonTextTags: ['script', 'style', 'textarea', 'option', 'xmp', 'title'],
+    parseStyleAttributes: false,
+    transformTags: { '*': (tagName, given) => ({ tagName, attribs: safeAttributes(tagName, given) }) },
+  });
+}
+
+function safeAttributes(tag: string, { style = '', href = '', src = '', ...rest }: sanitizeHtml.Attributes): sanitizeHtml.Attributes {
+  const safe = {
+    style: safeStyle(style),
+    href: tag === 'a' ? cleanAddress(href, /^(https?:\/\/|mailto:|tel:)/i) : '',
+    src: tag === 'img' ? cleanAddress(src, /^(https?:\/\/|data:image\/|cid:)/i) : '',
+  };
+  return {
+    ...rest,
+    ...Object.fromEntries(Object.entries(safe).filter(([, value]) => value)),
+    ...(tag === 'a' && { target: '_blank', rel: 'noopener' }),
+  };
+}
+
+/**
+ * The address without the characters that would hide its scheme, or empty text. One without a full scheme, or on this
+ * computer, would be answered by the app itself.
+ */
+function cleanAddress(address: string, allowed: RegExp): string {
+  const clean = withoutControls(address).replace(/[\t\n\r]/g, '').trim();
+  return allowed.test(clean) && !isLoopback(URL.parse(clean)?.hostname ?? 'localhost') ? clean : '';
+}
+
+/** Line ends and tabs stay, which separate words. */
+function withoutControls(text: string): string {
+  // eslint-disable-next-line no-control-regex -- they are what is removed
+  return text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, '');
+}
+
+const named: { readonly [name: string]: string } = {
+  amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0', tab: '\t', newline: '\n',
+};
+
+export function decodeEntities(text: string): string {
+  return text.replace(/&(?:#x([0-9a-f]+)|#([0-9]+)|([a-z]+));?/gi, (written, hex?: string, decimal?: string, name?: string) => {
+    if (name) return named[name.toLowerCase()] ?? written;
+    const code = hex ? parseInt(hex, 16) : Number(decimal);
+    return code > 0 && code < 0x110000 ? String.fromCodePoint(code) : '';
+  });
+}
+
+/** What runs code, reaches for another sheet, or hides either from a reader of the text. */
+const refused = /expression\s*\(|behaviou?r\s*:|-moz-binding|@import|javascript:|vbscript:|[<>\\{}]/i;
+const urls = /url\s*\(\s*(['"]?)([^'")]*)\1\s*\)/gi;
+/** What lifts an element out of its place, and so over the app around it. */
+const positioning = /^\s*(?:position|z-index|inset|top|right|bottom|left|(?:-\w+-)?transform|translate|rotate|scale|offset|margin[\w-]*\s*:.*-\s*[\d.])/is;
+
+/** A style that may stand inside the app's page, or empty text when it must go. */
+export function safeStyle(style: string): string {
+  const text = withoutControls(decodeEntities(style)).replace(/\/\*.*?(?:\*\/|$)/gs, ' ');
+  if (refused.test(text)) return '';
+  const checked = text.replace(urls, (_, quote: string, address: string) => {
+    const clean = cleanAddress(address, /^(https?:\/\/|data:image\/)/i);
+    return clean ? `url(${quote}${clean}${quote})` : 'none';
+  });
+  if (/url\s*\(/i.test(checked.replace(urls, ''))) return '';
+  const inPlace = checked.split(';').filter((declaration) => !positioning.test(declaration));
+  return inPlace.join(';').slice(0, 2000);
+}
