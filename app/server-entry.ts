@@ -3,16 +3,34 @@ import { join } from 'node:path';
 
 const root = join(import.meta.dirname, '..');
 enableCompileCache(join(root, 'node_modules/.cache/node'));
+const { ZOVIRA_DATA_DIR: dataDir = 'data', ZOVIRA_PORT: port = '3131', ZOVIRA_API_KEY: key, ZOVIRA_DESKTOP, ZOVIRA_STAY } = process.env;
+
 try {
   const { start } = await import('./core/server/start.ts');
   const { features } = await import('./features.server.ts');
-  const { ZOVIRA_DATA_DIR: dataDir = 'data', ZOVIRA_PORT: port = '3131', ZOVIRA_API_KEY: key } = process.env;
-  const app = await start(features, { dataDir, port: Number(port), page: join(root, 'dist'), ...(key && { key }) });
+  const app = await start(features, { dataDir, port: Number(port), page: join(root, 'dist'), onDeserted, ...(key && { key }) });
   app.log(`[server] http://127.0.0.1:${app.port} after ${Math.round(performance.now())} ms`);
   flushCompileCache();
+
   const stop = (): void => void app.close().finally(() => process.exit(0));
   process.once('SIGTERM', stop).once('SIGINT', stop);
+  // One forgotten promise or a socket that nobody listens to must not end a person's working day.
+  process.on('unhandledRejection', report).on('uncaughtException', report);
+
+  function report(error: unknown): void {
+    app.log(`[server] unexpected: ${error instanceof Error ? error.stack : error}`);
+  }
+  /** The desktop shell owns its server's life, and ZOVIRA_STAY=1 keeps a server that is worked on. */
+  function onDeserted(): void {
+    if (ZOVIRA_DESKTOP === '1' || ZOVIRA_STAY === '1') return;
+    app.log('No browser tabs connected for 20s — shutting down.');
+    stop();
+  }
 } catch (error) {
+  if (error instanceof Error && 'exitCode' in error) {
+    console.error(error.message);
+    process.exit(Number(error.exitCode));
+  }
   console.error('[zovira] failed to start server', error instanceof Error ? error.stack : error);
   process.exit(1);
 }

@@ -37,11 +37,11 @@ export interface App {
   close(): Promise<void>;
 }
 
-/** Gives `use` for the services that the features provide. */
-export function joinServices(app: App, features: ServerFeature[]): void {
+/** `use`, for the services that the features provide; of two makers for one service the later counts. */
+export function joinServices(app: App, features: ServerFeature[]): App['use'] {
   const makers = new Map(features.flatMap((feature) => feature.services ?? []).map((given) => [given.service, given.make]));
   const built = new Map<Service<unknown>, unknown>();
-  app.use = <Type>(key: Service<Type>): Type => {
+  return <Type>(key: Service<Type>): Type => {
     if (!built.has(key)) {
       const make = makers.get(key);
       if (!make) throw new Error(`no feature provides ${key.name}`);

@@ -24,7 +24,9 @@ export interface Access {
   whileLocked?: boolean;
   /** Lets in a request without the launch key that proves itself in another way, by a token or a single-use state. */
   admits?(asked: Asked, app: App): boolean;
-  /** The largest body taken, in bytes. */
+  /** Pages of other sites may ask and read the answer; `admits` tells which requests. */
+  anyOrigin?: boolean;
+  /** The largest body taken, in bytes; 10 MB when absent. */
   maxBytes?: number;
 }
 export interface Answered extends Access {

@@ -1,20 +1,26 @@
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { request, type Refused, type Route } from '#core/shared/route.ts';
 import { joinServices, makeWriteHook, type App } from './app.ts';
 import { openConfig } from './config/open.ts';
 import { makeChangeMark } from './events/changes.ts';
-import { makeEventStream } from './events/stream.ts';
+import { makeEventStream, type EventStream } from './events/stream.ts';
 import { provide, type ServerFeature } from './feature.ts';
 import { makeBrowserDoor } from './http/browser.ts';
 import { makeGuard } from './http/guard.ts';
+import { makeLoopback } from './http/loopback.ts';
+import { makeOauthState, oauthState } from './http/oauth-state.ts';
 import { ownRoutes } from './http/own-routes.ts';
 import { readPage } from './http/page.ts';
-import { makeServer } from './http/server.ts';
-import { makeJobs, within } from './jobs.ts';
+import { makeHandleRequest, refuseBroken } from './http/server.ts';
+import { makeJobs, within, type Jobs } from './jobs.ts';
+import { makeLanDoor } from './lan/door.ts';
+import { listenOnLan } from './lan/listen.ts';
 import { ledger } from './outbound.ts';
 import { makeOutbound } from './outbound/fetch.ts';
 import { openLedger } from './outbound/ledger.ts';
+import { holdPort } from './port/hold.ts';
 import { openStore } from './store/open.ts';
 
 export interface Settings {
@@ -26,44 +32,89 @@ export interface Settings {
   page?: string;
   /** Which addresses `outside` requests may reach; the public internet when absent. */
   mayReach?(address: string): boolean;
+  /** Called when the last window closed 20 seconds ago and none came back. */
+  onDeserted?(): void;
   log?(line: string): void;
 }
 
 /** What requests and jobs under way get to finish when the server stops. */
 const lastWaitMs = 400;
 
-/** Opens the configuration and the store, joins the features and listens. */
+/** Takes the port, opens the configuration and the store, and joins the features. */
 export async function start(features: ServerFeature[], settings: Settings): Promise<App> {
-  const { dataDir, log = (line) => console.log(line), key = randomBytes(32).toString('hex') } = settings;
-  const config = openConfig(dataDir, features.flatMap((feature) => feature.config ?? []));
+  const { log = (line) => console.log(line), key = randomBytes(32).toString('hex') } = settings;
+  const server = createServer().on('clientError', refuseBroken);
+  // Two instances must not open one book. From here on nothing waits, so the first request finds all in place.
+  await holdPort(() => listen(server, settings.port), { port: settings.port, log, script: process.argv[1] ?? '' });
+  try {
+    return open(server, features, { ...settings, log, key }, !settings.key);
+  } catch (error) {
+    server.close();
+    throw error;
+  }
+}
+
+function listen(server: Server, port: number): Promise<unknown> {
+  server.listen(port, '127.0.0.1');
+  return once(server, 'listening');
+}
+
+type Opened = Settings & Required<Pick<Settings, 'log' | 'key'>>;
+
+function open(server: Server, features: ServerFeature[], settings: Opened, invites: boolean): App {
+  const { key, log } = settings;
+  const windows = makeEventStream(settings.onDeserted);
   const jobs = makeJobs(log);
-  const windows = makeEventStream();
-  const mark = makeChangeMark(windows, new Set(features.flatMap((feature) => feature.tables?.quiet ?? [])));
-  const app: App = {
+  const app = {} as App;
+  const browser = makeBrowserDoor(app, key);
+  const lan = makeLanDoor(app);
+  const ground: ServerFeature = {
+    services: [provide(ledger, () => openLedger(app.dataDir)), provide(oauthState, makeOauthState)],
+    routes: ownRoutes(windows, browser),
+  };
+  const all = [ground, ...features];
+  Object.assign(app, makeApp(app, all, settings, { server, windows, jobs }));
+
+  const page = settings.page ? readPage(settings.page, log) : () => undefined;
+  const handleRequest = makeHandleRequest(all, app, makeGuard(app, key, browser, lan.guard), page);
+  server.on('request', (req, res) => void handleRequest(req, res));
+  listenOnLan(app, lan, server);
+  if (invites) browser.invite();
+  for (const feature of all) feature.start?.(app);
+  return app;
+}
+
+interface Running {
+  server: Server;
+  windows: EventStream;
+  jobs: Jobs;
+}
+
+/** `app` is the object that the result will be assigned to: its parts call one another through it. */
+function makeApp(app: App, features: ServerFeature[], settings: Opened, { server, windows, jobs }: Running): App {
+  const { dataDir, log, key } = settings;
+  const config = openConfig(dataDir, features.flatMap((feature) => feature.config ?? []));
+  const tellFeatures = makeWriteHook(app, features);
+  const markChange = makeChangeMark(windows, new Set(features.flatMap((feature) => feature.tables?.quiet ?? [])));
+  return {
     dataDir,
-    port: 0,
+    port: (server.address() as AddressInfo).port,
     config,
     store: openStore(dataDir, {
       onWrite(write) {
         tellFeatures(write);
-        mark(write.table);
+        markChange(write.table);
       },
     }),
     loadConfig: () => config.load(),
     saveConfig: (change) => config.save(change),
     log,
-    async api<Sent, Answer>(route: Route<Sent, Answer>, sent: Sent): Promise<Answer | Refused> {
-      const { path, body } = request(route, sent);
-      const init = { method: route.method, headers: { 'x-zv-key': key }, ...(body !== undefined && { body }) };
-      return (await (await fetch(`http://127.0.0.1:${app.port}${path}`, init)).json()) as Answer | Refused;
-    },
+    api: makeLoopback(app, key),
     now: () => Date.now(),
-    use: () => {
-      throw new Error('the features are not joined yet');
-    },
+    use: joinServices(app, features),
     every: jobs.every,
     after: jobs.after,
-    fetch: (purpose, url, init) => outbound(purpose, url, init),
+    fetch: makeOutbound(app, settings.mayReach),
     broadcast: windows.broadcast,
     async close() {
       windows.end();
@@ -74,19 +125,4 @@ export async function start(features: ServerFeature[], settings: Settings): Prom
       app.store.close();
     },
   };
-  const browser = makeBrowserDoor(app, key);
-  const ground: ServerFeature = {
-    services: [provide(ledger, () => openLedger(dataDir))],
-    routes: ownRoutes(windows, browser),
-  };
-  joinServices(app, [ground, ...features]);
-  const tellFeatures = makeWriteHook(app, features);
-  const outbound = makeOutbound(app, app.use(ledger), settings.mayReach);
-  const page = settings.page ? readPage(settings.page, log) : () => undefined;
-  const server = makeServer([ground, ...features], app, makeGuard(app, key, browser), page);
-  await new Promise<void>((listening, failed) => server.once('error', failed).listen(settings.port, '127.0.0.1', listening));
-  app.port = (server.address() as AddressInfo).port;
-  if (!settings.key) browser.invite();
-  for (const feature of features) feature.start?.(app);
-  return app;
 }

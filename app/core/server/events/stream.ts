@@ -2,6 +2,8 @@ import type { ServerResponse } from 'node:http';
 import type { ServerEvent } from '#core/shared/events.ts';
 
 const heartbeatMs = 25_000;
+/** Longer than a page waits before it connects again, so that no reload and no short sleep counts as an end. */
+const desertedMs = 20_000;
 
 /** The open windows, each with one event stream. */
 export interface EventStream {
@@ -14,10 +16,10 @@ export interface EventStream {
   end(): void;
 }
 
-/** `onLast` is called when the last window has closed, and gives what to do when one is back. */
-export function makeEventStream(onLast: () => () => void = () => () => {}): EventStream {
+/** `onDeserted` is called when the last window closed and none came back. */
+export function makeEventStream(onDeserted: () => void = () => {}): EventStream {
   const sseClients = new Set<ServerResponse>();
-  let onReturn = (): void => {};
+  let shutdown: NodeJS.Timeout | undefined;
   const broadcast = (event: ServerEvent): void => {
     const frame = `data: ${JSON.stringify(event)}\n\n`;
     for (const client of sseClients) client.write(frame);
@@ -26,7 +28,7 @@ export function makeEventStream(onLast: () => () => void = () => () => {}): Even
     broadcast,
     size: () => sseClients.size,
     join(res) {
-      onReturn();
+      clearTimeout(shutdown);
       res.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache', connection: 'close' });
       res.write(': open\n\n');
       sseClients.add(res);
@@ -34,12 +36,13 @@ export function makeEventStream(onLast: () => () => void = () => () => {}): Even
       res.on('close', () => {
         clearInterval(heartbeat);
         sseClients.delete(res);
-        if (!sseClients.size) onReturn = onLast();
+        if (!sseClients.size) shutdown = setTimeout(onDeserted, desertedMs).unref();
       });
     },
     end() {
       broadcast({ type: 'server_shutdown' });
       for (const client of sseClients) client.end();
+      clearTimeout(shutdown);
     },
   };
 }

@@ -12,15 +12,17 @@ export type Guard = (asked: Asked, entry: Answered | undefined) => Reply | undef
  * Lets in the app's own windows and processes. A re-bound name fails at the host, another site's page at the origin,
  * and whoever is left must hold the launch key or the browser's cookie, or satisfy the route's own `admits`.
  */
-export function makeGuard(app: App, key: string, browser: BrowserDoor): Guard {
+export function makeGuard(app: App, key: string, browser: BrowserDoor, lan: Guard): Guard {
   const hosts = new Set<string>();
   const isOwn = (host: string): boolean => {
     if (!hosts.size && app.port) for (const name of ['127.0.0.1', 'localhost', '[::1]']) hosts.add(`${name}:${app.port}`);
     return hosts.has(host);
   };
   return (asked, entry) => {
+    if (asked.fromLan) return lan(asked, entry);
     const { host = '', origin } = asked.req.headers;
     if (!isOwn(host)) return refuse(403, 'This server answers only to its own address.');
+    if (asked.req.method === 'OPTIONS' && entry?.anyOrigin) return undefined;
     // The app's printable pages are files, whose origin reads "null".
     const own = origin === undefined || origin === 'null' || isOwn(origin.replace('http://', ''));
     if (own && (sameSecret(String(asked.req.headers['x-zv-key'] ?? ''), key) || browser.admits(asked.req))) return undefined;

@@ -12,7 +12,7 @@ export function isPublicAddress(address: string): boolean {
 }
 
 export function isLoopback(host: string): boolean {
-  return host === 'localhost' || parseAddress(host)?.range() === 'loopback';
+  return host === '127.0.0.1' || host === 'localhost' || parseAddress(host)?.range() === 'loopback';
 }
 
 /** What can be told of an address from outside before its name is resolved. */

@@ -1,12 +1,12 @@
 import type { App } from '../app.ts';
-import type { Ledger, Outbound } from '../outbound.ts';
+import { ledger, type Outbound } from '../outbound.ts';
 import { _zvUA } from '../version.ts';
 import { isLoopback } from './address.ts';
 import { makeOutsideFetch } from './outside.ts';
 import { _egressPurpose } from './purpose.ts';
 
 /** The one way out. What stays on this computer, such as a local model, is neither named nor noted. */
-export function makeOutbound(app: Pick<App, 'config' | 'now'>, ledger: Ledger, mayReach?: (address: string) => boolean): Outbound {
+export function makeOutbound(app: App, mayReach?: (address: string) => boolean): Outbound {
   const outsideFetch = makeOutsideFetch(mayReach);
   const privateHost = makePrivateHost(app);
 
@@ -21,7 +21,7 @@ export function makeOutbound(app: Pick<App, 'config' | 'now'>, ledger: Ledger, m
     const bytes = sizeOf(init.body);
     const since = performance.now();
     const note = (result: { status: number; path?: string; error?: string }): void =>
-      ledger._egressNote({
+      app.use(ledger)._egressNote({
         at: new Date(app.now()).toISOString(),
         host: url.hostname,
         method,
@@ -41,13 +41,13 @@ export function makeOutbound(app: Pick<App, 'config' | 'now'>, ledger: Ledger, m
   };
 }
 
-function makePrivateHost({ config }: Pick<App, 'config'>): () => string {
+function makePrivateHost(app: App): () => string {
   let host = '';
   let version: number | undefined;
   return () => {
-    if (version !== config.version()) {
-      host = URL.parse(config.load().aiCustomUrl ?? '')?.hostname ?? '';
-      version = config.version();
+    if (version !== app.config.version()) {
+      host = URL.parse(app.loadConfig().aiCustomUrl ?? '')?.hostname ?? '';
+      version = app.config.version();
     }
     return host;
   };

@@ -1,0 +1,65 @@
+import type { Server } from 'node:http';
+import { connect, createServer, type Server as Listener } from 'node:net';
+import { networkInterfaces } from 'node:os';
+import type { App } from '../app.ts';
+import { parseAddress } from '../outbound/address.ts';
+import type { LanDoor } from './door.ts';
+
+const checkMs = 5000;
+const flushMs = 60_000;
+const selfTestMs = 1500;
+
+/** This computer's addresses on private networks. */
+export function privateAddresses(): string[] {
+  const all = Object.values(networkInterfaces()).flatMap((found) => found ?? []);
+  return all.filter(({ family, address }) => family === 'IPv4' && parseAddress(address)?.range() === 'private').map(({ address }) => address);
+}
+
+/**
+ * Takes connections on the private addresses while LAN sync is on, and follows the computer from network to network.
+ * Gives what opens and closes listeners as things have changed.
+ */
+export function listenOnLan(app: App, door: LanDoor, server: Server, addresses: () => string[] = privateAddresses): () => void {
+  const listeners = new Map<string, Listener>();
+  const drop = (address: string): void => {
+    listeners.get(address)?.close();
+    listeners.delete(address);
+  };
+  const open = (address: string): void => {
+    const listener = createServer((socket) => server.emit('connection', socket));
+    listeners.set(address, listener);
+    listener.on('error', (error) => app.log(`[lan] can't be reached at ${address}: ${error.message}`));
+    listener.listen(app.port, address, () => app.log(`[lan] paired phones reach this computer at http://${address}:${app.port}/m`));
+  };
+  const align = (): void => {
+    const wanted = new Set(door.enabled() ? addresses() : []);
+    for (const address of listeners.keys()) if (!wanted.has(address)) drop(address);
+    for (const address of wanted) if (!listeners.has(address)) open(address);
+  };
+  align();
+  app.every('the LAN door', checkMs, align);
+  app.every('the last uses of paired phones', flushMs, door._lanFlushSeen);
+  server.on('close', () => [...listeners.keys()].forEach(drop));
+  return align;
+}
+
+export interface Reachable {
+  /** Null when there is nothing to test. */
+  reachable: boolean | null;
+  reason: string;
+}
+
+/** A firewall can drop what arrives while the server still listens: only a connection to the own address tells. */
+export function _lanSelfTest(port: number, address: string): Promise<Reachable> {
+  if (!address) return Promise.resolve({ reachable: null, reason: 'no private address on this machine' });
+  return new Promise((done) => {
+    const socket = connect({ port, host: address, family: 4, timeout: selfTestMs });
+    const settle = (reachable: boolean, reason: string): void => {
+      socket.destroy();
+      done({ reachable, reason });
+    };
+    socket.on('connect', () => settle(true, ''));
+    socket.on('timeout', () => settle(false, 'timed out'));
+    socket.on('error', (error: NodeJS.ErrnoException) => settle(false, error.code ?? 'refused'));
+  });
+}

@@ -1,0 +1,2 @@
+/** How the server's process ends when a live instance already serves its port: no crash, and nothing to start again. */
+export const portTakenExit = 75;

@@ -1,0 +1,28 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { expect, onTestFinished, test } from 'vitest';
+
+test('the server starts on an empty folder, lets a browser in, and stops cleanly when told to', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-'));
+  const env = { ...process.env, ZOVIRA_DATA_DIR: dataDir, ZOVIRA_PORT: '0', ZOVIRA_API_KEY: '' };
+  const child = spawn(process.execPath, [join(import.meta.dirname, 'server-entry.ts')], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+  onTestFinished(() => {
+    child.kill('SIGKILL');
+    rmSync(dataDir, { recursive: true, force: true });
+  });
+  let address: string | undefined;
+  for await (const line of createInterface(child.stdout)) {
+    address = /\[server\] open (\S+)/.exec(line)?.[1];
+    if (address) break;
+  }
+  const opened = await fetch(address!, { redirect: 'manual' });
+  const cookie = opened.headers.get('set-cookie')!.split(';')[0]!;
+  const events = await fetch(new URL('/events', address), { headers: { cookie } });
+  child.kill('SIGTERM');
+  expect(await events.text()).toContain('server_shutdown');
+  expect(await once(child, 'exit')).toEqual([0, null]);
+});
