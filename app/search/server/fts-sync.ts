@@ -1,0 +1,114 @@
+import type { Store } from '#core/server/store.ts';
+import type { TableName } from '#core/shared/records.ts';
+import { searchedFields, type SearchText } from './search-text.ts';
+
+export type SideTables = Pick<Store, 'rawAll' | 'rawRun' | 'rawExec'>;
+interface Parts {
+  sql: SideTables;
+  sources: readonly (keyof typeof searchedFields & TableName)[];
+  docFor(table: string, record: Record<string, unknown>): SearchText;
+  /** Makes sure that the table is there; false leaves the source out. */
+  hasTable(table: TableName): boolean;
+  log(line: string): void;
+  breathe?(): Promise<unknown>;
+}
+export interface FtsSync {
+  /** Brings the index up to date and gives the number of records read; `force` reads every record again. */
+  sync(force?: boolean): Promise<number>;
+}
+
+/** Records are taken in the order they were written, so one pair tells how far a source has come. */
+interface Place {
+  at: string;
+  id: string;
+}
+const start: Place = { at: '', id: '' };
+
+const chunk = 100;
+/** A step of the work ends here, so that the server answers others in between. */
+const stepMs = 8;
+
+export function _makeFtsSync({ sql, sources, docFor, hasTable, log, breathe = () => new Promise((next) => setImmediate(next)) }: Parts): FtsSync {
+  let running: Promise<number> | undefined;
+  sql.rawExec(`CREATE TABLE IF NOT EXISTS _fts_rows (row INTEGER PRIMARY KEY, source TEXT, id TEXT, UNIQUE (source, id));
+    CREATE TABLE IF NOT EXISTS _fts_place (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID`);
+
+  function placeOf(source: string): Place {
+    return sql.rawAll<Place>('SELECT at, id FROM _fts_place WHERE source = ?', [source])[0] ?? start;
+  }
+
+  /** A second that isn't over may still see writes: all of it is read again by the next pass. */
+  function savePlace(source: string, place: Place): void {
+    sql.rawRun(
+      `INSERT INTO _fts_place (source, at, id) VALUES (?, ?, iif(? < datetime('now'), ?, ''))
+       ON CONFLICT (source) DO UPDATE SET at = excluded.at, id = excluded.id`,
+      [source, place.at, place.at, place.id],
+    );
+  }
+
+  function nextNames(source: string, place: Place): Place[] {
+    return sql.rawAll<Place>(
+      `SELECT updated_at AS at, id FROM "${source}" WHERE (updated_at, id) > (?, ?) ORDER BY updated_at, id LIMIT ${chunk}`,
+      [place.at, place.id],
+    );
+  }
+
+  function index(source: keyof typeof searchedFields, id: string): void {
+    const fields = searchedFields[source].map((field) => `json_extract(data, '$.${field}') AS "${field}"`);
+    const [record] = sql.rawAll(`SELECT ${fields.join(', ')} FROM "${source}" WHERE id = ? AND json_valid(data)`, [id]);
+    if (!record) return;
+    const { title, body } = docFor(source, record);
+    const [old] = sql.rawAll<{ row: number } & SearchText>(
+      'SELECT row, title, body FROM _fts_rows JOIN search_fts ON search_fts.rowid = row WHERE source = ? AND id = ?',
+      [source, id],
+    );
+    if (old?.title === title && old.body === body) return;
+    if (old) forget(sql, source, id);
+    const [added] = sql.rawAll<{ row: number }>('INSERT INTO _fts_rows (source, id) VALUES (?, ?) RETURNING row', [source, id]);
+    sql.rawRun('INSERT INTO search_fts (rowid, title, body, rid, rtype) VALUES (?, ?, ?, ?, ?)', [added?.row, title, body, id, source]);
+  }
+
+  /** Indexes as many of the names as fit into one step, all or none of them; gives their number. */
+  function step(source: keyof typeof searchedFields, names: Place[]): number {
+    const until = performance.now() + stepMs;
+    let done = 0;
+    sql.rawExec('BEGIN');
+    try {
+      do index(source, (names[done++] as Place).id);
+      while (done < names.length && performance.now() < until);
+      savePlace(source, names[done - 1] as Place);
+      sql.rawExec('COMMIT');
+    } catch (error) {
+      sql.rawExec('ROLLBACK');
+      throw error;
+    }
+    return done;
+  }
+
+  async function pass(force: boolean): Promise<number> {
+    let total = 0;
+    for (const source of sources) {
+      if (!hasTable(source)) continue;
+      sql.rawExec(`CREATE INDEX IF NOT EXISTS "_fts_${source}" ON "${source}" (updated_at, id)`);
+      let place = force ? start : placeOf(source);
+      for (let names = nextNames(source, place); names.length; names = nextNames(source, place)) {
+        const done = step(source, names);
+        place = names[done - 1] as Place;
+        total += done;
+        await breathe();
+      }
+    }
+    if (total >= chunk) log(`${total} records indexed`);
+    return total;
+  }
+
+  return {
+    sync: (force = false) => (running ??= pass(force).finally(() => (running = undefined))),
+  };
+}
+
+/** Takes one record's text out of the index, by the row that holds it. */
+export function forget(sql: SideTables, source: string, id: string): void {
+  const [old] = sql.rawAll<{ row: number }>('DELETE FROM _fts_rows WHERE source = ? AND id = ? RETURNING row', [source, id]);
+  if (old) sql.rawRun('DELETE FROM search_fts WHERE rowid = ?', [old.row]);
+}

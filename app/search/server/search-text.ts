@@ -1,0 +1,61 @@
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import type { SearchHit } from '../shared/search-all.ts';
+
+/** The tables whose text can be searched, with the only fields that are read of each. */
+export const searchedFields = {
+  note: ['title', 'subject', 'text', 'content', 'body'],
+  email: ['subject', 'from', 'to', 'body', 'snippet'],
+  email_send: ['subject', 'contactEmail', 'to', 'from', 'body', 'text'],
+  activity: ['title', 'activityType', 'notes', 'description', 'text'],
+  document: ['name', 'title', 'filename', 'text', 'summary', 'extractedText'],
+} as const;
+export const _FTS_SOURCES = Object.keys(searchedFields) as (keyof typeof searchedFields & TableName)[];
+
+export interface SearchText {
+  title: string;
+  body: string;
+}
+type Fields = { [field: string]: unknown } | null | undefined;
+
+export function _ftsDocFor(table: string, record: Fields): SearchText {
+  const first = (...fields: string[]): string => {
+    const found = fields.map((field) => record?.[field]).find(Boolean) ?? '';
+    return typeof found === 'object' ? JSON.stringify(found) : String(found);
+  };
+  switch (table) {
+    case 'note':
+      return { title: first('title', 'subject') || 'Note', body: first('text', 'content', 'body') };
+    case 'email':
+      return { title: first('subject') || '(no subject)', body: [first('from'), first('to'), first('body', 'snippet')].join(' ') };
+    case 'email_send':
+      return { title: first('subject') || '(no subject)', body: [first('contactEmail'), first('to'), first('from'), first('body', 'text')].join(' ') };
+    case 'activity':
+      return { title: first('title', 'activityType') || 'Activity', body: first('notes', 'description', 'text') };
+    case 'document':
+      return { title: first('name', 'title', 'filename') || 'Document', body: first('text', 'summary', 'extractedText') };
+    default:
+      return { title: '', body: '' };
+  }
+}
+
+export function _ftsResultRow(table: string, record: AnyRecord, title: string, snippet: string): SearchHit {
+  const text = (...fields: string[]): string => String(fields.map((field) => record[field]).find(Boolean) ?? '');
+  return {
+    type: table,
+    id: record.id,
+    title: title.slice(0, 140),
+    snippet: snippet.replace(/\s+/g, ' ').slice(0, 180),
+    entityType: text('entityType') || (record['companyId'] ? 'company' : record['contactId'] ? 'contact' : ''),
+    entityId: text('entityId', 'companyId', 'contactId'),
+    date: text('date', 'createdAt', 'updatedAt'),
+  };
+}
+
+/** The part of a text around the first of the words, without the marks of an HTML mail. */
+export function excerpt(body: string, words: string[]): string {
+  const lower = body.toLowerCase();
+  const found = words.map((word) => lower.indexOf(word.toLowerCase())).filter((at) => at >= 0);
+  const start = Math.max(0, Math.min(...found, body.length) - 60);
+  const near = body.slice(found.length ? start : 0).slice(0, 2000);
+  return near.replace(/^[^<>]*>|<[^>]*>?/g, ' ').replace(/&nbsp;/g, ' ').trim();
+}

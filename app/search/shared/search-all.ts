@@ -1,0 +1,17 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+/** One note, mail, activity or document that holds the words searched for. */
+export interface SearchHit {
+  /** The record's table: `email`, `email_send`, `note`, `activity` or `document`. */
+  type: string;
+  id: string;
+  title: string;
+  snippet: string;
+  /** The record it is filed on; empty when there is none. */
+  entityType: string;
+  entityId: string;
+  date: string;
+}
+
+/** Titles that hold the words come first, then the rest; within both the newest lead. */
+export const searchAll: Route<{ q?: string }, { results: SearchHit[] }> = route('GET', '/api/search-all');
