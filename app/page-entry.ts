@@ -1,3 +1,5 @@
+import '#core/page/ground.ts';
 import './features.page.ts';
+import { start } from '#core/page/start.ts';
 
-if (new URLSearchParams(location.search).has('kit')) void import('#core/page/gallery/gallery.ts').then((gallery) => gallery.openGallery());
+start();

@@ -10,4 +10,4 @@ export * from './kit/portrait.ts';
 export * from './kit/rows.ts';
 export * from './kit/tabs.ts';
 export * from './kit/waiting.ts';
-export { icon, isIcon, type IconKey } from './icons.ts';
+export { icon, isIcon, type IconKey } from './icons/icon.ts';

@@ -1,6 +1,6 @@
 import { place } from './frame.ts';
 import { call, expose } from './handlers.ts';
-import type { IconKey } from './icons.ts';
+import type { IconKey } from './icons/icon.ts';
 import { button } from './kit/button.ts';
 import { empty, waitingRows } from './kit/waiting.ts';
 
@@ -71,6 +71,18 @@ async function draw(given: Panel, into: HTMLElement): Promise<void> {
   } finally {
     clearTimeout(patience);
   }
+}
+
+/** Whether one of `tables` was written; `*` stands for all, when nobody knows which. */
+export function touches(changed: Set<string>, tables: string[]): boolean {
+  return changed.has('*') || tables.some((table) => changed.has(table));
+}
+
+/** Shows what is new on the page that is up, unless it shows none of the tables that changed. */
+export async function refreshPanel(changed: Set<string>): Promise<void> {
+  const given = known.get(shown);
+  if (!given?.tables || !touches(changed, given.tables)) return;
+  await draw(given.refresh ? { ...given, open: (into) => given.refresh?.(into, changed) } : given, elementOf(shown));
 }
 
 /** Shows a page, at once; false when there is none of that key. Resolves when its screen is drawn. */

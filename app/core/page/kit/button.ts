@@ -1,5 +1,5 @@
 import { attributes, type Call, html, type Html } from '../html.ts';
-import { icon as draw, type IconKey } from '../icons.ts';
+import { icon as draw, type IconKey } from '../icons/icon.ts';
 
 export interface ButtonOptions {
   label: string;

@@ -12,25 +12,36 @@ export interface DialogOptions {
   look?: 'dialog' | 'drawer';
   width?: number;
   id?: string;
-  closed?(): void;
+  titleId?: string;
+  /** Called once, with the `value` of the button that closed it, or an empty text. */
+  closed?(answer: string): void;
 }
 
-export function dialogContent({ title, body, actions, look = 'dialog' }: DialogOptions): Html {
+function contentOf({ title, titleId, body, actions, look }: DialogOptions): Html {
   const close = look === 'drawer' && iconButton({ label: 'Close', icon: 'close', small: true, press: call('_dialogClose', element) });
-  return html`<header><h2>${title}</h2>${close}</header><div class="dialog-body">${body}</div>${actions && html`<footer>${actions}</footer>`}`;
+  return html`<form method="dialog">
+    <header><h2${attributes({ id: titleId })}>${title}</h2>${close}</header>
+    <div class="dialog-body">${body}</div>
+    ${actions && html`<footer>${actions}</footer>`}
+  </form>`;
 }
 
-/** Opens a dialog over everything else; the page behind it waits. Escape closes it, and the focus goes back. */
+/**
+ * Opens a dialog over everything else; the page behind it waits. Escape closes it, and the focus goes back.
+ * Its content is a form: a submit button closes it too, and hands its `value` to `closed`.
+ */
 export function openDialog(options: DialogOptions): HTMLDialogElement {
   const { look = 'dialog', width, id, title, closed } = options;
   const style = width && `width:${width}px`;
   const holder = document.createElement('template');
-  holder.innerHTML = html`<dialog${attributes({ class: look === 'drawer' ? 'dialog drawer' : 'dialog', id, style, 'aria-label': title })}>${dialogContent(options)}</dialog>`.text;
+  holder.innerHTML = html`<dialog${attributes({ class: look === 'drawer' ? 'dialog drawer' : 'dialog', id, style, 'aria-label': title })}>${contentOf(options)}</dialog>`.text;
   const made = holder.content.firstElementChild as HTMLDialogElement;
   topmost().append(made);
   made.addEventListener('close', () => {
+    const toasts = made.querySelector('#toasts');
     made.remove();
-    closed?.();
+    if (toasts) topmost().append(toasts);
+    closed?.(made.returnValue);
   });
   made.showModal();
   return made;

@@ -1,5 +1,5 @@
 import { attributes, type Call, html, type Html } from '../html.ts';
-import { icon } from '../icons.ts';
+import { icon } from '../icons/icon.ts';
 
 export interface FieldOptions {
   label: string;
@@ -7,6 +7,10 @@ export interface FieldOptions {
   value?: string | number | undefined;
   /** The label stands over the value, as in a card that is being edited. */
   over?: boolean;
+  /** The label is only read out, where a title says it already. */
+  bare?: boolean;
+  /** A line of help under the field. */
+  hint?: string | undefined;
   /** What is wrong with the value; shown in its line and read out with it. */
   error?: string | undefined;
   disabled?: boolean;
@@ -24,21 +28,21 @@ export interface Choice {
 
 let made = 0;
 
-function controlAttributes(options: FieldOptions, id: string): Record<string, unknown> {
-  const { name, disabled, error, change, input, more } = options;
-  const why = error ? { 'aria-invalid': 'true', 'aria-describedby': `${id}-why` } : {};
-  return { id, name, disabled, onchange: change, oninput: input, ...why, ...more };
+function controlAttributes({ name, disabled, error, hint, change, input, more }: FieldOptions, id: string): Record<string, unknown> {
+  const described = [error && `${id}-why`, hint && `${id}-hint`].filter(Boolean).join(' ');
+  return { id, name, disabled, onchange: change, oninput: input, 'aria-invalid': error ? 'true' : undefined, 'aria-describedby': described || undefined, ...more };
 }
 
 function framed(options: FieldOptions, draw: (given: Record<string, unknown>) => Html, classes = ''): Html {
-  const { label, over, error, disabled, end, more } = options;
+  const { over, bare, hint, error, disabled, end, more } = options;
   const id = String(more?.['id'] ?? `field-${++made}`);
   const names = [over ? 'cell' : 'field', classes, error && 'bad', disabled && 'locked'].filter(Boolean).join(' ');
+  const label = html`<label for="${id}" class="${bare ? 'unseen' : ''}">${options.label}</label>`;
   const why = error && html`<span class="why" id="${id}-why">${error}</span>`;
   const control = draw(controlAttributes(options, id));
-  return over
-    ? html`<div class="${names}"><div class="over"><label for="${id}">${label}</label>${disabled && icon('lock', 'xs')}${why}${end}</div>${control}</div>`
-    : html`<div class="${names}"><label for="${id}">${label}</label>${control}${why}${end}</div>`;
+  const below = hint && html`<p class="hint" id="${id}-hint">${hint}</p>`;
+  if (over) return html`<div class="${names}"><div class="over">${label}${disabled && icon('lock', 'xs')}${why}${end}</div>${control}</div>${below}`;
+  return html`<div class="${names}">${label}${control}${why}${end}</div>${below}`;
 }
 
 /** A line to type on; `type` is the input's own, such as `email`, `date` or `number`. */

@@ -1,5 +1,5 @@
 import { attributes, type Call, html, type Html } from '../html.ts';
-import { icon as draw, type IconKey } from '../icons.ts';
+import { icon as draw, type IconKey } from '../icons/icon.ts';
 
 /** Figures, dates and codes, in the fixed-width font. */
 export function figure(value: unknown, tone: '' | 'muted' | 'soon' | 'late' = ''): Html {

@@ -1,5 +1,5 @@
 import { attributes, html, type Html } from '../html.ts';
-import { icon as draw, type IconKey } from '../icons.ts';
+import { icon as draw, type IconKey } from '../icons/icon.ts';
 import { type Anchor, openFloat } from './float.ts';
 import { keyHint } from './marks.ts';
 

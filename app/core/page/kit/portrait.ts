@@ -1,6 +1,6 @@
 import { call, element, expose } from '../handlers.ts';
 import { html, type Html } from '../html.ts';
-import { icon } from '../icons.ts';
+import { icon } from '../icons/icon.ts';
 
 /** 28 in rows of 44 px, 20 in rows of 32 px and chips, 16 in a line of small words, 44 in a record's band. */
 export type PortraitSize = 16 | 20 | 24 | 28 | 44;

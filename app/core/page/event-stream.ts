@@ -1,0 +1,63 @@
+import type { ServerEvent } from '#core/shared/events.ts';
+import { on } from './handlers.ts';
+import { neighbours } from './neighbours.ts';
+import { dropSharedReads } from './shared-reads.ts';
+
+let stream: EventSource | undefined;
+let connecting = false;
+let connectingTimer: ReturnType<typeof setTimeout> | undefined;
+let retries = 0;
+let openedBefore = false;
+
+/** Features take their own events by wrapping this, and pass every event on. */
+export function onEvent(event: ServerEvent): void {
+  if (event.type === 'data') {
+    dropSharedReads();
+    on._zvDataChanged(event.tables);
+  } else if (event.type === 'log') neighbours.appendLog?.(event.text, event.level);
+}
+
+function read(text: string): void {
+  if (!text || text === 'undefined' || text === 'null') return;
+  try {
+    const event = JSON.parse(text) as ServerEvent;
+    if (event.type === 'server_shutdown') window.close();
+    else on.onEvent(event);
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) console.error('[events]', error);
+  }
+}
+
+/** Nobody knows what was written while the stream was down, so everything shown is read again. */
+function opened(): void {
+  retries = 0;
+  if (openedBefore) {
+    dropSharedReads();
+    on._zvDataChanged({ '*': 1 });
+  }
+  openedBefore = true;
+}
+
+function unlatch(): void {
+  clearTimeout(connectingTimer);
+  connecting = false;
+}
+
+function failed(): void {
+  if (stream?.readyState !== EventSource.CLOSED) return;
+  stream = undefined;
+  unlatch();
+  setTimeout(connectSSE, Math.min(10_000 * 2 ** retries++, 120_000));
+}
+
+/** Opens this window's stream of server events, unless it is open or being opened. */
+export function connectSSE(): void {
+  if (connecting || stream?.readyState === EventSource.OPEN) return;
+  stream?.close();
+  connecting = true;
+  connectingTimer = setTimeout(unlatch, 2000);
+  stream = new EventSource('/events');
+  stream.onopen = opened;
+  stream.onmessage = (message: MessageEvent<string>) => read(message.data);
+  stream.onerror = failed;
+}

@@ -1,0 +1,40 @@
+export interface HeaderAddress {
+  email: string;
+  name: string;
+}
+
+/** Begins only where a run of its letters begins, so that a long run without an @ costs one look. */
+const address = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/gi;
+
+/** The pieces between commas and semicolons that don't stand in double quotes. */
+function pieces(line: string): string[] {
+  const found = [''];
+  let quoted = false;
+  for (const mark of line) {
+    if (mark === '"') quoted = !quoted;
+    if (!quoted && (mark === ',' || mark === ';')) found.push('');
+    else found[found.length - 1] += mark;
+  }
+  return found;
+}
+
+/** "Last, First" as it is said. */
+function inOrder(name: string): string {
+  const [last = '', first = '', ...more] = name.split(',').map((part) => part.trim());
+  const parts = [last, first];
+  return !more.length && parts.every((part) => part && part.length <= 40 && !part.includes('@')) ? `${first} ${last}` : name;
+}
+
+function nameIn(piece: string): string {
+  if (piece.length > 1000) return '';
+  const name = inOrder(piece.replace(/<[^>]*>/g, '').replace(address, '').replace(/["';]/g, '').trim());
+  return name.length > 60 ? '' : name;
+}
+
+/** The people of a header line such as From, To or Cc, in their order. */
+export function _emailHeaderAddrs(line: unknown): HeaderAddress[] {
+  return pieces(String(line ?? '')).flatMap((piece) => {
+    const email = piece.match(address)?.[0].toLowerCase();
+    return email ? [{ email, name: nameIn(piece) }] : [];
+  });
+}

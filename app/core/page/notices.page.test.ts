@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { call, on } from './handlers.ts';
+import { openFrame } from './testing.ts';
+
+const line = (): string => document.getElementById('footerStatus')?.textContent ?? '';
+const colour = (): string => document.getElementById('footerStatus')?.style.color ?? '';
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  openFrame();
+});
+afterEach(() => {
+  vi.runOnlyPendingTimers();
+  vi.useRealTimers();
+});
+
+test('a toast goes by itself, is echoed for a while, and the next echo takes over', () => {
+  on.showToast({ title: '<b>Saved</b>', kind: 'success', message: 'Two rows.' });
+  expect(document.querySelector('.toast-title')?.textContent).toBe('<b>Saved</b>');
+  expect(document.querySelector('.toast-msg')?.textContent).toBe('Two rows.');
+  vi.advanceTimersByTime(1000);
+  on.showToast('x'.repeat(120), 'error');
+  expect([line(), colour()]).toEqual(['x'.repeat(90), 'var(--red)']);
+  vi.advanceTimersByTime(3400);
+  expect(line()).not.toBe('ready');
+  vi.advanceTimersByTime(200);
+  expect([line(), colour()]).toEqual(['ready', '']);
+  vi.advanceTimersByTime(1000);
+  expect(document.querySelectorAll('.toast')).toHaveLength(0);
+});
+
+test('only the user’s own press says no, and only once', () => {
+  const onDismiss = vi.fn();
+  const offer = { id: 'offer', title: 'Import it?', persistent: true, onDismiss };
+  on.showToast(offer);
+  on.dismissToast('offer');
+  vi.advanceTimersByTime(200);
+  expect(onDismiss).not.toHaveBeenCalled();
+  on.showToast(offer);
+  on.showToast(offer);
+  const close = document.querySelector<HTMLElement>('.toast [aria-label=Close]');
+  close?.click();
+  close?.click();
+  expect(onDismiss).toHaveBeenCalledOnce();
+  on.dismissToast('nobody');
+});
+
+test('an operation speaks in a line it found idle, and settles', () => {
+  const first = on._procStatus();
+  const second = on._procStatus('Not heard');
+  expect(line()).toBe('quorvel. — Working…');
+  on.showToast('Nor is this');
+  first.step('Page 2');
+  second.error();
+  expect(line()).toBe('quorvel. — Page 2');
+  first.done('Audit complete');
+  vi.advanceTimersByTime(3499);
+  expect(line()).toBe('quorvel. — Audit complete');
+  vi.advanceTimersByTime(1);
+  expect(line()).toBe('ready');
+  on._procStatus().error();
+  expect([line(), colour()]).toEqual(['quorvel. — Error', 'var(--red)']);
+  on._procStatus().done();
+  vi.advanceTimersByTime(6000);
+  expect([line(), colour()]).toEqual(['ready', '']);
+});
+
+test('busy jobs nest, a named one takes the line, a pin keeps it', () => {
+  on._busyBegin('Reading');
+  on._busyBegin('Writing');
+  expect(line()).toBe('quorvel. — Writing');
+  on._busyEnd();
+  expect(line()).toBe('quorvel. — Reading');
+  on._busyEnd();
+  expect(line()).toBe('ready');
+  on._zvFooterPin('Account briefs: updating 4 accounts…');
+  on.showToast('Hello');
+  on._busyBegin();
+  expect(line()).toContain('Account briefs');
+  on._busyOverride = 'Find risks · 2 of 5';
+  on._busyApply();
+  expect(line()).toBe('quorvel. — Find risks · 2 of 5');
+  on._busyOverride = undefined;
+  on._busyEnd();
+  expect(line()).toBe('ready');
+});
+
+test('a toast’s buttons run their calls, also from within a dialog', async () => {
+  const asked = on.showConfirm('Sure?');
+  on.showToast({ title: 'Deleted', actions: [{ label: 'Undo', js: call('_zvFooterPin', "It's \"back\" <now> & \\here") }] });
+  const undo = document.querySelector<HTMLElement>('.toast .acts button');
+  expect(undo?.closest('dialog')).not.toBeNull();
+  undo?.click();
+  expect(line()).toBe("It's \"back\" <now> & \\here");
+  document.getElementById('confirmOkBtn')?.click();
+  expect(await asked).toBe(true);
+  expect(document.querySelector('body > #toasts .toast')).not.toBeNull();
+});

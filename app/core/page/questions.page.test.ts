@@ -1,0 +1,40 @@
+import { userEvent } from 'vitest/browser';
+import { beforeEach, expect, test } from 'vitest';
+import { on } from './handlers.ts';
+import { openFrame } from './testing.ts';
+
+beforeEach(openFrame);
+
+const shown = (id: string): string | undefined => {
+  const element = document.getElementById(id);
+  return element?.checkVisibility() ? element.textContent : undefined;
+};
+
+test('a confirm shows its lines as text; Enter says yes, Escape no, and a second question answers the first with no', async () => {
+  const first = on.showConfirm('Delete?', ['<b>one</b>', null, 'three', 'four'], 'Delete');
+  expect(['confirmTitle', 'confirmMsg1', 'confirmMsg2', 'confirmMsg3', 'confirmOkBtn'].map(shown)).toEqual(['Delete?', '<b>one</b>', undefined, 'three', 'Delete']);
+  const second = on.showConfirm('Really?');
+  expect(await first).toBe(false);
+  expect(shown('confirmTitle')).toBe('Really?');
+  await userEvent.keyboard('{Enter}');
+  expect(await second).toBe(true);
+  const third = on.showConfirm('Again?');
+  await userEvent.keyboard('{Escape}');
+  expect(await third).toBe(false);
+  expect(document.querySelector('dialog')).toBeNull();
+});
+
+test('a prompt gives what was typed, an empty text included, and null when it is left', async () => {
+  const name = on._zvAskP('Name\nof the list', 'Old', { hint: 'Shown to all' });
+  await userEvent.keyboard('New{Enter}');
+  expect(await name).toBe('New');
+  const nothing = on._zvAskP('Days', null, { type: 'number' });
+  await userEvent.keyboard('{Enter}');
+  expect(await nothing).toBe('');
+  const left = on._zvAskP('Days');
+  await userEvent.keyboard('{Escape}');
+  expect(await left).toBeNull();
+  const form = on._zvAskFormP('Server', [{ key: 'host', label: 'Host' }, { key: 'port', label: 'Port', value: '993' }]);
+  await userEvent.keyboard('imap.example.com{Enter}');
+  expect(await form).toEqual({ host: 'imap.example.com', port: '993' });
+});

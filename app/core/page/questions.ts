@@ -1,0 +1,86 @@
+import { call, element } from './handlers.ts';
+import { html, type Html } from './html.ts';
+import { button } from './kit/button.ts';
+import { openDialog } from './kit/dialog.ts';
+import { field, textArea } from './kit/field.ts';
+
+export interface Question {
+  /** The name under which the typed text comes back. */
+  key: string;
+  label?: string;
+  value?: string | null | undefined;
+  placeholder?: string;
+  hint?: string;
+  textarea?: boolean;
+  rows?: number;
+  password?: boolean;
+  inputType?: string;
+}
+export interface AskOptions {
+  /** The text of the OK button. */
+  ok?: string;
+  /** OK destroys something. */
+  danger?: boolean;
+}
+export interface PromptOptions extends AskOptions, Omit<Question, 'key' | 'label' | 'value' | 'inputType'> {
+  type?: string;
+}
+
+/** The two buttons at the foot of a question; Enter presses the filled one. */
+function answers(ok: string, more: Record<string, unknown> = {}, danger = false): Html[] {
+  return [
+    button({ label: 'Cancel', press: call('_dialogClose', element) }),
+    button({ label: ok, kind: 'primary', more: { type: 'submit', value: 'ok', ...more, ...(danger && { class: 'btn primary danger' }) } }),
+  ];
+}
+
+/** Asks yes or no over everything else. A question that is asked while another shows takes its place, and answers that one with no. */
+export function showConfirm(title: string, lines: (string | null | undefined)[] = [], okLabel = 'Confirm'): Promise<boolean> {
+  const earlier = document.querySelector<HTMLDialogElement>('#confirmModal');
+  earlier?.close();
+  earlier?.remove();
+  const line = (at: number): Html => html`<p id="confirmMsg${at + 1}" ${!lines[at] && 'hidden'}>${lines[at]}</p>`;
+  return new Promise((answer) => {
+    openDialog({
+      id: 'confirmModal',
+      titleId: 'confirmTitle',
+      title,
+      body: [line(0), line(1), line(2)],
+      actions: answers(okLabel, { id: 'confirmOkBtn', autofocus: true }),
+      closed: (how) => answer(how === 'ok'),
+    });
+  });
+}
+
+function fieldOf(question: Question, title: string): Html {
+  const { key, label, value, placeholder, hint, textarea, rows, password, inputType } = question;
+  const shared = { label: label ?? title, bare: label === undefined, name: key, value: value ?? '', hint, more: { placeholder } };
+  if (textarea) return textArea({ ...shared, rows: rows ?? 4 });
+  return field({ ...shared, type: password ? 'password' : inputType || 'text' });
+}
+
+/** Asks for one or more texts; null when the user cancels. */
+export function _zvAskModal(title: string, fields: Question[], { ok = 'OK', danger = false }: AskOptions = {}): Promise<Record<string, string> | null> {
+  return new Promise((answer) => {
+    const dialog = openDialog({
+      title,
+      body: fields.map((question) => fieldOf(question, title)),
+      actions: answers(ok, {}, danger),
+      closed(how) {
+        const typed = [...dialog.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')].map((control) => [control.name, control.value]);
+        answer(how === 'ok' ? Object.fromEntries(typed) : null);
+      },
+    });
+    dialog.querySelector<HTMLInputElement>('input, textarea')?.select();
+  });
+}
+
+export { _zvAskModal as _zvAskFormP };
+
+/** Asks for one text, which may be empty; null when the user cancels. */
+export async function _zvAskP(title: string, start?: string | null, options: PromptOptions = {}): Promise<string | null> {
+  const { ok, danger, type, ...question } = options;
+  const asked = { ...question, key: 'v', value: start ?? '', inputType: type ?? '' };
+  const typed = await _zvAskModal(title, [asked], { ...(ok && { ok }), ...(danger && { danger }) });
+  return typed && (typed['v'] ?? '');
+}

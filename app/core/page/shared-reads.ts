@@ -1,0 +1,59 @@
+import { wrap } from './handlers.ts';
+
+/** Lists that a page, its cards and its side panels all read while they draw. */
+const sharedPaths = [
+  '/api/tracking/summary',
+  '/api/entity-types',
+  '/api/entity/event',
+  '/api/entity/partner',
+  '/api/entity/contract',
+  '/api/activities',
+  '/api/auto-drafts',
+  '/api/qa-draft',
+  '/api/entity-opportunities/__bulk__',
+  '/api/saved-views',
+];
+const sharedFor = 1500;
+
+interface Read {
+  startedAt: number;
+  response: Promise<Response>;
+}
+const reads = new Map<string, Read>();
+
+/** What was read before a write may be old: the next reader asks the server again. */
+export function dropSharedReads(): void {
+  reads.clear();
+}
+
+function forgetLater(address: string, read: Read): void {
+  const forget = (): void => {
+    setTimeout(() => {
+      if (reads.get(address) === read) reads.delete(address);
+    }, sharedFor);
+  };
+  read.response.then(forget, forget);
+}
+
+declare module './handlers.ts' {
+  interface Handlers {
+    fetch: typeof fetch;
+  }
+}
+
+/** Readers of the same list within 1.5 s share one request; each gets a copy of the answer to read by itself. */
+wrap('fetch', 'shared reads', (before) => async (input, init) => {
+  const address = input instanceof Request ? input.url : String(input);
+  const method = (init?.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase();
+  if (method !== 'GET') {
+    dropSharedReads();
+    return before(input, init).finally(dropSharedReads);
+  }
+  if (!sharedPaths.some((path) => address.includes(path))) return before(input, init);
+  const known = reads.get(address);
+  if (known && Date.now() - known.startedAt < sharedFor) return (await known.response).clone();
+  const read = { startedAt: Date.now(), response: before(input, init) };
+  reads.set(address, read);
+  forgetLater(address, read);
+  return (await read.response).clone();
+});

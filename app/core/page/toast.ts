@@ -1,0 +1,94 @@
+import { call } from './handlers.ts';
+import { attributes, type Call, html, type Html } from './html.ts';
+import { button, iconButton } from './kit/button.ts';
+import { topmost } from './kit/float.ts';
+import { icon, type IconKey } from './icons/icon.ts';
+import { _zvFooterEcho, type NoticeKind } from './status-line.ts';
+
+export interface ToastOptions {
+  kind?: NoticeKind | 'warn';
+  title: string;
+  /** A second line. */
+  msg?: string | undefined;
+  message?: string | undefined;
+  body?: string | undefined;
+  /** A toast with the same id takes its place. */
+  id?: string;
+  /** Stays until it is closed; else it goes by itself after `duration` milliseconds. */
+  persistent?: boolean;
+  duration?: number;
+  actionLabel?: string;
+  onclickJs?: Call;
+  actions?: { label: string; js: Call }[];
+  /** Runs once, when the user closes the toast; never when anything else does. */
+  onDismiss?(): unknown;
+}
+
+const icons: Record<NoticeKind, IconKey> = { success: 'done', error: 'error', warning: 'warning', info: 'info', loading: 'loading' };
+const dismissals = new Map<string, () => unknown>();
+let made = 0;
+
+/** The toasts stand in the topmost dialog, where they can be pressed while one is open. */
+function stack(): HTMLElement {
+  let found = document.getElementById('toasts');
+  if (!found) {
+    found = document.createElement('section');
+    found.id = 'toasts';
+    found.ariaLabel = 'Notices';
+  }
+  if (found.parentElement !== topmost()) topmost().append(found);
+  return found;
+}
+
+function toastHtml(id: string, kind: NoticeKind, options: ToastOptions): Html {
+  const message = options.msg ?? options.message ?? options.body;
+  const { actionLabel, onclickJs, actions = [] } = options;
+  const all = actionLabel && onclickJs ? [{ label: actionLabel, js: onclickJs }, ...actions] : actions;
+  return html`<div${attributes({ id, class: `toast ${kind}`, role: kind === 'error' ? 'alert' : 'status' })}>
+    ${icon(icons[kind])}
+    <div class="grow">
+      <div class="toast-title">${options.title}</div>
+      ${message && html`<div class="toast-msg">${message}</div>`}
+      ${all.length > 0 && html`<div class="acts">${all.map(({ label, js }) => button({ label, small: true, press: js }))}</div>`}
+    </div>
+    ${iconButton({ label: 'Close', icon: 'close', small: true, press: call('dismissToast', id, 'user') })}
+  </div>`;
+}
+
+/** A toast that is read or pressed stays until the pointer and the focus have left it. */
+function leaveAfter(id: string, ms: number): void {
+  setTimeout(() => {
+    const toast = document.getElementById(id);
+    if (toast?.matches(':hover, :focus-within')) leaveAfter(id, 1000);
+    else dismissToast(id);
+  }, ms);
+}
+
+/** Shows a short card over the page and repeats it in the status line. Gives the id by which it can be closed. */
+export function showToast(given: ToastOptions | string, kindOfText: ToastOptions['kind'] = 'info'): string {
+  const options = typeof given === 'string' ? { title: given, kind: kindOfText } : given;
+  const kind = options.kind === 'warn' ? 'warning' : (options.kind ?? 'info');
+  const id = options.id ?? `toast-${++made}`;
+  document.getElementById(id)?.remove();
+  dismissals.delete(id);
+  if (options.onDismiss) dismissals.set(id, options.onDismiss);
+  stack().insertAdjacentHTML('beforeend', toastHtml(id, kind, options).text);
+  if (!options.persistent) leaveAfter(id, options.duration ?? 4000);
+  _zvFooterEcho(kind, options.title, options.duration);
+  return id;
+}
+
+export function dismissToast(id: string, why?: 'user'): void {
+  const toast = document.getElementById(id);
+  if (!toast) return;
+  const dismissed = dismissals.get(id);
+  dismissals.delete(id);
+  toast.classList.add('out');
+  setTimeout(() => toast.remove(), 200);
+  if (why !== 'user') return;
+  try {
+    dismissed?.();
+  } catch (error) {
+    console.error('[toast]', error);
+  }
+}
