@@ -1,4 +1,4 @@
-import type { Config } from '#core/shared/config.ts';
+import type { Config, ConfigChange } from '#core/shared/config.ts';
 
 export type LockAnswer = { ok: true } | { ok: false; error: string };
 
@@ -14,10 +14,12 @@ export interface ConfigStore {
   /** The copy that a window may see: credentials masked or withheld. */
   forPage(): Config;
   /** Saves what a window sent: a masked or empty credential keeps its stored value, null clears it. */
-  saveFromPage(sent: Config): Promise<Config>;
+  saveFromPage(sent: ConfigChange): Promise<Config>;
   /** Called after each save; nobody waits for it and it can't fail the save. */
   onSave(listener: (config: Config) => unknown): void;
 
+  /** Called once the credentials can be read: at once, or after each unlock. */
+  whenOpen(listener: () => unknown): void;
   isLocked(): boolean;
   hasPassphrase(): boolean;
   unlock(passphrase: string): Promise<boolean>;

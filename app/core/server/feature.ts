@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { Config } from '#core/shared/config.ts';
+import type { Config, ConfigChange } from '#core/shared/config.ts';
 import type { Method, Refused, Route } from '#core/shared/route.ts';
 import type { App } from './app.ts';
 import type { Asked, Reply } from './reply.ts';
@@ -60,7 +60,7 @@ export interface ConfigRules {
   /** What a window sees beside its copy, such as the address of an account whose tokens are withheld. */
   forPage?(config: Config): Config;
   /** Cleans what a window sends to be saved, or takes out the keys that only a route of their own changes. */
-  fromPage?(sent: Config): Config;
+  fromPage?(sent: ConfigChange): ConfigChange;
 }
 
 export interface TableRules {

@@ -1,3 +1,5 @@
 import type { ServerFeature } from '#core/server/feature.ts';
 
-export const find: ServerFeature = {};
+export const find: ServerFeature = {
+  config: { secrets: ['mlsFeeds[].secret'] },
+};

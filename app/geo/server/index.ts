@@ -1,3 +1,5 @@
 import type { ServerFeature } from '#core/server/feature.ts';
 
-export const geo: ServerFeature = {};
+export const geo: ServerFeature = {
+  config: { secrets: ['weatherKitKey'] },
+};

@@ -1,3 +1,5 @@
 import type { ServerFeature } from '#core/server/feature.ts';
 
-export const mcp: ServerFeature = {};
+export const mcp: ServerFeature = {
+  config: { secrets: ['mcpServers[].env'] },
+};

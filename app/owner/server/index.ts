@@ -1,3 +1,5 @@
 import type { ServerFeature } from '#core/server/feature.ts';
 
-export const owner: ServerFeature = {};
+export const owner: ServerFeature = {
+  config: { secrets: ['ownerSecret'] },
+};

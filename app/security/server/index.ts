@@ -1,3 +1,29 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { mintedKey } from '#core/server/config/minted.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { rotateKey } from '../shared/key-rotation.ts';
+import { _ingestTokenOk, installIdentity } from './door.ts';
+import { makeIngestCheck } from './ingest-token.ts';
+import { makeInstallIdentity } from './install-identity.ts';
+import { rotate } from './key-rotation.ts';
+import { lockRoutes } from './lock-routes.ts';
 
-export const security: ServerFeature = {};
+export const security: ServerFeature = {
+  config: {
+    secrets: ['ingestToken', 'vaultKey', 'orgSec.sso.clientSecret'],
+    mintedOnce: ['installId', 'ingestToken'],
+  },
+  services: [provide(installIdentity, makeInstallIdentity), provide(_ingestTokenOk, makeIngestCheck)],
+  routes: [...lockRoutes, answer(rotateKey, { key: z.string() }, ({ key }, app) => rotate(key, app))],
+  start(app) {
+    app.after('the install identity', 0, () => app.use(installIdentity)._ensureInstallId());
+    app.config.whenOpen(() => mintedKey(app.config, 'ingestToken', 24));
+    app.config.whenOpen(() => app.after('the sealing of older settings', 5_000, () => sealOlderCopies(app)));
+  },
+};
+
+function sealOlderCopies(app: App): void {
+  const sealed = app.config.sealBackups();
+  if (sealed) app.log(`[config] sealed the credentials in ${sealed} older ${sealed === 1 ? 'copy' : 'copies'} of the settings`);
+}

@@ -1,3 +1,5 @@
 import type { ServerFeature } from '#core/server/feature.ts';
 
-export const sitebuilder: ServerFeature = {};
+export const sitebuilder: ServerFeature = {
+  config: { withheld: ['siteHostingKey'] },
+};

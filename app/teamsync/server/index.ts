@@ -1,3 +1,5 @@
 import type { ServerFeature } from '#core/server/feature.ts';
 
-export const teamsync: ServerFeature = {};
+export const teamsync: ServerFeature = {
+  config: { secrets: ['orgSyncKey'] },
+};

@@ -1,3 +1,11 @@
+import { mintedKey } from '#core/server/config/minted.ts';
 import type { ServerFeature } from '#core/server/feature.ts';
+import { makeKeyRegistration } from './register-key.ts';
 
-export const tracking: ServerFeature = {};
+export const tracking: ServerFeature = {
+  config: { secrets: ['trackLinkKey'], mintedOnce: ['trackLinkKey'] },
+  start(app) {
+    const { _trackKeyRegisterSoon } = makeKeyRegistration(app);
+    app.config.whenOpen(async () => _trackKeyRegisterSoon(await mintedKey(app.config, 'trackLinkKey', 32)));
+  },
+};

@@ -1,3 +1,5 @@
 import type { ServerFeature } from '#core/server/feature.ts';
 
-export const usage: ServerFeature = {};
+export const usage: ServerFeature = {
+  config: { secrets: ['usageUsers[].openaiKey', 'usageUsers[].anthropicKey', 'usageUsers[].googleKey'] },
+};

@@ -8,14 +8,14 @@ import { openConfig } from './open.ts';
 
 interface Account {
   email: string;
-  password?: string | null;
+  password?: string;
   label?: string;
 }
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     testNumbers: Record<string, number>;
     testName: string;
-    testKey: string | null;
+    testKey: string;
     testAccounts: Account[];
     testSignIn: { account: string; refreshToken: string; expiresAt: number };
     testService: { clientId: string; clientSecret?: string; accessToken?: string };

@@ -20,6 +20,7 @@ export function openConfig(dataDir: string, rules: ConfigRules[] = [], log: (lin
   const sealing = makeSealing(rules, keyFile.key);
   const mintedOnce = rules.flatMap((rule) => rule.mintedOnce ?? []);
   const listeners: ((config: Config) => unknown)[] = [];
+  const openers: (() => unknown)[] = [];
   let followUp: Promise<void> | undefined;
   const { read, forget } = makeReader(path, dataDir, rules, sealing, log);
   const load = (): Config => copyOf(read().opened) as Config;
@@ -49,8 +50,11 @@ export function openConfig(dataDir: string, rules: ConfigRules[] = [], log: (lin
     await afterSave();
     return saved;
   };
-  const changingKey = <Done>(done: Done): Done => {
+  const withKey = async <Done>(change: Promise<Done>): Promise<Done> => {
+    const wasLocked = !keyFile.key();
+    const done = await change;
     forget();
+    if (wasLocked && keyFile.key()) for (const listener of openers) void attempt(listener, log);
     return done;
   };
 
@@ -64,10 +68,17 @@ export function openConfig(dataDir: string, rules: ConfigRules[] = [], log: (lin
     onSave: (listener) => void listeners.push(listener),
     isLocked: () => !keyFile.key(),
     hasPassphrase: keyFile.hasPassphrase,
-    unlock: async (passphrase) => changingKey(await keyFile.unlock(passphrase)),
-    lock: () => changingKey(keyFile.lock()),
-    setPassphrase: async (newPass, currentPass) => changingKey(await keyFile.setPassphrase(newPass, currentPass)),
-    removePassphrase: async (currentPass) => changingKey(await keyFile.removePassphrase(currentPass)),
+    whenOpen(listener) {
+      openers.push(listener);
+      if (keyFile.key()) void attempt(listener, log);
+    },
+    unlock: (passphrase) => withKey(keyFile.unlock(passphrase)),
+    lock() {
+      forget();
+      return keyFile.lock();
+    },
+    setPassphrase: (newPass, currentPass) => withKey(keyFile.setPassphrase(newPass, currentPass)),
+    removePassphrase: (currentPass) => withKey(keyFile.removePassphrase(currentPass)),
     sealBackups: () => (keyFile.key() ? sealBackups(path, sealing) : 0),
     version: () => read().version,
   };
@@ -77,6 +88,6 @@ async function attempt(work: () => unknown, log: (line: string) => void): Promis
   try {
     await work();
   } catch (error) {
-    log(`[config] what follows a save failed: ${error instanceof Error ? error.message : error}`);
+    log(`[config] what follows a save or an unlock failed: ${error instanceof Error ? error.message : error}`);
   }
 }

@@ -1,4 +1,4 @@
-import { credentialMask, type Config } from '#core/shared/config.ts';
+import { credentialMask, type Config, type ConfigChange } from '#core/shared/config.ts';
 import type { ConfigRules } from '../feature.ts';
 import { changeTexts, copyOf, eachHolder, isObject, type Fields } from './places.ts';
 import { sealedPlaces, unopened, type Unopened } from './sealing.ts';
@@ -22,7 +22,7 @@ function emptyBesideMask(holder: Fields, key: string): void {
  * What to save of what a window sent. A credential that comes back masked, empty or not at all keeps its stored value;
  * null clears it. Any other key without a value is passed over.
  */
-export function changeFromPage(sent: Config, now: Config, rules: ConfigRules[]): Config {
+export function changeFromPage(sent: ConfigChange, now: Config, rules: ConfigRules[]): Config {
   const change = rules.reduce((rest, rule) => rule.fromPage?.(rest) ?? rest, copyOf(sent)) as Fields;
   for (const place of sealedPlaces(rules)) eachHolder(change, place, keepUntyped, now);
   for (const [key, value] of Object.entries(change)) if (value === null) delete change[key];

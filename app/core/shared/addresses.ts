@@ -1,0 +1,83 @@
+import type { Config } from './config.ts';
+
+/** Where the outside services are reached, by the configuration key that can point each of them elsewhere. */
+export const publicAddresses = {
+  openaiUrl: 'https://api.openai.com/v1',
+  anthropicUrl: 'https://api.anthropic.com/v1',
+  geminiUrl: 'https://generativelanguage.googleapis.com/v1beta',
+  ollamaUrl: 'http://127.0.0.1:11434',
+
+  gmailImapUrl: 'imaps://imap.gmail.com:993',
+  gmailSmtpUrl: 'smtps://smtp.gmail.com:465',
+  outlookImapUrl: 'imaps://outlook.office365.com:993',
+  outlookSmtpUrl: 'smtp://smtp.office365.com:587',
+  googleSignInUrl: 'https://accounts.google.com/o/oauth2/v2/auth',
+  googleTokenUrl: 'https://oauth2.googleapis.com/token',
+  googleRevokeUrl: 'https://oauth2.googleapis.com/revoke',
+  gmailUrl: 'https://gmail.googleapis.com/gmail/v1',
+  googleCalendarUrl: 'https://www.googleapis.com/calendar/v3',
+  googlePeopleUrl: 'https://people.googleapis.com/v1',
+  microsoftSignInUrl: 'https://login.microsoftonline.com',
+  graphUrl: 'https://graph.microsoft.com/v1.0',
+
+  hubspotUrl: 'https://api.hubapi.com',
+  sfLoginHost: 'https://login.salesforce.com',
+  dynamicsDiscoveryUrl: 'https://globaldisco.crm.dynamics.com/api/discovery/v2.0',
+  pipelineCrmUrl: 'https://api.pipelinecrm.com/api/v3',
+  apolloUrl: 'https://api.apollo.io/api/v1',
+
+  pageSpeedUrl: 'https://www.googleapis.com/pagespeedonline/v5',
+  firebaseHostingUrl: 'https://firebasehosting.googleapis.com/v1beta1',
+  faviconUrl: 'https://www.google.com/s2/favicons',
+  dnsUrl: 'https://dns.google/resolve',
+
+  nominatimUrl: 'https://nominatim.openstreetmap.org',
+  overpassUrl: 'https://overpass-api.de/api/interpreter',
+  mapKitUrl: 'https://cdn.apple-mapkit.com/mk/5.x.x/mapkit.js',
+  weatherKitUrl: 'https://weatherkit.apple.com/api/v1',
+  openMeteoUrl: 'https://api.open-meteo.com/v1',
+  wikipediaUrl: 'https://en.wikipedia.org',
+  wikimediaUrl: 'https://commons.wikimedia.org',
+  censusUrl: 'https://api.census.gov/data',
+  censusGeocoderUrl: 'https://geocoding.geo.census.gov/geocoder',
+  arcgisHubUrl: 'https://hub.arcgis.com/api/v3',
+  fredUrl: 'https://fred.stlouisfed.org',
+  fbiCrimeUrl: 'https://api.usa.gov/crime/fbi/cde',
+  ffiecUrl: 'https://ffiec.cfpb.gov',
+  repliersUrl: 'https://api.repliers.io',
+  simplyRetsUrl: 'https://api.simplyrets.com',
+} as const;
+
+/** The product's own cloud services, which have an address only where the configuration gives one. */
+export const ownServices = {
+  siteBaseUrl: 'zovira website',
+  roomBaseUrl: 'zone page host',
+  transportProxyUrl: 'sharing service',
+  transportProxyUrlAlt: 'second address of the sharing service',
+  firebaseDbUrl: 'sharing database',
+  organizationUrl: 'organization service',
+  aiProxyUrl: 'zovira AI service',
+  systemEmailUrl: 'system mail relay',
+  eventRoomsUrl: 'event page service',
+  leadsPullUrl: 'web form service',
+  trackPixelBase: 'open tracking service',
+  trackClickBase: 'click tracking service',
+  zevirFnUrl: 'showing day service',
+  findUrl: 'home search service',
+} as const;
+
+export type OutsideService = keyof typeof publicAddresses | keyof typeof ownServices;
+declare module './config.ts' {
+  interface ConfigKeys extends Record<OutsideService, string> {}
+}
+
+/** Without a slash at its end; empty for a service of our own that has none yet. */
+export function address(config: Config, service: OutsideService): string {
+  const known: Partial<Record<OutsideService, string>> = publicAddresses;
+  return (config[service]?.trim() || known[service] || '').replace(/\/+$/, '');
+}
+
+/** What to tell the user when `address` is empty. */
+export function noAddress(service: keyof typeof ownServices): string {
+  return `The ${ownServices[service]} is not set up: its address, ${service}, is empty in the settings.`;
+}

@@ -1,0 +1,28 @@
+import { randomBytes } from 'node:crypto';
+import { homedir, tmpdir } from 'node:os';
+import { relative, isAbsolute } from 'node:path';
+import type { App } from '#core/server/app.ts';
+import type { InstallIdentity } from './door.ts';
+import { isInstallId, makeKeepId } from './keep-id.ts';
+
+export function makeInstallIdentity(app: App): InstallIdentity {
+  const { dataDir, log } = app;
+  const keepId = makeKeepId({ dataDir, log, ...(!isTemporary(dataDir) && { homeDir: homedir() }) });
+  app.config.onSave(keepId.remember);
+  keepId.remember(app.loadConfig());
+  return {
+    async _ensureInstallId() {
+      const { installId } = app.loadConfig();
+      if (isInstallId(installId)) return installId;
+      const make = (): string => `inst_${randomBytes(8).toString('hex')}`;
+      const saved = await app.saveConfig((now) => (isInstallId(now.installId) ? {} : { installId: keepId.recoverOr(now, make) }));
+      return saved.installId ?? '';
+    },
+  };
+}
+
+/** An install in the system's temporary folder leaves nothing behind in the user's home. */
+function isTemporary(dataDir: string): boolean {
+  const path = relative(tmpdir(), dataDir);
+  return !path.startsWith('..') && !isAbsolute(path);
+}

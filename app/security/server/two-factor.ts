@@ -1,0 +1,40 @@
+import { createHash, randomInt } from 'node:crypto';
+import { sameSecret } from '#core/server/http/secret.ts';
+
+const lifeMs = 600_000;
+const pauseMs = 60_000;
+const mostAttempts = 5;
+
+/** A code that was mailed; only its hash is kept. */
+export interface TwoFactorEntry {
+  codeHash: string;
+  expiresAt: number;
+  issuedAt: number;
+  attempts: number;
+}
+export type TwoFactorReason = 'ok' | 'no_code' | 'expired' | 'locked' | 'mismatch';
+
+const hashOf = (code: string): string => createHash('sha256').update(code).digest('hex');
+
+export function genTwoFACode(): string {
+  return String(randomInt(1_000_000)).padStart(6, '0');
+}
+
+export function makeTwoFAEntry(code: string, now: number = Date.now()): TwoFactorEntry {
+  return { codeHash: hashOf(code), expiresAt: now + lifeMs, issuedAt: now, attempts: 0 };
+}
+
+/** One code a minute for each address. */
+export function canIssueTwoFA(entry: TwoFactorEntry | undefined, now: number = Date.now()): boolean {
+  return !entry || now - (entry.issuedAt || 0) >= pauseMs;
+}
+
+/** Counts the attempt in the entry; the caller removes an entry whose code was accepted. */
+export function verifyTwoFA(entry: TwoFactorEntry | undefined, code: string, now: number = Date.now()): { ok: boolean; reason: TwoFactorReason } {
+  if (!entry) return { ok: false, reason: 'no_code' };
+  if (now > entry.expiresAt) return { ok: false, reason: 'expired' };
+  if (entry.attempts >= mostAttempts) return { ok: false, reason: 'locked' };
+  entry.attempts += 1;
+  const ok = sameSecret(hashOf(code), entry.codeHash);
+  return { ok, reason: ok ? 'ok' : 'mismatch' };
+}

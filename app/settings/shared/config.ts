@@ -1,0 +1,9 @@
+export {};
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** The folder of this install's files. */
+    scriptDir: string;
+    storageType: 'sqlite' | 'json';
+    storagePath: string;
+  }
+}
