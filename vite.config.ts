@@ -7,7 +7,7 @@ export default defineConfig({
   build: { outDir: 'dist', target: 'es2024' },
   test: {
     projects: [
-      { test: { name: 'server', include: ['app/**/*.test.ts', 'services/**/*.test.ts'], exclude: ['**/*.page.test.ts'] } },
+      { test: { name: 'server', include: ['app/**/*.test.ts', 'services/**/*.test.ts', 'tools/**/*.test.ts'], exclude: ['**/*.page.test.ts'] } },
       {
         test: {
           name: 'page',

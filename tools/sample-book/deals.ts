@@ -1,0 +1,93 @@
+import type { Opportunity, StageChange } from '#deals/shared/opportunity.ts';
+import { accounts, marsvik } from './accounts.ts';
+import type { Calendar } from './calendar.ts';
+import { randomOf, type Random } from './random.ts';
+import type { Client } from './book.ts';
+import { products } from './words.ts';
+
+const stages = ['Prospecting', 'Qualified', 'Proposal', 'Negotiation', 'Customer Commit'] as const;
+const wonReasons = ['Certificates for the whole chain', 'Trial without a gap', 'Alarm reached the night shift'];
+const lostReasons = ['Price', 'Stayed with paper logs', 'Budget moved to next year', 'No network on site'];
+
+interface Plan {
+  name: string;
+  amount: number;
+  stage: string;
+  /** Days from now; negative for a deal that is closed. */
+  closes: number;
+  next?: { step: string; dueIn: number };
+}
+
+/** The deals that an account is known for, the open one first. */
+function toldDeals(client: Client): Plan[] {
+  const account = accounts[client.at];
+  if (!account) return [];
+  const { deal, amount, stage, next, dueIn } = account.open;
+  const more = client.at === 0 ? marsvik.deals.map(([name, amount, stage, closes]) => ({ name, amount, stage, closes })) : [];
+  return [{ name: deal, amount, stage, closes: 12 + client.at * 3, next: { step: next, dueIn } }, ...more];
+}
+
+function inventDeal(random: Random): Plan {
+  const product = random.pick(products);
+  const count = random.whole(3, 40);
+  const isOpen = random.chance(0.55);
+  const end = random.chance(0.6) ? 'Closed Won' : 'Closed Lost';
+  return {
+    name: `${product.name}${count > 12 ? 's' : ''}, ${random.pick(['main site', 'second site', 'all sites', 'renewal', 'pilot', 'new building'])}`,
+    amount: Math.round((product.price * count) / 50) * 50,
+    stage: isOpen ? random.pick(stages) : end,
+    closes: isOpen ? random.whole(3, 150) : -random.whole(5, 360),
+    ...(isOpen && { next: { step: random.pick(['Send the quote', 'Call about the start date', 'Book the demo', 'Ask who signs']), dueIn: random.whole(-4, 25) } }),
+  };
+}
+
+/** Walks the stages up to the present one, a few weeks apart. */
+function historyOf({ stage, closes }: Plan, calendar: Calendar, random: Random): StageChange[] {
+  const closed = stage.startsWith('Closed');
+  const path = closed ? [...stages.slice(0, random.whole(2, 4)), stage] : stages.slice(0, stages.indexOf(stage as (typeof stages)[number]) + 1);
+  let days = closed ? closes : -random.whole(2, 30);
+  const steps = path.toReversed().map((step) => {
+    const change = { stage: step, at: calendar.working(days, random) };
+    days -= random.whole(6, 24);
+    return change;
+  });
+  return steps.toReversed();
+}
+
+function closing({ stage, closes }: Plan, calendar: Calendar, random: Random): Partial<Opportunity> {
+  const at = calendar.at(closes, 15, 0);
+  if (stage === 'Closed Won') return { closedAt: at, wonAt: at, wonReason: random.pick(wonReasons) };
+  if (stage === 'Closed Lost') return { closedAt: at, lostAt: at, lostReason: random.pick(lostReasons) };
+  return {};
+}
+
+/** `inCompany` counts the deals of one company. */
+export function makeDeal(at: number, inCompany: number, client: Client, calendar: Calendar): Opportunity {
+  const random = randomOf('deal', at);
+  const told = toldDeals(client)[inCompany];
+  const plan = told ?? inventDeal(random);
+  const contact = told ? client.people[0] : random.pick(client.people);
+  const stageHistory = historyOf(plan, calendar, random);
+  const score = random.whole(35, 96);
+  return {
+    id: `deal-${at + 1}`,
+    name: plan.name,
+    amount: plan.amount,
+    stage: plan.stage,
+    closeDate: calendar.day(plan.closes),
+    companyId: client.company.id,
+    company: client.company.companyName,
+    contactId: contact?.id,
+    contactEmail: contact?.email,
+    contactName: contact?.name,
+    dealScore: score,
+    dealGrade: score > 80 ? 'A' : score > 60 ? 'B' : score > 45 ? 'C' : 'D',
+    owner: client.company.accountOwner,
+    ...(plan.next && { nextStep: plan.next.step, nextStepDate: calendar.day(plan.next.dueIn) }),
+    stageHistory,
+    stageEnteredAt: stageHistory.at(-1)?.at,
+    ...closing(plan, calendar, random),
+    createdAt: stageHistory[0]?.at,
+    updatedAt: stageHistory.at(-1)?.at,
+  };
+}

@@ -1,0 +1,55 @@
+import { openConfig } from '#core/server/config/open.ts';
+import type { Store } from '#core/server/store.ts';
+import { openStore } from '#core/server/store/open.ts';
+import { makeBook, type Entry, type Row, type Size } from './book.ts';
+import { emailOf } from './companies.ts';
+import { faceOf } from './pictures.ts';
+import { colleagues, own } from './words.ts';
+
+const atOnce = 200;
+
+function insert(store: Store, rows: Row[]): void {
+  const [first] = rows;
+  if (!first) return;
+  store.ensureTable(first.table);
+  const places = rows.map(() => '(?, ?)').join(', ');
+  store.rawRun(`INSERT INTO "${first.table}" (id, data) VALUES ${places}`, rows.flatMap(({ record }) => [record.id, JSON.stringify(record)]));
+}
+
+/**
+ * Writes rows as the store keeps them, but many at a time and without an audit row for each: a book of this age would
+ * have forgotten most of those.
+ */
+function writeAll(store: Store, entries: Iterable<Entry>): void {
+  const waiting = new Map<string, Row[]>();
+  store.rawExec('BEGIN');
+  for (const entry of entries) {
+    if ('link' in entry) {
+      void store.link(...entry.link);
+      continue;
+    }
+    const rows = waiting.get(entry.table) ?? [];
+    waiting.set(entry.table, rows);
+    if (rows.push(entry) === atOnce) insert(store, rows.splice(0));
+  }
+  for (const rows of waiting.values()) insert(store, rows);
+  store.rawExec('COMMIT');
+}
+
+function settings(): object {
+  const userName = colleagues[0]?.name ?? '';
+  const avatar = faceOf(userName);
+  return { userName, userEmail: emailOf(userName, own.domain), companyName: own.name, orgName: own.name, ...(avatar && { avatar }) };
+}
+
+/** Fills a data folder that holds no book yet. */
+export async function writeBook(dataDir: string, size: Size, now: Date = new Date()): Promise<void> {
+  await openConfig(dataDir).save(settings());
+  const store = openStore(dataDir);
+  try {
+    if (store.count('company')) throw new Error(`${dataDir} holds a book already`);
+    writeAll(store, makeBook(size, now));
+  } finally {
+    store.close();
+  }
+}
