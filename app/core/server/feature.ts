@@ -51,7 +51,7 @@ export interface Hook {
  */
 export interface ConfigRules {
   secrets?: string[];
-  /** Whole objects that the page never sees, such as a sign-in's tokens. */
+  /** Whole objects that the page never sees, such as a sign-in's tokens; each text in them is sealed too. */
   withheld?: string[];
   /** Keys that this install makes for itself once and that nothing could restore: no save drops them. */
   mintedOnce?: string[];
