@@ -1,5 +1,6 @@
 import * as busy from './busy.ts';
 import * as dataChange from './data-change.ts';
+import * as dragGuard from './drag-guard.ts';
 import * as elementText from './element-text.ts';
 import * as eventStream from './event-stream.ts';
 import * as footer from './footer.ts';
@@ -10,15 +11,17 @@ import * as glyph from './icons/glyph.ts';
 import * as iconPicker from './icons/picker.ts';
 import * as storedIcon from './icons/stored.ts';
 import * as questions from './questions.ts';
+import * as sidePanels from './side-panels.ts';
 import * as statusLine from './status-line.ts';
 import * as toast from './toast.ts';
 
 type Notices = typeof busy & typeof dataChange & typeof eventStream & typeof footer & typeof questions & typeof statusLine & typeof toast;
+type Room = typeof dragGuard & typeof sidePanels;
 type Writing = typeof buttonGlyphs & typeof elementText & typeof glyph & typeof headerAddresses & typeof iconPicker & typeof storedIcon;
 declare module './handlers.ts' {
-  interface Handlers extends Notices, Writing {}
+  interface Handlers extends Notices, Room, Writing {}
 }
 
 /** What the ground itself offers by name; a page test that uses any of it imports this file. */
-const own = [busy, dataChange, eventStream, footer, questions, statusLine, toast, buttonGlyphs, elementText, glyph, headerAddresses, iconPicker, storedIcon];
+const own = [busy, dataChange, eventStream, footer, questions, statusLine, toast, dragGuard, sidePanels, buttonGlyphs, elementText, glyph, headerAddresses, iconPicker, storedIcon];
 for (const handlers of own) expose(handlers);

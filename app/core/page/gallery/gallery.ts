@@ -6,6 +6,7 @@ import { button, cardGrid, pageHead } from '../kit.ts';
 import { controls } from './controls.ts';
 import { floating } from './floating.ts';
 import { lists } from './lists.ts';
+import { longLists, openLongLists } from './long.ts';
 import { marks } from './marks.ts';
 
 /** Shows every piece of the kit in each of its states, in place of the app's pages. */
@@ -15,7 +16,8 @@ export function openGallery(): void {
   const page = place('pages');
   page.classList.add('gallery');
   const actions = button({ label: 'Other theme', icon: 'palette', press: call('_kitTheme') });
-  page.innerHTML = html`${pageHead({ title: 'Kit', actions })}${cardGrid([...marks(), ...controls(), ...floating(), ...lists()])}`.text;
+  page.innerHTML = html`${pageHead({ title: 'Kit', actions })}${cardGrid([...marks(), ...controls(), ...floating(), ...lists(), ...longLists()])}`.text;
+  openLongLists();
 }
 
 export function _kitTheme(): void {

@@ -15,7 +15,8 @@ const tints = ['#a855f7', '#3b82f6', '#14b8a6', '#f59e0b', '#ec4899'];
 
 /** The first letters of the first and the last word. */
 export function initials(name: string): string {
-  const words = name.split(/[\s@._-]+/).filter((word) => /^[\p{L}\p{N}]/u.test(word));
+  const parts = name.split(/[\s@._-]+/).filter((part) => /^[\p{L}\p{N}]/u.test(part));
+  const words = parts.some((part) => /^\p{L}/u.test(part)) ? parts.filter((part) => /^\p{L}/u.test(part)) : parts;
   const letters = [words[0], words.length > 1 ? words.at(-1) : ''].map((word) => [...(word ?? '')][0] ?? '');
   return letters.join('').toUpperCase();
 }

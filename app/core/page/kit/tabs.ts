@@ -28,3 +28,16 @@ export function tabs({ label, tabs: given, on, press, look = 'views' }: TabsOpti
   };
   return html`<div class="tabs ${look}" role="tablist" aria-label="${label}">${given.map(one)}</div>`;
 }
+
+function moveAlong(press: KeyboardEvent): void {
+  const tab = (press.target as Element).closest<HTMLElement>('[role=tab]');
+  const all = [...(tab?.closest('[role=tablist]')?.querySelectorAll<HTMLElement>('[role=tab]') ?? [])];
+  const steps: Record<string, number> = { ArrowRight: 1, ArrowLeft: -1, Home: -all.length, End: all.length };
+  const step = steps[press.key];
+  if (!tab || step === undefined) return;
+  press.preventDefault();
+  const at = all.indexOf(tab) + step;
+  const next = Math.abs(step) === 1 ? (at + all.length) % all.length : Math.max(0, Math.min(at, all.length - 1));
+  all[next]?.focus();
+}
+document.addEventListener('keydown', moveAlong);

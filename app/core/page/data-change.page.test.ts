@@ -1,0 +1,91 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from './handlers.ts';
+import { panel, showPanel } from './panels.ts';
+import { openFrame } from './testing.ts';
+
+const applied: string[][] = [];
+panel({
+  key: 'companies',
+  label: 'Companies',
+  icon: 'building',
+  tables: ['company', 'contact'],
+  open: (place) => (place.innerHTML = '<input>'),
+  refresh: (_, changed) => applied.push([...changed]),
+});
+
+class FakeStream {
+  static CLOSED = 2;
+  static OPEN = 1;
+  static all: FakeStream[] = [];
+  readyState = 0;
+  onopen?: () => void;
+  onerror?: () => void;
+  onmessage?: (message: { data: string }) => void;
+  constructor() {
+    FakeStream.all.push(this);
+  }
+  become(state: number): void {
+    this.readyState = state;
+    if (state === FakeStream.OPEN) this.onopen?.();
+    else this.onerror?.();
+  }
+  say(event: unknown): void {
+    this.onmessage?.({ data: typeof event === 'string' ? event : JSON.stringify(event) });
+  }
+  close(): void {
+    this.readyState = FakeStream.CLOSED;
+  }
+}
+const stream = (): FakeStream => FakeStream.all.at(-1) as FakeStream;
+const noteShown = (): boolean => !document.getElementById('dataNote')?.hidden;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.stubGlobal('EventSource', FakeStream);
+  openFrame();
+  await showPanel('companies');
+  applied.length = 0;
+  return () => vi.useRealTimers();
+});
+
+test('changes are gathered into one redraw, and wait while the user types', () => {
+  on.connectSSE();
+  on.connectSSE();
+  expect(FakeStream.all).toHaveLength(1);
+  stream().become(FakeStream.OPEN);
+  for (const said of ['', 'null', 'undefined', '{', { type: 'data' }]) stream().say(said);
+  stream().say({ type: 'data', tables: { company: 2 } });
+  stream().say({ type: 'data', tables: { contact: 1, company: 1 } });
+  vi.advanceTimersByTime(899);
+  expect(applied).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect(applied).toEqual([['company', 'contact']]);
+
+  document.querySelector('input')?.focus();
+  stream().say({ type: 'data', tables: { company: 1 } });
+  vi.advanceTimersByTime(900);
+  expect([applied.length, noteShown()]).toEqual([1, true]);
+  document.querySelector('input')?.blur();
+  stream().say({ type: 'data', tables: { deal: 1 } });
+  vi.advanceTimersByTime(3000);
+  expect([applied[1], noteShown()]).toEqual([['company', 'deal'], false]);
+  stream().say({ type: 'data', tables: { deal: 1 } });
+  vi.advanceTimersByTime(900);
+  expect(applied).toHaveLength(2);
+});
+
+test('a lost stream is opened again after 10, 20, 40, 80 and then 120 s, and what was missed is read', () => {
+  vi.advanceTimersByTime(2000);
+  for (const seconds of [10, 20, 40, 80, 120, 120]) {
+    const lost = FakeStream.all.length;
+    stream().become(FakeStream.CLOSED);
+    vi.advanceTimersByTime(seconds * 1000 - 1);
+    expect(FakeStream.all).toHaveLength(lost);
+    vi.advanceTimersByTime(1);
+    expect(FakeStream.all).toHaveLength(lost + 1);
+  }
+  stream().become(0);
+  stream().become(FakeStream.OPEN);
+  vi.advanceTimersByTime(900);
+  expect(applied).toEqual([['*']]);
+});

@@ -1,0 +1,45 @@
+import { followDrag } from './follow-drag.ts';
+import { call } from './handlers.ts';
+import { html, type Html } from './html.ts';
+import { _dashPanelApplyWidth, _dashPanelLoadWidths, type Side } from './side-panels.ts';
+
+function resize(side: Side, panel: HTMLElement, press: PointerEvent): void {
+  const start = panel.getBoundingClientRect().width;
+  const outward = side === 'left' ? 1 : -1;
+  followDrag(press, {
+    move: (x) => _dashPanelApplyWidth(side, Math.max(160, Math.min(440, start + x * outward))),
+    end: () => _dashPanelApplyWidth(side, Math.round(panel.getBoundingClientRect().width)),
+  });
+}
+
+function resizeByKey(side: Side, panel: HTMLElement, press: KeyboardEvent): void {
+  const step = { ArrowLeft: -20, ArrowRight: 20 }[press.key];
+  if (!step) return;
+  press.preventDefault();
+  const width = panel.getBoundingClientRect().width + (side === 'left' ? step : -step);
+  _dashPanelApplyWidth(side, Math.max(160, Math.min(440, width)));
+}
+
+/** Writes one side panel of the home page: its head, its cards, the edge that resizes it and the strip it collapses to. */
+export function sidePanel(side: Side, head: Html, cards: Html): Html {
+  const name = side === 'left' ? 'Left' : 'Right';
+  const toggle = call('_dpToggleCollapse', side);
+  return html`<aside id="dashPanel${name}" class="dash-panel ${side}" aria-label="${name} panel">
+    <header>${head}</header>
+    <div class="dash-cards">${cards}</div>
+    <div id="dashPanel${name}Resize" class="dash-resize" role="separator" aria-orientation="vertical" aria-label="Resize" tabindex="0"></div>
+    <button type="button" class="dash-strip" aria-label="Show this panel" onclick="${toggle}"></button>
+  </aside>`;
+}
+
+/** Gives both panels their stored widths and makes their edges resize them; called once they stand in the page. */
+export function openSidePanels(): void {
+  _dashPanelLoadWidths();
+  for (const side of ['left', 'right'] as const) {
+    const panel = document.querySelector<HTMLElement>(`.dash-panel.${side}`);
+    const handle = panel?.querySelector<HTMLElement>('.dash-resize');
+    if (!panel || !handle) continue;
+    handle.onpointerdown = (press) => resize(side, panel, press);
+    handle.onkeydown = (press) => resizeByKey(side, panel, press);
+  }
+}

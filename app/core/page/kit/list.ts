@@ -1,0 +1,37 @@
+import { attributes, html, type Html } from '../html.ts';
+import { type RowsOptions, type RowsView, viewRows } from './rows-view.ts';
+import { waitingRows } from './waiting.ts';
+
+export interface ListOptions<Row> extends RowsOptions<Row> {
+  label: string;
+  /** The content of a row, such as `row(…)` writes it. */
+  write(row: Row, state: { current: boolean; ticked: boolean }): Html;
+  empty: Html;
+  rowHeight?: number;
+}
+
+let made = 0;
+
+/** A list of any length that draws the rows in view; arrows move, Enter opens. */
+export function openList<Row>(place: HTMLElement, options: ListOptions<Row>): RowsView<Row> {
+  const id = `list-${++made}`;
+  place.classList.add('rows');
+  place.innerHTML = html`<div id="${id}" role="grid" tabindex="0" aria-label="${options.label}"></div>`.text;
+  const grid = place.firstElementChild as HTMLElement;
+  const waiting = waitingRows({ rows: 1 });
+  return viewRows(options, {
+    scroller: place,
+    grid,
+    body: grid,
+    rowHeight: options.rowHeight ?? 44,
+    writeSpace: (height) => (height ? `<div aria-hidden="true" style="height:${height}px"></div>` : ''),
+    writeRow(row, index, state) {
+      const classes = [state.current && 'current', state.ticked && 'selected'].filter(Boolean).join(' ');
+      const own = { id: `${id}-${index}`, role: 'row', class: classes || undefined, 'data-at': index, 'aria-rowindex': index + 1 };
+      return html`<div${attributes(own)}><div role="gridcell">${row === undefined ? waiting : options.write(row, state)}</div></div>`;
+    },
+    drawn() {
+      if (grid.ariaRowCount === '0') grid.innerHTML = html`<div role="row"><div role="gridcell">${options.empty}</div></div>`.text;
+    },
+  });
+}

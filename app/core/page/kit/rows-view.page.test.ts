@@ -1,0 +1,96 @@
+import { userEvent } from 'vitest/browser';
+import { beforeEach, expect, test } from 'vitest';
+import { openFrame } from '../testing.ts';
+import { html } from '../html.ts';
+import type { RowsView } from './rows-view.ts';
+import { type Rows, rowsOf } from './selection.ts';
+import { openTable } from './table.ts';
+
+interface Entry {
+  id: string;
+}
+const entries = (count: number): Entry[] => Array.from({ length: count }, (_, at) => ({ id: `n${at}` }));
+let place: HTMLElement;
+let opened: string[];
+let ticked: string[];
+
+function open(rows: Rows<Entry>): RowsView<Entry> {
+  return openTable(place, {
+    label: 'Numbers',
+    columns: [{ key: 'id', label: 'Number', width: 200, write: ({ id }) => html`<button type="button">${id}</button>` }],
+    rows,
+    empty: html`Nothing yet`,
+    open: ({ id }) => opened.push(id),
+    selected: (keys) => (ticked = [...keys]),
+  });
+}
+const drawn = (): string[] => [...place.querySelectorAll<HTMLElement>('tbody button')].map((button) => button.textContent);
+const current = (): string => place.querySelector<HTMLElement>('tr.current')?.textContent.trim() ?? '';
+const scrolled = (): Promise<unknown> => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+
+beforeEach(() => {
+  openFrame();
+  place = document.createElement('div');
+  place.style.height = '320px';
+  document.getElementById('pages')?.append(place);
+  [opened, ticked] = [[], []];
+});
+
+test('of 100,000 rows only those in view are drawn, wherever one scrolls', async () => {
+  open(rowsOf(entries(100_000)));
+  expect(drawn().length).toBeLessThan(50);
+  place.scrollTop = 50_000 * 32;
+  await scrolled();
+  expect(drawn()).toContain('n50000');
+  const row = place.querySelector('[data-at="50000"]')?.getBoundingClientRect();
+  expect(Math.round((row?.top ?? 0) - place.getBoundingClientRect().top)).toBe(place.querySelector('thead')?.clientHeight);
+  place.scrollTop = 1e9;
+  await scrolled();
+  expect(drawn().at(-1)).toBe('n99999');
+});
+
+test('the keyboard moves, opens, ticks ranges and everything', async () => {
+  open(rowsOf(entries(500)));
+  place.querySelector<HTMLElement>('[role=grid]')?.focus();
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+  expect(opened).toEqual(['n2']);
+  await userEvent.keyboard(' {Shift>}{ArrowDown}{ArrowDown}{/Shift}');
+  expect(ticked).toEqual(['n2', 'n3', 'n4']);
+  await userEvent.keyboard('{End}');
+  expect([current(), drawn().at(-1)]).toEqual(['n499', 'n499']);
+  await userEvent.keyboard('{Control>}a{/Control}');
+  expect(ticked).toHaveLength(500);
+  await userEvent.keyboard('{Escape}{Home}{ArrowUp}');
+  expect([ticked.length, current()]).toEqual([0, 'n0']);
+});
+
+test('a click opens a row, a tick chooses it, and a button within has its own click', () => {
+  const view = open(rowsOf(entries(9)));
+  const click = (selector: string, init: MouseEventInit = {}): void => void place.querySelector(selector)?.dispatchEvent(new MouseEvent('click', { bubbles: true, ...init }));
+  click('[data-at="1"] button');
+  expect(opened).toEqual([]);
+  click('[data-at="1"] td:last-child');
+  expect(opened).toEqual(['n1']);
+  click('[data-at="2"] .row-tick');
+  click('[data-at="5"] .row-tick', { shiftKey: true });
+  expect(ticked).toEqual(['n2', 'n3', 'n4', 'n5']);
+  view.show(rowsOf(entries(9).toReversed()));
+  expect([...place.querySelectorAll('tr.selected')].map((row) => row.textContent.trim())).toEqual(['n5', 'n4', 'n3', 'n2']);
+  click('.tick-all');
+  expect(ticked).toHaveLength(9);
+  click('.tick-all');
+  expect(ticked).toHaveLength(0);
+});
+
+test('rows on their way keep their place, and an empty table says what comes next', () => {
+  const wanted: number[][] = [];
+  const here = new Map<number, Entry>();
+  const view = open({ count: 40, at: (index) => here.get(index), key: ({ id }) => id, want: (from, to) => wanted.push([from, to]) });
+  expect(place.querySelectorAll('tbody .skel').length).toBeGreaterThan(5);
+  expect(wanted[0]?.[0]).toBe(0);
+  entries(40).forEach((entry, at) => here.set(at, entry));
+  view.redraw();
+  expect(drawn()[0]).toBe('n0');
+  view.show(rowsOf<Entry>([]));
+  expect(place.querySelector('.first')?.checkVisibility()).toBe(true);
+});
