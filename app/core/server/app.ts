@@ -4,7 +4,7 @@ import type { Refused, Route } from '#core/shared/route.ts';
 import type { ConfigStore } from './config.ts';
 import type { ServerFeature, Service } from './feature.ts';
 import type { Outbound } from './outbound.ts';
-import type { Store, Write } from './store.ts';
+import type { Store } from './store.ts';
 
 /** The one thing handed around on the server. */
 export interface App {
@@ -48,21 +48,5 @@ export function joinServices(app: App, features: ServerFeature[]): App['use'] {
       built.set(key, make(app));
     }
     return built.get(key) as Type;
-  };
-}
-
-/** Tells each feature of a write, in their order; nobody waits for one, and none can fail the write. */
-export function makeWriteHook(app: App, features: ServerFeature[]): (write: Write) => void {
-  const hooks = features.flatMap((feature) => feature.onWrite ?? []);
-  const failed = (error: unknown): void => app.log(`[store] a write hook failed: ${error instanceof Error ? error.message : error}`);
-  return (write) => {
-    for (const hook of hooks) {
-      try {
-        const later = hook(write, app);
-        if (later instanceof Promise) later.catch(failed);
-      } catch (error) {
-        failed(error);
-      }
-    }
   };
 }

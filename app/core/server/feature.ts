@@ -3,7 +3,7 @@ import type { Config, ConfigChange } from '#core/shared/config.ts';
 import type { Method, Refused, Route } from '#core/shared/route.ts';
 import type { App } from './app.ts';
 import type { Asked, Reply } from './reply.ts';
-import type { Write } from './store.ts';
+import type { Incoming, Write } from './store.ts';
 
 /** What one feature asks of another; the type lives in the key alone. */
 export interface Service<Type> {
@@ -68,6 +68,8 @@ export interface TableRules {
   unaudited?: string[];
   /** Audited, but no news to a window. */
   quiet?: string[];
+  /** Large fields, by table, such as the bodies of mails: reads of many records leave them on disk until somebody looks. */
+  heavy?: Record<string, string[]>;
 }
 
 /** How a feature joins the server. */
@@ -77,6 +79,8 @@ export interface ServerFeature {
   hooks?: Hook[];
   config?: ConfigRules;
   tables?: TableRules;
+  /** Gives a record its shape, in place, before it is stored; called for every table, in the order of the features. */
+  beforeWrite?(incoming: Incoming, app: App): void;
   /** Called after each audited write, in the order of the features; nobody waits for it and it can't fail the write. */
   onWrite?(write: Write, app: App): unknown;
   /** Called once the server listens: timers and boot jobs. */

@@ -10,7 +10,7 @@ export interface Asked {
   fromLan: boolean;
 }
 
-export type Body = string | Uint8Array | Readable | Iterable<string>;
+export type Body = string | Uint8Array | Readable | Iterable<string | Uint8Array>;
 
 /** An answer that is not a plain JSON object with status 200: a page, a file, stored text, another status. */
 export class Reply {
@@ -29,6 +29,6 @@ export function refuse(status: number, error: string, more: object = {}): Reply 
 }
 
 /** JSON text that is stored or made in pieces, sent without being parsed or gathered. */
-export function storedJson(pieces: Iterable<string>): Reply {
+export function storedJson(pieces: Iterable<string | Uint8Array>): Reply {
   return new Reply(200, { 'content-type': 'application/json' }, pieces);
 }

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { joinServices, makeWriteHook, type App } from './app.ts';
+import { joinServices, type App } from './app.ts';
 import { openConfig } from './config/open.ts';
 import { makeChangeMark } from './events/changes.ts';
 import { makeEventStream, type EventStream } from './events/stream.ts';
@@ -21,6 +21,7 @@ import { ledger } from './outbound.ts';
 import { makeOutbound } from './outbound/fetch.ts';
 import { openLedger } from './outbound/ledger.ts';
 import { holdPort } from './port/hold.ts';
+import { joinStore } from './store/join.ts';
 import { openStore } from './store/open.ts';
 
 export interface Settings {
@@ -94,18 +95,12 @@ interface Running {
 function makeApp(app: App, features: ServerFeature[], settings: Opened, { server, windows, jobs }: Running): App {
   const { dataDir, log, key } = settings;
   const config = openConfig(dataDir, features.flatMap((feature) => feature.config ?? []), log);
-  const tellFeatures = makeWriteHook(app, features);
   const markChange = makeChangeMark(windows, new Set(features.flatMap((feature) => feature.tables?.quiet ?? [])));
   return {
     dataDir,
     port: (server.address() as AddressInfo).port,
     config,
-    store: openStore(dataDir, {
-      onWrite(write) {
-        tellFeatures(write);
-        markChange(write.table);
-      },
-    }),
+    store: openStore(dataDir, joinStore({ app, features, config, log, markChange })),
     loadConfig: () => config.load(),
     saveConfig: (change) => config.save(change),
     log,

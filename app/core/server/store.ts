@@ -7,6 +7,15 @@ export interface WriteOptions {
   reason?: string;
 }
 
+/** A record about to be stored, as the features that shape it are given it. */
+export interface Incoming {
+  table: string;
+  /** To be changed in place. */
+  record: AnyRecord;
+  previous?: AnyRecord;
+  actor: string;
+}
+
 /** One audited write, as the features that react to it are told. */
 export interface Write {
   action: 'create' | 'update' | 'delete';
@@ -31,18 +40,18 @@ export type Written<Type extends Table> = Omit<RecordOf<Type>, keyof BaseRecord>
 export interface Store {
   get<Type extends Table>(type: Type, id: string): RecordOf<Type> | null;
   getAll<Type extends Table>(type: Type): RecordOf<Type>[];
-  /** The records whose fields equal the query's, read in steps that never hold the server for long. */
+  /** The records whose fields equal the query's, type and value, read in steps that never hold the server for long. */
   find<Type extends Table>(type: Type, query?: Partial<RecordOf<Type>>): Promise<RecordOf<Type>[]>;
   /** The id and the named fields of every record, from a kept copy that only re-reads what changed. */
   findLite<Field extends string>(type: Table, fields: readonly Field[]): Lite<Field>[];
   findLiteIds<Field extends string>(type: Table, fields: readonly Field[], ids: readonly string[]): Lite<Field>[];
   /** Builds the copy that `findLite` answers from, in steps; gives its number of rows. */
   findLiteWarm(type: Table, fields: readonly string[]): Promise<number>;
-  /** Whole records by id, in table order; the bodies of mails are read only when asked for. */
+  /** Whole records by id, in table order; heavy fields, such as the bodies of mails, are read when somebody looks. */
   findLeanIds<Type extends Table>(type: Type, ids: readonly string[]): RecordOf<Type>[];
-  /** The stored JSON text of a record or of a whole table, to be sent without parsing. */
+  /** The stored JSON of a record, or of a whole table as one list in pieces: to be sent without parsing. */
   text(type: Table, id: string): string | null;
-  texts(type: Table): Iterable<string>;
+  texts(type: Table): Iterable<Uint8Array>;
   count(type: Table): number;
 
   put<Type extends Table>(type: Type, record: Written<Type>, options?: WriteOptions): Promise<RecordOf<Type>>;

@@ -23,22 +23,36 @@ function writeText(res: ServerResponse, status: number, headers: Record<string, 
   res.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) }).end(body);
 }
 
-async function writePieces(res: ServerResponse, pieces: Iterable<string>): Promise<void> {
-  let gathered = '';
+async function writePieces(res: ServerResponse, pieces: Iterable<string | Uint8Array>): Promise<void> {
   let since = performance.now();
-  for (const piece of pieces) {
-    gathered += piece;
-    const late = performance.now() - since > sliceMs;
-    if (gathered.length < chunkLength && !late) continue;
-    const flows = res.write(gathered);
-    gathered = '';
+  for (const chunk of gather(pieces)) {
+    const flows = res.write(chunk);
     if (!flows) await drained(res);
-    else if (late) await turn();
+    else if (performance.now() - since > sliceMs) await turn();
     else continue;
     if (res.destroyed) return;
     since = performance.now();
   }
-  res.end(gathered);
+  res.end();
+}
+
+/** Short texts joined into chunks worth sending, for no longer than a slice; bytes as they come. */
+function* gather(pieces: Iterable<string | Uint8Array>): Iterable<string | Uint8Array> {
+  let gathered = '';
+  let since = performance.now();
+  for (const piece of pieces) {
+    if (typeof piece === 'string') {
+      gathered += piece;
+      if (gathered.length < chunkLength && performance.now() - since <= sliceMs) continue;
+      yield gathered;
+    } else {
+      if (gathered) yield gathered;
+      yield piece;
+    }
+    gathered = '';
+    since = performance.now();
+  }
+  if (gathered) yield gathered;
 }
 
 function drained(res: ServerResponse): Promise<void> {

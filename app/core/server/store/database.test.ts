@@ -1,0 +1,34 @@
+import { copyFileSync, existsSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { expect, onTestFinished, test } from 'vitest';
+import { tableName } from '#core/shared/records.ts';
+import { openStore } from './open.ts';
+
+const deal = tableName('deal');
+
+test('a staged database takes the place of the old one, which stands aside with its last writes', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zovira-store-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const before = openStore(folder);
+  await before.put(deal, { id: 'old' });
+  await before.backupTo(`${before.path}.restore`);
+  await before.put(deal, { id: 'last write' });
+  // What a killed server leaves: the last writes are still in the log beside the database.
+  const [killed, log] = [`${before.path}.killed`, `${before.path}-wal`];
+  copyFileSync(before.path, killed);
+  copyFileSync(log, `${killed}-wal`);
+  before.close();
+  copyFileSync(killed, before.path);
+  copyFileSync(`${killed}-wal`, log);
+
+  const after = openStore(folder);
+  onTestFinished(() => after.close());
+  expect(after.getAll(deal).map(({ id }) => id)).toEqual(['old']);
+  expect(existsSync(`${after.path}.restore`)).toBe(false);
+  const aside = new Database(`${after.path}.pre-restore`);
+  expect(aside.prepare('SELECT id FROM deal ORDER BY rowid').pluck().all()).toEqual(['old', 'last write']);
+  aside.close();
+});

@@ -1,0 +1,32 @@
+import { chmodSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { dirname } from 'node:path';
+import Database from 'better-sqlite3';
+
+export type { Database } from 'better-sqlite3';
+
+/**
+ * Opens the one connection. With `synchronous = NORMAL` a write is in the file once its call returns, so it outlives the
+ * process however that ends; a power cut can take back the last moments, never damage what stands.
+ */
+export function openDatabase(path: string): Database.Database {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  takeRestored(path);
+  const db = new Database(path);
+  chmodSync(path, 0o600);
+  db.pragma('journal_mode = WAL');
+  db.pragma('synchronous = NORMAL');
+  db.exec('CREATE TABLE IF NOT EXISTS _links (from_id TEXT, to_id TEXT, PRIMARY KEY (from_id, to_id)) WITHOUT ROWID');
+  return db;
+}
+
+/** Sets the database aside, its last writes with it, and puts a restored one in its place. */
+function takeRestored(path: string): void {
+  const staged = `${path}.restore`;
+  const aside = `${path}.pre-restore`;
+  if (!existsSync(staged)) return;
+  // Without a database the swap was cut short after its first step, and what stands aside is its own.
+  if (existsSync(path)) for (const part of ['', '-wal', '-shm']) rmSync(aside + part, { force: true });
+  for (const part of ['', '-wal']) if (existsSync(path + part)) renameSync(path + part, aside + part);
+  rmSync(`${path}-shm`, { force: true });
+  renameSync(staged, path);
+}

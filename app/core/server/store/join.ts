@@ -1,0 +1,43 @@
+import type { App } from '../app.ts';
+import type { ConfigStore } from '../config.ts';
+import type { ServerFeature } from '../feature.ts';
+import { makeSelf } from '../self.ts';
+import type { StoreSettings } from './open.ts';
+
+/** What a store is told by the features and the ground it stands on; `markChange` counts a write for the open windows. */
+export interface Ground {
+  app: App;
+  features: ServerFeature[];
+  config: ConfigStore;
+  log: App['log'];
+  markChange(table: string): void;
+}
+
+/** Features shape a record before it is stored and hear of each write, in their order. None can fail a write. */
+export function joinStore({ app, features, config, log, markChange }: Ground): StoreSettings {
+  const failed = (error: unknown): void => log(`[store] a write hook failed: ${error instanceof Error ? error.message : error}`);
+  const callEach = <Told>(hooks: ((told: Told, app: App) => unknown)[], told: Told): void => {
+    for (const hook of hooks) {
+      try {
+        const later = hook(told, app);
+        if (later instanceof Promise) later.catch(failed);
+      } catch (error) {
+        failed(error);
+      }
+    }
+  };
+  const rules = features.flatMap((feature) => feature.tables ?? []);
+  const before = features.flatMap((feature) => feature.beforeWrite ?? []);
+  const after = features.flatMap((feature) => feature.onWrite ?? []);
+  return {
+    unaudited: rules.flatMap((rule) => rule.unaudited ?? []),
+    heavy: Object.assign({}, ...rules.map((rule) => rule.heavy)),
+    self: makeSelf(config),
+    log,
+    beforeWrite: (incoming) => callEach(before, incoming),
+    onWrite(write) {
+      callEach(after, write);
+      markChange(write.table);
+    },
+  };
+}

@@ -1,0 +1,154 @@
+import { setImmediate as turn } from 'node:timers/promises';
+import type { Statement } from 'better-sqlite3';
+import type { Database } from './database.ts';
+
+/** How the rows of a table are read, kept and given out. */
+export interface View<Row> {
+  /** Names the kept copy among those of its table. */
+  key: string;
+  /** What is selected beside the row's number and id, and which rows. */
+  columns: string;
+  where?: string;
+  turn(id: string, values: unknown[]): Row | null;
+  /** A reader's own copy. */
+  copy(row: Row): Row;
+  /** How much longer than others the copy may lie unread, because it is dear to build. */
+  patience?: number;
+}
+
+interface Copy<Row> {
+  view: View<Row>;
+  /** In the order of the table, which a map keeps by itself: what is changed stays in place, what is new comes last. */
+  rows: Map<string, Row>;
+  onward: Statement<[number], Stored>;
+  /** The number of the last row read. */
+  after: number;
+  whole: boolean;
+  /** The ids written since they were read. */
+  stale: Set<string>;
+  used: number;
+}
+type Stored = [row: number, id: string, ...values: unknown[]];
+
+/** Copies of what whole-table reads gave, each brought up to date by reading only what was written since. */
+export interface KeptReads {
+  /** Every row, at once. */
+  now<Row>(table: string, view: View<Row>): Row[];
+  /** The same, in steps that leave others their turn. */
+  soon<Row>(table: string, view: View<Row>): Promise<Row[]>;
+  /** The rows with these ids, in the order of the table; not kept. */
+  some<Row>(table: string, view: View<Row>, ids: readonly string[]): Row[];
+  written(table: string, id: string): void;
+  removed(table: string, id: string): void;
+  forget(table: string): void;
+  /** Lets go of copies that nobody read for this long; gives their number. */
+  drop(idleMs: number): number;
+}
+
+/** How long one step may hold the server's thread. */
+export const stepMs = 10;
+const idsAtOnce = 400;
+
+export function makeKeptReads(db: Database): KeptReads {
+  const copies = new Map<string, Map<string, Copy<unknown>>>();
+  const byIds = new Map<string, Statement<[string], Stored>>();
+
+  function copyOf<Row>(table: string, view: View<Row>): Copy<Row> {
+    const ofTable = copies.get(table) ?? new Map<string, Copy<unknown>>();
+    copies.set(table, ofTable);
+    let copy = ofTable.get(view.key) as Copy<Row> | undefined;
+    if (!copy) {
+      const sql = `SELECT rowid, id, ${view.columns} FROM "${table}" WHERE rowid > ? AND ${view.where ?? 'TRUE'} ORDER BY rowid`;
+      copy = { view, rows: new Map(), onward: db.prepare<[number], Stored>(sql).raw(), after: 0, whole: false, stale: new Set(), used: 0 };
+      ofTable.set(view.key, copy as Copy<unknown>);
+    }
+    copy.used = performance.now();
+    return copy;
+  }
+
+  function readByIds(table: string, view: View<unknown>, ids: readonly string[]): Stored[] {
+    const key = `${table}|${view.key}`;
+    let statement = byIds.get(key);
+    if (!statement) {
+      const sql = `SELECT rowid, id, ${view.columns} FROM "${table}" WHERE id IN (SELECT value FROM json_each(?)) AND ${view.where ?? 'TRUE'} ORDER BY rowid`;
+      byIds.set(key, (statement = db.prepare<[string], Stored>(sql).raw()));
+    }
+    return statement.all(JSON.stringify(ids));
+  }
+
+  /** Reads on until the time is up; true once the copy is whole and nothing in it is stale. */
+  function readOn(table: string, copy: Copy<unknown>, until: number): boolean {
+    if (!copy.whole) {
+      for (const row of copy.onward.iterate(copy.after)) {
+        keep(copy, row);
+        copy.after = row[0];
+        if (performance.now() > until) return false;
+      }
+      copy.whole = true;
+    }
+    while (copy.stale.size) {
+      const ids = takeSome(copy.stale);
+      for (const row of readByIds(table, copy.view, ids)) keep(copy, row);
+      if (performance.now() > until) return !copy.stale.size;
+    }
+    return true;
+  }
+
+  return {
+    now(table, view) {
+      const copy = copyOf(table, view);
+      readOn(table, copy, Infinity);
+      return [...copy.rows.values()];
+    },
+    async soon(table, view) {
+      const copy = copyOf(table, view);
+      while (!readOn(table, copy, performance.now() + stepMs)) await turn();
+      return [...copy.rows.values()];
+    },
+    some<Row>(table: string, view: View<Row>, ids: readonly string[]) {
+      const asked = [...new Set(ids.map(String))].filter(Boolean);
+      const found: Stored[] = [];
+      for (let from = 0; from < asked.length; from += idsAtOnce) {
+        found.push(...readByIds(table, view, asked.slice(from, from + idsAtOnce)));
+      }
+      if (asked.length > idsAtOnce) found.sort(([a], [b]) => a - b);
+      return found.flatMap(([, id, ...values]) => view.turn(id, values) ?? []);
+    },
+    written(table, id) {
+      for (const copy of copies.get(table)?.values() ?? []) copy.stale.add(id);
+    },
+    removed(table, id) {
+      for (const copy of copies.get(table)?.values() ?? []) {
+        copy.rows.delete(id);
+        copy.stale.delete(id);
+      }
+    },
+    forget: (table) => void copies.delete(table),
+    drop(idleMs) {
+      const now = performance.now();
+      let dropped = 0;
+      for (const ofTable of copies.values()) {
+        for (const [key, copy] of ofTable) {
+          if (now - copy.used >= idleMs * (copy.view.patience ?? 1) && ofTable.delete(key)) dropped += 1;
+        }
+      }
+      return dropped;
+    },
+  };
+}
+
+function takeSome(ids: Set<string>): string[] {
+  const taken: string[] = [];
+  for (const id of ids) {
+    if (taken.length === idsAtOnce) break;
+    ids.delete(id);
+    taken.push(id);
+  }
+  return taken;
+}
+
+function keep(copy: Copy<unknown>, [, id, ...values]: Stored): void {
+  const kept = copy.view.turn(id, values);
+  if (kept === null) copy.rows.delete(id);
+  else copy.rows.set(id, kept);
+}

@@ -1,0 +1,135 @@
+import Database from 'better-sqlite3';
+import { expect, test } from 'vitest';
+import { tableName } from '#core/shared/records.ts';
+import { openTestStore } from './testing.ts';
+
+const deal = tableName('deal');
+const mail = tableName('mail');
+
+test('each kind of read follows every write, in the order of the table', async () => {
+  const store = openTestStore();
+  const names = async (): Promise<string[][]> => [
+    store.getAll(deal).map(({ name }) => String(name)),
+    (await store.find(deal)).map(({ name }) => String(name)),
+    store.findLite(deal, ['name']).map(({ name }) => String(name)),
+    (JSON.parse(Buffer.concat([...store.texts(deal)]).toString()) as { name: string }[]).map(({ name }) => name),
+  ];
+  const all = (...expected: string[]): string[][] => [expected, expected, expected, expected];
+  expect(await names()).toEqual(all());
+  for (const id of ['c', 'a', 'b']) await store.put(deal, { id, name: id });
+  expect(await names()).toEqual(all('c', 'a', 'b'));
+  await store.put(deal, { id: 'c', name: 'C' });
+  expect(await names()).toEqual(all('C', 'a', 'b'));
+  await store.put(deal, { id: 'c', name: 'CC' });
+  await store.remove(deal, 'a');
+  await store.put(deal, { id: 'a', name: 'again' });
+  expect(await names()).toEqual(all('CC', 'b', 'again'));
+  expect(store.count(deal)).toBe(3);
+
+  store.rawRun(`UPDATE deal SET data = json_set(data, '$.name', ?) WHERE id = ?`, ['repaired', 'b']);
+  expect(await names()).toEqual(all('CC', 'repaired', 'again'));
+  store.rawExec('BEGIN');
+  await store.put(deal, { id: 'd', name: 'd' });
+  expect(store.getAll(deal)).toHaveLength(4);
+  store.rawExec('ROLLBACK');
+  expect(await names()).toEqual(all('CC', 'repaired', 'again'));
+  store.rawExec('DROP TABLE deal');
+  expect(await names()).toEqual(all());
+  await store.put(deal, { id: 'e', name: 'new' });
+  expect(await names()).toEqual(all('new'));
+});
+
+test('what a reader does to a record reaches nobody else', async () => {
+  const store = openTestStore();
+  await store.put(deal, { id: 'a', team: [{ name: 'Ann' }] });
+  for (const read of [async () => store.getAll(deal), () => store.find(deal), async () => store.findLite(deal, ['team'])]) {
+    const [row] = (await read()) as { team?: unknown }[];
+    if (Array.isArray(row?.team)) row.team[0].name = 'changed';
+    else row!.team = 'changed';
+  }
+  expect(store.getAll(deal)[0]?.team).toEqual([{ name: 'Ann' }]);
+  expect(store.findLite(deal, ['team'])).toEqual([{ id: 'a', team: '[{"name":"Ann"}]' }]);
+});
+
+test('a query compares type and value', async () => {
+  const store = openTestStore();
+  await store.put(deal, { id: 'a', email: 'Ann@harlow.example', size: 5 });
+  const cases: [object, number][] = [
+    [{}, 1],
+    [{ size: 5 }, 1],
+    [{ size: '5' }, 0],
+    [{ size: 5, email: 'ann@harlow.example' }, 0],
+    [{ missing: undefined }, 0],
+  ];
+  for (const [query, found] of cases) expect(await store.find(deal, query), JSON.stringify(query)).toHaveLength(found);
+});
+
+test('a projection takes names only, and the id of the row', async () => {
+  const store = openTestStore();
+  await store.put(deal, { id: 'a', name: 'Harlow', won: true, 'close-date': 'x' });
+  store.rawRun(`INSERT INTO deal (id, data) VALUES (?, ?), (?, ?)`, ['b', '{"name":"no id inside"}', 'c', 'not JSON']);
+  const fields = ['id', 'name', 'won', 'close-date', `x') --`, 'missing'];
+  const rows = [
+    { id: 'a', name: 'Harlow', won: 1, missing: null },
+    { id: 'b', name: 'no id inside', won: null, missing: null },
+  ];
+  expect(store.findLite(deal, fields)).toEqual(rows);
+  expect(store.findLiteIds(deal, fields, ['c', 'b', 'gone', '', 'b'])).toEqual(rows.slice(1));
+  expect(await store.findLiteWarm(deal, fields)).toBe(2);
+  expect(store.findLeanIds(deal, ['b', 'c', 'a']).map(({ id }) => id)).toEqual(['a', 'b']);
+  expect(JSON.parse(Buffer.concat([...store.texts(deal)]).toString())).toEqual(store.getAll(deal));
+  expect([store.text(deal, 'b'), store.text(deal, 'c')]).toEqual(['{"name":"no id inside","id":"b"}', null]);
+});
+
+test('an unchanged table is answered from memory, until its copy is let go', async () => {
+  const store = openTestStore();
+  await store.put(deal, { id: 'a', name: 'Harlow' });
+  const stored = (): unknown[] => [store.findLite(deal, ['name'])[0]?.name, store.getAll(deal)[0]?.name];
+  expect(stored()).toEqual(['Harlow', 'Harlow']);
+  const elsewhere = new Database(store.path);
+  elsewhere.exec(`UPDATE deal SET data = '{"id":"a","name":"changed elsewhere"}'`);
+  elsewhere.close();
+  expect(stored()).toEqual(['Harlow', 'Harlow']);
+  expect(store.dropKept(60_000)).toBe(0);
+  expect(store.dropKept(0)).toBe(2);
+  expect(stored()).toEqual(['changed elsewhere', 'changed elsewhere']);
+});
+
+test('heavy fields stay on disk until somebody looks', async () => {
+  const store = openTestStore({ heavy: { mail: ['body', 'html'] } });
+  const sent = { id: 'm', body: 'Hello', subject: 'Hi', html: '<p>Hello</p>' };
+  await store.put(mail, sent);
+  await store.put(mail, { id: 'plain', subject: 'No body' });
+  const first = async () => (await store.find(mail, { subject: 'Hi' }))[0]!;
+
+  const [early, written, moved] = [await first(), await first(), await first()];
+  expect(Object.keys(early).slice(0, 4)).toEqual(['id', 'body', 'subject', 'html']);
+  written.body = 'Mine';
+  moved.id = 'copy';
+  store.rawRun(`UPDATE mail SET data = json_set(data, '$.body', 'Read late', '$.html', '') WHERE id = 'm'`);
+  expect(early).toMatchObject({ body: 'Read late', html: '' });
+  expect(written).toMatchObject({ body: 'Mine', html: '' });
+  await store.put(mail, moved);
+  expect(store.get(mail, 'copy')).toMatchObject({ subject: 'Hi', body: 'Read late' });
+
+  expect(store.getAll(mail).map((record) => Object.keys(record).includes('body'))).toEqual([true, false, true]);
+  expect((await store.find(mail, { body: 'Read late' })).map(({ id }) => id)).toEqual(['m', 'copy']);
+});
+
+test('a long read leaves others their turn and counts what they write meanwhile', async () => {
+  const store = openTestStore();
+  store.ensureTable(deal);
+  const rows = JSON.stringify(Array.from({ length: 30_000 }, (_, i) => ({ id: `d${i}`, name: 'Harlow', notes: 'n'.repeat(200) })));
+  store.rawRun(`INSERT INTO deal (id, data) SELECT value ->> 'id', value FROM json_each(?)`, [rows]);
+  let turns = 0;
+  const reading = store.find(deal);
+  const busy = setInterval(() => (turns += 1));
+  await new Promise((turn) => setTimeout(turn));
+  await store.remove(deal, 'd0');
+  await store.put(deal, { id: 'd29999', name: 'written meanwhile' });
+  const read = await reading;
+  clearInterval(busy);
+  expect(turns).toBeGreaterThan(1);
+  expect(read).toHaveLength(29_999);
+  expect(read.at(-1)?.name).toBe('written meanwhile');
+});

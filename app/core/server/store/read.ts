@@ -1,0 +1,95 @@
+import { setImmediate as turn } from 'node:timers/promises';
+import type { AnyRecord } from '#core/shared/records.ts';
+import type { Lite } from '../store.ts';
+import type { Database } from './database.ts';
+import { stepMs, type KeptReads, type View } from './kept.ts';
+import { leanView } from './lean.ts';
+import { sendable, type Tables } from './tables.ts';
+import { projection, whole } from './views.ts';
+
+/** Large fields, by table, that reads of many records leave on disk until somebody looks. */
+export type HeavyFields = Readonly<Record<string, readonly string[]>>;
+
+export interface Reader {
+  get(type: string, id: string): AnyRecord | null;
+  getAll(type: string): AnyRecord[];
+  find(type: string, query?: object): Promise<AnyRecord[]>;
+  findLite(type: string, fields: readonly string[]): Lite[];
+  findLiteIds(type: string, fields: readonly string[], ids: readonly string[]): Lite[];
+  findLiteWarm(type: string, fields: readonly string[]): Promise<number>;
+  findLeanIds(type: string, ids: readonly string[]): AnyRecord[];
+  text(type: string, id: string): string | null;
+  texts(type: string): Iterable<Uint8Array>;
+  count(type: string): number;
+}
+
+/** Reads of records. A type that was never saved has none. */
+export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy: HeavyFields): Reader {
+  const get = (type: string, id: string): AnyRecord | null => tables.find(type)?.get(String(id)) ?? null;
+  const lean = new Map(Object.entries(heavy).map(([type, fields]) => [type, leanView(fields, (id) => get(type, id))]));
+  const viewOf = (type: string): View<AnyRecord> => lean.get(type) ?? whole;
+  const counts = new Map<string, { version: number; count: number }>();
+
+  async function find(type: string, query: object = {}): Promise<AnyRecord[]> {
+    if (!tables.find(type)) return [];
+    const wanted = Object.entries(query);
+    const view = wanted.some(([field]) => heavy[type]?.includes(field)) ? whole : viewOf(type);
+    const found: AnyRecord[] = [];
+    let until = performance.now() + stepMs;
+    for (const record of await kept.soon(type, view)) {
+      if (wanted.every(([field, value]) => value !== undefined && record[field] === value)) found.push(view.copy(record));
+      if (performance.now() < until) continue;
+      await turn();
+      until = performance.now() + stepMs;
+    }
+    return found;
+  }
+
+  return {
+    get,
+    getAll: (type) => (tables.find(type) ? kept.now(type, viewOf(type)).map(viewOf(type).copy) : []),
+    find,
+    findLite(type, fields) {
+      const view = projection(fields);
+      return tables.find(type) ? kept.now(type, view).map(view.copy) : [];
+    },
+    findLiteIds: (type, fields, ids) => (tables.find(type) ? kept.some(type, projection(fields), ids) : []),
+    findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, projection(fields))).length : 0),
+    findLeanIds: (type, ids) => (tables.find(type) ? kept.some(type, viewOf(type), ids).map(viewOf(type).copy) : []),
+    text: (type, id) => tables.find(type)?.text(id) ?? null,
+    texts: (type) => (tables.find(type) ? listText(db, type) : [Buffer.from('[]')]),
+    count(type) {
+      const version = tables.version(type);
+      const known = counts.get(type);
+      if (known?.version === version) return known.count;
+      const count = tables.find(type)?.count() ?? 0;
+      counts.set(type, { version, count });
+      return count;
+    },
+  };
+}
+
+const pieceBytes = 128 * 1024;
+
+/** A table's records as one JSON list, in pieces of about the same size; each is read when it is asked for. */
+function* listText(db: Database, table: string): Iterable<Uint8Array> {
+  const page = db
+    .prepare<[number, number], [last: number | null, text: Uint8Array | null]>(
+      `SELECT max(row), CAST(group_concat(text) AS BLOB)
+       FROM (SELECT rowid AS row, ${sendable} AS text FROM "${table}" WHERE rowid > ? ORDER BY rowid LIMIT ?)`,
+    )
+    .raw();
+  let before = '[';
+  let rows = 50;
+  let [last, text] = page.get(0, rows)!;
+  while (last !== null) {
+    if (text) {
+      yield Buffer.from(before);
+      yield text;
+      before = ',';
+      rows = Math.min(1000, Math.ceil((rows * pieceBytes) / text.length));
+    }
+    [last, text] = page.get(last, rows)!;
+  }
+  yield Buffer.from(before === '[' ? '[]' : ']');
+}

@@ -1,0 +1,26 @@
+import type { AnyRecord } from '#core/shared/records.ts';
+import type { Self } from '../self.ts';
+import type { Incoming } from '../store.ts';
+
+/** What a write by the user never changes once it is stored, however the name is spelled. */
+const LOCKED_FIELDS: ReadonlySet<string> = new Set(['createdat', 'createdby', 'createdbyinstallid', 'syncedfrominstall']);
+
+/** Stamps a record with this write and keeps what was stored of its creation, in place. */
+export function stamp({ record, previous, actor }: Incoming, self: Self): void {
+  const { createdAt, createdByInstallId, createdBy, updatedByInstallId } = record;
+  if (previous && actor === 'user') keepLocked(record, previous);
+  const now = new Date().toISOString();
+  record.createdAt = previous?.createdAt || (createdAt ?? now);
+  record.createdByInstallId = previous?.createdByInstallId || createdByInstallId || self.installId;
+  record.createdBy = previous?.createdBy || createdBy || self.name || self.email;
+  record.updatedAt = now;
+  record.updatedByInstallId = self.installId || updatedByInstallId || '';
+}
+
+function keepLocked(record: AnyRecord, previous: AnyRecord): void {
+  for (const field of Object.keys(record)) {
+    if (!LOCKED_FIELDS.has(field.toLowerCase())) continue;
+    if (field in previous) record[field] = previous[field];
+    else delete record[field];
+  }
+}

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest';
+import { tableName } from '#core/shared/records.ts';
+import type { Write } from '../store.ts';
+import { openTestStore } from './testing.ts';
+
+const deal = tableName('deal');
+const queue = tableName('queue');
+const ann = { installId: 'install-ann', name: 'Ann', email: 'ann@harlow.example' };
+
+test('the first write of a type makes its table, and no other name reaches a statement', async () => {
+  const store = openTestStore();
+  expect(store.get(deal, 'a')).toBeNull();
+  expect(store.getAll(deal)).toEqual([]);
+  expect(await store.find(deal)).toEqual([]);
+  expect(store.rawAll(`SELECT name FROM sqlite_master WHERE name = 'deal'`)).toEqual([]);
+  await store.put(deal, { id: 'a', name: 'Harlow' });
+  expect(store.get(deal, 'a')).toMatchObject({ id: 'a', name: 'Harlow' });
+
+  for (const name of ['Deal', 'my-deal', 'deal"; DROP TABLE deal; --']) {
+    await expect(store.put(name as typeof deal, { id: 'a' })).rejects.toThrow(`Invalid entity type name: ${name} (lowercase letters, numbers, underscores only)`);
+  }
+  for (const record of [{ id: '' }, {}, null, [], 'a']) await expect(store.put(deal, record as { id: string })).rejects.toThrow('Record must have an id');
+  expect(store.count(deal)).toBe(1);
+});
+
+test('who created a record, and when, stays; each write carries its own stamp', async () => {
+  const self = { ...ann };
+  const store = openTestStore({ self: () => self });
+  const first = await store.put(deal, { id: 'a', createdAt: '2020-01-01T00:00:00.000Z' });
+  expect(first).toMatchObject({ createdAt: '2020-01-01T00:00:00.000Z', createdBy: 'Ann', createdByInstallId: 'install-ann' });
+
+  Object.assign(self, { installId: 'install-ben', name: 'Ben' });
+  const stolen = { createdAt: '2024-01-01T00:00:00.000Z', createdBy: 'Ben', createdByInstallId: 'install-ben' };
+  for (const actor of ['user', 'system']) {
+    const second = await store.put(deal, { id: 'a', ...stolen }, { actor });
+    expect(second).toMatchObject({ createdAt: first.createdAt, createdBy: 'Ann', createdByInstallId: 'install-ann', updatedByInstallId: 'install-ben' });
+    expect(second.updatedAt! >= first.updatedAt!).toBe(true);
+  }
+  await store.put(deal, { id: 'b', syncedFromInstall: 'install-cat' }, { actor: 'sync' });
+  expect(await store.put(deal, { id: 'b', SyncedFromInstall: 'x', syncedFromInstall: 'install-ben' })).toMatchObject({ syncedFromInstall: 'install-cat' });
+  expect(store.get(deal, 'b')).not.toHaveProperty('SyncedFromInstall');
+});
+
+test('thirty partial saves at once all survive', async () => {
+  const store = openTestStore();
+  await store.put(deal, { id: 'a' });
+  const fields = Array.from({ length: 30 }, (_, i) => `field${i}`);
+  await Promise.all(fields.map((field) => store.patch(deal, 'a', { [field]: 'kept' })));
+  expect(store.get(deal, 'a')).toMatchObject(Object.fromEntries(fields.map((field) => [field, 'kept'])));
+
+  await store.patch(deal, 'a', { field0: undefined });
+  expect(store.get(deal, 'a')).not.toHaveProperty('field0');
+  expect(await store.patch(deal, 'nobody', { name: 'x' })).toBeNull();
+  expect(store.get(deal, 'nobody')).toBeNull();
+});
+
+test('features shape what is written and hear of it, except in unaudited tables', async () => {
+  const heard: Write[] = [];
+  const store = openTestStore({
+    unaudited: ['queue'],
+    beforeWrite: ({ record, previous }) => void (record.trail = `${previous?.trail ?? ''}+`),
+    onWrite: (write) => heard.push(write),
+  });
+  const sent = { id: 'a', name: 'Harlow' };
+  await store.put(deal, sent);
+  await store.put(deal, sent, { actor: 'zone' });
+  await store.put(queue, { id: 'q' });
+  expect(sent).toEqual({ id: 'a', name: 'Harlow' });
+  expect(store.get(deal, 'a')?.trail).toBe('++');
+  expect(store.get(queue, 'q')?.trail).toBe('+');
+
+  await store.remove(deal, 'a', { actor: 'sync' });
+  await store.remove(deal, 'a');
+  await store.remove(queue, 'q');
+  expect(heard.map(({ action, table, actor, previous }) => [action, table, actor, previous?.trail])).toEqual([
+    ['create', 'deal', 'user', undefined],
+    ['update', 'deal', 'zone', '+'],
+    ['delete', 'deal', 'sync', undefined],
+  ]);
+  expect(heard.at(-1)?.record).toMatchObject({ id: 'a', trail: '++' });
+  expect(store.getAll('audit_log').map((row) => row.entityType)).toEqual(['deal', 'deal', 'deal']);
+});
+
+test('links run both ways, once, and outlive their records', async () => {
+  const store = openTestStore();
+  await store.put(deal, { id: 'a' });
+  for (const [from, to] of [['a', 'b'], ['b', 'a'], ['a', 'b']] as const) await store.link(from, to);
+  await store.remove(deal, 'a');
+  expect([store.getLinked('a'), store.getLinked('b')]).toEqual([['b'], ['a']]);
+  await store.unlink('b', 'a');
+  expect([store.getLinked('a'), store.getLinked('b')]).toEqual([[], []]);
+});
