@@ -1,6 +1,6 @@
-import { showPanel } from './panels.ts';
+import { goTo } from './panels.ts';
 
 /** The click on the product's mark in the footer; features that have news there wrap it. */
 export function _inboxFooterMailClick(): void {
-  void showPanel('summary');
+  goTo('summary');
 }

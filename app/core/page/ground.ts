@@ -1,4 +1,6 @@
+import * as addedPeople from './added-people.ts';
 import * as busy from './busy.ts';
+import * as cardRefresh from './card-refresh.ts';
 import * as dataChange from './data-change.ts';
 import * as dragGuard from './drag-guard.ts';
 import * as elementText from './element-text.ts';
@@ -10,18 +12,22 @@ import * as buttonGlyphs from './icons/button-glyphs.ts';
 import * as glyph from './icons/glyph.ts';
 import * as iconPicker from './icons/picker.ts';
 import * as storedIcon from './icons/stored.ts';
+import './import-progress.ts';
+import * as logoToShare from './logo-to-share.ts';
 import * as questions from './questions.ts';
+import './quick-tips.ts';
 import * as sidePanels from './side-panels.ts';
 import * as statusLine from './status-line.ts';
 import * as toast from './toast.ts';
 
 type Notices = typeof busy & typeof dataChange & typeof eventStream & typeof footer & typeof questions & typeof statusLine & typeof toast;
 type Room = typeof dragGuard & typeof sidePanels;
+type Records = typeof addedPeople & typeof cardRefresh & typeof logoToShare;
 type Writing = typeof buttonGlyphs & typeof elementText & typeof glyph & typeof headerAddresses & typeof iconPicker & typeof storedIcon;
 declare module './handlers.ts' {
-  interface Handlers extends Notices, Room, Writing {}
+  interface Handlers extends Notices, Records, Room, Writing {}
 }
 
 /** What the ground itself offers by name; a page test that uses any of it imports this file. */
-const own = [busy, dataChange, eventStream, footer, questions, statusLine, toast, dragGuard, sidePanels, buttonGlyphs, elementText, glyph, headerAddresses, iconPicker, storedIcon];
+const own = [busy, dataChange, eventStream, footer, questions, statusLine, toast, addedPeople, cardRefresh, logoToShare, dragGuard, sidePanels, buttonGlyphs, elementText, glyph, headerAddresses, iconPicker, storedIcon];
 for (const handlers of own) expose(handlers);

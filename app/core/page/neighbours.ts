@@ -20,6 +20,7 @@ export interface StagedPerson {
 
 /** What features put on the page that the ground calls where it stands. The ground knows no feature, so each may be missing. */
 export interface Neighbours {
+  goPanel(key: string): unknown;
   /** Adds a line to the log of the run that shows. */
   appendLog(text: string, level?: string): void;
   /** Set while a script run is in progress; the footer is the run's own then. */

@@ -2,6 +2,7 @@ import { place } from './frame.ts';
 import { call, expose } from './handlers.ts';
 import type { IconKey } from './icons/icon.ts';
 import { button } from './kit/button.ts';
+import { neighbours } from './neighbours.ts';
 import { empty, waitingRows } from './kit/waiting.ts';
 
 /** A page of the app, shown in the main area one at a time. */
@@ -95,6 +96,12 @@ export async function showPanel(key: string): Promise<boolean> {
   shown = key;
   await draw(given, into);
   return true;
+}
+
+/** Goes to a page as the user would, with its stop in the history. */
+export function goTo(key: string): void {
+  if (neighbours.goPanel) neighbours.goPanel(key);
+  else void showPanel(key);
 }
 
 export function _panelAgain(key: string): void {

@@ -1,0 +1,48 @@
+import { neighbours, type RecordPage } from './neighbours.ts';
+
+function stillOpen({ type, id }: RecordPage): boolean {
+  const now = neighbours._entityDetailState;
+  return now?.type === type && now.id === id;
+}
+
+/** Draws one card of the page anew; false when it can't be done in place. */
+async function redraw(page: RecordPage, type: string): Promise<boolean> {
+  const root = page.mountEl ?? document;
+  const card = root.querySelector(`.card[data-edkey="${CSS.escape(type)}"]`);
+  if (!card) return true;
+  const section = neighbours.SECTION_REGISTRY?.[type];
+  const body = card.lastElementChild;
+  if (!section?.renderEntity || !body) return false;
+  const { type: recordType, id, record } = page;
+  const context = { mode: 'entity', type: recordType, scope: recordType, id, record, docs: [], _primary: true, _idp: '' };
+  const loaded = await section.loadEntity?.(context);
+  if (!stillOpen(page)) return true;
+  if (typeof loaded === 'object') Object.assign(context, loaded);
+  const { scrollTop } = body;
+  body.innerHTML = String(section.renderEntity(context));
+  body.scrollTop = scrollTop;
+  try {
+    section.afterRender?.(context, root);
+  } catch (error) {
+    console.error(`[page] the card ${type}:`, error);
+  }
+  return true;
+}
+
+async function redrawAll(types: string[]): Promise<boolean> {
+  const page = neighbours._entityDetailState;
+  if (!page || page.scope === 'room') return false;
+  let whole = true;
+  for (const type of types) {
+    const done = await redraw({ ...page }, type).catch((error: unknown) => console.error(`[page] the card ${type}:`, error));
+    whole &&= done === true;
+  }
+  return whole;
+}
+
+/** Draws the named cards of the open record page in place; when one can't be, it redraws the whole page and answers false. */
+export async function _zvCardRefresh(types: string[]): Promise<boolean> {
+  const inPlace = await redrawAll(types);
+  if (!inPlace) await neighbours._entityDetailRefresh?.();
+  return inPlace;
+}

@@ -1,0 +1,64 @@
+import { route, type Route } from '#core/shared/route.ts';
+import { wrap } from './handlers.ts';
+import { html } from './html.ts';
+
+interface Progress {
+  running?: boolean;
+  done?: number;
+  total?: number;
+}
+const importProgress: Route<object, Progress> = route('GET', '/api/import/progress');
+
+let underWay = 0;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+function bar(): HTMLElement {
+  const found = document.getElementById('zvImpBar');
+  if (found) return found;
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    html`<div id="zvImpBar" class="imp" role="status">
+      <span id="zvImpTxt">Importing...</span>
+      <span class="track"><i id="zvImpFill" style="width:0"></i></span>
+      <span class="muted sm">You can keep working while it runs.</span>
+    </div>`.text,
+  );
+  return document.getElementById('zvImpBar') as HTMLElement;
+}
+
+function draw({ running, done = 0, total }: Progress): void {
+  const shown = bar();
+  const text = shown.querySelector('#zvImpTxt');
+  const fill = shown.querySelector<HTMLElement>('#zvImpFill');
+  if (!running || !total || !text || !fill) return;
+  text.textContent = `Importing ${done.toLocaleString()} of ${total.toLocaleString()} rows`;
+  fill.style.width = `${Math.min(100, Math.round((100 * done) / total))}%`;
+}
+
+async function poll(read: typeof fetch): Promise<void> {
+  const progress = await read(importProgress.path)
+    .then((answer) => answer.json() as Promise<Progress>)
+    .catch(() => undefined);
+  if (!underWay) return;
+  if (progress) draw(progress);
+  timer = setTimeout(() => void poll(read), 800);
+}
+
+function settled(): void {
+  if (--underWay) return;
+  clearTimeout(timer);
+  timer = undefined;
+  document.getElementById('zvImpBar')?.remove();
+}
+
+/** A spreadsheet that takes longer to import than a moment shows how far it is. */
+wrap('fetch', 'import progress', (before) => (input, init) => {
+  const answer = before(input, init);
+  const address = input instanceof Request ? input.url : String(input);
+  const method = init?.method ?? (input instanceof Request ? input.method : 'GET');
+  if (method.toUpperCase() !== 'POST' || !address.includes('/api/save-upload')) return answer;
+  underWay++;
+  timer ??= setTimeout(() => void poll(before), 600);
+  answer.then(settled, settled);
+  return answer;
+});

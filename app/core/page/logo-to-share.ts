@@ -1,0 +1,34 @@
+import { route, type Route } from '#core/shared/route.ts';
+import { ask } from './ask.ts';
+import { wrap } from './handlers.ts';
+import { neighbours } from './neighbours.ts';
+import { goTo } from './panels.ts';
+
+const markRead: Route<{ seenAt: string }, object> = route('POST', '/api/share/mark-read');
+
+/** The product's mark leads to what colleagues shared, while something waits there. */
+export const _zvLogoToShare: { waiting(): boolean; open(): Promise<void> } = {
+  waiting: () => Boolean(neighbours._shareGreen),
+  async open() {
+    await neighbours._loadShareInbox?.().catch((error: unknown) => console.warn('[shares]', error));
+    await ask(markRead, { seenAt: neighbours._shareLatest ?? '' });
+    goTo('shared');
+    neighbours.refreshShareStatus?.();
+  },
+};
+
+wrap('_inboxFooterMailClick', 'shares', (before) => () => {
+  if (_zvLogoToShare.waiting()) void _zvLogoToShare.open();
+  else before();
+});
+
+document.addEventListener(
+  'click',
+  (press) => {
+    if (!(press.target as Element).closest('#topbar-logo') || !_zvLogoToShare.waiting()) return;
+    press.stopImmediatePropagation();
+    press.preventDefault();
+    void _zvLogoToShare.open();
+  },
+  { capture: true },
+);
