@@ -77,8 +77,7 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
   Object.assign(app, makeApp(app, all, settings, { server, windows, jobs }));
 
   const page = settings.page ? readPage(settings.page, log) : () => undefined;
-  const handleRequest = makeHandleRequest(all, app, makeGuard(app, key, browser, lan.guard), page);
-  server.on('request', (req, res) => void handleRequest(req, res));
+  server.on('request', makeHandleRequest(all, app, makeGuard(app, key, browser, lan.guard), page));
   listenOnLan(app, lan, server);
   if (invites) browser.invite();
   for (const feature of all) feature.start?.(app);

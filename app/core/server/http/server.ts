@@ -10,14 +10,14 @@ import type { Page } from './page.ts';
 import { makeRouter, type Found } from './router.ts';
 import { write } from './write.ts';
 
-export type HandleRequest = (req: IncomingMessage, res: ServerResponse) => Promise<void>;
+export type HandleRequest = (req: IncomingMessage, res: ServerResponse) => void;
 
 /** The head of every request: the doors, the hooks, the App Lock, then the page's file or the route. */
 export function makeHandleRequest(features: ServerFeature[], app: App, guard: Guard, page: Page): HandleRequest {
   const find = makeRouter(features.flatMap((feature) => feature.routes ?? []));
   const hooks = features.flatMap((feature) => feature.hooks ?? []);
 
-  async function answer(asked: Asked): Promise<unknown> {
+  function answer(asked: Asked): unknown {
     const { method = 'GET', headers } = asked.req;
     const preflight = method === 'OPTIONS' && headers['access-control-request-method'];
     const found = find(preflight || (method === 'HEAD' ? 'GET' : method), asked.url.pathname);
@@ -26,34 +26,58 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     if (refused) return refused;
     if (preflight) return allowed(preflight, headers['access-control-request-headers']);
     const locked = app.config.isLocked();
-    for (const hook of hooks) if ((!locked || hook.whileLocked) && (await hook.handle(asked, app))) return undefined;
-    if (locked && asked.url.pathname.startsWith('/api/') && !found?.entry.whileLocked) {
-      return refuse(423, 'App is locked — unlock to continue', { locked: true });
+    return follow(askHooks(asked, locked), (answered) => {
+      if (answered) return undefined;
+      if (locked && asked.url.pathname.startsWith('/api/') && !found?.entry.whileLocked) {
+        return refuse(423, 'App is locked — unlock to continue', { locked: true });
+      }
+      if (found) return work(found, asked);
+      return ((method === 'GET' || method === 'HEAD') && page(asked.url.pathname)) || refuse(404, 'There is nothing at this address.');
+    });
+  }
+
+  /** Whether a hook answered. */
+  function askHooks(asked: Asked, locked: boolean, from = 0): boolean | Promise<boolean> {
+    for (let index = from; index < hooks.length; index += 1) {
+      const hook = hooks[index]!;
+      const answered = (!locked || hook.whileLocked) && hook.handle(asked, app);
+      if (answered instanceof Promise) return answered.then((yes) => yes || askHooks(asked, locked, index + 1));
+      if (answered) return true;
     }
-    if (found) return work(found, asked);
-    return ((method === 'GET' || method === 'HEAD') && page(asked.url.pathname)) || refuse(404, 'There is nothing at this address.');
+    return false;
   }
 
-  async function work({ entry, named }: Found, asked: Asked): Promise<unknown> {
-    const raw = entry.method === 'GET' ? Object.fromEntries(asked.url.searchParams) : await readObject(asked.req, entry.maxBytes);
-    if (raw instanceof Reply) return raw;
-    const sent = entry.sent.safeParse({ ...raw, ...named });
-    if (!sent.success) return refuse(400, sent.error.issues.map((issue) => `${issue.path.join('.')}: ${issue.message}`).join('; '));
-    return entry.work(sent.data, app, asked);
+  function work({ entry, named }: Found, asked: Asked): unknown {
+    const given = entry.method === 'GET' ? Object.fromEntries(asked.url.searchParams) : readObject(asked.req, entry.maxBytes);
+    return follow(given, (raw) => {
+      if (raw instanceof Reply) return raw;
+      const sent = entry.sent.safeParse({ ...raw, ...named });
+      if (sent.success) return entry.work(sent.data, app, asked);
+      return refuse(400, sent.error.issues.map((issue) => `${issue.path.join('.')}: ${issue.message}`).join('; '));
+    });
   }
 
-  return async function handleRequest(req, res) {
+  return function handleRequest(req, res) {
     const url = addressOf(req.url ?? '');
-    try {
-      const said = url ? await answer({ req, res, url, fromLan: !isLoopback(req.socket.remoteAddress ?? '') }) : refuse(400, 'This address can’t be read.');
-      if (!res.headersSent) await write(res, said);
-    } catch (error) {
+    const fail = (error: unknown): void => {
       if (res.destroyed) return;
       app.log(`[server] ${req.method} ${url?.pathname} failed: ${error instanceof Error ? error.stack : error}`);
       if (res.headersSent) res.destroy();
-      else await write(res, refuse(500, error instanceof Error ? error.message : String(error)));
+      else void write(res, refuse(500, error instanceof Error ? error.message : String(error)));
+    };
+    try {
+      const said = url ? answer({ req, res, url, fromLan: !isLoopback(req.socket.remoteAddress ?? '') }) : refuse(400, 'This address can’t be read.');
+      const written = follow(said, (ready) => (res.headersSent ? undefined : write(res, ready)));
+      if (written instanceof Promise) written.catch(fail);
+    } catch (error) {
+      fail(error);
     }
   };
+}
+
+/** `next` with the value, at once where nothing is waited for: each `await` costs a small answer some of its speed. */
+function follow<Value, Result>(value: Value | Promise<Value>, next: (value: Value) => Result): Result | Promise<Awaited<Result>> {
+  return value instanceof Promise ? (value.then(next) as Promise<Awaited<Result>>) : next(value);
 }
 
 /** Lets a browser send what it announced; the request itself still has to pass the doors. */

@@ -9,14 +9,13 @@ const chunkLength = 64 * 1024;
 const sliceMs = 8;
 
 /** Writes what a route answered: a `Reply` as it says, anything else as JSON with status 200. */
-export async function write(res: ServerResponse, said: unknown): Promise<void> {
+export function write(res: ServerResponse, said: unknown): void | Promise<void> {
   if (said === undefined) throw new Error('This address gave no answer.');
   if (!(said instanceof Reply)) return writeText(res, 200, { 'content-type': 'application/json' }, JSON.stringify(said));
   const { status, headers, body } = said;
   if (typeof body === 'string' || body instanceof Uint8Array) return writeText(res, status, headers, body);
   res.writeHead(status, headers);
-  if (body instanceof Readable) await pipeline(body, res);
-  else await writePieces(res, body);
+  return body instanceof Readable ? pipeline(body, res) : writePieces(res, body);
 }
 
 function writeText(res: ServerResponse, status: number, headers: Record<string, string>, body: string | Uint8Array): void {
