@@ -1,7 +1,19 @@
-import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { companies as companiesService } from './door.ts';
-import { makeHierarchy } from './hierarchy.ts';
+import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
+import type { Write } from '#core/server/store.ts';
+import { companyLogo } from '../shared/logo.ts';
+import { _canonicalizeCompany } from './canonical.ts';
+import { _linkParentBackfill } from './parent-links.ts';
+import { makeOnWrite, type Plan } from './website-rule.ts';
+
+const websiteRule: Service<(write: Write) => Promise<Plan | null>> = service('the website rule');
 
 export const companies: ServerFeature = {
-  services: [provide(companiesService, makeHierarchy)],
+  services: [
+    provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
+  ],
+  beforeWrite({ table, record, previous }) {
+    if (table === 'company') _canonicalizeCompany(record, previous);
+  },
+  onWrite: (write, app) => app.use(websiteRule)(write),
+  start: (app) => app.after('the links to accounts', 20_000, () => _linkParentBackfill(app)),
 };

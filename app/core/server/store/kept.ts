@@ -1,5 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import type { Statement } from 'better-sqlite3';
+import { sliceMs } from '../pause.ts';
 import type { Database } from './database.ts';
 
 /** How the rows of a table are read, kept and given out. */
@@ -45,8 +46,6 @@ export interface KeptReads {
   drop(idleMs: number): number;
 }
 
-/** How long one step may hold the server's thread. */
-export const stepMs = 10;
 const idsAtOnce = 400;
 
 export function makeKeptReads(db: Database): KeptReads {
@@ -102,7 +101,7 @@ export function makeKeptReads(db: Database): KeptReads {
     },
     async soon(table, view) {
       const copy = copyOf(table, view);
-      while (!readOn(table, copy, performance.now() + stepMs)) await turn();
+      while (!readOn(table, copy, performance.now() + sliceMs)) await turn();
       return [...copy.rows.values()];
     },
     some<Row>(table: string, view: View<Row>, ids: readonly string[]) {

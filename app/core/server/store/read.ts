@@ -1,8 +1,8 @@
-import { setImmediate as turn } from 'node:timers/promises';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { makePause } from '../pause.ts';
 import type { Lite } from '../store.ts';
 import type { Database } from './database.ts';
-import { stepMs, type KeptReads, type View } from './kept.ts';
+import type { KeptReads, View } from './kept.ts';
 import { leanView } from './lean.ts';
 import { sendable, type Tables } from './tables.ts';
 import { projection, whole } from './views.ts';
@@ -35,12 +35,11 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy:
     const wanted = Object.entries(query);
     const view = wanted.some(([field]) => heavy[type]?.includes(field)) ? whole : viewOf(type);
     const found: AnyRecord[] = [];
-    let until = performance.now() + stepMs;
+    const pause = makePause();
     for (const record of await kept.soon(type, view)) {
       if (wanted.every(([field, value]) => value !== undefined && record[field] === value)) found.push(view.copy(record));
-      if (performance.now() < until) continue;
-      await turn();
-      until = performance.now() + stepMs;
+      const due = pause();
+      if (due) await due;
     }
     return found;
   }

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { _normPersonParts } from '../shared/person-name.ts';
+import { _canonicalizeContact } from './canonical.ts';
+
+test('a person’s name is first name and last name, whatever wrote it', () => {
+  const cases: [first: string, last: string, first: string, last: string][] = [
+    ['Lee,', 'Ann', 'Ann', 'Lee'],
+    ['Lee, Ann', '', 'Ann', 'Lee'],
+    ['Van Dyke, Mary Ann', '', 'Mary Ann', 'Van Dyke'],
+    ['Lee\\', 'Ann', 'Ann', 'Lee'],
+    ['Lee\\Ann\\B.', '', 'Ann B.', 'Lee'],
+    ['Lee, Jr.', '', 'Lee, Jr.', ''],
+    ['Lee, Ph.D.', '', 'Lee, Ph.D.', ''],
+    ['Harlow and Sons, Bristol', '', 'Harlow and Sons, Bristol', ''],
+    [' Ann, ', ' ,Lee', ',Lee'.slice(1), 'Ann'],
+    ['', '', '', ''],
+  ];
+  for (const [first, last, ...expected] of cases) {
+    const parts = _normPersonParts(first, last);
+    expect([parts.first, parts.last], `${first}|${last}`).toEqual(expected);
+  }
+});
+
+test('a contact gets its full name, or its address for want of one', () => {
+  const cases: [sent: object, after: object][] = [
+    [{ firstName: 'Lee,', lastName: 'Ann', name: 'x' }, { firstName: 'Ann', lastName: 'Lee', name: 'Ann Lee' }],
+    [{ name: 'Lee, Ann' }, { firstName: 'Ann', lastName: 'Lee', name: 'Ann Lee' }],
+    [{ name: 'Lee, Jr.' }, { name: 'Lee, Jr.' }],
+    [{ email: 'ann@harlow.example' }, { name: 'ann@harlow.example' }],
+    [{ linkedinProfile: 'in/ann', title: 'Buyer' }, { linkedIn: 'in/ann', jobTitle: 'Buyer' }],
+  ];
+  for (const [sent, after] of cases) {
+    const contact = _canonicalizeContact({ id: 'Con-1', ...sent });
+    expect(contact).toMatchObject(after);
+    expect('firstName' in contact).toBe('firstName' in after);
+  }
+});

@@ -1,0 +1,33 @@
+import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { _normPersonParts, type PersonParts } from '../shared/person-name.ts';
+
+const olderNames: OlderNames = {
+  firstName: ['first_name'],
+  lastName: ['last_name'],
+  jobTitle: ['title', 'job_title'],
+  linkedIn: ['linkedinProfile', 'linkedinUrl', 'linkedin_url'],
+  personCity: ['person_city'],
+  personState: ['person_state'],
+  company: ['companyName'],
+};
+
+/** Gives a person the fields the app shows, and one full name made of first and last. Changes the record in place. */
+export function _canonicalizeContact(contact: AnyRecord, previous?: AnyRecord): AnyRecord {
+  takeOlderNames(contact, previous, olderNames);
+  const parts = partsOf(contact);
+  if (parts) Object.assign(contact, { firstName: parts.first, lastName: parts.last });
+  const full = [contact.firstName, contact.lastName].filter(isPresent).join(' ').trim();
+  if (full) contact.name = full;
+  else if (!isPresent(contact.name) && isPresent(contact.email)) contact.name = contact.email;
+  return contact;
+}
+
+/** The parts set right; nothing when they stand as they came. */
+function partsOf({ firstName, lastName, name }: AnyRecord): PersonParts | undefined {
+  const [first, last, whole] = [firstName, lastName, name].map((part) => String(part ?? '')) as [string, string, string];
+  if (/[,\\]/.test(first + last)) return _normPersonParts(first, last);
+  if (first || last || whole.includes('@') || whole.indexOf(',') < 1) return undefined;
+  const parts = _normPersonParts(whole, '');
+  return parts.first && parts.last ? parts : undefined;
+}

@@ -1,0 +1,42 @@
+const suffixes = new Set(
+  'jr sr ii iii iv phd ph.d mba cpa pmp esq cfa dds cissp csm mph msc bsc llb llm cscp cfp cma shrm-cp shrm-scp'.split(' '),
+);
+
+/** A generational suffix or a credential: no given name. */
+export function isNameSuffix(word: string): boolean {
+  const bare = word.toLowerCase().replace(/\.$/, '');
+  return suffixes.has(bare);
+}
+
+export interface PersonParts {
+  first: string;
+  last: string;
+}
+
+const namePart = String.raw`[A-Z][A-Za-z'.-]+`;
+const familyFirst = new RegExp(String.raw`^\s*(${namePart}(?:\s+${namePart})?)\s*,\s*(${namePart}(?:\s+${namePart}){0,2})\s*$`);
+
+/** A first and last name set right: mail programs and address books also write "Last, First" and "Last\First". */
+export function _normPersonParts(first: unknown, last: unknown): PersonParts {
+  const [one, two] = [first, last].map((part) => String(part ?? '').trim()) as [string, string];
+  const parts = fromBackslashes(`${one} ${two}`) ?? fromSplit(one, two) ?? fromWhole(one, two) ?? { first: one, last: two };
+  return { first: trimCommas(parts.first), last: trimCommas(parts.last) };
+}
+
+function fromBackslashes(whole: string): PersonParts | undefined {
+  const [last, ...first] = whole.split('\\').map((piece) => piece.trim()).filter(Boolean);
+  return last && first.length && whole.includes('\\') ? { first: first.join(' '), last } : undefined;
+}
+
+function fromSplit(first: string, last: string): PersonParts | undefined {
+  return first.endsWith(',') && last ? { first: last, last: first } : undefined;
+}
+
+function fromWhole(whole: string, last: string): PersonParts | undefined {
+  const [, family, given] = (!last && familyFirst.exec(whole)) || [];
+  return family && given && !isNameSuffix(given.split(/\s+/)[0]!) ? { first: given, last: family } : undefined;
+}
+
+function trimCommas(part: string): string {
+  return part.replace(/^[,\s]+/, '').replace(/[,\s]+$/, '');
+}

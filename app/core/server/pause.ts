@@ -1,0 +1,18 @@
+import { setImmediate as turn } from 'node:timers/promises';
+
+/** How long one piece of work may hold the server's thread. */
+export const sliceMs = 10;
+
+/**
+ * For loops over many records: called in each round, it gives others their turn when one is due, and nothing to wait for
+ * when none is.
+ */
+export function makePause(): () => Promise<void> | undefined {
+  let until = performance.now() + sliceMs;
+  return () => {
+    if (performance.now() < until) return undefined;
+    return turn().then(() => {
+      until = performance.now() + sliceMs;
+    });
+  };
+}
