@@ -21,7 +21,7 @@ export default defineConfig({
           },
         },
       },
-      { test: { name: 'journeys', include: ['tests/**/*.test.ts'], testTimeout: 60_000, hookTimeout: 60_000 } },
+      { test: { name: 'journeys', include: ['tests/**/*.test.ts'], globalSetup: 'tests/kit/build.ts', testTimeout: 120_000 } },
     ],
   },
 });

@@ -25,12 +25,14 @@ export interface ServerSettings {
   /** Gets every line that the server says. */
   log?(line: string): void;
   environment?: Record<string, string>;
+  /** What to start in place of the app's own entry. */
+  script?: string;
 }
 
 /** Starts the real server in a process of its own and waits until it listens. */
 export async function runServer(settings: ServerSettings): Promise<RunningServer> {
-  const { dataDir, port = 0, key = randomBytes(24).toString('hex'), log = () => {} } = settings;
-  const server = spawn(process.execPath, [join(root, 'app/server-entry.ts')], {
+  const { dataDir, port = 0, key = randomBytes(24).toString('hex'), log = () => {}, script = join(root, 'app/server-entry.ts') } = settings;
+  const server = spawn(process.execPath, [script], {
     cwd: root,
     env: { ...process.env, ZOVIRA_DATA_DIR: dataDir, ZOVIRA_PORT: String(port), ZOVIRA_API_KEY: key, ...settings.environment },
     stdio: ['ignore', 'pipe', 'pipe'],

@@ -1,0 +1,54 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium as driver, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
+import { chromium, findProgram } from '../../tools/programs.ts';
+import { runServer, type RunningServer, type ServerSettings } from '../../tools/run-server.ts';
+import { sizeFor } from '../../tools/sample-book/book.ts';
+import { writeBook } from '../../tools/sample-book/write.ts';
+
+export interface AppPlan extends Partial<ServerSettings> {
+  /** The size of the sample book; an empty book when absent. */
+  companies?: number;
+}
+
+/** The real server on a book of its own, and the windows that a person would open on it. */
+export interface RunningApp extends AsyncDisposable {
+  server: RunningServer;
+  dataDir: string;
+  /** A request of the app's own; it has the launch key. */
+  request(path: string, init?: RequestInit): Promise<Response>;
+  /** A window of the app, let in by a one-time address. */
+  open(look?: BrowserContextOptions): Promise<Page>;
+  /** Starts the server again on the same book. */
+  restart(): Promise<void>;
+}
+
+/** `await using app = await startApp()` ends server and windows with the test, and takes the folder away. */
+export async function startApp({ companies, ...settings }: AppPlan = {}): Promise<RunningApp> {
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-journey-'));
+  if (companies) await writeBook(dataDir, sizeFor(companies));
+  const plan = { dataDir, environment: { ZOVIRA_STAY: '1' }, ...settings };
+  let browser: Promise<Browser> | undefined;
+  const app: RunningApp = {
+    server: await runServer(plan),
+    dataDir,
+    request: (path, init = {}) => fetch(app.server.address + path, { ...init, headers: { 'x-zv-key': app.server.key, ...(init.headers as object) } }),
+    async open(look = { viewport: { width: 1440, height: 900 } }) {
+      browser ??= driver.launch({ executablePath: findProgram(chromium) ?? '' });
+      const page = await (await (await browser).newContext(look)).newPage();
+      await page.goto(await app.server.invite());
+      return page;
+    },
+    async restart() {
+      await app.server.stop();
+      app.server = await runServer(plan);
+    },
+    async [Symbol.asyncDispose]() {
+      await (await browser)?.close();
+      await app.server.stop();
+      rmSync(dataDir, { recursive: true, force: true });
+    },
+  };
+  return app;
+}
