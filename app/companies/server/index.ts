@@ -2,6 +2,8 @@ import { provide, service, type ServerFeature, type Service } from '#core/server
 import type { Write } from '#core/server/store.ts';
 import { companyLogo } from '../shared/logo.ts';
 import { _canonicalizeCompany } from './canonical.ts';
+import { companies as companiesService } from './door.ts';
+import { makeHierarchy } from './hierarchy.ts';
 import { _linkParentBackfill } from './parent-links.ts';
 import { makeOnWrite, type Plan } from './website-rule.ts';
 
@@ -9,6 +11,7 @@ const websiteRule: Service<(write: Write) => Promise<Plan | null>> = service('th
 
 export const companies: ServerFeature = {
   services: [
+    provide(companiesService, makeHierarchy),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
   beforeWrite({ table, record, previous }) {
