@@ -39,7 +39,7 @@ function headCell<Row>(column: Column<Row>): Html {
 }
 
 function headOf<Row>({ columns, selected }: TableOptions<Row>): Html {
-  const tick = html`<th class="c0">${selected && html`<input type="checkbox" class="chk tick-all" tabindex="-1" aria-label="Select all" />`}</th>`;
+  const tick = selected ? html`<th class="c0"><input type="checkbox" class="chk tick-all" tabindex="-1" aria-label="Select all" /></th>` : html`<td class="c0 rest"></td>`;
   const filters = html`<tr class="filter"><td class="c0"></td>${columns.map(({ end, filter }) => html`<td class="${end ? 'r' : ''}">${filter}</td>`)}<td></td></tr>`;
   return html`<tr>${tick}${columns.map(headCell)}<td class="rest"></td></tr>${columns.some(({ filter }) => filter) && filters}`;
 }
