@@ -5,7 +5,11 @@ import { line } from './marks.ts';
 
 const entries: MenuEntry[] = [
   { label: 'Open', icon: 'external' },
-  { label: 'Move to folder', icon: 'folder', items: [{ label: 'Harbor accounts', on: true }, { label: 'Clinics', on: false }, 'line', { label: 'New group…', icon: 'plus' }] },
+  {
+    label: 'Move to folder',
+    icon: 'folder',
+    items: [{ label: 'Harbor accounts', on: true }, { label: 'Clinics', on: false }, 'line', { label: 'New group…', icon: 'plus' }],
+  },
   { label: 'Group', icon: 'tag', hint: 'G' },
   { label: 'Favourite', icon: 'star', disabled: true },
   'line',
@@ -14,7 +18,10 @@ const entries: MenuEntry[] = [
 ];
 
 export function _kitOpen(what: 'menu' | 'popover' | 'dialog' | 'drawer', from: HTMLElement): void {
-  const actions = [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Delete', kind: 'primary', press: call('_dialogClose', element) })];
+  const actions = [
+    button({ label: 'Cancel', press: call('_dialogClose', element) }),
+    button({ label: 'Delete', kind: 'primary', press: call('_dialogClose', element) }),
+  ];
   const body = html`<p>Its mail returns to the folders it came from.</p>`;
   if (what === 'menu') openMenu(from, entries, 'Sample');
   else if (what === 'popover') openFloat(from, { label: 'New folder', content: html`<h3>New folder</h3>${field({ label: 'Name', value: 'Audits' })}` });
@@ -22,7 +29,8 @@ export function _kitOpen(what: 'menu' | 'popover' | 'dialog' | 'drawer', from: H
 }
 
 export function floating(): Html[] {
-  const one = (label: string, what: Parameters<typeof _kitOpen>[0]): Html => button({ label, kind: 'line', press: call('_kitOpen', what, element), more: { id: `kit-${what}` } });
+  const one = (label: string, what: Parameters<typeof _kitOpen>[0]): Html =>
+    button({ label, kind: 'line', press: call('_kitOpen', what, element), more: { id: `kit-${what}` } });
   const body = line(one('Menu', 'menu'), one('Popover', 'popover'), one('Dialog', 'dialog'), one('Drawer', 'drawer'));
   return [card({ title: 'What floats', size: { columns: 4, cells: 1 }, body })];
 }

@@ -32,7 +32,12 @@ test('a plain caption’s mark becomes an icon; a mark alone and rich content st
   document.body.innerHTML = '<button>✎ Edit &lt;x&gt;</button><button>✎</button><button><b>+ Add</b></button><button>Plain</button>';
   on._iconizeGridButtons();
   const buttons = [...document.querySelectorAll('button')];
-  expect(buttons.map((button) => [button.textContent, Boolean(button.querySelector('svg'))])).toEqual([['Edit <x>', true], ['✎', false], ['+ Add', false], ['Plain', false]]);
+  expect(buttons.map((button) => [button.textContent, Boolean(button.querySelector('svg'))])).toEqual([
+    ['Edit <x>', true],
+    ['✎', false],
+    ['+ Add', false],
+    ['Plain', false],
+  ]);
 });
 
 async function picture(draw: (canvas: CanvasRenderingContext2D) => void): Promise<HTMLImageElement> {
@@ -61,7 +66,10 @@ test('a shortcut’s picture is enlarged by its own margin, at most by 1.55, and
 
 test('the picker stores keys only', () => {
   document.body.innerHTML = '<input id="etIcon" value="🦖"><button id="etIconCurrent"></button><div id="etIconGrid"></div>';
-  const chosen = (): (string | undefined)[] => [document.querySelector<HTMLInputElement>('#etIcon')?.value, document.querySelector<HTMLElement>('[aria-pressed=true]')?.dataset['key']];
+  const chosen = (): (string | undefined)[] => [
+    document.querySelector<HTMLInputElement>('#etIcon')?.value,
+    document.querySelector<HTMLElement>('[aria-pressed=true]')?.dataset['key'],
+  ];
   on._etRenderIconPicker();
   expect(chosen()).toEqual(['grid', 'grid']);
   document.querySelector<HTMLElement>('[data-key=globe]')?.click();

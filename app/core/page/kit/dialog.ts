@@ -39,7 +39,8 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   const { look = 'dialog', width, id, title, closed } = options;
   const style = width && `width:${width}px`;
   const holder = document.createElement('template');
-  holder.innerHTML = html`<dialog${attributes({ class: look === 'drawer' ? 'dialog drawer' : 'dialog', id, style, 'aria-label': title })}>${contentOf(options)}</dialog>`.text;
+  holder.innerHTML =
+    html`<dialog${attributes({ class: look === 'drawer' ? 'dialog drawer' : 'dialog', id, style, 'aria-label': title })}>${contentOf(options)}</dialog>`.text;
   const made = holder.content.firstElementChild as HTMLDialogElement;
   topmost().append(made);
   made.addEventListener('close', () => {
