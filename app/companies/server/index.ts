@@ -2,8 +2,10 @@ import { provide, service, type ServerFeature, type Service } from '#core/server
 import type { Write } from '#core/server/store.ts';
 import { companyLogo } from '../shared/logo.ts';
 import { _canonicalizeCompany } from './canonical.ts';
+import { answerCompanyList } from './company-list.ts';
 import { companies as companiesService } from './door.ts';
 import { makeHierarchy } from './hierarchy.ts';
+import { answerCompanyLogo } from './logo.ts';
 import { _linkParentBackfill } from './parent-links.ts';
 import { makeOnWrite, type Plan } from './website-rule.ts';
 
@@ -14,6 +16,7 @@ export const companies: ServerFeature = {
     provide(companiesService, makeHierarchy),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
+  routes: [answerCompanyList, answerCompanyLogo],
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },
