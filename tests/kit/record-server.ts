@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { z } from 'zod';
 import { answer } from '#core/server/feature.ts';
 import { start } from '#core/server/start.ts';
@@ -22,5 +21,5 @@ const records = {
     }),
   ],
 };
-const app = await start([...features, records], { dataDir, key, port: 0, page: join(import.meta.dirname, '../../dist') });
+const app = await start([...features, records], { dataDir, key, port: 0 });
 app.log(`[server] http://127.0.0.1:${app.port} after ${Math.round(performance.now())} ms`);

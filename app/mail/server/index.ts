@@ -1,15 +1,6 @@
-import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { makeAllMail } from './all-mail.ts';
-import { allMail } from './door.ts';
+import type { ServerFeature } from '#core/server/feature.ts';
 
 export const mail: ServerFeature = {
-  services: [provide(allMail, makeAllMail)],
-  tables: {
-    heavy: {
-      email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],
-      email_send: ['body', 'bodyText', 'text', 'html', 'bodyHtml', 'attachments'],
-    },
-  },
   config: {
     secrets: [
       'gmailAppPassword',

@@ -1,8 +1,5 @@
-import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { teammates } from './door.ts';
-import { makeTeammates } from './teammates.ts';
+import type { ServerFeature } from '#core/server/feature.ts';
 
 export const teamsync: ServerFeature = {
-  services: [provide(teammates, makeTeammates)],
   config: { secrets: ['orgSyncKey'] },
 };

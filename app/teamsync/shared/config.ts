@@ -1,9 +1,7 @@
+export {};
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
-    /** The organization this install belongs to. */
-    claimedOrgId: string;
-    /** An older name of `claimedOrgId`. */
-    orgId: string;
+    /** Seals what teammates' installs send each other. */
+    orgSyncKey: string;
   }
 }
-export {};

@@ -1,0 +1,14 @@
+import type { App } from '#core/server/app.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { merges } from '#records/server/door.ts';
+import type { ContactMerge, ContactMerged } from '../shared/merge.ts';
+
+/** Merges a contact into another, or counts what would move. */
+export async function mergeContacts({ store, use }: App, { fromId, intoId, dry }: ContactMerge): Promise<ContactMerged | Refused> {
+  const into = store.get('contact', intoId);
+  if (!into || fromId === intoId || !store.get('contact', fromId)) return { ok: false, error: 'That contact is not on file.' };
+  const { byTable, errors } = dry ? { byTable: await use(merges).count('contact', fromId), errors: [] } : await use(merges).merge({ type: 'contact', keepId: intoId, mergeIds: [fromId] });
+  if (errors.length) return { ok: false, error: `${errors.length} linked record(s) could not be moved, so the contact stays. Merge again to move them. ${errors[0]}` };
+  const movedRefs = Object.values(byTable).reduce((all, count) => all + count, 0);
+  return { ok: true, movedRefs, byTable, intoName: into.name || into.email || '' };
+}
