@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { z } from 'zod';
 import { answer } from '#core/server/feature.ts';
 import { start } from '#core/server/start.ts';
@@ -21,5 +22,5 @@ const records = {
     }),
   ],
 };
-const app = await start([...features, records], { dataDir, key, port: 0 });
+const app = await start([...features, records], { dataDir, key, port: 0, page: join(import.meta.dirname, '../../dist') });
 app.log(`[server] http://127.0.0.1:${app.port} after ${Math.round(performance.now())} ms`);

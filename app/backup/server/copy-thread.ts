@@ -1,4 +1,13 @@
-import { answerThread } from '#core/server/thread.ts';
-import { runCopyJob } from './database-copy.ts';
+import { parentPort, workerData } from 'node:worker_threads';
+import { runCopyJob, type CopyJob, type Removed } from './database-copy.ts';
 
-answerThread(runCopyJob);
+export type ThreadAnswer = { ok: true; removed: Removed } | { ok: false; error: string };
+
+function answer(): ThreadAnswer {
+  try {
+    return { ok: true, removed: runCopyJob(workerData as CopyJob) };
+  } catch (error) {
+    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+  }
+}
+parentPort?.postMessage(answer());

@@ -1,12 +1,11 @@
-import { z } from 'zod';
-import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
+import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
-import { companyLink } from '../shared/link.ts';
 import { companyLogo } from '../shared/logo.ts';
 import { _canonicalizeCompany } from './canonical.ts';
+import { answerCompanyList } from './company-list.ts';
 import { companies as companiesService } from './door.ts';
 import { makeHierarchy } from './hierarchy.ts';
-import { linkCompanies } from './link.ts';
+import { answerCompanyLogo } from './logo.ts';
 import { _linkParentBackfill } from './parent-links.ts';
 import { makeOnWrite, type Plan } from './website-rule.ts';
 
@@ -17,9 +16,7 @@ export const companies: ServerFeature = {
     provide(companiesService, makeHierarchy),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
-  routes: [
-    answer(companyLink, { action: z.enum(['setParent', 'addChild']), companyId: z.string(), otherId: z.string() }, (sent, app) => linkCompanies(app, sent)),
-  ],
+  routes: [answerCompanyList, answerCompanyLogo],
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },

@@ -13,7 +13,7 @@ test('the two website fields of an account go together, and a site that moved ge
   const fetched: string[] = [];
   const sent = z.object({ id: z.string(), fetch: z.coerce.number().pipe(z.literal(1)) });
   const logos = { routes: [answer(companyLogo, sent, ({ id }) => fetched.push(id))] };
-  const app = await startTestApp([companies, logos]);
+  const app = await startTestApp([{ ...companies, ...logos }]);
   const cases: [title: string, before: Partial<Company>, sent: Partial<Company>, after: Partial<Company>, fetches: boolean][] = [
     ['the shown field moved', both, { companyUrl: 'harlow.test' }, { url: 'harlow.test', companyLogo: 'old.png', companyLogoTriedAt: '', companyLogoTriedDomain: '' }, true],
     ['only the older field was written', both, { url: 'http://harlow.test' }, { companyUrl: 'http://harlow.test', companyLogoTriedAt: '' }, true],

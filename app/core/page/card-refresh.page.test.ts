@@ -40,7 +40,10 @@ function drawPeople(): void {
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setInterval', 'Date'] });
   openFrame();
-  document.body.insertAdjacentHTML('beforeend', '<div id="people"></div><section class="card" data-edkey="contacts"><header></header><div style="height:100px;overflow:auto"></div></section><section class="card" data-edkey="notes"><div></div></section>');
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<div id="people"></div><section class="card" data-edkey="contacts"><header></header><div style="height:100px;overflow:auto"></div></section><section class="card" data-edkey="notes"><div></div></section>',
+  );
   drawPeople();
   neighbours._entityDetailState = page;
   refreshWhole.mockClear();
@@ -69,7 +72,11 @@ test('a person who was added or passed over stays marked, and the page stays', a
   await neighbours._ccmReject?.();
   drawPeople();
   vi.advanceTimersByTime(700);
-  expect([0, 1, 2].map((at) => [add(at).textContent, add(at).disabled])).toEqual([['✓ Added', true], ['Skipped', true], ['+ Add', false]]);
+  expect([0, 1, 2].map((at) => [add(at).textContent, add(at).disabled])).toEqual([
+    ['✓ Added', true],
+    ['Skipped', true],
+    ['+ Add', false],
+  ]);
 
   add(2).click();
   expect(add(2).textContent).toBe('…');

@@ -20,7 +20,9 @@ function propertyText([name, value]: [string, unknown]): string {
 
 /** Writes one element as HTML; every child that is not HTML itself is written as text. */
 export function _h(tag: string, props?: Record<string, unknown> | null, children?: Child | Child[]): Html {
-  const opened = `<${tag}${Object.entries(props ?? {}).map(propertyText).join('')}>`;
+  const opened = `<${tag}${Object.entries(props ?? {})
+    .map(propertyText)
+    .join('')}>`;
   if (voidTags.test(tag)) return _raw(opened);
   const written = [children].flat().map((child) => (child instanceof Html ? child.text : child === false ? '' : esc2(child)));
   return _raw(`${opened}${written.join('')}</${tag}>`);

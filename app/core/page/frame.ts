@@ -1,7 +1,7 @@
 import type { Html } from './html.ts';
 
 /** The places of the frame that features fill; the markup stands in index.html, so that it shows before any script runs. */
-export type Place = 'topNav' | 'topFind' | 'topTools' | 'leftNav' | 'rightNav' | 'footerNav' | 'pages';
+export type Place = 'topNav' | 'topFind' | 'topTools' | 'topIcons' | 'leftNav' | 'rightNav' | 'footerNav' | 'footerMenu' | 'pages';
 
 export function place(name: Place): HTMLElement {
   const found = document.getElementById(name);

@@ -29,5 +29,24 @@ declare module './handlers.ts' {
 }
 
 /** What the ground itself offers by name; a page test that uses any of it imports this file. */
-const own = [busy, dataChange, eventStream, footer, questions, statusLine, toast, addedPeople, cardRefresh, logoToShare, dragGuard, sidePanels, buttonGlyphs, elementText, glyph, headerAddresses, iconPicker, storedIcon];
+const own = [
+  busy,
+  dataChange,
+  eventStream,
+  footer,
+  questions,
+  statusLine,
+  toast,
+  addedPeople,
+  cardRefresh,
+  logoToShare,
+  dragGuard,
+  sidePanels,
+  buttonGlyphs,
+  elementText,
+  glyph,
+  headerAddresses,
+  iconPicker,
+  storedIcon,
+];
 for (const handlers of own) expose(handlers);

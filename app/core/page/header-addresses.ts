@@ -27,7 +27,13 @@ function inOrder(name: string): string {
 
 function nameIn(piece: string): string {
   if (piece.length > 1000) return '';
-  const name = inOrder(piece.replace(/<[^>]*>/g, '').replace(address, '').replace(/["';]/g, '').trim());
+  const name = inOrder(
+    piece
+      .replace(/<[^>]*>/g, '')
+      .replace(address, '')
+      .replace(/["';]/g, '')
+      .trim(),
+  );
   return name.length > 60 ? '' : name;
 }
 

@@ -20,14 +20,19 @@ function resizeByKey(side: Side, panel: HTMLElement, press: KeyboardEvent): void
   _dashPanelApplyWidth(side, Math.max(160, Math.min(440, width)));
 }
 
+const parts = {
+  left: { id: 'dashPanelLeft', handle: 'dashPanelLeftResize', label: 'Left panel' },
+  right: { id: 'dashPanelRight', handle: 'dashPanelRightResize', label: 'Right panel' },
+};
+
 /** Writes one side panel of the home page: its head, its cards, the edge that resizes it and the strip it collapses to. */
 export function sidePanel(side: Side, head: Html, cards: Html): Html {
-  const name = side === 'left' ? 'Left' : 'Right';
+  const { id, handle, label } = parts[side];
   const toggle = call('_dpToggleCollapse', side);
-  return html`<aside id="dashPanel${name}" class="dash-panel ${side}" aria-label="${name} panel">
+  return html`<aside id="${id}" class="dash-panel ${side}" aria-label="${label}">
     <header>${head}</header>
     <div class="dash-cards">${cards}</div>
-    <div id="dashPanel${name}Resize" class="dash-resize" role="separator" aria-orientation="vertical" aria-label="Resize" tabindex="0"></div>
+    <div id="${handle}" class="dash-resize" role="separator" aria-orientation="vertical" aria-label="Resize" tabindex="0"></div>
     <button type="button" class="dash-strip" aria-label="Show this panel" onclick="${toggle}"></button>
   </aside>`;
 }
@@ -36,8 +41,8 @@ export function sidePanel(side: Side, head: Html, cards: Html): Html {
 export function openSidePanels(): void {
   _dashPanelLoadWidths();
   for (const side of ['left', 'right'] as const) {
-    const panel = document.querySelector<HTMLElement>(`.dash-panel.${side}`);
-    const handle = panel?.querySelector<HTMLElement>('.dash-resize');
+    const panel = document.getElementById(parts[side].id);
+    const handle = document.getElementById(parts[side].handle);
     if (!panel || !handle) continue;
     handle.onpointerdown = (press) => resize(side, panel, press);
     handle.onkeydown = (press) => resizeByKey(side, panel, press);

@@ -87,11 +87,11 @@ test('busy jobs nest, a named one takes the line, a pin keeps it', () => {
 
 test('a toast’s buttons run their calls, also from within a dialog', async () => {
   const asked = on.showConfirm('Sure?');
-  on.showToast({ title: 'Deleted', actions: [{ label: 'Undo', js: call('_zvFooterPin', "It's \"back\" <now> & \\here") }] });
+  on.showToast({ title: 'Deleted', actions: [{ label: 'Undo', js: call('_zvFooterPin', 'It\'s "back" <now> & \\here') }] });
   const undo = document.querySelector<HTMLElement>('.toast .acts button');
   expect(undo?.closest('dialog')).not.toBeNull();
   undo?.click();
-  expect(line()).toBe("It's \"back\" <now> & \\here");
+  expect(line()).toBe('It\'s "back" <now> & \\here');
   document.getElementById('confirmOkBtn')?.click();
   expect(await asked).toBe(true);
   expect(document.querySelector('body > #toasts .toast')).not.toBeNull();

@@ -12,7 +12,13 @@ const shown = (id: string): string | undefined => {
 
 test('a confirm shows its lines as text; Enter says yes, Escape no, and a second question answers the first with no', async () => {
   const first = on.showConfirm('Delete?', ['<b>one</b>', null, 'three', 'four'], 'Delete');
-  expect(['confirmTitle', 'confirmMsg1', 'confirmMsg2', 'confirmMsg3', 'confirmOkBtn'].map(shown)).toEqual(['Delete?', '<b>one</b>', undefined, 'three', 'Delete']);
+  expect(['confirmTitle', 'confirmMsg1', 'confirmMsg2', 'confirmMsg3', 'confirmOkBtn'].map(shown)).toEqual([
+    'Delete?',
+    '<b>one</b>',
+    undefined,
+    'three',
+    'Delete',
+  ]);
   const second = on.showConfirm('Really?');
   expect(await first).toBe(false);
   expect(shown('confirmTitle')).toBe('Really?');
@@ -34,7 +40,10 @@ test('a prompt gives what was typed, an empty text included, and null when it is
   const left = on._zvAskP('Days');
   await userEvent.keyboard('{Escape}');
   expect(await left).toBeNull();
-  const form = on._zvAskFormP('Server', [{ key: 'host', label: 'Host' }, { key: 'port', label: 'Port', value: '993' }]);
+  const form = on._zvAskFormP('Server', [
+    { key: 'host', label: 'Host' },
+    { key: 'port', label: 'Port', value: '993' },
+  ]);
   await userEvent.keyboard('imap.example.com{Enter}');
   expect(await form).toEqual({ host: 'imap.example.com', port: '993' });
 });

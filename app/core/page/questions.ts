@@ -39,13 +39,13 @@ export function showConfirm(title: string, lines: (string | null | undefined)[] 
   const earlier = document.querySelector<HTMLDialogElement>('#confirmModal');
   earlier?.close();
   earlier?.remove();
-  const line = (at: number): Html => html`<p id="confirmMsg${at + 1}" ${!lines[at] && 'hidden'}>${lines[at]}</p>`;
+  const body = ['confirmMsg1', 'confirmMsg2', 'confirmMsg3'].map((id, at) => html`<p id="${id}" ${!lines[at] && 'hidden'}>${lines[at]}</p>`);
   return new Promise((answer) => {
     openDialog({
       id: 'confirmModal',
       titleId: 'confirmTitle',
       title,
-      body: [line(0), line(1), line(2)],
+      body,
       actions: answers(okLabel, { id: 'confirmOkBtn', autofocus: true }),
       closed: (how) => answer(how === 'ok'),
     });

@@ -17,7 +17,11 @@ const read = async (address: string | Request): Promise<unknown> => (await fetch
 
 test('readers of one list share a request, each with a body of its own, until it is 1.5 s old', async () => {
   const address = '/api/activities?companyId=Comp-1';
-  expect(await Promise.all([read(address), read(address), read('/api/activities?companyId=Comp-2')])).toEqual([[1, 2], [1, 2], [1, 2]]);
+  expect(await Promise.all([read(address), read(address), read('/api/activities?companyId=Comp-2')])).toEqual([
+    [1, 2],
+    [1, 2],
+    [1, 2],
+  ]);
   vi.advanceTimersByTime(1499);
   await read(address);
   expect(served).toHaveBeenCalledTimes(2);

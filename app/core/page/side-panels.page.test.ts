@@ -48,7 +48,8 @@ test('at the start a narrow stored width is left out, but an expanded panel take
 test('a drag follows the pointer over frames, stops at the bounds and leaves the page as it was', () => {
   const handle = document.getElementById('dashPanelLeftResize') as HTMLElement;
   handle.setPointerCapture = () => {};
-  const point = (type: string, clientX: number): boolean => handle.dispatchEvent(new PointerEvent(type, { clientX, pointerId: 1, bubbles: true, cancelable: true }));
+  const point = (type: string, clientX: number): boolean =>
+    handle.dispatchEvent(new PointerEvent(type, { clientX, pointerId: 1, bubbles: true, cancelable: true }));
   const frame = document.querySelector('iframe') as HTMLIFrameElement;
   on._dashPanelApplyWidth('left', 200);
   point('pointerdown', 200);

@@ -28,6 +28,8 @@ export interface Access {
   anyOrigin?: boolean;
   /** The largest body taken, in bytes; 10 MB when absent. */
   maxBytes?: number;
+  /** The body is no JSON: what is sent comes in the query, and the work reads the body with `readBody` or as a stream. */
+  rawBody?: boolean;
 }
 export interface Answered extends Access {
   method: Method;

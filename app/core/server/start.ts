@@ -20,6 +20,7 @@ import { listenOnLan } from './lan/listen.ts';
 import { ledger } from './outbound.ts';
 import { makeOutbound } from './outbound/fetch.ts';
 import { openLedger } from './outbound/ledger.ts';
+import { guardEveryMs, makeMemGuard, memGuard } from './perf/mem-guard.ts';
 import { holdPort } from './port/hold.ts';
 import { joinStore } from './store/join.ts';
 import { openStore } from './store/open.ts';
@@ -70,8 +71,13 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
   const browser = makeBrowserDoor(app, key);
   const lan = makeLanDoor(app);
   const ground: ServerFeature = {
-    services: [provide(ledger, () => openLedger(app.dataDir)), provide(oauthState, makeOauthState)],
+    services: [provide(ledger, () => openLedger(app.dataDir)), provide(oauthState, makeOauthState), provide(memGuard, makeMemGuard)],
     routes: ownRoutes(windows, browser),
+    start(app) {
+      const guard = app.use(memGuard);
+      guard.register('kept reads', undefined, app.store.dropKept);
+      app.every('the memory guard', guardEveryMs, guard.tick);
+    },
   };
   const all = [ground, ...features];
   Object.assign(app, makeApp(app, all, settings, { server, windows, jobs }));

@@ -1,3 +1,18 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { z } from 'zod';
+import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { listOf, listReply } from '#core/server/list-reply.ts';
+import { dealList } from '../shared/deal-list.ts';
 
-export const deals: ServerFeature = {};
+/** What a list of deals shows; `all` sends them whole. */
+const fields = ['name', 'company', 'companyId', 'stage', 'amount', 'closeDate', 'createdAt', 'updatedAt'] as const;
+
+export const deals: ServerFeature = {
+  routes: [
+    answer(dealList, { all: z.string().optional() }, async ({ all }, { store }, asked) => {
+      const version = store.tableVersion('opportunity');
+      if (all) return listReply(asked, 'opps', `all.${version}`, () => store.texts('opportunity'));
+      await store.findLiteWarm('opportunity', fields);
+      return listReply(asked, 'opps', version, () => listOf(store.findLite('opportunity', fields)));
+    }),
+  ],
+};

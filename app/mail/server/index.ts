@@ -1,6 +1,15 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { makeAllMail } from './all-mail.ts';
+import { allMail } from './door.ts';
 
 export const mail: ServerFeature = {
+  services: [provide(allMail, makeAllMail)],
+  tables: {
+    heavy: {
+      email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],
+      email_send: ['body', 'bodyText', 'text', 'html', 'bodyHtml', 'attachments'],
+    },
+  },
   config: {
     secrets: [
       'gmailAppPassword',

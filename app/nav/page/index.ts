@@ -1,1 +1,41 @@
-export {};
+import { ask } from '#core/page/ask.ts';
+import { expose } from '#core/page/handlers.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import { readConfig } from '#settings/shared/config-routes.ts';
+import { applyNav } from './bars.ts';
+import * as handlers from './handlers.ts';
+import { drawHeader } from './header.ts';
+import { takeItems } from './items.ts';
+import { watchKeys } from './keys.ts';
+import { _zvModePaint, followOtherWindows } from './mode.ts';
+import { loadPalette } from './open-palette.ts';
+import { takeCount } from './recent.ts';
+import { watchSwipes } from './swipe.ts';
+import { goPanel } from './travel.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {
+    /** The key of the page that shows. */
+    readonly _activePanel: string;
+  }
+}
+expose(handlers);
+Object.defineProperty(window, '_activePanel', { get: shownPanel });
+
+/** Draws the menus and opens the first page, once every feature has added its own. */
+async function start(): Promise<void> {
+  const answer = await ask(readConfig, {});
+  const config = 'ok' in answer ? undefined : answer;
+  takeItems(config);
+  takeCount(config?.recentViewedMax);
+  drawHeader(config ?? {});
+  _zvModePaint();
+  applyNav();
+  watchKeys();
+  watchSwipes();
+  followOtherWindows();
+  requestIdleCallback(() => void loadPalette());
+  if (!shownPanel()) await goPanel('summary');
+}
+void start();

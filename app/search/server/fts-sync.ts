@@ -26,12 +26,18 @@ const start: Place = { at: '', id: '' };
 
 const chunk = 100;
 /** A step of the work ends here, so that the server answers others in between. */
-const stepMs = 8;
+const stepMs = 5;
 
 export function _makeFtsSync({ sql, sources, docFor, hasTable, log, breathe = () => new Promise((next) => setImmediate(next)) }: Parts): FtsSync {
   let running: Promise<number> | undefined;
   sql.rawExec(`CREATE TABLE IF NOT EXISTS _fts_rows (row INTEGER PRIMARY KEY, source TEXT, id TEXT, UNIQUE (source, id));
     CREATE TABLE IF NOT EXISTS _fts_place (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID`);
+
+  /** The order in which a source's records were written, without their data. */
+  function orderByWrite(source: string): void {
+    const [known] = sql.rawAll("SELECT 1 FROM sqlite_master WHERE type = 'index' AND name = ?", [`_fts_${source}`]);
+    if (!known) sql.rawExec(`CREATE INDEX "_fts_${source}" ON "${source}" (updated_at, id)`);
+  }
 
   function placeOf(source: string): Place {
     return sql.rawAll<Place>('SELECT at, id FROM _fts_place WHERE source = ?', [source])[0] ?? start;
@@ -85,16 +91,23 @@ export function _makeFtsSync({ sql, sources, docFor, hasTable, log, breathe = ()
     return done;
   }
 
+  /** Joins a few pages of the index's many parts. Left to itself it would do so now and then, many at once. */
+  function tidy(): void {
+    sql.rawRun("INSERT INTO search_fts (search_fts, rank) VALUES ('merge', 64)");
+  }
+
   async function pass(force: boolean): Promise<number> {
     let total = 0;
     for (const source of sources) {
       if (!hasTable(source)) continue;
-      sql.rawExec(`CREATE INDEX IF NOT EXISTS "_fts_${source}" ON "${source}" (updated_at, id)`);
+      orderByWrite(source);
       let place = force ? start : placeOf(source);
       for (let names = nextNames(source, place); names.length; names = nextNames(source, place)) {
         const done = step(source, names);
         place = names[done - 1] as Place;
         total += done;
+        await breathe();
+        tidy();
         await breathe();
       }
     }

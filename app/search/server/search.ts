@@ -29,13 +29,15 @@ export function makeSearch(app: App): Search {
   const versions = (): string => _FTS_SOURCES.map((source) => store.tableVersion(source)).join('.');
 
   function _ftsEnsure(): boolean {
+    if (usable !== undefined) return usable;
     try {
-      usable ??= (store.rawExec("CREATE VIRTUAL TABLE IF NOT EXISTS search_fts USING fts5 (title, body, rid UNINDEXED, rtype UNINDEXED, prefix = '2 3')"), true);
+      store.rawExec(`CREATE VIRTUAL TABLE IF NOT EXISTS search_fts USING fts5 (title, body, rid UNINDEXED, rtype UNINDEXED, prefix = '2 3');
+        INSERT INTO search_fts (search_fts, rank) VALUES ('automerge', 0)`);
+      return (usable = true);
     } catch (error) {
       app.log(`[fts] FTS5 unavailable — falling back to LIKE scan: ${error instanceof Error ? error.message : error}`);
-      usable = false;
+      return (usable = false);
     }
-    return usable;
   }
 
   const theSyncer = (): FtsSync =>

@@ -1,5 +1,8 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { teammates } from './door.ts';
+import { makeTeammates } from './teammates.ts';
 
 export const teamsync: ServerFeature = {
+  services: [provide(teammates, makeTeammates)],
   config: { secrets: ['orgSyncKey'] },
 };

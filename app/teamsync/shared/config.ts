@@ -1,7 +1,9 @@
-export {};
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
-    /** Seals what teammates' installs send each other. */
-    orgSyncKey: string;
+    /** The organization this install belongs to. */
+    claimedOrgId: string;
+    /** An older name of `claimedOrgId`. */
+    orgId: string;
   }
 }
+export {};

@@ -8,9 +8,23 @@ const industries = ['Dairy', 'Meat and poultry', 'Produce', 'Seafood processing'
 
 function buttons(): Html {
   const body = [
-    line(button({ label: 'Send', kind: 'primary', press }), button({ label: 'Later', kind: 'line', press }), button({ label: 'Saved views', press }), iconButton({ label: 'Refresh', icon: 'refresh', press })),
-    line(button({ label: 'Edit field', icon: 'pencil', press }), button({ label: 'Delete', icon: 'trash', kind: 'danger', press }), button({ label: 'Arrange cards', icon: 'move', on: true, press })),
-    line(button({ label: 'Send', disabled: true }), button({ label: 'Clear', kind: 'quiet', press }), button({ label: 'Call', icon: 'phone', small: true, press }), iconButton({ label: 'Add', icon: 'plus', small: true, press })),
+    line(
+      button({ label: 'Send', kind: 'primary', press }),
+      button({ label: 'Later', kind: 'line', press }),
+      button({ label: 'Saved views', press }),
+      iconButton({ label: 'Refresh', icon: 'refresh', press }),
+    ),
+    line(
+      button({ label: 'Edit field', icon: 'pencil', press }),
+      button({ label: 'Delete', icon: 'trash', kind: 'danger', press }),
+      button({ label: 'Arrange cards', icon: 'move', on: true, press }),
+    ),
+    line(
+      button({ label: 'Send', disabled: true }),
+      button({ label: 'Clear', kind: 'quiet', press }),
+      button({ label: 'Call', icon: 'phone', small: true, press }),
+      iconButton({ label: 'Add', icon: 'plus', small: true, press }),
+    ),
   ];
   return card({ title: 'Buttons', size: { columns: 4, cells: 4 }, body });
 }
@@ -42,9 +56,17 @@ function editing(): Html {
 }
 
 function choices(): Html {
-  const views = [{ key: 'inbox', label: 'Inbox', icon: 'inbox' }, { key: 'people', label: 'People', icon: 'users' }, { key: 'files', label: 'Files', icon: 'paperclip' }] as const;
+  const views = [
+    { key: 'inbox', label: 'Inbox', icon: 'inbox' },
+    { key: 'people', label: 'People', icon: 'users' },
+    { key: 'files', label: 'Files', icon: 'paperclip' },
+  ] as const;
   const shown = { label: 'Views', tabs: [...views], on: 'people', press: () => press };
-  const pages = [{ key: 'a', label: 'Overview' }, { key: 'b', label: 'Mail', news: 2 }, { key: 'c', label: 'Files' }];
+  const pages = [
+    { key: 'a', label: 'Overview' },
+    { key: 'b', label: 'Mail', news: 2 },
+    { key: 'c', label: 'Files' },
+  ];
   const body = [
     line(tabs(shown)),
     line(tabs({ label: 'Pages', tabs: pages, on: 'a', press: () => press, look: 'keys' })),

@@ -23,10 +23,34 @@ const accounts = (count: number): Account[] =>
   }));
 
 const columns: Column<Account>[] = [
-  { key: 'name', label: 'Company', width: 260, write: ({ name }) => html`<span class="row">${logoTile({ name, size: 20 })}<span class="strong cut">${name}</span></span>` },
-  { key: 'stage', label: 'Status', width: 130, filtered: true, write: ({ reached }) => (reached === 5 ? stage('Customer', 5, 'won') : stage('Evaluating', reached)) },
-  { key: 'owner', label: 'Account team', width: 190, write: ({ owner }) => html`<span class="row">${avatar({ name: owner, size: 20 })}<span class="cut">${owner}</span></span>` },
-  { key: 'value', label: 'Open pipeline', width: 130, end: true, sorted: 'down', share: ({ value }) => Math.max(0, value / 312_000), write: ({ value }) => figure(`$${value.toLocaleString('en-US')}`) },
+  {
+    key: 'name',
+    label: 'Company',
+    width: 260,
+    write: ({ name }) => html`<span class="row">${logoTile({ name, size: 20 })}<span class="strong cut">${name}</span></span>`,
+  },
+  {
+    key: 'stage',
+    label: 'Status',
+    width: 130,
+    filtered: true,
+    write: ({ reached }) => (reached === 5 ? stage('Customer', 5, 'won') : stage('Evaluating', reached)),
+  },
+  {
+    key: 'owner',
+    label: 'Account team',
+    width: 190,
+    write: ({ owner }) => html`<span class="row">${avatar({ name: owner, size: 20 })}<span class="cut">${owner}</span></span>`,
+  },
+  {
+    key: 'value',
+    label: 'Open pipeline',
+    width: 130,
+    end: true,
+    sorted: 'down',
+    share: ({ value }) => Math.max(0, value / 312_000),
+    write: ({ value }) => figure(`$${value.toLocaleString('en-US')}`),
+  },
 ];
 
 export function longLists(): Html[] {

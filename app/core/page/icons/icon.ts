@@ -1,10 +1,11 @@
-import { html, Html, trusted } from '../html.ts';
+import { attributes, html, Html, trusted } from '../html.ts';
 import * as iconSet from './set.ts';
 
 export type IconKey = keyof typeof iconSet | 'logo';
 
 const productMark =
-  '<g transform="scale(1.6)"><path d="M1 2.5h13M1 12.5h13" stroke="var(--logo-c1,var(--text))" stroke-width="2"/><path d="M12.5 2.5 2.5 12.5" stroke="var(--logo-c2,var(--accent))" stroke-width="2"/></g>';
+  '<g transform="scale(1.6)" stroke-width="2"><path d="M1 2.5h13M1 12.5h13" stroke="var(--logo-c1,var(--text))"/>' +
+  '<path d="M12.5 2.5 2.5 12.5" stroke="var(--logo-c2,var(--accent))"/></g>';
 /** Every icon's drawing by its key. */
 export const _ICON_LIBRARY: Record<string, string> = { ...iconSet };
 const lines = new Map<string, Html>();
@@ -31,5 +32,6 @@ function linesOf(key: IconKey): Html {
 export function icon(key: IconKey, size: '' | 's' | 'xs' | number = ''): Html {
   const style = typeof size === 'number' ? `width:${size}px;height:${size}px` : undefined;
   const name = typeof size === 'number' || !size ? 'i' : `i ${size}`;
-  return html`<svg class="${name}" ${style && trusted(`style="${style}"`)} viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${linesOf(key)}</svg>`;
+  const own = attributes({ class: name, style, viewBox: '0 0 24 24', 'aria-hidden': 'true' });
+  return html`<svg${own} fill="none" stroke="currentColor" stroke-linecap="round" stroke-linejoin="round">${linesOf(key)}</svg>`;
 }

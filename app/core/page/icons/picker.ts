@@ -13,7 +13,9 @@ export function _etRenderIconPicker(): void {
   if (!grid) return;
   const swatch = (key: IconKey): unknown =>
     html`<button type="button" class="swatch-icon" title="${key}" aria-label="${key}" data-key="${key}" onclick="${call('_etPickIcon', key)}">${icon(key)}</button>`;
-  grid.innerHTML = html`${_navIconKeys().filter((key) => key !== 'logo').map(swatch)}`.text;
+  grid.innerHTML = html`${_navIconKeys()
+    .filter((key) => key !== 'logo')
+    .map(swatch)}`.text;
   const stored = input()?.value;
   _etPickIcon(isIcon(stored) && stored !== 'logo' ? stored : 'grid');
 }

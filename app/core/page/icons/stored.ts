@@ -12,24 +12,28 @@ export interface IconItem {
 
 /** The icons of older records, which stored an emoji. */
 export const _LEGACY_EMOJI_ICON: Record<string, IconKey> = {
-  '🏢': 'building', '🏭': 'factory', '🏠': 'home', '🏪': 'store', '👥': 'users', '👤': 'user', '🤝': 'handshake', '💰': 'dollar', '💼': 'briefcase', '🎯': 'target',
-  '📊': 'chart', '📈': 'trending', '📋': 'list', '📄': 'file', '📝': 'note', '📁': 'folder', '🗂️': 'folder', '📦': 'package', '📨': 'mail', '📬': 'inbox', '📧': 'mail',
-  '📞': 'phone', '📅': 'calendar', '🗓️': 'calendar', '⏰': 'clock', '🔔': 'bell', '💬': 'message', '🔗': 'link', '🌐': 'globe', '📍': 'place', '🗺️': 'map', '🏷️': 'tag',
-  '⭐': 'star', '🔖': 'bookmark', '🚀': 'rocket', '⚡': 'zap', '✨': 'sparkle', '💡': 'lightbulb', '🤖': 'agent', '🧩': 'puzzle', '⚙️': 'settings', '🔒': 'lock', '🔓': 'unlock',
-  '🛡️': 'shield', '🔑': 'key', '📤': 'upload', '📥': 'download', '🔦': 'torch', '🎫': 'ticket', '🎓': 'school', '🚚': 'truck', '🔧': 'wrench', '🖥️': 'monitor',
+  '🏢': 'building', '🏭': 'factory', '🏠': 'home', '🏪': 'store', '👥': 'users', '👤': 'user', '🤝': 'handshake', '💰': 'dollar', '💼': 'briefcase',
+  '🎯': 'target', '📊': 'chart', '📈': 'trending', '📋': 'list', '📄': 'file', '📝': 'note', '📁': 'folder', '🗂️': 'folder', '📦': 'package',
+  '📨': 'mail', '📬': 'inbox', '📧': 'mail', '📞': 'phone', '📅': 'calendar', '🗓️': 'calendar', '⏰': 'clock', '🔔': 'bell', '💬': 'message',
+  '🔗': 'link', '🌐': 'globe', '📍': 'place', '🗺️': 'map', '🏷️': 'tag', '⭐': 'star', '🔖': 'bookmark', '🚀': 'rocket', '⚡': 'zap',
+  '✨': 'sparkle', '💡': 'lightbulb', '🤖': 'agent', '🧩': 'puzzle', '⚙️': 'settings', '🔒': 'lock', '🔓': 'unlock', '🛡️': 'shield', '🔑': 'key',
+  '📤': 'upload', '📥': 'download', '🔦': 'torch', '🎫': 'ticket', '🎓': 'school', '🚚': 'truck', '🔧': 'wrench', '🖥️': 'monitor',
 };
 
 export const _PANEL_DEFAULT_ICON: Record<string, IconKey> = {
-  summary: 'dashboard', dashboard: 'dashboard', home: 'home', brief: 'sun', inbox: 'inbox', email: 'inbox', scheduled: 'clock', 'auto-drafts': 'wand',
-  companies: 'building', contacts: 'users', allcontacts: 'users', opportunities: 'handshake', realdeals: 'dollar', pipeline: 'trending', leads: 'leads', 'custom:lead': 'leads', 'custom:partner': 'link',
-  activities: 'calendarday', sequences: 'steps', 'followup-library': 'note', lists: 'list', clips: 'bookmark', reports: 'chart', widgets: 'puzzle', map: 'map',
-  qvl: 'agent', 'ai-activity': 'sparkle', output: 'package', lighthouse: 'torch', upload: 'upload', connections: 'link', privacy: 'shield', config: 'settings',
-  'shared-accounts': 'share', shared: 'share', chat: 'messages', organization: 'users', website: 'globe', matches: 'target', market: 'megaphone',
+  summary: 'dashboard', dashboard: 'dashboard', home: 'home', brief: 'sun', inbox: 'inbox', email: 'inbox', scheduled: 'clock',
+  'auto-drafts': 'wand', companies: 'building', contacts: 'users', allcontacts: 'users', opportunities: 'handshake', realdeals: 'dollar',
+  pipeline: 'trending', leads: 'leads', 'custom:lead': 'leads', 'custom:partner': 'link', activities: 'calendarday', sequences: 'steps',
+  'followup-library': 'note', lists: 'list', clips: 'bookmark', reports: 'chart', widgets: 'puzzle', map: 'map', qvl: 'agent',
+  'ai-activity': 'sparkle', output: 'package', lighthouse: 'torch', upload: 'upload', connections: 'link', privacy: 'shield',
+  config: 'settings', 'shared-accounts': 'share', shared: 'share', chat: 'messages', organization: 'users', website: 'globe',
+  matches: 'target', market: 'megaphone',
 };
 
 const pageEmoji: Record<string, string> = {
-  summary: '📊', dashboard: '📊', companies: '🏢', contacts: '👥', allcontacts: '👥', opportunities: '💰', pipeline: '📈', realdeals: '🤝', scheduled: '📬', sequences: '⚡',
-  'followup-library': '📝', lighthouse: '🔦', reports: '📑', widgets: '🧩', upload: '📤', config: '⚙️', 'ai-activity': '🤖', 'auto-drafts': '✍️', output: '📦', inbox: '📨', email: '📨',
+  summary: '📊', dashboard: '📊', companies: '🏢', contacts: '👥', allcontacts: '👥', opportunities: '💰', pipeline: '📈', realdeals: '🤝',
+  scheduled: '📬', sequences: '⚡', 'followup-library': '📝', lighthouse: '🔦', reports: '📑', widgets: '🧩', upload: '📤', config: '⚙️',
+  'ai-activity': '🤖', 'auto-drafts': '✍️', output: '📦', inbox: '📨', email: '📨',
 };
 
 /** The icon that a stored value means, when it means one. */

@@ -26,6 +26,11 @@ function contentOf({ title, titleId, body, actions, look }: DialogOptions): Html
   </form>`;
 }
 
+/** Takes the toasts along to what is on top now, where they can be seen and pressed. */
+function carry(toasts: Element | null): void {
+  if (toasts) topmost().append(toasts);
+}
+
 /**
  * Opens a dialog over everything else; the page behind it waits. Escape closes it, and the focus goes back.
  * Its content is a form: a submit button closes it too, and hands its `value` to `closed`.
@@ -34,16 +39,18 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   const { look = 'dialog', width, id, title, closed } = options;
   const style = width && `width:${width}px`;
   const holder = document.createElement('template');
-  holder.innerHTML = html`<dialog${attributes({ class: look === 'drawer' ? 'dialog drawer' : 'dialog', id, style, 'aria-label': title })}>${contentOf(options)}</dialog>`.text;
+  holder.innerHTML =
+    html`<dialog${attributes({ class: look === 'drawer' ? 'dialog drawer' : 'dialog', id, style, 'aria-label': title })}>${contentOf(options)}</dialog>`.text;
   const made = holder.content.firstElementChild as HTMLDialogElement;
   topmost().append(made);
   made.addEventListener('close', () => {
     const toasts = made.querySelector('#toasts');
     made.remove();
-    if (toasts) topmost().append(toasts);
+    carry(toasts);
     closed?.(made.returnValue);
   });
   made.showModal();
+  carry(document.getElementById('toasts'));
   return made;
 }
 

@@ -30,7 +30,16 @@ let made = 0;
 
 function controlAttributes({ name, disabled, error, hint, change, input, more }: FieldOptions, id: string): Record<string, unknown> {
   const described = [error && `${id}-why`, hint && `${id}-hint`].filter(Boolean).join(' ');
-  return { id, name, disabled, onchange: change, oninput: input, 'aria-invalid': error ? 'true' : undefined, 'aria-describedby': described || undefined, ...more };
+  return {
+    id,
+    name,
+    disabled,
+    onchange: change,
+    oninput: input,
+    'aria-invalid': error ? 'true' : undefined,
+    'aria-describedby': described || undefined,
+    ...more,
+  };
 }
 
 function framed(options: FieldOptions, draw: (given: Record<string, unknown>) => Html, classes = ''): Html {

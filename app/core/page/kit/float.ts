@@ -22,7 +22,12 @@ export function topmost(): HTMLElement {
 }
 
 /** Below the box, or above it where there is more room; always 8 px inside the window. `beside` puts it at the right. */
-export function placeFor(box: Box, size: { width: number; height: number }, view: { width: number; height: number }, beside = false): { left: number; top: number } {
+export function placeFor(
+  box: Box,
+  size: { width: number; height: number },
+  view: { width: number; height: number },
+  beside = false,
+): { left: number; top: number } {
   const below = beside ? box.top - 6 : box.bottom + 4;
   const above = beside ? box.bottom + 6 - size.height : box.top - 4 - size.height;
   const top = below + size.height <= view.height - 8 || above < 8 ? below : above;

@@ -30,7 +30,7 @@ export function chip(options: ChipOptions): Html {
 
 /** A state that needs saying in capitals. */
 export function pill(label: string, tone: 'text' | 'muted' | 'green' | 'amber' | 'red' = 'text'): Html {
-  return html`<span class="pill" style="color:var(--${tone})">${label}</span>`;
+  return html`<span class="pill ${tone}">${label}</span>`;
 }
 
 /** News that wait, `9+` at most. `room` is the colour of messages and shares, the other that of leads and mail. */

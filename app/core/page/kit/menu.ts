@@ -23,7 +23,16 @@ function entryHtml(entry: MenuEntry, at: number): Html {
   const { label, icon, hint, on, danger, disabled, items } = entry;
   const role = on === undefined ? 'menuitem' : 'menuitemradio';
   const classes = [on && 'on', danger && 'danger'].filter(Boolean).join(' ');
-  const own = { type: 'button', role, tabindex: -1, disabled, class: classes || undefined, 'data-at': at, 'aria-checked': on === undefined ? undefined : String(on), 'aria-haspopup': items && 'menu' };
+  const own = {
+    type: 'button',
+    role,
+    tabindex: -1,
+    disabled,
+    class: classes || undefined,
+    'data-at': at,
+    'aria-checked': on === undefined ? undefined : String(on),
+    'aria-haspopup': items && 'menu',
+  };
   return html`<button${attributes(own)}>${icon && draw(icon)}${label}<span class="grow"></span>${on && draw('check', 's')}${hint && keyHint(hint)}${items && draw('right', 's')}</button>`;
 }
 
@@ -31,7 +40,8 @@ function follow(menu: HTMLElement, key: string): boolean {
   const items = [...menu.querySelectorAll<HTMLElement>(':scope > button:not([disabled])')];
   const now = items.indexOf(document.activeElement as HTMLElement);
   const steps: Record<string, number> = { ArrowDown: now + 1, ArrowUp: now <= 0 ? items.length - 1 : now - 1, Home: 0, End: items.length - 1 };
-  const named = key.length === 1 ? [...items.slice(now + 1), ...items].find((item) => item.textContent.trim().toLowerCase().startsWith(key.toLowerCase())) : undefined;
+  const named =
+    key.length === 1 ? [...items.slice(now + 1), ...items].find((item) => item.textContent.trim().toLowerCase().startsWith(key.toLowerCase())) : undefined;
   const next = named ?? (key in steps ? items[(steps[key] ?? 0) % items.length] : undefined);
   next?.focus();
   return next !== undefined;

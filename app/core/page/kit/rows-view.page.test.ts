@@ -66,7 +66,8 @@ test('the keyboard moves, opens, ticks ranges and everything', async () => {
 
 test('a click opens a row, a tick chooses it, and a button within has its own click', () => {
   const view = open(rowsOf(entries(9)));
-  const click = (selector: string, init: MouseEventInit = {}): void => void place.querySelector(selector)?.dispatchEvent(new MouseEvent('click', { bubbles: true, ...init }));
+  const click = (selector: string, init: MouseEventInit = {}): void =>
+    void place.querySelector(selector)?.dispatchEvent(new MouseEvent('click', { bubbles: true, ...init }));
   click('[data-at="1"] button');
   expect(opened).toEqual([]);
   click('[data-at="1"] td:last-child');

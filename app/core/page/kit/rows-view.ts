@@ -38,110 +38,142 @@ export interface RowsView<Row> {
 const spare = 12;
 const own = 'a, button, input, select, textarea, label, [contenteditable]';
 
+/** A view as it stands: what it shows, where the user is, and which rows are drawn. */
+interface View<Row> {
+  options: RowsOptions<Row>;
+  parts: RowsParts<Row>;
+  rows: Rows<Row>;
+  selection: Selection;
+  current: number;
+  from: number;
+  to: number;
+}
+
+function inView<Row>({ parts, rows }: View<Row>): [first: number, last: number] {
+  const { scroller, rowHeight } = parts;
+  const first = Math.floor(scroller.scrollTop / rowHeight);
+  return [first, Math.min(rows.count, first + Math.ceil(scroller.clientHeight / rowHeight) + 1)];
+}
+
+function redraw<Row>(view: View<Row>): void {
+  const { parts, rows, selection, current } = view;
+  const { grid, body, rowHeight } = parts;
+  const [first, last] = inView(view);
+  const [from, to] = ([view.from, view.to] = [Math.max(0, first - spare), Math.min(rows.count, last + spare)]);
+  let text = parts.writeSpace(from * rowHeight);
+  let missing = false;
+  for (let index = from; index < to; index++) {
+    const row = rows.at(index);
+    missing ||= row === undefined;
+    text += parts.writeRow(row, index, { current: index === current, ticked: row !== undefined && selection.keys.has(rows.key(row)) }).text;
+  }
+  body.innerHTML = text + parts.writeSpace((rows.count - to) * rowHeight);
+  grid.ariaRowCount = String(rows.count);
+  if (rows.count) grid.setAttribute('aria-activedescendant', `${grid.id}-${current}`);
+  else grid.removeAttribute('aria-activedescendant');
+  parts.drawn?.(selection);
+  if (missing) rows.want?.(from, to);
+}
+
+function goTo<Row>(view: View<Row>, index: number): void {
+  const { scroller, grid, rowHeight } = view.parts;
+  view.current = Math.max(0, Math.min(index, view.rows.count - 1));
+  const head = grid.querySelector('thead')?.clientHeight ?? 0;
+  const top = view.current * rowHeight;
+  const lowest = top + rowHeight + head - scroller.clientHeight;
+  scroller.scrollTop = Math.min(top, Math.max(lowest, scroller.scrollTop));
+  redraw(view);
+}
+
+function select<Row>(view: View<Row>, change: (rows: Rows<Row>, selection: Selection, index: number) => void): void {
+  const { options, rows, selection, current } = view;
+  if (!options.selected) return;
+  change(rows, selection, current);
+  redraw(view);
+  options.selected(selection.keys);
+}
+
+function clear<Row>(_: Rows<Row>, selection: Selection): void {
+  selection.keys.clear();
+}
+
+/** Where a key leads from the current row; undefined for keys that don't move. */
+function target<Row>({ parts, rows, current }: View<Row>, key: string): number | undefined {
+  const page = Math.max(1, Math.floor(parts.scroller.clientHeight / parts.rowHeight) - 2);
+  const places: Record<string, number> = {
+    ArrowDown: current + 1,
+    ArrowUp: current - 1,
+    PageDown: current + page,
+    PageUp: current - page,
+    Home: 0,
+    End: rows.count - 1,
+  };
+  return places[key];
+}
+
+function move<Row>(view: View<Row>, index: number, extend: boolean): void {
+  const { selection, current } = view;
+  if (extend && !selection.keys.size) selection.anchor = current;
+  goTo(view, index);
+  if (extend) select(view, extendTo);
+}
+
+function press<Row>(view: View<Row>, pressed: KeyboardEvent): void {
+  const { options, rows, selection, current, parts } = view;
+  if (pressed.target !== parts.grid) return;
+  const { key } = pressed;
+  const index = target(view, key);
+  const row = rows.at(current);
+  if (index !== undefined) move(view, index, pressed.shiftKey);
+  else if (key === ' ') select(view, toggleRow);
+  else if (key === 'a' && (pressed.metaKey || pressed.ctrlKey)) select(view, toggleAll);
+  else if (key === 'Escape' && selection.keys.size) select(view, clear);
+  else if (key === 'Enter' && row) options.open?.(row, pressed);
+  else return;
+  pressed.preventDefault();
+}
+
+function click<Row>(view: View<Row>, pressed: MouseEvent): void {
+  const { options, parts, rows } = view;
+  const pointed = pressed.target as Element;
+  const index = Number(pointed.closest<HTMLElement>('[data-at]')?.dataset['at'] ?? -1);
+  const row = rows.at(index);
+  if (!row) return;
+  if (pointed.closest('.row-tick') || (options.selected && (pressed.metaKey || pressed.ctrlKey || pressed.shiftKey))) {
+    view.current = index;
+    select(view, pressed.shiftKey ? extendTo : toggleRow);
+    parts.grid.focus({ preventScroll: true });
+  } else if (!pointed.closest(own)) {
+    goTo(view, index);
+    options.open?.(row, pressed);
+  }
+}
+
+function show<Row>(view: View<Row>, rows: Rows<Row>): void {
+  const key = keyAt(view.rows, view.current);
+  view.rows = rows;
+  if (keyAt(rows, view.current) !== key) view.current = 0;
+  redraw(view);
+}
+
 /** Draws only the rows in view, moves among them by keyboard and ticks them. */
 export function viewRows<Row>(options: RowsOptions<Row>, parts: RowsParts<Row>): RowsView<Row> {
-  const { scroller, grid, body, rowHeight } = parts;
-  const selection: Selection = { keys: new Set(), anchor: 0 };
-  let { rows } = options;
-  let current = 0;
-  let [from, to] = [0, 0];
-
-  const inView = (): [first: number, last: number] => {
-    const first = Math.floor(scroller.scrollTop / rowHeight);
-    return [first, Math.min(rows.count, first + Math.ceil(scroller.clientHeight / rowHeight) + 1)];
-  };
-
-  function redraw(): void {
-    const [first, last] = inView();
-    [from, to] = [Math.max(0, first - spare), Math.min(rows.count, last + spare)];
-    let text = parts.writeSpace(from * rowHeight);
-    let missing = false;
-    for (let index = from; index < to; index++) {
-      const row = rows.at(index);
-      missing ||= row === undefined;
-      text += parts.writeRow(row, index, { current: index === current, ticked: row !== undefined && selection.keys.has(rows.key(row)) }).text;
-    }
-    body.innerHTML = text + parts.writeSpace((rows.count - to) * rowHeight);
-    grid.ariaRowCount = String(rows.count);
-    if (rows.count) grid.setAttribute('aria-activedescendant', `${grid.id}-${current}`);
-    else grid.removeAttribute('aria-activedescendant');
-    parts.drawn?.(selection);
-    if (missing) rows.want?.(from, to);
-  }
-
-  function goTo(index: number): void {
-    current = Math.max(0, Math.min(index, rows.count - 1));
-    const head = grid.querySelector('thead')?.clientHeight ?? 0;
-    const top = current * rowHeight;
-    if (top < scroller.scrollTop) scroller.scrollTop = top;
-    else if (top + rowHeight > scroller.scrollTop + scroller.clientHeight - head) scroller.scrollTop = top + rowHeight + head - scroller.clientHeight;
-    redraw();
-  }
-
-  function changeSelection(change: () => void): void {
-    if (!options.selected) return;
-    change();
-    redraw();
-    options.selected(selection.keys);
-  }
-
-  const clearSelection = (): void => changeSelection(() => selection.keys.clear());
-  const all = (): void => changeSelection(() => toggleAll(rows, selection));
-
-  function press(key: KeyboardEvent): void {
-    if (key.target !== grid) return;
-    const page = Math.max(1, Math.floor(scroller.clientHeight / rowHeight) - 2);
-    const steps: Record<string, number> = { ArrowDown: current + 1, ArrowUp: current - 1, PageDown: current + page, PageUp: current - page, Home: 0, End: rows.count - 1 };
-    const step = steps[key.key];
-    const row = rows.at(current);
-    if (step !== undefined) {
-      if (key.shiftKey) selection.anchor = selection.keys.size ? selection.anchor : current;
-      goTo(step);
-      if (key.shiftKey) changeSelection(() => extendTo(rows, selection, current));
-    } else if (key.key === ' ') changeSelection(() => toggleRow(rows, selection, current));
-    else if (key.key === 'a' && (key.metaKey || key.ctrlKey)) all();
-    else if (key.key === 'Escape' && selection.keys.size) clearSelection();
-    else if (key.key === 'Enter' && row) options.open?.(row, key);
-    else return;
-    key.preventDefault();
-  }
-
-  function click(pressed: MouseEvent): void {
-    const target = pressed.target as Element;
-    const index = Number(target.closest<HTMLElement>('[data-at]')?.dataset['at'] ?? -1);
-    const row = rows.at(index);
-    if (!row) return;
-    const tick = target.closest('.row-tick');
-    if (tick || (options.selected && (pressed.metaKey || pressed.ctrlKey || pressed.shiftKey))) {
-      current = index;
-      changeSelection(() => (pressed.shiftKey ? extendTo(rows, selection, index) : toggleRow(rows, selection, index)));
-      grid.focus({ preventScroll: true });
-    } else if (!target.closest(own)) {
-      goTo(index);
-      options.open?.(row, pressed);
-    }
-  }
-
+  const view: View<Row> = { options, parts, rows: options.rows, selection: { keys: new Set(), anchor: 0 }, current: 0, from: 0, to: 0 };
   const scrolled = (): void => {
-    const [first, last] = inView();
-    if (first < from || last > to) redraw();
+    const [first, last] = inView(view);
+    if (first < view.from || last > view.to) redraw(view);
   };
-  scroller.addEventListener('scroll', scrolled, { passive: true });
-  new ResizeObserver(scrolled).observe(scroller);
-  grid.addEventListener('keydown', press);
-  body.addEventListener('click', click);
-  redraw();
+  parts.scroller.addEventListener('scroll', scrolled, { passive: true });
+  new ResizeObserver(scrolled).observe(parts.scroller);
+  parts.grid.addEventListener('keydown', (pressed) => press(view, pressed));
+  parts.body.addEventListener('click', (pressed) => click(view, pressed));
+  redraw(view);
   return {
-    show(next) {
-      const key = keyAt(rows, current);
-      rows = next;
-      if (key === undefined || keyAt(rows, current) !== key) current = 0;
-      redraw();
-    },
-    redraw,
-    goTo,
-    selection: selection.keys,
-    clearSelection,
-    toggleAll: all,
+    show: (rows) => show(view, rows),
+    redraw: () => redraw(view),
+    goTo: (index) => goTo(view, index),
+    selection: view.selection.keys,
+    clearSelection: () => select(view, clear),
+    toggleAll: () => select(view, toggleAll),
   };
 }

@@ -39,7 +39,9 @@ function headCell<Row>(column: Column<Row>): Html {
 }
 
 function headOf<Row>({ columns, selected }: TableOptions<Row>): Html {
-  const tick = html`<th class="c0">${selected && html`<input type="checkbox" class="chk tick-all" tabindex="-1" aria-label="Select all" />`}</th>`;
+  const tick = selected
+    ? html`<th class="c0"><input type="checkbox" class="chk tick-all" tabindex="-1" aria-label="Select all" /></th>`
+    : html`<td class="c0 rest"></td>`;
   const filters = html`<tr class="filter"><td class="c0"></td>${columns.map(({ end, filter }) => html`<td class="${end ? 'r' : ''}">${filter}</td>`)}<td></td></tr>`;
   return html`<tr>${tick}${columns.map(headCell)}<td class="rest"></td></tr>${columns.some(({ filter }) => filter) && filters}`;
 }
@@ -53,7 +55,8 @@ function cell<Row>({ end, write, share }: Column<Row>, row: Row): Html {
 export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): RowsView<Row> & { columns(next: Column<Row>[]): void } {
   let { columns } = options;
   const id = `table-${++made}`;
-  const widths = (): Html => html`<col style="width:${options.selected ? 52 : 24}px" />${columns.map(({ width }) => html`<col style="width:${width}px" />`)}<col />`;
+  const widths = (): Html =>
+    html`<col style="width:${options.selected ? 52 : 24}px" />${columns.map(({ width }) => html`<col style="width:${width}px" />`)}<col />`;
   place.classList.add('et');
   place.innerHTML = html`<table id="${id}" role="grid" tabindex="0" aria-label="${options.label}" aria-multiselectable="${Boolean(options.selected)}">
     <colgroup>${widths()}</colgroup><thead>${headOf(options)}</thead><tbody></tbody>
@@ -68,7 +71,13 @@ export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): 
     writeSpace: (height) => (height ? `<tr aria-hidden="true" style="height:${height}px"></tr>` : ''),
     writeRow(row, index, { current, ticked }) {
       const classes = [current && 'current', ticked && 'selected'].filter(Boolean).join(' ');
-      const own = { id: `${id}-${index}`, class: classes || undefined, 'data-at': index, 'aria-rowindex': index + 1, 'aria-selected': options.selected && String(ticked) };
+      const own = {
+        id: `${id}-${index}`,
+        class: classes || undefined,
+        'data-at': index,
+        'aria-rowindex': index + 1,
+        'aria-selected': options.selected && String(ticked),
+      };
       const tick = options.selected && html`<input type="checkbox" class="chk row-tick" tabindex="-1" aria-label="Select" ${ticked && 'checked'} />`;
       const cells = row === undefined ? columns.map(() => html`<td>${skeleton(60)}</td>`) : columns.map((column) => cell(column, row));
       return html`<tr${attributes(own)}><td class="c0">${tick}</td>${cells}<td></td></tr>`;

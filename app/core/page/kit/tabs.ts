@@ -23,7 +23,14 @@ const classes = { views: ['view', 'view on'], keys: ['ed-page-tab', 'ed-page-tab
 export function tabs({ label, tabs: given, on, press, look = 'views' }: TabsOptions): Html {
   const one = ({ key, label: name, icon, news = 0 }: Tab): Html => {
     const chosen = key === on;
-    const own = { type: 'button', role: 'tab', class: classes[look][chosen ? 1 : 0], 'aria-selected': String(chosen), tabindex: chosen ? 0 : -1, onclick: press(key) };
+    const own = {
+      type: 'button',
+      role: 'tab',
+      class: classes[look][chosen ? 1 : 0],
+      'aria-selected': String(chosen),
+      tabindex: chosen ? 0 : -1,
+      onclick: press(key),
+    };
     return html`<button${attributes(own)}>${icon && draw(icon)}${name}${badge(news)}</button>`;
   };
   return html`<div class="tabs ${look}" role="tablist" aria-label="${label}">${given.map(one)}</div>`;

@@ -1,7 +1,10 @@
-import { expect, onTestFinished, test } from 'vitest';
+import type { ServerResponse } from 'node:http';
+import { PassThrough } from 'node:stream';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import type { ServerEvent } from '#core/shared/events.ts';
 import { startTestApp, type TestApp } from '../testing.ts';
+import { makeEventStream } from './stream.ts';
 
 /** Opens a window's stream; gives its events as they come. */
 async function openWindow(app: TestApp): Promise<AsyncGenerator<ServerEvent>> {
@@ -40,4 +43,24 @@ test('a window is told that the server stops', async () => {
   await app.close();
   expect((await events.next()).value).toEqual({ type: 'server_shutdown' });
   expect((await events.next()).done).toBe(true);
+});
+
+test('a server is deserted 20 s after its last window closed, and a reload is no end', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const onDeserted = vi.fn();
+  const windows = makeEventStream(onDeserted);
+  const openOne = (): ServerResponse => {
+    const res = Object.assign(new PassThrough(), { writeHead: () => {} }) as unknown as ServerResponse;
+    windows.join(res);
+    return res;
+  };
+  openOne().emit('close');
+  vi.advanceTimersByTime(19_000);
+  const reloaded = openOne();
+  vi.advanceTimersByTime(60_000);
+  expect(onDeserted).not.toHaveBeenCalled();
+  reloaded.emit('close');
+  vi.advanceTimersByTime(20_000);
+  expect(onDeserted).toHaveBeenCalledOnce();
 });

@@ -2,6 +2,8 @@ import type { ServerResponse } from 'node:http';
 import type { ServerEvent } from '#core/shared/events.ts';
 
 const heartbeatMs = 25_000;
+/** A window that reads nothing any more, such as a sleeping one, connects again when it wakes. */
+const mostWaiting = 1024 * 1024;
 /** Longer than a page waits before it connects again, so that no reload and no short sleep counts as an end. */
 const desertedMs = 20_000;
 
@@ -22,7 +24,10 @@ export function makeEventStream(onDeserted: () => void = () => {}): EventStream 
   let shutdown: NodeJS.Timeout | undefined;
   const broadcast = (event: ServerEvent): void => {
     const frame = `data: ${JSON.stringify(event)}\n\n`;
-    for (const client of sseClients) client.write(frame);
+    for (const client of sseClients) {
+      if (client.writableLength > mostWaiting) client.destroy();
+      else client.write(frame);
+    }
   };
   return {
     broadcast,

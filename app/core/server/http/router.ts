@@ -7,29 +7,54 @@ export interface Found {
 }
 export type Router = (method: string, path: string) => Found | undefined;
 
+/** One part of a path, with what may follow it. */
+interface Step {
+  fixed: Map<string, Step>;
+  any?: Step;
+  end?: End;
+}
+interface End {
+  entry: Answered;
+  /** The `:name` parts and where in the path they stand. */
+  names: [name: string, index: number][];
+}
+
 /** A fixed path beats a pattern; two answers to one route stop the start. */
 export function makeRouter(entries: Answered[]): Router {
-  const fixed = new Map<string, Found>();
-  const patterns = new Map<string, { test: RegExp; entry: Answered }[]>();
-  const seen = new Set<string>();
+  const roots = new Map<string, Step>();
   for (const entry of entries) {
-    const key = `${entry.method} ${entry.path.replace(/:\w+/g, ':')}`;
-    if (seen.has(key)) throw new Error(`two answers to ${entry.method} ${entry.path}`);
-    seen.add(key);
-    if (!entry.path.includes(':')) {
-      fixed.set(key, { entry, named: {} });
-      continue;
+    let step = stepTo(roots, entry.method);
+    const names: End['names'] = [];
+    for (const [index, part] of entry.path.split('/').entries()) {
+      if (!index) continue;
+      if (part.startsWith(':')) names.push([part.slice(1), index]);
+      step = part.startsWith(':') ? (step.any ??= { fixed: new Map() }) : stepTo(step.fixed, part);
     }
-    const source = entry.path.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/:(\w+)/g, '(?<$1>[^/]+)');
-    patterns.set(entry.method, [...(patterns.get(entry.method) ?? []), { test: new RegExp(`^${source}$`), entry }]);
+    if (step.end) throw new Error(`two answers to ${entry.method} ${entry.path}`);
+    step.end = { entry, names };
   }
   return (method, path) => {
-    const exact = fixed.get(`${method} ${path}`);
-    if (exact) return exact;
-    for (const { test, entry } of patterns.get(method) ?? []) {
-      const match = test.exec(path);
-      if (match) return { entry, named: Object.fromEntries(Object.entries(match.groups ?? {}).map(([name, text]) => [name, decodeURIComponent(text)])) };
-    }
-    return undefined;
+    const root = roots.get(method);
+    const parts = path.split('/');
+    const end = root && walk(root, parts, 1);
+    if (!end) return undefined;
+    const named: Record<string, string> = {};
+    for (const [name, index] of end.names) named[name] = decodeURIComponent(parts[index]!);
+    return { entry: end.entry, named };
   };
+}
+
+function stepTo(steps: Map<string, Step>, part: string): Step {
+  const known = steps.get(part);
+  if (known) return known;
+  const step = { fixed: new Map() };
+  steps.set(part, step);
+  return step;
+}
+
+function walk(step: Step, parts: string[], index: number): End | undefined {
+  const part = parts[index];
+  if (part === undefined) return step.end;
+  const next = step.fixed.get(part);
+  return (next && walk(next, parts, index + 1)) ?? (step.any && part ? walk(step.any, parts, index + 1) : undefined);
 }

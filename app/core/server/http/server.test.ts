@@ -4,11 +4,14 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { z } from 'zod';
 import { route, type Route } from '#core/shared/route.ts';
 import { answer } from '../feature.ts';
+import { Reply } from '../reply.ts';
 import { startTestApp, type TestApp } from '../testing.ts';
+import { readBody } from './body.ts';
 
 const keep: Route<{ name: string; words: string }, { ok: true }> = route('POST', '/api/keep/:name');
 const unlock: Route<object, { ok: true }> = route('POST', '/api/lock/unlock');
 const breaks: Route<object, { ok: true }> = route('GET', '/api/breaks');
+const upload: Route<{ name: string }, { ok: true; text: string }> = route('POST', '/api/upload');
 const kept: string[] = [];
 let app: TestApp;
 
@@ -22,6 +25,10 @@ beforeAll(async () => {
           return { ok: true };
         }, { maxBytes: 1000 }),
         answer(unlock, {}, () => ({ ok: true }), { whileLocked: true }),
+        answer(upload, { name: z.string() }, async ({ name }, _, { req }) => {
+          const body = await readBody(req, 1000);
+          return body instanceof Reply ? body : { ok: true, text: `${name}: ${body}` };
+        }, { rawBody: true }),
         answer(breaks, {}, () => {
           throw new Error('the shelf is empty');
         }),
@@ -83,6 +90,12 @@ test.each<[string, number, Sent]>([
   expect(answered.status).toBe(status);
   expect(JSON.parse(answered.said)).toEqual({ ok: false, error: expect.stringMatching(/^[^\n]{10,200}$/) });
   expect(kept).toEqual([]);
+});
+
+test('a route may take a body that is no JSON', async () => {
+  const sent = async (size: number): Promise<Response> => app.request('/api/upload?name=notes', { method: 'POST', body: '{'.repeat(size) });
+  expect(await (await sent(2)).json()).toEqual({ ok: true, text: 'notes: {{' });
+  expect((await sent(2000)).status).toBe(413);
 });
 
 test('a text may speak of a null character', async () => {

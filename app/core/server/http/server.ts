@@ -48,7 +48,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
   }
 
   function work({ entry, named }: Found, asked: Asked): unknown {
-    const given = entry.method === 'GET' ? Object.fromEntries(asked.url.searchParams) : readObject(asked.req, entry.maxBytes);
+    const given = entry.method === 'GET' || entry.rawBody ? queryOf(asked.url) : readObject(asked.req, entry.maxBytes);
     return follow(given, (raw) => {
       if (raw instanceof Reply) return raw;
       const sent = entry.sent.safeParse({ ...raw, ...named });
@@ -89,14 +89,17 @@ function allowed(method: string, headers = ''): Reply {
 /** The address with its dots resolved, so that what the doors test is what the router finds. */
 function addressOf(target: string): URL | undefined {
   if (!target.startsWith('/') || target.includes('%00')) return undefined;
-  const url = URL.parse(`http://127.0.0.1${target}`);
-  if (!url) return undefined;
+  const url = URL.parse(`http://127.0.0.1${target}`) ?? undefined;
   try {
-    decodeURIComponent(url.pathname);
+    if (url?.pathname.includes('%')) decodeURIComponent(url.pathname);
     return url;
   } catch {
     return undefined;
   }
+}
+
+function queryOf(url: URL): Record<string, string> {
+  return url.search ? Object.fromEntries(url.searchParams) : {};
 }
 
 /** What is not HTTP at all, or has a head beyond measure, never becomes a request. */

@@ -19,7 +19,8 @@ export function write(res: ServerResponse, said: unknown): void | Promise<void> 
 }
 
 function writeText(res: ServerResponse, status: number, headers: Record<string, string>, body: string | Uint8Array): void {
-  res.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) }).end(body);
+  if (status === 304) res.writeHead(status, headers).end();
+  else res.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) }).end(body);
 }
 
 async function writePieces(res: ServerResponse, pieces: Iterable<string | Uint8Array>): Promise<void> {

@@ -70,7 +70,7 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy:
 
 const pieceBytes = 128 * 1024;
 
-/** A table's records as one JSON list, in pieces of about the same size; each is read when it is asked for. */
+/** A table's records as one JSON list, in pieces of about the same size, each on a line; each is read when it is asked for. */
 function* listText(db: Database, table: string): Iterable<Uint8Array> {
   const page = db
     .prepare<[number, number], [last: number | null, text: Uint8Array | null]>(
@@ -78,17 +78,17 @@ function* listText(db: Database, table: string): Iterable<Uint8Array> {
        FROM (SELECT rowid AS row, ${sendable} AS text FROM "${table}" WHERE rowid > ? ORDER BY rowid LIMIT ?)`,
     )
     .raw();
-  let before = '[';
+  let before = '[\n';
   let rows = 50;
   let [last, text] = page.get(0, rows)!;
   while (last !== null) {
     if (text) {
       yield Buffer.from(before);
       yield text;
-      before = ',';
+      before = ',\n';
       rows = Math.min(1000, Math.ceil((rows * pieceBytes) / text.length));
     }
     [last, text] = page.get(last, rows)!;
   }
-  yield Buffer.from(before === '[' ? '[]' : ']');
+  yield Buffer.from(before === ',\n' ? '\n]' : '[]');
 }

@@ -1,0 +1,13 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+/** What finders and pickers need of a company. */
+export interface CompanyRow {
+  id: string;
+  name: string;
+  /** The bare domain of its site. */
+  domain: string;
+  url: string;
+}
+
+/** The companies of one side of the wall between work and life, or of both. */
+export const companyList: Route<{ mode?: string }, { companies: CompanyRow[] }> = route('GET', '/api/company-list');

@@ -1,0 +1,16 @@
+import { route, type Route } from '#core/shared/route.ts';
+import type { Contact } from './contact.ts';
+
+export interface ContactSearch {
+  /** A part of a name, an address or a company's name; empty for all. */
+  q?: string;
+  /** From 1. */
+  page?: number;
+  pageSize?: number;
+  state?: string;
+  sort?: string;
+  /** 1 adds the people of partners. */
+  includePartner?: number;
+}
+
+export const contactSearch: Route<ContactSearch, { contacts: Contact[] }> = route('GET', '/api/allcontacts');

@@ -1,0 +1,82 @@
+import { place } from '#core/page/frame.ts';
+import { call } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { _navGlyph } from '#core/page/icons/glyph.ts';
+import { panelOf } from '#core/page/panels.ts';
+import { _navResolvePanelId } from '../shared/default-items.ts';
+import { _navFixedTop, type Bar, barOf, isPinned, isShortcut, type NavItem } from '../shared/nav-item.ts';
+import { _navAttachBadge, _navAttachIconBadge } from './badges.ts';
+import { _zvNavBarDragProps } from './bar-drag.ts';
+import { _navIconsOnly, _navItemHidden, _navItems } from './items.ts';
+import { _zvUiMode } from './mode.ts';
+import { markPage } from './travel.ts';
+
+/** Windows too narrow for words beside the page. */
+const narrow: MediaQueryList = matchMedia('(max-width: 900px)');
+
+/** Whether an item leads anywhere: a page that isn't there, or not yet, gets no button. */
+function leads(item: NavItem): boolean {
+  return isShortcut(item) || panelOf(_navResolvePanelId(item.id)) !== undefined;
+}
+
+/** What a bar shows: lines stand between two groups alone. */
+function itemsOn(bar: Bar): NavItem[] {
+  const isLine = (item: NavItem | undefined): boolean => item?.type === 'divider';
+  const shown = _navItems.filter((item) => barOf(item) === bar && !_navItemHidden(item) && (isLine(item) || leads(item)));
+  const first = shown.findIndex((item) => !isLine(item));
+  return shown.filter((item, at) => !isLine(item) || (at > first && first >= 0 && at + 1 < shown.length && !isLine(shown[at + 1])));
+}
+
+function navButton(item: NavItem, iconsOnly: boolean, size: number): Html {
+  if (item.type === 'divider') return html`<hr />`;
+  const label = item.label || item.id;
+  const own = {
+    type: 'button',
+    class: 'nav nav-item',
+    title: iconsOnly && label,
+    'aria-label': iconsOnly && label,
+    'data-nav-id': item.id,
+    'data-panel': !isShortcut(item) && _navResolvePanelId(item.id),
+    onclick: call('_navActivate', item),
+  };
+  return html`<button${attributes(own)}>${_navGlyph(item, size)}${!iconsOnly && html`<span class="nav-label cut">${label}</span>`}</button>`;
+}
+
+function draw(into: HTMLElement, items: NavItem[], iconsOnly = false, size = 16): void {
+  const focused = into.contains(document.activeElement) ? (document.activeElement as HTMLElement).dataset['navId'] : undefined;
+  into.innerHTML = html`${items.map((item) => navButton(item, iconsOnly, size))}`.text;
+  for (const button of into.querySelectorAll<HTMLElement>('.nav-item')) {
+    const id = button.dataset['navId'] ?? '';
+    _zvNavBarDragProps(button, id);
+    if (iconsOnly) _navAttachIconBadge(button, id);
+    else _navAttachBadge(button, id);
+    if (id === focused) button.focus();
+  }
+}
+
+/** The menus of the four bars. The header names its own two pages before those that the user put there. */
+export function renderHomeNav(): void {
+  const iconsOnly = _navIconsOnly || narrow.matches;
+  const fixed = _navItems.filter((item) => _navFixedTop(item.id) && leads(item));
+  draw(place('topNav'), [...fixed, ...itemsOn('top')], narrow.matches);
+  draw(place('footerMenu'), itemsOn('footer'), _navIconsOnly, 14);
+  for (const side of ['left', 'right'] as const) {
+    const bar = place(`${side}Nav`);
+    bar.classList.toggle('icons', iconsOnly);
+    draw(bar, itemsOn(side), iconsOnly);
+  }
+  markPage();
+}
+
+/** The header's row of pinned icons. */
+export function _renderTopbarIcons(): void {
+  draw(place('topIcons'), _navItems.filter((item) => isPinned(item, _zvUiMode()) && leads(item)), true);
+  markPage();
+}
+
+export function applyNav(): void {
+  renderHomeNav();
+  _renderTopbarIcons();
+}
+
+narrow.addEventListener('change', () => renderHomeNav());

@@ -1,0 +1,28 @@
+import { fill, place } from '#core/page/frame.ts';
+import { call } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { icon } from '#core/page/icons/icon.ts';
+import { keyHint } from '#core/page/kit/marks.ts';
+import { avatar } from '#core/page/kit/portrait.ts';
+import type { Config } from '#core/shared/config.ts';
+
+export const onMac: boolean = /mac/i.test(navigator.platform);
+
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** The user's own name and address. */
+    userName: string;
+    userEmail: string;
+  }
+}
+
+/** The find field and the row's fixed end: the mode, and the person whose app this is. */
+export function drawHeader({ userName, userEmail }: Config): void {
+  const name = userName || userEmail || '';
+  fill('topFind', html`<button type="button" class="find" onclick="${call('_cmdkShow')}">${icon('search', 's')}<span class="grow">Find anything</span>${keyHint(onMac ? '⌘K' : 'Ctrl K')}</button>`);
+  place('topTools').insertAdjacentHTML(
+    'beforeend',
+    html`<button type="button" class="mode" id="zvModeToggle" onclick="${call('_zvModeToggle')}"><span data-mode="work">Work</span><span data-mode="life">Life</span></button>
+      <button type="button" class="me" title="${name || 'Settings'}" aria-label="${name ? `${name}, settings` : 'Settings'}" onclick="${call('goPanel', 'config')}">${avatar({ name: name || '?', size: 24 })}</button>`.text,
+  );
+}

@@ -1,0 +1,91 @@
+import { on } from '#core/page/handlers.ts';
+import { pageLabel } from './names.ts';
+import { neighbours } from './neighbours.ts';
+import { _recentlyViewed } from './recent.ts';
+
+/** Where a window is or was: a page, or the page of one record. */
+export type Stop = { kind: 'panel'; panel: string } | { kind: 'entity'; type: string; id: string };
+
+export let _navCur: Stop | null = null;
+export const _navStack: Stop[] = [];
+/** The way forward, the nearest stop last. */
+export const _navFwd: Stop[] = [];
+/** The last page that the user chose: where Back leads from a record that was opened first. */
+export let _zvLastUserPanel = '';
+
+const mostBack = 60;
+const mostForward = 40;
+
+/** Whoever makes a hop of its own raises these flags around it. */
+interface Flags {
+  /** Nothing is tracked. */
+  _navSuppress: boolean | number;
+  /** The window goes over its stops again, so the way forward stays. */
+  _navReplaying: boolean | number;
+}
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Flags {}
+}
+Object.assign(window, { _navSuppress: false, _navReplaying: false } satisfies Flags);
+
+function isSame(a: Stop | null | undefined, b: Stop | null | undefined): boolean {
+  const key = (stop: object): string => JSON.stringify(['kind', 'panel', 'type', 'id'].map((part) => String((stop as Record<string, unknown>)[part] ?? '')));
+  return Boolean(a && b && key(a) === key(b));
+}
+
+function push(stops: Stop[], stop: Stop, most: number): void {
+  stops.push(stop);
+  if (stops.length > most) stops.shift();
+}
+
+export function _navTrack(stop: Stop): void {
+  console.debug('[nav] track', stop, on._navSuppress, _navCur, _navStack.length);
+  if (on._navSuppress || isSame(stop, _navCur)) return;
+  if (_navCur) push(_navStack, _navCur, mostBack);
+  if (!on._navReplaying) _navFwd.length = 0;
+  _navCur = stop;
+  if (stop.kind === 'panel' && stop.panel) _zvLastUserPanel = stop.panel;
+}
+
+/** Opens a stop without tracking the way there; false when that fails. */
+function open(stop: Stop): boolean {
+  _navCur = stop;
+  on._navSuppress = true;
+  try {
+    if (stop.kind === 'panel') void on.goPanel(stop.panel);
+    else if (neighbours._navOpenEntity) neighbours._navOpenEntity(stop);
+    else neighbours._openEntityPage?.(stop.type, stop.id);
+    return true;
+  } catch (error) {
+    console.warn('[nav] could not open', stop, error);
+    return false;
+  } finally {
+    on._navSuppress = false;
+  }
+}
+
+export function _navGoBack(): boolean {
+  console.debug('[nav] back requested', _navCur, _navStack);
+  for (let stop = _navStack.pop(); stop; stop = _navStack.pop()) {
+    if (_navCur && !isSame(_navFwd.at(-1), _navCur)) push(_navFwd, _navCur, mostForward);
+    if (!isSame(stop, _navCur)) return open(stop);
+  }
+  return _navCur?.kind === 'entity' && _zvLastUserPanel !== '' && open({ kind: 'panel', panel: _zvLastUserPanel });
+}
+
+export function _navGoFwd(): boolean {
+  const stop = _navFwd.pop();
+  if (!stop) return false;
+  if (_navCur) push(_navStack, _navCur, mostBack);
+  return open(stop);
+}
+
+const recordNames: Record<string, string> = { contact: 'Contact', company: 'Company', opportunity: 'Opportunity', lead: 'Lead' };
+
+/** The words of the crumb that leads back to a stop. */
+export function _navLocLabel(stop: Stop | null | undefined): string {
+  if (!stop) return '';
+  if (stop.kind === 'panel') return stop.panel && pageLabel(stop.panel);
+  const visit = _recentlyViewed.find((entry) => entry.type === stop.type && String(entry.id) === String(stop.id));
+  return visit?.label ?? recordNames[stop.type] ?? stop.type.replaceAll('_', ' ');
+}

@@ -1,0 +1,58 @@
+import { on } from '#core/page/handlers.ts';
+import { _navGoBack, _navGoFwd } from './history.ts';
+import { openBarMenu } from './bar-menu.ts';
+import { onMac } from './header.ts';
+import { _navItems } from './items.ts';
+import { neighbours } from './neighbours.ts';
+
+/** The keys that work on every page; typing in a field keeps all others. */
+function commandFor(press: KeyboardEvent): (() => unknown) | undefined {
+  const key = press.key.toLowerCase();
+  const command = press.metaKey || press.ctrlKey;
+  if (command && !press.altKey && !press.shiftKey && key === 'k') return () => on._cmdkShow();
+  if (command && press.shiftKey && key === 'v') return () => neighbours._captureOpen?.();
+  if (command && press.shiftKey && key === 'n') return () => neighbours._zvNoteOpen?.();
+  if (onMac ? press.metaKey && key === '[' : press.altKey && key === 'arrowleft') return _navGoBack;
+  if (onMac ? press.metaKey && key === ']' : press.altKey && key === 'arrowright') return _navGoFwd;
+  return undefined;
+}
+
+function runKey(press: KeyboardEvent): void {
+  const run = commandFor(press);
+  if (!run) return;
+  press.preventDefault();
+  try {
+    run();
+  } catch (error) {
+    console.warn('[nav]', error);
+  }
+}
+
+/** Up and down walk along a side bar, as Tab does. */
+function walk(press: KeyboardEvent): void {
+  const button = press.target instanceof Element ? press.target.closest<HTMLElement>('.nav-item') : null;
+  const step = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }[press.key];
+  if (!button || !step || press.altKey || press.metaKey || press.ctrlKey) return;
+  const all = [...(button.closest('nav, #topIcons')?.querySelectorAll<HTMLElement>('.nav-item') ?? [])];
+  all[(all.indexOf(button) + step + all.length) % all.length]?.focus();
+  press.preventDefault();
+}
+
+function openMenuOf(press: MouseEvent): void {
+  const button = press.target instanceof Element ? press.target.closest<HTMLElement>('.nav-item') : null;
+  const item = _navItems.find(({ id }) => id === button?.dataset['navId']);
+  if (!button || !item) return;
+  press.preventDefault();
+  openBarMenu(button, item);
+}
+
+export function watchKeys(): void {
+  addEventListener('keydown', runKey);
+  document.querySelector('.app')?.addEventListener('keydown', (press) => walk(press as KeyboardEvent));
+  document.querySelector('.app')?.addEventListener('contextmenu', (press) => openMenuOf(press as MouseEvent));
+  // the two side buttons of a mouse
+  addEventListener('mouseup', (press) => {
+    if (press.button === 3) _navGoBack();
+    if (press.button === 4) _navGoFwd();
+  });
+}

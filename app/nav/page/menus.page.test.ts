@@ -1,0 +1,99 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { on } from '#core/page/handlers.ts';
+import { openMenus, serve } from './testing.ts';
+
+const served = serve({ '/api/config': { userName: 'Elin Hale' }, 'POST /api/config': { ok: true }, '/api/apps/open': { ok: false, error: 'There is no such application.' } });
+vi.spyOn(console, 'debug').mockReturnValue();
+await page.viewport(1280, 800);
+vi.stubGlobal('_chatUnreadRoomCount', () => 12);
+await openMenus(['summary', 'inbox', 'companies', 'allcontacts', 'activities', 'shared-accounts', 'config', 'bills', 'home']);
+await vi.waitFor(() => expect(on._activePanel).toBe('summary'));
+
+const labels = (place: string): string[] => [...document.querySelectorAll<HTMLElement>(`#${place} > *`)].map((item) => item.ariaLabel ?? (item.querySelector('.nav-label')?.textContent || '—'));
+const saved = (): unknown => served.asked.findLast(({ body }) => body)?.body;
+const toast = (): string => document.querySelector('#toasts > :last-child .toast-title')?.textContent ?? '';
+
+beforeEach(() => {
+  served.asked.length = 0;
+});
+
+test('each bar shows its pages that exist, with lines between groups alone', () => {
+  expect(labels('topNav')).toEqual(['Dashboard', 'Inbox']);
+  expect(labels('leftNav')).toEqual(['Companies', 'Contacts', '—', 'Activities', '—', 'Shared accounts']);
+  expect(document.querySelector('#leftNav .chatNavBadge')?.textContent).toBe('9+');
+  expect([labels('topIcons'), labels('footerMenu')]).toEqual([['Calendar'], ['Settings']]);
+});
+
+test('Back and Forward go over the pages as a browser does', async () => {
+  for (const page of ['inbox', 'companies', 'inbox', 'activities']) await on.goPanel(page);
+  expect(on._navGoBack() && on._navGoBack()).toBe(true);
+  expect([on._activePanel, on._navLocLabel(on._navFwd.at(-1))]).toEqual(['companies', 'Inbox']);
+  on._navGoFwd();
+  expect(on._activePanel).toBe('inbox');
+  await on.goPanel('config');
+  expect(on._navGoFwd()).toBe(false);
+  expect(document.querySelector('#footerMenu [aria-current=page]')?.textContent).toBe('Settings');
+});
+
+test('a record that was opened first leads back to the last page the user chose', async () => {
+  on._navStack.length = 0;
+  on._navTrack({ kind: 'entity', type: 'company', id: 'c1' });
+  on._navStack.length = 0;
+  expect([on._navLocLabel(on._navCur), on._navGoBack(), on._activePanel]).toEqual(['Company', true, 'config']);
+  expect(on._navGoBack()).toBe(false);
+});
+
+test('one swipe makes one step, and a table that scrolls sideways keeps its own', async () => {
+  await on.goPanel('inbox');
+  await on.goPanel('companies');
+  const swipe = (deltaX: number, at: Element = document.body): boolean => at.dispatchEvent(new WheelEvent('wheel', { deltaX, bubbles: true }));
+  const table = document.createElement('div');
+  table.innerHTML = '<p style="width:900px">wide</p>';
+  table.style.cssText = 'width:100px;overflow-x:auto';
+  document.body.append(table);
+  swipe(-400, table);
+  swipe(-100);
+  expect(on._activePanel).toBe('companies');
+  for (let step = 0; step < 9; step++) swipe(-100);
+  expect(on._activePanel).toBe('inbox');
+  table.remove();
+});
+
+test('an item is moved, hidden and brought back from its own menu, by keyboard alone', async () => {
+  document.querySelector<HTMLElement>('#leftNav [data-nav-id=allcontacts]')?.focus();
+  await userEvent.keyboard('{ArrowUp}');
+  expect(document.activeElement?.textContent).toBe('Companies');
+  document.activeElement?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
+  expect(document.activeElement?.closest('#zvNavCtx')).not.toBeNull();
+  await userEvent.keyboard('move d{Enter}');
+  expect(labels('leftNav').slice(0, 2)).toEqual(['Contacts', 'Companies']);
+  on._zvNavHide('companies', 'mode');
+  expect(labels('leftNav')[1]).toBe('—');
+  expect([toast(), saved()]).toEqual(['Hidden from menu', { navItems: expect.arrayContaining([expect.objectContaining({ id: 'companies', hiddenWork: true })]) }]);
+  served.asked.length = 0;
+  on._zvNavHide('nobody');
+  expect(served.asked).toEqual([]);
+});
+
+test('a shortcut that can not be opened says why', async () => {
+  on._navShortcutAdd({ kind: 'app', label: 'Ledger' }, 'left', 'activities');
+  expect([toast(), labels('leftNav')]).toEqual(['Added Ledger', expect.arrayContaining(['Ledger'])]);
+  document.querySelector<HTMLElement>('#leftNav [data-nav-id^=zvapp]')?.click();
+  await vi.waitFor(() => expect(toast()).toBe('Could not open Ledger'));
+  on._navShortcutRemove(on._navItems.find(({ kind }) => kind === 'app')?.id ?? '');
+  expect(labels('leftNav')).not.toContain('Ledger');
+});
+
+test('a mode keeps to its own pages, but a record page may be put into any', async () => {
+  await on.goPanel('companies');
+  on._zvModeToggle();
+  expect([on._activePanel, on._zvModeQ(true)]).toEqual(['home', '?mode=life']);
+  on._zvPanelHostSwitch = 1;
+  expect(on._zvModeGatePanel('companies')).toBe('companies');
+  on._zvPanelHostSwitch = 0;
+  await on.goPanel('bills');
+  expect(on._activePanel).toBe('bills');
+  on._zvModeToggle();
+  expect(on._activePanel).toBe('summary');
+});

@@ -1,0 +1,85 @@
+import { on } from '#core/page/handlers.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import type { Mode } from '../shared/nav-item.ts';
+import { neighbours } from './neighbours.ts';
+
+const storedUnder = 'zovira_mode';
+
+/** Pages that only one of the two modes has. */
+export const _ZV_WORK_HIDE: ReadonlySet<string> = new Set(['home', 'bills', 'places']);
+export const _ZV_LIFE_HIDE: ReadonlySet<string> = new Set([
+  'summary', 'companies', 'opportunities', 'pipeline', 'realdeals', 'sequences', 'scheduled', 'followup-library', 'lighthouse', 'reports',
+  'custom:lead', 'custom:partner', 'custom:product', 'agents', 'qvl', 'auto-drafts', 'shared-accounts', 're-zones', 'matches', 'market', 'website', 'warroom', 'deepdive',
+]);
+
+interface Flags {
+  /** Raised while a record page is put into its host page: that is no navigation, so no mode hides the host. */
+  _zvPanelHostSwitch: boolean | number;
+}
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Flags {}
+}
+Object.assign(window, { _zvPanelHostSwitch: 0 } satisfies Flags);
+
+export function _zvUiMode(): Mode {
+  try {
+    return localStorage.getItem(storedUnder) === 'life' ? 'life' : 'work';
+  } catch {
+    return 'work';
+  }
+}
+
+/** Every window follows: the others hear of it from the storage. */
+export function _zvModeSet(next: Mode): void {
+  if (next === _zvUiMode()) return;
+  localStorage.setItem(storedUnder, next);
+  on._zvModeApply(next);
+}
+
+export function _zvModeToggle(): void {
+  _zvModeSet(_zvUiMode() === 'life' ? 'work' : 'life');
+}
+
+/** The part of an address that limits a list to the current mode's side. */
+export function _zvModeQ(first?: boolean): string {
+  return `${first ? '?' : '&'}mode=${_zvUiMode()}`;
+}
+
+/** The page to show in place of one that the current mode doesn't have. */
+export function _zvModeGatePanel(name: string): string {
+  if (on._zvPanelHostSwitch) return name;
+  if (_zvUiMode() === 'life') return _ZV_LIFE_HIDE.has(name) ? 'home' : name;
+  return _ZV_WORK_HIDE.has(name) ? 'summary' : name;
+}
+
+function attempt(step: () => unknown): void {
+  try {
+    step();
+  } catch (error) {
+    console.warn('[nav]', error);
+  }
+}
+
+/** Repaints what depends on the mode, and leaves a page that it doesn't have. */
+export function _zvModeApply(next: Mode): void {
+  attempt(_zvModePaint);
+  attempt(() => on.applyNav());
+  const shown = shownPanel();
+  if (shown === 'inbox') attempt(() => neighbours.loadInboxPage?.());
+  if (next === 'life' && _ZV_LIFE_HIDE.has(shown)) attempt(() => on.goPanel('home'));
+  if (next === 'work' && _ZV_WORK_HIDE.has(shown)) attempt(() => on.goPanel('summary'));
+}
+
+export function _zvModePaint(): void {
+  const toggle = document.getElementById('zvModeToggle');
+  if (!toggle) return;
+  const life = _zvUiMode() === 'life';
+  toggle.title = life ? 'Personal mode — click for Quorvel.' : 'Work mode — click for zovira';
+  for (const word of toggle.children) word.classList.toggle('on', (word as HTMLElement).dataset['mode'] === _zvUiMode());
+}
+
+export function followOtherWindows(): void {
+  addEventListener('storage', (change) => {
+    if (change.key === storedUnder) on._zvModeApply(_zvUiMode());
+  });
+}

@@ -1,0 +1,70 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { on } from '#core/page/handlers.ts';
+import { openMenus, serve } from '../testing.ts';
+
+const companies = ['Bolt Works', 'Blue Bolt', 'Harbour'].map((name, at) => ({ id: `c${at}`, name, domain: '', url: '' }));
+const served = serve({ '/api/config': {}, '/api/company-list': { companies } });
+const opened = vi.fn();
+vi.stubGlobal('_openEntityPage', opened);
+vi.spyOn(console, 'debug').mockReturnValue();
+await openMenus(['summary', 'companies', 'config']);
+await vi.waitFor(() => expect(on._activePanel).toBe('summary'));
+
+const input = (): HTMLInputElement => document.querySelector('#cmdkInput') as HTMLInputElement;
+const rows = (): string[] => [...document.querySelectorAll('#cmdkList [role=option] .grow')].map((row) => row.textContent ?? '');
+function type(text: string): void {
+  input().value = text;
+  input().dispatchEvent(new Event('input'));
+}
+
+beforeEach(async () => {
+  opened.mockClear();
+  served.answers['/api/allcontacts'] = { contacts: [] };
+  served.answers['/api/search-all'] = { results: [] };
+  await userEvent.keyboard('{Control>}k{/Control}');
+  await vi.waitFor(() => expect(input()).not.toBeNull());
+  return () => on._cmdkClose();
+});
+
+test('names typed before the lists are in show when they land, without another key', async () => {
+  type('bolt');
+  await vi.waitFor(() => expect(rows()).toEqual(['Bolt Works', 'Blue Bolt', 'Ask zovira: bolt']));
+  type('har');
+  expect(rows()).toEqual(['Harbour', 'Dashboard', 'Ask zovira: har']);
+});
+
+test('what the server finds joins the rows, unless the user typed on', async () => {
+  const late = Promise.withResolvers<unknown>();
+  served.answers['/api/allcontacts'] = late.promise;
+  type('bolt');
+  await vi.waitFor(() => expect(served.asked.at(-1)?.query.get('q')).toBe('bolt'));
+  type('');
+  late.resolve({ contacts: [{ id: 'p1', firstName: 'Late', lastName: 'Bolton' }] });
+  await new Promise((next) => setTimeout(next));
+  expect(rows().slice(0, 3)).toEqual(['Dashboard', 'Companies', 'Settings']);
+  served.answers['/api/search-all'] = { results: [{ type: 'note', id: 'n1', title: '<i>Bolts</i>', snippet: '', entityType: '', entityId: '' }] };
+  type('bolt');
+  await vi.waitFor(() => expect(rows()).toEqual(['Bolt Works', 'Blue Bolt', 'Late Bolton', '<i>Bolts</i>', 'Ask zovira: bolt']));
+  on._cmdkExec(3);
+  const toast = document.querySelector('#toasts > :last-child');
+  expect([toast?.querySelector('.toast-title')?.textContent, toast?.querySelector('.toast-msg')?.textContent]).toEqual(['No destination', 'This note is not linked to a record.']);
+});
+
+test('keys choose a row, and the choice stays on it when others come in between', async () => {
+  served.answers['/api/allcontacts'] = { contacts: [{ id: 'p1', email: 'bolt@x.example' }] };
+  type('bolt');
+  await userEvent.keyboard('{ArrowUp}');
+  await vi.waitFor(() => expect(rows()).toContain('bolt@x.example'));
+  expect(document.querySelector('#cmdkList .on')?.textContent).toContain('Ask zovira');
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+  expect(opened).toHaveBeenCalledWith('company', 'c1');
+  expect(input()).toBeNull();
+});
+
+test('nothing that answers says so, and Escape closes', async () => {
+  on._cmdkRender([]);
+  expect(document.getElementById('cmdkList')?.textContent).toBe('No matches');
+  await userEvent.keyboard('{Escape}');
+  expect(input()).toBeNull();
+});

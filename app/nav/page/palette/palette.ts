@@ -1,0 +1,140 @@
+import { call, event, on } from '#core/page/handlers.ts';
+import { attributes, html } from '#core/page/html.ts';
+import { icon } from '#core/page/icons/icon.ts';
+import { keyHint } from '#core/page/kit/marks.ts';
+import { neighbours } from '../neighbours.ts';
+import { refill } from './cache.ts';
+import { _cmdkLocalHits, withoutPicture } from './local-hits.ts';
+import { _cmdkRemoteHits } from './remote-hits.ts';
+import { makeRow, type Row } from './row.ts';
+import { _cmdkStaticItems } from './static-items.ts';
+
+/** The rows on screen, and which of them is selected. */
+export let _cmdkItems: Row[] = [];
+export let _cmdkSel = 0;
+/** Counts the terms searched for: an answer to an earlier one is dropped. */
+export let _cmdkSeq = 0;
+export let _cmdkTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** The pause in typing after which the server is asked. */
+const pauseMs = 160;
+
+function input(): HTMLInputElement | null {
+  return document.querySelector<HTMLInputElement>('#cmdkInput');
+}
+
+export function openPalette(text = ''): void {
+  const open = input();
+  if (open) return open.focus();
+  const overlay = document.createElement('dialog');
+  overlay.id = 'cmdkOverlay';
+  overlay.className = 'cmdk-over';
+  overlay.ariaLabel = 'Find anything';
+  const field = {
+    id: 'cmdkInput', type: 'text', class: 'grow', value: text, role: 'combobox', autocomplete: 'off', spellcheck: 'false', autofocus: true,
+    placeholder: 'Search contacts, leads, deals — or type a command…', 'aria-controls': 'cmdkList', 'aria-expanded': 'true', 'aria-label': 'Find anything',
+    oninput: call('_cmdkOnInput'), onkeydown: call('_cmdkKey', event),
+  };
+  overlay.innerHTML = html`<div class="cmdk"><label>${icon('search')}<input${attributes(field)} />${keyHint('esc')}</label><div id="cmdkList" role="listbox" aria-label="Results"></div></div>`.text;
+  overlay.addEventListener('click', (press) => press.target === overlay && _cmdkClose());
+  overlay.addEventListener('close', () => overlay.remove());
+  overlay.addEventListener('error', ({ target }) => target instanceof HTMLImageElement && withoutPicture.add(target.getAttribute('src') ?? ''), true);
+  document.body.append(overlay);
+  overlay.showModal();
+  _cmdkOnInput();
+  void _cmdkWarmCache();
+}
+
+export function _cmdkClose(): void {
+  clearTimeout(_cmdkTimer);
+  _cmdkSeq++;
+  document.querySelector<HTMLDialogElement>('#cmdkOverlay')?.close();
+}
+
+export async function _cmdkWarmCache(): Promise<void> {
+  await refill();
+  if (input()?.value.trim()) _cmdkOnInput();
+}
+
+function askRow(term: string): Row {
+  return makeRow('ai', 'sparkle', html`Ask zovira: <b>${term}</b>`, 'AI', () => _cmdkAskAI(term));
+}
+
+/** Draws what is in memory on the very key, then adds what the server finds once the typing pauses. */
+export function _cmdkOnInput(): void {
+  const term = input()?.value.trim() ?? '';
+  _cmdkSel = 0;
+  clearTimeout(_cmdkTimer);
+  const seq = ++_cmdkSeq;
+  const fixed = _cmdkStaticItems(term);
+  if (!term) return on._cmdkRender(fixed);
+  const last = [...fixed, askRow(term)];
+  on._cmdkRender([..._cmdkLocalHits(term), ...last]);
+  _cmdkTimer = setTimeout(async () => {
+    const remote = await _cmdkRemoteHits(term, seq);
+    if (remote) on._cmdkRender([..._cmdkLocalHits(term), ...remote, ...last]);
+  }, pauseMs);
+}
+
+export function _cmdkRender(rows: Row[]): void {
+  // rows that come late go in between: the selection stays on its row
+  const selected = rows.indexOf(_cmdkItems[_cmdkSel] as Row);
+  _cmdkSel = Math.max(0, selected >= 0 ? selected : Math.min(_cmdkSel, rows.length - 1));
+  _cmdkItems = rows;
+  const list = document.getElementById('cmdkList');
+  if (!list) return;
+  const one = (row: Row, at: number) =>
+    html`<div role="option" id="cmdk-${at}" onclick="${call('_cmdkExec', at)}" onmousemove="${call('_cmdkHover', at)}"><span class="mark">${row.icon}</span><span class="cut grow">${row.label}</span><span class="note cut">${row.sub}</span></div>`;
+  list.innerHTML = (rows.length ? html`${rows.map(one)}` : html`<p class="none">No matches</p>`).text;
+  markSelected();
+}
+
+function markSelected(): void {
+  document.querySelectorAll('#cmdkList > [role=option]').forEach((row, at) => {
+    row.classList.toggle('on', at === _cmdkSel);
+    row.ariaSelected = String(at === _cmdkSel);
+  });
+  input()?.setAttribute('aria-activedescendant', `cmdk-${_cmdkSel}`);
+}
+
+export function _cmdkHover(index: number): void {
+  if (index === _cmdkSel) return;
+  _cmdkSel = index;
+  markSelected();
+}
+
+/** Moves the selection by some rows, round both ends. */
+export function _cmdkMove(delta: number): void {
+  const count = _cmdkItems.length;
+  if (!count) return;
+  _cmdkHover((_cmdkSel + delta + count) % count);
+  document.getElementById(`cmdk-${_cmdkSel}`)?.scrollIntoView({ block: 'nearest' });
+}
+
+export function _cmdkExec(index: number): void {
+  const row = _cmdkItems[index];
+  if (!row) return;
+  _cmdkClose();
+  row.run();
+}
+
+export function _cmdkKey(press: KeyboardEvent): void {
+  const run = { ArrowDown: () => _cmdkMove(1), ArrowUp: () => _cmdkMove(-1), Enter: () => _cmdkExec(_cmdkSel), Escape: _cmdkClose }[press.key];
+  if (!run || press.isComposing) return;
+  press.preventDefault();
+  run();
+}
+
+/** Hands a text to the chat on the home page, as if it had been typed there. */
+export function _cmdkAskAI(text: string): void {
+  if (!text) return;
+  void on.goPanel('summary');
+  setTimeout(() => {
+    const chat = document.querySelector<HTMLInputElement>('#dashInput');
+    if (!chat) return;
+    chat.value = text;
+    neighbours._dashInputChanged?.();
+    chat.focus();
+    neighbours._dashSend?.();
+  }, 140);
+}

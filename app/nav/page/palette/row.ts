@@ -1,0 +1,24 @@
+import { html, type Html } from '#core/page/html.ts';
+import { icon, type IconKey } from '#core/page/icons/icon.ts';
+
+/** One line of the palette, whatever it leads to. */
+export interface Row {
+  /** A record type, `contact`, `content`, `page`, `command` or `ai`. */
+  kind: string;
+  icon: Html;
+  label: Html;
+  /** What it belongs to, at the right. */
+  sub: Html;
+  run(): unknown;
+}
+
+/** A name with the typed part of it set off. */
+export function marked(name: string, term: string): Html {
+  const at = term ? name.toLowerCase().indexOf(term.toLowerCase()) : -1;
+  if (at < 0) return html`${name}`;
+  return html`${name.slice(0, at)}<b>${name.slice(at, at + term.length)}</b>${name.slice(at + term.length)}`;
+}
+
+export function makeRow(kind: string, mark: Html | IconKey, label: Html, sub: string, run: () => unknown): Row {
+  return { kind, icon: typeof mark === 'string' ? icon(mark) : mark, label, sub: html`${sub}`, run };
+}

@@ -1,0 +1,31 @@
+import { on } from '#core/page/handlers.ts';
+import { type IconKey, isIcon } from '#core/page/icons/icon.ts';
+import { _cmdkFuzzy } from '../../shared/rank.ts';
+import { _zvUiMode } from '../mode.ts';
+import { neighbours } from '../neighbours.ts';
+import { _navAvailableTargets } from '../travel.ts';
+import { makeRow, marked, type Row } from './row.ts';
+
+interface Command {
+  label: string;
+  note: string;
+  icon: IconKey;
+  run(): unknown;
+}
+
+function commands(): Command[] {
+  const { _zvNoteOpen, _captureOpen } = neighbours;
+  return [
+    ...(_zvNoteOpen ? [{ label: 'Write a note', note: 'Action', icon: 'note' as const, run: () => neighbours._zvNoteOpen?.() }] : []),
+    ...(_captureOpen ? [{ label: 'Capture text', note: 'Action', icon: 'addlist' as const, run: () => neighbours._captureOpen?.() }] : []),
+    { label: _zvUiMode() === 'life' ? 'Switch to work' : 'Switch to life', note: 'Action', icon: 'refresh', run: () => on._zvModeToggle() },
+  ];
+}
+
+/** Pages to jump to and commands, those that answer to the term. */
+export function _cmdkStaticItems(term = ''): Row[] {
+  const pages = _navAvailableTargets().map(({ id, label, icon }) => ({ label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) }) as Command);
+  return [...pages, ...commands()]
+    .filter(({ label, note }) => _cmdkFuzzy(`${label} ${note}`, term))
+    .map(({ label, note, icon, run }) => makeRow(note.toLowerCase(), icon, marked(label, term), note, run));
+}

@@ -1,0 +1,37 @@
+import type { NavItem } from './nav-item.ts';
+
+/** The menus of a new install. */
+export const defaultItems: readonly Readonly<NavItem>[] = [
+  { id: 'summary', label: 'Dashboard', icon: 'dashboard', bar: 'top' },
+  { id: 'inbox', label: 'Inbox', icon: 'inbox', bar: 'top' },
+  { id: 'calendar', label: 'Calendar', icon: 'calendar', bar: 'top', topbar: true, hidden: true },
+  { id: 'calls', label: 'Calls', icon: 'phone', bar: 'top', topbar: true, hidden: true },
+  { id: 'geomap', label: 'Map', icon: 'map', bar: 'top', topbar: true, hidden: true },
+  { id: 'companies', label: 'Companies', icon: 'building', bar: 'left' },
+  { id: 'allcontacts', label: 'Contacts', icon: 'users', bar: 'left' },
+  { id: 'opportunities', label: 'Opportunities', icon: 'handshake', bar: 'left' },
+  { id: 'custom:lead', label: 'Leads', icon: 'leads', bar: 'left' },
+  { id: 'custom:partner', label: 'Partners', icon: 'link', bar: 'left' },
+  { id: 'line-work', type: 'divider', bar: 'left' },
+  { id: 'activities', label: 'Activities', icon: 'activity', bar: 'left' },
+  { id: 'sequences', label: 'Sequences', icon: 'steps', bar: 'left' },
+  { id: 'agents', label: 'Agents', icon: 'sparkle', bar: 'left' },
+  { id: 'line-shelf', type: 'divider', bar: 'left' },
+  { id: 'custom:product', label: 'Products', icon: 'package', bar: 'left' },
+  { id: 'documents', label: 'Documents', icon: 'text', bar: 'left' },
+  { id: 'shared-accounts', label: 'Shared accounts', icon: 'share', bar: 'left' },
+  { id: 're-zones', label: 'Rudi Zadu', icon: 'globe', bar: 'left' },
+  { id: 'privacy', label: 'Privacy', icon: 'shield', bar: 'footer' },
+  { id: 'config', label: 'Settings', icon: 'settings', bar: 'footer' },
+];
+
+/** Items whose page goes by another name. */
+const pageOf: Record<string, string> = { calendar: 'activities', contacts: 'companies', dashboard: 'summary', email: 'inbox' };
+
+export function _navResolvePanelId(id: string): string {
+  return pageOf[id] ?? id;
+}
+
+export function defaultLabel(id: string): string | undefined {
+  return defaultItems.find((item) => item.id === id)?.label;
+}

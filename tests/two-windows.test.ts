@@ -1,0 +1,34 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { request } from '#core/shared/route.ts';
+import { startApp, type RunningApp } from './kit/app.ts';
+import { writeRecord } from './kit/record-routes.ts';
+
+const script = join(import.meta.dirname, 'kit/record-server.ts');
+
+async function write(app: RunningApp, id: string): Promise<void> {
+  const { path, body = '' } = request(writeRecord, { id, fields: { name: id } });
+  await app.request(path, { method: writeRecord.method, body });
+}
+
+test('a write shows in an open window without a reload; one where the user types marks the news and waits', async () => {
+  await using app = await startApp({ script });
+  const page = await app.open();
+  await page.evaluate(`
+    document.getElementById('pages').innerHTML = '<input id="typed"><output id="drawn"></output>';
+    const before = _zvDataApply;
+    _zvDataApply = (changed) => { drawn.textContent += [...changed].join() + ' '; before(changed); };
+  `);
+  const drawn = page.locator('#drawn');
+  const news = page.getByRole('button', { name: 'Newer data — refresh' });
+  await write(app, 'one');
+  await expect.poll(() => drawn.textContent(), { timeout: 10_000 }).toBe('journey ');
+
+  await page.locator('#typed').pressSequentially('half a sen');
+  await write(app, 'two');
+  await news.waitFor();
+  expect(await drawn.textContent()).toBe('journey ');
+  await news.click();
+  expect(await drawn.textContent()).toBe('journey journey ');
+  expect(await news.isVisible()).toBe(false);
+});
