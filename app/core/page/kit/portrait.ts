@@ -1,6 +1,6 @@
 import { call, element, expose } from '../handlers.ts';
 import { html, type Html } from '../html.ts';
-import { icon } from '../icons/icon.ts';
+import { icon, type IconKey } from '../icons/icon.ts';
 
 /** 28 in rows of 44 px, 20 in rows of 32 px and chips, 16 in a line of small words, 44 in a record's band. */
 export type PortraitSize = 16 | 20 | 24 | 28 | 44;
@@ -28,24 +28,23 @@ function tintOf(name: string): string {
   return tints[sum % tints.length] ?? '#a855f7';
 }
 
-function lettersOf(name: string, size: PortraitSize): string {
-  return size < 24 ? initials(name).slice(0, 1) : initials(name);
-}
-
-function content({ name, picture, size = 28 }: PortraitOptions): Html {
-  const letters = lettersOf(name, size);
-  if (!picture) return html`${letters || icon('building')}`;
+function content({ picture }: PortraitOptions, letters: string, without: IconKey): Html {
+  if (!picture) return html`${letters || icon(without)}`;
   return html`<img src="${picture}" alt="" loading="lazy" data-letters="${letters}" onerror="${call('_portraitFailed', element)}" />`;
 }
 
 /** A person: a disc with the photograph, else initials on a tint of their own. */
 export function avatar(options: PortraitOptions): Html {
-  return html`<span class="face" style="--z:${options.size ?? 28};--p:${tintOf(options.name)}" aria-hidden="true">${content(options)}</span>`;
+  const { name, size = 28 } = options;
+  const letters = initials(name).slice(0, size < 24 ? 1 : 2);
+  return html`<span class="face" style="--z:${size};--p:${tintOf(name)}" aria-hidden="true">${content(options, letters, 'user')}</span>`;
 }
 
 /** A company: a tile with its logo, else letters. */
 export function logoTile(options: PortraitOptions): Html {
-  return html`<span class="logo" style="--z:${options.size ?? 28}" aria-hidden="true">${content(options)}</span>`;
+  const { name, size = 28 } = options;
+  const letters = initials(name).slice(0, size < 20 ? 1 : 2);
+  return html`<span class="logo" style="--z:${size}" aria-hidden="true">${content(options, letters, 'building')}</span>`;
 }
 
 export function _portraitFailed(image: HTMLImageElement): void {

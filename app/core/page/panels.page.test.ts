@@ -1,0 +1,28 @@
+import { expect, test, vi } from 'vitest';
+import { panel, removePanel, showPanel, shownPanel } from './panels.ts';
+import { openFrame } from './testing.ts';
+
+test('a page loads when it is shown, says so when it fails, and opens at the next try', async () => {
+  openFrame();
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
+  let answer: PromiseWithResolvers<string> = Promise.withResolvers();
+  panel({ key: 'deals', label: 'Deals', icon: 'handshake', open: async (place) => void (place.innerHTML = await answer.promise) });
+  panel({ key: 'inbox', label: 'Inbox', icon: 'inbox', open: (place) => (place.textContent = 'Mail') });
+  const deals = (): HTMLElement | null => document.getElementById('panel-deals');
+
+  const first = showPanel('deals');
+  await expect.poll(() => deals()?.textContent).toContain('Loading Deals…');
+  answer.reject(new Error('offline'));
+  await first;
+  expect(deals()?.querySelector('[role=alert]')?.textContent).toContain('Deals could not be opened.');
+  expect(complaint).toHaveBeenCalledOnce();
+
+  answer = Promise.withResolvers();
+  answer.resolve('<p>Two deals</p>');
+  deals()?.querySelector('button')?.click();
+  await expect.poll(() => deals()?.textContent).toBe('Two deals');
+  await showPanel('inbox');
+  expect([deals()?.checkVisibility(), shownPanel(), await showPanel('nowhere')]).toEqual([false, 'inbox', false]);
+  removePanel('inbox');
+  expect([document.getElementById('panel-inbox'), shownPanel()]).toEqual([null, '']);
+});
