@@ -1,4 +1,5 @@
 import Database from 'better-sqlite3';
+import { recordTablesSql } from '#core/server/store/record-tables.ts';
 import { isTableName } from '#core/shared/records.ts';
 
 /** The number of removed rows, by table. */
@@ -44,7 +45,7 @@ function removeShared(db: Database.Database, syncTables: string[]): Removed {
   dropIndexes(db);
   db.exec('CREATE TEMP TABLE shared_record (type TEXT, id TEXT)');
   const isShared = `json_valid(data) AND ifnull(data ->> '$.syncedFromInstall', '') <> ''`;
-  for (const table of recordTables(db)) {
+  for (const table of db.prepare<[], string>(recordTablesSql).pluck().all().filter(isTableName)) {
     const which = syncTables.includes(table) ? '1' : isShared;
     db.prepare(`INSERT INTO shared_record SELECT ?, id FROM "${table}" WHERE ${which}`).run(table);
     note(table, `DELETE FROM "${table}" WHERE ${which}`);
@@ -70,14 +71,6 @@ function dropIndexes(db: Database.Database): void {
     `SELECT name FROM pragma_table_list WHERE schema = 'main' AND (type = 'virtual' OR type = 'table' AND name GLOB '_*' AND name <> '_links')`,
   );
   for (const name of indexes.pluck().all()) db.exec(`DROP TABLE "${name.replaceAll('"', '""')}"`);
-}
-
-/** Every table that keeps records; their names hold letters, digits and underscores alone. */
-function recordTables(db: Database.Database): string[] {
-  const names = db.prepare<[], string>(
-    `SELECT list.name FROM pragma_table_list AS list, pragma_table_info(list.name) AS field WHERE list.schema = 'main' AND list.type = 'table' AND field.name = 'data'`,
-  );
-  return names.pluck().all().filter(isTableName);
 }
 
 function hasTable(db: Database.Database, name: string): boolean {

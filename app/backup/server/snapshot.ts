@@ -1,13 +1,14 @@
 import { mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { Worker } from 'node:worker_threads';
 import type { Config } from '#core/shared/config.ts';
 import type { Store } from '#core/server/store.ts';
-import type { ThreadAnswer } from './copy-thread.ts';
+import { inThread, isNoWorker } from '#core/server/thread.ts';
 import { runCopyJob, type CopyJob, type Removed } from './database-copy.ts';
 import type { Snapshots, Written } from './door.ts';
 import { listSnapshots, snapshotName } from './folder.ts';
 import { writeZip, type ZipInput } from './zip.ts';
+
+const copyThread = new URL('./copy-thread.ts', import.meta.url);
 
 export interface SnapshotParts {
   db: Pick<Store, 'backupTo'>;
@@ -66,7 +67,7 @@ async function writeSnapshot(parts: SnapshotParts, config: Config, outPath: stri
 async function copyDatabase(parts: SnapshotParts, dest: string): Promise<string> {
   if (parts.useWorker) {
     try {
-      await inThread({ op: 'copy', src: parts.dbPath, dest });
+      await inThread<CopyJob, Removed>(copyThread, { op: 'copy', src: parts.dbPath, dest });
       return 'copied in a worker thread';
     } catch (error) {
       if (!isNoWorker(error)) throw error;
@@ -79,25 +80,10 @@ async function copyDatabase(parts: SnapshotParts, dest: string): Promise<string>
 
 async function scrub(job: CopyJob, useWorker: boolean): Promise<Removed> {
   if (!useWorker) return runCopyJob(job);
-  return inThread(job).catch((error: unknown) => {
+  return inThread<CopyJob, Removed>(copyThread, job).catch((error: unknown) => {
     if (!isNoWorker(error)) throw error;
     return runCopyJob(job);
   });
-}
-
-/** Fails with the job's own message when it ran and failed, and marked "no worker" when it never ran to an end. */
-function inThread(job: CopyJob): Promise<Removed> {
-  return new Promise((done, failed) => {
-    const stopped = (message: string): void => failed(new Error(message, { cause: 'no worker' }));
-    const worker = new Worker(new URL('./copy-thread.ts', import.meta.url), { workerData: job });
-    worker.once('message', (said: ThreadAnswer) => (said.ok ? done(said.removed) : failed(new Error(said.error || 'the copy failed'))));
-    worker.once('error', (error: Error) => stopped(error.message));
-    worker.once('exit', (code) => stopped(`the worker stopped (${code})`));
-  });
-}
-
-function isNoWorker(error: unknown): boolean {
-  return error instanceof Error && error.cause === 'no worker';
 }
 
 /** A file of the install as an entry; one that was never written has none. */

@@ -1,7 +1,7 @@
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
+import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { stateName } from '#geo/shared/us-states.ts';
-import { domOf } from './website-rule.ts';
 
 const olderNames: OlderNames = {
   companyName: ['name'],

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
 import type { Store } from '#core/server/store.ts';
-import { siteOf } from '#core/shared/domain.ts';
+import { domOf } from '#core/shared/domain.ts';
 import { companyList, type CompanyRow } from '../shared/company-list.ts';
 
 const fields = ['companyName', 'name', 'companyUrl', 'url', 'space'] as const;
@@ -13,7 +13,7 @@ function* rowsOf(store: Store, mode: string | undefined): Iterable<CompanyRow> {
   for (const { id, companyName, name, companyUrl, url, space } of store.findLite('company', fields)) {
     if (other && (space || 'work') === other) continue;
     const site = String(companyUrl || url || '');
-    yield { id, name: String(companyName || name || ''), domain: siteOf(site), url: site };
+    yield { id, name: String(companyName || name || ''), domain: domOf(site), url: site };
   }
 }
 

@@ -6,5 +6,7 @@ export interface Companies {
   _hierFind(companyId: string): Company | null;
   /** Whether a company is another or stands anywhere below it. */
   isDescendant(maybeChildId: string, ancestorId: string): boolean;
+  /** The parent of a company once another was merged into it, such that no company stands above itself. */
+  parentAfterMerge(keeper: Company, merged: Company): string | undefined;
 }
 export const companies: Service<Companies> = service('companies');

@@ -12,15 +12,21 @@ export function makeHierarchy({ store }: App): Companies {
     const older = store.findLite('company', ['companyId', 'cardId']).find((row) => String(row.companyId) === companyId || String(row.cardId) === companyId);
     return older ? store.get('company', older.id) : null;
   };
+  const isDescendant: Companies['isDescendant'] = (maybeChildId, ancestorId) => {
+    let id: string | undefined = maybeChildId;
+    for (let level = 0; id && level < mostLevels; level += 1) {
+      if (id === ancestorId) return true;
+      id = _hierFind(id)?.parentCompanyId;
+    }
+    return false;
+  };
   return {
     _hierFind,
-    isDescendant(maybeChildId, ancestorId) {
-      let id: string | undefined = maybeChildId;
-      for (let level = 0; id && level < mostLevels; level += 1) {
-        if (id === ancestorId) return true;
-        id = _hierFind(id)?.parentCompanyId;
-      }
-      return false;
+    isDescendant,
+    parentAfterMerge(keeper, merged) {
+      const above = merged.parentCompanyId;
+      const parent = !keeper.parentCompanyId || isDescendant(keeper.id, merged.id) ? above : keeper.parentCompanyId;
+      return parent && !isDescendant(parent, keeper.id) ? parent : undefined;
     },
   };
 }

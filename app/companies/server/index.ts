@@ -5,6 +5,7 @@ import { _canonicalizeCompany } from './canonical.ts';
 import { answerCompanyList } from './company-list.ts';
 import { companies as companiesService } from './door.ts';
 import { makeHierarchy } from './hierarchy.ts';
+import { answerCompanyLink } from './link.ts';
 import { answerCompanyLogo } from './logo.ts';
 import { _linkParentBackfill } from './parent-links.ts';
 import { makeOnWrite, type Plan } from './website-rule.ts';
@@ -16,7 +17,7 @@ export const companies: ServerFeature = {
     provide(companiesService, makeHierarchy),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
-  routes: [answerCompanyList, answerCompanyLogo],
+  routes: [answerCompanyLink, answerCompanyList, answerCompanyLogo],
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
+import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Company } from '../shared/company.ts';
 
@@ -20,10 +21,6 @@ export interface Needs {
 
 type Account = 'company' | 'partner';
 const isAccount = (table: string): table is Account => table === 'company' || table === 'partner';
-
-export function domOf(address: unknown): string {
-  return String(address ?? '').trim().toLowerCase().replace(/^https?:\/\//, '').replace(/^www\./, '').replace(/[/?#].*$/s, '');
-}
 
 /** Keeps the two website fields of an account together; nothing for a new record, which is taken as it came. */
 export function plan({ action, table, record, previous }: Write): Plan | undefined {

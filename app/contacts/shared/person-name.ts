@@ -1,12 +1,6 @@
-const suffixes = new Set(
-  'jr sr ii iii iv phd ph.d mba cpa pmp esq cfa dds cissp csm mph msc bsc llb llm cscp cfp cma shrm-cp shrm-scp'.split(' '),
-);
-
-/** A generational suffix or a credential: no given name. */
-export function isNameSuffix(word: string): boolean {
-  const bare = word.toLowerCase().replace(/\.$/, '');
-  return suffixes.has(bare);
-}
+/** A word that is a generational suffix or a credential: no given name. */
+export const _NAME_SUFFIX_RE: RegExp =
+  /^(?:jr|sr|ii|iii|iv|ph\.?d|mba|cpa|pmp|esq|cfa|dds|cissp|csm|mph|msc|bsc|llb|llm|cscp|cfp|cma|shrm-s?cp)\.?$/i;
 
 export interface PersonParts {
   first: string;
@@ -34,7 +28,7 @@ function fromSplit(first: string, last: string): PersonParts | undefined {
 
 function fromWhole(whole: string, last: string): PersonParts | undefined {
   const [, family, given] = (!last && familyFirst.exec(whole)) || [];
-  return family && given && !isNameSuffix(given.split(/\s+/)[0]!) ? { first: given, last: family } : undefined;
+  return family && given && !_NAME_SUFFIX_RE.test(given.split(/\s+/)[0]!) ? { first: given, last: family } : undefined;
 }
 
 function trimCommas(part: string): string {

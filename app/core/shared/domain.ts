@@ -1,6 +1,6 @@
 /** A web address as people write it, reduced to its host: no scheme, no `www.`, no path. */
-export function siteOf(address: unknown): string {
-  return String(address ?? '').trim().toLowerCase().replace(/^https?:\/\//, '').replace(/^www\./, '').replace(/\/.*$/, '').trim();
+export function domOf(address: unknown): string {
+  return String(address ?? '').trim().toLowerCase().replace(/^https?:\/\//, '').replace(/^www\./, '').replace(/[/?#].*$/s, '').trim();
 }
 
 export interface DomainBrand {
@@ -12,7 +12,7 @@ export interface DomainBrand {
 
 /** A sending subdomain is named after the firm it belongs to: `news.harlow-sons.co.uk` is "Harlow Sons". */
 export function _domainBrand(domain: string): DomainBrand {
-  const site = siteOf(domain);
+  const site = domOf(domain);
   const labels = site.split('.').filter(Boolean);
   if (labels.length < 2) return { dom: site, brand: capital(site) };
   const at = labels.length - (hasTwoPartSuffix(labels) ? 3 : 2);

@@ -2,7 +2,7 @@ import { companies } from '#companies/server/door.ts';
 import type { Company } from '#companies/shared/company.ts';
 import type { Contact } from '#contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
-import { siteOf } from '#core/shared/domain.ts';
+import { domOf } from '#core/shared/domain.ts';
 import type { Notes } from './door.ts';
 
 const plain = (text: unknown): string => String(text ?? '').toLowerCase().trim();
@@ -15,7 +15,7 @@ export function makeFinders(app: App): Pick<Notes, 'getContactIdByEmail' | 'getC
     return (wanted && store.findLite(type, [field]).find((row) => reduce(row[field]) === wanted)?.id) || null;
   }
   const contactAt = (email: string): string | null => idWhere('contact', 'email', plain, email);
-  const companyAt = (domain: string): string | null => idWhere('company', 'url', siteOf, domain);
+  const companyAt = (domain: string): string | null => idWhere('company', 'url', domOf, domain);
 
   return {
     getContactIdByEmail: contactAt,

@@ -1,21 +1,33 @@
 import { z } from 'zod';
-import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { listReply } from '#core/server/list-reply.ts';
 import { refuse } from '#core/server/reply.ts';
-import { isTableName, type TableName } from '#core/shared/records.ts';
 import { oneRecord, recordList } from '../shared/record-routes.ts';
-
-const type: z.ZodType<TableName> = z.string().refine(isTableName, 'a record type is written in lower-case letters, digits and underscores');
+import { duplicates, merges } from './door.ts';
+import { answerDupes } from './duplicates/answer-groups.ts';
+import { _findDuplicates, findRepeated } from './duplicates/find-duplicates.ts';
+import { makePersonIndex, personIndex } from './duplicates/person-index.ts';
+import { answerDupesMerge } from './merge/answer-merge.ts';
+import { makeMerges } from './merge/merge.ts';
+import { recordType } from './record-type.ts';
 
 export const records: ServerFeature = {
+  services: [
+    provide(duplicates, (app) => ({
+      _findDuplicates: (...given) => _findDuplicates(app, ...given),
+      findRepeated: (...given) => findRepeated(app, ...given),
+    })),
+    provide(personIndex, makePersonIndex),
+    provide(merges, makeMerges),
+  ],
   routes: [
-    answer(recordList, { type }, (sent, { store }, asked) => {
-      const table = sent.type as TableName;
-      return listReply(asked, 'records', `${table}.${store.tableVersion(table)}`, () => store.texts(table));
-    }),
-    answer(oneRecord, { type, id: z.string() }, (sent, { store }) => {
-      const record = store.get(sent.type as TableName, sent.id);
+    answerDupes,
+    answerDupesMerge,
+    answer(recordList, { type: recordType }, ({ type }, { store }, asked) => listReply(asked, 'records', `${type}.${store.tableVersion(type)}`, () => store.texts(type))),
+    answer(oneRecord, { type: recordType, id: z.string() }, ({ type, id }, { store }) => {
+      const record = store.get(type, id);
       return record ? { ok: true, record } : refuse(404, 'This record is not there any more.');
     }),
   ],
+  onWrite: (write, app) => app.use(personIndex).noteWrite(write),
 };

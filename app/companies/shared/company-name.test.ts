@@ -1,0 +1,9 @@
+import { expect, test } from 'vitest';
+import { _coNameCanon } from './company-name.ts';
+
+test.each([
+  ['Harlow & Sons, Inc.', 'harlow and sons'],
+  ['Orlick & Co. Ltd', 'orlick'],
+  ['  O’Neil "Roofing"  (LLC) ', 'oneil roofing'],
+  ['Limited', 'limited'],
+])('%s is %s', (name, canon) => expect(_coNameCanon(name)).toBe(canon));

@@ -1,0 +1,9 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+export interface CompanyLink {
+  /** `setParent` puts `otherId` above the company, `addChild` below it. */
+  action: 'setParent' | 'addChild';
+  companyId: string;
+  otherId: string;
+}
+export const companyLink: Route<CompanyLink, { ok: true }> = route('POST', '/api/company-link');

@@ -1,0 +1,28 @@
+/** Familiar forms behind the full name they stand for. */
+const familiar = `
+abigail abby abbie; albert al bert albie; alexander alex alec xander; alfred fred alf alfie; amanda mandy; andrew andy drew; anthony tony;
+arthur art artie; barbara barb babs; benjamin ben benny benji; bernard bernie; beverly bev; bradley brad; cameron cam; catherine cathy cath;
+charles charlie chuck chas; christina tina; christopher chris kit topher; clifford cliff; cynthia cindy; daniel dan danny; david dave davey;
+deborah deb debbie debby debra; dennis denny; donald don donnie; dorothy dot dottie; douglas doug; edward ed eddie ted ned; eleanor ellie nell;
+elizabeth liz lizzie beth betty betsy libby; eugene gene; florence flo flossie; frances fran frannie; francis frank frankie; frederick freddie freddy;
+gabriel gabe; gerald gerry jerry; gregory greg; harold hal; harry harrison; henry hank; herbert herb; isabella bella izzy; jacob jake;
+jacqueline jackie; james jim jimmy jamie; jeffrey jeff geoff geoffrey; jennifer jen jenny jenn; jessica jess jessie; john jack johnny;
+jonathan jon jonny; joseph joe joey; joshua josh; judith judy; katherine kate katie kathy kat kitty; kenneth ken kenny; kimberly kim;
+lawrence larry laurie; leonard len lenny; louis lou louie; margaret maggie meg peggy marge margie; martin marty; matthew matt; maximilian max;
+melissa mel missy; michael mike mick mickey mikey; michelle shelly; mitchell mitch; nathaniel nate nat; nicholas nick nicky; nicole nikki;
+norman norm; oliver ollie; pamela pam; patricia pat patty tricia trish; patrick paddy; peter pete; philip phil phillip; rebecca becky becca;
+reginald reg reggie; richard rich richie rick ricky dick; robert bob bobby rob robbie; ronald ron ronnie; samuel sam sammy; stephanie steph;
+stephen steve steven stevie; susan sue susie suzy; teresa terri tess theresa; theodore theo teddy; thomas tom tommy; timothy tim timmy;
+valerie val; victor vic; victoria vicky vickie tori; vincent vince vinnie; virginia ginny; walter walt wally; wesley wes;
+william bill billy will willie; zachary zach zack`;
+
+const fullNames = new Map<string, string>();
+for (const [full = '', ...short] of familiar.split(';').map((group) => group.trim().split(/\s+/))) {
+  for (const name of [full, ...short]) if (!fullNames.has(name)) fullNames.set(name, full);
+}
+
+/** One form for a first name and the familiar forms of it; any other name stays as it is. */
+export function _firstNameCanon(firstName: string): string {
+  const name = firstName.toLowerCase().trim();
+  return fullNames.get(name) ?? name;
+}

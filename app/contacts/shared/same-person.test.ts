@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { _ctNameKey, _personNameStrip } from './plain-name.ts';
+import { _contactDupScore, keysToAsk, keysToKeep, type Person } from './same-person.ts';
+
+const person = (name: string, email = ''): Person => ({ firstName: name.split('_')[0] ?? '', lastName: name.split('_')[1] ?? '', email });
+
+test.each([
+  ['Bob_Varn', 'Robert_Varn', 0.97],
+  ['Kat_Varn', 'Katherine_Varn', 0.97],
+  ['Tavo_Orlick', 'Tavonder_Orlick', 0.93],
+  ['Tavo_Orlick', 'Tavonder_Orlyck', 0.9],
+  ['Zelmar_Varn', 'Zelmor_Varn', 0.92],
+  ['Zelmar_Varn', 'elmar_Varn', 0.92],
+  ['Zelmar_Orlick', 'Zelmar_Rorlick', 0.9],
+  ['Ilsa_Varn', 'Ilsa_Varn, PhD', 0.99],
+  ['Ilsa_O’Neil', 'ilsa_ONEIL Jr.', 0.99],
+  ['Ilsa_Lee', 'Ilsa_Lea', 0],
+  ['Ilsa_Varn', 'Otto_Varn', 0],
+  ['Ilsa_', 'Ilsa_', 0],
+])('%s and %s score %d', (a, b, score) => {
+  expect(_contactDupScore(person(a), person(b))).toBe(score);
+  expect(_contactDupScore(person(b), person(a))).toBe(score);
+  if (score) for (const [kept, asked] of [[a, b], [b, a]]) expect(keysToAsk(person(asked!)).some((key) => keysToKeep(person(kept!)).includes(key))).toBe(true);
+});
+
+test('one address is one person, whatever the names', () => {
+  expect(_contactDupScore(person('Ilsa_Varn', ' I@varn.io'), person('Otto_Lee', 'i@VARN.io'))).toBe(0.98);
+});
+
+test('no two people who match are kept apart by their keys', () => {
+  const firsts = ['john', 'jon', 'johnn', 'ohn', 'jack', 'jonathan', 'katharine', 'catharine', 'kat', 'jo', 'marta', 'amarta'];
+  const lasts = ['smith', 'smyth', 'smit', 'mith', 'smiths', 'asmith', 'lee', 'lees', 'leess', 'oss'];
+  const people = firsts.flatMap((first) => lasts.map((last) => person(`${first}_${last}`)));
+  const missed = people.flatMap((a) => {
+    const asked = new Set(keysToAsk(a));
+    return people.filter((b) => _contactDupScore(a, b) > 0 && !keysToKeep(b).some((key) => asked.has(key))).map((b) => [a, b]);
+  });
+  expect(missed).toEqual([]);
+});
+
+test.each([
+  ['(3) Ilsa Varn (Guest) 🎉', 'Ilsa Varn'],
+  ['Varn, PhD', 'Varn'],
+  ['Ilsa Varn, RN, MBA', 'Ilsa Varn'],
+  ['Ilsa Varn Jr.', 'Ilsa Varn'],
+  ['Varn, Ilsa', 'Varn, Ilsa'],
+  ['Sr Varn', 'Sr Varn'],
+  ['Ilsa Jr', 'Ilsa Jr'],
+])('%s is %s', (given, name) => expect(_personNameStrip(given)).toBe(name));
+
+test('a familiar form and its full name have one key', () => {
+  expect(_ctNameKey('Bob', 'Varn Jr.')).toBe(_ctNameKey(' robert', 'varn'));
+  expect(_ctNameKey('Bob', '')).toBe('');
+});

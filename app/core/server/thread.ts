@@ -1,0 +1,31 @@
+import { parentPort, Worker, workerData, type Transferable } from 'node:worker_threads';
+
+type Said<Answer> = { ok: true; answer: Answer } | { ok: false; error: string };
+
+/**
+ * Runs a module in a worker thread, for work that would hold the server; the module calls `answerThread`. Fails with
+ * the work's own message when it ran and failed, and marked so that `isNoWorker` knows it when it never ran to an end.
+ */
+export function inThread<Job, Answer>(module: URL, job: Job): Promise<Answer> {
+  return new Promise((done, failed) => {
+    const stopped = (message: string): void => failed(new Error(message, { cause: 'no worker' }));
+    const worker = new Worker(module, { workerData: job });
+    worker.once('message', (said: Said<Answer>) => (said.ok ? done(said.answer) : failed(new Error(said.error))));
+    worker.once('error', (error: Error) => stopped(error.message));
+    worker.once('exit', (code) => stopped(`the worker stopped (${code})`));
+  });
+}
+
+export function isNoWorker(error: unknown): boolean {
+  return error instanceof Error && error.cause === 'no worker';
+}
+
+/** Does the thread's one job; what `transferred` names is handed over and not copied. */
+export function answerThread<Job, Answer>(work: (job: Job) => Answer, transferred: (answer: Answer) => Transferable[] = () => []): void {
+  try {
+    const answer = work(workerData as Job);
+    parentPort?.postMessage({ ok: true, answer } satisfies Said<Answer>, transferred(answer));
+  } catch (error) {
+    parentPort?.postMessage({ ok: false, error: (error instanceof Error && error.message) || 'the work failed' } satisfies Said<Answer>);
+  }
+}

@@ -1,0 +1,17 @@
+import Database from 'better-sqlite3';
+import { answerThread } from '#core/server/thread.ts';
+import { findGroups } from './find-groups.ts';
+import { personPlaces, type PersonType } from './person-places.ts';
+
+export type DuplicatesJob = { op: 'groups'; path: string; type: string } | { op: 'people'; path: string; type: PersonType };
+
+/** Groups as the JSON text of a list, people as the places of their keys. */
+function run({ op, path, type }: DuplicatesJob): Uint8Array<ArrayBuffer> | Float64Array<ArrayBuffer> {
+  const db = new Database(path, { readonly: true });
+  try {
+    return op === 'people' ? personPlaces(db, type) : new TextEncoder().encode(JSON.stringify(findGroups(db, type)));
+  } finally {
+    db.close();
+  }
+}
+answerThread(run, (answer) => [answer.buffer]);

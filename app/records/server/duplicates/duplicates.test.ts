@@ -1,0 +1,69 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { dupes, type DuplicateGroup } from '../../shared/duplicates.ts';
+import { duplicates } from '../door.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp(features);
+  await put('contact', { id: 'Cont-1', firstName: 'Katherine', lastName: 'Varn', email: 'k@varn.io', company: 'Varn Ltd', jobTitle: 'Owner' });
+  await put('contact', { id: 'Cont-2', firstName: 'Otto', lastName: 'Lee', company: 'Lee', mobile: '(555) 123-4567' });
+  await put('contact', { id: 'Cont-staged', firstName: 'Katherine', lastName: 'Varn', email: 'k@varn.io', _pendingConfirm: true });
+  await put('company', { id: 'Comp-1', companyName: 'Harlow & Sons, Inc.', companyUrl: 'https://www.harlow.com/home' });
+  await put('company', { id: 'Comp-2', companyName: 'Orlick', companyUrl: 'linkedin.com/company/orlick/' });
+});
+afterAll(() => app.close());
+
+const put = (type: string, record: AnyRecord): Promise<unknown> => app.store.put(tableName(type), record);
+const find = async (type: Table, record: object): Promise<unknown[]> =>
+  (await app.use(duplicates)._findDuplicates(type, { ...record })).map(({ id, score }) => [id, score]);
+async function groupsOf(type: string): Promise<DuplicateGroup[]> {
+  const answer = await app.api(dupes, { type: tableName(type) });
+  return answer.ok ? answer.groups : [];
+}
+
+test('a new record is told from those it may repeat', async () => {
+  expect(await find('contact', { firstName: 'Kate', lastName: 'Varn' })).toEqual([['Cont-1', 97]]);
+  expect(await find('contact', { firstName: 'Catherine', lastName: 'Varnn' })).toEqual([['Cont-1', 90]]);
+  expect(await find('contact', { email: 'K@varn.io ' })).toEqual([['Cont-1', 98]]);
+  expect(await find('contact', { firstName: 'Otto', lastName: 'Leo', url: 'varn.io' })).toEqual([]);
+  expect(await find('company', { companyName: 'Harlow and Sons' })).toEqual([['Comp-1', expect.any(Number)]]);
+  expect(await find('company', { name: 'Something else', url: 'http://harlow.com' })).toEqual([['Comp-1', 92]]);
+  expect(await find('company', { name: 'Something else', url: 'https://linkedin.com/company/other' })).toEqual([]);
+});
+
+test('what is renamed or added after the first check is found by the next', async () => {
+  await put('contact', { id: 'Cont-3', firstName: 'Ilsa', lastName: 'Brandt' });
+  expect(await find('contact', { firstName: 'Ilsa', lastName: 'Brandt' })).toEqual([['Cont-3', 99]]);
+  await put('contact', { id: 'Cont-3', firstName: 'Ilsa', lastName: 'Moreau' });
+  expect(await find('contact', { firstName: 'Ilsa', lastName: 'Brandt' })).toEqual([]);
+  expect(await find('contact', { firstName: 'Ilsa', lastName: 'Moreau' })).toEqual([['Cont-3', 99]]);
+});
+
+test('a person who comes without an e-mail repeats the one with the same name and company', async () => {
+  const { findRepeated } = app.use(duplicates);
+  expect(await findRepeated('contact', { first_name: ' otto', last_name: 'LEE', company: 'lee' })).toMatchObject({ id: 'Cont-2' });
+  for (const record of [{ firstName: 'Otto', lastName: 'Lee', company: 'Other' }, { firstName: 'Otto', lastName: 'Lee', company: 'Lee', email: 'o@lee.io' }, { company: 'Lee' }]) {
+    expect(await findRepeated('contact', record)).toBeNull();
+  }
+});
+
+test('records that share any key are one group, and the fullest is the one to keep', async () => {
+  await put('lead', { id: 'Lead-1', firstName: 'Bob', lastName: 'Orlick (via mail)', company: 'Orlick Inc', email: 'b@orlick.io' });
+  await put('lead', { id: 'Lead-2', firstName: 'Robert', lastName: 'Orlick, CPA', company: 'Orlick', phone: '+1 555 222 3333', title: 'Owner' });
+  await put('lead', { id: 'Lead-3', firstName: 'Rob', lastName: 'O.', phone: '555-222-3333', status: 'new', notes: 'x', source: 'web' });
+  await put('lead', { id: 'Lead-4', firstName: 'Ann', lastName: 'Orlick', phone: '555-222-3333' });
+  const groups = await groupsOf('lead');
+  expect(groups).toMatchObject([{ reason: 'name, phone', suggestId: 'Lead-3', records: [{ id: 'Lead-1', name: 'Bob Orlick (via mail)', email: 'b@orlick.io' }, { id: 'Lead-2' }, { id: 'Lead-3' }] }]);
+  expect((await groupsOf('lead'))[0]?.key).toBe(groups[0]?.key);
+});
+
+test('two deals with one name are two deals at two companies, and equal records keep the older', async () => {
+  await put('opportunity', { id: 'Opp-1', name: 'Roof', companyId: 'Comp-1', createdAt: '2026-02-01' });
+  await put('opportunity', { id: 'Opp-2', name: 'Roof', companyId: 'Comp-2' });
+  await put('opportunity', { id: 'Opp-3', name: 'ROOF.', companyId: 'Comp-1', createdAt: '2026-01-01' });
+  expect(await groupsOf('opportunity')).toMatchObject([{ suggestId: 'Opp-3', records: [{ id: 'Opp-1' }, { id: 'Opp-3' }] }]);
+  expect(await app.request('/api/dupes?type=No%20Type').then((answer) => answer.status)).toBe(400);
+});

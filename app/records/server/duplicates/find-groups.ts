@@ -1,0 +1,73 @@
+import type { Database } from 'better-sqlite3';
+import type { AnyRecord } from '#core/shared/records.ts';
+import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
+import { matchFields, matchKeys } from './match-keys.ts';
+import { displayName, firstText, type Fields } from './record-texts.ts';
+
+interface Joined {
+  ids: string[];
+  reasons: Set<string>;
+  /** The first of the shared keys in their own order, so that the next scan finds the same one. */
+  key: string;
+}
+
+/** Groups a type's records: whoever shares a key with any member of a group is in it. */
+export function findGroups(db: Database, type: string): DuplicateGroup[] {
+  const firstWith = new Map<string, string>();
+  const groupOf = new Map<string, Joined>();
+  const columns = matchFields.map((field) => `, data ->> '$.${field}' AS "${field}"`).join('');
+  for (const row of db.prepare<[], Fields & { id: string }>(`SELECT id${columns} FROM "${type}" ORDER BY rowid`).iterate()) {
+    if (row['_pendingConfirm']) continue;
+    for (const [reason, value] of Object.entries(matchKeys(type, row))) {
+      const key = value && `${reason}:${value}`;
+      const first = firstWith.get(key);
+      if (first) join(groupOf, first, row.id, reason, key);
+      else if (key) firstWith.set(key, row.id);
+    }
+  }
+  const read = db.prepare<[string], string>(`SELECT data FROM "${type}" WHERE id IN (SELECT value FROM json_each(?)) ORDER BY rowid`).pluck();
+  return [...new Set(groupOf.values())].map((joined) => {
+    const records = read.all(JSON.stringify(joined.ids)).map((text) => JSON.parse(text) as AnyRecord);
+    return describeGroup(type, joined, records);
+  });
+}
+
+function join(groupOf: Map<string, Joined>, a: string, b: string, reason: string, key: string): void {
+  const [large, small] = [a, b]
+    .map((id) => groupOf.get(id) ?? { ids: [id], reasons: new Set<string>(), key })
+    .sort((one, other) => other.ids.length - one.ids.length) as [Joined, Joined];
+  if (large !== small) {
+    large.ids.push(...small.ids);
+    for (const id of small.ids) groupOf.set(id, large);
+    for (const id of [a, b]) groupOf.set(id, large);
+  }
+  for (const known of small.reasons) large.reasons.add(known);
+  large.reasons.add(reason);
+  large.key = [large.key, small.key, key].sort()[0]!;
+}
+
+function describeGroup(type: string, { reasons, key }: Joined, records: AnyRecord[]): DuplicateGroup {
+  const described = records.map((record) => describeRecord(type, record));
+  const [keeper] = described.toSorted((a, b) => b.fields - a.fields || (a.createdAt || '9999').localeCompare(b.createdAt || '9999'));
+  return { key, reason: [...reasons].join(', '), suggestId: keeper!.id, records: described };
+}
+
+function describeRecord(type: string, record: AnyRecord): DuplicateRecord {
+  return {
+    id: record.id,
+    name: displayName(type, record),
+    email: firstText(record, 'email'),
+    company: firstText(record, 'company'),
+    url: firstText(record, 'companyUrl', 'url'),
+    jobTitle: firstText(record, 'jobTitle'),
+    phone: firstText(record, 'phone'),
+    createdAt: firstText(record, 'createdAt'),
+    updatedAt: firstText(record, 'updatedAt'),
+    fields: Object.entries(record).filter(([field, value]) => field !== 'id' && field !== 'cardId' && isFilled(value)).length,
+  };
+}
+
+export function isFilled(value: Fields[string]): boolean {
+  if (value === null || value === undefined) return false;
+  return typeof value === 'object' ? Object.keys(value).length > 0 : String(value).trim() !== '';
+}

@@ -1,0 +1,42 @@
+import type { AnyRecord } from '#core/shared/records.ts';
+import { isFilled } from '../duplicates/find-groups.ts';
+
+/** What belongs to one record and means nothing on another. */
+const ownFields = /^(?:id|cardId|name|type|created\w*|updated\w*|synced\w*|_\w*|parentCompanyId|email|altEmail|emailCandidates)$/;
+
+export interface Folded {
+  /** What the keeper lacked. */
+  fields: { [field: string]: unknown };
+  /** Texts that the keeper has otherwise: they go with the merged record unless somebody notes them. */
+  aside: { [field: string]: string };
+}
+
+/** Folds a record into the one that stays: its own values win, and blanks are filled. */
+export function foldRecord(keeper: AnyRecord, merged: AnyRecord): Folded {
+  const folded: Folded = { fields: foldAddresses(keeper, merged), aside: {} };
+  for (const [field, value] of Object.entries(merged)) {
+    if (ownFields.test(field) || !isFilled(value)) continue;
+    if (!isFilled(keeper[field])) folded.fields[field] = value;
+    else if (typeof value !== 'object' && !sameText(value, keeper[field])) folded.aside[field] = String(value);
+  }
+  return folded;
+}
+
+const sameText = (a: unknown, b: unknown): boolean => String(a).toLowerCase().trim() === String(b).toLowerCase().trim();
+
+interface Candidate {
+  address: string;
+}
+
+/** Every address of both stays one of the keeper's, so that mail to any of them is still this person's. */
+function foldAddresses(keeper: AnyRecord, merged: AnyRecord): Folded['fields'] {
+  const candidatesOf = (record: AnyRecord): Candidate[] => (record['emailCandidates'] as Candidate[] | undefined) ?? [];
+  const addressesOf = (record: AnyRecord): string[] =>
+    [record['email'], record['altEmail'], ...candidatesOf(record).map(({ address }) => address)].map((address) => String(address ?? '').trim()).filter(Boolean);
+  const known = new Set(addressesOf(keeper).map((address) => address.toLowerCase()));
+  const more = addressesOf(merged).filter((address) => !known.has(address.toLowerCase()) && known.add(address.toLowerCase()));
+  const fields: Folded['fields'] = {};
+  for (const field of ['email', 'altEmail']) if (more.length && !isFilled(keeper[field])) fields[field] = more.shift();
+  if (more.length) fields['emailCandidates'] = [...candidatesOf(keeper), ...more.map((address) => ({ address, deliverable: 'unknown' }))];
+  return fields;
+}

@@ -1,0 +1,73 @@
+import { setImmediate as turn } from 'node:timers/promises';
+import type { Store } from '#core/server/store.ts';
+import { recordTablesSql } from '#core/server/store/record-tables.ts';
+import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+
+/** What the merge is about: the ids that go, and the record that takes their place. */
+export interface Repointing {
+  type: string;
+  from: ReadonlySet<string>;
+  to: string;
+}
+export interface Reference {
+  table: TableName;
+  id: string;
+}
+
+const stepMs = 5;
+
+/**
+ * Finds every record that holds one of the ids, whatever its type and field, in steps that leave the server free for
+ * others. Each call goes on behind the rows that the last one saw, and so finds what was added since.
+ */
+export function makeReferenceScan(store: Store, ids: readonly string[]): () => AsyncGenerator<Reference> {
+  const seen = new Map<string, number>();
+  const holds = ids.map(() => 'instr(data, ?)').join(' OR ');
+  const needles = ids.map((id) => JSON.stringify(id));
+  return async function* () {
+    for (const { name } of store.rawAll<{ name: string }>(recordTablesSql)) {
+      if (!isTableName(name) || name === 'audit_log') continue;
+      const last = store.rawAll<{ last: number | null }>(`SELECT max(rowid) AS last FROM "${name}"`)[0]?.last ?? 0;
+      const sql = `SELECT id FROM "${name}" WHERE rowid > ? AND rowid <= ? AND (${holds})`;
+      let rows = 100;
+      for (let at = seen.get(name) ?? 0; at < last; await turn()) {
+        const began = performance.now();
+        const found = store.rawAll<{ id: string }>(sql, [at, at + rows, ...needles]);
+        at += rows;
+        rows = Math.ceil(rows * Math.min(2, stepMs / (performance.now() - began)));
+        for (const { id } of found) yield { table: name, id };
+      }
+      seen.set(name, last);
+    }
+  };
+}
+
+/** The fields of a record that point at what goes, as they must be; nothing when none does. */
+export function repointed(record: AnyRecord, change: Repointing): Partial<AnyRecord> | undefined {
+  const fields = Object.entries(record).flatMap(([field, value]): [string, unknown][] => {
+    const moved = field === 'id' ? value : move(value, field, record, change);
+    return moved === value ? [] : [[field, moved]];
+  });
+  return fields.length ? Object.fromEntries(fields) : undefined;
+}
+
+/** The value itself when nothing in it points at what goes. */
+function move(value: unknown, key: string, holder: { readonly [key: string]: unknown }, change: Repointing): unknown {
+  if (typeof value === 'string') return change.from.has(value) && refers(value, key, holder, change.type) ? change.to : value;
+  if (Array.isArray(value)) {
+    const moved = value.map((item) => move(item, key, holder, change));
+    return moved.some((item, at) => item !== value[at]) ? [...new Set(moved)] : value;
+  }
+  if (!value || typeof value !== 'object') return value;
+  const entries = Object.entries(value).map(([inner, held]) => [inner, held, move(held, inner, value as { [key: string]: unknown }, change)] as const);
+  return entries.some(([, held, moved]) => held !== moved) ? Object.fromEntries(entries.map(([inner, , moved]) => [inner, moved])) : value;
+}
+
+const shortNames: { readonly [type: string]: string } = { company: 'company|account', opportunity: 'opportunity|opp|deal' };
+
+/** A long id is a reference wherever it stands; a short one, such as an import's number, only where a field says so. */
+function refers(id: string, key: string, holder: { readonly [key: string]: unknown }, type: string): boolean {
+  if (id.length >= 8 && /[a-z]/i.test(id)) return true;
+  if (key === 'entityId') return holder['entityType'] === type;
+  return new RegExp(`(?:${shortNames[type] ?? type})_?ids?$`, 'i').test(key) || (key === 'id' && holder['type'] === type);
+}

@@ -1,0 +1,38 @@
+import type { Table } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+
+export interface DuplicateRecord {
+  id: string;
+  name: string;
+  email: string;
+  company: string;
+  url: string;
+  jobTitle: string;
+  phone: string;
+  createdAt: string;
+  updatedAt: string;
+  /** The number of fields that hold something. */
+  fields: number;
+}
+
+export interface DuplicateGroup {
+  /** The same for the same records at every scan. */
+  key: string;
+  /** What they share, such as `url`. */
+  reason: string;
+  /** The most complete record, which a merge keeps unless told otherwise. */
+  suggestId: string;
+  records: DuplicateRecord[];
+}
+
+export const dupes: Route<{ type: Table }, { ok: true; groups: DuplicateGroup[] }> = route('GET', '/api/dupes');
+
+export interface DupesMerge {
+  type: Table;
+  keepId: string;
+  mergeIds: string[];
+  via?: string;
+  reason?: string;
+}
+/** `errors` has a sentence for each record that still points at a merged one, which then stays. */
+export const dupesMerge: Route<DupesMerge, { ok: true; merged: number; repointed: number; errors: string[] }> = route('POST', '/api/dupes/merge');
