@@ -4,6 +4,7 @@ import { openFrame } from '../testing.ts';
 import { html } from '../html.ts';
 import type { RowsView } from './rows-view.ts';
 import { type Rows, rowsOf } from './selection.ts';
+import { openList } from './list.ts';
 import { openTable } from './table.ts';
 
 interface Entry {
@@ -94,4 +95,14 @@ test('rows on their way keep their place, and an empty table says what comes nex
   expect(drawn()[0]).toBe('n0');
   view.show(rowsOf<Entry>([]));
   expect(place.querySelector('.first')?.checkVisibility()).toBe(true);
+});
+
+test('a list scrolls, opens and is empty in the same way', async () => {
+  const view = openList(place, { label: 'Numbers', rows: rowsOf(entries(1000)), empty: html`Nothing yet`, write: ({ id }) => html`<p>${id}</p>`, open: ({ id }) => opened.push(id) });
+  place.querySelector<HTMLElement>('[role=grid]')?.focus();
+  await userEvent.keyboard('{End}{ArrowUp}{Enter}');
+  expect(opened).toEqual(['n998']);
+  expect(place.querySelectorAll('p').length).toBeLessThan(40);
+  view.show(rowsOf<Entry>([]));
+  expect(place.textContent.trim()).toBe('Nothing yet');
 });
