@@ -6,7 +6,7 @@ import { Reply } from '../reply.ts';
 
 const chunkLength = 64 * 1024;
 /** How long pieces are gathered before others get their turn on the server's one thread. */
-const sliceMs = 8;
+const sliceMs = 5;
 
 /** Writes what a route answered: a `Reply` as it says, anything else as JSON with status 200. */
 export function write(res: ServerResponse, said: unknown): void | Promise<void> {
@@ -26,11 +26,11 @@ function writeText(res: ServerResponse, status: number, headers: Record<string, 
 async function writePieces(res: ServerResponse, pieces: Iterable<string | Uint8Array>): Promise<void> {
   let since = performance.now();
   for (const chunk of gather(pieces)) {
-    const flows = res.write(chunk);
-    if (!flows) await drained(res);
-    else if (performance.now() - since > sliceMs) await turn();
-    else continue;
+    if (!res.write(chunk)) await drained(res);
     if (res.destroyed) return;
+    if (performance.now() - since < sliceMs) continue;
+    // A socket that takes everything drains at once, without giving others their turn.
+    await turn();
     since = performance.now();
   }
   res.end();
