@@ -1,5 +1,10 @@
 import { service, type Service } from '#core/server/feature.ts';
-import type { AnyRecord, Table } from '#core/shared/records.ts';
+import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
+import type { ColumnFilters } from '../shared/column-filter.ts';
+import type { ColumnRegistry } from '../shared/column-registry.ts';
+import type { ColumnConfig } from '../shared/columns.ts';
+import type { FieldFormat } from '../shared/field-format.ts';
+import type { TypeDefinition } from '../shared/type-definition.ts';
 
 export interface DuplicateCandidate {
   id: string;
@@ -40,3 +45,62 @@ export interface Merges {
   count(type: Table, id: string): Promise<Merged['byTable']>;
 }
 export const merges: Service<Merges> = service('merges');
+
+/** The record types that users define, packs bring and imports make. */
+export interface CustomTypes {
+  /** By key, in the order they were added; not to be changed. */
+  all(): ReadonlyMap<string, TypeDefinition>;
+  /** Whether a view or a list may be made of the type's records. */
+  _svTypeKnown(type: string): boolean;
+}
+export const customTypes: Service<CustomTypes> = service('custom record types');
+
+/** Which fields a type's records have, and how its grid shows them. */
+export interface Columns {
+  getEntityAvailableFields(type: string): string[];
+  /** Those of the available fields that are worked out and can't be written. */
+  readonlyFields(type: string): readonly string[];
+
+  loadEntityColumnConfig(type: string): ColumnConfig;
+  _defaultColumnConfig(type: string): ColumnConfig;
+  /** Refuses columns that are no list. */
+  saveEntityColumnConfig(type: string, columns: unknown): Promise<ColumnConfig>;
+
+  /** The fields that users added to built-in types. What reads, changes and saves it does so without an `await` between. */
+  loadCustomColumnRegistry(): ColumnRegistry;
+  saveCustomColumnRegistry(updates: Partial<Record<keyof ColumnRegistry, unknown>>): Promise<ColumnRegistry>;
+}
+export const columns: Service<Columns> = service('columns');
+
+/** Money, counts and percentages are stored as plain numbers. Every write is put in that form by itself. */
+export interface FieldFormats {
+  _fieldFormatFor(type: string, field: string): FieldFormat | undefined;
+  _fieldFmtNormValueFor(type: string, field: string, value: unknown): unknown;
+  /** Changes the record in place; gives the number of values that changed. */
+  _fieldFmtNormRec(type: string, record: AnyRecord): number;
+  /** Puts the stored records in the form that their fields ask for now. */
+  _fieldFmtMigrate(): Promise<{ rowsFixed: number; valsFixed: number }>;
+}
+export const fieldFormats: Service<FieldFormats> = service('field formats');
+
+export interface Selection {
+  filters?: ColumnFilters;
+  /** Leaves the order of the table when absent. */
+  sort?: { field: string; dir?: 'asc' | 'desc' };
+  most?: number;
+}
+
+export interface Rows {
+  /**
+   * The ids of the records that a grid with these filters and this sort shows, in its order. Reads only the fields
+   * named, in steps that never hold the server for long; page it, and take the records by their ids.
+   */
+  select(type: Table, selection: Selection): Promise<string[]>;
+}
+export const rows: Service<Rows> = service('record rows');
+
+/** What it cost: the receipts filed on a record, added up and written onto it. */
+export interface Receipts {
+  _zvReceiptsRollup(type: TableName, id: string): Promise<{ total: number; count: number }>;
+}
+export const receipts: Service<Receipts> = service('receipts');

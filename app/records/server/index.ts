@@ -2,14 +2,20 @@ import { z } from 'zod';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { listReply } from '#core/server/list-reply.ts';
 import { refuse } from '#core/server/reply.ts';
-import { oneRecord, recordList } from '../shared/record-routes.ts';
-import { duplicates, merges } from './door.ts';
+import { normalizeFields, oneRecord, recordList } from '../shared/record-routes.ts';
+import { makeColumns } from './columns/columns.ts';
+import { makeCustomTypes } from './custom-types.ts';
+import { columns, customTypes, duplicates, fieldFormats, merges, receipts, rows } from './door.ts';
 import { answerDupes } from './duplicates/answer-groups.ts';
 import { _findDuplicates, findRepeated } from './duplicates/find-duplicates.ts';
 import { makePersonIndex, personIndex } from './duplicates/person-index.ts';
+import { makeFieldFormats } from './field-formats.ts';
+import { sweepWhenChanged } from './format-sweep.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
 import { makeMerges } from './merge/merge.ts';
+import { makeReceipts } from './receipts.ts';
 import { recordType } from './record-type.ts';
+import { makeRows } from './rows.ts';
 
 export const records: ServerFeature = {
   services: [
@@ -19,6 +25,11 @@ export const records: ServerFeature = {
     })),
     provide(personIndex, makePersonIndex),
     provide(merges, makeMerges),
+    provide(customTypes, makeCustomTypes),
+    provide(columns, makeColumns),
+    provide(fieldFormats, makeFieldFormats),
+    provide(rows, makeRows),
+    provide(receipts, makeReceipts),
   ],
   routes: [
     answerDupes,
@@ -28,6 +39,9 @@ export const records: ServerFeature = {
       const record = store.get(type, id);
       return record ? { ok: true, record } : refuse(404, 'This record is not there any more.');
     }),
+    answer(normalizeFields, {}, async (_, app) => ({ ok: true, ...(await app.use(fieldFormats)._fieldFmtMigrate()) })),
   ],
+  beforeWrite: ({ table, record }, app) => void app.use(fieldFormats)._fieldFmtNormRec(table, record),
   onWrite: (write, app) => app.use(personIndex).noteWrite(write),
+  start: (app) => app.after('putting numbers in the form of their fields', 30_000, () => sweepWhenChanged(app)),
 };

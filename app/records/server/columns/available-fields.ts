@@ -1,0 +1,39 @@
+import type { App } from '#core/server/app.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
+import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
+import { CUSTOM_LISTS } from '../../shared/column-registry.ts';
+import { DERIVED, fieldsOf, isProtected, SUPERSEDED } from '../../shared/columns.ts';
+import { customTypes } from '../door.ts';
+import { loadCustomColumnRegistry } from './registry.ts';
+
+/** Every field that a list of the type's records may offer: its own, those worked out, those added, and what its records carry. */
+export function getEntityAvailableFields(app: App, type: string): string[] {
+  const hidden = new Set(fieldsOf(SUPERSEDED, type));
+  const all = [...ownFields(app, type), ...derivedFields(app, type), ...addedFields(app, type), ...carriedFields(app, type)];
+  return [...new Set(all)].filter((field) => !isProtected(field) && !hidden.has(field));
+}
+
+export function derivedFields(app: App, type: string): readonly string[] {
+  const derived = fieldsOf(DERIVED, type) ?? [];
+  const withHomes = app.use(customTypes).all().has('buyer_zone');
+  return withHomes ? derived : derived.filter((field) => !field.startsWith('pastClient'));
+}
+
+/** The registered fields that a user added to a built-in type. */
+export function addedFields(app: App, type: string): string[] {
+  return Object.hasOwn(CUSTOM_LISTS, type) ? loadCustomColumnRegistry(app)[CUSTOM_LISTS[type as keyof typeof CUSTOM_LISTS].added] : [];
+}
+
+function ownFields(app: App, type: string): readonly string[] {
+  return app.use(customTypes).all().get(type)?.fields ?? fieldsOf(CANONICAL_FIELDS_BY_TYPE, type) ?? [];
+}
+
+const recordsLookedAt = 100;
+
+/** Fields that only the records know of, such as the columns of an import. */
+function carriedFields({ store }: App, type: string): string[] {
+  if (!isTableName(type) || !store.count(type)) return [];
+  const first = `SELECT rowid, data FROM "${tableName(type)}" WHERE json_valid(data) ORDER BY rowid LIMIT ${recordsLookedAt}`;
+  const filled = `SELECT key FROM (${first}) AS record, json_each(record.data) WHERE type <> 'null' AND value <> ''`;
+  return store.rawAll<{ key: string }>(filled).map(({ key }) => key);
+}

@@ -1,0 +1,78 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { columns } from '../door.ts';
+import { records } from '../index.ts';
+
+async function startApp(): Promise<TestApp> {
+  const app = await startTestApp([records]);
+  onTestFinished(() => app.close());
+  return app;
+}
+
+test('the fields that users added are taken over from the old file once, and saved list by list', async () => {
+  const app = await startApp();
+  writeFileSync(join(app.dataDir, 'contact_data.json'), JSON.stringify({ customColumns: ['Hobby'], companyColumns: 'broken' }));
+  const registry = app.use(columns);
+  expect(registry.loadCustomColumnRegistry()).toMatchObject({ customColumns: ['Hobby'], companyColumns: [], fieldDefs: {}, migrated: true });
+  registry.loadCustomColumnRegistry();
+  expect(app.lines.filter((line) => line.startsWith('[col-registry]'))).toHaveLength(1);
+
+  const fieldDefs = { 'company:fleet': { dataType: 'number' } };
+  await registry.saveCustomColumnRegistry({ companyColumns: ['fleet'], fieldDefs });
+  await registry.saveCustomColumnRegistry({ leadColumns: [], fieldDefs: 'broken' });
+  expect(registry.loadCustomColumnRegistry()).toMatchObject({ customColumns: ['Hobby'], companyColumns: ['fleet'], fieldDefs });
+});
+
+test('an unreadable old file leaves the registry empty and unwritten', async () => {
+  const app = await startApp();
+  writeFileSync(join(app.dataDir, 'contact_data.json'), '{');
+  expect(app.use(columns).loadCustomColumnRegistry().customColumns).toEqual([]);
+  expect(app.store.count('entity_def')).toBe(0);
+});
+
+test('a list offers the fields of its type, those added and those that its first records carry', async () => {
+  const app = await startApp();
+  const { getEntityAvailableFields, saveCustomColumnRegistry } = app.use(columns);
+  await saveCustomColumnRegistry({ customColumns: ['Hobby'] });
+  for (let at = 0; at <= 100; at += 1) {
+    const own = at === 100 ? { late: 'x' } : at === 99 ? { 'Account Owner': 'Ana', empty: '', nothing: null, _mark: 1, title: 'x' } : {};
+    await app.store.put('contact', { id: `c${at}`, ...own } as { id: string });
+  }
+  const fields = getEntityAvailableFields('contact');
+  expect(fields.slice(0, 2)).toEqual(['firstName', 'lastName']);
+  expect(fields).toEqual(expect.arrayContaining(['Hobby', 'Account Owner']));
+  for (const field of ['late', 'empty', 'nothing', '_mark', 'id', 'title', 'pastClientSince']) expect(fields).not.toContain(field);
+
+  await app.store.put('entity_def', { id: 'custom-entity-registry', types: { buyer_zone: { fields: ['name', 'budget'] } } });
+  expect(getEntityAvailableFields('contact')).toContain('pastClientSince');
+  expect(getEntityAvailableFields('buyer_zone')).toEqual(['name', 'budget']);
+  expect(getEntityAvailableFields('constructor')).toEqual([]);
+});
+
+test('a saved configuration is cleaned, and fields that come later stand hidden at its end', async () => {
+  const app = await startApp();
+  const { loadEntityColumnConfig, saveCustomColumnRegistry, saveEntityColumnConfig } = app.use(columns);
+  const sent = [
+    { key: 'sku', width: 10, order: 5, visible: true },
+    { key: 'name', width: 5000, order: 2, label: 'N'.repeat(90) },
+    { key: 'price', width: '300', order: 2, visible: 1 },
+    { key: 'id', order: 0 },
+    null,
+  ];
+  const { columns: saved } = await saveEntityColumnConfig('product', sent);
+  expect(saved).toEqual([
+    { key: 'name', width: 800, order: 0, label: 'N'.repeat(80), visible: false },
+    { key: 'price', width: 140, order: 1, label: 'Price', visible: true },
+    { key: 'sku', width: 40, order: 2, label: 'SKU', visible: true },
+  ]);
+  await expect(saveEntityColumnConfig('product', {})).rejects.toThrow('columns must be an array');
+
+  await saveCustomColumnRegistry({ productColumns: ['shelf'] });
+  const shown = (): string[] => loadEntityColumnConfig('product').columns.filter(({ visible }) => visible).map(({ key }) => key);
+  expect(shown()).toEqual(['price', 'sku']);
+  expect(loadEntityColumnConfig('product').columns.map(({ key }) => key)).toContain('shelf');
+  await app.store.patch('entity_def', 'column-config:product', { customColsV: undefined });
+  expect(shown()).toEqual(['price', 'sku', 'shelf']);
+});

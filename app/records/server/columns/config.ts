@@ -1,0 +1,63 @@
+import type { App } from '#core/server/app.ts';
+import { fieldsOf, isProtected, labelOf, SHOWN_AT_FIRST, type Column, type ColumnConfig } from '../../shared/columns.ts';
+import { addedFields, getEntityAvailableFields } from './available-fields.ts';
+
+const usualWidth = 140;
+const shownWithoutList = 6;
+
+/** The columns of a type's grid before anybody changed them. */
+export function _defaultColumnConfig(app: App, type: string): ColumnConfig {
+  const fields = getEntityAvailableFields(app, type);
+  const shown = new Set(fieldsOf(SHOWN_AT_FIRST, type) ?? fields.slice(0, shownWithoutList));
+  const columns = fields.map((key, order) => columnOf(key, shown.has(key), order));
+  return { id: idOf(type), entityType: type, columns, updatedAt: new Date(app.now()).toISOString() };
+}
+
+/**
+ * The columns of a type's grid as the user left them. Fields that came since stand at the end, hidden; those that the
+ * user added are shown until a configuration is saved that knew them.
+ */
+export function loadEntityColumnConfig(app: App, type: string): ColumnConfig {
+  const stored = app.store.get('entity_def', idOf(type)) as ColumnConfig | null;
+  if (stored?.colSchemaV !== 2 || !Array.isArray(stored.columns)) return _defaultColumnConfig(app, type);
+  const shown = new Set(stored.customColsV === 1 ? [] : addedFields(app, type));
+  const known = new Set(stored.columns.map(({ key }) => key));
+  const columns = stored.columns.map((column) => (shown.has(column.key) ? { ...column, visible: true } : column));
+  for (const field of getEntityAvailableFields(app, type)) if (!known.has(field)) columns.push(columnOf(field, shown.has(field), columns.length));
+  return { ...stored, columns };
+}
+
+/** Takes the place of the type's configuration. */
+export async function saveEntityColumnConfig(app: App, type: string, columns: unknown): Promise<ColumnConfig> {
+  if (!Array.isArray(columns)) throw new Error('columns must be an array');
+  const kept = (columns as (Partial<Column> | null)[]).filter((column) => column?.key && !isProtected(String(column.key)));
+  const ordered = kept.map((column, at) => cleaned(column as Partial<Column>, at)).toSorted((a, b) => a.order - b.order);
+  const config: ColumnConfig = {
+    id: idOf(type),
+    entityType: type,
+    columns: ordered.map((column, order) => ({ ...column, order })),
+    colSchemaV: 2,
+    customColsV: 1,
+    updatedAt: new Date(app.now()).toISOString(),
+  };
+  await app.store.put('entity_def', { ...config });
+  return config;
+}
+
+function idOf(type: string): string {
+  return `column-config:${type}`;
+}
+
+function columnOf(key: string, visible: boolean, order: number): Column {
+  return { key, label: labelOf(key), visible, width: key === 'email' || key === 'url' ? 200 : usualWidth, order };
+}
+
+function cleaned({ key, label, visible, width, order }: Partial<Column>, at: number): Column {
+  return {
+    key: String(key),
+    label: typeof label === 'string' ? label.slice(0, 80) : labelOf(String(key)),
+    visible: Boolean(visible),
+    width: typeof width === 'number' && Number.isFinite(width) ? Math.min(800, Math.max(40, Math.round(width))) : usualWidth,
+    order: typeof order === 'number' && Number.isFinite(order) ? order : at,
+  };
+}

@@ -1,0 +1,35 @@
+import type { App } from '#core/server/app.ts';
+import type { TypeDefinition } from '../shared/type-definition.ts';
+import type { CustomTypes } from './door.ts';
+
+export const customTypesId = 'custom-entity-registry';
+
+/** The built-in types whose records have a grid of their own. */
+const _SV_CORE_TYPES: ReadonlySet<string> = new Set([
+  'company', 'contact', 'opportunity', 'lead', 'product', 'partner', 'vendor', 'marketing_event', 'event', 'contract', 'list',
+]);
+
+export function makeCustomTypes({ store }: App): CustomTypes {
+  let version = -1;
+  let known: ReadonlyMap<string, TypeDefinition> = new Map();
+
+  function all(): ReadonlyMap<string, TypeDefinition> {
+    const now = store.tableVersion('entity_def');
+    if (now !== version) known = readTypes(store.get('entity_def', customTypesId)?.types);
+    version = now;
+    return known;
+  }
+  return {
+    all,
+    _svTypeKnown(type) {
+      const key = type.trim();
+      return _SV_CORE_TYPES.has(key) || all().has(key);
+    },
+  };
+}
+
+function readTypes(types: unknown): ReadonlyMap<string, TypeDefinition> {
+  if (!types || typeof types !== 'object') return new Map();
+  const stored = Object.entries(types as { [key: string]: TypeDefinition | null });
+  return new Map(stored.flatMap(([key, definition]) => (definition ? [[key, { ...definition, type: definition.type || key }]] : [])));
+}

@@ -1,0 +1,33 @@
+import { instantOf } from './calendar-day.ts';
+import { cellText } from './cell-value.ts';
+
+/** Whether a value is nothing but a number, thousands commas included: a date, a percentage or a version is not. */
+export function _etIsNumeric(value: unknown): boolean {
+  if (typeof value === 'number') return Number.isFinite(value);
+  return typeof value === 'string' && /^\s*[-+]?[\d,]*\.?[\d,]*\s*$/.test(value) && /\d/.test(value);
+}
+
+/** Where a cell stands in its column. Made once a cell, so that comparing two costs nothing. */
+export interface Place {
+  kind: 0 | 1 | 2 | 3;
+  value: number | string;
+}
+const number = 0;
+const blank = 1;
+const date = 2;
+const text = 3;
+
+export function placeOf(value: unknown): Place {
+  if (_etIsNumeric(value)) return { kind: number, value: Number(String(value).replaceAll(',', '')) };
+  const shown = cellText(value);
+  if (!shown) return { kind: blank, value: '' };
+  const instant = instantOf(shown);
+  return Number.isNaN(instant) ? { kind: text, value: shown.toLowerCase() } : { kind: date, value: instant };
+}
+
+/** Numbers come first in both directions; blank cells, dates and texts follow in this order, or in the reverse. */
+export function comparePlaces(a: Place, b: Place, descending = false): number {
+  if (a.kind !== b.kind && (a.kind === number || b.kind === number)) return a.kind - b.kind;
+  const order = a.kind - b.kind || (a.value < b.value ? -1 : a.value > b.value ? 1 : 0);
+  return descending ? -order : order;
+}

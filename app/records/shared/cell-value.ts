@@ -1,0 +1,74 @@
+/** The record's own name for a field: as asked, or written with other capitals. */
+export function _recKey(record: object | null | undefined, field: string): string | undefined {
+  if (!record || !field) return undefined;
+  if (Object.hasOwn(record, field)) return field;
+  const wanted = field.toLowerCase();
+  return Object.keys(record).find((key) => key.length === field.length && key.toLowerCase() === wanted);
+}
+
+export function _rowVal(record: object | null | undefined, field: string): unknown {
+  const key = _recKey(record, field);
+  return key === undefined ? undefined : (record as Record<string, unknown>)[key];
+}
+
+/** A cell's value, by which a grid shows, sorts and filters its column. */
+export function _etRowVal(row: object, field: string): unknown {
+  return asCell(field, _rowVal(row, field));
+}
+
+export function asCell(field: string, value: unknown): unknown {
+  if (!value || typeof value !== 'object') return value;
+  const column = field.toLowerCase();
+  if (column === 'accountteam') return _acctTeamCellStr(value);
+  return /^lighthouse(score|summary)?$/.test(column) ? lighthouseText(value) : value;
+}
+
+interface Member {
+  name?: string;
+  email?: string;
+  isOwner?: boolean;
+}
+
+/** The one text of an account team; its owner comes first, with a star. */
+export function _acctTeamCellStr(team: unknown): string {
+  if (typeof team === 'string') return team;
+  if (!Array.isArray(team)) return '';
+  const members = (team as (Member | null)[]).flatMap((member) => {
+    const name = String(member?.name || member?.email || '').trim();
+    return name ? [{ name, isOwner: Boolean(member?.isOwner) }] : [];
+  });
+  const owners = members.filter(({ isOwner }) => isOwner).map(({ name }) => `★ ${name}`);
+  return [...owners, ...members.filter(({ isOwner }) => !isOwner).map(({ name }) => name)].join(', ');
+}
+
+interface Scores {
+  mobile?: { performance?: number };
+  desktop?: { performance?: number };
+}
+
+function lighthouseText({ mobile, desktop }: Scores): string {
+  const part = (letter: string, score?: number): string[] => (score === undefined || score === null ? [] : [`${letter} ${hundredth(score)}`]);
+  return [...part('M', mobile?.performance), ...part('D', desktop?.performance)].join(' / ');
+}
+
+/** Scores are kept as 0.87 or as 87. */
+function hundredth(score: number): number {
+  return Math.round(score <= 1 ? score * 100 : score);
+}
+
+/** What the members of a list are called; a member without a name or an address is left out. */
+export function namesOf(list: readonly unknown[]): string[] {
+  return list.map(nameOf).filter(Boolean);
+}
+
+function nameOf(value: unknown): string {
+  if (!value || typeof value !== 'object') return String(value ?? '');
+  const { name, email } = value as Member;
+  return String(name || email || '');
+}
+
+/** A value as text, the way a person reads it. */
+export function cellText(value: unknown): string {
+  if (!value || typeof value !== 'object') return String(value ?? '');
+  return Array.isArray(value) ? namesOf(value).join(', ') : nameOf(value) || JSON.stringify(value);
+}

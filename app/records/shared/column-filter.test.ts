@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { _etRowVal } from './cell-value.ts';
+import { _cfActive, _cfMatch, type ColumnFilter } from './column-filter.ts';
+
+const afternoon = new Date(2026, 7, 14, 15, 30).toISOString();
+const justBeforeMidnight = new Date(2026, 7, 14, 23, 59).toISOString();
+
+test('a cell passes a filter as the person who set it means it', () => {
+  const cases: [cell: unknown, filter: ColumnFilter, passes: boolean][] = [
+    ['', { vals: ['Open'], blanks: true }, true],
+    [null, { vals: ['Open', ''] }, false],
+    ['Open', { vals: ['Open'], blanks: true }, true],
+    ['open', { vals: ['Open'], blanks: true }, false],
+    ['Open', { vals: [] }, false],
+    [justBeforeMidnight, { vals: ['2026-08-14'] }, true],
+
+    ['anything', { op: 'ne', val: '' }, true],
+    ['Berlin', { op: 'starts', val: 'be' }, true],
+    ['Berlin', 'LIN', true],
+    ['Berlin', { value: 'Paris' } as ColumnFilter, true],
+    ['  ', { op: 'empty' }, true],
+    [0, { op: 'notempty' }, true],
+    [[{ name: 'Ana' }, { email: 'ben@x.example' }], { op: 'eq', val: 'Ana, ben@x.example' }, true],
+
+    ['$1,250.50', { op: 'gt', val: '1,250' }, true],
+    [-3, { op: 'lt', val: '-2' }, true],
+    ['n/a', { op: 'lte', val: '100' }, false],
+    [85, { op: 'gte', val: 'soon' }, false],
+    [85, { op: 'gt', val: '2026-01-01' }, false],
+
+    ['2026-08-14', { op: 'gte', val: '8/14/2026' }, true],
+    ['2026-08-14', { op: 'gt', val: '8/14/2026' }, false],
+    ['2026-08-14', { op: 'lt', val: '2026-08-15' }, true],
+    ['8/14/2026', { op: 'gt', val: 'Aug 1, 2026' }, true],
+    ['2026-08-14', { op: 'gte', val: '2026' }, true],
+    ['2026-08-14', { op: 'gt', val: 'next we' }, false],
+    [afternoon, { op: 'eq', val: '2026-08-14' }, true],
+    [afternoon, { op: 'eq', val: '8/14/2026' }, true],
+    [afternoon, { op: 'ne', val: '8/14/2026' }, false],
+  ];
+  for (const [cell, filter, passes] of cases) expect(_cfMatch(cell, filter), `${JSON.stringify(cell)} by ${JSON.stringify(filter)}`).toBe(passes);
+});
+
+test('only a filter that narrows counts as one', () => {
+  for (const filter of [{ vals: [] }, { op: 'empty' }, { val: 'x' }, 'x']) expect(_cfActive(filter), JSON.stringify(filter)).toBe(true);
+  for (const filter of [{ op: 'contains', val: '' }, { value: 'x' }, '', null, undefined]) expect(_cfActive(filter), JSON.stringify(filter)).toBe(false);
+});
+
+test('a cell is found under its field however that is written, and an account team reads as one text', () => {
+  expect(_etRowVal({ Email: 'a@b.example' }, 'email')).toBe('a@b.example');
+  expect(_etRowVal({ email: null, Email: 'a@b.example' }, 'email')).toBeNull();
+  expect(_etRowVal({}, 'constructor')).toBeUndefined();
+  const accountTeam = [{ email: 'ben@x.example' }, {}, { name: 'Ana', isOwner: true }];
+  expect(_etRowVal({ accountTeam }, 'accountteam')).toBe('★ Ana, ben@x.example');
+  expect(_etRowVal({ lighthouse: { mobile: { performance: 0.87 }, desktop: { performance: 95 } } }, 'lighthouse')).toBe('M 87 / D 95');
+});

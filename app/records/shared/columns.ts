@@ -1,0 +1,75 @@
+/** What the app keeps for itself: no list offers these, and nobody adds a field of such a name. */
+export const FM_PROTECTED: ReadonlySet<string> = new Set([
+  'id', 'cardId', 'companyCardId', 'contactCardId', 'createdByInstallId', 'updatedByInstallId', 'syncedFromInstall', 'extra', 'hiddenFields',
+  'companyLogo', 'companyLogoFrom', 'companyLogoDomain', 'companyLogoTriedAt', 'companyLogoTriedDomain',
+]);
+
+export function isProtected(field: string): boolean {
+  return field.startsWith('_') || FM_PROTECTED.has(field);
+}
+
+export type FieldsByType = { readonly [type: string]: readonly string[] };
+
+/** The type's own entry; a type may have any name, `constructor` too. */
+export function fieldsOf(table: FieldsByType, type: string): readonly string[] | undefined {
+  return Object.hasOwn(table, type) ? table[type] : undefined;
+}
+
+/** Counted or worked out when rows are read, and stored nowhere. */
+export const DERIVED: FieldsByType = {
+  company: ['contactsCount', 'openOpportunities', 'emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'],
+  contact: ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks', 'pastClientSince', 'pastClientHome', 'pastClientBy'],
+};
+
+/** Older copies of fields that stand under their present name too. */
+export const SUPERSEDED: FieldsByType = {
+  company: [
+    'name', 'url', 'phone', 'street', 'address', 'state', 'zip', 'city', 'country', 'location', 'industry', 'revenue', 'employees', 'description',
+    'website', 'companyWebsite', 'companyStreet', 'linkedinUrl', 'linkedin_url',
+  ],
+  contact: ['name', 'first_name', 'last_name', 'title', 'job_title', 'linkedinProfile', 'linkedinUrl', 'linkedin_url', 'person_city', 'person_state', 'companyName'],
+};
+
+/** What a grid shows until somebody chooses; other types show their first six fields. */
+export const SHOWN_AT_FIRST: FieldsByType = {
+  company: ['companyName', 'companyIndustry', 'companyCity', 'companyState', 'companyUrl', 'accountTeam', 'rating'],
+  contact: ['firstName', 'lastName', 'email', 'jobTitle', 'company', 'phone', 'status'],
+  opportunity: ['name', 'company', 'stage', 'amount', 'closeDate', 'product'],
+  lead: ['name', 'email', 'company', 'source', 'status'],
+  product: ['name', 'sku', 'category', 'price'],
+};
+
+const labels: { readonly [field: string]: string } = {
+  companyName: 'Company', companyId: 'Company ID', companyUrl: 'Website', companyLinkedinUrl: 'LinkedIn', linkedIn: 'LinkedIn', url: 'Website',
+  nam: 'Account manager', icpScore: 'Fit score', openOpp: 'Open deal', sku: 'SKU', personState: 'State', personCity: 'City',
+};
+
+/** A column's heading, made from its field: `companyRevenue` is "Revenue", `tech_stack` is "Tech stack". */
+export function labelOf(field: string): string {
+  if (Object.hasOwn(labels, field)) return labels[field] ?? field;
+  const words = field.replace(/^company(?=[A-Z])/, '').replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[_\s]+/g, ' ').trim().toLowerCase();
+  return words.charAt(0).toUpperCase() + words.slice(1) || field;
+}
+
+export interface Column {
+  key: string;
+  /** At most 80 characters. */
+  label: string;
+  visible: boolean;
+  /** Pixels, from 40 to 800. */
+  width: number;
+  /** 0, 1, 2, … without gaps. */
+  order: number;
+}
+
+/** The columns of a type's grid, as stored and as answered. */
+export interface ColumnConfig {
+  id: string;
+  entityType: string;
+  columns: Column[];
+  /** 2 on a configuration in the present shape. */
+  colSchemaV?: number;
+  /** 1 once the fields that the user added were shown: from then on only the user shows and hides them. */
+  customColsV?: number;
+  updatedAt?: string;
+}

@@ -1,0 +1,15 @@
+const categories: readonly [category: string, words: RegExp][] = [
+  ['Contract', / (nda|non ?disclosure|msa|sow|agreement|contract|amendment|addendum|terms|eula|license) /],
+  ['Legal', / (legal|counsel|compliance|dpa|gdpr|policy|waiver) /],
+  ['Proposal', / (proposal|quote|quotation|estimate|pricing|rfp|rfq) /],
+  ['Invoice', / (invoice|receipt|statement|folio|bill) /],
+  ['Presentation', / (deck|presentation|slides|ppt|pptx) /],
+  ['Report', / (report|analysis|assessment|audit|review) /],
+  ['Marketing', / (brochure|flyer|datasheet|case study|one ?pager) /],
+];
+
+/** What kind of document a file is, by its name; empty when the name doesn't tell. */
+export function _docCategoryOf(fileName: string): string {
+  const words = ` ${fileName.toLowerCase().replace(/[_.-]+/g, ' ')} `;
+  return categories.find(([, pattern]) => pattern.test(words))?.[0] ?? '';
+}

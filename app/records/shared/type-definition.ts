@@ -1,0 +1,70 @@
+/** A feature that the records of a type have. */
+export type Capability =
+  | 'contacts' | 'notes' | 'activities' | 'email_history' | 'opportunities' | 'documents' | 'ai_insights' | 'email_oneoff'
+  | 'sequences' | 'related_records' | 'event';
+
+export interface RelatedCard {
+  id: string;
+  label: string;
+  /** The type that the card lists. */
+  targetType: string;
+}
+
+/** What one kind of record is that the user, a pack or an import brought. Stored ones may lack any field but `type`. */
+export interface TypeDefinition {
+  /** The key, which also names the table. */
+  type: string;
+  /** In the plural: "Leads". */
+  label?: string;
+  /** An older name of `label`. */
+  labelPlural?: string;
+  labelSingular?: string;
+  icon?: string;
+  description?: string;
+  fields?: string[];
+  /** `date`, `currency`, `url`, `email`, `phone`, `pill`, … or `ref:` and the type whose records the field names. */
+  fieldTypes?: { [field: string]: string };
+  fieldLabels?: { [field: string]: string };
+  hiddenFields?: string[];
+  capabilities?: Capability[];
+  relatedCards?: RelatedCard[];
+  isPlace?: boolean;
+  /** The pack that brought the type. */
+  vertical?: string;
+  /** A colleague's type, come with their records. */
+  syncedType?: boolean;
+  createdAt?: string;
+}
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    /** The registry of types, that of columns, and a column configuration for each type. */
+    entity_def: AnyRecord;
+  }
+}
+
+const defaults: readonly [words: RegExp, capabilities: readonly Capability[]][] = [
+  [/product|sku|item|catalog|asset|inventory|equipment/, ['related_records', 'notes', 'contacts', 'documents']],
+  [/event|conference|meeting|webinar|tradeshow|summit/, ['related_records', 'notes', 'contacts']],
+  [/partner|vendor|supplier|agency|reseller|integrator/, ['related_records', 'notes', 'ai_insights', 'opportunities']],
+  [/^/, ['related_records', 'notes', 'ai_insights']],
+];
+
+/** What a new type's records offer when nobody chose. */
+export function _ceDefaultCapabilities(typeName: string, description = ''): Capability[] {
+  const text = `${typeName} ${description}`.toLowerCase();
+  return [...(defaults.find(([words]) => words.test(text))?.[1] ?? [])];
+}
+
+/** A type's field list in its normal form: no repeats, whatever their capitals, and the name first. */
+export function fields(list: unknown): string[] {
+  const byKey = new Map<string, string>([['name', 'name']]);
+  const seen = new Set<string>();
+  for (const entry of Array.isArray(list) ? list : []) {
+    const field = String(entry ?? '').trim();
+    const key = field.toLowerCase();
+    if (field && !seen.has(key)) byKey.set(key, field);
+    seen.add(key);
+  }
+  return [...byKey.values()];
+}
