@@ -9,6 +9,7 @@ import { columns, customTypes, duplicates, fieldFormats, merges, receipts, rows 
 import { answerDupes } from './duplicates/answer-groups.ts';
 import { _findDuplicates, findRepeated } from './duplicates/find-duplicates.ts';
 import { makePersonIndex, personIndex } from './duplicates/person-index.ts';
+import { answerExports } from './export/answer-exports.ts';
 import { makeFieldFormats } from './field-formats.ts';
 import { sweepWhenChanged } from './format-sweep.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
@@ -34,6 +35,7 @@ export const records: ServerFeature = {
   routes: [
     answerDupes,
     answerDupesMerge,
+    ...answerExports,
     answer(recordList, { type: recordType }, ({ type }, { store }, asked) => listReply(asked, 'records', `${type}.${store.tableVersion(type)}`, () => store.texts(type))),
     answer(oneRecord, { type: recordType, id: z.string() }, ({ type, id }, { store }) => {
       const record = store.get(type, id);

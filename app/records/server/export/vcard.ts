@@ -1,0 +1,67 @@
+import type { Store } from '#core/server/store.ts';
+import type { Table } from '#core/shared/records.ts';
+import { firstText, type Fields } from '../record-texts.ts';
+import { contentLines, escapeText, fileName, openAddress, product, type BuiltFile } from './content-lines.ts';
+
+/** A person's card for a contact, an organisation's for any other record; nothing for one that is not there. */
+export function _vcardFor(store: Store, type: Table, id: string): BuiltFile | undefined {
+  const record = store.get(type, id) as Fields | null;
+  if (!record) return undefined;
+  const { name, lines } = type === 'contact' ? personCard(store, record) : organisationCard(record);
+  const text = contentLines([
+    'BEGIN:VCARD',
+    'VERSION:3.0',
+    product,
+    ...lines,
+    `X-ZOVIRA-ID:${escapeText(`${type}:${id}`)}`,
+    `NOTE:${escapeText(`Open in zovira: ${openAddress(type, id)}`)}`,
+    `REV:${new Date().toISOString()}`,
+    'END:VCARD',
+  ]);
+  return { text, filename: fileName(name, type, '.vcf'), mime: 'text/vcard' };
+}
+
+interface Card {
+  name: string;
+  lines: string[];
+}
+
+const whenFilled = (property: string, value: string): string[] => (value ? [property + escapeText(value)] : []);
+
+function personCard(store: Store, contact: Fields): Card {
+  const [first, last] = [firstText(contact, 'firstName'), firstText(contact, 'lastName')];
+  const name = `${first} ${last}`.trim() || firstText(contact, 'name', 'email') || 'Contact';
+  const account = store.get('company', firstText(contact, 'companyId'));
+  return {
+    name,
+    lines: [
+      `N:${escapeText(last)};${escapeText(first)};;;`,
+      `FN:${escapeText(name)}`,
+      ...whenFilled('ORG:', firstText(contact, 'company') || account?.companyName || account?.name || ''),
+      ...whenFilled('TITLE:', firstText(contact, 'jobTitle')),
+      ...whenFilled('EMAIL;TYPE=INTERNET,WORK:', firstText(contact, 'email')),
+      ...whenFilled('TEL;TYPE=WORK,VOICE:', firstText(contact, 'phone')),
+      ...whenFilled('TEL;TYPE=CELL:', firstText(contact, 'mobile')),
+      ...whenFilled('URL;TYPE=LinkedIn:', firstText(contact, 'linkedIn', 'linkedin', 'linkedinUrl')),
+      ...whenFilled('URL:', firstText(contact, 'url')),
+    ],
+  };
+}
+
+function organisationCard(account: Fields): Card {
+  const name = firstText(account, 'companyName', 'name') || 'Company';
+  const address = firstText(account, 'companyAddress', 'address', 'location');
+  return {
+    name,
+    lines: [
+      `N:${escapeText(name)};;;;`,
+      `FN:${escapeText(name)}`,
+      `ORG:${escapeText(name)}`,
+      'X-ABShowAs:COMPANY',
+      ...whenFilled('TEL;TYPE=WORK,VOICE:', firstText(account, 'companyPhone', 'phone')),
+      ...whenFilled('URL:', firstText(account, 'companyUrl', 'website', 'url')),
+      ...(address ? [`ADR;TYPE=WORK:;;${escapeText(address)};;;;`] : []),
+      ...whenFilled('CATEGORIES:', firstText(account, 'industry')),
+    ],
+  };
+}
