@@ -1,12 +1,38 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { Contact } from '#contacts/shared/contact.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Company } from '../shared/company.ts';
 
-export interface Companies {
+/** Per table, how many of its rows name a company. */
+export type Evidence = { readonly [table: string]: ReadonlyMap<string, number> };
+
+/** A company's mail goes to its twin on the other side of the wall between work and life. */
+export interface Split {
+  /** Every id that the company is known by. */
+  from: ReadonlySet<string>;
+  twinId: string;
+  /** The side whose mail moves. */
+  side: 'work' | 'life';
+  sideOf(account: string): 'work' | 'life' | '';
+  /** The mailbox of a message that does not say; empty when it can't be known. */
+  accountOf(message: AnyRecord, direction: 'in' | 'out'): string;
+}
+
+export interface Hierarchy {
   /** The company with this id, or the one that was known by it before. */
   _hierFind(companyId: string): Company | null;
   /** Whether a company is another or stands anywhere below it. */
   isDescendant(maybeChildId: string, ancestorId: string): boolean;
   /** The parent of a company once another was merged into it, such that no company stands above itself. */
   parentAfterMerge(keeper: Company, merged: Company): string | undefined;
+}
+
+export interface Companies extends Hierarchy {
+  /** What hangs off each company; counted at most every 15 seconds. */
+  _sigMaps(): Promise<Evidence>;
+  /** Gives a function that tells the company of any contact, for a pass over many. */
+  contactCompany(): (contact: Contact) => string | null;
+  /** Gives the number of rows moved. A row whose mailbox can't be known stays where it is, in sight of the user. */
+  restamp(split: Split, table: Table, fbDir: 'in' | 'out'): Promise<number>;
 }
 export const companies: Service<Companies> = service('companies');

@@ -1,18 +1,18 @@
 import type { App } from '#core/server/app.ts';
-import type { Companies } from './door.ts';
+import type { Hierarchy } from './door.ts';
 
 /** A parent chain longer than this is a loop. */
 const mostLevels = 100;
 
-export function makeHierarchy({ store }: App): Companies {
-  const _hierFind: Companies['_hierFind'] = (companyId) => {
+export function makeHierarchy({ store }: App): Hierarchy {
+  const _hierFind: Hierarchy['_hierFind'] = (companyId) => {
     if (!companyId) return null;
     const known = store.get('company', companyId);
     if (known) return known;
     const older = store.findLite('company', ['companyId', 'cardId']).find((row) => String(row.companyId) === companyId || String(row.cardId) === companyId);
     return older ? store.get('company', older.id) : null;
   };
-  const isDescendant: Companies['isDescendant'] = (maybeChildId, ancestorId) => {
+  const isDescendant: Hierarchy['isDescendant'] = (maybeChildId, ancestorId) => {
     let id: string | undefined = maybeChildId;
     for (let level = 0; id && level < mostLevels; level += 1) {
       if (id === ancestorId) return true;

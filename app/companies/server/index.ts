@@ -3,18 +3,26 @@ import type { Write } from '#core/server/store.ts';
 import { companyLogo } from '../shared/logo.ts';
 import { _canonicalizeCompany } from './canonical.ts';
 import { answerCompanyList } from './company-list.ts';
+import { makeContactCompany } from './contact-company.ts';
 import { companies as companiesService } from './door.ts';
+import { makeEvidence } from './evidence.ts';
 import { makeHierarchy } from './hierarchy.ts';
 import { answerCompanyLink } from './link.ts';
 import { answerCompanyLogo } from './logo.ts';
 import { _linkParentBackfill } from './parent-links.ts';
+import { restamp } from './restamp.ts';
 import { makeOnWrite, type Plan } from './website-rule.ts';
 
 const websiteRule: Service<(write: Write) => Promise<Plan | null>> = service('the website rule');
 
 export const companies: ServerFeature = {
   services: [
-    provide(companiesService, makeHierarchy),
+    provide(companiesService, (app) => ({
+      ...makeHierarchy(app),
+      _sigMaps: makeEvidence(app),
+      contactCompany: () => makeContactCompany(app.store),
+      restamp: (...given) => restamp(app, ...given),
+    })),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
   routes: [answerCompanyLink, answerCompanyList, answerCompanyLogo],

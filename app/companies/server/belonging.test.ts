@@ -1,0 +1,59 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { makeClaim } from '../shared/claim.ts';
+import { companies, type Split } from './door.ts';
+import { makeEvidence } from './evidence.ts';
+
+let app: TestApp;
+const put = (type: string, record: AnyRecord): Promise<unknown> => app.store.put(tableName(type), record);
+beforeAll(async () => {
+  app = await startTestApp(features);
+  await put('company', { id: 'Comp-1', companyName: 'Harlow', cardId: 'Card-old' });
+  await put('company', { id: 'Comp-2', companyName: 'Orlick', companyId: 'Comp-1' });
+});
+afterAll(() => app.close());
+
+test.each([
+  [{ url: 'https://shop.harlow-sons.co.uk/x' }, true],
+  [{ companyUrl: 'www.harlow-sons.co.uk' }, true],
+  [{ website: 'harlow.com', name: 'Harlow' }, true],
+  [{ name: 'Har' }, false],
+  [{ name: 'Harlow & Sons Roofing' }, false],
+  [{ url: 'harlow.com' }, false],
+  [null, false],
+])('%o belongs to harlow-sons.co.uk: %s', (record, belongs) => expect(makeClaim('mail.harlow-sons.co.uk')(record)).toBe(belongs));
+
+test('a contact finds its company by any id that it had, and by name', () => {
+  const _ctCompanyId = app.use(companies).contactCompany();
+  const found = [{ companyId: 'Card-old' }, { companyId: 'Comp-1' }, { companyId: 'gone', company: ' ORLICK ' }, { company: 'harlow' }, { companyId: 'gone' }, {}];
+  expect(found.map((contact) => _ctCompanyId({ id: 'Cont-1', ...contact }))).toEqual(['Comp-1', 'Comp-1', 'Comp-2', 'Comp-1', null, null]);
+});
+
+test('what hangs off a company is counted once for many questions, machines aside', async () => {
+  await put('contact', { id: 'Cont-1', email: 'i@harlow.com', companyId: 'Comp-1' });
+  await put('contact', { id: 'Cont-2', email: 'no-reply@harlow.com', companyId: 'Comp-1' });
+  await put('note', { id: 'Note-1', companyId: 'Comp-1', entityId: 'Comp-1' });
+  let time = 0;
+  const _sigMaps = makeEvidence({ ...app, now: () => time });
+  const first = await _sigMaps();
+  expect([first['contact']?.get('Comp-1'), first['note']?.get('Comp-1'), first['email']?.size]).toEqual([1, 2, 0]);
+  await put('note', { id: 'Note-2', companyId: 'Comp-1' });
+  expect((await _sigMaps())['note']?.get('Comp-1')).toBe(2);
+  time = 15_000;
+  expect((await _sigMaps())['note']?.get('Comp-1')).toBe(3);
+});
+
+test('mail moves to a company’s twin by its mailbox, and stays where that is unknown', async () => {
+  const mails = { 'Mail-1': 'me@HOME.io ', 'Mail-2': 'me@work.io', 'Mail-3': '', 'Mail-4': 'nobody' };
+  for (const [id, accountEmail] of Object.entries(mails)) await put('email', { id, accountEmail, companyId: 'Comp-1' });
+  await put('mail_order', { id: 'Order-1', emailId: 'Mail-1', companyId: 'Comp-1' });
+  await put('mail_order', { id: 'Order-2', companyId: 'Comp-1' });
+  const sides: { [account: string]: 'work' | 'life' } = { 'me@home.io': 'life', 'me@work.io': 'work' };
+  const split: Split = { from: new Set(['Comp-1']), twinId: 'Comp-9', side: 'life', sideOf: (account) => sides[account] ?? '', accountOf: () => '' };
+  const { restamp } = app.use(companies);
+  expect([await restamp(split, tableName('email'), 'in'), await restamp(split, tableName('mail_order'), 'in')]).toEqual([1, 1]);
+  const moved = (type: string): string[] => app.store.getAll(tableName(type)).filter((row) => row['companyId'] === 'Comp-9').map(({ id }) => id);
+  expect([...moved('email'), ...moved('mail_order')]).toEqual(['Mail-1', 'Order-1']);
+});
