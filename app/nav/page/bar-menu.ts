@@ -1,3 +1,4 @@
+import { on } from '#core/page/handlers.ts';
 import type { Anchor } from '#core/page/kit/float.ts';
 import { type MenuEntry, openMenu } from '#core/page/kit/menu.ts';
 import { _zvAskModal } from '#core/page/questions.ts';
@@ -51,6 +52,8 @@ export function openBarMenu(anchor: Anchor, item: NavItem): void {
           { label: _zvUiMode() === 'life' ? 'Hide in life mode' : 'Hide in work mode', icon: 'eyeoff' as const, run: () => _zvNavHide(item.id, 'mode') },
           { label: 'Hide everywhere', run: () => _zvNavHide(item.id) },
         ]),
+    'line',
+    { label: 'Menu manager', icon: 'menu', run: () => on.goPanel('menus') },
   ], 'Menu item');
   menu.id = 'zvNavCtx';
 }

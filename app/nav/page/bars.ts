@@ -15,7 +15,7 @@ import { markPage } from './travel.ts';
 const narrow: MediaQueryList = matchMedia('(max-width: 900px)');
 
 /** Whether an item leads anywhere: a page that isn't there, or not yet, gets no button. */
-function leads(item: NavItem): boolean {
+export function leads(item: NavItem): boolean {
   return isShortcut(item) || panelOf(_navResolvePanelId(item.id)) !== undefined;
 }
 

@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { expose } from '#core/page/handlers.ts';
-import { shownPanel } from '#core/page/panels.ts';
+import { panel, shownPanel } from '#core/page/panels.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
 import { applyNav } from './bars.ts';
 import * as handlers from './handlers.ts';
@@ -22,6 +22,7 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 Object.defineProperty(window, '_activePanel', { get: shownPanel });
+panel({ key: 'menus', label: 'Menu manager', icon: 'menu', open: async (place) => (await import('./board/index.ts')).openBoard(place) });
 
 /** Draws the menus and opens the first page, once every feature has added its own. */
 async function start(): Promise<void> {

@@ -1,6 +1,5 @@
 export type Mode = 'work' | 'life';
-export const bars = ['top', 'footer', 'left', 'right'] as const;
-export type Bar = (typeof bars)[number];
+export type Bar = 'top' | 'footer' | 'left' | 'right';
 
 /** One entry of the menus, in the order they are drawn: a page, a shortcut out of the app, or a line between groups. */
 export interface NavItem {
