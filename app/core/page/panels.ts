@@ -86,14 +86,21 @@ export async function refreshPanel(changed: Set<string>): Promise<void> {
   await draw(given.refresh ? { ...given, open: (into) => given.refresh?.(into, changed) } : given, elementOf(shown));
 }
 
-/** Shows a page, at once; false when there is none of that key. Resolves when its screen is drawn. */
-export async function showPanel(key: string): Promise<boolean> {
-  const given = known.get(key);
-  if (!given) return false;
+/** Puts a page in view as it was left, without drawing it; its place, when there is such a page. */
+export function revealPanel(key: string): HTMLElement | undefined {
+  if (!known.has(key)) return undefined;
   const into = elementOf(key);
   for (const other of place('pages').querySelectorAll(':scope > .panel.active')) if (other !== into) other.classList.remove('active');
   into.classList.add('active');
   shown = key;
+  return into;
+}
+
+/** Shows a page, at once; false when there is none of that key. Resolves when its screen is drawn. */
+export async function showPanel(key: string): Promise<boolean> {
+  const into = revealPanel(key);
+  const given = known.get(key);
+  if (!into || !given) return false;
   await draw(given, into);
   return true;
 }
