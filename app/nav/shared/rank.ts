@@ -43,8 +43,11 @@ export interface Finder<Item> {
   add(items: readonly Item[]): void;
   /** Another of the same kind that holds nothing yet. */
   empty(): Finder<Item>;
-  /** The `count` best entries, ties in the order of their names. Rank cuts the list, so nothing crowds out an exact match. */
-  best(term: string, count: number): Item[];
+  /**
+   * The `count` best entries, ties in the order of their names. Rank cuts the list, so nothing crowds out an exact match.
+   * With `least` 2 only those that contain the term count.
+   */
+  best(term: string, count: number, least?: 1 | 2): Item[];
 }
 
 /** The characters that occur in a text, one bit each: most entries are ruled out by one comparison. */
@@ -88,14 +91,14 @@ export function finder<Item>(nameOf: TextOf<Item>, extraOf?: TextOf<Item>): Find
         marks.push(marksOf(text));
       }
     },
-    best(wanted, count) {
+    best(wanted, count, least = 1) {
       const term = wanted.toLowerCase().trim();
       const needed = marksOf(term);
       const top: Found[] = [];
       for (let at = 0; at < texts.length; at++) {
         if (((marks[at] as number) & needed) !== needed) continue;
         const found = leads(at, term, top[count - 1]);
-        if (!found) continue;
+        if (!found || found.rank < least) continue;
         const place = top.findIndex((other) => found.rank > other.rank || (found.rank === other.rank && found.name < other.name));
         top.splice(place < 0 ? top.length : place, 0, found);
         if (top.length > count) top.pop();

@@ -17,6 +17,7 @@ import { makeMerges } from './merge/merge.ts';
 import { makeReceipts } from './receipts.ts';
 import { recordType } from './record-type.ts';
 import { makeRows } from './rows.ts';
+import { answerSaveRecord } from './save-record.ts';
 
 export const records: ServerFeature = {
   services: [
@@ -41,6 +42,7 @@ export const records: ServerFeature = {
       const record = store.get(type, id);
       return record ? { ok: true, record } : refuse(404, 'This record is not there any more.');
     }),
+    answerSaveRecord,
     answer(normalizeFields, {}, async (_, app) => ({ ok: true, ...(await app.use(fieldFormats)._fieldFmtMigrate()) })),
   ],
   beforeWrite: ({ table, record }, app) => void app.use(fieldFormats)._fieldFmtNormRec(table, record),

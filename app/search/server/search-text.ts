@@ -6,7 +6,7 @@ export const searchedFields = {
   note: ['title', 'subject', 'text', 'content', 'body'],
   email: ['subject', 'from', 'to', 'body', 'snippet'],
   email_send: ['subject', 'contactEmail', 'to', 'from', 'body', 'text'],
-  activity: ['title', 'activityType', 'notes', 'description', 'text'],
+  activity: ['title', 'subject', 'activityType', 'notes', 'description', 'text'],
   document: ['name', 'title', 'filename', 'text', 'summary', 'extractedText'],
 } as const;
 export const _FTS_SOURCES = Object.keys(searchedFields) as (keyof typeof searchedFields & TableName)[];
@@ -30,7 +30,7 @@ export function _ftsDocFor(table: string, record: Fields): SearchText {
     case 'email_send':
       return { title: first('subject') || '(no subject)', body: [first('contactEmail'), first('to'), first('from'), first('body', 'text')].join(' ') };
     case 'activity':
-      return { title: first('title', 'activityType') || 'Activity', body: first('notes', 'description', 'text') };
+      return { title: first('title', 'subject', 'activityType') || 'Activity', body: first('notes', 'description', 'text') };
     case 'document':
       return { title: first('name', 'title', 'filename') || 'Document', body: first('text', 'summary', 'extractedText') };
     default:

@@ -17,7 +17,7 @@ await vi.waitFor(() => expect(on._activePanel).toBe('summary'));
 await on.goPanel('menus');
 
 const names = (section: string): (string | undefined)[] => [...document.querySelectorAll<HTMLInputElement>(`#navManager .nm-card[data-nm-sec="${section}"] input`)].map((input) => input.value);
-const stored = (): { id: string }[] => (served.asked.findLast(({ body }) => body)?.body as { navItems: { id: string }[] }).navItems;
+const stored = (): { id: string }[] => (served.asked.findLast(({ body }) => body)?.body as { navItems: { id: string }[] } | undefined)?.navItems ?? [];
 
 test('a card is moved and hidden by keyboard, the settings page never', async () => {
   const grip = (name: string): void => document.querySelector<HTMLElement>(`#navManager [aria-label="Move ${name}"]`)?.focus();

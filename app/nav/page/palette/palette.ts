@@ -2,7 +2,7 @@ import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { keyHint } from '#core/page/kit/marks.ts';
-import { neighbours } from '../neighbours.ts';
+import { askChat } from '../commands/chat.ts';
 import { refill } from './cache.ts';
 import { _cmdkLocalHits, withoutPicture } from './local-hits.ts';
 import { _cmdkRemoteHits } from './remote-hits.ts';
@@ -48,7 +48,9 @@ export function openPalette(text = ''): void {
 export function _cmdkClose(): void {
   clearTimeout(_cmdkTimer);
   _cmdkSeq++;
-  document.querySelector<HTMLDialogElement>('#cmdkOverlay')?.close();
+  const overlay = document.querySelector<HTMLDialogElement>('#cmdkOverlay');
+  overlay?.close();
+  overlay?.remove();
 }
 
 export async function _cmdkWarmCache(): Promise<void> {
@@ -125,16 +127,7 @@ export function _cmdkKey(press: KeyboardEvent): void {
   run();
 }
 
-/** Hands a text to the chat on the home page, as if it had been typed there. */
+/** Hands a text to the chat on the home page. */
 export function _cmdkAskAI(text: string): void {
-  if (!text) return;
-  void on.goPanel('summary');
-  setTimeout(() => {
-    const chat = document.querySelector<HTMLInputElement>('#dashInput');
-    if (!chat) return;
-    chat.value = text;
-    neighbours._dashInputChanged?.();
-    chat.focus();
-    neighbours._dashSend?.();
-  }, 140);
+  if (text) askChat(text, 140);
 }

@@ -18,6 +18,7 @@ function commands(): Command[] {
   return [
     ...(_zvNoteOpen ? [{ label: 'Write a note', note: 'Action', icon: 'note' as const, run: () => neighbours._zvNoteOpen?.() }] : []),
     ...(_captureOpen ? [{ label: 'Capture text', note: 'Action', icon: 'addlist' as const, run: () => neighbours._captureOpen?.() }] : []),
+    { label: 'Type a command', note: 'Action', icon: 'right', run: () => on._cmdBarShow() },
     { label: _zvUiMode() === 'life' ? 'Switch to work' : 'Switch to life', note: 'Action', icon: 'refresh', run: () => on._zvModeToggle() },
   ];
 }

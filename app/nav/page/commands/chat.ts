@@ -1,0 +1,23 @@
+import { on } from '#core/page/handlers.ts';
+import { neighbours } from '../neighbours.ts';
+
+/** Asks the chat on the home page, as if the text had been typed there; the page gets a moment to be built. */
+export function askChat(text: string, afterMs: number): void {
+  void on.goPanel('summary');
+  setTimeout(() => {
+    const chat = document.querySelector<HTMLInputElement>('#dashInput');
+    if (!chat) return;
+    chat.value = text;
+    neighbours._dashInputChanged?.();
+    chat.focus();
+    neighbours._dashSend?.();
+  }, afterMs);
+}
+
+export function cmdChip(text: string): void {
+  askChat(text, 80);
+}
+
+export function clearCmdChat(): void {
+  neighbours._dashClearChat?.();
+}

@@ -1,0 +1,102 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { on } from '#core/page/handlers.ts';
+import { openMenus, serve } from '../testing.ts';
+
+const dana = { id: 'p1', contactId: 'p1', firstName: 'Dana', lastName: 'Castell', email: 'dana@marsvik.example', company: 'Marsvik Seafood', companyId: 'c1', url: 'https://www.Marsvik.example/en' };
+const served = serve({
+  '/api/config': {},
+  '/api/allcontacts': { contacts: [dana] },
+  '/api/company-list': { companies: [{ id: 'c1', name: 'Marsvik Seafood', domain: 'marsvik.example', url: '' }] },
+  '/api/opportunities': { opps: [{ id: 'o1', name: 'Renewal', companyId: 'c1' }] },
+});
+const elsewhere = { openCompanyById: vi.fn(), openEntity: vi.fn(), switchConfigTab: vi.fn(), _cfgSub: vi.fn(), _updateClearFiltersBtn: vi.fn() };
+const { openCompanyById, openEntity, switchConfigTab, _cfgSub, _updateClearFiltersBtn } = Object.assign(window, elsewhere);
+vi.spyOn(console, 'debug').mockReturnValue();
+await openMenus(['summary', 'companies', 'opportunities', 'config']);
+await vi.waitFor(() => expect(on._activePanel).toBe('summary'));
+
+const input = (): HTMLInputElement => document.querySelector('#cmdInput') as HTMLInputElement;
+const lines = (): string[] => [...document.querySelectorAll('#cmdResults > *')].map((line) => line.textContent);
+function type(text: string): void {
+  input().value = text;
+  input().dispatchEvent(new Event('input'));
+}
+
+beforeEach(async () => {
+  vi.clearAllMocks();
+  served.asked.length = 0;
+  await on._cmdBarShow();
+  return () => on.closeCmdBar();
+});
+
+test('hints follow the first words, and stop where a name begins', () => {
+  type('a');
+  expect(lines().map((line) => line.split(' ').slice(0, 2).join(' '))).toEqual(['add contact', 'add company', 'add opp', 'activity @Name']);
+  type('note @Ann');
+  type('add contact Anna Maria Long');
+  expect(lines()).toHaveLength(4);
+});
+
+test('a name chosen after an @ is taken as it was chosen', async () => {
+  type('note @Da');
+  await vi.waitFor(() => expect(document.querySelectorAll('#cmdMentionList [role=option]')).toHaveLength(1));
+  await userEvent.keyboard('{ArrowDown}{Tab}');
+  expect(input().value).toBe('note @Dana Castell ');
+  served.asked.length = 0;
+  expect(await on.findEntity('DANA CASTELL')).toEqual({ type: 'contact', key: dana.email, name: 'Dana Castell', contactId: 'p1', companyId: 'c1', email: dana.email });
+  expect(served.asked).toEqual([]);
+  served.answers['POST /api/entity/note'] = { ok: true, id: 'n1', record: {} };
+  type('note @Dana Castell wants a spare probe');
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(lines()).toEqual(['Noted on Dana Castell.']));
+  expect(served.asked.at(-1)?.body).toMatchObject({ record: { entityType: 'contact', entityId: 'p1', text: 'wants a spare probe' } });
+  type('note @Dana Castell update stage');
+  expect(document.getElementById('cmdMentionList')?.hidden).toBe(true);
+});
+
+test('a name is a contact, else a deal, else the company of a contact', async () => {
+  expect(await on.findEntity('renew')).toEqual({ type: 'opportunity', id: 'o1', name: 'Renewal', companyId: 'c1' });
+  expect(await on.findEntity('seafood')).toEqual({ type: 'company', key: 'marsvik.example', name: 'Marsvik Seafood', companyId: 'c1' });
+  expect(await on.findEntity('nobody')).toBeUndefined();
+});
+
+test('what a command finds opens the record and closes the bar', async () => {
+  type('find mars');
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(lines()).toEqual(['Marsvik Seafoodmarsvik.example', 'Dana CastellMarsvik Seafood']));
+  document.querySelector<HTMLElement>('.cmd-result:last-child')?.click();
+  expect(openEntity).toHaveBeenCalledWith('contact', { contactId: 'p1', firstName: 'Dana', lastName: 'Castell', email: dana.email, company: dana.company, companyId: 'c1' });
+  expect([input(), on._activePanel]).toEqual([null, 'companies']);
+});
+
+test('record rows name everyone, and open people by their record', async () => {
+  const holder = document.createElement('div');
+  const records = [{ ...dana, type: 'contact', jobTitle: 'Buyer' }, { type: 'opportunity', id: 'o1', name: 'Renewal' }, {}, { email: 'a@b.example' }, ...Array(5).fill({ name: 'x' })];
+  holder.innerHTML = on._buildRecordHtml(records).text;
+  const rows = [...holder.querySelectorAll<HTMLElement>('[data-rec-type]')];
+  expect(rows.slice(0, 4).map((row) => [row.dataset['recType'], row.querySelector('.cut')?.textContent])).toEqual([
+    ['contact', 'Dana Castell · Buyer @ Marsvik Seafood'], ['opportunity', 'Renewal'], ['company', '(unnamed record)'], ['contact', 'a@b.example'],
+  ]);
+  expect([rows.length, on._buildRecordHtml([]).text]).toEqual([8, '']);
+  await on._openCmdRecord(rows[1] as HTMLElement);
+  expect(openCompanyById).toHaveBeenCalledWith('o1');
+  served.answers['/api/allcontacts'] = undefined;
+  await on._openCmdRecord(rows[3] as HTMLElement);
+  expect(openEntity).toHaveBeenLastCalledWith('contact', { contactId: '', firstName: '', lastName: '', email: 'a@b.example', company: '', companyId: '' });
+  served.answers['/api/allcontacts'] = { contacts: [dana] };
+});
+
+test('an instruction leads to a page, a filtered grid or a tab of the settings', () => {
+  vi.useFakeTimers();
+  on._handleCmdNavigation({ page: 'opportunities', filters: { stage: 'Won' } });
+  expect([on._activePanel, Reflect.get(window, '_oppColFilters')]).toEqual(['opportunities', { stage: 'Won' }]);
+  on._handleCmdNavigation({ page: 'accounts' });
+  on._handleCmdNavigation({ page: 'config', tab: 'mail' });
+  on._handleCmdNavigation({ page: 'config', tab: 'mail', sub: 'rules' });
+  on._handleCmdNavigation({});
+  vi.advanceTimersByTime(1000);
+  vi.useRealTimers();
+  expect([on._activePanel, switchConfigTab.mock.calls, _cfgSub.mock.calls]).toEqual(['config', [['mail']], [['mail', 'rules']]]);
+  expect(_updateClearFiltersBtn.mock.calls).toEqual([['opportunity']]);
+});

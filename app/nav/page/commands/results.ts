@@ -1,0 +1,59 @@
+import { call, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { icon } from '#core/page/icons/icon.ts';
+import { neighbours } from '../neighbours.ts';
+import { closeCmdBar } from './open-bar.ts';
+import { activateContactsPanel } from './record-chips.ts';
+
+/** One record that a command found. */
+export interface Result {
+  type: string;
+  id: string;
+  name?: string;
+  email?: string;
+  jobTitle?: string;
+  company?: string;
+  companyId?: string;
+  industry?: string;
+  location?: string;
+}
+
+function place(): HTMLElement | null {
+  return document.getElementById('cmdResults');
+}
+
+/** Lines that only say something: hints while typing, and how a command went. */
+export function showLines(lines: (string | Html)[], alert = false): void {
+  const results = place();
+  if (results) results.innerHTML = html`${lines.map((line) => html`<p${attributes({ class: 'none', role: alert && 'alert' })}>${line}</p>`)}`.text;
+}
+
+/** Adds a record to the results; a press opens it. */
+export function addResult(result: Result): void {
+  const person = result.type === 'contact';
+  const beside = person ? [result.jobTitle, result.company] : [result.industry, result.location];
+  const own = { type: 'button', class: 'cmd-result', onclick: call('_cmdOpenResult', result) };
+  const row = html`<button${attributes(own)}><span class="mark">${icon(person ? 'user' : 'briefcase')}</span><span class="cut grow">${result.name || result.email}</span><span class="note cut">${beside.filter(Boolean).join(' · ')}</span></button>`;
+  place()?.insertAdjacentHTML('beforeend', row.text);
+}
+
+export function _cmdOpenResult(result: Result): void {
+  closeCmdBar();
+  const { id, name = '', email = '', company = '', companyId = '' } = result;
+  if (result.type !== 'contact') return openCompany(id, name);
+  const [firstName = '', ...rest] = name.split(' ');
+  activateContactsPanel();
+  neighbours.openEntity?.('contact', { contactId: id, firstName, lastName: rest.join(' '), email, company, companyId });
+}
+
+/** Without an opener the page of companies is searched for the name. */
+function openCompany(id: string, name: string): void {
+  if (neighbours.openCompanyById) return void neighbours.openCompanyById(id);
+  void on.switchPanel('companies');
+  setTimeout(() => {
+    const search = document.querySelector<HTMLInputElement>('#companySearch, #companiesSearch');
+    if (!search) return;
+    search.value = name;
+    search.dispatchEvent(new Event('input', { bubbles: true }));
+  }, 300);
+}
