@@ -1,18 +1,7 @@
 import { domOf } from '#core/shared/domain.ts';
+import { firstText, text, type Fields } from '../shared/first-text.ts';
 
-/** A record's fields as they are stored or projected. */
-export type Fields = { readonly [field: string]: unknown };
-
-const text = (value: unknown): string => (value === null || value === undefined || typeof value === 'object' ? '' : String(value).trim());
-
-/** The first of the named fields that holds something. */
-export function firstText(record: Fields, ...fields: string[]): string {
-  for (const field of fields) {
-    const found = text(record[field]);
-    if (found) return found;
-  }
-  return '';
-}
+export { firstText, type Fields };
 
 /** Letter case, accents of spacing and surrounding blanks aside. */
 export function plain(value: string): string {

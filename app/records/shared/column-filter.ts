@@ -1,5 +1,6 @@
 import { _cfDayIn, _cfDayOf, shownForm } from './calendar-day.ts';
 import { cellText } from './cell-value.ts';
+import { isOrder, orders } from './order-test.ts';
 
 /** The ticked values of a column, as texts; a date also answers to its day. */
 export interface ValueList {
@@ -59,22 +60,15 @@ function listTest({ vals, blanks = false }: ValueList): TextTest {
   return (text) => (text ? ticked.has(text) || ticked.has(_cfDayOf(text)) : blanks);
 }
 
-const orders: { readonly [op: string]: <Value extends string | number>(a: Value, b: Value) => boolean } = {
-  gt: (a, b) => a > b,
-  gte: (a, b) => a >= b,
-  lt: (a, b) => a < b,
-  lte: (a, b) => a <= b,
-};
-
 function conditionTest({ op, val }: Required<Condition>): TextTest {
   if (op === 'empty') return (text) => !text;
   if (op === 'notempty') return Boolean;
-  const holds = Object.hasOwn(orders, op) ? orders[op] : undefined;
-  if (holds) return orderTest(holds, val);
+  if (isOrder(op)) return orderTest(op, val);
   return val ? wordTest(op, val.toLowerCase()) : () => true;
 }
 
-function orderTest(holds: (typeof orders)[string], val: string): TextTest {
+function orderTest(op: keyof typeof orders, val: string): TextTest {
+  const holds = orders[op];
   const day = _cfDayIn(val);
   const number = _cfNum(val);
   return (text) => {

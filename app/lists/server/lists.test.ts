@@ -1,0 +1,55 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import type { List, ListItem } from '../shared/list.ts';
+import { lists } from './door.ts';
+
+async function startApp(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  return app;
+}
+
+test('a list holds its linked records, its pasted links and what its filters match, each once', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'www.harlow.example/about', companyCity: 'Salem' });
+  await app.store.put('company', { id: 'c2', companyName: 'Corvane', companyCity: 'Salem', rating: 4 });
+  await app.store.put('contact', { id: 'p1', firstName: 'Ana', companyId: 'c1' });
+  await app.store.put('contact', { id: 'p2', firstName: 'Ben', email: 'ben@brightwater.example' });
+  for (const id of ['c1', 'p1', 'p2', 'gone']) await app.store.link('l1', id);
+
+  const { _listItemsFor } = app.use(lists);
+  const pasted = { name: 'HARLOW', url: 'https://harlow.example', domain: 'harlow.example', note: 'twice' };
+  const list: List = { id: 'l1', items: [pasted, { ...pasted, name: 'Shop' }], entityType: 'company', colFilters: { companyCity: { op: 'eq', val: 'salem' } } };
+  const named = (items: ListItem[]): string[] => items.map(({ name, url }) => `${name} ${url}`);
+  expect(named(await _listItemsFor(list, 'list'))).toEqual([
+    'Harlow https://www.harlow.example/about',
+    'Ana https://www.harlow.example/about',
+    'Ben https://brightwater.example',
+    'Shop https://harlow.example',
+    'Corvane ',
+  ]);
+  expect(named(await _listItemsFor({ ...list, items: [], colFilters: { rating: { op: 'gt', value: 3 } as never } }))).toEqual(['Corvane ']);
+  expect(await _listItemsFor({ ...list, items: [], entityType: 'constructor' })).toEqual([]);
+});
+
+test('a list made of filters stops at 300 members', async () => {
+  const app = await startApp();
+  for (let at = 0; at < 310; at += 1) await app.store.put('lead', { id: `l${at}`, name: `Lead ${Math.max(at, 5)}` });
+  const items = await app.use(lists)._listItemsFor({ id: 'x', entityType: 'lead', colFilters: { name: 'lead' } });
+  expect(items).toHaveLength(300);
+  expect(items.at(-1)?.name).toBe('Lead 304');
+});
+
+test('lists are kept in the types that are named for them, else in the built-in one once it is used', async () => {
+  const app = await startApp();
+  const { _listTypes, _listsEntityType } = app.use(lists);
+  expect([_listTypes(), _listsEntityType()]).toEqual([['list'], '']);
+  await app.store.put('list', { id: 'l1' });
+  expect(_listsEntityType()).toBe('list');
+  const types = { prospectlist: { label: 'Prospects' }, tasks: { label: 'Checklists' }, lists: { type: 'my_lists', label: 'Targets' } };
+  await app.store.put('entity_def', { id: 'custom-entity-registry', types });
+  expect([_listTypes(), _listsEntityType()]).toEqual([['list', 'prospectlist', 'my_lists'], 'my_lists']);
+  expect(app.use(lists)._listFindRec(tableName('list'), 'l1')).toMatchObject({ id: 'l1' });
+});

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import { _evalListRules, _listCondMatch, _recLite } from './list-rules.ts';
+import { listTypeAmong } from './list-type.ts';
+import { _listParseText } from './pasted-links.ts';
+
+test('each site of a pasted text becomes an item, mail addresses do not', () => {
+  const text = `Mara Okafor\r\nmara.okafor@firm.example, sales@harlow-sons.co.uk
+    www.harlow-sons.co.uk/catalog/
+    • corvane.example — Cold storage in Savannah.
+    https://harlow-sons.co.uk/catalog and (see medium.example/@mara).
+    ${'long words '.repeat(9)} brightwater.example.`;
+  expect(_listParseText(text).map(({ name, url }) => [name, url])).toEqual([
+    ['Harlow Sons', 'https://www.harlow-sons.co.uk/catalog/'],
+    ['Cold storage in Savannah.', 'https://corvane.example'],
+    ['Brightwater', 'https://brightwater.example'],
+  ]);
+  expect(_listParseText(Array.from({ length: 301 }, (_, at) => `firm${at}.example`).join(' '))).toHaveLength(300);
+  expect(_listParseText('a-'.repeat(50_000))).toEqual([]);
+});
+
+test('a condition reads texts without their capitals, money as numbers and dates as days', () => {
+  const record = { Revenue: '$1,200.50', closeDate: '2026-09-12', renewedAt: '2026-06-15T09:00:00Z', city: null, City: 'Astoria' };
+  const cases: [field: string, op: string | undefined, value: unknown, holds: boolean][] = [
+    ['revenue', 'gt', '1200', true],
+    ['revenue', 'lte', 'many', false],
+    ['closeDate', 'gt', '2026-10-01', false],
+    ['closeDate', 'gte', '2026-09-12', true],
+    ['renewedAt', 'lte', '2026-06-15', true],
+    ['city', undefined, 'ASTORIA', true],
+    ['city', 'contains', '', false],
+    ['city', 'ncontains', '', true],
+    ['zip', 'nempty', '', false],
+    ['city', 'constructor', '', false],
+    ['', 'empty', '', false],
+  ];
+  for (const [field, op, value, holds] of cases) expect(_listCondMatch(record, { field, op, value }), `${field} ${op} ${value}`).toBe(holds);
+});
+
+test('rules that say nothing match nothing; any or all of them must hold', () => {
+  const records = [{ id: 'a', city: 'Astoria', stage: 'Won' }, { id: 'b', city: 'Astoria' }, { id: 'c' }];
+  const conditions = [{ field: 'city', op: 'eq', value: 'astoria' }, { field: 'stage', op: 'nempty' }, { field: '', op: 'empty' }];
+  const ids = (match?: string): string[] => _evalListRules({ match, conditions }, records).map(({ id }) => id);
+  expect([ids(), ids('any')]).toEqual([['a'], ['a', 'b']]);
+  expect(_evalListRules({ conditions: [{ field: 'city' }] }, records)).toEqual([]);
+  expect(_recLite({ id: 'c', firstName: 'Ana', lastName: 'Berg', email: 'ana@x.example' }, 'contact')).toEqual({ id: 'c', name: 'Ana Berg', sub: 'ana@x.example', entityType: 'contact' });
+});
+
+test('new lists go into the type that is named for them, by its label before its key', () => {
+  const types = [{ type: 'checklists', label: 'Checks' }, { type: 'my_lists', label: 'Target Accounts' }, { type: 'mailing', label: 'Mailing lists' }, { type: 'bag', labelSingular: 'List ' }];
+  expect([4, 3, 2, 1].map((count) => listTypeAmong(types.slice(0, count))?.type)).toEqual(['bag', 'mailing', 'my_lists', undefined]);
+});

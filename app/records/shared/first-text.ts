@@ -1,0 +1,13 @@
+/** A record's fields as they are stored or projected. */
+export type Fields = { readonly [field: string]: unknown };
+
+export const text: (value: unknown) => string = (value) => (value === null || value === undefined || typeof value === 'object' ? '' : String(value).trim());
+
+/** The first of the named fields that holds something. */
+export function firstText(record: Fields, ...fields: string[]): string {
+  for (const field of fields) {
+    const found = text(record[field]);
+    if (found) return found;
+  }
+  return '';
+}
