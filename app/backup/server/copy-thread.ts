@@ -1,4 +1,4 @@
 import { answerThread } from '#core/server/thread.ts';
 import { runCopyJob } from './database-copy.ts';
 
-answerThread(runCopyJob);
+await answerThread(runCopyJob);

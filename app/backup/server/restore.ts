@@ -2,7 +2,7 @@ import { copyFile, open, rename, rm } from 'node:fs/promises';
 import type { App } from '#core/server/app.ts';
 import { replaceFile } from '#core/server/files.ts';
 import type { Staged } from '../shared/routes.ts';
-import { openZip, type ZipReader } from './zip-reader.ts';
+import { openZip, type ZipReader } from '#core/server/zip-reader.ts';
 
 /** The install that a snapshot is put back into. */
 export type Install = Pick<App, 'log'> & { store: { path: string }; config: { path: string; keyPath: string } };

@@ -8,7 +8,7 @@ import { tableName } from '#core/shared/records.ts';
 import { restoreFile, snapshotList, snapshotNow } from '../shared/routes.ts';
 import { backup } from './index.ts';
 import { makeSnapshot, type SnapshotParts } from './snapshot.ts';
-import { openZip } from './zip-reader.ts';
+import { openZip } from '#core/server/zip-reader.ts';
 
 const company = tableName('company');
 let app: TestApp;

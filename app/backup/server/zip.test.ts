@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { afterAll, expect, test } from 'vitest';
-import { openZip } from './zip-reader.ts';
+import { openZip } from '#core/server/zip-reader.ts';
 import { writeZip } from './zip.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'zip-'));

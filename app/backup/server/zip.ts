@@ -3,6 +3,7 @@ import { open, stat, type FileHandle } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { crc32, createDeflateRaw, deflateRaw } from 'node:zlib';
+import type { ZipEntry } from '#core/server/zip-reader.ts';
 
 /** Sizes and offsets are 32-bit fields in this format: nothing larger is written, and nothing larger is read back. */
 export const maxZipBytes = 0xffff_ffff;
@@ -14,16 +15,6 @@ const deflate = promisify(deflateRaw);
 
 /** Bytes in memory, or the path of a file that is read in pieces. */
 export type ZipInput = { name: string; data: Uint8Array } | { name: string; file: string };
-
-export interface ZipEntry {
-  name: string;
-  method: number;
-  crc: number;
-  packedBytes: number;
-  bytes: number;
-  /** Where the entry's local header begins. */
-  offset: number;
-}
 
 /** Writes the entries straight into a file that only its owner can read; gives the number of bytes. */
 export async function writeZip(outPath: string, entries: ZipInput[]): Promise<number> {

@@ -21,9 +21,12 @@ export function isNoWorker(error: unknown): boolean {
 }
 
 /** Does the thread's one job; what `transferred` names is handed over and not copied. */
-export function answerThread<Job, Answer>(work: (job: Job) => Answer, transferred: (answer: Answer) => Transferable[] = () => []): void {
+export async function answerThread<Job, Answer>(
+  work: (job: Job) => Answer | Promise<Answer>,
+  transferred: (answer: Answer) => Transferable[] = () => [],
+): Promise<void> {
   try {
-    const answer = work(workerData as Job);
+    const answer = await work(workerData as Job);
     parentPort?.postMessage({ ok: true, answer } satisfies Said<Answer>, transferred(answer));
   } catch (error) {
     parentPort?.postMessage({ ok: false, error: (error instanceof Error && error.message) || 'the work failed' } satisfies Said<Answer>);

@@ -14,4 +14,4 @@ function run({ op, path, type }: DuplicatesJob): Uint8Array<ArrayBuffer> | Float
     db.close();
   }
 }
-answerThread(run, (answer) => [answer.buffer]);
+await answerThread(run, (answer) => [answer.buffer]);

@@ -4,7 +4,17 @@ import { PassThrough, Readable, type Writable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { crc32, createInflateRaw } from 'node:zlib';
-import type { ZipEntry } from './zip.ts';
+
+export interface ZipEntry {
+  name: string;
+  /** 0 for stored, 8 for deflated. */
+  method: number;
+  crc: number;
+  packedBytes: number;
+  bytes: number;
+  /** Where the entry's local header begins. */
+  offset: number;
+}
 
 export interface ZipReader {
   entries: ZipEntry[];

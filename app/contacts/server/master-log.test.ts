@@ -1,0 +1,40 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { rowToCamel } from '../shared/master-log.ts';
+import { masterLog } from './door.ts';
+
+test('contacts come from the spreadsheet until the store has some', async () => {
+  const app = await startTestApp(features);
+  const { readMasterlog } = app.use(masterLog);
+  expect(await readMasterlog()).toEqual([]);
+
+  const path = join(app.dataDir, 'contactmasterlog.xlsx');
+  const cells = (...texts: string[]): string => `<row>${texts.map((text) => `<c t="str"><v>${text}</v></c>`).join('')}</row>`;
+  const parts = {
+    'xl/workbook.xml': '<workbook><sheets><sheet name="Log" r:id="r1"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': '<Relationships><Relationship Id="r1" Target="sheet.xml"/></Relationships>',
+    'xl/sheet.xml': `<worksheet>${cells('first_name', 'Job Title', 'Territory')}${cells('Ilsa', 'Owner', 'North')}${cells('', '')}${cells('Otto')}</worksheet>`,
+  };
+  writeFileSync(path, zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))));
+  expect((await readMasterlog()).map(rowToCamel)).toMatchObject([{ firstName: 'Ilsa', jobTitle: 'Owner', Territory: 'North' }, { firstName: 'Otto', jobTitle: '' }]);
+
+  writeFileSync(path, 'damaged');
+  expect(await readMasterlog()).toEqual([]);
+  expect(app.lines.at(-1)).toContain('readMasterlog ERROR: ');
+
+  await app.store.put('contact', { id: 'Cont-1', firstName: 'Ada', currentSequence: 'Spring', extra: { Territory: 'West' } });
+  expect((await readMasterlog()).map(rowToCamel)).toMatchObject([{ contactId: 'Cont-1', firstName: 'Ada', sequence: 'Spring', Territory: 'West' }]);
+  await app.close();
+});
+
+test('a row keeps its known fields and every further column that holds something', () => {
+  const row = rowToCamel({ firstName: 'only here', 'Job Title': 'Owner', ZUD: 'Ann', Territory: '', Size: 5, subject: 'Hello' });
+  expect(row).toMatchObject({ firstName: '', jobTitle: 'Owner', nam: 'Ann', Size: '5', emlSubject: 'Hello' });
+  expect(Object.keys(row)).not.toContain('Territory');
+  expect(rowToCamel(null)).toMatchObject({ email: '', rowType: '' });
+  expect(rowToCamel(null)).not.toHaveProperty('emlSubject');
+});

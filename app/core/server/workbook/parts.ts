@@ -1,0 +1,50 @@
+import { readXml } from './xml.ts';
+
+/** The texts that cells share, without the reading aids of East Asian ones. */
+export function sharedTexts(xml: string): string[] {
+  const texts: string[] = [];
+  let aid = false;
+  for (const { name, closes, text } of readXml(xml)) {
+    if (name === 'si' && !closes) texts.push('');
+    else if (name === 'rPh') aid = !closes;
+    else if (!name && !aid && texts.length) texts[texts.length - 1] += text;
+  }
+  return texts.map(plainText);
+}
+
+/** Control characters are written as `_x000D_`. */
+function plainText(text: string): string {
+  return text.replace(/_x([0-9A-F]{4})_/g, (_, code: string) => String.fromCharCode(parseInt(code, 16)));
+}
+
+/** For each style of a cell, whether it shows a number as a date or time. */
+export function dateStyles(xml: string): boolean[] {
+  const formats = new Map<string, string>();
+  const styles: boolean[] = [];
+  let inCells = false;
+  for (const { name, closes, attributes } of readXml(xml)) {
+    if (name === 'numFmt') formats.set(attributes['numFmtId'] ?? '', attributes['formatCode'] ?? '');
+    else if (name === 'cellXfs') inCells = !closes;
+    else if (name === 'xf' && inCells && !closes) styles.push(isDate(attributes['numFmtId'] ?? '', formats));
+  }
+  return styles;
+}
+
+function isDate(id: string, formats: Map<string, string>): boolean {
+  const known = Number(id);
+  if ((known >= 14 && known <= 22) || (known >= 45 && known <= 47)) return true;
+  const code = (formats.get(id) ?? '').replace(/"[^"]*"|\\.|\[[^\]]*\]/g, '');
+  return /[ymdhs]/i.test(code) && !/[0#]/.test(code.replace(/s\.0+/gi, ''));
+}
+
+/** Day 25,569 is the first of January 1970. */
+const unixDay = 25_569;
+
+/** A day, a time, or both, as text that sorts: `2026-03-02`, `13:45`, `2026-03-02 13:45`. */
+export function dateText(serial: number, from1904: boolean): string {
+  const days = serial + (from1904 ? 1462 : 0);
+  const [day = '', time = ''] = new Date(Math.round((days - unixDay) * 86_400) * 1000).toISOString().slice(0, 19).split('T');
+  const shown = time.endsWith(':00') ? time.slice(0, 5) : time;
+  if (serial < 1 && serial > 0) return shown;
+  return Number.isInteger(serial) ? day : `${day} ${shown}`;
+}

@@ -1,0 +1,45 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
+import { afterAll, expect, test } from 'vitest';
+import { readWorkbook } from './workbook.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'workbook-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+function write(name: string, parts: Record<string, string>): string {
+  const path = join(folder, name);
+  writeFileSync(path, zipSync(Object.fromEntries(Object.entries(parts).map(([part, xml]) => [part, strToU8(xml)]))));
+  return path;
+}
+
+test('a workbook reads as people see it', async () => {
+  const path = write('log.xlsx', {
+    'xl/workbook.xml': '<workbook><workbookPr/><sheets><sheet name="R&amp;D" r:id="rId7"/><sheet name="Empty" r:id="rId8"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': '<Relationships><Relationship Id="rId7" Target="worksheets/sheet1.xml"/><Relationship Target="/xl/worksheets/sheet2.xml" Id="rId8"/></Relationships>',
+    'xl/sharedStrings.xml': '<sst><si><t>name</t></si><si><r><t>Il</t></r><r><t xml:space="preserve">sa </t></r><rPh><t>aid</t></rPh></si><si><t>a_x000D_\n&lt;b&gt;</t></si><si/></sst>',
+    'xl/styles.xml':
+      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy hh:mm"/><numFmt numFmtId="165" formatCode="#,##0 &quot;yd&quot;"/></numFmts>' +
+      '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>',
+    'xl/worksheets/sheet1.xml':
+      '<x:worksheet xmlns:x="m"><x:sheetData><x:row r="1"><x:c r="A1" t="s"><x:v>0</x:v></x:c><x:c r="C1" t="s"><x:v>2</x:v></x:c></x:row>' +
+      '<x:row><x:c t="s"><x:v>1</x:v></x:c><x:c s="1"><x:v>46083</x:v></x:c><x:c s="2"><x:v>46083.57291666667</x:v></x:c><x:c s="3"><x:v>19.989999999999998</x:v></x:c><x:c t="b"><x:v>1</x:v></x:c></x:row>' +
+      '<x:row><x:c r="B3" t="inlineStr"><x:is><x:t>in place</x:t></x:is></x:c><x:c r="AA3" t="str"><x:f>A1</x:f><x:v>made</x:v></x:c></x:row></x:sheetData></x:worksheet>',
+    'xl/worksheets/sheet2.xml': '<worksheet><sheetData/></worksheet>',
+  });
+  const [sheet, empty] = await readWorkbook(path);
+  expect(sheet).toEqual({
+    name: 'R&D',
+    rows: [
+      ['name', '', 'a\r\n<b>'],
+      ['Ilsa ', '2026-03-02', '2026-03-02 13:45', '19.99', 'TRUE'],
+      ['', 'in place', ...' '.repeat(23).split(' '), 'made'],
+    ],
+  });
+  expect(empty).toEqual({ name: 'Empty', rows: [] });
+});
+
+test('another file is refused', async () => {
+  await expect(readWorkbook(write('notes.xlsx', { 'notes.txt': 'x' }))).rejects.toThrow('This file is no workbook.');
+});

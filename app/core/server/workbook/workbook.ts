@@ -1,0 +1,12 @@
+import { inThread } from '../thread.ts';
+
+export interface Sheet {
+  name: string;
+  /** Each cell as the text that people see; dates as `2026-03-02`. */
+  rows: string[][];
+}
+
+/** The sheets of an Excel workbook (.xlsx, .xlsm), read in a thread of its own. Throws for any other file. */
+export function readWorkbook(path: string): Promise<Sheet[]> {
+  return inThread<string, Sheet[]>(new URL('./workbook-thread.ts', import.meta.url), path);
+}
