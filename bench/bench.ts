@@ -1,0 +1,21 @@
+// Measures the hot paths on a large book: `npm run bench`, with `-- --strict` to fail where a limit is broken and
+// `-- --fresh` to make the book anew.
+import { parseArgs } from 'node:util';
+import { largeBook } from './book.ts';
+import { holds, tableOf } from './figure.ts';
+import { serveFigures } from './serve.ts';
+import { memoryFigure, startFigure } from './start.ts';
+import { unchangedFigure } from './unchanged.ts';
+import { writeFigure } from './write.ts';
+
+const { values } = parseArgs({ options: { strict: { type: 'boolean' }, fresh: { type: 'boolean' } } });
+const book = await largeBook(values.fresh ?? false);
+const figures = [
+  await writeFigure(book),
+  ...(await serveFigures(book)),
+  await memoryFigure(book),
+  await startFigure(book),
+  unchangedFigure(book),
+];
+console.log(`\n${tableOf(figures)}`);
+if (values.strict && !figures.every(holds)) process.exitCode = 1;
