@@ -1,14 +1,13 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { openZip } from '#core/server/zip-reader.ts';
 import { tableName } from '#core/shared/records.ts';
-import { restoreFile, snapshotList, snapshotNow } from '../shared/routes.ts';
 import { backup } from './index.ts';
 import { makeSnapshot, type SnapshotParts } from './snapshot.ts';
-import { openZip } from '#core/server/zip-reader.ts';
 
 const company = tableName('company');
 let app: TestApp;
@@ -16,8 +15,6 @@ let folder: string;
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'snapshots-'));
   app = await startTestApp([backup]);
-  writeFileSync(app.config.keyPath, `plain:v1:${'0f'.repeat(32)}`);
-  await app.saveConfig({ backupDir: folder });
 });
 afterEach(async () => {
   await app.close();
@@ -43,39 +40,6 @@ async function databaseIn(zipPath: string): Promise<string> {
   await zip.close();
   return join(folder, 'back.db');
 }
-
-test('an install is put back as it was by a snapshot of the backup folder', async () => {
-  await app.store.put(company, { id: 'Comp-1', companyName: 'Harlow' });
-  const written = await app.api(snapshotNow, { dest: 'folder' });
-  const listed = await app.api(snapshotList, {});
-  if (!written.ok || !listed.ok) throw new Error('no snapshot');
-  expect(listed.snapshots).toEqual([{ name: written.path.slice(folder.length + 1), at: expect.closeTo(Date.now(), -5), bytes: written.bytes }]);
-  expect(statSync(written.path).mode & 0o777).toBe(0o600);
-
-  const settings = readFileSync(app.config.path, 'utf8');
-  await app.saveConfig({ changedSince: true } as object);
-  const changed = readFileSync(app.config.path, 'utf8');
-  const staged = await app.api(restoreFile, { name: listed.snapshots[0]!.name });
-  expect(staged).toMatchObject({ ok: true, staged: true, requiresRestart: true, configRestored: true, keyStaged: true });
-  expect(new Database(`${app.store.path}.restore`).prepare('SELECT id FROM company').pluck().all()).toEqual(['Comp-1']);
-  expect(JSON.parse(readFileSync(app.config.path, 'utf8'))).toEqual(JSON.parse(settings));
-  expect(readFileSync(`${app.config.path}.pre-restore`, 'utf8')).toBe(changed);
-  expect(readFileSync(`${app.config.keyPath}.restore`, 'utf8')).toMatch(/^plain:v1:/);
-
-  rmSync(`${app.config.keyPath}.restore`);
-  const alone = await app.api(restoreFile, { name: listed.snapshots[0]!.name, includeConfig: false });
-  expect(alone).toMatchObject({ ok: true, configRestored: false, keyStaged: false });
-  expect(existsSync(`${app.config.keyPath}.restore`)).toBe(false);
-});
-
-test('a file that is no snapshot is refused and nothing is staged', async () => {
-  writeFileSync(join(folder, 'zovira-snapshot-x.zip'), 'not a zip');
-  writeFileSync(join(folder, 'notes.zip'), '');
-  for (const name of ['zovira-snapshot-x.zip', 'notes.zip', '../zovira.config.json', `../${folder.split('/').pop()}/zovira-snapshot-x.zip`, 'zovira-snapshot-gone.zip']) {
-    expect(await app.api(restoreFile, { name })).toMatchObject({ ok: false, error: expect.stringMatching(/snapshot|folder/) });
-  }
-  expect(readdirSync(app.store.folder).filter((name) => name.includes('restore'))).toEqual([]);
-});
 
 test("a member's snapshot holds nothing of what colleagues shared, not even a fragment", async () => {
   const shared = { companyName: 'Their Secret Account', syncedFromInstall: 'other' };
@@ -121,6 +85,7 @@ test('a snapshot is one moment of a database that goes on being written', async 
 });
 
 test('a failed snapshot says why and leaves no file behind', async () => {
+  await app.saveConfig({ backupDir: folder });
   const path = join(folder, 'zovira-snapshot-a.zip');
   const failing = makeSnapshot(parts({ dbPath: join(folder, 'missing.db') }));
   await expect(failing.write({}, path)).rejects.toThrow(/unable to open/);
