@@ -8,7 +8,8 @@ export type OlderNames = Readonly<Record<string, readonly string[]>>;
  * what merely stood there: a field emptied now isn't filled again, and takes the older copies of its value with it.
  */
 export function takeOlderNames(record: AnyRecord, previous: AnyRecord | undefined, older: OlderNames): void {
-  const changed = (field: string): boolean => field in record && textOf(record[field]) !== textOf(previous?.[field]);
+  const changed = (field: string): boolean =>
+    record[field] !== previous?.[field] && field in record && textOf(record[field]) !== textOf(previous?.[field]);
   for (const [field, names] of Object.entries(older)) {
     if (previous && changed(field)) {
       if (isPresent(record[field])) continue;

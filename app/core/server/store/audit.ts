@@ -34,17 +34,21 @@ function changesOf({ action, record, previous }: Write): AuditChange[] {
   const changes: AuditChange[] = [];
   if (action === 'delete') return changes;
   const gone = previous ? Object.keys(previous).filter((field) => !(field in record)) : [];
-  for (const field of [...Object.keys(record), ...gone]) {
+  for (const field of Object.keys(record).concat(gone)) {
+    const change = changeOf(field, record[field], previous);
+    if (change) changes.push(change);
     if (changes.length === mostChanges) break;
-    if (previous && stampedAlways.has(field)) continue;
-    const before = previous?.[field];
-    const after = record[field];
-    if (before === after || (typeof before === 'object' && JSON.stringify(before) === JSON.stringify(after))) continue;
-    const from = textOf(before);
-    const to = textOf(after);
-    if (from !== to) changes.push({ k: field, ...(previous && { from: cut(from) }), to: cut(to) });
   }
   return changes;
+}
+
+function changeOf(field: string, after: unknown, previous: AnyRecord | undefined): AuditChange | undefined {
+  const before = previous?.[field];
+  if (before === after || (previous && stampedAlways.has(field))) return undefined;
+  if (typeof before === 'object' && JSON.stringify(before) === JSON.stringify(after)) return undefined;
+  const from = textOf(before);
+  const to = textOf(after);
+  return from === to ? undefined : { k: field, ...(previous && { from: cut(from) }), to: cut(to) };
 }
 
 /** A value as plain text: empty for what is missing or empty, and the same for equal values. */

@@ -1,11 +1,11 @@
-import { copyFileSync, existsSync } from 'node:fs';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import { openStore } from './open.ts';
+import { openTestStore } from './testing.ts';
 
 const deal = tableName('deal');
 
@@ -31,4 +31,11 @@ test('a staged database takes the place of the old one, which stands aside with 
   const aside = new Database(`${after.path}.pre-restore`);
   expect(aside.prepare('SELECT id FROM deal ORDER BY rowid').pluck().all()).toEqual(['old', 'last write']);
   aside.close();
+});
+
+test('what the log gathers moves into the database while the server runs', async () => {
+  const store = openTestStore();
+  const before = statSync(store.path).size;
+  for (let at = 0; at < 500; at += 1) await store.put(deal, { id: `d${at}`, notes: 'n'.repeat(2000) });
+  await vi.waitFor(() => expect(statSync(store.path).size).toBeGreaterThan(before + 500 * 2000), 5000);
 });

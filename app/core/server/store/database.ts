@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
+import { mostPages } from './checkpoint.ts';
 
 export type { Database } from 'better-sqlite3';
 
@@ -15,6 +16,7 @@ export function openDatabase(path: string): Database.Database {
   chmodSync(path, 0o600);
   db.pragma('journal_mode = WAL');
   db.pragma('synchronous = NORMAL');
+  db.pragma(`wal_autocheckpoint = ${mostPages}`);
   db.exec('CREATE TABLE IF NOT EXISTS _links (from_id TEXT, to_id TEXT, PRIMARY KEY (from_id, to_id)) WITHOUT ROWID');
   return db;
 }

@@ -2,6 +2,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import type { Statement } from 'better-sqlite3';
 import { sliceMs } from '../pause.ts';
 import type { Database } from './database.ts';
+import { makeRows, type Rows } from './rows.ts';
 
 /** How the rows of a table are read, kept and given out. */
 export interface View<Row> {
@@ -19,8 +20,7 @@ export interface View<Row> {
 
 interface Copy<Row> {
   view: View<Row>;
-  /** In the order of the table, which a map keeps by itself: what is changed stays in place, what is new comes last. */
-  rows: Map<string, Row>;
+  rows: Rows<Row>;
   onward: Statement<[number], Stored>;
   /** The number of the last row read. */
   after: number;
@@ -34,11 +34,11 @@ type Stored = [row: number, id: string, ...values: unknown[]];
 /** Copies of what whole-table reads gave, each brought up to date by reading only what was written since. */
 export interface KeptReads {
   /** Every row, at once. */
-  now<Row>(table: string, view: View<Row>): Row[];
-  /** The same, in steps that leave others their turn. */
-  soon<Row>(table: string, view: View<Row>): Promise<Row[]>;
+  now<Row extends object>(table: string, view: View<Row>): Row[];
+  /** The same, in steps that leave others their turn; `field` is the one that `where` will be asked for. */
+  soon<Row extends object>(table: string, view: View<Row>, field?: string): Promise<Rows<Row>>;
   /** The rows with these ids, in the order of the table; not kept. */
-  some<Row>(table: string, view: View<Row>, ids: readonly string[]): Row[];
+  some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]): Row[];
   written(table: string, id: string): void;
   removed(table: string, id: string): void;
   forget(table: string): void;
@@ -49,23 +49,23 @@ export interface KeptReads {
 const idsAtOnce = 400;
 
 export function makeKeptReads(db: Database): KeptReads {
-  const copies = new Map<string, Map<string, Copy<unknown>>>();
+  const copies = new Map<string, Map<string, Copy<object>>>();
   const byIds = new Map<string, Statement<[string], Stored>>();
 
-  function copyOf<Row>(table: string, view: View<Row>): Copy<Row> {
-    const ofTable = copies.get(table) ?? new Map<string, Copy<unknown>>();
+  function copyOf<Row extends object>(table: string, view: View<Row>): Copy<Row> {
+    const ofTable = copies.get(table) ?? new Map<string, Copy<object>>();
     copies.set(table, ofTable);
     let copy = ofTable.get(view.key) as Copy<Row> | undefined;
     if (!copy) {
       const sql = `SELECT rowid, id, ${view.columns} FROM "${table}" WHERE rowid > ? AND ${view.where ?? 'TRUE'} ORDER BY rowid`;
-      copy = { view, rows: new Map(), onward: db.prepare<[number], Stored>(sql).raw(), after: 0, whole: false, stale: new Set(), used: 0 };
-      ofTable.set(view.key, copy as Copy<unknown>);
+      copy = { view, rows: makeRows(), onward: db.prepare<[number], Stored>(sql).raw(), after: 0, whole: false, stale: new Set(), used: 0 };
+      ofTable.set(view.key, copy as Copy<object>);
     }
     copy.used = performance.now();
     return copy;
   }
 
-  function readByIds(table: string, view: View<unknown>, ids: readonly string[]): Stored[] {
+  function readByIds(table: string, view: View<object>, ids: readonly string[]): Stored[] {
     const key = `${table}|${view.key}`;
     let statement = byIds.get(key);
     if (!statement) {
@@ -76,7 +76,7 @@ export function makeKeptReads(db: Database): KeptReads {
   }
 
   /** Reads on until the time is up; true once the copy is whole and nothing in it is stale. */
-  function readOn(table: string, copy: Copy<unknown>, until: number): boolean {
+  function readOn(table: string, copy: Copy<object>, until: number): boolean {
     if (!copy.whole) {
       for (const row of copy.onward.iterate(copy.after)) {
         keep(copy, row);
@@ -97,14 +97,15 @@ export function makeKeptReads(db: Database): KeptReads {
     now(table, view) {
       const copy = copyOf(table, view);
       readOn(table, copy, Infinity);
-      return [...copy.rows.values()];
+      return copy.rows.all();
     },
-    async soon(table, view) {
+    async soon(table, view, field) {
       const copy = copyOf(table, view);
+      if (field) copy.rows.indexBy(field);
       while (!readOn(table, copy, performance.now() + sliceMs)) await turn();
-      return [...copy.rows.values()];
+      return copy.rows;
     },
-    some<Row>(table: string, view: View<Row>, ids: readonly string[]) {
+    some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]) {
       const asked = [...new Set(ids.map(String))].filter(Boolean);
       const found: Stored[] = [];
       for (let from = 0; from < asked.length; from += idsAtOnce) {
@@ -146,7 +147,7 @@ function takeSome(ids: Set<string>): string[] {
   return taken;
 }
 
-function keep(copy: Copy<unknown>, [, id, ...values]: Stored): void {
+function keep(copy: Copy<object>, [, id, ...values]: Stored): void {
   const kept = copy.view.turn(id, values);
   if (kept === null) copy.rows.delete(id);
   else copy.rows.set(id, kept);

@@ -64,6 +64,22 @@ test('a query compares type and value', async () => {
   for (const [query, found] of cases) expect(await store.find(deal, query), JSON.stringify(query)).toHaveLength(found);
 });
 
+test('a query follows every write too, in the order of the table', async () => {
+  const store = openTestStore();
+  const atHarlow = async (): Promise<string> => (await store.find(deal, { company: 'Harlow' })).map(({ id }) => id).join('');
+  const put = (id: string, company: string): Promise<unknown> => store.put(deal, { id, company });
+  for (const id of 'abcd') await put(id, id === 'b' ? 'Other' : 'Harlow');
+  expect(await atHarlow()).toBe('acd');
+  await put('e', 'Harlow');
+  await store.remove(deal, 'c');
+  expect(await atHarlow()).toBe('ade');
+  await put('b', 'Harlow');
+  expect(await atHarlow()).toBe('abde');
+  await put('d', 'Other');
+  await put('c', 'Harlow');
+  expect(await atHarlow()).toBe('abec');
+});
+
 test('a projection takes names only, and the id of the row', async () => {
   const store = openTestStore();
   await store.put(deal, { id: 'a', name: 'Harlow', won: true, 'close-date': 'x' });

@@ -31,13 +31,19 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy:
   const counts = new Map<string, { version: number; count: number }>();
 
   async function find(type: string, query: object = {}): Promise<AnyRecord[]> {
-    if (!tables.find(type)) return [];
     const wanted = Object.entries(query);
+    if (!tables.find(type) || wanted.some(([, value]) => value === undefined)) return [];
     const view = wanted.some(([field]) => heavy[type]?.includes(field)) ? whole : viewOf(type);
+    const fits = (record: AnyRecord): boolean => {
+      for (const [field, value] of wanted) if (record[field] !== value) return false;
+      return true;
+    };
     const found: AnyRecord[] = [];
+    const [first] = wanted;
+    const rows = await kept.soon(type, view, first?.[0]);
     const pause = makePause();
-    for (const record of await kept.soon(type, view)) {
-      if (wanted.every(([field, value]) => value !== undefined && record[field] === value)) found.push(view.copy(record));
+    for (const record of first ? rows.where(...first) : rows.all()) {
+      if (fits(record)) found.push(view.copy(record));
       const due = pause();
       if (due) await due;
     }
@@ -53,7 +59,7 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy:
       return tables.find(type) ? kept.now(type, view).map(view.copy) : [];
     },
     findLiteIds: (type, fields, ids) => (tables.find(type) ? kept.some(type, projection(fields), ids) : []),
-    findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, projection(fields))).length : 0),
+    findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, projection(fields))).all().length : 0),
     findLeanIds: (type, ids) => (tables.find(type) ? kept.some(type, viewOf(type), ids).map(viewOf(type).copy) : []),
     text: (type, id) => tables.find(type)?.text(id) ?? null,
     texts: (type) => (tables.find(type) ? listText(db, type) : [Buffer.from('[]')]),

@@ -3,7 +3,7 @@ import type { Self } from '../self.ts';
 import type { Incoming } from '../store.ts';
 
 /** What a write by the user never changes once it is stored, however the name is spelled. */
-const LOCKED_FIELDS: ReadonlySet<string> = new Set(['createdat', 'createdby', 'createdbyinstallid', 'syncedfrominstall']);
+const LOCKED_FIELDS = /^(createdAt|createdBy|createdByInstallId|syncedFromInstall)$/i;
 
 /** Stamps a record with this write and keeps what was stored of its creation, in place. */
 export function stamp({ record, previous, actor }: Incoming, self: Self): void {
@@ -19,7 +19,7 @@ export function stamp({ record, previous, actor }: Incoming, self: Self): void {
 
 function keepLocked(record: AnyRecord, previous: AnyRecord): void {
   for (const field of Object.keys(record)) {
-    if (!LOCKED_FIELDS.has(field.toLowerCase())) continue;
+    if (!LOCKED_FIELDS.test(field)) continue;
     if (field in previous) record[field] = previous[field];
     else delete record[field];
   }

@@ -2,10 +2,11 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import type { Self } from '../self.ts';
 import type { Incoming, Write, WriteOptions } from '../store.ts';
 import { auditRow, makePrune } from './audit.ts';
+import { makeCheckpointer } from './checkpoint.ts';
 import type { Database } from './database.ts';
 import type { KeptReads } from './kept.ts';
 import { stamp } from './stamp.ts';
-import type { Tables } from './tables.ts';
+import type { RecordTable, Tables } from './tables.ts';
 
 export interface WriteSettings {
   /** Tables without audit rows, of which `onWrite` hears nothing. */
@@ -22,7 +23,7 @@ export interface Writer {
   put(type: string, record: AnyRecord, options?: WriteOptions): Promise<AnyRecord>;
   patch(type: string, id: string, fields: object, options?: WriteOptions): Promise<AnyRecord | null>;
   remove(type: string, id: string, options?: WriteOptions): Promise<void>;
-  /** Ends the log's housekeeping. */
+  /** Ends the housekeeping that writes leave behind. */
   stop(): void;
 }
 
@@ -32,47 +33,49 @@ const nobody: Self = { installId: '', name: '', email: '' };
 export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settings: WriteSettings): Writer {
   const { self = () => nobody, beforeWrite, onWrite, log } = settings;
   const unaudited = new Set(['audit_log', ...(settings.unaudited ?? [])]);
+  const checkpointer = makeCheckpointer(db.name);
   const prune = makePrune(db, () => tables.bump('audit_log'));
-  const inOne = db.transaction((work: () => unknown) => work());
+  tables.ensure('audit_log');
+  const inOne = db.transaction((work: () => unknown) => work()) as <Result>(work: () => Result) => Result;
 
-  function _rawPut(type: string, record: AnyRecord): void {
-    tables.ensure(type).write(record.id, JSON.stringify(record));
-    tables.bump(type);
-    kept.written(type, record.id);
+  function _rawPut(table: RecordTable, record: AnyRecord): void {
+    table.write(record.id, JSON.stringify(record));
+    tables.bump(table.name);
+    kept.written(table.name, record.id);
   }
   /** Stands with the write or not at all, but never stops it. */
-  function audit(write: Write, reason?: string): void {
+  function audit(write: Write, installId: string, reason?: string): void {
     try {
-      const row = auditRow(write, self().installId, reason);
+      const row = auditRow(write, installId, reason);
       if (!row) return;
-      _rawPut('audit_log', { ...row });
+      _rawPut(tables.ensure('audit_log'), { ...row });
       prune.soon();
     } catch (error) {
       log?.(`[store] a write of ${write.table} has no audit row: ${error instanceof Error ? error.message : error}`);
     }
   }
+  function writeNow(table: RecordTable, record: AnyRecord, { actor = '', reason }: WriteOptions): Write {
+    const previous = table.get(record.id) ?? undefined;
+    const incoming: Incoming = { table: table.name, record, actor: actor || 'user', ...(previous && { previous }) };
+    const writer = self();
+    beforeWrite?.(incoming);
+    stamp(incoming, writer);
+    const write: Write = { action: previous ? 'update' : 'create', ...incoming };
+    _rawPut(table, record);
+    if (!unaudited.has(table.name)) audit(write, writer.installId, reason);
+    return write;
+  }
 
   /** `async` turns what fails into a refusal; the work itself is done when the call returns. */
   async function _safePut(type: string, sent: AnyRecord, options: WriteOptions = {}): Promise<AnyRecord> {
     if (!sent?.id) throw new Error('Record must have an id');
-    const id = String(sent.id);
-    const record: AnyRecord = Object.assign({ id }, sent, { id });
-    const previous = tables.ensure(type).get(id) ?? undefined;
-    const actor = options.actor || 'user';
-    const incoming: Incoming = { table: type, record, actor, ...(previous && { previous }) };
-    beforeWrite?.(incoming);
-    stamp(incoming, self());
-    if (unaudited.has(type)) {
-      _rawPut(type, record);
-      return record;
-    }
-    const write: Write = { action: previous ? 'update' : 'create', ...incoming };
-    inOne(() => {
-      _rawPut(type, record);
-      audit(write, options.reason);
-    });
-    onWrite?.(write);
-    return record;
+    const record = { ...sent };
+    if (typeof record.id !== 'string') record.id = String(record.id);
+    const table = tables.ensure(type);
+    const write = inOne(() => writeNow(table, record, options));
+    checkpointer.wrote();
+    if (!unaudited.has(type)) onWrite?.(write);
+    return write.record;
   }
 
   return {
@@ -87,12 +90,15 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
       const write: Write | undefined = record ? { action: 'delete', table: type, record, actor: options.actor || 'user' } : undefined;
       inOne(() => {
         table?.remove(id);
-        if (write) audit(write, options.reason);
+        if (write) audit(write, self().installId, options.reason);
       });
       tables.bump(type);
       kept.removed(type, id);
       if (write) onWrite?.(write);
     },
-    stop: prune.stop,
+    stop() {
+      checkpointer.stop();
+      prune.stop();
+    },
   };
 }
