@@ -1,5 +1,5 @@
 import Database from 'better-sqlite3';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import { openTestStore } from './testing.ts';
 
@@ -109,6 +109,21 @@ test('an unchanged table is answered from memory, until its copy is let go', asy
   expect(store.dropKept(60_000)).toBe(0);
   expect(store.dropKept(0)).toBe(2);
   expect(stored()).toEqual(['changed elsewhere', 'changed elsewhere']);
+});
+
+test('copies that are dear to build lie idle longer', async () => {
+  const store = openTestStore({ heavy: { mail: ['body'] } });
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const table of [deal, mail]) {
+    await store.put(table, { id: 'a' });
+    store.getAll(table);
+  }
+  const dropped = [2000, 2000].map((ms) => {
+    vi.advanceTimersByTime(ms);
+    return store.dropKept(1000);
+  });
+  expect(dropped).toEqual([1, 1]);
 });
 
 test('heavy fields stay on disk until somebody looks', async () => {
