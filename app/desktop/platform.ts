@@ -11,8 +11,9 @@ export interface Rectangle {
 }
 
 export interface WindowLook {
-  width: number;
-  height: number;
+  /** 1100 × 800 when absent, or what the page asked for. */
+  width?: number;
+  height?: number;
   /** Centred when there is no place. */
   x?: number;
   y?: number;
@@ -27,6 +28,8 @@ export interface WindowLook {
   /** Whether the page may speak to the shell. */
   bridge?: boolean;
 }
+
+export const usualSize: { width: number; height: number } = { width: 1100, height: 800 };
 
 export interface WindowPlan extends WindowLook {
   address: string;
@@ -65,9 +68,8 @@ export interface ShellWindow {
   address(): string;
   /** The number of pages it has shown. */
   pages(): number;
-  /** Fails when the page can't be loaded. */
-  load(address: string): Promise<void>;
-  /** Runs code in the page once it is loaded, as if the user had asked for it. */
+  load(address: string): void;
+  /** Runs code in the page once its document is ready, as if the user had asked for it. */
   run(code: string): Promise<unknown>;
   download(address: string): void;
   setZoom(factor: number): void;
@@ -109,12 +111,13 @@ export interface SessionRules {
 export interface WebSession {
   govern(rules: SessionRules): void;
   /** Sets headers on the requests to these origins, and on no other. */
-  addHeaders(origins: string[], headersFor: (request: PageRequest) => Record<string, string>): void;
+  addHeaders(origins: string[], headersFor: (request: PageRequest) => Record<string, string> | undefined): void;
 }
 
-/** Who sent a message: the window, and the address of the frame that asked. */
+/** Who sent a message: a window's own page, never a frame in it. */
 export interface Asker {
   window: ShellWindow;
+  /** Of the page, at the moment it asked. */
   address: string;
 }
 

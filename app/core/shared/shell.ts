@@ -17,8 +17,30 @@ export interface Zoom {
   chosen: boolean;
 }
 
+/** What a website looks like, as the browser worked it out. Colours and fonts are CSS text. */
+export interface PageFacts {
+  title: string;
+  bg: string;
+  text: string;
+  font: string;
+  docHeight: number;
+  /** The background and the height of each band of the page that has a colour of its own. */
+  sections: [color: string, height: number][];
+  /** The height in all of the bands that set light text on a picture. */
+  darkRun: number;
+  headerBg: string;
+  headerText: string;
+  footerBg: string;
+  link: string;
+  heading?: { color: string; font: string; weight: string; upper: boolean };
+  button?: { bg: string; text: string; radius: number };
+  /** Background paints of the largest bands. */
+  art: string[];
+  logo: string;
+}
+
 export type SiteLook =
-  | { ok: true; raw: Record<string, unknown>; url: string }
+  | { ok: true; raw: PageFacts; url: string }
   | { ok: false; cancelled: true }
   | { ok: false; error: string };
 
@@ -61,6 +83,3 @@ export interface SheetOffer {
 
 /** What the server may post to the shell, on `process.parentPort`. */
 export type ToShell = { __zvQuit: 1 } | { __zvSheet: SheetOffer };
-
-/** How the server ends when a live one holds its port. The shell takes any other end that it didn't ask for as a crash. */
-export const portTakenExit = 98;

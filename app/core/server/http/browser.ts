@@ -49,7 +49,8 @@ export function makeBrowserDoor(app: App, key: string): BrowserDoor {
       return headers.cookie.split('; ').some((cookie) => cookie.startsWith(start) && sameSecret(cookie.slice(start.length), proof));
     },
     invite() {
-      if (isLive(shown)) return;
+      // The desktop shell's windows bring the key, and its log is a file.
+      if (process.env['ZOVIRA_DESKTOP'] === '1' || isLive(shown)) return;
       shown = mint();
       app.log(`[server] open ${addressOf(shown)}`);
     },

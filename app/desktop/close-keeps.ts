@@ -1,0 +1,39 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { readJson, writeJson } from './json-file.ts';
+import type { Notice } from './platform.ts';
+
+/** The user's switch, read from the file itself: the server may be busy, or gone. */
+export function keepSetting(dataFolder: string): boolean {
+  try {
+    return (readJson(join(dataFolder, 'zovira.config.json')) as { keepRunning?: unknown }).keepRunning !== false;
+  } catch {
+    return true;
+  }
+}
+
+/** The app is hidden only where an icon can bring it back. */
+export function shouldKeep({ userData, trayOk }: { userData: string; trayOk: boolean }): boolean {
+  return trayOk && keepSetting(userData);
+}
+
+/** Tells, once on this computer, where the app went when its window closed. Gives whether it was told now. */
+export function noticeOnce(userData: string, notify: (notice: Notice) => unknown, mac: boolean): boolean {
+  const marker = join(userData, 'closed-to-menu-bar.json');
+  try {
+    if (existsSync(marker)) return false;
+    writeJson(marker, { at: new Date().toISOString() });
+  } catch {
+    return false;
+  }
+  const where = mac ? 'It is in the menu bar at the top of the screen; ⌘Q quits it.' : 'It is in the tray by the clock; quit it from there.';
+  try {
+    notify({
+      title: 'zovira is still running',
+      body: `${where} To have the close button quit zovira instead, turn off Keep running in Settings → System.`,
+    });
+  } catch {
+    // The marker stands: a notice that can't be shown is not tried again.
+  }
+  return true;
+}

@@ -1,0 +1,12 @@
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+
+/** Fails when the file is missing or no JSON. */
+export function readJson(path: string): unknown {
+  return JSON.parse(readFileSync(path, 'utf8'));
+}
+
+/** Replaces the file in one step, so that a crash leaves the old one or the new one. */
+export function writeJson(path: string, value: unknown): void {
+  writeFileSync(`${path}.new`, `${JSON.stringify(value)}\n`, { mode: 0o600 });
+  renameSync(`${path}.new`, path);
+}

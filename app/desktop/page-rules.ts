@@ -1,0 +1,53 @@
+import type { SessionRules, ShellWindow } from './platform.ts';
+import { isOwn, type Shell } from './shell.ts';
+
+const closeAfterMs = 400;
+/** What the app's own pages may ask of the system; a page from elsewhere gets none of it. */
+const permitted = new Set(['notifications', 'clipboard-read', 'clipboard-sanitized-write', 'media', 'geolocation', 'fullscreen']);
+/** Schemes that are safe to hand on from a page, which may hold a stranger's mail. */
+const outside = /^(https?|mailto|tel|sms):/i;
+
+export type Opens = 'preview' | 'blank' | 'download' | 'app' | 'outside';
+
+/** What becomes of an address for which a page wants a window. */
+export function whatOpens(shell: Pick<Shell, 'port'>, address: string, frameName: string): Opens {
+  const url = URL.parse(address);
+  if (frameName === 'zvZonePreview' && /^https?:/.test(address) && url?.searchParams.get('preview') === '1') return 'preview';
+  if (!address || address === 'about:blank') return 'blank';
+  if (!url || !isOwn(shell, address)) return 'outside';
+  return /\/api\/.*\/download$/.test(url.pathname) && url.searchParams.get('inline') !== '1' ? 'download' : 'app';
+}
+
+/** What the pages of the app's windows may do. */
+export function pageRules(shell: Shell): SessionRules {
+  const showing = new WeakSet<ShellWindow>();
+  shell.platform.onWindow((window) => window.events.on('loaded', () => showing.add(window)));
+
+  const openOutside = (address: string): void => {
+    if (outside.test(address)) shell.platform.openOutside(address);
+    else console.log(`[shell] refused to hand on an address of the scheme ${URL.parse(address)?.protocol ?? 'unknown'}`);
+  };
+  return {
+    open({ address, frameName, from }) {
+      const opens = whatOpens(shell, address, frameName);
+      if (opens === 'download') (shell.mainWindow ?? from).download(address);
+      if (opens === 'outside') openOutside(address);
+      return opens === 'download' || opens === 'outside' ? undefined : { bridge: opens === 'app' };
+    },
+    mayLoad(window, address) {
+      const page = window.address();
+      // A preview stays among its own pages, as the app's windows stay in the app.
+      const isOutside = /^https?:/.test(page) && !isOwn(shell, page);
+      if (isOwn(shell, address) !== isOutside) return true;
+      if (!isOutside) openOutside(address);
+      return false;
+    },
+    permits: (permission, address) => permitted.has(permission) && isOwn(shell, address),
+    download(window) {
+      // A window that was opened for the file alone has nothing to show.
+      const isEmpty = window && window !== shell.mainWindow && !showing.has(window) && window.pages() <= 1;
+      if (isEmpty) setTimeout(() => window.destroy(), closeAfterMs);
+      return true;
+    },
+  };
+}

@@ -1,0 +1,91 @@
+import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
+import { portTakenExit } from '#core/shared/exit-codes.ts';
+import type { SheetOffer } from '#core/shared/shell.ts';
+import type { Child } from './platform.ts';
+import { messageOf, type Shell } from './shell.ts';
+import { stopHard } from './stop-server.ts';
+
+const firstWaitMs = 250;
+const longestWaitMs = 30_000;
+/** A server that ran this long was a good one: its end says nothing about the next. */
+const goodRunMs = 60_000;
+const linesKept = 40;
+
+export interface ServerWork {
+  /** A live server holds the port already. */
+  portTaken(): void;
+  quitAsked(): void;
+  sheetOffered(offer: SheetOffer): void;
+}
+
+export interface ServerChild {
+  /** Starts it, and again after every end that nobody asked for. */
+  startServer(): void;
+  /** Ends it for certain. Safe to call any number of times; done once it is gone. */
+  stopServer(): Promise<void>;
+  /** What it said last. */
+  recentLines(): string[];
+}
+
+export function makeServerChild(shell: Shell, script: string, work: ServerWork): ServerChild {
+  let child: Child | undefined;
+  let stopping: Promise<void> = Promise.resolve();
+  let restart: NodeJS.Timeout | undefined;
+  let wait = 0;
+  const recent: string[] = [];
+  const keep = (line: string): void => {
+    recent.push(line);
+    if (recent.length > linesKept) recent.shift();
+  };
+
+  function startServer(): void {
+    const startedAt = Date.now();
+    child = shell.platform.startChild(script, {
+      ZOVIRA_DATA_DIR: shell.platform.dataDir,
+      ZOVIRA_API_KEY: shell.key,
+      ZOVIRA_PORT: String(shell.port),
+      ZOVIRA_DESKTOP: '1',
+    });
+    forwardLines(child.output, 'server  ', keep);
+    forwardLines(child.errors, 'server! ', keep);
+    child.events.on('message', hear);
+    child.events.once('exit', (code) => ended(code, Date.now() - startedAt));
+  }
+
+  function hear(message: unknown): void {
+    const said = (typeof message === 'object' ? message : undefined) as { __zvQuit?: unknown; __zvSheet?: SheetOffer } | undefined;
+    if (said?.__zvQuit === 1) work.quitAsked();
+    else if (said?.__zvSheet) work.sheetOffered(said.__zvSheet);
+  }
+
+  function ended(code: number | null, ranMs: number): void {
+    child = undefined;
+    if (shell.shuttingDown) return;
+    if (code === portTakenExit) return work.portTaken();
+    wait = ranMs > goodRunMs ? firstWaitMs : Math.min(Math.max(firstWaitMs, wait * 2), longestWaitMs);
+    console.log(`[shell] the server ended (${code ?? 'killed'}), starting it again in ${wait} ms`);
+    restart = setTimeout(startServer, wait);
+  }
+
+  return {
+    startServer,
+    recentLines: () => [...recent],
+    stopServer() {
+      shell.shuttingDown = true;
+      clearTimeout(restart);
+      if (child) stopping = stopHard(child).catch((error: unknown) => console.error(`[shell] could not stop the server: ${messageOf(error)}`));
+      child = undefined;
+      return stopping;
+    },
+  };
+}
+
+/** Writes a stream's lines, each whole and with the prefix once, to the shell's own output. */
+export function forwardLines(stream: Readable, prefix: string, keep: (line: string) => void): void {
+  stream.on('error', () => {});
+  createInterface({ input: stream }).on('line', (line) => {
+    console.log(`${prefix}${line}`);
+    keep(line);
+  });
+}

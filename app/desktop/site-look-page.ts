@@ -1,0 +1,78 @@
+import type { PageFacts } from '#core/shared/shell.ts';
+
+/** Runs in the visited page: lays the bar over it, once. Its shadow keeps the site's own styles away. */
+export function _zvSiteLookBar(useMark: string, cancelMark: string): void {
+  const id = 'zv-site-look-bar';
+  if (!document.body || document.getElementById(id)) return;
+  const host = document.createElement('div');
+  host.id = id;
+  host.setAttribute('style', 'all: initial !important; position: fixed !important; inset: auto 0 0 0 !important; z-index: 2147483647 !important');
+  const bar = host.attachShadow({ mode: 'closed' });
+  bar.innerHTML = `<style>
+    div { display: flex; align-items: center; gap: 10px; padding: 12px 20px; background: #0b1220; color: #fff; font: 14px/1.4 system-ui, sans-serif; box-shadow: 0 -4px 24px #0006 }
+    span { flex: 1 }
+    button { font: inherit; padding: 7px 16px; border-radius: 6px; border: 1px solid #ffffff40; background: none; color: #fff; cursor: pointer }
+    button:last-child { background: #fff; color: #0b1220; font-weight: 600 }
+    button:focus-visible { outline: 2px solid #06b6d4; outline-offset: 2px }
+  </style><div><span>zovira: when this page looks right, take its look.</span><button>Cancel</button><button>Use this look</button></div>`;
+  const marks = [cancelMark, useMark];
+  bar.querySelectorAll('button').forEach((button, at) => {
+    const take = (event: Event): void => {
+      event.preventDefault();
+      event.stopPropagation();
+      if (event.type === 'click') console.log(marks[at]);
+    };
+    for (const type of ['pointerdown', 'mousedown', 'click']) button.addEventListener(type, take, true);
+  });
+  document.body.append(host);
+}
+
+/** Runs in the visited page: what it looks like, as the browser worked it out. */
+export function _zvSiteLookCollect(): PageFacts {
+  const clear = /^(transparent|rgba\(.*, 0\))$/;
+  const style = (element: Element): CSSStyleDeclaration => getComputedStyle(element);
+  const backOf = (element: Element | null): string => {
+    for (let at = element; at; at = at.parentElement) if (!clear.test(style(at).backgroundColor)) return style(at).backgroundColor;
+    return 'rgb(255, 255, 255)';
+  };
+  const isLight = (color: string): boolean => (color.match(/[\d.]+/g) ?? []).slice(0, 3).every((channel) => Number(channel) > 160);
+  const area = (element: Element): number => element.getBoundingClientRect().width * element.getBoundingClientRect().height;
+  const height = (element: Element): number => Math.round(element.getBoundingClientRect().height);
+
+  const { body } = document;
+  const header = document.querySelector('header, [role=banner], nav');
+  const footer = document.querySelector('footer, [role=contentinfo]');
+  const heading = document.querySelector('h1, h2');
+  const link = document.querySelector('main a[href], p a[href], a[href]');
+  const bands = [...document.querySelectorAll('body > *, main > *, main > * > *, section, header, footer')]
+    .filter((element) => element.id !== 'zv-site-look-bar' && height(element) > 40 && element.getBoundingClientRect().width > innerWidth * 0.8)
+    .slice(0, 400);
+  const painted = bands.filter((element) => style(element).backgroundImage !== 'none').sort((a, b) => area(b) - area(a));
+  const button = [...document.querySelectorAll('button, [role=button], input[type=submit], a[class*=btn i], a[class*=button i]')]
+    .filter((element) => area(element) > 800 && !clear.test(style(element).backgroundColor) && backOf(element.parentElement) !== style(element).backgroundColor)
+    .sort((a, b) => area(b) - area(a))[0];
+  const logo = header?.querySelector<HTMLImageElement>('img[src*=logo i], img[alt*=logo i], img[class*=logo i], a img');
+  const icon = document.querySelector<HTMLLinkElement>('link[rel=apple-touch-icon], link[rel~=icon]');
+
+  return {
+    title: document.title.split(/\s[|–—-]\s/)[0]?.slice(0, 80) ?? '',
+    bg: backOf(body),
+    text: style(body).color,
+    font: style(body).fontFamily,
+    docHeight: document.documentElement.scrollHeight,
+    sections: bands.filter((element) => !clear.test(style(element).backgroundColor)).slice(0, 200).map((element) => [style(element).backgroundColor, height(element)]),
+    darkRun: painted
+      .filter((element) => style(element).backgroundImage.includes('url(') && isLight(style(element.querySelector('h1, h2, h3, p') ?? element).color))
+      .reduce((sum, element) => sum + height(element), 0),
+    headerBg: backOf(header),
+    headerText: style(header ?? body).color,
+    footerBg: backOf(footer),
+    link: style(link ?? body).color,
+    ...(heading && {
+      heading: { color: style(heading).color, font: style(heading).fontFamily, weight: style(heading).fontWeight, upper: style(heading).textTransform === 'uppercase' },
+    }),
+    ...(button && { button: { bg: style(button).backgroundColor, text: style(button).color, radius: parseFloat(style(button).borderTopLeftRadius) || 0 } }),
+    art: painted.slice(0, 4).map((element) => style(element).backgroundImage.slice(0, 1600)),
+    logo: logo?.currentSrc || icon?.href || '',
+  };
+}

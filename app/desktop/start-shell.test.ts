@@ -1,0 +1,152 @@
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { buildPage } from '../../tools/build-page.ts';
+import { freePort } from './free-port.ts';
+import { readJson } from './json-file.ts';
+import type { ShellWindow } from './platform.ts';
+import { makeFolder, startTestShell, type TestShell } from './testing.ts';
+
+const whoami = `fetch('/api/whoami').then((answer) => answer.json())`;
+const until = <Value>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check, { timeout: 15_000 });
+
+let folder: ReturnType<typeof makeFolder>;
+let port: number;
+let said: string[];
+let running: TestShell[];
+const start = async (): Promise<TestShell> => {
+  const shell = await startTestShell(folder.dataDir, port);
+  running.push(shell);
+  return shell;
+};
+const quit = async (shell: TestShell): Promise<void> => {
+  shell.quit();
+  await shell.ended;
+};
+const others = (shell: TestShell): ShellWindow[] => shell.windows().filter((window) => window !== shell.main);
+
+beforeAll(buildPage, 60_000);
+beforeEach(async () => {
+  [folder, port, said, running] = [makeFolder(), await freePort(), [], []];
+  vi.spyOn(console, 'log').mockImplementation((line) => void said.push(String(line)));
+});
+afterEach(async () => {
+  await Promise.all(running.map(quit));
+  folder[Symbol.dispose]();
+  vi.restoreAllMocks();
+});
+
+describe('the desktop shell', { timeout: 60_000 }, () => {
+  test('a server that was killed comes back, and the open page goes on', async () => {
+    const { main } = await start();
+    await main.run(`window.typed = 'half a sentence'`);
+    const { pid } = (await main.run(whoami)) as { pid: number };
+    process.kill(pid, 'SIGKILL');
+    const next = await until(async () => (await main.run(whoami)) as { pid: number });
+    expect(next.pid).not.toBe(pid);
+    expect(await main.run('typed')).toBe('half a sentence');
+  });
+
+  test('a page from elsewhere gets no key, and no way to the shell', async () => {
+    const { main, windows } = await start();
+    const script = (await main.run(`document.querySelector('script[src]').src`)) as string;
+    const told: string[] = [];
+    const foreign = createServer((asked, answer) => {
+      if (asked.url?.startsWith('/told')) told.push(asked.url);
+      const tell = (what: string): string => `fetch('/told?${what}')`;
+      const page = `<script src="${script}?again" onload="${tell('let in')}" onerror="${tell('kept out')}"></script><script>${tell("'+typeof zvQuitApp+typeof zvAsk+'")}</script>`;
+      answer.setHeader('content-type', 'text/html').end(page);
+    }).listen(0, '127.0.0.1');
+    await once(foreign, 'listening');
+    const address = `http://127.0.0.1:${(foreign.address() as AddressInfo).port}/`;
+    await main.run(`void window.open('${address}?preview=1', 'zvZonePreview', 'width=700,height=500')`);
+    await until(() => expect(told.sort()).toEqual(['/told?kept%20out', '/told?undefinedundefined']));
+    expect(await main.run(`fetch("${script}?again").then((answer) => answer.status)`)).toBe(200);
+    expect(windows()).toHaveLength(2);
+    foreign.close();
+  });
+
+  test('the windows come back where they were, on the panel they showed', async () => {
+    const first = await start();
+    await first.main.run(`void window.open('/?zvwin=inbox', 'zvInboxWindow', 'width=800,height=600,left=40,top=30')`);
+    const inbox = await until(() => others(first)[0] ?? expect.fail('no window'));
+    await inbox.run(`zvWinPanel('<compan>ies')`);
+    await quit(first);
+    await expect(fetch(first.main.address())).rejects.toThrow('fetch failed');
+
+    const second = await start();
+    const [again] = await until(() => (others(second).length ? others(second) : expect.fail('no window')));
+    expect(again?.address()).toBe(`http://127.0.0.1:${port}/?zvwin=companies`);
+    await until(() => expect(again?.bounds()).toEqual(inbox.bounds()));
+    expect(second.main.bounds()).toEqual(first.main.bounds());
+  });
+
+  test('the close button keeps the app where an icon brings it back, and quits it where the user wants that', async () => {
+    const shell = await start();
+    const { main, notices } = shell;
+    main.close();
+    await until(() => expect(main.isVisible()).toBe(false));
+    expect([main.isOpen(), notices.map(({ title }) => title)]).toEqual([true, ['zovira is still running']]);
+
+    shell.shortcuts.get('Alt+Space')?.();
+    await until(() => expect([main.isVisible(), main.isFocused()]).toEqual([true, true]));
+    main.close();
+    await until(() => expect(main.isVisible()).toBe(false));
+    expect(notices).toHaveLength(1);
+
+    const menu = await shell.tray?.menu();
+    menu?.find(({ label }) => label === 'Open zovira')?.click?.();
+    await until(() => expect(main.isVisible()).toBe(true));
+    writeFileSync(join(folder.dataDir, 'zovira.config.json'), '{"keepRunning":false}');
+    main.close();
+    await shell.ended;
+  });
+
+  test('the shortcut opens the search, and closes it when it is in front', async () => {
+    const { main, shortcuts } = await start();
+    await main.run(`
+      window._zvExternalSearch = (text) => document.body.append(Object.assign(document.createElement('i'), { id: 'cmdkOverlay', title: 'for ' + text }));
+      window._cmdkClose = () => document.getElementById('cmdkOverlay').remove();
+    `);
+    const overlay = (): Promise<unknown> => main.run(`document.getElementById('cmdkOverlay')?.title`);
+    for (const shown of ['for ', undefined, 'for ']) {
+      shortcuts.get('Alt+Space')?.();
+      await until(async () => expect(await overlay()).toBe(shown));
+    }
+  });
+
+  test('one zoom holds for all windows, now and later', async () => {
+    const shell = await start();
+    const { main } = shell;
+    const width = (await main.run('innerWidth')) as number;
+    const cases = [[1.234, 1.23], [2, 1.6], [0.3, 0.6]];
+    for (const [asked, factor] of cases) expect(await main.run(`zvZoomSet(${asked})`)).toMatchObject({ factor, chosen: true });
+    await until(async () => expect(await main.run('innerWidth')).toBe(Math.round(width / 0.6)));
+    expect(readJson(join(folder.dataDir, 'zoom.json'))).toMatchObject({ factor: 0.6 });
+
+    await main.run(`void window.open('/?zvwin=geomap', 'zvPanel_geomap', 'width=600,height=600')`);
+    const map = await until(() => others(shell)[0] ?? expect.fail('no window'));
+    await until(async () => expect(await map.run('innerWidth')).toBe(1000));
+    expect(await map.run(`zvZoomSet('fit')`)).toMatchObject({ factor: 1, fit: 1, chosen: false });
+  });
+
+  test('what a page opens goes where it belongs', async () => {
+    const { main, outside, windows } = await start();
+    await main.run(`void window.open('https://example.com/a'), void window.open('file:///etc/passwd'), void (location.href = 'https://example.com/b')`);
+    await until(() => expect(outside).toEqual(['https://example.com/a', 'https://example.com/b']));
+    expect(windows()).toEqual([main]);
+    expect(main.address()).toBe(`http://127.0.0.1:${port}/`);
+  });
+
+  test('a second launch brings the first forward', async () => {
+    const { main } = await start();
+    main.close();
+    await until(() => expect(main.isVisible()).toBe(false));
+    using other = makeFolder();
+    await expect(startTestShell(other.dataDir, port)).rejects.toThrow('the main window did not open');
+    await until(() => expect(main.isVisible()).toBe(true));
+  });
+});

@@ -1,0 +1,44 @@
+import type { Platform, Question } from './platform.ts';
+import { messageOf } from './shell.ts';
+
+const everyMs = 6 * 60 * 60 * 1000;
+
+/** Keeps the installed app current by itself, and offers a restart once a new version is there. */
+export function initAutoUpdate(platform: Platform): void {
+  const { updater } = platform;
+  if (!updater) return;
+  updater.workAlone();
+  updater.events.on('error', (error) => console.log(`[updater] ${error.message}`));
+  updater.events.on('available', (version) => console.log(`[updater] update available: ${version}`));
+  updater.events.on('none', () => console.log('[updater] up to date'));
+  updater.events.on('downloaded', async (version) => {
+    const pressed = await platform.ask({
+      kind: 'info',
+      title: 'Update ready',
+      message: `A new version of zovira${version ? ` (${version})` : ''} has been downloaded.`,
+      detail: 'Restart to apply it. Your data is untouched.',
+      buttons: ['Restart now', 'Later'],
+    });
+    if (pressed === 0) updater.restart();
+  });
+  const check = (): void => void updater.check().catch((error: unknown) => console.log(`[updater] check failed: ${messageOf(error)}`));
+  check();
+  setInterval(check, everyMs).unref();
+}
+
+/** The user asks for a check, and is told its first outcome. */
+export async function manualUpdateCheck(platform: Platform): Promise<void> {
+  const { updater, version } = platform;
+  if (!updater) {
+    return void platform.ask({ kind: 'info', message: 'Updates are only available in the installed app.', detail: 'You are running a dev build.' });
+  }
+  const { events } = updater;
+  const outcome = new Promise<Question>((tell) => {
+    events.once('available', () => tell({ kind: 'info', message: 'An update is available.', detail: 'It is downloading now — you will be prompted to restart when it is ready.' }));
+    events.once('none', () => tell({ kind: 'info', message: 'You are up to date.', detail: `zovira ${version} is the latest version.` }));
+    const failed = (error: unknown): void => tell({ kind: 'error', message: 'Could not check for updates.', detail: messageOf(error) });
+    events.once('error', failed);
+    updater.check().catch(failed);
+  });
+  await platform.ask(await outcome);
+}
