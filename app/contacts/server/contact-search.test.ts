@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { contacts } from './index.ts';
 
-test('finds people by name, address or company, in the order of their names', async () => {
+test('finds people by name, address or company, those named so first', async () => {
   const app = await startTestApp([contacts]);
   await app.store.put('contact', { id: 'p1', firstName: 'Tomas', lastName: 'Whitlock', company: 'Marsvik Seafood' });
   await app.store.put('contact', { id: 'p2', firstName: 'Dana', lastName: 'Castell', email: 'dana@marsvik.example' });
@@ -12,7 +12,7 @@ test('finds people by name, address or company, in the order of their names', as
     return found.map(({ id }) => id);
   };
   expect(await ids('page=1&q=MARS&state=&sort=name')).toEqual(['p2', 'p1']);
-  expect(await ids('page=1&q=mars&includePartner=1')).toEqual(['p2', 'p3', 'p1']);
+  expect(await ids('page=1&q=mars&includePartner=1')).toEqual(['p3', 'p2', 'p1']);
   expect(await ids('page=2&pageSize=1&q=')).toEqual(['p1']);
   await app.close();
 });

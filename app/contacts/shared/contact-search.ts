@@ -13,4 +13,5 @@ export interface ContactSearch {
   includePartner?: number;
 }
 
+/** Those whose name answers best come first, equal ones in the order of their names. */
 export const contactSearch: Route<ContactSearch, { contacts: Contact[] }> = route('GET', '/api/allcontacts');

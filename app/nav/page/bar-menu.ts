@@ -32,9 +32,10 @@ async function addSite(beside: NavItem): Promise<void> {
 function moveEntries(item: NavItem): MenuEntry[] {
   const beside = _navItems.filter((other) => other.type !== 'divider' && barOf(other) === barOf(item) && Boolean(other.hidden) === Boolean(item.hidden));
   const at = beside.indexOf(item);
+  const [back, on] = item.hidden || barOf(item) === 'top' || barOf(item) === 'footer' ? (['left', 'right'] as const) : (['up', 'down'] as const);
   return [
-    { label: 'Move back', disabled: at <= 0, run: () => _zvNavMoveBefore(item.id, beside[at - 1]?.id) },
-    { label: 'Move on', disabled: at < 0 || at >= beside.length - 1, run: () => _zvNavMoveBefore(beside[at + 1]?.id ?? '', item.id) },
+    { label: `Move ${back}`, icon: back, disabled: at <= 0, run: () => _zvNavMoveBefore(item.id, beside[at - 1]?.id) },
+    { label: `Move ${on}`, icon: on, disabled: at < 0 || at >= beside.length - 1, run: () => _zvNavMoveBefore(beside[at + 1]?.id ?? '', item.id) },
   ];
 }
 
@@ -50,7 +51,7 @@ export function openBarMenu(anchor: Anchor, item: NavItem): void {
       ? [{ label: 'Remove the shortcut', icon: 'close' as const, run: () => _navShortcutRemove(item.id) }]
       : [
           { label: _zvUiMode() === 'life' ? 'Hide in life mode' : 'Hide in work mode', icon: 'eyeoff' as const, run: () => _zvNavHide(item.id, 'mode') },
-          { label: 'Hide everywhere', run: () => _zvNavHide(item.id) },
+          { label: 'Hide everywhere', icon: 'ban' as const, run: () => _zvNavHide(item.id) },
         ]),
     'line',
     { label: 'Menu manager', icon: 'menu', run: () => on.goPanel('menus') },

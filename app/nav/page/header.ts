@@ -23,6 +23,6 @@ export function drawHeader({ userName, userEmail }: Config): void {
   place('topTools').insertAdjacentHTML(
     'beforeend',
     html`<button type="button" class="mode" id="zvModeToggle" onclick="${call('_zvModeToggle')}"><span data-mode="work">Work</span><span data-mode="life">Life</span></button>
-      <button type="button" class="me" title="${name || 'Settings'}" aria-label="${name ? `${name}, settings` : 'Settings'}" onclick="${call('goPanel', 'config')}">${avatar({ name: name || '?', size: 24 })}</button>`.text,
+      <button type="button" class="me" title="${name || 'Settings'}" onclick="${call('goPanel', 'config')}">${avatar({ name: name || '?', size: 24 })}<span class="unseen">${name} Settings</span></button>`.text,
   );
 }

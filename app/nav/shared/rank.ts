@@ -72,9 +72,11 @@ export function finder<Item>(nameOf: TextOf<Item>, extraOf?: TextOf<Item>): Find
   /** The entry as it goes into `top`, or nothing when all that stand there lead it. */
   const leads = (at: number, term: string, last: Found | undefined): Found | undefined => {
     const text = texts[at] as string;
+    // with enough names that begin with the term, no other can lead
+    if (last && last.rank >= 4 && !text.startsWith(term)) return;
     const end = ends[at] as number;
     const rank = rankOf(text, end, term) || 1;
-    if (last && rank < last.rank) return;
+    if (last && (rank < last.rank || (rank === last.rank && text.charCodeAt(0) > last.name.charCodeAt(0)))) return;
     const name = text.slice(0, end);
     if (last && rank === last.rank && name >= last.name) return;
     return rank > 1 || inOrder(text, term) ? { at, rank, name } : undefined;

@@ -34,7 +34,7 @@ export function _nmIconCtl(index: number, item: NavItem): Html {
 
 export function _nmBarSel(index: number, item: NavItem): Html {
   const option = (bar: Bar): Html => html`<option${attributes({ value: bar, selected: bar === barOf(item) })}>${_PLACE_NAMES[bar]}</option>`;
-  return html`<select title="Which bar this item lives on" aria-label="Bar of ${item.label || item.id}" onchange="${call('_nmSetBar', index, value)}">${_BAR_ORDER.map(option)}</select>`;
+  return html`<select title="Which bar this item lives on" aria-label="Bar of ${item.label || item.id}" onchange="${call('_nmSetBar', index, value)}">${_BAR_ORDER.map(option)}</select>${icon('down', 'xs')}`;
 }
 
 export function _nmRename(index: number, label: string): void {

@@ -39,8 +39,14 @@ async function refilled<Item>(before: Finder<Item>, was: Item[], items: Item[]):
   return next;
 }
 
+let running: Promise<void> | undefined;
+
 /** Reads all lists again at once; until the last one is in, the earlier ones answer. */
-export async function refill(): Promise<void> {
+export function refill(): Promise<void> {
+  return (running ??= readAll().finally(() => (running = undefined)));
+}
+
+async function readAll(): Promise<void> {
   const types = [...new Set(_navItems.filter(({ id }) => id.startsWith('custom:')).map(({ id }) => id.slice(7)))].filter((type) => type && type !== 'lead');
   const [companies, opps, leads, ...records] = await Promise.all([
     readRows<CompanyRow>(request(companyList, { mode: _zvUiMode() }).path, 'companies'),

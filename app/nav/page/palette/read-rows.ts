@@ -38,7 +38,8 @@ export async function readRows<Row = AnyRecord>(address: string, key: string): P
     const tag = answered.headers.get('etag');
     if (tag) known.set(address, { tag, rows });
     return rows as Row[];
-  } catch {
+  } catch (error) {
+    console.warn(`[palette] ${address}`, error);
     return [];
   }
 }
