@@ -16,7 +16,9 @@ export interface Opportunity extends BaseRecord {
   status?: string;
   /** A day, `YYYY-MM-DD`. */
   closeDate?: string;
+  /** The names of its products, separated by commas or semicolons. */
   product?: string;
+  products?: string[];
   productIds?: string[];
   companyId?: string;
   /** The account's name, as text. */

@@ -10,6 +10,8 @@ export interface Product extends BaseRecord {
   /** Other names, separated by commas, semicolons or line ends. */
   aliases?: string;
   tiers?: { name: string; unit?: string; note?: string }[];
+  /** The questions that a quote needs answered; a line that begins with `##` is a heading. */
+  pricingMetrics?: string[];
   deleted?: boolean;
 }
 

@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest';
+import { _parseCsvBuffer } from './csv.ts';
+
+test('quoted fields hold commas, quotes and line breaks, in the encodings that spreadsheets write', () => {
+  const text = '\ufeffName,Note\r\n"Harlow, Sons","""No"",\r\nthen yes"\r\nCafé,""\r\n5" pipe,';
+  const table = { headers: ['Name', 'Note'], rows: [['Harlow, Sons', '"No",\r\nthen yes'], ['Café', ''], ['5" pipe', '']] };
+  expect(_parseCsvBuffer(Buffer.from(text))).toEqual(table);
+  expect(_parseCsvBuffer(Buffer.from(text, 'utf16le'))).toEqual(table);
+  expect(_parseCsvBuffer(Buffer.from(text.slice(1), 'latin1'))).toEqual(table);
+  expect(_parseCsvBuffer(Buffer.from(''))).toEqual({ headers: [], rows: [] });
+  expect(_parseCsvBuffer(Buffer.from('a\n'.repeat(6000))).rows).toHaveLength(5000);
+});

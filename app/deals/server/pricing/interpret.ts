@@ -1,0 +1,58 @@
+import { headingOf } from '../../shared/metric-lines.ts';
+import type { UploadedMetrics } from '../door.ts';
+
+const mostLines = 60;
+const headers = {
+  product: ['product', 'product name', 'sku', 'offering'],
+  section: ['section', 'group', 'heading', 'category'],
+  metric: ['metric', 'metrics', 'field', 'name', 'question', 'pricing metric', 'metric name', 'input'],
+};
+
+interface Columns {
+  /** Whether the first row names them. */
+  named: boolean;
+  /** -1 for a column that isn't there. */
+  product: number;
+  section: number;
+  metric: number;
+}
+
+function columnsOf(grid: readonly string[][]): Columns {
+  const first = (grid[0] ?? []).map((cell) => cell.toLowerCase().replace(/[^\p{L}\d]+/gu, ' ').trim());
+  const at = (names: string[]): number => first.findIndex((cell) => names.includes(cell));
+  const [product, section, metric] = [at(headers.product), at(headers.section), at(headers.metric)];
+  if (product < 0 && section < 0 && metric < 0) {
+    const isWide = grid.some((row) => row.length > 1);
+    return { named: false, product: -1, section: isWide ? 0 : -1, metric: isWide ? 1 : 0 };
+  }
+  const other = first.findIndex((_, column) => column !== product && column !== section);
+  return { named: true, product, section, metric: metric < 0 ? other : metric };
+}
+
+interface Group {
+  section: string;
+  metrics: string[];
+}
+
+/** Reads a table as metric lists, one for each product that it names. */
+export function _pmInterpret(grid: readonly string[][]): UploadedMetrics {
+  const columns = columnsOf(grid);
+  const groups = new Map<string, Group>();
+  for (const row of columns.named ? grid.slice(1) : grid) {
+    const [product, section, metric] = [columns.product, columns.section, columns.metric].map((at) => (row[at] ?? '').trim()) as [string, string, string];
+    if (!metric) continue;
+    const group = groups.get(product) ?? { section: '', metrics: [] };
+    groups.set(product, group);
+    addLine(group, section, metric);
+  }
+  return { multi: columns.product >= 0, groups: [...groups].map(([product, { metrics }]) => ({ product, metrics: metrics.slice(0, mostLines) })) };
+}
+
+function addLine(group: Group, section: string, metric: string): void {
+  const heading = headingOf(metric) ?? (section !== group.section ? section : '');
+  if (heading) {
+    group.metrics.push(`## ${heading}`);
+    group.section = heading;
+  }
+  if (headingOf(metric) === undefined && !group.metrics.includes(metric)) group.metrics.push(metric);
+}
