@@ -1,6 +1,10 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { reports } from './door.ts';
+import { _dataReportRun } from './reports/data-report.ts';
+import { _rptSchema } from './reports/schema.ts';
 
 export const analysis: ServerFeature = {
+  services: [provide(reports, (app) => ({ _rptSchema: () => _rptSchema(app), _dataReportRun: (spec) => _dataReportRun(app, spec) }))],
   config: {
     secrets: ['psiApiKey'],
     defaults: (config) => ({

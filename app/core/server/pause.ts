@@ -16,3 +16,13 @@ export function makePause(): () => Promise<void> | undefined {
     });
   };
 }
+
+/** Does the same with each of many items, in steps that leave others their turn. */
+export async function eachInSteps<Item>(items: Iterable<Item>, work: (item: Item) => void): Promise<void> {
+  const pause = makePause();
+  for (const item of items) {
+    work(item);
+    const due = pause();
+    if (due) await due;
+  }
+}

@@ -96,6 +96,8 @@ export interface Rows {
    * named, in steps that never hold the server for long; page it, and take the records by their ids.
    */
   select(type: Table, selection: Selection): Promise<string[]>;
+  /** The named fields of every record, in the same way; a field that the record hasn't is absent. */
+  read(type: Table, fields: readonly string[]): Promise<AnyRecord[]>;
 }
 export const rows: Service<Rows> = service('record rows');
 

@@ -1,71 +1,81 @@
 import type { App } from '#core/server/app.ts';
-import { makePause } from '#core/server/pause.ts';
+import { eachInSteps, makePause } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
-import type { Table } from '#core/shared/records.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { comparePlaces, placeOf, type Place } from '../shared/cell-order.ts';
-import { _etRowVal, asCell } from '../shared/cell-value.ts';
+import { _rowVal, asCell } from '../shared/cell-value.ts';
 import { _cfActive, cellTest } from '../shared/column-filter.ts';
 import { columns, type Rows, type Selection } from './door.ts';
-
-type Cell = (row: Lite) => unknown;
 
 export function makeRows(app: App): Rows {
   return {
     async select(type, { filters = {}, sort, most = Infinity }) {
       const active = Object.entries(filters).filter(([, filter]) => _cfActive(filter));
-      const { read, cellOf } = readerFor(app, type, [...active.map(([field]) => field), ...(sort ? [sort.field] : [])]);
-      const tests = active.map(([field, filter]) => ({ cell: cellOf(field), passes: cellTest(filter) }));
-
+      const { valueOf, lites } = await readFields(app, type, [...active.map(([field]) => field), ...(sort ? [sort.field] : [])]);
+      const tests = active.map(([field, filter]) => ({ field, value: valueOf(field), passes: cellTest(filter) }));
       const pause = makePause();
-      await app.store.findLiteWarm(type, read);
-      await pause();
       const found: Lite[] = [];
-      for (const row of app.store.findLite(type, read)) {
-        if (tests.every(({ cell, passes }) => passes(cell(row)))) found.push(row);
+      for (const row of lites()) {
+        if (tests.every(({ field, value, passes }) => passes(asCell(field, value(row))))) found.push(row);
         if (!sort && found.length >= most) break;
         const due = pause();
         if (due) await due;
       }
       await pause();
-      const inOrder = sort ? await inOrderOf(found, cellOf(sort.field), sort.dir) : found;
+      const inOrder = sort ? await inOrderOf(found, sort, valueOf(sort.field)) : found;
       return inOrder.slice(0, most).map(({ id }) => id);
+    },
+
+    async read(type, fields) {
+      const { valueOf, lites } = await readFields(app, type, fields);
+      const values = fields.filter((field) => field !== 'id').map((field) => [field, valueOf(field)] as const);
+      const records: AnyRecord[] = [];
+      await eachInSteps(lites(), (row) => {
+        const record: AnyRecord = { id: row.id };
+        for (const [field, value] of values) record[field] = value(row);
+        records.push(record);
+      });
+      return records;
     },
   };
 }
 
-async function inOrderOf(rows: Lite[], cell: Cell, dir: NonNullable<Selection['sort']>['dir']): Promise<{ id: string }[]> {
-  const pause = makePause();
+type Value = (row: Lite) => unknown;
+
+async function inOrderOf(rows: Lite[], { field, dir }: NonNullable<Selection['sort']>, value: Value): Promise<{ id: string }[]> {
   const placed: { id: string; place: Place }[] = [];
-  for (const row of rows) {
-    placed.push({ id: row.id, place: placeOf(cell(row)) });
-    const due = pause();
-    if (due) await due;
-  }
+  await eachInSteps(rows, (row) => placed.push({ id: row.id, place: placeOf(asCell(field, value(row))) }));
   return sortInSteps(placed, (a, b) => comparePlaces(a.place, b.place, dir === 'desc'));
 }
 
-/** Which fields to read of each record, and how to find a field's cell in what was read. */
-function readerFor(app: App, type: Table, fields: string[]): { read: string[]; cellOf(field: string): Cell } {
+/** Reads only these fields of each record, and tells how to find a field's value in what was read. */
+async function readFields(app: App, type: Table, fields: readonly string[]): Promise<{ lites(): Lite[]; valueOf(field: string): Value }> {
   const known = app.use(columns).getEntityAvailableFields(type);
   /** Records from an import may write a field with other capitals. */
   const spellings = (field: string): string[] => [...new Set([field, ...known.filter((other) => other.toLowerCase() === field.toLowerCase())])];
   const read = fields.flatMap(spellings);
   // The store's projections know no names with spaces, which columns of an import may have.
   const fromLite = read.every((field) => /^\w+$/.test(field));
-  return { read, cellOf: (field) => (fromLite ? liteCell(field, spellings(field)) : wholeCell(app.store, type, field)) };
+  const pause = makePause();
+  await app.store.findLiteWarm(type, read);
+  await pause();
+  return {
+    lites: () => app.store.findLite(type, read),
+    valueOf: (field) => (fromLite ? liteValue(spellings(field)) : wholeValue(app.store, type, field)),
+  };
 }
 
-function wholeCell(store: Store, type: Table, field: string): Cell {
-  return ({ id }) => _etRowVal(store.get(type, id) ?? {}, field);
+function wholeValue(store: Store, type: Table, field: string): Value {
+  return ({ id }) => _rowVal(store.get(type, id), field);
 }
 
 /** A projection holds null for a field that the record hasn't, and lists and objects as their JSON text. */
-function liteCell(field: string, spellings: string[]): Cell {
+function liteValue(spellings: string[]): Value {
   return (row: { [field: string]: unknown }) => {
     for (const name of spellings) {
       const value = row[name];
-      if (value !== null && value !== undefined) return typeof value === 'string' && /^[[{]/.test(value) ? asCell(field, parsed(value)) : value;
+      if (value !== null && value !== undefined) return typeof value === 'string' && /^[[{]/.test(value) ? parsed(value) : value;
     }
     return undefined;
   };

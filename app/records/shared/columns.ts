@@ -17,7 +17,7 @@ export function fieldsOf(table: FieldsByType, type: string): readonly string[] |
 
 /** Counted or worked out when rows are read, and stored nowhere. */
 export const DERIVED: FieldsByType = {
-  company: ['contactsCount', 'openOpportunities', 'emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'],
+  company: ['contactsCount', 'emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'],
   contact: ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks', 'pastClientSince', 'pastClientHome', 'pastClientBy'],
 };
 

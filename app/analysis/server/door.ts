@@ -1,0 +1,31 @@
+import { service, type Service } from '#core/server/feature.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import type { ReportFilter } from '../shared/report-values.ts';
+import type { ReportType } from './reports/schema.ts';
+
+export interface DataReportSpec {
+  entityType: string;
+  /** The columns. `company.companyCity` is a field of the row's company, `buyer.email` one of the record that its field `buyer` names. */
+  fields?: string[];
+  filters?: { [field: string]: ReportFilter };
+  groupBy?: string | null;
+  sortBy?: string | null;
+  sortDir?: string;
+  /** The window around today: whole days back and ahead. */
+  days?: number;
+  futureDays?: number;
+  dateField?: string;
+}
+export interface DataReport {
+  records: AnyRecord[];
+  fields: string[];
+  /** A row whose value is a list counts in each of its groups. */
+  groups: { key: string; count: number }[];
+}
+
+export interface Reports {
+  /** What a report can be made of: types, their fields, those of other records, and dates. */
+  _rptSchema(): ReportType[];
+  _dataReportRun(spec: DataReportSpec): Promise<DataReport>;
+}
+export const reports: Service<Reports> = service('reports');

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { _rptMarkdown } from './report-markdown.ts';
+import { _keysOf, filterTest, type ReportFilter } from './report-values.ts';
+
+test('a row passes a filter by its text, its day or its number', () => {
+  const cases: [value: unknown, filter: ReportFilter, passes: boolean][] = [
+    ['WON', 'Won', true],
+    ['Won back', 'Won', false],
+    ['2026-09-12', { op: 'gt', value: '2026-10-01' }, false],
+    ['2026-10-01T08:00:00Z', { op: 'lte', value: '2026-10-01' }, true],
+    ['abc', { op: 'gt', value: 5 }, false],
+    ['12 seats', { op: 'gte', value: '12' }, true],
+    [[{ name: 'Ana' }], { op: 'contains', value: 'AN' }, true],
+    [null, { op: 'empty' }, true],
+    [' ', { op: 'exists' }, false],
+    ['x', { op: 'constructor', value: 'y' }, true],
+  ];
+  for (const [value, filter, passes] of cases) expect(filterTest(filter)(value), `${value} by ${JSON.stringify(filter)}`).toBe(passes);
+});
+
+test('a list puts its row in the group of each member', () => {
+  expect([null, '', [], [{ name: '' }]].map(_keysOf)).toEqual([['(empty)'], ['(empty)'], ['(empty)'], ['(empty)']]);
+  expect(_keysOf([{ name: 'Ana' }, { email: 'ben@x.example' }, 'Cy'])).toEqual(['Ana', 'ben@x.example', 'Cy']);
+  expect(_keysOf(0)).toEqual(['0']);
+});
+
+test('the chat shows the filled columns and says how many rows are left out', () => {
+  const records = Array.from({ length: 45 }, (_, at) => ({ name: `a|b\n${at}`, empty: '', team: at === 44 ? { lead: 'Ana' } : null }));
+  const lines = _rptMarkdown({ records, fields: ['name', 'empty', 'team'] }).split('\n');
+  expect(lines.slice(0, 3)).toEqual(['| name | team |', '| --- | --- |', '| a\\|b 0 |  |']);
+  expect(lines).toHaveLength(43);
+  expect(lines.at(-1)).toBe('… 5 more rows in the Reports page.');
+  expect(_rptMarkdown({ records: [], fields: ['name'] })).toBe('(no rows)');
+});
