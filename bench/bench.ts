@@ -2,6 +2,7 @@
 // `-- --fresh` to make the book anew.
 import { parseArgs } from 'node:util';
 import { largeBook } from './book.ts';
+import { duplicateFigures } from './duplicates.ts';
 import { holds, tableOf } from './figure.ts';
 import { serveFigures } from './serve.ts';
 import { memoryFigure, startFigure } from './start.ts';
@@ -15,6 +16,7 @@ const figures = [
   ...(await serveFigures(book)),
   await memoryFigure(book),
   await startFigure(book),
+  ...(await duplicateFigures(book)),
   unchangedFigure(book),
 ];
 console.log(`\n${tableOf(figures)}`);

@@ -59,9 +59,10 @@ function keysOf({ firstName = '', lastName = '' }: Person, slips: number[]): str
   const first = letters(firstName);
   const last = letters(withoutSuffix(lastName));
   const whole = firstName || lastName ? [`${_firstNameCanon(firstName)}|${withoutSuffix(lastName.toLowerCase())}`] : [];
-  const firstKeys = first ? [_firstNameCanon(first), `${first.slice(0, 2)}*`, `*${first.slice(-2)}`] : [];
-  const lastKeys = last.length < 4 ? [last].filter(Boolean) : slips.flatMap((slip) => halvesOf(last, last.length + slip));
-  return [...whole, ...lastKeys.flatMap((half) => firstKeys.map((key) => `${half} ${key}`))];
+  if (!first || !last) return whole;
+  const partsOf = (name: string): string[] => (name.length < 4 ? [name] : slips.flatMap((slip) => halvesOf(name, name.length + slip)));
+  const firstKeys = new Set([_firstNameCanon(first), `${first.slice(0, 3)}*`, ...partsOf(first)]);
+  return [...whole, ...partsOf(last).flatMap((part) => [...firstKeys].map((key) => `${part} ${key}`))];
 }
 
 function halvesOf(name: string, length: number): string[] {

@@ -18,8 +18,8 @@ interface Scored {
 }
 
 const mostCandidates = 5;
-/** More than are answered, for some may be staged or the record itself. */
-const enough = mostCandidates + 3;
+/** One more than is answered, for the record itself may be among them. */
+const enough = mostCandidates + 1;
 
 export async function _findDuplicates(app: App, type: Table, record: Fields, threshold = 0.85): Promise<DuplicateCandidate[]> {
   try {

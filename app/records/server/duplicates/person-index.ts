@@ -43,11 +43,15 @@ export function makePersonIndex({ store }: App): PersonIndex {
     async find(type, keys, most = Infinity) {
       const { places, written } = knownOf(type);
       const sorted = await places;
-      const hashes = keys.map(hashOf);
-      const ids = [...new Set(hashes.flatMap((hash) => [...(written.get(hash) ?? [])]))].slice(0, most);
-      const rows = [...new Set(hashes.flatMap((hash) => rowsAt(sorted, hash)))].slice(0, most);
+      const rows = new Set<number>();
+      const ids = new Set<string>();
+      for (const hash of keys.map(hashOf)) {
+        addRowsAt(sorted, hash, rows);
+        for (const id of written.get(hash) ?? []) ids.add(id);
+      }
+      if (!rows.size && !ids.size) return [];
       const sql = `SELECT data FROM ${type} WHERE rowid IN (SELECT value FROM json_each(?)) OR id IN (SELECT value FROM json_each(?))`;
-      return store.rawAll<{ data: string }>(sql, [JSON.stringify(rows), JSON.stringify(ids)]).map(({ data }) => JSON.parse(data) as AnyRecord);
+      return store.rawAll<{ data: string }>(sql, [JSON.stringify([...rows].slice(0, most)), JSON.stringify([...ids].slice(0, most))]).map(({ data }) => JSON.parse(data) as AnyRecord);
     },
     noteWrite({ table, action, record }) {
       const written = action !== 'delete' && isPersonType(table) ? known.get(table)?.written : undefined;
@@ -57,7 +61,7 @@ export function makePersonIndex({ store }: App): PersonIndex {
   };
 }
 
-function rowsAt(sorted: Float64Array, hash: number): number[] {
+function addRowsAt(sorted: Float64Array, hash: number, rows: Set<number>): void {
   const least = hash * rowLimit;
   let low = 0;
   for (let high = sorted.length; low < high; ) {
@@ -65,7 +69,5 @@ function rowsAt(sorted: Float64Array, hash: number): number[] {
     if (sorted[middle]! < least) low = middle + 1;
     else high = middle;
   }
-  const rows: number[] = [];
-  for (; low < sorted.length && sorted[low]! < least + rowLimit; low += 1) rows.push(sorted[low]! - least);
-  return rows;
+  for (; low < sorted.length && sorted[low]! < least + rowLimit; low += 1) rows.add(sorted[low]! - least);
 }
