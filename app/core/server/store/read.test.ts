@@ -97,6 +97,20 @@ test('a projection takes names only, and the id of the row', async () => {
   expect([store.text(deal, 'b'), store.text(deal, 'c')]).toEqual(['{"name":"no id inside","id":"b"}', null]);
 });
 
+test('the text of a record is always its latest', async () => {
+  const store = openTestStore();
+  const name = (): unknown => JSON.parse(store.text(deal, 'a') ?? 'null')?.name;
+  expect(name()).toBe(undefined);
+  await store.put(deal, { id: 'a', name: 'Harlow' });
+  expect([name(), name()]).toEqual(['Harlow', 'Harlow']);
+  await store.patch(deal, 'a', { name: 'Harlow & Sons' });
+  expect(name()).toBe('Harlow & Sons');
+  store.rawRun(`UPDATE deal SET data = '{"id":"a","name":"repaired"}'`);
+  expect(name()).toBe('repaired');
+  await store.remove(deal, 'a');
+  expect(name()).toBe(undefined);
+});
+
 test('an unchanged table is answered from memory, until its copy is let go', async () => {
   const store = openTestStore();
   await store.put(deal, { id: 'a', name: 'Harlow' });

@@ -61,7 +61,7 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy:
     findLiteIds: (type, fields, ids) => (tables.find(type) ? kept.some(type, projection(fields), ids) : []),
     findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, projection(fields))).all().length : 0),
     findLeanIds: (type, ids) => (tables.find(type) ? kept.some(type, viewOf(type), ids).map(viewOf(type).copy) : []),
-    text: (type, id) => tables.find(type)?.text(id) ?? null,
+    text: keepTexts(tables),
     texts: (type) => (tables.find(type) ? listText(db, type) : [Buffer.from('[]')]),
     count(type) {
       const version = tables.version(type);
@@ -71,6 +71,23 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy:
       counts.set(type, { version, count });
       return count;
     },
+  };
+}
+
+const mostTexts = 500;
+const longestText = 10_000;
+
+/** Windows ask for the same few records again and again: while a table is unchanged, that costs no statement. */
+function keepTexts(tables: Tables): Reader['text'] {
+  const kept = new Map<string, { version: number; texts: Map<string, string> }>();
+  return (type, id) => {
+    const version = tables.version(type);
+    let known = kept.get(type);
+    if (known?.version !== version) kept.set(type, (known = { version, texts: new Map() }));
+    const text = known.texts.get(id) ?? tables.find(type)?.text(id) ?? null;
+    if (known.texts.size >= mostTexts) known.texts.clear();
+    if (text && text.length <= longestText) known.texts.set(id, text);
+    return text;
   };
 }
 
