@@ -16,6 +16,8 @@ export interface Notes {
   addNoteToEntity(entityType: string, entityId: string, note: Partial<Note>): Promise<Note | null>;
   /** Files an activity on a record, under the same rules. */
   addActivityToEntity(entityType: string, entityId: string, activity: Partial<Activity>): Promise<Activity | null>;
+  /** Does what a person's new note implies: a task for a promise to follow up, people tagged on a deal joined to it. Never fails. */
+  followNote(note: Note): Promise<void>;
   /** The record that a note about an account is filed on. */
   homeOf(accountId: string): Home | null;
 

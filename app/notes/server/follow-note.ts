@@ -9,8 +9,14 @@ const idFields: { [entityType: string]: 'companyId' | 'contactId' | 'opportunity
   opportunity: 'opportunityId',
 };
 
+export async function followNote(app: App, note: Note): Promise<void> {
+  for (const step of [_deriveActivitiesFromNote, _noteMentionsToOpp]) {
+    await step(app, note).catch((error: Error) => app.log(`[note] ${note.id}: ${error.message}`));
+  }
+}
+
 /** A note that promises to follow up in some days becomes a task for that day, once however often it is saved. */
-export async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
+async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
   const { entityType = '', entityId = '', text = '', companyId, contactId, opportunityId } = note;
   const offset = note.system || note.imported ? null : _parseFollowupOffsetDays(text);
   const id = `Act-${note.id}`;
@@ -33,7 +39,7 @@ export async function _deriveActivitiesFromNote(app: App, note: Note): Promise<v
 }
 
 /** People tagged in a note about a deal join the deal; a tag that goes takes nobody off it. */
-export async function _noteMentionsToOpp({ store, log }: App, note: Note): Promise<void> {
+async function _noteMentionsToOpp({ store, log }: App, note: Note): Promise<void> {
   const dealId = note.opportunityId || (note.entityType === 'opportunity' && note.entityId) || '';
   const deal = dealId ? store.get('opportunity', dealId) : null;
   if (!deal) return;

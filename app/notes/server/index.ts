@@ -1,6 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { notes as notesService } from './door.ts';
 import { makeFinders } from './find-record.ts';
+import { followNote } from './follow-note.ts';
 import { healOrphans } from './heal-orphans.ts';
 import { _syncEntityNotes } from './sync-notes.ts';
 import { makeWriters } from './writers.ts';
@@ -10,6 +11,7 @@ export const notes: ServerFeature = {
     provide(notesService, (app) => ({
       ...makeWriters(app),
       ...makeFinders(app),
+      followNote: (note) => followNote(app, note),
       _syncEntityNotes: (...given) => _syncEntityNotes(app, ...given),
     })),
   ],

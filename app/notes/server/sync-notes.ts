@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { Note } from '../shared/note.ts';
-import { _deriveActivitiesFromNote, _noteMentionsToOpp } from './follow-note.ts';
+import { followNote } from './follow-note.ts';
 import { newId } from './writers.ts';
 
 /**
@@ -16,7 +16,7 @@ export async function _syncEntityNotes(app: App, entityType: string, entityId: s
     const id = incoming.id || newId('Note');
     kept.add(id);
     const note = await store.put('note', { ...incoming, id, cardId: incoming.cardId || `Card-${id}`, entityType, entityId });
-    if (!known.has(id)) await follow(app, note);
+    if (!known.has(id)) await followNote(app, note);
   }
   for (const { id, origin } of known.values()) {
     if (!kept.has(id) && origin !== 'entity-note') await store.remove('note', id);
@@ -25,11 +25,4 @@ export async function _syncEntityNotes(app: App, entityType: string, entityId: s
 
 function isNote(sent: unknown): sent is Partial<Note> {
   return typeof sent === 'object' && sent !== null && !Array.isArray(sent);
-}
-
-/** What a new note implies never fails its save. */
-async function follow(app: App, note: Note): Promise<void> {
-  for (const step of [_deriveActivitiesFromNote, _noteMentionsToOpp]) {
-    await step(app, note).catch((error: Error) => app.log(`[note] ${note.id}: ${error.message}`));
-  }
 }

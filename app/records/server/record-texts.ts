@@ -3,7 +3,7 @@ import { firstText, text, type Fields } from '../shared/first-text.ts';
 
 export { firstText, type Fields };
 
-/** Letter case, accents of spacing and surrounding blanks aside. */
+/** The text in lower case, its words one blank apart. */
 export function plain(value: string): string {
   return value.toLowerCase().replace(/\s+/g, ' ').trim();
 }

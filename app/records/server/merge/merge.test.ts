@@ -77,13 +77,15 @@ test('a contact keeps every address of the one merged into it; a dry run only co
   await put('contact', { id: '8', name: 'I. Varn', email: 'ilsa@home.io', altEmail: 'I@VARN.io', emailCandidates: [{ address: 'iv@old.io' }] });
   await put('note', { id: 'Note-1', contactId: '8', entityType: 'contact', entityId: '8', companyId: '8', text: '8' });
   await put('activity', { id: 'Act-1', contactIds: ['7', '8'] });
+  await put('opportunity', { id: 'Opp-1', contactId: 8, amount: 8 });
 
-  const counted = { ok: true, movedRefs: 2, byTable: { activity: 1, note: 1 }, intoName: 'Ilsa Varn' };
+  const counted = { ok: true, movedRefs: 3, byTable: { activity: 1, note: 1, opportunity: 1 }, intoName: 'Ilsa Varn' };
   expect(await app.api(contactMerge, { fromId: '8', intoId: '7', dry: true })).toEqual(counted);
   expect(get('contact', '8')).not.toBeNull();
   expect(await app.api(contactMerge, { fromId: '8', intoId: '7' })).toEqual(counted);
   expect(get('contact', '7')).toMatchObject({ email: 'i@varn.io', altEmail: 'ilsa@home.io', emailCandidates: [{ address: 'iv@old.io' }] });
   expect(get('note', 'Note-1')).toMatchObject({ contactId: '7', entityId: '7', companyId: '8', text: '8' });
   expect(get('activity', 'Act-1')).toMatchObject({ contactIds: ['7'] });
+  expect(get('opportunity', 'Opp-1')).toMatchObject({ contactId: '7', amount: 8 });
   expect(await app.api(contactMerge, { fromId: '8', intoId: '7' })).toMatchObject({ ok: false });
 });

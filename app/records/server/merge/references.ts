@@ -22,8 +22,8 @@ const stepMs = 5;
  */
 export function makeReferenceScan(store: Store, ids: readonly string[]): () => AsyncGenerator<Reference> {
   const seen = new Map<string, number>();
-  const holds = ids.map(() => 'instr(data, ?)').join(' OR ');
-  const needles = ids.map((id) => JSON.stringify(id));
+  const needles = ids.flatMap(writtenForms);
+  const holds = needles.map(() => 'instr(data, ?)').join(' OR ');
   return async function* () {
     for (const { name } of store.rawAll<{ name: string }>(recordTablesSql)) {
       if (!isTableName(name) || name === 'audit_log') continue;
@@ -42,6 +42,11 @@ export function makeReferenceScan(store: Store, ids: readonly string[]): () => A
   };
 }
 
+/** How an id stands in a record's text; imports also wrote numbers as numbers. */
+function writtenForms(id: string): string[] {
+  return /^\d+$/.test(id) ? [`"${id}"`, `:${id},`, `:${id}}`] : [JSON.stringify(id)];
+}
+
 /** The fields of a record that point at what goes, as they must be; nothing when none does. */
 export function repointed(record: AnyRecord, change: Repointing): Partial<AnyRecord> | undefined {
   const fields = Object.entries(record).flatMap(([field, value]): [string, unknown][] => {
@@ -53,7 +58,10 @@ export function repointed(record: AnyRecord, change: Repointing): Partial<AnyRec
 
 /** The value itself when nothing in it points at what goes. */
 function move(value: unknown, key: string, holder: { readonly [key: string]: unknown }, change: Repointing): unknown {
-  if (typeof value === 'string') return change.from.has(value) && refers(value, key, holder, change.type) ? change.to : value;
+  if (typeof value === 'string' || typeof value === 'number') {
+    const id = String(value);
+    return change.from.has(id) && refers(id, key, holder, change.type) ? change.to : value;
+  }
   if (Array.isArray(value)) {
     const moved = value.map((item) => move(item, key, holder, change));
     return moved.some((item, at) => item !== value[at]) ? [...new Set(moved)] : value;
