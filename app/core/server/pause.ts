@@ -17,12 +17,14 @@ export function makePause(): () => Promise<void> | undefined {
   };
 }
 
-/** Does the same with each of many items, in steps that leave others their turn. */
-export async function eachInSteps<Item>(items: Iterable<Item>, work: (item: Item) => void): Promise<void> {
+/** Does the same with each of many items, in steps that leave others their turn; stops when `work` answers false. */
+export async function eachInSteps<Item>(items: Iterable<Item>, work: (item: Item) => unknown): Promise<void> {
   const pause = makePause();
   for (const item of items) {
-    work(item);
+    if (work(item) === false) break;
     const due = pause();
     if (due) await due;
   }
+  // What comes next has a step of its own.
+  await turn();
 }

@@ -1,3 +1,4 @@
+import { setImmediate as turn } from 'node:timers/promises';
 import { makePause } from './pause.ts';
 
 const runLength = 1024;
@@ -15,6 +16,7 @@ export async function sortInSteps<Item>(items: readonly Item[], compare: (a: Ite
     for (let at = 0; at < runs.length; at += 2) merged.push(await merge(runs[at] ?? [], runs[at + 1] ?? [], compare, pause));
     runs = merged;
   }
+  await turn();
   return runs[0] ?? [];
 }
 

@@ -1,5 +1,6 @@
+import { setImmediate as turn } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
-import { eachInSteps, makePause } from '#core/server/pause.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
@@ -12,26 +13,22 @@ export function makeRows(app: App): Rows {
   return {
     async select(type, { filters = {}, sort, most = Infinity }) {
       const active = Object.entries(filters).filter(([, filter]) => _cfActive(filter));
-      const { valueOf, lites } = await readFields(app, type, [...active.map(([field]) => field), ...(sort ? [sort.field] : [])]);
+      const { valueOf, rows } = await readFields(app, type, [...active.map(([field]) => field), ...(sort ? [sort.field] : [])]);
       const tests = active.map(([field, filter]) => ({ field, value: valueOf(field), passes: cellTest(filter) }));
-      const pause = makePause();
       const found: Lite[] = [];
-      for (const row of lites()) {
+      await eachInSteps(rows, (row) => {
         if (tests.every(({ field, value, passes }) => passes(asCell(field, value(row))))) found.push(row);
-        if (!sort && found.length >= most) break;
-        const due = pause();
-        if (due) await due;
-      }
-      await pause();
+        return sort !== undefined || found.length < most;
+      });
       const inOrder = sort ? await inOrderOf(found, sort, valueOf(sort.field)) : found;
       return inOrder.slice(0, most).map(({ id }) => id);
     },
 
     async read(type, fields) {
-      const { valueOf, lites } = await readFields(app, type, fields);
+      const { valueOf, rows } = await readFields(app, type, fields);
       const values = fields.filter((field) => field !== 'id').map((field) => [field, valueOf(field)] as const);
       const records: AnyRecord[] = [];
-      await eachInSteps(lites(), (row) => {
+      await eachInSteps(rows, (row) => {
         const record: AnyRecord = { id: row.id };
         for (const [field, value] of values) record[field] = value(row);
         records.push(record);
@@ -50,18 +47,19 @@ async function inOrderOf(rows: Lite[], { field, dir }: NonNullable<Selection['so
 }
 
 /** Reads only these fields of each record, and tells how to find a field's value in what was read. */
-async function readFields(app: App, type: Table, fields: readonly string[]): Promise<{ lites(): Lite[]; valueOf(field: string): Value }> {
+async function readFields(app: App, type: Table, fields: readonly string[]): Promise<{ rows: Lite[]; valueOf(field: string): Value }> {
   const known = app.use(columns).getEntityAvailableFields(type);
   /** Records from an import may write a field with other capitals. */
   const spellings = (field: string): string[] => [...new Set([field, ...known.filter((other) => other.toLowerCase() === field.toLowerCase())])];
   const read = fields.flatMap(spellings);
   // The store's projections know no names with spaces, which columns of an import may have.
   const fromLite = read.every((field) => /^\w+$/.test(field));
-  const pause = makePause();
   await app.store.findLiteWarm(type, read);
-  await pause();
+  await turn();
+  const rows = app.store.findLite(type, read);
+  await turn();
   return {
-    lites: () => app.store.findLite(type, read),
+    rows,
     valueOf: (field) => (fromLite ? liteValue(spellings(field)) : wholeValue(app.store, type, field)),
   };
 }

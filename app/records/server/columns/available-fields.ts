@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { isTableName, tableName } from '#core/shared/records.ts';
+import type { TableName } from '#core/shared/records.ts';
 import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
 import { CUSTOM_LISTS } from '../../shared/column-registry.ts';
 import { DERIVED, fieldsOf, isProtected, SUPERSEDED } from '../../shared/columns.ts';
@@ -7,7 +7,7 @@ import { customTypes } from '../door.ts';
 import { loadCustomColumnRegistry } from './registry.ts';
 
 /** Every field that a list of the type's records may offer: its own, those worked out, those added, and what its records carry. */
-export function getEntityAvailableFields(app: App, type: string): string[] {
+export function getEntityAvailableFields(app: App, type: TableName): string[] {
   const hidden = new Set(fieldsOf(SUPERSEDED, type));
   const all = [...ownFields(app, type), ...derivedFields(app, type), ...addedFields(app, type), ...carriedFields(app, type)];
   return [...new Set(all)].filter((field) => !isProtected(field) && !hidden.has(field));
@@ -31,9 +31,9 @@ function ownFields(app: App, type: string): readonly string[] {
 const recordsLookedAt = 100;
 
 /** Fields that only the records know of, such as the columns of an import. */
-function carriedFields({ store }: App, type: string): string[] {
-  if (!isTableName(type) || !store.count(type)) return [];
-  const first = `SELECT rowid, data FROM "${tableName(type)}" WHERE json_valid(data) ORDER BY rowid LIMIT ${recordsLookedAt}`;
+function carriedFields({ store }: App, type: TableName): string[] {
+  if (!store.count(type)) return [];
+  const first = `SELECT rowid, data FROM "${type}" WHERE json_valid(data) ORDER BY rowid LIMIT ${recordsLookedAt}`;
   const filled = `SELECT key FROM (${first}) AS record, json_each(record.data) WHERE type <> 'null' AND value <> ''`;
   return store.rawAll<{ key: string }>(filled).map(({ key }) => key);
 }

@@ -1,13 +1,14 @@
 import type { App } from '#core/server/app.ts';
 import { fieldsOf, isProtected, labelOf, SHOWN_AT_FIRST, type Column, type ColumnConfig } from '../../shared/columns.ts';
-import { addedFields, getEntityAvailableFields } from './available-fields.ts';
+import { columns as columnsService } from '../door.ts';
+import { addedFields } from './available-fields.ts';
 
 const usualWidth = 140;
 const shownWithoutList = 6;
 
 /** The columns of a type's grid before anybody changed them. */
 export function _defaultColumnConfig(app: App, type: string): ColumnConfig {
-  const fields = getEntityAvailableFields(app, type);
+  const fields = app.use(columnsService).getEntityAvailableFields(type);
   const shown = new Set(fieldsOf(SHOWN_AT_FIRST, type) ?? fields.slice(0, shownWithoutList));
   const columns = fields.map((key, order) => columnOf(key, shown.has(key), order));
   return { id: idOf(type), entityType: type, columns, updatedAt: new Date(app.now()).toISOString() };
@@ -23,7 +24,7 @@ export function loadEntityColumnConfig(app: App, type: string): ColumnConfig {
   const shown = new Set(stored.customColsV === 1 ? [] : addedFields(app, type));
   const known = new Set(stored.columns.map(({ key }) => key));
   const columns = stored.columns.map((column) => (shown.has(column.key) ? { ...column, visible: true } : column));
-  for (const field of getEntityAvailableFields(app, type)) if (!known.has(field)) columns.push(columnOf(field, shown.has(field), columns.length));
+  for (const field of app.use(columnsService).getEntityAvailableFields(type)) if (!known.has(field)) columns.push(columnOf(field, shown.has(field), columns.length));
   return { ...stored, columns };
 }
 
