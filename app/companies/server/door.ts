@@ -36,3 +36,9 @@ export interface Companies extends Hierarchy {
   restamp(split: Split, table: Table, fbDir: 'in' | 'out'): Promise<number>;
 }
 export const companies: Service<Companies> = service('companies');
+
+export interface CompanyPages {
+  /** A web page as plain text of at most `cap` characters, its title and description first; empty when it can't be read. */
+  grab(pageUrl: string, cap: number): Promise<string>;
+}
+export const companyPages: Service<CompanyPages> = service('the pages of companies');

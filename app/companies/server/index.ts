@@ -4,11 +4,12 @@ import { companyLogo } from '../shared/logo.ts';
 import { _canonicalizeCompany } from './canonical.ts';
 import { answerCompanyList } from './company-list.ts';
 import { makeContactCompany } from './contact-company.ts';
-import { companies as companiesService } from './door.ts';
+import { companies as companiesService, companyPages } from './door.ts';
 import { makeEvidence } from './evidence.ts';
 import { makeHierarchy } from './hierarchy.ts';
 import { answerCompanyLink } from './link.ts';
 import { answerCompanyLogo } from './logo.ts';
+import { grab } from './page-text.ts';
 import { _linkParentBackfill } from './parent-links.ts';
 import { restamp } from './restamp.ts';
 import { makeOnWrite, type Plan } from './website-rule.ts';
@@ -23,6 +24,7 @@ export const companies: ServerFeature = {
       contactCompany: () => makeContactCompany(app.store),
       restamp: (...given) => restamp(app, ...given),
     })),
+    provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
   routes: [answerCompanyLink, answerCompanyList, answerCompanyLogo],

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { imageReply, noImage } from '#core/server/image-reply.ts';
+import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import type { Reply } from '#core/server/reply.ts';
 
 const patienceMs = 6000;
@@ -9,14 +10,9 @@ const week = 7 * 24 * 3600;
 async function read(app: App, address: URL): Promise<{ type: string; body: Buffer; url: string } | undefined> {
   try {
     const answer = await app.fetch('picture', address, { outside: true, signal: AbortSignal.timeout(patienceMs) });
-    if (!answer.ok || !answer.body) return undefined;
-    const pieces: Uint8Array[] = [];
-    let bytes = 0;
-    for await (const piece of answer.body) {
-      pieces.push(piece);
-      if ((bytes += piece.length) > mostBytes) break;
-    }
-    return { type: answer.headers.get('content-type')?.split(';')[0]?.trim() ?? '', body: Buffer.concat(pieces), url: answer.url || address.href };
+    if (!answer.ok) return undefined;
+    const type = answer.headers.get('content-type')?.split(';')[0]?.trim() ?? '';
+    return { type, body: await bodyUpTo(answer, mostBytes + 1), url: answer.url || address.href };
   } catch {
     return undefined;
   }

@@ -1,3 +1,4 @@
+import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { openTestStore } from '#core/server/store/testing.ts';
 import type { MetricsUpload } from '../door.ts';
@@ -38,5 +39,12 @@ test('metrics are read from every way in which people keep them', async () => {
     [file('m.json', 'Seats\nMonths'), { '': ['Seats', 'Months'] }],
   ];
   for (const [upload, metrics] of asked) expect(await metricsIn(upload), JSON.stringify(upload)).toEqual(metrics);
+  const book = zipSync({
+    'xl/workbook.xml': strToU8('<workbook><sheets><sheet name="A" r:id="r1"/></sheets></workbook>'),
+    'xl/_rels/workbook.xml.rels': strToU8('<Relationships><Relationship Id="r1" Target="a.xml"/></Relationships>'),
+    'xl/a.xml': strToU8('<worksheet><row><c r="A1" t="inlineStr"><is><t> Seats </t></is></c></row><row/></worksheet>'),
+  });
+  expect(await metricsIn({ filename: 'm.XLSX', data: Buffer.from(book).toString('base64') })).toEqual({ '': ['Seats'] });
+  await expect(metricsIn(file('m.xlsx', 'Seats'))).rejects.toThrow();
   expect(_pmInterpret([['SKU'], ['Chill']])).toEqual({ multi: true, groups: [] });
 });

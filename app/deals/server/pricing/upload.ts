@@ -1,24 +1,40 @@
-import { extname } from 'node:path';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { extname, join } from 'node:path';
 import { _parseCsvBuffer, decodeText } from '#core/server/csv.ts';
+import { readWorkbook } from '#core/server/workbook/workbook.ts';
 import type { MetricsUpload } from '../door.ts';
 
 const mostRows = 5000;
 
 /** The cells of an uploaded file or of pasted text, trimmed, without empty rows. */
 export async function _pmGridFromUpload({ filename = 'metrics.txt', data, text = '', commaSplit }: MetricsUpload): Promise<string[][]> {
-  const grid = data ? readFile(filename, Buffer.from(data.replace(/^data:[^,]*,/, ''), 'base64')) : splitLines(text, commaSplit);
+  const grid = data ? await readGrid(filename, Buffer.from(data.replace(/^data:[^,]*,/, ''), 'base64')) : splitLines(text, commaSplit);
   const rows = grid.map((row) => row.map((cell) => cell.trim()));
   return rows.filter((row) => row.some(Boolean)).slice(0, mostRows);
 }
 
-function readFile(filename: string, bytes: Buffer): string[][] {
+async function readGrid(filename: string, bytes: Buffer): Promise<string[][]> {
   const kind = extname(filename).toLowerCase();
+  if (['.xlsx', '.xlsm', '.xls', '.numbers'].includes(kind)) return readBook(bytes);
   if (kind === '.csv') {
     const { headers, rows } = _parseCsvBuffer(bytes);
     return [headers, ...rows];
   }
   const text = decodeText(bytes);
   return (kind === '.json' && readJson(text)) || splitLines(text);
+}
+
+/** The rows of every sheet. */
+async function readBook(bytes: Buffer): Promise<string[][]> {
+  const folder = await mkdtemp(join(tmpdir(), 'zovira-metrics-'));
+  try {
+    const path = join(folder, 'book');
+    await writeFile(path, bytes);
+    return (await readWorkbook(path)).flatMap(({ rows }) => rows);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 }
 
 function splitLines(text: string, commaSplit = false): string[][] {

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { openTestStore } from '#core/server/store/testing.ts';
+import { _taskWhoCtx } from './task-who.ts';
+
+test('a task finds its people and companies, and a name set for one request stays in it', async () => {
+  const store = openTestStore();
+  await store.put('contact', { id: 'p1', firstName: 'Ana', lastName: 'Berg' });
+  await store.put('contact', { id: 'p2', email: 'ben@x.example' });
+  await store.put('lead', { id: 'p2', name: 'Ben' });
+  await store.put('company', { id: 'c1', name: 'Harlow' });
+  const who = _taskWhoCtx(store);
+  expect(['p1', 'p2'].map((id) => who.nameOf(who.peopleById.get(id)!))).toEqual(['Ana Berg', 'Ben']);
+  who.coById.set('c2', 'Corvane');
+  expect(['c1', 'c2', 'c3'].map((id) => who.coById.get(id))).toEqual(['Harlow', 'Corvane', undefined]);
+  expect(_taskWhoCtx(store, { nameOf: () => 'x' }).coById.get('c2')).toBeUndefined();
+});

@@ -1,0 +1,28 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { grab, pageText } from './page-text.ts';
+
+test('a page reads as its title, its description and its words', () => {
+  const page = `<!doctype html><head><title>Harlow &amp; Sons</title><META charset=utf-8>
+    <meta name='description' content="Ice, since 1911"><style>a{}</style></head>
+    <body onload="x"><!-- <p>old</p> --><script>if (1 < 2) "</p>"</script ><h1>Cold</h1>that&nbsp;lasts</body>`;
+  expect(pageText(page)).toBe('Title: Harlow &amp; Sons\nMeta: Ice, since 1911\nHarlow Sons Cold that lasts');
+  expect(pageText('<p>Bare<script>never closed')).toBe('Title: \nBare');
+  for (const part of ['<script', '<meta', '<title', '<!--', '&a', '<']) expect(pageText(part.repeat(200_000)).length).toBeLessThan(2_000_000);
+});
+
+test('only a page that answers well is read', async () => {
+  const site = createServer((asked, answer) => answer.writeHead(asked.url === '/' ? 200 : 404).end(`<title>${asked.headers['user-agent']}</title>`));
+  site.listen(0, '127.0.0.1');
+  const app = await startTestApp([], { mayReach: () => true });
+  onTestFinished(async () => {
+    site.close();
+    await app.close();
+  });
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  expect(await grab(app, address, 18)).toBe('Title: Mozilla/5.0');
+  expect(await grab(app, `${address}/gone`, 99)).toBe('');
+  expect(await grab(app, 'no address', 99)).toBe('');
+});
