@@ -2,7 +2,7 @@ import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { usedTime } from './used-time.ts';
+import { usedTime } from './processor.ts';
 
 // The floor: the same texts, from the same file, with nothing around them.
 const db = new Database(join(process.env['ZOVIRA_DATA_DIR'] ?? '', 'out/storage/zovira.db'), { readonly: true });

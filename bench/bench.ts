@@ -5,7 +5,7 @@ import { largeBook } from './book.ts';
 import { duplicateFigures } from './duplicates.ts';
 import { holds, tableOf } from './figure.ts';
 import { serveFigures } from './serve.ts';
-import { memoryFigure, startFigure } from './start.ts';
+import { restFigures, startFigure } from './start.ts';
 import { unchangedFigure } from './unchanged.ts';
 import { writeFigure } from './write.ts';
 
@@ -14,7 +14,7 @@ const book = await largeBook(values.fresh ?? false);
 const figures = [
   await writeFigure(book),
   ...(await serveFigures(book)),
-  await memoryFigure(book),
+  ...(await restFigures(book)),
   await startFigure(book),
   ...(await duplicateFigures(book)),
   unchangedFigure(book),

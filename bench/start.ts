@@ -18,21 +18,15 @@ export async function startFigure(dataDir: string): Promise<Figure> {
   return { what: 'ready on this book, beside an empty one', ours: ms(times.ours), floor: ms(times.floor), value: times.ours / times.floor, limit: { atMost: 1.5 } };
 }
 
-function memoryOf(pid: number): number {
-  return Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;
-}
-
-/** What the server keeps once its first jobs are done and nobody asks for anything. */
-export async function memoryFigure(dataDir: string): Promise<Figure> {
-  const server = await runServer({ dataDir, environment });
-  const pid = server.process.pid ?? 0;
-  const start = memoryOf(pid);
-  let [before, now, most] = [0, start, start];
-  while (Math.abs(now - before) > 1) {
-    await wait(10_000);
-    [before, now] = [now, memoryOf(pid)];
-    most = Math.max(most, now);
-  }
-  await server.stop();
-  return { what: 'memory at rest', ours: `${now.toFixed(0)} MB`, floor: `${most.toFixed(0)} MB at most`, value: now, unit: 'MB', limit: { atMost: 400 } };
+/** What the server keeps after its first minute, when its first jobs are done, and how long they held it at most. */
+export async function restFigures(dataDir: string): Promise<Figure[]> {
+  const server = await runServer({ dataDir, environment, script: join(import.meta.dirname, 'record-server.ts') });
+  await wait(60_000);
+  const memory = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(server.process.pid)], { encoding: 'utf8' })) / 1024;
+  const hold = Number(await (await fetch(`${server.address}/api/bench/hold`, { headers: { 'x-zv-key': server.key } })).text());
+  await server.stop('SIGKILL');
+  return [
+    { what: 'memory at rest', ours: `${memory.toFixed(0)} MB`, floor: '', value: memory, unit: 'MB', limit: { atMost: 400 } },
+    { what: 'longest hold of the server by its first jobs', ours: `${hold.toFixed(0)} ms`, floor: '', value: hold, unit: 'ms', limit: { atMost: 15 } },
+  ];
 }

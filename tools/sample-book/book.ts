@@ -45,6 +45,12 @@ function row<Type extends RecordType>(table: Type, record: RecordTypes[Type]): R
   return { table, record };
 }
 
+/** A contact or a deal, and its link with its account. */
+function* member<Type extends 'contact' | 'opportunity'>(table: Type, record: RecordTypes[Type]): Generator<Entry> {
+  yield row(table, record);
+  if (record.companyId) yield { link: [record.companyId, record.id] };
+}
+
 /** Gives each of `count` things to a company: one to every company while there are enough, then more to the first ones. */
 function* shareOut(name: string, count: number, clients: Client[]): Generator<{ at: number; inCompany: number; client: Client }> {
   if (!clients.length) return;
@@ -90,9 +96,9 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   for (const { at, inCompany, client } of shareOut('people', size.contacts, clients)) {
     const person = makePerson(at, inCompany, client.company);
     client.people.push(person);
-    yield row('contact', person);
+    yield* member('contact', person);
   }
-  for (const { at, inCompany, client } of shareOut('deals', size.deals, clients)) yield row('opportunity', makeDeal(at, inCompany, client, calendar));
+  for (const { at, inCompany, client } of shareOut('deals', size.deals, clients)) yield* member('opportunity', makeDeal(at, inCompany, client, calendar));
   for (const { at, client } of shareOut('notes', size.notes, clients)) yield row('note', makeNote(at, client, calendar));
   for (const { at, client } of shareOut('activities', size.activities, clients)) yield row('activity', makeActivity(at, client, calendar));
   for (const [at, product] of products.entries()) yield row('product', { id: `product-${at + 1}`, ...product });
