@@ -30,9 +30,13 @@ export function readAmount(text: string): number | undefined {
   return before === '-' || after === '-' ? -size : size;
 }
 
+/** `€ 12.000` is twelve thousand where a point groups the digits: such money stays as it was written. */
+const mayBeThousands = /^\D*\d{1,3}\.\d{3}\s*(?:[$€£¥]|usd|eur|gbp)?$/i;
+
 /** The value in the form that its field's format asks for; what reads as no number stays as it is. */
 export function _fieldFmtNormValue(format: FieldFormat | undefined, value: unknown): unknown {
   if (!format || typeof value !== 'string' || !value) return value;
+  if (format === 'currency' && mayBeThousands.test(value)) return value;
   if (format !== 'percent') return readAmount(value) ?? value;
   const plain = value.replace(/[%\s]/g, '');
   return /^-?\d+(\.\d+)?$/.test(plain) ? Number(plain) : value;
