@@ -1,2 +1,109 @@
-import type { Platform } from '../platform.ts';
-export async function makeElectron(_dataDir: string): Promise<Platform> { throw new Error('soon'); }
+import { fileURLToPath } from 'node:url';
+import { app, dialog, ipcMain, screen, session as sessions, shell, type WebContents } from 'electron';
+import type { Platform, ShellWindow } from '../platform.ts';
+import { startChild } from './child.ts';
+import { desk } from './desk.ts';
+import { allWindows, windowOf } from './known.ts';
+import { makeSession, rulesFor } from './session.ts';
+import { makeUpdater } from './updater.ts';
+import { joinWindow, openWindow, optionsFor } from './window.ts';
+
+/** The shell's platform on Electron. Called before Electron is ready, which settles where its files go. */
+export async function makeElectron(dataDir: string): Promise<Platform> {
+  app.setPath('userData', dataDir);
+  const onOpen = hearOpenings();
+  app.on('web-contents-created', (_, contents) => governPage(contents));
+  await app.whenReady();
+
+  const session = makeSession(sessions.defaultSession);
+  const own = new WeakMap([[sessions.defaultSession, session]]);
+  const watchers: ((window: ShellWindow) => void)[] = [];
+  app.on('browser-window-created', (_, window) => {
+    const joined = joinWindow(window, own.get(window.webContents.session) ?? session);
+    for (const tell of watchers) tell(joined);
+  });
+  return {
+    ...desk,
+    os: process.platform,
+    version: app.getVersion(),
+    dataDir,
+    session,
+    ...(app.isPackaged && { updater: await makeUpdater() }),
+    open: openWindow,
+    windows: allWindows,
+    onWindow: (listener) => void watchers.push(listener),
+    privateSession(name) {
+      const web = sessions.fromPartition(name);
+      const made = makeSession(web);
+      own.set(web, made);
+      return made;
+    },
+    answer(message, work) {
+      ipcMain.handle(message, ({ sender, senderFrame }, argument) => {
+        const window = windowOf(sender);
+        return window && senderFrame && senderFrame === sender.mainFrame ? work({ window, address: senderFrame.url }, argument) : undefined;
+      });
+    },
+    workAreas: () => screen.getAllDisplays().map((display) => display.workArea),
+    startChild,
+    openOutside: (address) => void (address.startsWith('file:') ? shell.openPath(fileURLToPath(address)) : shell.openExternal(address)),
+    onOpen,
+    quit: () => app.quit(),
+    onQuit,
+  };
+}
+
+/** Every page of the app passes here, whatever opened it. */
+function governPage(contents: WebContents): void {
+  contents.setWindowOpenHandler(({ url: address, frameName }) => {
+    const from = windowOf(contents);
+    const look = from && rulesFor(contents)?.open({ address, frameName, from });
+    return look ? { action: 'allow', overrideBrowserWindowOptions: optionsFor(look) } : { action: 'deny' };
+  });
+  const decide = (event: { url: string; isMainFrame: boolean; preventDefault(): void }): void => {
+    const window = windowOf(contents);
+    if (event.isMainFrame && (!window || !rulesFor(contents)?.mayLoad(window, event.url))) event.preventDefault();
+  };
+  contents.on('will-navigate', decide);
+  contents.on('will-redirect', decide);
+  contents.on('will-attach-webview', (event) => event.preventDefault());
+  contents.on('will-prevent-unload', (event) => {
+    const buttons = ['Leave', 'Stay'];
+    const stays = dialog.showMessageBoxSync({ message: 'Leave this page?', detail: 'What you changed on it may not be saved.', buttons, defaultId: 1, cancelId: 1 });
+    // The page's own wish to stay is what gets prevented here.
+    if (!stays) event.preventDefault();
+  });
+}
+
+/** Links and files may come before anyone listens: they often are what starts the app. */
+function hearOpenings(): Platform['onOpen'] {
+  const early: string[] = [];
+  let tell = (what?: string): void => void (what && early.push(what));
+  const hear = (event: { preventDefault(): void }, what: string): void => {
+    event.preventDefault();
+    tell(what);
+  };
+  app.on('open-url', hear);
+  app.on('open-file', hear);
+  app.on('activate', () => tell());
+  return (listener) => {
+    tell = listener;
+    early.splice(0).forEach(listener);
+  };
+}
+
+/** Electron closes the windows between the two, and ends only once the second is done. */
+function onQuit({ begins, ends }: Parameters<Platform['onQuit']>[0]): void {
+  let done = false;
+  app.once('before-quit', begins);
+  // The shell decides when the last window ends the app.
+  app.on('window-all-closed', () => {});
+  app.on('will-quit', (event) => {
+    if (done) return;
+    event.preventDefault();
+    void ends().finally(() => {
+      done = true;
+      app.quit();
+    });
+  });
+}
