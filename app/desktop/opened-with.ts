@@ -13,6 +13,11 @@ export function queryOf(link: string): string {
   return url.host === 'open' && type && id ? `?${new URLSearchParams({ open: `${type}:${id}` })}` : '';
 }
 
+/** The link or the sheet among the arguments of a start. */
+export function openingOf(given: string[]): string {
+  return given.find((text) => queryOf(text) || sheet.test(text)) ?? '';
+}
+
 /** The user started the app again, or opened a link or a spreadsheet with it. */
 export function openedWith(shell: Shell, what = ''): void {
   if (shell._quitting) return;

@@ -7,7 +7,7 @@ export function _zvSiteLookBar(useMark: string, cancelMark: string): void {
   const host = document.createElement('div');
   host.id = id;
   host.setAttribute('style', 'all: initial !important; position: fixed !important; inset: auto 0 0 0 !important; z-index: 2147483647 !important');
-  const bar = host.attachShadow({ mode: 'closed' });
+  const bar = host.attachShadow({ mode: 'open' });
   bar.innerHTML = `<style>
     div { display: flex; align-items: center; gap: 10px; padding: 12px 20px; background: #0b1220; color: #fff; font: 14px/1.4 system-ui, sans-serif; box-shadow: 0 -4px 24px #0006 }
     span { flex: 1 }

@@ -29,7 +29,7 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
   const browser = startBrowser(settings.program, ['--no-startup-window', ...flags]);
   const answers = new Map<string, (asker: Asker, argument: unknown) => unknown>();
   const notices: (() => void)[] = [];
-  const session = makeSession();
+  const session = makeSession(browser);
   const host: Host = {
     browser,
     userAgent: await ownUserAgent(browser, version),
@@ -71,7 +71,7 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
     open: windows.open,
     windows: () => [...windows.all],
     onWindow: (listener) => void windows.watchers.push(listener),
-    privateSession: () => makeSession(browser.send('Target.createBrowserContext', { disposeOnDetach: true }).then((made) => made.browserContextId)),
+    privateSession: () => makeSession(browser, browser.send('Target.createBrowserContext', { disposeOnDetach: true }).then((made) => made.browserContextId)),
     answer: (message, answer) => void answers.set(message, answer),
     workAreas: () => host.screens,
     startChild,

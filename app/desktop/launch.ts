@@ -1,0 +1,48 @@
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process';
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+
+const require = createRequire(import.meta.url);
+
+export interface DesktopSettings {
+  dataDir: string;
+  port: number;
+  /** The installed Chromium, for where Electron can't be had. */
+  browser?: string | undefined;
+  say(line: string): void;
+}
+
+/** Starts the desktop shell. Gives nothing where neither Electron nor Chromium can show it. */
+export async function openDesktop({ dataDir, port, browser, say }: DesktopSettings): Promise<ChildProcess | undefined> {
+  const env = { ...process.env, ZOVIRA_DATA_DIR: dataDir, ZOVIRA_PORT: String(port) };
+  const electron = electronProgram(say);
+  if (electron) {
+    const { buildTree } = await import('./build/tree.ts');
+    return spawn(electron, [...rootFlags, await buildTree()], { env, stdio: 'inherit' });
+  }
+  if (!browser) return undefined;
+  return spawn(process.execPath, [join(import.meta.dirname, 'main.ts')], { env: { ...env, CHROMIUM: browser }, stdio: 'inherit' });
+}
+
+/** Electron refuses to start as root with its sandbox. */
+const rootFlags = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+
+/** Electron's program, fetched on the first start; nothing where it can't be fetched or doesn't run. */
+export function electronProgram(say: (line: string) => void): string | undefined {
+  if (installed()) return installed();
+  say('Fetching Electron, which shows the app (about 110 MB, only this once)…');
+  const fetched = spawnSync(process.execPath, [join(dirname(require.resolve('electron/package.json')), 'install.js')], { encoding: 'utf8' });
+  const program = installed();
+  if (!program) say(`Electron can't be had here: ${fetched.stderr.split('\n')[0] || 'it does not run on this computer'}. The installed browser shows the app instead.`);
+  return program;
+}
+
+function installed(): string | undefined {
+  try {
+    delete require.cache[require.resolve('electron')];
+    const program = require('electron') as string;
+    return spawnSync(program, [...rootFlags, '--version']).status === 0 ? program : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,44 @@
+import { EventEmitter } from 'node:events';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { Platform, Question, Updater } from './platform.ts';
+import { initAutoUpdate, manualUpdateCheck } from './updater.ts';
+
+afterEach(() => vi.restoreAllMocks());
+
+function makePlatform(installed: boolean, check: (events: Updater['events']) => Promise<unknown> = async () => {}): { platform: Platform; asked: Question[]; updater: Updater } {
+  const events: Updater['events'] = new EventEmitter();
+  const updater: Updater = { events, workAlone: vi.fn(), check: () => check(events), restart: vi.fn() };
+  const asked: Question[] = [];
+  const ask = async (question: Question): Promise<number> => asked.push(question) && 0;
+  return { platform: { version: '1.2.3', ask, ...(installed && { updater }) } as Platform, asked, updater };
+}
+
+test('a check tells its first outcome, and only that', async () => {
+  const { platform, asked } = makePlatform(true, async (events) => {
+    events.emit('none');
+    events.emit('error', new Error('late'));
+    throw new Error('later');
+  });
+  await manualUpdateCheck(platform);
+  expect(asked).toEqual([{ kind: 'info', message: 'You are up to date.', detail: 'zovira 1.2.3 is the latest version.' }]);
+});
+
+test('a check that fails says why, and an app that is not installed says so', async () => {
+  const failing = makePlatform(true, () => Promise.reject(new Error('no net')));
+  await manualUpdateCheck(failing.platform);
+  expect(failing.asked).toMatchObject([{ kind: 'error', message: 'Could not check for updates.', detail: 'no net' }]);
+  const dev = makePlatform(false);
+  await manualUpdateCheck(dev.platform);
+  expect(dev.asked).toMatchObject([{ detail: 'You are running a dev build.' }]);
+});
+
+test('a download is offered with its version where there is one, and a failed check only logged', async () => {
+  const log = vi.spyOn(console, 'log').mockImplementation(() => {});
+  const { platform, asked, updater } = makePlatform(true, () => Promise.reject(new Error('no net')));
+  initAutoUpdate(platform);
+  updater.events.emit('downloaded', '2.0.0');
+  updater.events.emit('downloaded', undefined);
+  await vi.waitFor(() => expect(updater.restart).toHaveBeenCalledTimes(2));
+  expect(asked.map(({ message }) => message)).toEqual(['A new version of zovira (2.0.0) has been downloaded.', 'A new version of zovira has been downloaded.']);
+  expect(log).toHaveBeenCalledWith('[updater] check failed: no net');
+});
