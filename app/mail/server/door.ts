@@ -1,8 +1,40 @@
+import type { Config } from '#core/shared/config.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Email, EmailSend } from '../shared/message.ts';
+import type { OutgoingMessage, SendAnswer, SendChoice } from '../shared/outgoing.ts';
+import type { SyncAnswer } from '../shared/sync.ts';
 
 export interface AllMail {
   /** Every mail that went out or came in, each once. The list is the caller's own, its rows are shared: change none. */
   _allMailRows(): Promise<(EmailSend | Email)[]>;
 }
 export const allMail: Service<AllMail> = service('all mail');
+
+export interface MailSync {
+  /** Brings in what is new in every connected mailbox; answers `busy` at once while another call does. */
+  _inboxSyncAll(config: Config): Promise<SyncAnswer>;
+}
+export const mailSync: Service<MailSync> = service('mail sync');
+
+export type MailAction = 'read' | 'unread' | 'flag' | 'unflag' | 'archive' | 'unarchive' | 'delete' | 'undelete' | 'spam' | 'unspam';
+
+export interface WriteBack {
+  /** Does in the message's own mailbox what the user did to it here, a moment later and in one go with what else comes. */
+  queue(message: Email | EmailSend, action: MailAction): void;
+}
+export const writeBack: Service<WriteBack> = service('mailbox write-back');
+
+/** Usable access tokens of the connected accounts; each call fails with a sentence when the account is not connected. */
+export interface Tokens {
+  _googleToken(): Promise<string>;
+  _graphToken(): Promise<string>;
+  /** Whether the Google sign-in may read and send mail. */
+  _gmApiMailReady(config: Config): boolean;
+}
+export const tokens: Service<Tokens> = service('access tokens');
+
+export interface Sending {
+  _resolveSendMethod(config: Config, requested?: string): SendChoice;
+  _sendEmailDirect(config: Config, message: OutgoingMessage): Promise<SendAnswer>;
+}
+export const sending: Service<Sending> = service('mail sending');

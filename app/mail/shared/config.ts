@@ -28,10 +28,53 @@ export interface ExtraInbox {
   appPassword?: string;
 }
 
+export interface InboxFolder {
+  id: string;
+  name: string;
+  /** It mirrors a folder of the mailbox. */
+  synced?: boolean;
+}
+
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     emailDelivery: string;
+    /** `gmail`, `outlook`, or `custom` or `imap` for servers of the user's own. Empty where only the credentials are known. */
+    emailProvider: string;
+    /** `auto`, `gmail` or `smtp`, `outlook` or `graph`. */
+    sendMethod: string;
+    /** The primary mailbox: who mail is from. */
+    gmailEmail: string;
+    /** The account to sign in as where `gmailEmail` is an alias, which has no mailbox and no password of its own. */
+    gmailLoginAs: string;
     gmailAppPassword: string;
+    /** The servers of a `custom` provider, as typed. */
+    imapHost: string;
+    imapPort: string | number;
+    smtpHost: string;
+    smtpPort: string | number;
+    /** Overrides every guess of the Sent folder's name. */
+    imapSentFolder: string;
+    /** Further addresses that the user sends from, between commas. */
+    allowedSendFrom: string;
+
+    inboxFolders: InboxFolder[];
+    /** The mailbox's own folders become inbox folders. */
+    inboxSyncFolders: boolean;
+    /** How many messages of a folder the first read takes, from 25 to 500. */
+    inboxSyncDepth: number;
+    /** Mail from people who are no contacts stays in the mailbox. */
+    inboxContactsOnly: boolean;
+    /** New senders' companies become accounts. */
+    inboxAutoProvision: boolean;
+
+    /** The user's business; the first that is set counts. */
+    orgName: string;
+    company: string;
+    companyName: string;
+    userCompany: string;
+    orgDomain: string;
+    /** Addresses and `__presync__`, each `work`, `life` or `both`. */
+    modeAccounts: Record<string, string>;
     extraInboxes: ExtraInbox[];
     /** The mailbox that system mail is sent from. */
     companyEmail: { email?: string; appPassword?: string };
@@ -42,6 +85,7 @@ declare module '#core/shared/config.ts' {
     googleOAuth: GoogleSignIn;
     outlookClientId: string;
     outlookClientSecret: string;
+    outlookTenant: string;
     outlookOAuth: MicrosoftSignIn;
     /** The address of `outlookOAuth`, for windows, which never see the tokens. */
     outlookAccount: string;

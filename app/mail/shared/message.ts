@@ -1,11 +1,43 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 
+/** A file of a stored mail. Older rows name it `filename`. */
+export interface StoredFile {
+  name: string;
+  /** In lower case. */
+  mime: string;
+  /** Of the base64 text; the byte size where the bytes were never fetched. */
+  size: number;
+  /** A picture that the HTML shows through `cid:`. */
+  inline?: boolean;
+  /** The Content-ID without its angle brackets. */
+  cid?: string;
+  /** The bytes in standard base64. */
+  b64?: string;
+  /** An invitation. */
+  calendar?: boolean;
+  /** The bytes are not kept; name and size still tell that the mail had the file. */
+  cleared?: boolean;
+  /** False once the bytes were cleared. */
+  hasFile?: boolean;
+  filedTo?: string;
+  filedAt?: string;
+}
+
+/** What a list shows of a mail's files, without their bytes. */
+export interface SlimFile {
+  name: string;
+  mime: string;
+  size: number;
+  inline: boolean;
+  cleared?: true;
+}
+
 /** What mails have in common, whichever table holds them. */
 export interface MailRow extends BaseRecord {
   messageId?: string;
   inReplyTo?: string;
   references?: string;
-  /** The mailbox it belongs to. */
+  /** The mailbox it belongs to, in lower case. */
   accountEmail?: string;
   from?: string;
   to?: string | string[];
@@ -13,20 +45,59 @@ export interface MailRow extends BaseRecord {
   subject?: string;
   body?: string;
   html?: string;
+  attachments?: StoredFile[];
   companyId?: string;
   contactId?: string;
   contactEmail?: string;
+  /** Microsoft's id of the message; a move gives it a new one. */
+  graphId?: string;
+
+  /** The inbox folder it is filed in; empty for the main inbox. */
+  inboxFolder?: string;
+  /** Deleted, a bounce, or otherwise kept out of every list. */
+  inboxHidden?: boolean;
+  inboxArchived?: boolean;
+  inboxDone?: boolean;
+  deletedAt?: string;
+  isBounce?: boolean;
 }
 
 /** A message that the sync brought from a mailbox. */
 export interface Email extends MailRow {
   fromName?: string;
-  /** The bare address of the other party. */
+  /** The bare address of the other party, in lower case. */
   addr?: string;
-  dir?: string;
+  dir?: 'in' | 'out';
+  /** In place of `dir` on some rows: `in`, `inbound`, `out` or `outbound`. */
+  direction?: string;
+  /** `sent` also marks a sent copy. */
+  kind?: string;
+  source?: string;
   date?: string;
   snippet?: string;
+  /** Every plain part, where that is longer than `body`. */
+  plainAll?: string;
+  /** The delivery status of a failure report. */
+  dsnText?: string;
+  attMeta?: SlimFile[];
+  /** Mail that nobody wrote to the user alone: `bulk`, `event`, `notification`, `newsletter` or `promo`. */
+  mailClass?: string;
+  listUnsub?: string;
+  sentBySystem?: boolean;
+
+  /** The message's number in `imapMailbox`, good only while that folder keeps its `imapValidity`. */
+  imapUid?: string | number;
+  /** INBOX when absent. */
+  imapMailbox?: string;
+  imapValidity?: string;
+  gmailId?: string;
+  gmailThreadId?: string;
+
   inboxUnread?: boolean;
+  /** A colour; absent without a flag. */
+  flagColor?: string;
+  triaged?: boolean;
+  snoozedUntil?: string;
 }
 
 /** A message of the app's own: sent, scheduled or a draft. */
@@ -34,12 +105,17 @@ export interface EmailSend extends MailRow {
   status?: string;
   kind?: string;
   source?: string;
+  /** How it left. */
   via?: string;
   fromAddr?: string;
+  /** The recipient. */
   email?: string;
+  bcc?: string;
   contactName?: string;
   sentAt?: string;
   trackId?: string;
+  /** The received mail that a reply answers. */
+  inReplyToEmailId?: string;
 }
 
 declare module '#core/shared/records.ts' {
@@ -62,4 +138,9 @@ export function _mailHappened({ status }: EmailSend): boolean {
 export function otherAddress(row: MailRow & { fromAddr?: string; addr?: string }): string {
   const text = row.contactEmail || row.from || row.fromAddr || row.addr || '';
   return /[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/.exec(text.toLowerCase())?.[0] ?? '';
+}
+
+/** Whether a synced mail is the user's own, a copy from the Sent folder. */
+export function wasSent({ dir, direction, kind }: Pick<Email, 'dir' | 'direction' | 'kind'>): boolean {
+  return [dir, direction].some((way) => way === 'out' || way === 'outbound') || kind === 'sent';
 }

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import type { Config } from '#core/shared/config.ts';
+import { mailServer } from './providers.ts';
+
+test.each<[Config, string | null]>([
+  [{ gmailEmail: 'me@harlow.example' }, 'imap.gmail.com:993'],
+  [{ gmailEmail: 'me@hotmail.co.uk' }, 'outlook.office365.com:993'],
+  [{ emailProvider: 'gmail', gmailImapUrl: 'imaps://127.0.0.1:4993/' }, '127.0.0.1:4993'],
+  [{ emailProvider: 'custom', imapHost: ' mail.harlow.example ', imapPort: 'none' }, 'mail.harlow.example:993'],
+  [{ emailProvider: 'imap', imapHost: 'mail.harlow.example', imapPort: '143' }, 'mail.harlow.example:143 in the clear'],
+  [{ emailProvider: 'custom' }, null],
+  [{ emailProvider: 'constructor' }, null],
+])('the mailbox of %o is read at %s', (config, expected) => {
+  const server = mailServer(config, 'imap');
+  expect(server && `${server.host}:${server.port}${server.secure ? '' : ' in the clear'}`).toBe(expected);
+});

@@ -1,0 +1,54 @@
+import { address, type OutsideService } from '#core/shared/addresses.ts';
+import type { Config } from '#core/shared/config.ts';
+
+interface Provider {
+  imap: OutsideService;
+  smtp: OutsideService;
+  sentFolder: string;
+}
+
+/** The providers whose servers the app knows, by the settings that hold their addresses. */
+export const _EMAIL_PROVIDERS: { readonly [key: string]: Provider } = {
+  gmail: { imap: 'gmailImapUrl', smtp: 'gmailSmtpUrl', sentFolder: '[Gmail]/Sent Mail' },
+  outlook: { imap: 'outlookImapUrl', smtp: 'outlookSmtpUrl', sentFolder: 'Sent Items' },
+};
+
+export interface MailServer {
+  host: string;
+  port: number;
+  /** TLS from the first byte; otherwise the connection must turn to TLS before anything is said on it. */
+  secure: boolean;
+}
+
+const microsoftMail = /@(?:outlook|hotmail|live|msn)\.[a-z.]+$/i;
+
+/** The chosen provider. A configuration that was typed in anew has the credentials without the choice, and still works. */
+export function _emailProviderEff({ emailProvider, imapHost, gmailEmail = '' }: Config): string {
+  if (emailProvider?.trim()) return emailProvider.trim().toLowerCase();
+  if (imapHost?.trim()) return 'custom';
+  return microsoftMail.test(gmailEmail.trim()) ? 'outlook' : 'gmail';
+}
+
+export function hasOwnServers(provider: string): boolean {
+  return provider === 'custom' || provider === 'imap';
+}
+
+const usualPort = { imap: 993, smtp: 465 };
+/** The ports on which a connection begins in the clear, to turn to TLS; every other speaks TLS from its first byte. */
+const startTlsPorts = new Set([143, 25, 587, 2525]);
+
+/** The server of the primary mailbox; null when the provider is unknown or has no host yet. */
+export function mailServer(config: Config, protocol: 'imap' | 'smtp'): MailServer | null {
+  const provider = _emailProviderEff(config);
+  if (!hasOwnServers(provider)) return knownServer(config, provider, protocol);
+  const host = config[`${protocol}Host`]?.trim() ?? '';
+  const port = parseInt(String(config[`${protocol}Port`] ?? ''), 10) || usualPort[protocol];
+  return host ? { host, port, secure: !startTlsPorts.has(port) } : null;
+}
+
+export function knownServer(config: Config, provider: string, protocol: 'imap' | 'smtp'): MailServer | null {
+  const known = Object.hasOwn(_EMAIL_PROVIDERS, provider) && _EMAIL_PROVIDERS[provider];
+  const url = known && URL.parse(address(config, known[protocol]));
+  if (!url) return null;
+  return { host: url.hostname, port: Number(url.port) || usualPort[protocol], secure: url.protocol === `${protocol}s:` };
+}
