@@ -1,0 +1,9 @@
+import type { Handlers } from './handlers.ts';
+
+type CallOf<Name extends keyof Handlers> = Handlers[Name] extends (...given: infer Given) => unknown ? [name: Name, ...given: Given] : never;
+
+/**
+ * A screen that `npm run shots` takes pictures of, opened by its address or by calling a function of the page. Each
+ * feature lists its own in `page/shots.ts`, as `shots`; the sample book behind them begins with `company-1`.
+ */
+export type Shot = { name: string } & ({ address: string } | { call: { [Name in keyof Handlers]: CallOf<Name> }[keyof Handlers] });

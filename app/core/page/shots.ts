@@ -1,0 +1,6 @@
+import type { Shot } from './shot.ts';
+
+export const shots: Shot[] = [
+  { name: 'first-page', address: '/' },
+  { name: 'kit', address: '/?kit' },
+];

@@ -1,0 +1,66 @@
+// Takes a picture of each main screen into out/shots: `npm run shots`, or `npm run shots -- company inbox` for some.
+import { globSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { startApp, type RunningApp } from '../tests/kit/app.ts';
+import { buildPage, root } from './build-page.ts';
+
+interface Shot {
+  name: string;
+  address?: string;
+  call?: [name: string, ...given: unknown[]];
+}
+
+const looks = [
+  { suffix: '', viewport: { width: 1440, height: 900 } },
+  { suffix: '-wide', viewport: { width: 2200, height: 1240 } },
+];
+const themes = ['light', 'dark'];
+const folder = join(root, 'out/shots');
+
+async function findShots(): Promise<Shot[]> {
+  const files = globSync('app/*/page/shots.ts', { cwd: root }).toSorted();
+  const lists = await Promise.all(files.map((file) => import(join(root, file)) as Promise<{ shots: Shot[] }>));
+  return lists.flatMap(({ shots }) => shots);
+}
+
+/** Ends once fonts and pictures are there and the page has not changed for a moment. */
+const settled = `new Promise((done) => {
+  const wait = () => { clearTimeout(quiet); quiet = setTimeout(() => document.fonts.ready.then(done), 300); };
+  let quiet;
+  new MutationObserver(wait).observe(document, { subtree: true, childList: true, attributes: true });
+  setTimeout(done, 5000);
+  wait();
+})`;
+
+async function open(page: Page, { address = '/', call }: Shot, theme: string): Promise<void> {
+  await page.goto(new URL(address, page.url()).href);
+  await page.evaluate(theme === 'light' ? `document.documentElement.dataset.theme = 'light'` : `delete document.documentElement.dataset.theme`);
+  if (call) {
+    const [name, ...given] = call;
+    await page.evaluate(`Promise.resolve(window[${JSON.stringify(name)}](...${JSON.stringify(given)})).then(() => {})`);
+  }
+  await page.evaluate(settled);
+}
+
+async function takeAll(app: RunningApp, shots: Shot[]): Promise<void> {
+  for (const { suffix, viewport } of looks) {
+    const page = await app.open({ viewport });
+    page.on('pageerror', (error) => console.error(`  ${error.message}`));
+    for (const shot of shots) {
+      for (const theme of themes) {
+        const name = `${shot.name}-${theme}${suffix}.png`;
+        await open(page, shot, theme);
+        await page.screenshot({ path: join(folder, name) });
+        console.log(`out/shots/${name}`);
+      }
+    }
+  }
+}
+
+const wanted = new Set(process.argv.slice(2));
+const shots = (await findShots()).filter(({ name }) => !wanted.size || wanted.has(name));
+mkdirSync(folder, { recursive: true });
+await buildPage();
+await using app = await startApp({ companies: 60 });
+await takeAll(app, shots);
