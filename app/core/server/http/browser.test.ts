@@ -15,7 +15,9 @@ test('a one-time address lets one browser in, and only its own pages', async () 
   onTestFinished(() => app.close());
   const here = `http://127.0.0.1:${app.port}`;
 
-  expect((await fetch(here)).status).toBe(403);
+  const unknown = await fetch(here, { headers: { accept: 'text/html' } });
+  expect([unknown.status, await unknown.text()]).toEqual([403, expect.stringContaining('zovira does not know this window yet')]);
+  expect(app.lines).toContainEqual(expect.stringContaining(`open ${here}/open/`));
   const minted = await app.api(mintOpenAddress, {});
   if (!minted.ok) throw new Error(minted.error);
   const opened = await fetch(minted.address, { redirect: 'manual' });

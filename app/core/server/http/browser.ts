@@ -1,6 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { App } from '../app.ts';
+import { isPackaged } from '../version.ts';
 import { sameSecret } from './secret.ts';
 
 const tokenLifeMs = 10 * 60_000;
@@ -14,7 +15,10 @@ export interface BrowserDoor {
   /** The cookie to set for a live token, which is then spent. */
   spend(token: string): string | undefined;
   admits(req: IncomingMessage): boolean;
-  /** Shows an address in the log, unless one that was shown is still good. */
+  /**
+   * Shows an address in the log, unless one that was shown is still good. Not under the desktop shell: its windows bring
+   * the key, and its log is a file.
+   */
   invite(): void;
 }
 
@@ -49,8 +53,7 @@ export function makeBrowserDoor(app: App, key: string): BrowserDoor {
       return headers.cookie.split('; ').some((cookie) => cookie.startsWith(start) && sameSecret(cookie.slice(start.length), proof));
     },
     invite() {
-      // The desktop shell's windows bring the key, and its log is a file.
-      if (process.env['ZOVIRA_DESKTOP'] === '1' || isLive(shown)) return;
+      if (isPackaged || isLive(shown)) return;
       shown = mint();
       app.log(`[server] open ${addressOf(shown)}`);
     },

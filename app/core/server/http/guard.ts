@@ -3,6 +3,7 @@ import type { Answered } from '../feature.ts';
 import { refuse, type Asked, type Reply } from '../reply.ts';
 import type { BrowserDoor } from './browser.ts';
 import { plainPage } from './plain-page.ts';
+import { isPackaged } from '../version.ts';
 import { sameSecret } from './secret.ts';
 
 /** Tells why a request may not enter; nothing when it may. Decided from memory, before anything waits. */
@@ -28,8 +29,10 @@ export function makeGuard(app: App, key: string, browser: BrowserDoor, lan: Guar
     if (own && (sameSecret(String(asked.req.headers['x-zv-key'] ?? ''), key) || browser.admits(asked.req))) return undefined;
     if (entry?.admits?.(asked, app)) return undefined;
     if (!own) return refuse(403, 'Another site can’t ask the app.');
-    if (asked.url.pathname !== '/') return refuse(403, 'This request does not come from the app.');
+    // Whoever waits for the server to start asks for "/" too, without a browser to show a page.
+    if (asked.url.pathname !== '/' || !asked.req.headers.accept?.includes('text/html')) return refuse(403, 'This request does not come from the app.');
     browser.invite();
-    return plainPage(403, 'zovira does not know this window yet', 'Open the address that the server shows where it was started.');
+    const where = isPackaged ? 'Use the windows of the zovira app.' : 'Open the address that the server shows where it was started.';
+    return plainPage(403, 'zovira does not know this window yet', where);
   };
 }

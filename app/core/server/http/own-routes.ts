@@ -7,7 +7,7 @@ import type { EventStream } from '../events/stream.ts';
 import { answer, type Answered } from '../feature.ts';
 import { Reply } from '../reply.ts';
 import { ledger } from '../outbound.ts';
-import { appVersion } from '../version.ts';
+import { appVersion, isPackaged } from '../version.ts';
 import type { BrowserDoor } from './browser.ts';
 import { appMark } from './mark.ts';
 import { plainPage } from './plain-page.ts';
@@ -20,7 +20,7 @@ export function ownRoutes(windows: EventStream, browser: BrowserDoor): Answered[
   return [
     answer(favicon, {}, () => new Reply(200, { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400' }, appMark), anyone),
     answer(version, {}, () => {
-      const body = { version: appVersion, packaged: process.env['ZOVIRA_DESKTOP'] === '1' };
+      const body = { version: appVersion, packaged: isPackaged };
       return new Reply(200, { 'content-type': 'application/json', 'cache-control': 'no-cache' }, JSON.stringify(body));
     }),
     answer(whoami, {}, (_, app) => ({

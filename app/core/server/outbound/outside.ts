@@ -31,7 +31,10 @@ export function makeOutsideFetch(mayReach: (address: string) => boolean = isPubl
     return new Promise((answered, failed) => {
       const { request: send } = request.url.startsWith('https:') ? https : http;
       const options = { method: request.method, headers, signal: request.signal, lookup: guardedLookup, timeout: silenceMs };
-      const sent = send(request.url, options, answered).on('error', failed);
+      const sent = send(request.url, options, (answer) => {
+        // Whoever reads the body hears of an error; an answer that nobody reads must not end the server.
+        answered(answer.on('error', () => {}));
+      }).on('error', failed);
       sent.on('timeout', () => sent.destroy(new Error(`${request.url} does not answer`))).end(body);
     });
   }
