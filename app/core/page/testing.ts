@@ -8,3 +8,26 @@ export function openFrame(): void {
   for (const script of read.querySelectorAll('script')) script.remove();
   document.body.replaceChildren(...read.body.childNodes);
 }
+
+/** What the page asked of the server, and what it is answered: by path without the query, or by method and path. */
+export interface Served {
+  /** A function is given what was sent. */
+  answers: Record<string, unknown>;
+  asked: { path: string; query: URLSearchParams; body: unknown }[];
+}
+
+/** Puts a server of a few fixed answers behind the page. Called before the features are imported. */
+export function serve(answers: Record<string, unknown>): Served {
+  const served: Served = { answers, asked: [] };
+  const real = window.fetch;
+  window.fetch = async (input, init) => {
+    const address = new URL(String(input instanceof Request ? input.url : input), location.href);
+    if (!address.pathname.startsWith('/api/')) return real(input, init);
+    const body = init?.body && JSON.parse(String(init.body));
+    served.asked.push({ path: address.pathname, query: address.searchParams, body });
+    const found = served.answers[`${init?.method ?? 'GET'} ${address.pathname}`] ?? served.answers[address.pathname];
+    const answer = typeof found === 'function' ? found(body) : found;
+    return Response.json((await answer) ?? { ok: false, error: 'not here' }, { status: answer === undefined ? 404 : 200 });
+  };
+  return served;
+}
