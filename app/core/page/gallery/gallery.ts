@@ -12,7 +12,7 @@ import { marks } from './marks.ts';
 /** Shows every piece of the kit in each of its states, in place of the app's pages. */
 export function openGallery(): void {
   const theme = new URLSearchParams(location.search).get('theme');
-  if (theme) document.documentElement.dataset['theme'] = theme;
+  if (theme) wear(theme === 'light');
   const page = place('pages');
   page.classList.add('gallery');
   const actions = button({ label: 'Other theme', icon: 'palette', press: call('_kitTheme') });
@@ -20,9 +20,15 @@ export function openGallery(): void {
   openLongLists();
 }
 
-export function _kitTheme(): void {
+function wear(light: boolean): void {
   const { dataset } = document.documentElement;
-  dataset['theme'] = dataset['theme'] === 'light' ? 'dark' : 'light';
+  dataset['theme'] = light ? 'light' : 'dark';
+  if (light) dataset['light'] = '1';
+  else delete dataset['light'];
+}
+
+export function _kitTheme(): void {
+  wear(document.documentElement.dataset['theme'] !== 'light');
 }
 
 declare module '../handlers.ts' {

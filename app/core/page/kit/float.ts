@@ -65,8 +65,9 @@ export function openFloat(anchor: Anchor, { content, label, look = 'pop', beside
   });
   made.showPopover();
   const { left, top } = placeFor(boxOf(anchor), made.getBoundingClientRect(), { width: innerWidth, height: innerHeight }, beside);
-  made.style.left = `${left}px`;
-  made.style.top = `${top}px`;
+  // The page may be zoomed to the user's font size; the window is not.
+  made.style.left = `${left / made.currentCSSZoom}px`;
+  made.style.top = `${top / made.currentCSSZoom}px`;
   made.querySelector<HTMLElement>('[autofocus], input, button, [tabindex]')?.focus();
   return made;
 }
