@@ -16,13 +16,14 @@ import './import-progress.ts';
 import * as logoToShare from './logo-to-share.ts';
 import * as questions from './questions.ts';
 import './quick-tips.ts';
+import * as shrinkImage from './shrink-image.ts';
 import * as sidePanels from './side-panels.ts';
 import * as statusLine from './status-line.ts';
 import * as toast from './toast.ts';
 
 type Notices = typeof busy & typeof dataChange & typeof eventStream & typeof footer & typeof questions & typeof statusLine & typeof toast;
 type Room = typeof dragGuard & typeof sidePanels;
-type Records = typeof addedPeople & typeof cardRefresh & typeof logoToShare;
+type Records = typeof addedPeople & typeof cardRefresh & typeof logoToShare & typeof shrinkImage;
 type Writing = typeof buttonGlyphs & typeof elementText & typeof glyph & typeof headerAddresses & typeof iconPicker & typeof storedIcon;
 declare module './handlers.ts' {
   interface Handlers extends Notices, Records, Room, Writing {}
@@ -40,6 +41,7 @@ const own = [
   addedPeople,
   cardRefresh,
   logoToShare,
+  shrinkImage,
   dragGuard,
   sidePanels,
   buttonGlyphs,

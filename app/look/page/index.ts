@@ -1,1 +1,23 @@
-export {};
+import './style/frame.css';
+import './style/theme-list.css';
+import { expose } from '#core/page/handlers.ts';
+import { panel } from '#core/page/panels.ts';
+import { isKnownBrowser, keepFirstPaint } from './first-paint.ts';
+import { restoreFontSize } from './font-size.ts';
+import * as handlers from './handlers.ts';
+import { drawThemeList } from './theme/list.ts';
+import { followOtherWindows, restoreTheme } from './theme/switch.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+panel({ key: 'look', label: 'Appearance', icon: 'palette', open: async (place) => (await import('./theme/editor.ts')).openEditor(place) });
+
+const isNew = !isKnownBrowser();
+keepFirstPaint();
+drawThemeList();
+restoreFontSize();
+followOtherWindows();
+void restoreTheme(isNew);

@@ -1,0 +1,26 @@
+import { keep, kept } from '#core/page/kept.ts';
+import { neighbours } from './neighbours.ts';
+
+export const FONT_SIZE_STEPS: readonly number[] = [80, 90, 100, 110, 125, 150];
+export let _currentFontSize = 100;
+
+/** Sizes the whole page, to the step nearest to `percent`. The style sheet zooms by the scale. */
+export function setFontSize(percent: number): void {
+  _currentFontSize = FONT_SIZE_STEPS.reduce((best, step) => (Math.abs(step - percent) < Math.abs(best - percent) ? step : best));
+  document.documentElement.style.setProperty('--app-font-scale', (_currentFontSize / 100).toFixed(2));
+  // The inbox measures its columns, which have their new size by then.
+  setTimeout(() => neighbours._inboxFitHeight?.(), 60);
+  const indicator = document.getElementById('fontSizeIndicator');
+  if (indicator) indicator.textContent = `${_currentFontSize}%`;
+  keep('zovira_font_size', String(_currentFontSize));
+}
+
+/** One step larger or smaller. */
+export function _fontSizeStep(by: 1 | -1): void {
+  setFontSize(FONT_SIZE_STEPS[FONT_SIZE_STEPS.indexOf(_currentFontSize) + by] ?? _currentFontSize);
+}
+
+export function restoreFontSize(): void {
+  const stored = Number(kept('zovira_font_size'));
+  if (stored) setFontSize(stored);
+}

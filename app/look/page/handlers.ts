@@ -1,0 +1,15 @@
+export { _frameApply, _frameClear, _frameCurrent, _frameTimer } from './frame/apply.ts';
+export { _frameImagePicked, _frameSave, _frameSet } from './frame/choose.ts';
+export { _frameInk, _frameInkFromImage, _frameInkFromSky, _frameLastLum, _frameLightCheck, _frameRoot } from './frame/ink.ts';
+export { _frameDaylightPaint, _frameWeatherPaint, _frameWx, _frameWxAt } from './frame/live.ts';
+export { _frameMark, _frameOption } from './frame/options.ts';
+export { _frameWhere, _frameWhereLoad } from './frame/place.ts';
+export { _currentFontSize, _fontSizeStep, FONT_SIZE_STEPS, setFontSize } from './font-size.ts';
+export { _currentThemeName, _themeTemplates } from './theme/known.ts';
+export { _themeSelSync } from './theme/list.ts';
+export { PRESET_THEMES } from './theme/presets.ts';
+export { THEME_VARS } from './theme/properties.ts';
+export { switchThemePreset } from './theme/switch.ts';
+export { _frameCssRgb, _frameLumOf } from '../shared/colour.ts';
+export { _frameSkyFor, _frameSun } from '../shared/sky.ts';
+export { _frameWxScene, _frameWxWords } from '../shared/weather.ts';

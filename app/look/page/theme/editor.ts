@@ -1,0 +1,37 @@
+import './editor.css';
+import { call, expose, on, value } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, iconButton, pageHead, select } from '#core/page/kit.ts';
+import { _currentFontSize } from '../font-size.ts';
+import * as handlers from './edits.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+/** The page on which people make their own theme. */
+export function openEditor(place: HTMLElement): void {
+  const actions = [
+    html`<span id="themeSaveStatus" class="muted" role="status" hidden>✓ Applied</span>`,
+    button({ label: 'Delete', icon: 'trash', press: call('deleteThemeTemplate') }),
+    button({ label: 'Reset', icon: 'undo', press: call('resetThemeToDefault') }),
+    button({ label: 'Save as…', icon: 'save', press: call('_themeSaveAndWear') }),
+    button({ label: 'Apply', kind: 'primary', press: call('applyThemeEdits') }),
+  ];
+  place.innerHTML = html`${pageHead({ title: 'Appearance', actions })}
+    <div class="theme-editor">
+      <div class="theme-lines">
+        ${select({ label: 'Theme', choices: [], change: call('loadThemeTemplate', value), more: { id: 'themeTemplateSelect' } })}
+        <div class="field">
+          <span class="grow muted">Size of everything</span>
+          ${iconButton({ label: 'Smaller', icon: 'minus', small: true, press: call('_fontSizeStep', -1) })}
+          <output id="fontSizeIndicator" class="num">${_currentFontSize}%</output>
+          ${iconButton({ label: 'Larger', icon: 'plus', small: true, press: call('_fontSizeStep', 1) })}
+        </div>
+      </div>
+      <div id="themeEditorGrid"></div>
+    </div>`.text;
+  on.initThemeEditor();
+}

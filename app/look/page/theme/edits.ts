@@ -1,0 +1,106 @@
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, openDialog } from '#core/page/kit.ts';
+import { surfaceChanged } from '../frame/apply.ts';
+import { keepInStep, themeFieldCards, themeFields } from './fields.ts';
+import { _currentThemeName, _themeTemplates, hiddenPresets, isCore, isKnown, isPreset, otherThemes, readThemes, saveThemes } from './known.ts';
+import { fillThemeList } from './list.ts';
+import { switchThemePreset } from './switch.ts';
+import { takeOff } from './wear.ts';
+
+export { cssColorToHex } from './colour.ts';
+
+let statusTimer: ReturnType<typeof setTimeout> | undefined;
+
+function say(text: string, forMs: number): void {
+  const status = document.getElementById('themeSaveStatus');
+  if (!status) return;
+  clearTimeout(statusTimer);
+  status.hidden = false;
+  status.textContent = text;
+  statusTimer = setTimeout(() => {
+    status.hidden = true;
+    status.textContent = '✓ Applied';
+  }, forMs);
+}
+
+function refuse(title: string): void {
+  openDialog({ title, body: html``, actions: button({ label: 'OK', kind: 'primary', more: { type: 'submit', autofocus: true } }) });
+}
+
+/** Draws the fields with what the page wears now, where the editor is open. */
+export function initThemeEditor(): void {
+  const grid = document.getElementById('themeEditorGrid');
+  if (!grid) return;
+  grid.innerHTML = html`${themeFieldCards()}`.text;
+  grid.oninput = keepInStep;
+  void loadThemeTemplates();
+}
+
+export async function loadThemeTemplates(): Promise<void> {
+  await readThemes();
+  fillThemeList();
+  const list = document.querySelector<HTMLSelectElement>('#themeTemplateSelect');
+  if (!list) return;
+  const { presets, saved } = otherThemes();
+  const core = html`<option value="_light">Light ☀️ (default)</option><option value="_dark">Dark 🌙</option>`;
+  list.innerHTML = html`${core}${[...presets, ...saved].map((name) => html`<option value="${name}">${name}</option>`)}`.text;
+  list.value = _currentThemeName;
+}
+
+/** Puts a theme from the editor's list in force. */
+export async function loadThemeTemplate(name: string): Promise<void> {
+  if (isKnown(name)) switchThemePreset(name);
+}
+
+/** Puts the edits on the page and keeps them: in the saved theme that is in force, or in one made from the core theme or preset. */
+export async function applyThemeEdits(): Promise<void> {
+  const edits = themeFields().flatMap((field) => (field.value.trim() ? [[field.dataset['varText'] ?? '', field.value.trim()]] : []));
+  for (const [property = '', value = ''] of edits) document.documentElement.style.setProperty(property, value);
+  surfaceChanged();
+  say('✓ Applied & saved', 2500);
+  await readThemes();
+  const own = _currentThemeName && !isCore(_currentThemeName) && !isPreset(_currentThemeName);
+  const name = own ? _currentThemeName : _currentThemeName ? `${_currentThemeName}-custom` : '_custom';
+  const saved = await saveThemes({ themeTemplates: { ..._themeTemplates, [name]: Object.fromEntries(edits) }, currentTheme: name });
+  if (!saved.ok) on.showToast({ kind: 'error', title: 'The theme could not be saved', msg: 'This window wears it until it is closed.' });
+  await loadThemeTemplates();
+}
+
+/** Keeps the fields as a theme of the user's own. Gives its name, or nothing when the user thought better of it. */
+export async function saveThemeAs(): Promise<string | undefined> {
+  const name = (await on._zvAskP('Theme name', ''))?.trim();
+  if (!name) return undefined;
+  if (name.startsWith('_')) return void refuse('Name cannot start with _');
+  await readThemes();
+  const values = Object.fromEntries(themeFields().map((field) => [field.dataset['varText'] ?? '', field.value.trim()]));
+  await saveThemes({ themeTemplates: { ..._themeTemplates, [name]: values }, currentTheme: name });
+  await loadThemeTemplates();
+  say(`✓ Saved "${name}"`, 2000);
+  return name;
+}
+
+/** The theme that was just saved is the one in force, so the page wears it too. */
+export async function _themeSaveAndWear(): Promise<void> {
+  const name = await saveThemeAs();
+  if (name) switchThemePreset(name);
+}
+
+export async function deleteThemeTemplate(): Promise<void> {
+  const name = _currentThemeName;
+  if (isCore(name)) return refuse('Cannot delete Light or Dark — these are the core themes.');
+  if (!(await on.showConfirm(`Delete theme "${name}"?`, [], 'Delete'))) return;
+  await readThemes();
+  const { [name]: _, ...themeTemplates } = _themeTemplates;
+  const hiddenPresetThemes = isPreset(name) ? [...new Set([...hiddenPresets, name])] : hiddenPresets;
+  await saveThemes({ themeTemplates, hiddenPresetThemes, currentTheme: '_light' });
+  switchThemePreset('_light');
+  await loadThemeTemplates();
+}
+
+/** Back to the core theme under the edits, on the page alone. */
+export function resetThemeToDefault(): void {
+  takeOff();
+  surfaceChanged();
+  initThemeEditor();
+}

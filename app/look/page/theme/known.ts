@@ -1,0 +1,60 @@
+import { ask } from '#core/page/ask.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import type { Config } from '#core/shared/config.ts';
+import type { ThemeValues } from '#look/shared/config.ts';
+import { readConfig, writeConfig } from '#settings/shared/config-routes.ts';
+import { PRESET_THEMES } from './presets.ts';
+
+/** Where this browser keeps the name of the theme, for index.html to read before the first paint. */
+export const storedUnder = 'zovira-theme';
+
+/** The user's saved themes by name, as last read. */
+export let _themeTemplates: Record<string, ThemeValues> = {};
+export let _currentThemeName = '_light';
+export let hiddenPresets: string[] = [];
+let saving: Promise<{ ok: boolean }> = Promise.resolve({ ok: true });
+
+export function isCore(name: string): boolean {
+  return name.startsWith('_') && !Object.hasOwn(_themeTemplates, name);
+}
+
+export function isKnown(name: string): boolean {
+  return isCore(name) || isPreset(name) || Object.hasOwn(_themeTemplates, name);
+}
+
+export function isPreset(name: string): boolean {
+  return Object.hasOwn(PRESET_THEMES, name);
+}
+
+export function valuesOf(name: string): ThemeValues {
+  return (isPreset(name) ? PRESET_THEMES[name] : _themeTemplates[name]) ?? {};
+}
+
+/** The names after Light and Dark, in the order of the lists. */
+export function otherThemes(): { presets: string[]; saved: string[] } {
+  return { presets: Object.keys(PRESET_THEMES).filter((name) => !hiddenPresets.includes(name)), saved: Object.keys(_themeTemplates) };
+}
+
+export function themeInForce(): string {
+  return kept(storedUnder) ?? '_light';
+}
+
+/** Writes what changed, one after another. The page wears it already, whatever becomes of the write. */
+export function saveThemes(change: Pick<Config, 'currentTheme' | 'themeTemplates' | 'hiddenPresetThemes'>): Promise<{ ok: boolean }> {
+  if (change.themeTemplates) _themeTemplates = change.themeTemplates;
+  if (change.hiddenPresetThemes) hiddenPresets = change.hiddenPresetThemes;
+  if (change.currentTheme) {
+    _currentThemeName = change.currentTheme;
+    keep(storedUnder, _currentThemeName);
+  }
+  return (saving = saving.then(() => ask(writeConfig, change)));
+}
+
+/** Reads the settings, after whatever is still being written to them. */
+export async function readThemes(): Promise<Config> {
+  await saving;
+  const answer = await ask(readConfig, {});
+  const config = 'ok' in answer ? {} : answer;
+  ({ themeTemplates: _themeTemplates = {}, hiddenPresetThemes: hiddenPresets = [], currentTheme: _currentThemeName = '_light' } = config);
+  return config;
+}

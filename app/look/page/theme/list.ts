@@ -1,0 +1,54 @@
+import { place } from '#core/page/frame.ts';
+import { call, value } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { icon } from '#core/page/kit.ts';
+import { _frameCurrent } from '../frame/apply.ts';
+import { _frameMark, frameLabels } from '../frame/options.ts';
+import { otherThemes, themeInForce } from './known.ts';
+
+/** Opens the theme editor in place of choosing. */
+export const editValue = 'edit:';
+
+export function themeList(): HTMLSelectElement | null {
+  return document.querySelector('#themeSelectBtn');
+}
+
+function option(value: string, label: string): Html {
+  return html`<option${attributes({ value })}>${label}</option>`;
+}
+
+function groups(): Html {
+  const { presets, saved } = otherThemes();
+  return html`<optgroup label="Theme">
+      ${option('_light', 'Light')}${option('_dark', 'Dark')}
+      ${presets.map((name) => option(name, name))}${saved.map((name) => option(name, `🎨 ${name}`))}${option(editValue, 'Make your own…')}
+    </optgroup>
+    <optgroup label="Backdrop">${Object.entries(frameLabels).map(([kind, label]) => option(`frame:${kind}`, label))}</optgroup>`;
+}
+
+/** Writes the list anew; groups that others put into it stay. */
+export function fillThemeList(): void {
+  const list = themeList();
+  if (!list) return;
+  for (const own of list.querySelectorAll('optgroup:not([data-zv-idle])')) own.remove();
+  list.insertAdjacentHTML('afterbegin', groups().text);
+  _frameMark(_frameCurrent.kind);
+  _themeSelSync();
+}
+
+export function drawThemeList(): void {
+  place('footerNav').insertAdjacentHTML(
+    'beforeend',
+    html`<label class="theme-list"><span class="in-light">${icon('sun', 's')}</span><span class="in-dark">${icon('moon', 's')}</span>
+      <select id="themeSelectBtn" aria-label="Theme" onchange="${call('switchThemePreset', value)}"></select>${icon('down', 's')}</label>`.text,
+  );
+  fillThemeList();
+}
+
+/** Makes the list show the theme in force. */
+export function _themeSelSync(): void {
+  const list = themeList();
+  if (!list) return;
+  list.value = themeInForce();
+  if (list.selectedIndex < 0) list.value = document.documentElement.dataset['theme'] === 'light' ? '_light' : '_dark';
+}
