@@ -61,7 +61,7 @@ test('a tip stands under or over its control and inside the window', () => {
 });
 
 test('a small control shows its hover text at once and has it back when the pointer leaves', async () => {
-  document.getElementById('pages')?.insertAdjacentHTML('beforeend', '<button title="Archive" style="margin:80px">A</button><p>Text</p>');
+  document.getElementById('pages')?.insertAdjacentHTML('beforeend', '<button title="Archive" style="margin:80px;align-self:start">A</button><p>Text</p>');
   const button = document.querySelector('#pages button') as HTMLElement;
   await userEvent.hover(button);
   await expect.poll(() => document.getElementById('zvFastTip')?.checkVisibility()).toBe(true);
