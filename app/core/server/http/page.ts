@@ -21,7 +21,10 @@ const types: Record<string, string> = {
   '.wasm': 'application/wasm',
 };
 
-/** Reads the whole build once: a new one takes effect at the next start. `/name` stands for `name.html`. */
+/**
+ * Reads the whole build once: a new one takes effect at the next start. `/name` stands for `name.html`. Nothing is
+ * compressed, since on one computer unpacking takes longer than the few bytes more.
+ */
 export function readPage(folder: string, log: (line: string) => void): Page {
   const files = new Map<string, Reply>();
   try {
