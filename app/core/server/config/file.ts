@@ -27,6 +27,7 @@ export function parseObject(path: string): Fields | undefined {
 export function readStored(path: string, log: (line: string) => void): Fields {
   const found = parseObject(path);
   if (found) return found;
+  if (!existsSync(path) && !existsSync(backupPath(path))) return {};
   log('[config] primary config parse failed, loading from backup');
   const backup = parseObject(backupPath(path));
   if (backup) putBack(path);
