@@ -34,8 +34,8 @@ const settled = `new Promise((done) => {
 })`;
 
 async function open(page: Page, { address = '/', call }: Shot, theme: string): Promise<void> {
+  await page.evaluate(`localStorage.setItem('zovira-theme', '_${theme}')`);
   await page.goto(new URL(address, page.url()).href);
-  await page.evaluate(theme === 'light' ? `document.documentElement.dataset.theme = 'light'` : `delete document.documentElement.dataset.theme`);
   if (call) {
     const [name, ...given] = call;
     await page.evaluate(`Promise.resolve(window[${JSON.stringify(name)}](...${JSON.stringify(given)})).then(() => {})`);
