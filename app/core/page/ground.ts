@@ -7,7 +7,7 @@ import * as elementText from './element-text.ts';
 import * as eventStream from './event-stream.ts';
 import * as footer from './footer.ts';
 import { expose } from './handlers.ts';
-import * as headerAddresses from './header-addresses.ts';
+import * as headerAddresses from '#core/shared/header-addresses.ts';
 import * as buttonGlyphs from './icons/button-glyphs.ts';
 import * as glyph from './icons/glyph.ts';
 import * as iconPicker from './icons/picker.ts';

@@ -29,6 +29,7 @@ function nameIn(piece: string): string {
   if (piece.length > 1000) return '';
   const name = inOrder(
     piece
+      .replace(/\[mailto:[^\]]*\]/gi, '')
       .replace(/<[^>]*>/g, '')
       .replace(address, '')
       .replace(/["';]/g, '')
@@ -37,10 +38,16 @@ function nameIn(piece: string): string {
   return name.length > 60 ? '' : name;
 }
 
+/** The one in angle brackets: a display name may hold an address too, of its writer's choosing. */
+function addressIn(piece: string): string | undefined {
+  const bracketed = piece.slice(piece.lastIndexOf('<') + 1).match(address);
+  return (bracketed ?? piece.match(address))?.[0].toLowerCase();
+}
+
 /** The people of a header line such as From, To or Cc, in their order. */
 export function _emailHeaderAddrs(line: unknown): HeaderAddress[] {
   return pieces(String(line ?? '')).flatMap((piece) => {
-    const email = piece.match(address)?.[0].toLowerCase();
+    const email = addressIn(piece);
     return email ? [{ email, name: nameIn(piece) }] : [];
   });
 }

@@ -1,0 +1,89 @@
+import type { StoredFile } from '../../shared/message.ts';
+import { splitHead, type MailHeaders } from './headers.ts';
+import { _imapWalkParts, type MimePart } from './parts.ts';
+import { _imapStripHtml } from './strip-html.ts';
+import { decodeText } from './text.ts';
+
+export interface ParsedMessage {
+  headers: MailHeaders;
+  /** The reading text. */
+  body: string;
+  html: string;
+  attachments: StoredFile[];
+  /** The delivery status of a failure report. */
+  dsnText?: string;
+  /** Every plain part, where that is longer than the reading text. */
+  plainAll?: string;
+}
+
+const longestBody = 4000;
+const longestHtml = 500_000;
+/** Enough for the reading text behind the styles of any mail, and quickly read. */
+const htmlRead = 200_000;
+const longestPlain = 12_000;
+
+export function _imapParseMessage(raw: Buffer): ParsedMessage {
+  const { headers, body } = splitHead(raw);
+  return assemble(headers, _imapWalkParts(headers, body));
+}
+
+/** A message from its parts. A file whose bytes are absent is listed with its size. */
+export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage {
+  const texts = (type: string): string[] => parts.filter((part) => part.type === type && !isFile(part)).map(textOf);
+  const plain = texts('text/plain');
+  // Some programs write one letter as several HTML parts, with the files between them.
+  const html = texts('text/html').join('\n');
+  const whole = readingText(plain.find((text) => text.trim()) ?? _imapStripHtml(html.slice(0, htmlRead)));
+  const allPlain = readingText(plain.join('\n'));
+  const dsnText = parts.filter(({ type }) => type === 'message/delivery-status').map(textOf).join('\n').trim();
+  return {
+    headers,
+    body: whole.slice(0, longestBody),
+    html: html.slice(0, longestHtml),
+    attachments: parts.filter(isFile).map((part) => storedFile(part, html)),
+    ...(dsnText && { dsnText: dsnText.slice(0, longestBody) }),
+    ...(allPlain.length > whole.length && { plainAll: allPlain.slice(0, longestPlain) }),
+  };
+}
+
+const read = new Set([
+  'text/plain', 'text/html', 'text/x-amp-html', 'text/rfc822-headers', 'message/delivery-status', 'message/disposition-notification',
+]);
+
+export function isFile({ type, name, attached }: MimePart): boolean {
+  return type !== 'message/delivery-status' && (attached || name !== '' || !read.has(type));
+}
+
+function textOf({ bytes, charset }: MimePart): string {
+  return bytes ? decodeText(bytes, charset) : '';
+}
+
+function readingText(text: string): string {
+  return text
+    .replaceAll('\r\n', '\n')
+    .replace(/(?<![ \t])[ \t]+(?=\n)/g, '')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+}
+
+export function storedFile(part: MimePart, html: string): StoredFile {
+  const { type: mime, cid, bytes } = part;
+  const b64 = bytes?.toString('base64');
+  const name = fileName(part);
+  return {
+    name,
+    mime,
+    size: b64?.length ?? part.size,
+    ...(cid && { cid }),
+    ...(cid && mime.startsWith('image/') && html.includes(`cid:${cid}`) && { inline: true }),
+    ...((mime === 'text/calendar' || /\.ics$/i.test(name)) && { calendar: true }),
+    ...(b64 === undefined ? { cleared: true } : { b64 }),
+  };
+}
+
+function fileName({ name, cid, type }: MimePart): string {
+  if (name) return name.slice(0, 200);
+  if (type === 'text/calendar') return 'invite.ics';
+  if (type === 'message/rfc822') return 'message.eml';
+  return cid ? `inline-${cid.split('@')[0]}` : 'attachment';
+}
