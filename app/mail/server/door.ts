@@ -3,6 +3,8 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Email, EmailSend } from '../shared/message.ts';
 import type { OutgoingMessage, SendAnswer, SendChoice } from '../shared/outgoing.ts';
 import type { SyncAnswer } from '../shared/sync.ts';
+import type { MailContexts } from './filing/context.ts';
+import type { ResolveCompany } from './filing/resolve-memo.ts';
 
 export interface AllMail {
   /** Every mail that went out or came in, each once. The list is the caller's own, its rows are shared: change none. */
@@ -15,6 +17,12 @@ export interface MailSync {
   _inboxSyncAll(config: Config): Promise<SyncAnswer>;
 }
 export const mailSync: Service<MailSync> = service('mail sync');
+
+export interface MailFiling extends MailContexts {
+  /** The company or partner that a mail belongs to; empty when there is none. Looks at an unchanged mail once. */
+  _mailResolveCompanyMemo: ResolveCompany;
+}
+export const mailFiling: Service<MailFiling> = service('mail filing');
 
 export type MailAction = 'read' | 'unread' | 'flag' | 'unflag' | 'archive' | 'unarchive' | 'delete' | 'undelete' | 'spam' | 'unspam';
 

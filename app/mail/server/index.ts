@@ -1,9 +1,14 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { makeAllMail } from './all-mail.ts';
-import { allMail } from './door.ts';
+import { allMail, mailFiling } from './door.ts';
+import { makeMailContexts } from './filing/context.ts';
+import { makeResolveMemo } from './filing/resolve-memo.ts';
 
 export const mail: ServerFeature = {
-  services: [provide(allMail, makeAllMail)],
+  services: [
+    provide(allMail, makeAllMail),
+    provide(mailFiling, (app) => ({ ...makeMailContexts(app), _mailResolveCompanyMemo: makeResolveMemo(app.log) })),
+  ],
   tables: {
     heavy: {
       email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],

@@ -1,0 +1,80 @@
+import { createHash, type Hash } from 'node:crypto';
+import type { App } from '#core/server/app.ts';
+import { memGuard } from '#core/server/perf/mem-guard.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Lite, Store } from '#core/server/store.ts';
+import type { Config } from '#core/shared/config.ts';
+import { _ownMailDomains } from '../../shared/own-mail.ts';
+import { makeCompanyMaps, type CompanyMaps } from './company-maps.ts';
+
+const contactFields = ['email', 'companyId', 'partnerId'] as const;
+export type ContactEntry = Lite<(typeof contactFields)[number]>;
+
+/** What the company of a mail is told by; shared by all readers until it is built anew. */
+export interface MailContext {
+  cfg: Config;
+  maps: CompanyMaps;
+  /** Companies that the user chose for a domain. */
+  ruleMap: Map<string, string>;
+  ownDoms: Set<string>;
+  /** By address, in lower case. */
+  ctByEmail: Map<string, ContactEntry>;
+  /** The same for two contexts that file every mail alike. */
+  _rsig: string;
+}
+
+export interface MailContexts {
+  _mailCtxCached(config: Config): Promise<MailContext>;
+  forget(): void;
+}
+
+const keptForMs = 30_000;
+const readFrom = ['company', 'partner', 'contact', 'email_rule'] as const;
+
+export function makeMailContexts({ store, use, now }: Pick<App, 'store' | 'use' | 'now'>): MailContexts {
+  let kept: { at: number; stamp: string; context: Promise<MailContext> } | undefined;
+  use(memGuard).register('mail matcher', keptForMs, (maxAgeMs) => {
+    if (kept && now() - kept.at >= maxAgeMs) kept = undefined;
+  });
+  return {
+    async _mailCtxCached(config) {
+      const stamp = readFrom.map((table) => store.tableVersion(table)).join('.');
+      if (!kept || kept.stamp !== stamp || now() - kept.at >= keptForMs) {
+        kept = { at: now(), stamp, context: buildContext(store, config) };
+        kept.context.catch(() => (kept = undefined));
+      }
+      const context = await kept.context;
+      context.cfg = config;
+      return context;
+    },
+    forget() {
+      kept = undefined;
+    },
+  };
+}
+
+async function buildContext(store: Store, cfg: Config): Promise<MailContext> {
+  const maps = await makeCompanyMaps(store);
+  const ruleMap = new Map(store.getAll('email_rule').flatMap(({ domain, companyId }) => (domain && companyId ? [[domain.toLowerCase(), companyId]] : [])));
+  const ownDoms = _ownMailDomains(cfg);
+  const ctByEmail = await contactsByEmail(store);
+  const signature = createHash('sha1').update(JSON.stringify([[...ruleMap], [...ownDoms], cfg.modeAccounts, [...maps.domainSide]]));
+  await signCompanies(signature, maps);
+  await eachInSteps(ctByEmail, ([email, { companyId, partnerId }]) => signature.update(`${email}\t${companyId}\t${partnerId}\n`));
+  return { cfg, maps, ruleMap, ownDoms, ctByEmail, _rsig: signature.digest('hex') };
+}
+
+async function contactsByEmail(store: Store): Promise<Map<string, ContactEntry>> {
+  const byEmail = new Map<string, ContactEntry>();
+  await store.findLiteWarm('contact', contactFields);
+  await eachInSteps(store.findLite('contact', contactFields), (contact) => {
+    const email = String(contact.email ?? '').trim().toLowerCase();
+    if (email && !byEmail.has(email)) byEmail.set(email, contact);
+  });
+  return byEmail;
+}
+
+async function signCompanies(signature: Hash, { byId, domainAll }: CompanyMaps): Promise<void> {
+  await eachInSteps(byId, ([id, { name, isPartner }]) => signature.update(`${id}\t${name}\t${isPartner}\n`));
+  await eachInSteps(domainAll, ([domain, ids]) => signature.update(`${domain}\t${ids.join()}\n`));
+}

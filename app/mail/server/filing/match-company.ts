@@ -1,0 +1,36 @@
+import { _domainBrand } from '#core/shared/domain.ts';
+import { _domainFromEmail } from '../../shared/domain-from-email.ts';
+import type { CompanyMaps } from './company-maps.ts';
+
+const isLetterOrDigit = (mark: string | undefined): boolean => mark !== undefined && /[a-z0-9]/.test(mark);
+
+/** Whether a text names something and not merely a longer word that contains it; both are compared as they come. */
+export function _hasWholeWord(text: string, name: string): boolean {
+  for (let at = name ? text.indexOf(name) : -1; at >= 0; at = text.indexOf(name, at + 1)) {
+    if (!isLetterOrDigit(text[at - 1]) && !isLetterOrDigit(text[at + name.length])) return true;
+  }
+  return false;
+}
+
+/** The bucket of one address: by what the user taught, by the company's site, else by a company that the subject names. */
+export function _matchEmailCompany(
+  address: string,
+  subject: string,
+  ruleMap: ReadonlyMap<string, string>,
+  domainMap: CompanyMaps['domainMap'],
+  nameList: CompanyMaps['nameList'],
+  ownDoms: ReadonlySet<string>,
+): string {
+  const domain = _domainFromEmail(address);
+  const { dom } = _domainBrand(domain);
+  if (!domain || ownDoms.has(domain) || ownDoms.has(dom)) return '';
+  const byDomain = (map: ReadonlyMap<string, string>): string | undefined => map.get(domain) ?? map.get(dom);
+  return byDomain(ruleMap) ?? byDomain(domainMap) ?? namedIn(subject.toLowerCase(), nameList);
+}
+
+/** The longest name counts: "Harlow Roofing" before "Harlow". */
+function namedIn(subject: string, nameList: CompanyMaps['nameList']): string {
+  const words = new Set(subject.match(/[\p{L}\p{N}]+/gu));
+  const named = [...words].flatMap((word) => nameList.get(word) ?? []).filter(({ name }) => _hasWholeWord(subject, name));
+  return named.reduce((longest, bucket) => (bucket.name.length > longest.name.length ? bucket : longest), { name: '', id: '' }).id;
+}

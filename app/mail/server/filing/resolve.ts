@@ -1,0 +1,58 @@
+import { _domainBrand } from '#core/shared/domain.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _domainFromEmail } from '../../shared/domain-from-email.ts';
+import { _mailAcctSide, type Side } from '../../shared/mailbox-side.ts';
+import type { MailRow } from '../../shared/message.ts';
+import type { CompanyMaps } from './company-maps.ts';
+import type { MailContext } from './context.ts';
+import { _matchEmailCompany } from './match-company.ts';
+
+export type Direction = 'in' | 'out';
+export type Filed = MailRow & { addr?: string };
+
+function addresses(lines: (string | string[] | undefined)[]): string[] {
+  return [...new Set(lines.flatMap(_emailHeaderAddrs).map(({ email }) => email))];
+}
+
+/** The bucket of the first person of the other side who is a contact of one. */
+export function _mailContactCompany(message: Filed, direction: Direction, { ctByEmail, maps, ownDoms }: MailContext): string {
+  const { contactEmail, to, from, addr } = message;
+  for (const address of addresses([contactEmail, direction === 'out' ? to : from, addr])) {
+    if (ownDoms.has(_domainFromEmail(address))) continue;
+    const contact = ctByEmail.get(address);
+    const id = String(contact?.companyId || contact?.partnerId || '');
+    if (maps.byId.has(id)) return id;
+  }
+  return '';
+}
+
+/** Of two records of one brand, one for each side of the wall, the one on the mailbox's side. */
+export function _twinSidePick(id: string, address: string, { domainAll, domainSide }: CompanyMaps, side: Side | ''): string {
+  if (!side) return id;
+  const domain = _domainFromEmail(address);
+  for (const site of new Set([domain, _domainBrand(domain).dom])) {
+    const twins = domainAll.get(site) ?? [];
+    const own = twins.length > 1 && twins.includes(id) ? domainSide.get(site)?.[side] : undefined;
+    if (own) return own;
+  }
+  return id;
+}
+
+/** The company or partner a mail belongs to; empty when there is none. A customer comes before a partner. */
+export function _mailResolveCompany(message: Filed, direction: Direction, context: MailContext): string {
+  if (message.companyId) return String(message.companyId);
+  return _mailContactCompany(message, direction, context) || byParticipants(message, direction, context);
+}
+
+function byParticipants(message: Filed, direction: Direction, { cfg, maps, ruleMap, ownDoms }: MailContext): string {
+  const { contactEmail, from, to, cc, subject = '' } = message;
+  const side = _mailAcctSide(message, direction, cfg);
+  let partner = '';
+  for (const address of addresses(direction === 'out' ? [contactEmail, to, cc, from] : [contactEmail, from, to, cc])) {
+    const matched = _matchEmailCompany(address, subject, ruleMap, maps.domainMap, maps.nameList, ownDoms);
+    const id = matched && _twinSidePick(matched, address, maps, side);
+    if (id && !maps.byId.get(id)?.isPartner) return id;
+    partner ||= id;
+  }
+  return partner;
+}

@@ -1,0 +1,26 @@
+import type { Config } from '#core/shared/config.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { isFreeMail } from './free-mail.ts';
+import type { MailRow } from './message.ts';
+import { _ownMailIdentity } from './own-mail.ts';
+
+export type Side = 'work' | 'life';
+
+/** The side of a mailbox: as the user tagged it, else as its domain tells. Empty when it is on both. */
+export function _modeTagOf(address: string, modeAccounts: Config['modeAccounts'] = {}): Side | '' {
+  const account = address.trim().toLowerCase();
+  const tag = Object.hasOwn(modeAccounts, account) ? modeAccounts[account] : undefined;
+  if (tag === 'work' || tag === 'life') return tag;
+  const domain = account.split('@')[1];
+  if (tag === 'both' || !domain) return '';
+  return isFreeMail(domain) ? 'life' : 'work';
+}
+
+/** The side of the mailbox that received or sent a mail; one that names no mailbox went to or left from an own address. */
+export function _mailAcctSide(message: MailRow, direction: 'in' | 'out', config: Config): Side | '' {
+  if (message.accountEmail) return _modeTagOf(message.accountEmail, config.modeAccounts);
+  const lines = direction === 'out' ? [message.from] : [message.to, message.cc];
+  const own = new Set(_ownMailIdentity(config).emails);
+  const account = lines.flatMap(_emailHeaderAddrs).find(({ email }) => own.has(email));
+  return account ? _modeTagOf(account.email, config.modeAccounts) : '';
+}
