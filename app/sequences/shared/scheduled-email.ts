@@ -16,6 +16,10 @@ export interface ScheduledEmail extends BaseRecord {
   parentSendId?: string;
   processedAt?: string;
   cancelledAt?: string;
+  /** The status of the contact that cancelled or held it. */
+  cancelReason?: string;
+  pausedAt?: string;
+  pauseReason?: string;
   error?: string;
 }
 
