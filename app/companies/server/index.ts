@@ -10,7 +10,7 @@ import { makeHierarchy } from './hierarchy.ts';
 import { answerCompanyLink } from './link.ts';
 import { answerCompanyLogo } from './logo.ts';
 import { grab } from './page-text.ts';
-import { _linkParentBackfill } from './parent-links.ts';
+import { _linkParentBackfill, moveParentLink } from './parent-links.ts';
 import { restamp } from './restamp.ts';
 import { makeOnWrite, type Plan } from './website-rule.ts';
 
@@ -31,6 +31,6 @@ export const companies: ServerFeature = {
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },
-  onWrite: (write, app) => app.use(websiteRule)(write),
+  onWrite: (write, app) => Promise.all([moveParentLink(write, app), app.use(websiteRule)(write)]),
   start: (app) => app.after('the links to accounts', 20_000, () => _linkParentBackfill(app)),
 };

@@ -1,5 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { makePause } from '#core/server/pause.ts';
+import type { Write } from '#core/server/store.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 
 /** Links people and deals to the account or partner they name, where an import or an older version left the link out. */
 export async function _linkParentBackfill({ store, log }: Pick<App, 'store' | 'log'>): Promise<void> {
@@ -22,4 +24,16 @@ export async function _linkParentBackfill({ store, log }: Pick<App, 'store' | 'l
   } catch (error) {
     log(`[links] parent backfill failed: ${error instanceof Error ? error.message : error}`);
   }
+}
+
+/** The link to an account or partner moves with the field that names it. */
+export async function moveParentLink({ action, table, record, previous }: Write, { store }: Pick<App, 'store'>): Promise<void> {
+  if (action === 'delete' || (table !== 'contact' && table !== 'opportunity')) return;
+  const [now, before] = [parentsOf(record), parentsOf(previous)];
+  for (const parent of before) if (!now.has(parent)) await store.unlink(parent, record.id);
+  for (const parent of now) if (!before.has(parent)) await store.link(parent, record.id);
+}
+
+function parentsOf(record: AnyRecord | undefined): Set<string> {
+  return new Set([record?.['companyId'], record?.['partnerId']].flatMap((id) => (id ? String(id) : [])));
 }
