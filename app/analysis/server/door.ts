@@ -1,5 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { ReportFilter } from '../shared/report-values.ts';
 import type { ReportType } from './reports/schema.ts';
 
@@ -29,3 +29,11 @@ export interface Reports {
   _dataReportRun(spec: DataReportSpec): Promise<DataReport>;
 }
 export const reports: Service<Reports> = service('reports');
+
+/** What is counted for accounts and people from their mails, calls and links. */
+export interface Measures {
+  of(type: string): readonly string[];
+  /** Every record of the type by its id, with all that was ever counted for it. */
+  all(type: Table): Promise<AnyRecord[]>;
+}
+export const measures: Service<Measures> = service('measures');

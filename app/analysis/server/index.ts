@@ -1,10 +1,15 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { reports } from './door.ts';
+import { fieldsOf } from '#records/shared/columns.ts';
+import { measures, reports } from './door.ts';
 import { _dataReportRun } from './reports/data-report.ts';
+import { measured, measureAll } from './reports/measures.ts';
 import { _rptSchema } from './reports/schema.ts';
 
 export const analysis: ServerFeature = {
-  services: [provide(reports, (app) => ({ _rptSchema: () => _rptSchema(app), _dataReportRun: (spec) => _dataReportRun(app, spec) }))],
+  services: [
+    provide(reports, (app) => ({ _rptSchema: () => _rptSchema(app), _dataReportRun: (spec) => _dataReportRun(app, spec) })),
+    provide(measures, (app) => ({ of: (type) => fieldsOf(measured, type) ?? [], all: (type) => measureAll(app, type) })),
+  ],
   config: {
     secrets: ['psiApiKey'],
     defaults: (config) => ({

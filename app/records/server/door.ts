@@ -50,6 +50,8 @@ export const merges: Service<Merges> = service('merges');
 export interface CustomTypes {
   /** By key, in the order they were added; not to be changed. */
   all(): ReadonlyMap<string, TypeDefinition>;
+  /** Reads, changes and writes them in one turn: `edit` changes the map in place. */
+  change(edit: (types: Map<string, TypeDefinition>) => void): Promise<void>;
   /** Whether a view or a list may be made of the type's records. */
   _svTypeKnown(type: string): boolean;
 }

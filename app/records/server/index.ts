@@ -1,10 +1,6 @@
-import { z } from 'zod';
-import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
-import { listReply } from '#core/server/list-reply.ts';
-import { refuse } from '#core/server/reply.ts';
-import { normalizeFields, oneRecord, recordList } from '../shared/record-routes.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answerColumns } from './columns/answer-columns.ts';
 import { makeColumns } from './columns/columns.ts';
-import { makeCustomTypes } from './custom-types.ts';
 import { columns, customTypes, duplicates, fieldFormats, merges, receipts, rows } from './door.ts';
 import { answerDupes } from './duplicates/answer-groups.ts';
 import { _findDuplicates, findRepeated } from './duplicates/find-duplicates.ts';
@@ -12,12 +8,19 @@ import { makePersonIndex, personIndex } from './duplicates/person-index.ts';
 import { answerExports } from './export/answer-exports.ts';
 import { makeFieldFormats } from './field-formats.ts';
 import { sweepWhenChanged } from './format-sweep.ts';
+import { answerGridRows } from './grid/answer-rows.ts';
+import { countedFields, makeCountedFields } from './grid/counted.ts';
+import { answerLinks } from './links/answer-links.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
 import { makeMerges } from './merge/merge.ts';
 import { makeReceipts } from './receipts.ts';
-import { recordType } from './record-type.ts';
+import { answerReads } from './read-records.ts';
 import { makeRows } from './rows.ts';
+import { answerFields } from './save-field.ts';
 import { answerSaveRecord } from './save-record.ts';
+import { answerTypes } from './types/answer-types.ts';
+import { makeCustomTypes } from './types/custom-types.ts';
+import { answerViews } from './views/answer-views.ts';
 
 export const records: ServerFeature = {
   services: [
@@ -32,19 +35,29 @@ export const records: ServerFeature = {
     provide(fieldFormats, makeFieldFormats),
     provide(rows, makeRows),
     provide(receipts, makeReceipts),
+    provide(countedFields, makeCountedFields),
   ],
   routes: [
     answerDupes,
     answerDupesMerge,
     ...answerExports,
-    answer(recordList, { type: recordType }, ({ type }, { store }, asked) => listReply(asked, 'records', `${type}.${store.tableVersion(type)}`, () => store.texts(type))),
-    answer(oneRecord, { type: recordType, id: z.string() }, ({ type, id }, { store }) => {
-      const record = store.get(type, id);
-      return record ? { ok: true, record } : refuse(404, 'This record is not there any more.');
-    }),
+    ...answerReads,
     answerSaveRecord,
-    answer(normalizeFields, {}, async (_, app) => ({ ok: true, ...(await app.use(fieldFormats)._fieldFmtMigrate()) })),
+    ...answerFields,
+    ...answerLinks,
+    answerGridRows,
+    ...answerTypes,
+    ...answerColumns,
+    ...answerViews,
   ],
+  config: {
+    /** Card designs are clamped by a route of their own. */
+    fromPage(sent) {
+      const others = { ...sent };
+      delete others.coreCardLayouts;
+      return others;
+    },
+  },
   beforeWrite: ({ table, record }, app) => void app.use(fieldFormats)._fieldFmtNormRec(table, record),
   onWrite: (write, app) => app.use(personIndex).noteWrite(write),
   start: (app) => app.after('putting numbers in the form of their fields', 30_000, () => sweepWhenChanged(app)),

@@ -1,16 +1,123 @@
-import { expect, test } from 'vitest';
-import { startTestApp } from '#core/server/testing.ts';
-import { records } from './index.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { pruneLinks, recordLinks } from '../shared/link-routes.ts';
+import { deleteRecord, linkRecords, noteList, oneRecord, recordByQuery, recordList, removeRecord, saveField, saveFieldValue, saveRecord, type Saved } from '../shared/record-routes.ts';
+
+async function startApp(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  return app;
+}
+const boat = tableName('boat');
 
 test('a record of any type is made, changed field by field, and read alone or with its kind', async () => {
-  const app = await startTestApp([records]);
-  const ask = async (path: string, record?: object): Promise<{ id: string }> =>
-    (await app.request(`/api/entity/${path}`, record && { method: 'POST', body: JSON.stringify({ record }) })).json() as Promise<{ id: string }>;
-  const { id } = await ask('boat', { name: 'Marsvik II', berths: 4 });
-  await ask('boat', { id, berths: 6 });
-  expect(await ask(`boat/${id}`)).toMatchObject({ ok: true, record: { id, name: 'Marsvik II', berths: 6 } });
-  expect(await ask('boat')).toMatchObject({ ok: true, records: [{ id }] });
-  expect(await ask('quay')).toEqual({ ok: true, records: [] });
-  expect([await ask('boat/none'), await ask('Boat;drop')]).toMatchObject([{ ok: false }, { ok: false }]);
-  await app.close();
+  const app = await startApp();
+  const { id } = (await app.api(saveRecord, { type: boat, record: { name: 'Marsvik II', crew: ['Ana', 'Ben'] } })) as Saved;
+  await app.api(saveRecord, { type: boat, record: { id, crew: ['Cem'] } });
+  const stored = { ok: true, record: { id, name: 'Marsvik II', crew: ['Cem'] } };
+  expect(await app.api(oneRecord, { type: boat, id })).toMatchObject(stored);
+  expect(await app.api(recordByQuery, { type: boat, id })).toMatchObject(stored);
+  expect(await app.api(recordList, { type: boat })).toMatchObject({ ok: true, records: [{ id }] });
+  expect(await app.api(recordList, { type: tableName('quay') })).toEqual({ ok: true, records: [] });
+
+  expect(await app.api(oneRecord, { type: boat, id: 'none' })).toMatchObject({ ok: false });
+  expect((await app.request('/api/entity/Boat;drop')).status).toBe(400);
+  expect(await app.api(removeRecord, { type: boat, action: 'delete', id })).toEqual({ ok: true });
+  for (const again of [await app.api(removeRecord, { type: boat, action: 'delete', id }), await app.api(deleteRecord, { entityType: boat, entityId: id })]) {
+    expect(again).toMatchObject({ ok: false, error: expect.stringContaining('not found') });
+  }
+});
+
+test('thirty changes of different fields at once, through three routes, all stand', async () => {
+  const app = await startApp();
+  await app.store.put(boat, { id: 'b1' });
+  const fields = Array.from({ length: 30 }, (_, at) => `field${at}`);
+  const place = { entityType: boat, entityId: 'b1' };
+  const answers = await Promise.all(
+    fields.map((field, at) => {
+      if (at % 3 === 0) return app.api(saveField, { ...place, field, value: field });
+      return at % 3 === 1 ? app.api(saveFieldValue, { ...place, key: field, value: field }) : app.api(saveRecord, { type: boat, record: { id: 'b1', [field]: field } });
+    }),
+  );
+  expect(answers.every(({ ok }) => ok)).toBe(true);
+  expect(app.store.get(boat, 'b1')).toMatchObject(Object.fromEntries(fields.map((field) => [field, field])));
+});
+
+test('a typed text never takes the place of what it can not say', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'c1', accountTeam: [{ name: 'Ana', email: 'ana@x.example' }], tech_stack: ['sql', 'go'] });
+  const type = (field: string, value: string): Promise<object> => app.api(saveField, { entityType: 'company', entityId: 'c1', field, value });
+  expect(await type('accountTeam', 'Ben')).toMatchObject({ ok: false });
+  expect(await type('emailsSent', '7')).toMatchObject({ ok: false });
+  expect(await type('id', 'c2')).toMatchObject({ ok: false });
+  expect(await type('tech_stack', 'sql, rust,')).toEqual({ ok: true });
+  expect(app.store.get('company', 'c1')).toMatchObject({ accountTeam: [{ name: 'Ana' }], tech_stack: ['sql', 'rust'] });
+});
+
+test('a person without an address is not made twice', async () => {
+  const app = await startApp();
+  const record = { firstName: 'Ana', lastName: 'Berg', company: 'Harlow' };
+  const { id } = (await app.api(saveRecord, { type: 'contact', record })) as Saved;
+  expect(await app.api(saveRecord, { type: 'contact', record })).toMatchObject({ ok: false, dupe: { id, name: 'Ana Berg' } });
+  expect(await app.api(saveRecord, { type: 'contact', record: { ...record, email: 'ana@harlow.example' } })).toMatchObject({ ok: true });
+});
+
+test('links are read from both ends; those to records that are gone are counted and pruned', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow' });
+  await app.store.put(boat, { id: 'b1', name: 'Marsvik II' });
+  await app.store.put(boat, { id: 'b2' });
+  const join = (action: 'link' | 'unlink', fromId: string, toId: string): Promise<object> => app.api(linkRecords, { type: 'company', action, fromId, toId });
+  for (const [from, to] of [['c1', 'b1'], ['b1', 'c1'], ['b2', 'c1']] as const) await join('link', from, to);
+  expect(await app.api(recordLinks, { id: 'b1' })).toMatchObject({ links: [{ id: 'c1', entityType: 'company', entityLabel: 'Company', name: 'Harlow' }], dangling: 0 });
+  await app.api(removeRecord, { type: boat, action: 'delete', id: 'b2' });
+  expect(await app.api(recordLinks, { id: 'c1' })).toMatchObject({ links: [{ id: 'b1', name: 'Marsvik II' }], dangling: 1 });
+  expect([await app.api(pruneLinks, { id: 'c1' }), await app.api(pruneLinks, { id: 'c1' })]).toMatchObject([{ pruned: 1 }, { pruned: 0 }]);
+  await join('unlink', 'b1', 'c1');
+  expect(await app.api(recordLinks, { id: 'c1' })).toMatchObject({ links: [], dangling: 0 });
+});
+
+test('people and deals move to another account with their link', async () => {
+  const app = await startApp();
+  for (const id of ['c1', 'c2']) await app.store.put('company', { id, companyName: id });
+  await app.store.put('partner', { id: 'p1', name: 'Birch' });
+  const { id } = (await app.api(saveRecord, { type: 'contact', record: { email: 'ana@x.example', companyId: 'c1' } })) as Saved;
+  expect(app.store.getLinked('c1')).toEqual([id]);
+  await app.api(saveFieldValue, { entityType: 'contact', entityId: id, key: 'companyId', value: 'c2' });
+  expect([app.store.getLinked('c1'), app.store.getLinked(id)]).toEqual([[], ['c2']]);
+  await app.api(saveRecord, { type: 'contact', record: { id, companyId: '', partnerId: 'p1' } });
+  expect(app.store.getLinked(id)).toEqual(['p1']);
+});
+
+test('notes are found by whom they are about, and keep what the record page wrote', async () => {
+  const app = await startApp();
+  const write = (record: object): Promise<object> => app.api(saveRecord, { type: 'note', record });
+  await write({ id: 'note-1', entityType: 'company', entityId: 'c1', text: 'Follow up in 3 days' });
+  await write({ id: 'note-2', text: 'with Ana', mentions: [{ id: 'p1' }] });
+  await write({ id: 'note-3', entityId: 'c11', text: 'other' });
+  const about = async (id: string): Promise<string[]> => ((await app.api(noteList, { about: id })) as { records: { id: string }[] }).records.map((note) => note.id);
+  expect([await about('c1'), await about('p1')]).toEqual([['note-1'], ['note-2']]);
+  expect(app.store.get('note', 'note-1')).toMatchObject({ origin: 'entity-note' });
+  expect(app.store.getAll('activity')).toMatchObject([{ activityType: 'follow_up' }]);
+});
+
+test('whoever opts out gets none of the mails that wait, whichever way the status was written', async () => {
+  const app = await startApp();
+  const waiting = async (contactId: string): Promise<void> => {
+    await app.store.put('contact', { id: contactId, currentSequence: 'seq1' });
+    for (const status of ['pending', 'paused', 'handed', 'sent']) await app.store.put('scheduled_email', { id: `${contactId}-${status}`, contactId, status });
+  };
+  const left = (contactId: string): unknown[] => app.store.getAll('scheduled_email').filter((send) => send.contactId === contactId).map(({ status }) => status);
+  for (const id of ['p1', 'p2', 'p3']) await waiting(id);
+
+  const place = { entityType: 'contact', field: 'status' } as const;
+  expect(await app.api(saveField, { ...place, entityId: 'p1', value: 'opt-out' })).toEqual({ ok: true, cancelled: 3, held: 0 });
+  expect(left('p1')).toEqual(['cancelled', 'cancelled', 'cancelled', 'sent']);
+  expect(app.store.get('contact', 'p1')).toMatchObject({ currentSequence: '' });
+  expect(await app.api(saveField, { ...place, entityId: 'p2', value: 'replied' })).toEqual({ ok: true, cancelled: 0, held: 1 });
+  expect(left('p2')).toEqual(['paused', 'paused', 'handed', 'sent']);
+  await app.api(saveRecord, { type: 'contact', record: { id: 'p3', status: 'REMOVE' } });
+  await expect.poll(() => left('p3')).toEqual(['cancelled', 'cancelled', 'cancelled', 'sent']);
 });

@@ -38,7 +38,7 @@ export function makeRows(app: App): Rows {
   };
 }
 
-type Value = (row: Lite) => unknown;
+export type Value = (row: Lite) => unknown;
 
 async function inOrderOf(rows: Lite[], { field, dir }: NonNullable<Selection['sort']>, value: Value): Promise<{ id: string }[]> {
   const placed: { id: string; place: Place }[] = [];
@@ -47,7 +47,7 @@ async function inOrderOf(rows: Lite[], { field, dir }: NonNullable<Selection['so
 }
 
 /** Reads only these fields of each record, and tells how to find a field's value in what was read. */
-async function readFields(app: App, type: Table, fields: readonly string[]): Promise<{ rows: Lite[]; valueOf(field: string): Value }> {
+export async function readFields(app: App, type: Table, fields: readonly string[]): Promise<{ rows: Lite[]; valueOf(field: string): Value }> {
   const known = app.use(columns).getEntityAvailableFields(type);
   /** Records from an import may write a field with other capitals. */
   const spellings = (field: string): string[] => [...new Set([field, ...known.filter((other) => other.toLowerCase() === field.toLowerCase())])];

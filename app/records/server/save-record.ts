@@ -1,12 +1,62 @@
 import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { type AnyRecord, newId } from '#core/shared/records.ts';
-import { saveRecord } from '../shared/record-routes.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { type AnyRecord, newId, tableName, type Table } from '#core/shared/records.ts';
+import type { Route } from '#core/shared/route.ts';
+import { notes } from '#notes/server/door.ts';
+import { saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
+import { duplicates } from './door.ts';
+import { displayName } from './record-texts.ts';
 import { recordType } from './record-type.ts';
 
-const fields = z.record(z.string(), z.unknown()) as z.ZodType<Partial<AnyRecord>>;
+interface Change {
+  type: Table;
+  record?: Partial<AnyRecord>;
+  action?: 'link' | 'unlink' | 'delete';
+  id?: string;
+  fromId?: string;
+  toId?: string;
+}
+const change: Route<Change, Saved | Done | Repeated> = { method: saveRecord.method, path: saveRecord.path };
+const id = z.string().min(1).optional();
 
-export const answerSaveRecord: Answered = answer(saveRecord, { type: recordType, record: fields }, async ({ type, record }, { store }) => {
-  const id = record.id || newId(`${type.slice(0, 1).toUpperCase()}${type.slice(1, 4)}-`, 8);
-  return { ok: true, id, record: await store.put(type, { ...store.get(type, id), ...record, id }) };
-});
+export const answerSaveRecord: Answered = answer(
+  change,
+  { type: recordType, record: z.record(z.string(), z.unknown()).optional(), action: z.enum(['link', 'unlink', 'delete']).optional(), id, fromId: id, toId: id },
+  (sent, app) => {
+    if (sent.record) return save(app, sent.type, sent.record);
+    if (sent.action === 'delete') return sent.id ? removeStored(app, sent.type, sent.id) : refuse(400, 'Which record is to be deleted?');
+    if (sent.action && sent.fromId && sent.toId) return join(app, sent.action, sent.fromId, sent.toId);
+    return refuse(400, 'A record, or the two records to link, must be sent.');
+  },
+);
+
+async function save(app: App, type: Table, sent: Partial<AnyRecord>): Promise<Saved | Repeated> {
+  const repeated = sent.id ? null : await app.use(duplicates).findRepeated(type, sent);
+  if (repeated) return refusal(type, repeated);
+  const recordId = sent.id ? String(sent.id) : newId(`${type.slice(0, 1).toUpperCase()}${type.slice(1, 4)}-`, 8);
+  const stored = app.store.get(tableName(type), recordId);
+  // A note that the record page wrote is none of the classic pane's, which removes what it doesn't list.
+  const made = type === 'note' && !stored ? { ...sent, origin: 'entity-note' } : sent;
+  const record = await app.store.put(tableName(type), { ...stored, ...made, id: recordId });
+  if (type === 'note' && !stored) await app.use(notes).followNote(record);
+  return { ok: true, id: record.id, record };
+}
+
+function refusal(type: Table, known: AnyRecord): Repeated {
+  const name = displayName(type, known);
+  return { ok: false, error: `${name} is on file already.`, dupe: { id: known.id, name } };
+}
+
+async function join({ store }: App, action: 'link' | 'unlink', fromId: string, toId: string): Promise<Done> {
+  await store[action](fromId, toId);
+  return { ok: true };
+}
+
+/** Its links stay, and count as dangling until they are pruned. */
+export async function removeStored({ store }: App, type: Table, recordId: string): Promise<Done | Reply> {
+  if (!store.get(type, recordId)) return refuse(404, 'This record was not found: it may have been deleted already.');
+  await store.remove(type, recordId);
+  return { ok: true };
+}

@@ -1,11 +1,49 @@
 import type { AnyRecord, Table } from '#core/shared/records.ts';
-import { route, type Route } from '#core/shared/route.ts';
+import { route, type Refused, type Route } from '#core/shared/route.ts';
+
+export interface Done {
+  ok: true;
+}
+export interface Saved extends Done {
+  id: string;
+  /** As it is stored now. */
+  record: AnyRecord;
+}
+/** A new record that was not made, because it is on file already. */
+export interface Repeated extends Refused {
+  dupe: { id: string; name: string };
+}
 
 /** Every record of a type, in no promised order. */
 export const recordList: Route<{ type: Table }, { records: AnyRecord[] }> = route('GET', '/api/entity/:type');
-export const oneRecord: Route<{ type: Table; id: string }, { ok: true; record: AnyRecord }> = route('GET', '/api/entity/:type/:id');
+/** The notes filed on a record, on its people and deals, or naming it; all of them without `about`. */
+export const noteList: Route<{ about?: string }, { records: AnyRecord[] }> = route('GET', '/api/entity/note');
+export const oneRecord: Route<{ type: Table; id: string }, Done & { record: AnyRecord }> = route('GET', '/api/entity/:type/:id');
+/** The same, for callers that hold the type and the id as separate values. */
+export const recordByQuery: Route<{ type: Table; id: string }, Done & { record: AnyRecord }> = route('GET', '/api/entity/record');
+
+// One address takes these three; what the body holds tells them apart.
 /** Creates a record, or changes the fields given of the one that has its id. */
-export const saveRecord: Route<{ type: Table; record: Partial<AnyRecord> }, { ok: true; id: string; record: AnyRecord }> = route('POST', '/api/entity/:type');
+export const saveRecord: Route<{ type: Table; record: Partial<AnyRecord> }, Saved | Repeated> = route('POST', '/api/entity/:type');
+/** Joins two records, or parts them; `type` may be that of either. */
+export const linkRecords: Route<{ type: Table; action: 'link' | 'unlink'; fromId: string; toId: string }, Done> = route('POST', '/api/entity/:type');
+/** Refuses with "not found" what is gone already. */
+export const removeRecord: Route<{ type: Table; action: 'delete'; id: string }, Done> = route('POST', '/api/entity/:type');
+
+export interface FieldEdit {
+  entityType: Table;
+  entityId: string;
+}
+/** What happened to a person's queued mails because of their new status. */
+export interface StatusEffects {
+  cancelled: number;
+  held: number;
+}
+/** Sets one field to the text that was typed into its cell. */
+export const saveField: Route<FieldEdit & { field: string; value: string }, Done & Partial<StatusEffects>> = route('POST', '/api/entity-field');
+/** Sets one field to any value; an empty text clears it. */
+export const saveFieldValue: Route<FieldEdit & { key: string; value: unknown }, Done> = route('POST', '/api/entity/field-value');
+export const deleteRecord: Route<FieldEdit, Done> = route('POST', '/api/entity-delete');
 
 /** Puts the values of money, number and percentage fields in the form that their definitions ask for now. */
-export const normalizeFields: Route<object, { ok: true; rowsFixed: number; valsFixed: number }> = route('POST', '/api/field-formats/normalize');
+export const normalizeFields: Route<object, Done & { rowsFixed: number; valsFixed: number }> = route('POST', '/api/field-formats/normalize');

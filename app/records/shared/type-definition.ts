@@ -1,7 +1,10 @@
+import type { CardDesign } from './card-design.ts';
+
+export const capabilities = [
+  'contacts', 'notes', 'activities', 'email_history', 'opportunities', 'documents', 'ai_insights', 'email_oneoff', 'sequences', 'related_records', 'event',
+] as const;
 /** A feature that the records of a type have. */
-export type Capability =
-  | 'contacts' | 'notes' | 'activities' | 'email_history' | 'opportunities' | 'documents' | 'ai_insights' | 'email_oneoff'
-  | 'sequences' | 'related_records' | 'event';
+export type Capability = (typeof capabilities)[number];
 
 export interface RelatedCard {
   id: string;
@@ -28,7 +31,12 @@ export interface TypeDefinition {
   hiddenFields?: string[];
   capabilities?: Capability[];
   relatedCards?: RelatedCard[];
+  /** The plain card when absent. */
+  cardLayout?: CardDesign;
+  /** Its records are places. */
   isPlace?: boolean;
+  /** The words that a type of events uses for what events have. */
+  eventWords?: { [word: string]: string };
   /** The pack that brought the type. */
   vertical?: string;
   /** A colleague's type, come with their records. */

@@ -1,9 +1,9 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { domOf } from '#core/shared/domain.ts';
-import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { allMail } from '#mail/server/door.ts';
-import type { FieldsByType } from '#records/shared/columns.ts';
+import { fieldsOf, type FieldsByType } from '#records/shared/columns.ts';
 import { rows as recordRows } from '#records/server/door.ts';
 import { _trackOpenSuspect, type TrackedOpens } from '#tracking/shared/open-suspect.ts';
 import { _coSends, _gather, _otherDomain, _resolveNam, fileItems, groupInSteps, isInbound, once, type Filed, type Item, type MailItem } from './filed-items.ts';
@@ -65,6 +65,13 @@ export async function addMeasures(app: App, type: string, rows: AnyRecord[], { c
     if (evidence) Object.assign(row, countFor(evidence, people, company));
     if (company) Object.assign(row, { contactsCount: people.length, nam: _resolveNam(row['nam'], people.map(({ nam }) => nam)) });
   });
+}
+
+/** Every company or contact, with what was ever counted for it. */
+export async function measureAll(app: App, type: Table): Promise<AnyRecord[]> {
+  const rows = await app.use(recordRows).read(type, usedToMeasure);
+  await addMeasures(app, type, rows, { counted: fieldsOf(measured, type) ?? [], isInWindow: () => true });
+  return rows;
 }
 
 function countFor({ mails, mailsByDomain, calls, tracks }: Evidence, people: Person[], company?: { id: string; domain: string }): object {

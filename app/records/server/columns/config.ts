@@ -45,6 +45,11 @@ export async function saveEntityColumnConfig(app: App, type: string, columns: un
   return config;
 }
 
+/** Goes back to the columns that the type began with. */
+export async function dropEntityColumnConfig({ store }: App, type: string): Promise<void> {
+  if (store.get('entity_def', idOf(type))) await store.remove('entity_def', idOf(type));
+}
+
 function idOf(type: string): string {
   return `column-config:${type}`;
 }

@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
-import type { TypeDefinition } from '../shared/type-definition.ts';
-import type { CustomTypes } from './door.ts';
+import type { TypeDefinition } from '../../shared/type-definition.ts';
+import type { CustomTypes } from '../door.ts';
 
 export const customTypesId = 'custom-entity-registry';
 
@@ -12,15 +12,21 @@ const _SV_CORE_TYPES: ReadonlySet<string> = new Set([
 export function makeCustomTypes({ store }: App): CustomTypes {
   let version = -1;
   let known: ReadonlyMap<string, TypeDefinition> = new Map();
+  const read = (): Map<string, TypeDefinition> => readTypes(store.get('entity_def', customTypesId)?.types);
 
   function all(): ReadonlyMap<string, TypeDefinition> {
     const now = store.tableVersion('entity_def');
-    if (now !== version) known = readTypes(store.get('entity_def', customTypesId)?.types);
+    if (now !== version) known = read();
     version = now;
     return known;
   }
   return {
     all,
+    async change(edit) {
+      const types = read();
+      edit(types);
+      await store.put('entity_def', { ...store.get('entity_def', customTypesId), id: customTypesId, types: Object.fromEntries(types) });
+    },
     _svTypeKnown(type) {
       const key = type.trim();
       return _SV_CORE_TYPES.has(key) || all().has(key);
@@ -28,7 +34,7 @@ export function makeCustomTypes({ store }: App): CustomTypes {
   };
 }
 
-function readTypes(types: unknown): ReadonlyMap<string, TypeDefinition> {
+function readTypes(types: unknown): Map<string, TypeDefinition> {
   if (!types || typeof types !== 'object') return new Map();
   const stored = Object.entries(types as { [key: string]: TypeDefinition | null });
   return new Map(stored.flatMap(([key, definition]) => (definition ? [[key, { ...definition, type: definition.type || key }]] : [])));

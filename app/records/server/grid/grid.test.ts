@@ -1,0 +1,60 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { columnConfig, customColumns, resetColumns, saveColumns, saveCustomColumns, saveFieldDefs } from '../../shared/column-routes.ts';
+import { gridRows, recordOf, type GridRow } from '../../shared/grid-rows.ts';
+import { removeView, savedViews, saveView, type SavedView } from '../../shared/saved-view.ts';
+
+async function startApp(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  return app;
+}
+
+test('a grid gets the fields it shows, counted ones among them, and nothing twice', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'harlow.example', accountTeam: [{ name: 'Ana' }], 'Fleet size': 12 } as { id: string });
+  await app.store.put('company', { id: 'c2', companyName: '[draft' });
+  await app.store.put('contact', { id: 'p1', companyId: 'c1', email: 'ana@harlow.example' });
+  await app.store.put('email_send', { id: 'm1', contactId: 'p1', to: 'ana@harlow.example', sentAt: '2026-01-05T09:00:00Z' });
+  const fields = ['companyName', 'contactsCount', 'emailsSent', 'accountTeam', 'Fleet size'];
+  const ask = { type: 'company', fields: JSON.stringify(fields) } as const;
+  const rows = async (): Promise<object[]> => ((await app.api(gridRows, ask)) as { rows: GridRow[] }).rows.map((row) => recordOf(fields, row));
+  expect(await rows()).toEqual([
+    { id: 'c1', companyName: 'Harlow', contactsCount: 1, emailsSent: 1, accountTeam: [{ name: 'Ana' }], 'Fleet size': 12 },
+    { id: 'c2', companyName: '[draft', contactsCount: 0, emailsSent: 0 },
+  ]);
+
+  const path = `/api/grid/rows?type=company&fields=${encodeURIComponent(ask.fields)}`;
+  const tag = (await app.request(path)).headers.get('etag') ?? '';
+  expect((await app.request(path, { headers: { 'if-none-match': tag } })).status).toBe(304);
+  await app.store.put('contact', { id: 'p2', companyId: 'c2' });
+  expect((await app.request(path, { headers: { 'if-none-match': tag } })).status).toBe(200);
+  expect((await app.request('/api/grid/rows?type=company&fields=name')).status).toBe(400);
+});
+
+test('columns are saved, reset, and told from fields that users added', async () => {
+  const app = await startApp();
+  const type = 'company';
+  expect(await app.api(saveColumns, { type, columns: [{ key: 'rating', width: 1000 }, { key: 'id' }] })).toMatchObject({ ok: true, columns: [{ key: 'rating', width: 800, order: 0 }] });
+  expect(await app.api(saveColumns, { type, columns: {} as never })).toMatchObject({ ok: false, error: expect.stringContaining('columns must be an array') });
+  expect(await app.api(columnConfig, { type })).toMatchObject({ columns: expect.arrayContaining([expect.objectContaining({ key: 'rating' })]), readonlyFields: expect.arrayContaining(['emailsSent']) });
+  expect(await app.api(resetColumns, { type })).toHaveProperty('columns.0', { key: 'companyName', label: 'Company', visible: true, width: 140, order: 0 });
+
+  await app.api(saveFieldDefs, { set: { 'company:fleet': { dataType: 'number' }, 'company:old': {} } });
+  expect(await app.api(saveFieldDefs, { remove: ['company:old'] })).toEqual({ ok: true, fieldDefs: { 'company:fleet': { dataType: 'number' } } });
+  await app.api(saveCustomColumns, { replace: true, customColumns: ['Hobby'] });
+  await app.api(saveCustomColumns, { replace: true, companyColumns: ['fleet'] });
+  expect(await app.api(customColumns, {})).toMatchObject({ customColumns: ['Hobby'], columns: ['Hobby'], companyColumns: ['fleet'], fieldDefs: { 'company:fleet': {} } });
+});
+
+test('a view keeps the filters that narrow something, for a type that has a grid', async () => {
+  const app = await startApp();
+  const view = { name: 'Salem', entityType: 'company', colFilters: { companyCity: { op: 'eq', val: 'Salem' }, rating: { op: 'contains', val: '' } } };
+  const { id } = ((await app.api(saveView, { action: 'save', view })) as { view: SavedView }).view;
+  await app.api(saveView, { action: 'save', view: { ...view, id, name: 'Salem, MA', sort: { field: 'rating', dir: 'desc' } } });
+  expect(await app.api(savedViews, {})).toMatchObject({ ok: true, views: [{ id, name: 'Salem, MA', colFilters: { companyCity: { val: 'Salem' } }, sort: { field: 'rating' } }] });
+  expect(app.store.get('saved_view', id)?.colFilters).not.toHaveProperty('rating');
+  expect(await app.api(saveView, { action: 'save', view: { ...view, entityType: 'constructor' } })).toMatchObject({ ok: false });
+  expect([await app.api(removeView, { action: 'delete', id }), await app.api(removeView, { action: 'delete', id })]).toMatchObject([{ ok: true }, { ok: false }]);
+});

@@ -1,0 +1,38 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { listReply } from '#core/server/list-reply.ts';
+import { refuse, storedJson, type Reply } from '#core/server/reply.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+import type { Note } from '#notes/shared/note.ts';
+import { notesAbout } from '#notes/shared/notes-about.ts';
+import { normalizeFields, noteList, oneRecord, recordByQuery, recordList } from '../shared/record-routes.ts';
+import { fieldFormats } from './door.ts';
+import { recordType } from './record-type.ts';
+
+const place = { type: recordType, id: z.string() };
+
+export const answerReads: Answered[] = [
+  answer(recordList, { type: recordType }, ({ type }, { store }, asked) => listReply(asked, 'records', `${type}.${store.tableVersion(type)}`, () => store.texts(type))),
+  answer(noteList, { about: z.string().optional() }, ({ about }, { store }, asked) => {
+    if (about) return notesOf(store, about).then((records) => ({ records }));
+    return listReply(asked, 'records', `note.${store.tableVersion('note')}`, () => store.texts('note'));
+  }),
+  answer(oneRecord, place, readOne),
+  answer(recordByQuery, place, readOne),
+  answer(normalizeFields, {}, async (_, app) => ({ ok: true, ...(await app.use(fieldFormats)._fieldFmtMigrate()) })),
+];
+
+function readOne({ type, id }: { type: Table; id: string }, { store }: App): Reply {
+  const record = store.text(type, id);
+  return record ? storedJson([`{"ok":true,"record":${record}}`]) : refuse(404, 'This record is not there any more.');
+}
+
+const named = ['entityId', 'contactId', 'opportunityId', 'companyId', 'mentions'] as const;
+
+/** Looks at the ids that notes name before it reads any note whole. */
+async function notesOf(store: App['store'], about: string): Promise<AnyRecord[]> {
+  await store.findLiteWarm('note', named);
+  const near = store.findLite('note', named).filter((note) => note.id === about || named.some((field) => String(note[field] ?? '').includes(about)));
+  return notesAbout(store.findLeanIds('note', near.map(({ id }) => id)), about) as (AnyRecord & Note)[];
+}

@@ -1,0 +1,46 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { statusEffects } from '#sequences/server/door.ts';
+import { _recKey } from '../shared/cell-value.ts';
+import { labelOf } from '../shared/columns.ts';
+import { deleteRecord, saveField, saveFieldValue } from '../shared/record-routes.ts';
+import { columns } from './door.ts';
+import { recordType } from './record-type.ts';
+import { removeStored } from './save-record.ts';
+
+const place = { entityType: recordType, entityId: z.string() };
+const fieldName = z.string().min(1).refine((name) => name !== 'id', 'the id of a record never changes');
+
+/** Null when there is no such record. Nothing is awaited between the reading and the writing. */
+function setField({ store }: App, type: Table, id: string, field: string, value: unknown): Promise<unknown> {
+  return store.patch(type, id, { [field]: value });
+}
+
+const gone = (): Reply => refuse(404, 'This record was not found: it may have been deleted.');
+
+export const answerFields: Answered[] = [
+  answer(saveField, { ...place, field: fieldName, value: z.string() }, async ({ entityType, entityId, field, value }, app) => {
+    const record = app.store.get(entityType, entityId) as AnyRecord | null;
+    if (!record) return gone();
+    if (app.use(columns).readonlyFields(entityType).includes(field)) return refuse(400, `${labelOf(field)} is counted by the app and can't be typed.`);
+    const key = _recKey(record, field) ?? field;
+    const typed = typedValue(record[key], value);
+    if (typed === undefined) return refuse(400, `${labelOf(field)} is more than a text: change it on the record's page.`);
+    await setField(app, entityType, entityId, key, typed);
+    return { ok: true, ...(entityType === 'contact' && field === 'status' && (await app.use(statusEffects).after(entityId))) };
+  }),
+  answer(saveFieldValue, { ...place, key: fieldName, value: z.unknown() }, async ({ entityType, entityId, key, value }, app) => {
+    return (await setField(app, entityType, entityId, key, value ?? '')) ? { ok: true } : gone();
+  }),
+  answer(deleteRecord, place, ({ entityType, entityId }, app) => removeStored(app, entityType, entityId)),
+];
+
+/** What a text typed over the stored value means; undefined where it would destroy what no text can say. */
+function typedValue(stored: unknown, text: string): unknown {
+  if (!stored || typeof stored !== 'object' || !text.trim()) return text;
+  const isPlain = Array.isArray(stored) && stored.every((item) => typeof item !== 'object');
+  return isPlain ? text.split(',').map((item) => item.trim()).filter(Boolean) : undefined;
+}

@@ -1,0 +1,49 @@
+import { newId } from '#core/shared/records.ts';
+import { _ceDefaultCapabilities, capabilities, fields, type RelatedCard, type TypeDefinition } from '../../shared/type-definition.ts';
+import type { TypeFields, TypeRequest } from '../../shared/type-routes.ts';
+
+/** The tables that the app itself writes; none can be defined anew. */
+const builtIn: ReadonlySet<string> = new Set([
+  'company', 'contact', 'opportunity', 'lead', 'product', 'shared_room', 'prospect_room', 'note', 'activity', 'document', 'email', 'email_send',
+  'email_track', 'scheduled_email', 'sequence', 'entity_def', 'saved_view', 'audit_log', 'import_log', 'mail_receipt',
+]);
+
+export function isBuiltIn(type: string): boolean {
+  return builtIn.has(type);
+}
+
+/** A new definition, or the stored one with what the request changes. */
+export function defineType(sent: TypeRequest, stored: TypeDefinition | undefined, now: string): TypeDefinition {
+  const { type, label, labelSingular, icon, description, fieldTypes } = sent;
+  const given = Object.entries({ label, labelSingular, icon, description, fieldTypes }).filter(([, value]) => value !== undefined);
+  return {
+    createdAt: now,
+    icon: 'grid',
+    ...stored,
+    ...Object.fromEntries(given),
+    type,
+    fields: fields(sent.fields ?? stored?.fields),
+    capabilities: sent.capabilities?.filter((word) => capabilities.includes(word)) ?? stored?.capabilities ?? _ceDefaultCapabilities(type, description),
+    relatedCards: sent.relatedCards ? cardsOf(sent.relatedCards, stored) : (stored?.relatedCards ?? []),
+  };
+}
+
+/** The definition with each list that was sent in the place of its own. */
+export function withFields(stored: TypeDefinition, sent: TypeFields): TypeDefinition {
+  return {
+    ...stored,
+    ...(sent.fields && { fields: fields(sent.fields) }),
+    ...(sent.hiddenFields && { hiddenFields: [...new Set(sent.hiddenFields)] }),
+    ...(sent.fieldTypes && { fieldTypes: sent.fieldTypes }),
+    ...(sent.relatedCards && { relatedCards: cardsOf(sent.relatedCards, stored) }),
+  };
+}
+
+/** A card that was there before keeps its id, by which pages place it. */
+function cardsOf(sent: readonly Partial<RelatedCard>[], stored: TypeDefinition | undefined): RelatedCard[] {
+  return sent.flatMap(({ id, label = '', targetType }) => {
+    if (!targetType) return [];
+    const before = stored?.relatedCards?.find((card) => (id ? card.id === id : card.targetType === targetType && card.label === label));
+    return [{ id: before?.id ?? newId('rc-'), label, targetType }];
+  });
+}
