@@ -17,7 +17,7 @@ export function openStore(dataDir: string, settings: StoreSettings = {}): Store 
   const db = openDatabase(path);
   const tables = makeTables(db);
   const kept = makeKeptReads(db);
-  const { stop, ...writer } = makeWriter(db, tables, kept, settings);
+  const { stop, wrote, ...writer } = makeWriter(db, tables, kept, settings);
 
   function changedBehindUs(type: string): void {
     tables.bump(type);
@@ -28,7 +28,7 @@ export function openStore(dataDir: string, settings: StoreSettings = {}): Store 
     ...makeReader(db, tables, kept, settings.heavy ?? {}),
     ...writer,
     ...makeLinks(db),
-    ...makeSideDoors(db, tables.inUse, changedBehindUs),
+    ...makeSideDoors(db, tables.inUse, changedBehindUs, wrote),
     ensureTable: (type: string) => void tables.ensure(type),
     tableVersion: tables.version,
     dropKept: kept.drop,

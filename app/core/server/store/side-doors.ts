@@ -6,11 +6,12 @@ const mostKept = 200;
 /** These may change any table: a rollback takes writes back, a vacuum numbers rows anew. */
 const reachesAll = /\b(rollback|vacuum)\b/i;
 
-/** Direct statements. `changed` hears of each table that one may have written behind the store's back. */
+/** Direct statements. `changed` hears of each table that one may have written behind the store's back, `wrote` of each write. */
 export function makeSideDoors(
   db: Database,
   tables: () => Iterable<string>,
   changed: (table: string) => void,
+  wrote: () => void = () => {},
 ): Pick<Store, 'rawAll' | 'rawRun' | 'rawExec'> {
   const kept = new Map<string, { run: Statement<unknown[]>; wrote(): void }>();
 
@@ -27,6 +28,7 @@ export function makeSideDoors(
     const words = new Set(sql.match(/\w+/g));
     const all = reachesAll.test(sql);
     return () => {
+      wrote();
       for (const table of tables()) if (all || words.has(table)) changed(table);
     };
   }

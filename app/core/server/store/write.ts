@@ -23,6 +23,8 @@ export interface Writer {
   put(type: string, record: AnyRecord, options?: WriteOptions): Promise<AnyRecord>;
   patch(type: string, id: string, fields: object, options?: WriteOptions): Promise<AnyRecord | null>;
   remove(type: string, id: string, options?: WriteOptions): Promise<void>;
+  /** Counts a write that came by a side door, so that the log never fills up behind its back. */
+  wrote(): void;
   /** Ends the housekeeping that writes leave behind. */
   stop(): void;
 }
@@ -96,6 +98,7 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
       kept.removed(type, id);
       if (write) onWrite?.(write);
     },
+    wrote: checkpointer.wrote,
     stop() {
       checkpointer.stop();
       prune.stop();
