@@ -10,7 +10,8 @@ interface Parts {
   /** Makes sure that the table is there; false leaves the source out. */
   hasTable(table: TableName): boolean;
   log(line: string): void;
-  breathe?(): Promise<unknown>;
+  /** Lets others have their turn. A pass over `many` records rests longer than it works, so that nobody notices it. */
+  breathe?(many: boolean): Promise<unknown>;
 }
 export interface FtsSync {
   /** Brings the index up to date and gives the number of records read; `force` reads every record again. */
@@ -27,8 +28,14 @@ const start: Place = { at: '', id: '' };
 const chunk = 100;
 /** A step of the work ends here, so that the server answers others in between. */
 const stepMs = 5;
+/** What a pass does without resting. */
+const most = 1000;
 
-export function _makeFtsSync({ sql, sources, docFor, hasTable, log, breathe = () => new Promise((next) => setImmediate(next)) }: Parts): FtsSync {
+function rest(many: boolean): Promise<void> {
+  return new Promise((next) => void (many ? setTimeout(next, 8).unref() : setImmediate(next)));
+}
+
+export function _makeFtsSync({ sql, sources, docFor, hasTable, log, breathe = rest }: Parts): FtsSync {
   let running: Promise<number> | undefined;
   sql.rawExec(`CREATE TABLE IF NOT EXISTS _fts_rows (row INTEGER PRIMARY KEY, source TEXT, id TEXT, UNIQUE (source, id));
     CREATE TABLE IF NOT EXISTS _fts_place (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID`);
@@ -106,9 +113,9 @@ export function _makeFtsSync({ sql, sources, docFor, hasTable, log, breathe = ()
         const done = step(source, names);
         place = names[done - 1] as Place;
         total += done;
-        await breathe();
+        await breathe(total > most);
         tidy();
-        await breathe();
+        await breathe(total > most);
       }
     }
     if (total >= chunk) log(`${total} records indexed`);
