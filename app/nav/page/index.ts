@@ -1,11 +1,12 @@
 import { ask } from '#core/page/ask.ts';
 import { expose } from '#core/page/handlers.ts';
-import { panel, shownPanel } from '#core/page/panels.ts';
+import { panel, panelOf, panels, shownPanel } from '#core/page/panels.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
+import { _navResolvePanelId } from '../shared/default-items.ts';
 import { applyNav } from './bars.ts';
 import * as handlers from './handlers.ts';
 import { drawHeader } from './header.ts';
-import { takeItems } from './items.ts';
+import { _navItems, takeItems } from './items.ts';
 import { watchKeys } from './keys.ts';
 import { _zvModePaint, followOtherWindows } from './mode.ts';
 import { loadPalette } from './open-palette.ts';
@@ -24,6 +25,11 @@ expose(handlers);
 Object.defineProperty(window, '_activePanel', { get: shownPanel });
 panel({ key: 'menus', label: 'Menu manager', icon: 'menu', open: async (place) => (await import('./board/index.ts')).openBoard(place) });
 
+/** The dashboard, else the first page on the menus that is there. */
+function firstPage(): string {
+  return ['summary', ..._navItems.map(({ id }) => id), ...panels().map(({ key }) => key)].find((id) => panelOf(_navResolvePanelId(id))) ?? '';
+}
+
 /** Draws the menus and opens the first page, once every feature has added its own. */
 async function start(): Promise<void> {
   const answer = await ask(readConfig, {});
@@ -37,6 +43,6 @@ async function start(): Promise<void> {
   watchSwipes();
   followOtherWindows();
   requestIdleCallback(() => void loadPalette());
-  if (!shownPanel()) await goPanel('summary');
+  if (!shownPanel()) await goPanel(firstPage());
 }
 void start();
