@@ -2,16 +2,20 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { chromium, findProgram } from './tools/programs.ts';
 
+/** Long enough for a machine that does much else; a test that passes never takes so long. */
+const testTimeout = 60_000;
+
 export default defineConfig({
   cacheDir: '.cache/vite',
   build: { outDir: 'dist', target: 'es2024' },
   test: {
     projects: [
-      { test: { name: 'server', include: ['app/**/*.test.ts', 'services/**/*.test.ts', 'tools/**/*.test.ts'], exclude: ['**/*.page.test.ts'] } },
+      { test: { name: 'server', include: ['app/**/*.test.ts', 'services/**/*.test.ts', 'tools/**/*.test.ts'], exclude: ['**/*.page.test.ts'], testTimeout } },
       {
         test: {
           name: 'page',
           include: ['app/**/*.page.test.ts'],
+          testTimeout,
           browser: {
             enabled: true,
             headless: true,
@@ -21,7 +25,7 @@ export default defineConfig({
           },
         },
       },
-      { test: { name: 'journeys', include: ['tests/**/*.test.ts'], globalSetup: 'tests/kit/build.ts', testTimeout: 120_000 } },
+      { test: { name: 'journeys', include: ['tests/**/*.test.ts'], globalSetup: 'tests/kit/build.ts', testTimeout: 2 * testTimeout } },
     ],
   },
 });

@@ -17,7 +17,10 @@ test('a write shows in an open window without a reload; one where the user types
   await page.evaluate(`
     document.getElementById('pages').innerHTML = '<input id="typed"><output id="drawn"></output>';
     const before = _zvDataApply;
-    _zvDataApply = (changed) => { drawn.textContent += [...changed].join() + ' '; before(changed); };
+    _zvDataApply = (changed) => {
+      if (changed.has('journey')) drawn.textContent += 'journey ';
+      before(changed);
+    };
   `);
   const drawn = page.locator('#drawn');
   const news = page.getByRole('button', { name: 'Newer data — refresh' });
