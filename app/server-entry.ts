@@ -2,7 +2,7 @@ import { enableCompileCache, flushCompileCache } from 'node:module';
 import { join } from 'node:path';
 
 const root = join(import.meta.dirname, '..');
-enableCompileCache(join(root, 'node_modules/.cache/node'));
+enableCompileCache(process.env['NODE_COMPILE_CACHE'] ?? join(root, 'node_modules/.cache/node'));
 const { ZOVIRA_DATA_DIR: dataDir = 'data', ZOVIRA_PORT: port = '3131', ZOVIRA_API_KEY: key, ZOVIRA_DESKTOP, ZOVIRA_STAY } = process.env;
 
 try {

@@ -1,8 +1,7 @@
 import { spawn, spawnSync, type ChildProcess } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
-
-const require = createRequire(import.meta.url);
 
 export interface DesktopSettings {
   dataDir: string;
@@ -29,20 +28,20 @@ const rootFlags = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
 
 /** Electron's program, fetched on the first start; nothing where it can't be fetched or doesn't run. */
 export function electronProgram(say: (line: string) => void): string | undefined {
-  if (installed()) return installed();
+  const folder = dirname(createRequire(import.meta.url).resolve('electron/package.json'));
+  const known = installedIn(folder);
+  if (known) return known;
   say('Fetching Electron, which shows the app (about 110 MB, only this once)…');
-  const fetched = spawnSync(process.execPath, [join(dirname(require.resolve('electron/package.json')), 'install.js')], { encoding: 'utf8' });
-  const program = installed();
+  const fetched = spawnSync(process.execPath, [join(folder, 'install.js')], { encoding: 'utf8' });
+  const program = installedIn(folder);
   if (!program) say(`Electron can't be had here: ${fetched.stderr.split('\n')[0] || 'it does not run on this computer'}. The installed browser shows the app instead.`);
   return program;
 }
 
-function installed(): string | undefined {
-  try {
-    delete require.cache[require.resolve('electron')];
-    const program = require('electron') as string;
-    return spawnSync(program, [...rootFlags, '--version']).status === 0 ? program : undefined;
-  } catch {
-    return undefined;
-  }
+function installedIn(folder: string): string | undefined {
+  const named = join(folder, 'path.txt');
+  if (!existsSync(named)) return undefined;
+  const program = join(folder, 'dist', readFileSync(named, 'utf8'));
+  // It may lack libraries of the system's.
+  return spawnSync(program, [...rootFlags, '--version']).status === 0 ? program : undefined;
 }

@@ -6,12 +6,14 @@ import { _qfToggle } from './quick-find.ts';
 import { messageOf, type Shell } from './shell.ts';
 import { manualUpdateCheck } from './updater.ts';
 
-const icons = ['trayTemplate.png', 'icon.png'].map((name) => join(import.meta.dirname, 'icons', name));
+/** The glyph is black, for macOS to tint; elsewhere it would be lost on a dark taskbar. */
+const iconsFor = (os: NodeJS.Platform): string[] =>
+  [...(os === 'darwin' ? ['trayTemplate.png'] : []), 'icon.png'].map((name) => join(import.meta.dirname, 'icons', name));
 
 /** Puts the icon into the menu bar or the tray. Without it the close button closes. */
 export function startTray(shell: Shell): void {
   try {
-    shell.trayOk = shell.platform.showTray({ icons, tooltip: 'zovira — Quorvel', menu: () => trayMenu(shell) });
+    shell.trayOk = shell.platform.showTray({ icons: iconsFor(shell.platform.os), tooltip: 'zovira — Quorvel', menu: () => trayMenu(shell) });
   } catch (error) {
     console.error(`[tray] ${messageOf(error)}`);
   }

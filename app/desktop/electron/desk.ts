@@ -23,10 +23,12 @@ function menuOf(items: MenuItem[]): Menu {
   return Menu.buildFromTemplate(items as MenuItemConstructorOptions[]);
 }
 
-function _trayIcon([first = '', ...others]: string[]): NativeImage {
-  let image = nativeImage.createFromPath(first);
-  for (const path of others) if (image.isEmpty()) image = nativeImage.createFromPath(path).resize({ width: 18, height: 18 });
-  image.setTemplateImage(true);
+/** The first of the files that holds a picture, at the size of a menu bar or a tray. */
+function _trayIcon(files: string[]): NativeImage {
+  const size = process.platform === 'darwin' ? 18 : 32;
+  const found = files.map((file) => nativeImage.createFromPath(file)).find((image) => !image.isEmpty()) ?? nativeImage.createEmpty();
+  const image = found.getSize().width > size ? found.resize({ width: size, height: size }) : found;
+  image.setTemplateImage(process.platform === 'darwin');
   return image;
 }
 

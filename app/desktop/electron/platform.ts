@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { app, dialog, ipcMain, screen, session as sessions, shell, type WebContents } from 'electron';
 import type { Platform, ShellWindow } from '../platform.ts';
+import { messageOf } from '../shell.ts';
 import { startChild } from './child.ts';
 import { desk } from './desk.ts';
 import { allWindows, windowOf } from './known.ts';
@@ -14,6 +15,7 @@ export async function makeElectron(dataDir: string): Promise<Platform> {
   const onOpen = hearOpenings();
   app.on('web-contents-created', (_, contents) => governPage(contents));
   await app.whenReady();
+  const updater = app.isPackaged ? await makeUpdater().catch((error: unknown) => console.error(`[updater] ${messageOf(error)}`)) : undefined;
 
   const session = makeSession(sessions.defaultSession);
   const own = new WeakMap([[sessions.defaultSession, session]]);
@@ -28,7 +30,7 @@ export async function makeElectron(dataDir: string): Promise<Platform> {
     version: app.getVersion(),
     dataDir,
     session,
-    ...(app.isPackaged && { updater: await makeUpdater() }),
+    ...(updater && { updater }),
     open: openWindow,
     windows: allWindows,
     onWindow: (listener) => void watchers.push(listener),

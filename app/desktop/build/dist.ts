@@ -1,0 +1,24 @@
+// Builds the installable packages: `npm run dist`, for this system, or `npm run dist -- --mac --win --linux`.
+import { spawnSync } from 'node:child_process';
+import { join } from 'node:path';
+import { buildPage } from '../../../tools/build-page.ts';
+import { main as checkElectron } from './shell-current.ts';
+import { buildTree, root } from './tree.ts';
+
+// The feed that installed apps ask for newer versions; a package built without it never updates itself.
+const { ZOVIRA_UPDATES: url } = process.env;
+const feed = url ? ['--config.publish.provider=generic', `--config.publish.url=${url}`] : [];
+
+const verdict = await checkElectron();
+if (verdict) process.exit(verdict);
+await buildPage();
+await buildTree();
+const config = join(import.meta.dirname, 'electron-builder.json');
+const built = spawnSync('electron-builder', ['--config', config, '--publish', 'never', ...feed, ...process.argv.slice(2)], {
+  cwd: root,
+  stdio: 'inherit',
+  // Windows starts programs of packages through a script.
+  shell: process.platform === 'win32',
+});
+if (built.error) console.error(`electron-builder does not run: ${built.error.message}`);
+process.exitCode = built.status ?? 1;
