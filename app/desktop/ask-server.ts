@@ -10,6 +10,13 @@ export async function _trayGet({ address, key }: Pick<Shell, 'address' | 'key'>,
   }
 }
 
+/** Whether the server on the port is this launch's own: any other refuses its key. */
+export async function knowsUs({ address, key }: Pick<Shell, 'address' | 'key'>): Promise<boolean> {
+  const answer = await fetch(`${address}/api/version`, { headers: { 'X-ZV-Key': key }, signal: AbortSignal.timeout(3000) }).catch(() => undefined);
+  await answer?.arrayBuffer();
+  return answer !== undefined && answer.status !== 403;
+}
+
 /** Hands the server a spreadsheet that the shell was given. Whether it makes an offer of it is the server's to decide. */
 export async function _sheetPost({ address, key }: Pick<Shell, 'address' | 'key'>, sheet: { path: string; source: string }): Promise<void> {
   const headers = { 'X-ZV-Key': key, 'content-type': 'application/json' };

@@ -44,6 +44,8 @@ export interface WindowEvents {
   /** The document is there, has finished loading, or moved within itself. */
   turned: [];
   loaded: [];
+  /** The server of this address could not be reached. */
+  failed: [address: string];
   /** Moved or resized. */
   placed: [];
   closed: [];

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdirSync, rmSync } from 'node:fs';
 import { createConnection, createServer, type Server } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
@@ -13,19 +14,27 @@ function doorOf(port: number): string {
   return join(folder, `${port}.sock`);
 }
 
-/** Lets a later launch hand over what it was opened with. */
-export function listenForLaunches(port: number, opened: (what: string) => void): Server {
+/**
+ * Makes this the one shell of its port, which hears what later launches are opened with. Gives nothing when there is
+ * one already: that one comes forward and takes over what this launch was opened with.
+ */
+export async function becomeOnlyShell(port: number, opened: string, hear: (what: string) => void): Promise<Server | undefined> {
   const door = doorOf(port);
-  const server = createServer((socket) => void text(socket).then(opened, () => {}));
-  // What a crashed shell left there keeps the next one out.
-  if (process.platform !== 'win32') rmSync(door, { force: true });
-  return server.on('error', (error) => console.error(`[shell] a second launch can't be heard: ${error.message}`)).listen(door);
+  const server = createServer((socket) => void text(socket).then(hear, () => {}));
+  try {
+    await once(server.listen(door), 'listening');
+  } catch {
+    if (await handOver(door, opened)) return undefined;
+    // A crashed shell left it there.
+    if (process.platform !== 'win32') rmSync(door, { force: true });
+    server.once('error', (error) => console.error(`[shell] later launches can't be heard: ${error.message}`)).listen(door);
+  }
+  return server;
 }
 
-/** Brings the shell that owns the port forward. False when there is none. */
-export function bringRunningForward(port: number, what: string): Promise<boolean> {
+function handOver(door: string, what: string): Promise<boolean> {
   return new Promise((done) => {
-    const socket = createConnection(doorOf(port));
+    const socket = createConnection(door);
     socket.once('error', () => done(false));
     socket.once('connect', () => socket.end(what, () => done(true)));
   });

@@ -48,6 +48,11 @@ describe('the desktop shell', { timeout: 60_000 }, () => {
     const next = await until(async () => (await main.run(whoami)) as { pid: number });
     expect(next.pid).not.toBe(pid);
     expect(await main.run('typed')).toBe('half a sentence');
+
+    process.kill(next.pid, 'SIGKILL');
+    await until(async () => expect(await main.run(`fetch('/').then(() => 'up', () => 'down')`)).toBe('down'));
+    await main.run('void location.reload()');
+    await until(async () => expect(await main.run(`document.title + typeof window.typed`)).toBe('zoviraundefined'));
   });
 
   test('a page from elsewhere gets no key, and no way to the shell', async () => {

@@ -1,6 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import type { Server } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { knowsUs } from './ask-server.ts';
 import { _armLaunchKey } from './launch-key.ts';
 import { openMainWindow } from './main-window.ts';
 import { showAppMenu } from './menu.ts';
@@ -9,10 +12,10 @@ import { openedWith, queryOf } from './opened-with.ts';
 import { pageRules } from './page-rules.ts';
 import type { Platform } from './platform.ts';
 import { startQuickFind } from './quick-find.ts';
-import { bringRunningForward, listenForLaunches } from './running.ts';
+import { becomeOnlyShell } from './running.ts';
 import { makeServerChild, type ServerChild } from './server-child.ts';
 import { _sheetNotify } from './sheet-notice.ts';
-import { messageOf, type Shell } from './shell.ts';
+import { isOwn, messageOf, type Shell } from './shell.ts';
 import { createSplash } from './splash.ts';
 import { startTray } from './tray.ts';
 import { initAutoUpdate } from './updater.ts';
@@ -34,16 +37,23 @@ export interface Launch {
 
 /** Starts the app: the server, then the windows. Where another shell has the port, that one comes forward and this one ends. */
 export async function startShell(platform: Platform, { port, server: script, opened = '' }: Launch): Promise<void> {
-  if (await bringRunningForward(port, opened)) return platform.quit();
   const shell = makeShell(platform, port);
+  // A launch that comes while this one starts only names what to open first.
+  let hear = (what: string): void => void (opened ||= what);
+  const launches = await becomeOnlyShell(port, opened, (what) => hear(what));
+  if (!launches) return platform.quit();
   const session = makeWindowSession(shell);
   const server = makeServerChild(shell, script, {
     quitAsked: () => platform.quit(),
     sheetOffered: (offer) => _sheetNotify(shell, offer),
-    portTaken: () => void yieldTo(shell),
+    // No other shell has it, so this is a server that someone runs by itself: the browser shows it.
+    portTaken() {
+      platform.openOutside(shell.address);
+      platform.quit();
+    },
   });
-  endWell(shell, session, server);
-  followWindows(platform, session);
+  endWell(shell, session, server, launches);
+  followWindows(shell, session);
   const splash = createSplash(platform, !existsSync(join(platform.dataDir, 'zovira.config.json')));
   platform.session.govern(pageRules(shell));
   _armLaunchKey(shell, platform.session);
@@ -52,6 +62,7 @@ export async function startShell(platform: Platform, { port, server: script, ope
   openMainWindow(shell, queryOf(opened));
   splash.destroy();
   await accompany(shell, session);
+  hear = (what) => openedWith(shell, what);
   platform.onOpen((what) => openedWith(shell, what));
   if (opened && !queryOf(opened)) openedWith(shell, opened);
 }
@@ -61,9 +72,16 @@ function makeShell(platform: Platform, port: number): Shell {
   return { platform, port, address: `http://127.0.0.1:${port}`, key, trayOk: false, _quitting: false, shuttingDown: false };
 }
 
-function followWindows(platform: Platform, session: WindowSession): void {
+function followWindows(shell: Shell, session: WindowSession): void {
+  const { platform } = shell;
   platform.onWindow((window) => {
     session.follow(window);
+    // Reloaded while the server was coming back, a page would stay an error for good.
+    window.events.on('failed', async (address) => {
+      if (!isOwn(shell, address)) return;
+      await waitForServer(shell.port, patienceMs).catch(() => {});
+      if (window.isOpen() && !shell._quitting) window.load(address);
+    });
     window.events.once('closed', () => {
       if (!platform.windows().length) platform.quit();
     });
@@ -71,9 +89,8 @@ function followWindows(platform: Platform, session: WindowSession): void {
 }
 
 /** However the app is asked to end, its windows are saved first, and no server stays behind. */
-function endWell(shell: Shell, session: WindowSession, server: ServerChild): void {
+function endWell(shell: Shell, session: WindowSession, server: ServerChild, launches: Server): void {
   const { platform } = shell;
-  const launches = listenForLaunches(shell.port, (what) => openedWith(shell, what));
   platform.onQuit({
     begins() {
       shell._quitting = true;
@@ -91,7 +108,9 @@ async function isUp(shell: Shell, server: ServerChild): Promise<boolean> {
   while (!shell._quitting) {
     try {
       await waitForServer(shell.port, patienceMs);
-      return !shell._quitting;
+      if (await knowsUs(shell)) return !shell._quitting;
+      // Another one still has the port: ours waits for it, or gives way.
+      await sleep(500);
     } catch (error) {
       const detail = [messageOf(error), '', ...server.recentLines().slice(-8)].join('\n');
       const pressed = await shell.platform.ask({ kind: 'error', message: 'zovira could not start yet', detail, buttons: ['Keep waiting', 'Quit'] });
@@ -112,10 +131,4 @@ async function accompany(shell: Shell, session: WindowSession): Promise<void> {
   startTray(shell);
   initAutoUpdate(platform);
   await startQuickFind(shell);
-}
-
-/** The server found a live one on its port: a shell that comes forward, or a plain server, shown in the browser. */
-async function yieldTo({ platform, port, address }: Shell): Promise<void> {
-  if (!(await bringRunningForward(port, ''))) platform.openOutside(address);
-  platform.quit();
 }

@@ -39,8 +39,9 @@ export function joinPage(host: Host, window: ChromiumWindow, session: Session, t
     if (frame.id !== target) return;
     // Sent any sooner, the wish for the real page would be lost.
     if (frame.url === window.label) return load(address);
-    address = frames.address(target) ?? '';
+    address = frame.unreachableUrl ?? frames.address(target) ?? '';
     [count, isReady] = [count + 1, false];
+    if (frame.unreachableUrl) events.emit('failed', address);
   });
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId !== target) return;

@@ -6,6 +6,9 @@ import { usualSize, type ShellWindow, type WebSession, type WindowEvents, type W
 import { nativeWindow, remember, shellWindow } from './known.ts';
 import { electronSession } from './session.ts';
 
+/** Chromium's number for a server that isn't there. */
+const connectionRefused = -102;
+
 /** How a window of the app is made, whoever asks for it. Its pages are kept from the system and from one another. */
 export function optionsFor({ bridge, frameless, ...look }: WindowLook, session?: WebSession): BrowserWindowConstructorOptions {
   const { maximized: _, fullscreen: __, ...place } = look;
@@ -62,6 +65,9 @@ export function joinWindow(window: BrowserWindow, session: WebSession): ShellWin
     turned();
   });
   contents.on('did-navigate-in-page', turned);
+  contents.on('did-fail-load', (_, code, _text, address, isMainFrame) => {
+    if (isMainFrame && code === connectionRefused) events.emit('failed', address);
+  });
   contents.on('zoom-changed', (_, direction) => events.emit('zoomed', direction));
   contents.on('console-message', ({ message }) => events.emit('said', message));
 
