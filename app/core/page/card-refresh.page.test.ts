@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { call, expose, on } from './handlers.ts';
-import { type CardSection, neighbours, type RecordPage } from './neighbours.ts';
+import { html } from './html.ts';
+import { neighbours, type RecordPage } from './neighbours.ts';
+import { registerSection } from './sections.ts';
 import { openFrame } from './testing.ts';
 
 const refreshWhole = vi.fn();
@@ -8,14 +10,21 @@ const navigate = vi.fn();
 const staged = [{ entityId: 'Cont-1' }, { entityId: 'Cont-2' }, { entityId: 'Cont-3' }];
 let people = ['Ada'];
 
-const sections: Record<string, CardSection> = {
-  contacts: { loadEntity: async () => ({ people }), renderEntity: ({ people: all }) => `<p style="height:900px">${String(all)}</p>` },
-  notes: {},
-};
+declare module './sections.ts' {
+  interface CardContext {
+    people?: string[];
+  }
+}
+registerSection({
+  type: 'contacts',
+  label: 'Contacts',
+  loadEntity: async () => ({ people }),
+  renderEntity: ({ people: all }) => html`<p style="height:900px">${String(all)}</p>`,
+});
+registerSection({ type: 'notes', label: 'Notes' });
 const page: RecordPage = { type: 'company', id: 'Comp-1', record: { id: 'Comp-1' } };
 
 expose({
-  SECTION_REGISTRY: sections,
   _entityDetailRefresh: refreshWhole,
   _aiaStaged: staged,
   _aiaAddStaged(_index: number, button: HTMLButtonElement) {

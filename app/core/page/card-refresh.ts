@@ -1,4 +1,5 @@
 import { neighbours, type RecordPage } from './neighbours.ts';
+import { type CardContext, SECTION_REGISTRY } from './sections.ts';
 
 function stillOpen({ type, id }: RecordPage): boolean {
   const now = neighbours._entityDetailState;
@@ -10,11 +11,11 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   const root = page.mountEl ?? document;
   const card = root.querySelector(`.card[data-edkey="${CSS.escape(type)}"]`);
   if (!card) return true;
-  const section = neighbours.SECTION_REGISTRY?.[type];
+  const section = SECTION_REGISTRY[type];
   const body = card.lastElementChild;
   if (!section?.renderEntity || !body) return false;
   const { type: recordType, id, record } = page;
-  const context = { mode: 'entity', type: recordType, scope: recordType, id, record, docs: [], _primary: true, _idp: '' };
+  const context: CardContext = { mode: 'entity', type: recordType, scope: recordType, id, record, docs: [], _primary: true, _idp: '' };
   const loaded = await section.loadEntity?.(context);
   if (!stillOpen(page)) return true;
   if (typeof loaded === 'object') Object.assign(context, loaded);

@@ -1,18 +1,13 @@
 import { wrap } from './handlers.ts';
-import type { Html } from './html.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 
 export interface RecordPage {
   type: string;
   id: string;
-  record: Record<string, unknown>;
+  record: AnyRecord;
   /** `room` for a page that is shown inside a zone. */
   scope?: string;
   mountEl?: HTMLElement;
-}
-export interface CardSection {
-  loadEntity?(context: Record<string, unknown>): Promise<unknown>;
-  renderEntity?(context: Record<string, unknown>): string | Html;
-  afterRender?(context: Record<string, unknown>, root: ParentNode): void;
 }
 export interface StagedPerson {
   entityId?: string;
@@ -30,7 +25,6 @@ export interface Neighbours {
 
   _entityDetailState: RecordPage | null;
   _entityDetailRefresh(): unknown;
-  SECTION_REGISTRY: Record<string, CardSection>;
 
   _ccmState: { entityId: string } | null;
   _ccmDone: string[];

@@ -1,0 +1,62 @@
+import { on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { empty } from '#core/page/kit/waiting.ts';
+import type { CardContext } from '#core/page/sections.ts';
+import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.ts';
+import { _lmEnsureXY } from '../../shared/placing.ts';
+import { _entitySectionCard, waitingCard } from './card.ts';
+import { _edCardCtx } from './context.ts';
+import { _entityGroupCard } from './group-card.ts';
+import { _zvFlowPageHtml, type PageCard } from './lanes.ts';
+import type { Loads } from './loads.ts';
+import { _edPageTabStrip, _edSplitPages } from './pages.ts';
+import { sectionsOf } from './which-cards.ts';
+
+export interface Board {
+  layout: LayoutEntry[];
+  /** The cards to draw, in the order of the layout. */
+  cards: LayoutEntry[];
+  loads: Loads;
+  context: CardContext;
+  /** The page that shows first. */
+  active?: string | undefined;
+}
+
+/** The record types whose pages other features dress when they stand in lanes. */
+const lanePages: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity', 'lead']);
+
+function drawCard({ entry, context }: PageCard, { loads }: Board): Html | undefined {
+  if (sectionsOf([entry]).some((type) => loads.pending.has(type))) return waitingCard(entry, context);
+  if (entry.type === 'group') return _entityGroupCard(entry, context);
+  const drawn = _entitySectionCard(entry, context);
+  on._edEmptyCards[entry.type] = !drawn;
+  return drawn;
+}
+
+function grid(board: Board, page: LayoutPage, entries: LayoutEntry[], single: boolean): Html {
+  // A card without a cell would flow past every row that is taken, far below the others.
+  if (_lmEnsureXY(entries, page.id)) on._edLayoutDirty = true;
+  const context = _edCardCtx(board.context, page.id);
+  const cards = entries.map((entry) => ({ entry, context }));
+  const own = { id: single && 'edGrid', 'data-edpageid': page.id };
+  const draw = (card: PageCard): Html | undefined => drawCard(card, board);
+  const flowing = lanePages.has(context.type) ? 'edGridPage edFlowPage' : 'edGridPage';
+  const inLanes = _zvFlowPageHtml(cards, page.id, draw, { ...own, class: flowing });
+  return inLanes || html`<div${attributes({ ...own, class: 'ed-grid edGridPage' })}>${cards.map(draw)}</div>`;
+}
+
+function container(page: LayoutPage, content: Html, shown: boolean): Html {
+  return html`<div${attributes({ class: 'ed-page', role: 'tabpanel', 'aria-label': page.label, 'data-page': page.id, hidden: !shown })}>${content}</div>`;
+}
+
+/** The tabs and the pages of a record, all but one of them hidden. */
+export function writeBoard(board: Board): Html {
+  const { layout, cards } = board;
+  const [first] = layout.find(isPages)?.pages ?? [];
+  on._edEmptyCards = {};
+  const split = _edSplitPages(layout, cards);
+  if (!split) return html`<div class="ed-body" id="edBody">${first && grid(board, first, cards, true)}${!cards.length && empty({ text: 'No cards are switched on for this page.' })}</div>`;
+  const active = split.find(({ page }) => page.id === board.active)?.page.id ?? split[0]?.page.id ?? '';
+  const pages = split.map(({ page, cards: own }) => container(page, grid(board, page, own, false), page.id === active));
+  return html`${_edPageTabStrip(split.map(({ page }) => page), active)}<div class="ed-body" id="edBody">${pages}</div>`;
+}

@@ -1,0 +1,58 @@
+import { call, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.ts';
+
+/** The cards of each page; null when the record has a single one. A card shows on its own page alone. */
+export function _edSplitPages(layout: readonly LayoutEntry[], cards: readonly LayoutEntry[]): { page: LayoutPage; cards: LayoutEntry[] }[] | null {
+  const pages = layout.find(isPages)?.pages ?? [];
+  if (pages.length < 2) return null;
+  const known = new Set(pages.map(({ id }) => id));
+  const home = ({ page }: LayoutEntry): string => (page && known.has(page) ? page : (pages[0]?.id ?? ''));
+  return pages.map((page) => ({ page, cards: cards.filter((card) => home(card) === page.id) }));
+}
+
+function tab({ id, label }: LayoutPage, active: boolean): Html {
+  const own = {
+    type: 'button',
+    role: 'tab',
+    class: active ? 'ed-page-tab ed-tab-on' : 'ed-page-tab',
+    'data-page': id,
+    'aria-selected': String(active),
+    tabindex: active ? 0 : -1,
+    onclick: call('_edShowPage', id),
+  };
+  return html`<button${attributes(own)}>${label || 'Page'}</button>`;
+}
+
+export function _edPageTabStrip(pages: readonly LayoutPage[], activeId: string): Html {
+  return html`<div class="ed-tabs" role="tablist" aria-label="Pages">${pages.map((page) => tab(page, page.id === activeId))}</div>`;
+}
+
+/** Shows one page of the open record. */
+export function _edShowPage(pageId: string): void {
+  const root: ParentNode = on._entityDetailState?.mountEl ?? document;
+  for (const page of root.querySelectorAll<HTMLElement>('.ed-page')) page.hidden = page.dataset['page'] !== pageId;
+  for (const one of root.querySelectorAll<HTMLElement>('.ed-page-tab')) {
+    const active = one.dataset['page'] === pageId;
+    one.classList.toggle('ed-tab-on', active);
+    one.ariaSelected = String(active);
+    one.tabIndex = active ? 0 : -1;
+  }
+}
+
+/** The page of the record that shows, while the record is drawn in `root`. */
+export function activePage(root: ParentNode): string | undefined {
+  return root.querySelector<HTMLElement>('.ed-page-tab.ed-tab-on')?.dataset['page'];
+}
+
+/** Writes on each page's tab how much on that page waits for an answer. */
+export function _edTabBadges(root: ParentNode = document): void {
+  for (const page of root.querySelectorAll<HTMLElement>('.ed-page')) {
+    const counts = [...page.querySelectorAll<HTMLElement>('[data-tab-badge]')].map(({ dataset }) => Number(dataset['tabBadge']) || 0);
+    const sum = counts.reduce((total, one) => total + one, 0);
+    for (const one of root.querySelectorAll(`.ed-page-tab[data-page="${CSS.escape(page.dataset['page'] ?? '')}"]`)) {
+      one.querySelector('.count')?.remove();
+      if (sum > 0) one.insertAdjacentHTML('beforeend', html`<b class="count" title="${sum} unanswered">${sum}</b>`.text);
+    }
+  }
+}

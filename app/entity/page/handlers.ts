@@ -1,0 +1,15 @@
+export { _zvFlowPageHtml } from './draw/lanes.ts';
+export { _zvCardPos } from './draw/card-style.ts';
+export { _entitySectionCard, _entityPlaceholder, _entitySectionBody, _zvCardPosFor } from './draw/card.ts';
+export { _edGroupTab, _entityGroupCard } from './draw/group-card.ts';
+export { _edPageTabStrip, _edShowPage, _edSplitPages, _edTabBadges } from './draw/pages.ts';
+export { _zvEntitySignals, renderEntityDetail } from './draw/render.ts';
+export { _zvCardWhen } from './draw/which-cards.ts';
+export { _sectionLabelScoped } from './layout/labels.ts';
+export { loadEntityLayout } from './layout/load-layout.ts';
+export { _zvLayoutScope } from './layout/scope.ts';
+export { _openEntityPage } from './open.ts';
+export { _edReRender, _entityDetailRefresh } from './refresh.ts';
+export { _lmEnsurePages } from '../shared/layout.ts';
+export { _lmFits, _lmHits, _lmPos, _lmRect, _lmSetPos, LM_COLS } from '../shared/grid.ts';
+export { _layoutResolveOverlaps, _lmClampWidth, _lmEnsureXY, _lmPushDown, _lmSettleUp } from '../shared/placing.ts';
