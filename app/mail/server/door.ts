@@ -3,6 +3,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Email, EmailSend } from '../shared/message.ts';
 import type { OutgoingMessage, SendAnswer, SendChoice } from '../shared/outgoing.ts';
 import type { SyncAnswer } from '../shared/sync.ts';
+import type { MailFiles } from './files/mail-files.ts';
 import type { MailContexts } from './filing/context.ts';
 import type { ResolveCompany } from './filing/resolve-memo.ts';
 
@@ -24,6 +25,8 @@ export interface MailFiling extends MailContexts {
 }
 export const mailFiling: Service<MailFiling> = service('mail filing');
 
+export const mailFiles: Service<MailFiles> = service('mail files');
+
 export type MailAction = 'read' | 'unread' | 'flag' | 'unflag' | 'archive' | 'unarchive' | 'delete' | 'undelete' | 'spam' | 'unspam';
 
 export interface WriteBack {
@@ -31,6 +34,15 @@ export interface WriteBack {
   queue(message: Email | EmailSend, action: MailAction): void;
 }
 export const writeBack: Service<WriteBack> = service('mailbox write-back');
+
+/** Guards what the user did here against a mailbox that was read before it knew. */
+export interface RecentWrites {
+  queued(id: string): void;
+  done(id: string): void;
+  /** Whether a mail's state here is newer than what its mailbox said at `readAt`. */
+  outranks(id: string, readAt: number): boolean;
+}
+export const recentWrites: Service<RecentWrites> = service('recent write-backs');
 
 /** Usable access tokens of the connected accounts; each call fails with a sentence when the account is not connected. */
 export interface Tokens {

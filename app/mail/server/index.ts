@@ -1,14 +1,24 @@
-import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { syncRoute } from '../shared/sync.ts';
 import { makeAllMail } from './all-mail.ts';
-import { allMail, mailFiling } from './door.ts';
+import { allMail, mailFiles, mailFiling, mailSync, recentWrites } from './door.ts';
+import { makeMailFiles } from './files/mail-files.ts';
 import { makeMailContexts } from './filing/context.ts';
 import { makeResolveMemo } from './filing/resolve-memo.ts';
+import { makeMailSync } from './sync/driver.ts';
+import { makeRecentWrites } from './write-back/recent.ts';
+
+const pollEveryMs = 5 * 60_000;
 
 export const mail: ServerFeature = {
   services: [
     provide(allMail, makeAllMail),
     provide(mailFiling, (app) => ({ ...makeMailContexts(app), _mailResolveCompanyMemo: makeResolveMemo(app.log) })),
+    provide(mailFiles, makeMailFiles),
+    provide(mailSync, makeMailSync),
+    provide(recentWrites, makeRecentWrites),
   ],
+  routes: [answer(syncRoute, {}, (_, app) => app.use(mailSync)._inboxSyncAll(app.loadConfig()))],
   tables: {
     heavy: {
       email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],
@@ -29,5 +39,11 @@ export const mail: ServerFeature = {
     withheld: ['googleOAuth', 'outlookOAuth'],
     defaults: (config) => ({ emailDelivery: config.emailDelivery || 'file' }),
     forPage: (config) => ({ outlookAccount: config.outlookOAuth?.account ?? '' }),
+  },
+  onWrite({ action, table, record }, { use }) {
+    if (action === 'delete' && table === 'email') use(mailFiles).forget(record.id);
+  },
+  start(app) {
+    app.every('the mail poll', pollEveryMs, () => app.use(mailSync)._inboxSyncAll(app.loadConfig()));
   },
 };

@@ -54,6 +54,8 @@ export interface MailRow extends BaseRecord {
 
   /** The inbox folder it is filed in; empty for the main inbox. */
   inboxFolder?: string;
+  /** The inbox group that a rule of the user's sends it to. */
+  inboxGroup?: string;
   /** Deleted, a bounce, or otherwise kept out of every list. */
   inboxHidden?: boolean;
   inboxArchived?: boolean;

@@ -1,0 +1,61 @@
+import type { Store } from '#core/server/store.ts';
+import type { MailRow, StoredFile } from '../../shared/message.ts';
+
+/** The files of stored mails. Small ones ride in the mail's record, large ones lie beside it. */
+export interface MailFiles {
+  /** A file's bytes, in pieces; null when they are not kept. */
+  read(mail: MailRow, index: number): Iterable<Uint8Array> | null;
+  /** Keeps a large file as it arrives; gives its size. */
+  keep(mailId: string, index: number, content: AsyncIterable<Uint8Array>): Promise<number>;
+  /** Forgets the large files of a mail. */
+  forget(mailId: string): void;
+}
+
+/** What one write may hold the server with. */
+const pieceBytes = 256 * 1024;
+
+export function makeMailFiles({ store }: { store: Store }): MailFiles {
+  store.rawExec('CREATE TABLE IF NOT EXISTS _mail_files (mail TEXT, file INTEGER, piece INTEGER, bytes BLOB, PRIMARY KEY (mail, file, piece))');
+
+  function* pieces(mail: string, file: number): Generator<Uint8Array> {
+    for (let piece = 0; ; piece += 1) {
+      const [row] = store.rawAll<{ bytes: Uint8Array }>('SELECT bytes FROM _mail_files WHERE mail = ? AND file = ? AND piece = ?', [mail, file, piece]);
+      if (!row) return;
+      yield row.bytes;
+    }
+  }
+  return {
+    read({ id, attachments }, index) {
+      const file = attachments?.[index] as (StoredFile & { data?: string }) | undefined;
+      const inline = file?.b64 || file?.data;
+      if (inline) return [Buffer.from(inline, 'base64')];
+      return file?.hasFile ? pieces(id, index) : null;
+    },
+    async keep(mail, file, content) {
+      store.rawRun('DELETE FROM _mail_files WHERE mail = ? AND file = ?', [mail, file]);
+      let size = 0;
+      let piece = 0;
+      for await (const bytes of inPieces(content)) {
+        store.rawRun('INSERT INTO _mail_files VALUES (?, ?, ?, ?)', [mail, file, piece++, bytes]);
+        size += bytes.length;
+      }
+      return size;
+    },
+    forget(mail) {
+      store.rawRun('DELETE FROM _mail_files WHERE mail = ?', [mail]);
+    },
+  };
+}
+
+async function* inPieces(content: AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
+  let gathered: Uint8Array[] = [];
+  let length = 0;
+  for await (const chunk of content) {
+    gathered.push(chunk);
+    length += chunk.length;
+    if (length < pieceBytes) continue;
+    yield Buffer.concat(gathered);
+    [gathered, length] = [[], 0];
+  }
+  if (length) yield Buffer.concat(gathered);
+}

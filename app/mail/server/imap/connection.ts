@@ -1,0 +1,44 @@
+import { ImapFlow } from 'imapflow';
+import type { ImapOptions } from './accounts.ts';
+import { _imapFailMsg } from './refusal.ts';
+
+/** A connection on which nothing comes for this long is given up. */
+export const IDLE_MS = 60_000;
+
+/** Signs in; the caller closes the connection. A refusal fails with the sentence that the user sees. */
+export async function connect({ host, port, secure, user, pass }: ImapOptions): Promise<ImapFlow> {
+  const client = new ImapFlow({
+    host,
+    port,
+    secure,
+    // The password never crosses a line that anybody can read.
+    ...(!secure && { doSTARTTLS: true }),
+    auth: { user, pass },
+    clientInfo: { name: 'zovira', version: false, vendor: false, 'support-url': false },
+    socketTimeout: IDLE_MS,
+    disableAutoIdle: true,
+    logger: false,
+  });
+  // What breaks the connection also fails the command that is under way.
+  client.on('error', () => {});
+  try {
+    await client.connect();
+    return client;
+  } catch (error) {
+    client.close();
+    const { authenticationFailed, response, responseText } = error as { authenticationFailed?: boolean; response?: unknown; responseText?: string };
+    if (!authenticationFailed) throw error;
+    throw new Error(_imapFailMsg(responseText || (typeof response === 'string' ? response : ''), host));
+  }
+}
+
+/** Does its work on a connection of its own, and closes it however the work ends. */
+export async function withConnection<Result>(options: ImapOptions, work: (client: ImapFlow) => Promise<Result>): Promise<Result> {
+  const client = await connect(options);
+  try {
+    return await work(client);
+  } finally {
+    await client.logout().catch(() => {});
+    client.close();
+  }
+}

@@ -1,0 +1,49 @@
+import type { ImapFlow, ListResponse } from 'imapflow';
+import type { App } from '#core/server/app.ts';
+import type { Config } from '#core/shared/config.ts';
+import { _EMAIL_PROVIDERS, _emailProviderEff } from '../../shared/providers.ts';
+import type { ImapAccount } from './accounts.ts';
+
+/** The folders that hold messages, each with its use as the server flags it or its name tells in any language. */
+export async function _imapListFolders(client: ImapFlow): Promise<ListResponse[]> {
+  return (await client.list()).filter(({ flags }) => !flags.has('\\Noselect') && !flags.has('\\NonExistent'));
+}
+
+export function folderFor(folders: ListResponse[], use: '\\Sent' | '\\Trash' | '\\Archive' | '\\Junk'): string | undefined {
+  return folders.find(({ specialUse }) => specialUse === use)?.path;
+}
+
+/** Folders of mail programs and servers, which no user made. */
+const _IMAP_SYSTEM_FOLDERS =
+  /^(?:inbox|\[(?:gmail|google mail)\](?:\/.*)?|outbox|drafts?|templates|notes|calendar|contacts|journal|tasks|chats?|conversation history|sync issues(?:[/.].*)?|rss.*|(?:inbox[/.])?(?:spam|junk|trash|bin|deleted.*|sent.*|archives?))$/i;
+
+export function isUserFolder({ path, specialUse }: ListResponse): boolean {
+  return !specialUse && !_IMAP_SYSTEM_FOLDERS.test(path.trim());
+}
+
+/** The Sent folder's name without asking the server. */
+export function _imapSentFolder(config: Config): string {
+  const provider = _emailProviderEff(config);
+  if (config.imapSentFolder?.trim()) return config.imapSentFolder.trim();
+  const key = /.@(?:gmail|googlemail)\.com/i.test(config.gmailEmail ?? '') ? 'gmail' : provider;
+  return (Object.hasOwn(_EMAIL_PROVIDERS, key) && _EMAIL_PROVIDERS[key]?.sentFolder) || 'Sent';
+}
+
+/** The Sent folder of a mailbox; asks the server once for each. */
+export type SentFolders = (client: ImapFlow, account: ImapAccount, config: Config) => Promise<string>;
+
+export function makeSentFolders(log: App['log']): SentFolders {
+  const known = new Map<string, string>();
+  return async function _imapSentFolderResolved(client, { email, isPrimary }, config) {
+    const chosen = isPrimary && config.imapSentFolder?.trim();
+    if (chosen) return chosen;
+    const key = email.toLowerCase();
+    if (!known.has(key)) {
+      const listed = folderFor(await _imapListFolders(client), '\\Sent');
+      const folder = listed ?? _imapSentFolder(isPrimary ? config : { gmailEmail: email });
+      log(`[sync] ${email}: sent mail is in ${folder}, ${listed ? 'as the server lists it' : 'by a guess'}`);
+      known.set(key, folder);
+    }
+    return known.get(key)!;
+  };
+}

@@ -1,0 +1,34 @@
+import type { Store } from '#core/server/store.ts';
+
+/** How far a folder of a mailbox has been read. */
+export interface Place {
+  /** The folder's UIDVALIDITY: under another one the server has numbered its messages anew. */
+  validity: string;
+  /** The number that the next new message will have. */
+  next: number;
+  /** Stands for the state of all flags. */
+  mark: string;
+  /** Messages seen but not stored yet, the newest first: what a broken connection leaves to the next sync. */
+  pending: number[];
+}
+
+export interface Places {
+  read(account: string, folder: string): Place | undefined;
+  write(account: string, folder: string, place: Place): void;
+}
+
+type Row = Omit<Place, 'pending'> & { pending: string };
+
+export function openPlaces(store: Store): Places {
+  store.rawExec(`CREATE TABLE IF NOT EXISTS _mail_places (account TEXT, folder TEXT, validity TEXT, next INTEGER, mark TEXT, pending TEXT,
+    PRIMARY KEY (account, folder)) WITHOUT ROWID`);
+  return {
+    read(account, folder) {
+      const [row] = store.rawAll<Row>('SELECT validity, next, mark, pending FROM _mail_places WHERE account = ? AND folder = ?', [account, folder]);
+      return row && { ...row, pending: JSON.parse(row.pending) as number[] };
+    },
+    write(account, folder, { validity, next, mark, pending }) {
+      store.rawRun('INSERT OR REPLACE INTO _mail_places VALUES (?, ?, ?, ?, ?, ?)', [account, folder, validity, next, mark, JSON.stringify(pending)]);
+    },
+  };
+}

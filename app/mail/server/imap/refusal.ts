@@ -1,0 +1,36 @@
+export interface Refusal {
+  /** The server's words, on one line. */
+  said: string;
+  who: string;
+  /** What to do; empty when nobody knows. */
+  advice: string;
+  known: boolean;
+}
+
+const alias = 'if this address is an alias, put the real account that owns it into “Sign in as”; it also has to be an app password, not the account password.';
+
+/** What servers say when they refuse a sign-in, and what helps. */
+const IMAP_WHY: readonly (readonly [RegExp, string])[] = [
+  [/application-specific password|app(?:lication)? password/i, 'the server wants an app password; make one in the security settings of the mail account.'],
+  [/web ?login required|log ?in via your web browser/i, 'sign in to the mailbox once in a browser, then try again.'],
+  [/basic auth|LOGIN (?:is )?disabled|authentication.*(?:disabled|blocked)/i, 'this mailbox takes no password from other programs; connect it with its sign-in button instead.'],
+  [/IMAP.*(?:disabled|not enabled)|not enabled for IMAP/i, 'switch IMAP on in the settings of the mailbox.'],
+  [/too many|rate|throttl|temporar|try again|unavailable/i, 'the server is busy; the next sync tries again.'],
+  [/invalid credentials|authentication ?failed|invalid login|incorrect|bad (?:user|password)|AUTHENTICATIONFAILED/i, alias],
+];
+
+const google = ['gmail.com', 'googlemail.com', 'google.com'];
+
+export function _imapWhy(raw = '', host = ''): Refusal {
+  const said = raw.replace(/[\r\n]+/g, ' ').trim();
+  const name = host.trim().toLowerCase();
+  const isGoogle = google.some((domain) => name === domain || name.endsWith(`.${domain}`));
+  const advice = IMAP_WHY.find(([words]) => words.test(said))?.[1] ?? '';
+  return { said, who: isGoogle ? 'Gmail' : host.trim() || 'The mail server', advice, known: advice !== '' };
+}
+
+/** The sentence that the user sees. */
+export function _imapFailMsg(raw?: string, host?: string): string {
+  const { said, who, advice } = _imapWhy(raw, host);
+  return `${who} refused the IMAP login${said && `: ${said}`}${advice && ` — ${advice}`}`;
+}

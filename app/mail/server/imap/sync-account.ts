@@ -1,0 +1,40 @@
+import type { ImapFlow } from 'imapflow';
+import type { App } from '#core/server/app.ts';
+import type { Config } from '#core/shared/config.ts';
+import type { Intake } from '../sync/intake.ts';
+import type { ImapAccount } from './accounts.ts';
+import { withConnection } from './connection.ts';
+import { inboxFoldersFor } from './inbox-folders.ts';
+import type { SentFolders } from './folders.ts';
+import type { Places } from './place.ts';
+import { _imapSyncMailbox, type FolderSync } from './sync-folder.ts';
+
+export interface ImapRail {
+  places: Places;
+  sentFolders: SentFolders;
+}
+
+const depthOf = ({ inboxSyncDepth }: Config): number => Math.min(500, Math.max(25, Math.trunc(Number(inboxSyncDepth)) || 200));
+
+/** Reads one mailbox: its inbox, its sent mail and, where the user wants them, its own folders. */
+export function syncAccount(app: App, { places, sentFolders }: ImapRail, account: ImapAccount, config: Config, intake: Intake): Promise<void> {
+  return withConnection(account.options, async (client) => {
+    const sync = (folder: string, more: Pick<FolderSync, 'direction' | 'inboxFolder'>): Promise<void> =>
+      _imapSyncMailbox(app, client, places, intake, { account: account.email, folder, depth: depthOf(config), ...more });
+    await sync('INBOX', { direction: 'in' });
+    await sync(await sentFolders(client, account, config), { direction: 'out' });
+    if (config.inboxSyncFolders && account.isPrimary) await _inboxSyncFolders(app, client, sync);
+  });
+}
+
+async function _inboxSyncFolders(app: App, client: ImapFlow, sync: (folder: string, more: Pick<FolderSync, 'direction' | 'inboxFolder'>) => Promise<void>): Promise<void> {
+  for (const { folder, inboxFolder } of await inboxFoldersFor(app, client)) {
+    try {
+      await sync(folder, { direction: 'in', inboxFolder });
+    } catch (error) {
+      // One folder that can't be read leaves the others; a broken connection ends them all.
+      if (!client.usable) throw error;
+      app.log(`[sync] the mailbox folder ${folder} was left out: ${error instanceof Error ? error.message : error}`);
+    }
+  }
+}

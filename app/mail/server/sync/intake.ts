@@ -1,0 +1,92 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Config } from '#core/shared/config.ts';
+import type { Email } from '../../shared/message.ts';
+import type { SyncAnswer } from '../../shared/sync.ts';
+import { mailFiling } from '../door.ts';
+import type { MailContext } from '../filing/context.ts';
+import { _mailFolderRules, _mailRouteRules } from './filing-rules.ts';
+import { accountForSender } from './new-account.ts';
+import { bareMessageId, contentOf, storedMail, type Arrival } from './stored-mail.ts';
+
+export type Taken = 'added' | 'filled' | 'known' | 'skipped';
+
+/** Stores what the mailboxes give during one sync, each message once, and counts it. */
+export interface Intake {
+  /** `folder` is the inbox folder that mirrors the one it came from. */
+  take(arrival: Arrival, folder?: string): Promise<{ id: string; taken: Taken }>;
+  counts: Pick<SyncAnswer, 'added' | 'filled' | 'skipped' | 'inbox' | 'sent'>;
+}
+
+const asSync = { actor: 'sync' };
+
+export function makeIntake(app: App, config: Config): Intake {
+  const { store } = app;
+  const routes = _mailRouteRules(store);
+  const folders = _mailFolderRules(store);
+  const counts: Intake['counts'] = { added: 0, filled: 0, skipped: 0, inbox: { ok: true, count: 0, inIds: [] }, sent: { ok: true, count: 0 } };
+  // Read when the first message comes: most syncs bring none.
+  let reading: Promise<{ context: MailContext; ids: Map<string, string> }> | undefined;
+  const known = (): NonNullable<typeof reading> =>
+    (reading ??= Promise.all([app.use(mailFiling)._mailCtxCached(config), idsByMessageId(app)]).then(([context, ids]) => ({ context, ids })));
+
+  async function add(mail: Email, context: MailContext, mailboxFolder = ''): Promise<Taken> {
+    const isReceived = mail.dir === 'in';
+    const contact = context.ctByEmail.get(mail.addr ?? '');
+    if (isReceived && config.inboxContactsOnly && !contact) return 'skipped';
+    const group = isReceived ? routes(mail.addr ?? '') : '';
+    const companyId =
+      app.use(mailFiling)._mailResolveCompanyMemo(mail, mail.dir ?? 'in', context) ||
+      (isReceived && config.inboxAutoProvision && !group ? await accountForSender(store, mail, context) : '');
+    const folder = (isReceived && folders(mail.addr ?? '')) || mailboxFolder;
+    await store.put('email', {
+      ...mail,
+      ...(folder && { inboxFolder: folder }),
+      ...(group && { inboxGroup: group }),
+      ...(companyId && { companyId }),
+      ...(contact && { contactId: contact.id, contactEmail: String(contact.email).trim().toLowerCase() }),
+    }, asSync);
+    return 'added';
+  }
+
+  function count(taken: Taken, { id, dir }: Email): void {
+    if (taken === 'known') return;
+    counts[taken] += 1;
+    if (taken !== 'added') return;
+    counts[dir === 'in' ? 'inbox' : 'sent'].count += 1;
+    if (dir === 'in') counts.inbox.inIds.push(id);
+  }
+  return {
+    counts,
+    async take(arrival, folder) {
+      const { context, ids } = await known();
+      const mail = storedMail(arrival);
+      mail.id = ids.get(bareMessageId(mail.messageId ?? '')) ?? mail.id;
+      const stored = store.get('email', mail.id);
+      const taken = stored ? await refresh(app, stored, mail, arrival) : await add(mail, context, folder);
+      count(taken, mail);
+      return { id: mail.id, taken };
+    },
+  };
+}
+
+/** A message that is stored already gets the text it lacks, and where its mailbox keeps it now. */
+async function refresh({ store }: App, stored: Email, mail: Email, { message, handle }: Arrival): Promise<Taken> {
+  const isFilled = !stored.body && !stored.html && Boolean(mail.body || mail.html);
+  const isOwn = !stored.accountEmail || (stored.accountEmail === mail.accountEmail && (stored.dir ?? 'in') === mail.dir);
+  const isMoved = isOwn && Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value);
+  const change = { ...(isFilled && contentOf(message)), ...(isMoved && { ...handle, accountEmail: mail.accountEmail }) };
+  if (isFilled || isMoved) await store.patch('email', stored.id, change as Partial<Email>, asSync);
+  return isFilled ? 'filled' : 'known';
+}
+
+/** Mails stored under another id, as older books and imports have them. */
+async function idsByMessageId({ store }: App): Promise<Map<string, string>> {
+  const ids = new Map<string, string>();
+  await store.findLiteWarm('email', ['messageId']);
+  await eachInSteps(store.findLite('email', ['messageId']), ({ id, messageId }) => {
+    const bare = bareMessageId(String(messageId ?? ''));
+    if (bare && !/^em_[0-9a-f]{32}$/.test(id)) ids.set(bare, id);
+  });
+  return ids;
+}

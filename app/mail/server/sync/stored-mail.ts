@@ -1,0 +1,85 @@
+import { createHash } from 'node:crypto';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import type { Email, StoredFile } from '../../shared/message.ts';
+import { noAnswerAddress } from '../../shared/no-answer.ts';
+import { _zvAttMetaOf } from '../../shared/slim-files.ts';
+import type { ParsedMessage } from '../mime/parse-message.ts';
+
+/** How a mailbox finds a message again, whichever way the app reaches it. */
+export type Handle = Pick<Email, 'imapUid' | 'imapMailbox' | 'imapValidity' | 'graphId' | 'gmailId' | 'gmailThreadId'>;
+
+/** A message as a mailbox gave it. */
+export interface Arrival {
+  message: ParsedMessage;
+  direction: 'in' | 'out';
+  /** The mailbox's address. */
+  account: string;
+  handle: Handle;
+  unread: boolean;
+  flagged: boolean;
+  /** When the mailbox took it in. */
+  receivedAt: Date;
+}
+
+/** The colour of a flag that was set in another mail program. */
+export const mailboxFlag = 'var(--amber)';
+
+export function bareMessageId(messageId: string): string {
+  return messageId.trim().replace(/^</, '').replace(/>$/, '');
+}
+
+/** One message has one id, whichever way and from whichever mailbox it comes. */
+export function mailId({ message: { headers, body } }: Pick<Arrival, 'message'>): string {
+  const messageId = bareMessageId(headers.get('message-id') ?? '');
+  const written = ['date', 'from', 'to', 'subject'].map((name) => headers.get(name) ?? '');
+  return `em_${createHash('sha256').update(messageId || JSON.stringify([...written, body])).digest('hex').slice(0, 32)}`;
+}
+
+export function storedMail(arrival: Arrival): Email {
+  const { message, direction, account, handle, unread, flagged } = arrival;
+  const header = (name: string): string => message.headers.get(name) ?? '';
+  const [sender] = _emailHeaderAddrs(header('from'));
+  const other = direction === 'in' ? sender : _emailHeaderAddrs(header('to'))[0];
+  const mail: Email = {
+    id: mailId(arrival),
+    messageId: header('message-id'),
+    inReplyTo: header('in-reply-to'),
+    references: header('references'),
+    accountEmail: account.trim().toLowerCase(),
+    ...handle,
+    from: header('from'),
+    fromName: sender?.name ?? '',
+    to: header('to'),
+    cc: header('cc'),
+    addr: other?.email ?? '',
+    dir: direction,
+    date: sentAt(header('date'), arrival.receivedAt).toISOString(),
+    subject: header('subject'),
+    ...contentOf(message),
+    mailClass: mailClassOf(message.headers),
+    listUnsub: header('list-unsubscribe'),
+    inboxUnread: direction === 'in' && unread,
+    ...(flagged && { flagColor: mailboxFlag }),
+  };
+  return Object.fromEntries(Object.entries(mail).filter(([, value]) => value !== '' && value !== undefined)) as unknown as Email;
+}
+
+/** What the message says, apart from its headers. */
+export function contentOf({ body, html, plainAll, dsnText, attachments }: ParsedMessage): Partial<Email> {
+  const files: StoredFile[] | undefined = attachments.length ? attachments : undefined;
+  const attMeta = _zvAttMetaOf(files);
+  return { body, html, ...(plainAll && { plainAll }), ...(dsnText && { dsnText }), ...(files && { attachments: files }), ...(attMeta && { attMeta }) };
+}
+
+/** A sender's clock may be wrong, but no mail was written after it came. */
+function sentAt(date: string, receivedAt: Date): Date {
+  const written = Date.parse(date);
+  return written > 0 && written < receivedAt.getTime() ? new Date(written) : receivedAt;
+}
+
+/** Mail that no person wrote to the user alone. */
+function mailClassOf(headers: ParsedMessage['headers']): string {
+  const sentBy = headers.get('auto-submitted')?.toLowerCase() ?? 'no';
+  if (headers.has('list-unsubscribe') || /bulk|list|junk/i.test(headers.get('precedence') ?? '')) return 'bulk';
+  return sentBy.startsWith('auto-') || noAnswerAddress(headers.get('from') ?? '') ? 'notification' : '';
+}

@@ -1,0 +1,27 @@
+import type { App } from '#core/server/app.ts';
+import type { RecentWrites } from '../door.ts';
+
+const keptMs = 30_000;
+const pruneAbove = 500;
+
+export function makeRecentWrites({ now }: Pick<App, 'now'>): RecentWrites {
+  const _gmailRecentWrite = new Map<string, { at: number; doneAt?: number }>();
+  function prune(): void {
+    if (_gmailRecentWrite.size <= pruneAbove) return;
+    for (const [id, { at }] of _gmailRecentWrite) if (now() - at > keptMs) _gmailRecentWrite.delete(id);
+  }
+  return {
+    queued(id) {
+      _gmailRecentWrite.set(id, { at: now() });
+      prune();
+    },
+    done(id) {
+      const written = _gmailRecentWrite.get(id);
+      if (written) written.doneAt = now();
+    },
+    outranks(id, readAt) {
+      const written = _gmailRecentWrite.get(id);
+      return written !== undefined && (written.doneAt ?? Infinity) >= readAt;
+    },
+  };
+}
