@@ -2,28 +2,28 @@ import { Reply, type Asked } from './reply.ts';
 
 const born = Math.round(performance.timeOrigin);
 
-/** A JSON list with one row a line. */
+/** A JSON list with one row a line; a row may be the text of one. */
 export function* listOf(rows: Iterable<unknown>): Iterable<string> {
   let before = '[\n';
   for (const row of rows) {
-    yield before + JSON.stringify(row);
+    yield before + (typeof row === 'string' ? row : JSON.stringify(row));
     before = ',\n';
   }
   yield before === ',\n' ? '\n]' : '[]';
 }
 
-function* under(key: string, list: Iterable<string | Uint8Array>): Iterable<string | Uint8Array> {
-  yield `{"ok":true,"${key}":`;
+function* under(key: string, list: Iterable<string | Uint8Array>, more: object): Iterable<string | Uint8Array> {
+  yield `${JSON.stringify({ ok: true, ...more }).slice(0, -1)},"${key}":`;
   yield* list;
   yield '}';
 }
 
 /**
  * Answers a list that may be long, line by line as `listOf` and the store's `texts` write it, so that a page can take
- * it in step by step. Who holds this `version` already, as told by the tag sent along, gets 304 and no rows.
+ * it in step by step; `more` comes before it. Who holds this `version` already, as told by the tag sent along, gets 304 and no rows.
  */
-export function listReply(asked: Asked, key: string, version: string | number, list: () => Iterable<string | Uint8Array>): Reply {
+export function listReply(asked: Asked, key: string, version: string | number, list: () => Iterable<string | Uint8Array>, more: object = {}): Reply {
   const etag = `"${born}.${version}"`;
   if (asked.req.headers['if-none-match'] === etag) return new Reply(304, { etag }, '');
-  return new Reply(200, { 'content-type': 'application/json', etag, 'cache-control': 'no-store' }, under(key, list()));
+  return new Reply(200, { 'content-type': 'application/json', etag, 'cache-control': 'no-store' }, under(key, list(), more));
 }

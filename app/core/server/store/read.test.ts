@@ -80,18 +80,19 @@ test('a query follows every write too, in the order of the table', async () => {
   expect(await atHarlow()).toBe('abec');
 });
 
-test('a projection takes names only, and the id of the row', async () => {
+test('a projection takes fields of any name, and the id of the row', async () => {
   const store = openTestStore();
   await store.put(deal, { id: 'a', name: 'Harlow', won: true, 'close-date': 'x' });
   store.rawRun(`INSERT INTO deal (id, data) VALUES (?, ?), (?, ?)`, ['b', '{"name":"no id inside"}', 'c', 'not JSON']);
   const fields = ['id', 'name', 'won', 'close-date', `x') --`, 'missing'];
   const rows = [
-    { id: 'a', name: 'Harlow', won: 1, missing: null },
-    { id: 'b', name: 'no id inside', won: null, missing: null },
+    { id: 'a', name: 'Harlow', won: 1, 'close-date': 'x', [`x') --`]: null, missing: null },
+    { id: 'b', name: 'no id inside', won: null, 'close-date': null, [`x') --`]: null, missing: null },
   ];
   expect(store.findLite(deal, fields)).toEqual(rows);
   expect(store.findLiteIds(deal, fields, ['c', 'b', 'gone', '', 'b'])).toEqual(rows.slice(1));
   expect(await store.findLiteWarm(deal, fields)).toBe(2);
+  expect((await store.cellTexts(deal, [['Won', 'won'], ['close-date'], [`x') --`]])).map(({ text }) => text)).toEqual(['["a",true,"x",null]', '["b",null,null,null]']);
   expect(store.findLeanIds(deal, ['b', 'c', 'a']).map(({ id }) => id)).toEqual(['a', 'b']);
   expect(JSON.parse(Buffer.concat([...store.texts(deal)]).toString())).toEqual(store.getAll(deal));
   expect([store.text(deal, 'b'), store.text(deal, 'c')]).toEqual(['{"name":"no id inside","id":"b"}', null]);

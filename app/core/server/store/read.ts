@@ -1,11 +1,11 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { makePause } from '../pause.ts';
-import type { Lite } from '../store.ts';
+import type { Cells, Lite } from '../store.ts';
 import type { Database } from './database.ts';
 import type { KeptReads, View } from './kept.ts';
 import { leanView } from './lean.ts';
 import { sendable, type Tables } from './tables.ts';
-import { projection, whole } from './views.ts';
+import { cells, projection, whole } from './views.ts';
 
 /** Large fields, by table, that reads of many records leave on disk until somebody looks. */
 export type HeavyFields = Readonly<Record<string, readonly string[]>>;
@@ -17,6 +17,7 @@ export interface Reader {
   findLite(type: string, fields: readonly string[]): Lite[];
   findLiteIds(type: string, fields: readonly string[], ids: readonly string[]): Lite[];
   findLiteWarm(type: string, fields: readonly string[]): Promise<number>;
+  cellTexts(type: string, fields: readonly (readonly string[])[]): Promise<readonly Cells[]>;
   findLeanIds(type: string, ids: readonly string[]): AnyRecord[];
   text(type: string, id: string): string | null;
   texts(type: string): Iterable<Uint8Array>;
@@ -60,6 +61,7 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy:
     },
     findLiteIds: (type, fields, ids) => (tables.find(type) ? kept.some(type, projection(fields), ids) : []),
     findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, projection(fields))).all().length : 0),
+    cellTexts: async (type, fields) => (tables.find(type) ? (await kept.soon(type, cells(fields))).all() : []),
     findLeanIds: (type, ids) => (tables.find(type) ? kept.some(type, viewOf(type), ids).map(viewOf(type).copy) : []),
     text: keepTexts(tables),
     texts: (type) => (tables.find(type) ? listText(db, type) : [Buffer.from('[]')]),

@@ -1,5 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import type { Lite } from '../store.ts';
+import type { Cells, Lite } from '../store.ts';
 import type { View } from './kept.ts';
 import { parseRecord } from './tables.ts';
 
@@ -11,12 +11,12 @@ export const whole: View<AnyRecord> = {
   copy: copyOf,
 };
 
-/** The id and the named fields; a name that can't be one is left out. */
+/** The id and the named fields; a field may have any name, as the columns of an import do. */
 export function projection(names: readonly string[]): View<Lite> {
-  const fields = [...new Set(names)].filter((name) => name !== 'id' && /^[a-zA-Z_]\w*$/.test(name));
+  const fields = [...new Set(names)].filter((name) => name && name !== 'id');
   return {
-    key: fields.join(','),
-    columns: fields.map((field) => `json_extract(data, '$.${field}')`).join(', ') || 'NULL',
+    key: JSON.stringify(fields),
+    columns: fields.map((field) => `json_extract(data, ${pathTo(field)})`).join(', ') || 'NULL',
     where: 'json_valid(data)',
     turn(id, values) {
       const row: Record<string, unknown> = { id };
@@ -25,6 +25,26 @@ export function projection(names: readonly string[]): View<Lite> {
     },
     copy: (row) => ({ ...row }),
   };
+}
+
+/**
+ * Each record as the text of a JSON list: its id, then the named fields. A field is given with every name that it may
+ * have; the first that the record has counts.
+ */
+export function cells(fields: readonly (readonly string[])[]): View<Cells> {
+  const values = fields.map((names) => `coalesce(${names.map((name) => `data -> ${pathTo(name)}`).join(', ')}, NULL)`);
+  return {
+    key: `cells ${JSON.stringify(fields)}`,
+    columns: `json_array(${['id', ...values].join(', ')})`,
+    where: 'json_valid(data)',
+    turn: (id, [text]) => ({ id, text: text as string }),
+    copy: (row) => row,
+  };
+}
+
+/** Where a field stands in a record, as an SQL text: quoted as JSON quotes names, and again as SQL quotes texts. */
+function pathTo(field: string): string {
+  return `'$.${JSON.stringify(field).replaceAll("'", "''").replaceAll('\0', '')}'`;
 }
 
 /** A deep copy of a plain JSON value, several times quicker than `structuredClone`. */
