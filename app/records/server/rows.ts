@@ -2,10 +2,10 @@ import { setImmediate as turn } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
-import type { Lite, Store } from '#core/server/store.ts';
+import type { Lite } from '#core/server/store.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { comparePlaces, placeOf, type Place } from '../shared/cell-order.ts';
-import { _rowVal, asCell } from '../shared/cell-value.ts';
+import { asCell } from '../shared/cell-value.ts';
 import { _cfActive, cellTest } from '../shared/column-filter.ts';
 import { columns, type Rows, type Selection } from './door.ts';
 
@@ -38,7 +38,7 @@ export function makeRows(app: App): Rows {
   };
 }
 
-export type Value = (row: Lite) => unknown;
+type Value = (row: Lite) => unknown;
 
 async function inOrderOf(rows: Lite[], { field, dir }: NonNullable<Selection['sort']>, value: Value): Promise<{ id: string }[]> {
   const placed: { id: string; place: Place }[] = [];
@@ -46,26 +46,21 @@ async function inOrderOf(rows: Lite[], { field, dir }: NonNullable<Selection['so
   return sortInSteps(placed, (a, b) => comparePlaces(a.place, b.place, dir === 'desc'));
 }
 
-/** Reads only these fields of each record, and tells how to find a field's value in what was read. */
-export async function readFields(app: App, type: Table, fields: readonly string[]): Promise<{ rows: Lite[]; valueOf(field: string): Value }> {
+/** Gives every name that a field may have in the records: those from an import may write it with other capitals. */
+export function spellingsIn(app: App, type: Table): (field: string) => string[] {
   const known = app.use(columns).getEntityAvailableFields(type);
-  /** Records from an import may write a field with other capitals. */
-  const spellings = (field: string): string[] => [...new Set([field, ...known.filter((other) => other.toLowerCase() === field.toLowerCase())])];
+  return (field) => [...new Set([field, ...known.filter((other) => other.toLowerCase() === field.toLowerCase())])];
+}
+
+/** Reads only these fields of each record, and tells how to find a field's value in what was read. */
+async function readFields(app: App, type: Table, fields: readonly string[]): Promise<{ rows: Lite[]; valueOf(field: string): Value }> {
+  const spellings = spellingsIn(app, type);
   const read = fields.flatMap(spellings);
-  // The store's projections know no names with spaces, which columns of an import may have.
-  const fromLite = read.every((field) => /^\w+$/.test(field));
   await app.store.findLiteWarm(type, read);
   await turn();
   const rows = app.store.findLite(type, read);
   await turn();
-  return {
-    rows,
-    valueOf: (field) => (fromLite ? liteValue(spellings(field)) : wholeValue(app.store, type, field)),
-  };
-}
-
-function wholeValue(store: Store, type: Table, field: string): Value {
-  return ({ id }) => _rowVal(store.get(type, id), field);
+  return { rows, valueOf: (field) => liteValue(spellings(field)) };
 }
 
 /** A projection holds null for a field that the record hasn't, and lists and objects as their JSON text. */

@@ -2,27 +2,30 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
 import { refuse } from '#core/server/reply.ts';
-import type { Lite } from '#core/server/store.ts';
-import { gridRows, type GridRow } from '../../shared/grid-rows.ts';
+import type { Cells } from '#core/server/store.ts';
+import { gridRows } from '../../shared/grid-rows.ts';
 import { recordType } from '../record-type.ts';
-import { readFields, type Value } from '../rows.ts';
-import { countedFields } from './counted.ts';
+import { spellingsIn } from '../rows.ts';
+import { countedFields, type Counts } from './counted.ts';
 
 const mostFields = 400;
 
-export const answerGridRows: Answered = answer(gridRows, { type: recordType, fields: z.string() }, async (sent, app, asked) => {
-  const names = fieldNames(sent.fields);
+/** The rows go out as the store keeps their text; what is counted is added at their end. */
+export const answerGridRows: Answered = answer(gridRows, { type: recordType, fields: z.string() }, async ({ type, fields }, app, asked) => {
+  const names = fieldNames(fields);
   if (!names) return refuse(400, 'The fields of a grid are sent as a list of names.');
-  const { type } = sent;
   const counts = await app.use(countedFields).read(type, names);
-  const version = `${app.store.tableVersion(type)}.${counts.version}.${sent.fields}`;
-  const { rows, valueOf } = await readFields(app, type, names.filter((name) => !counts.fields.has(name)));
-  const values = names.map((name) => (counts.fields.has(name) ? counts.valueOf(name) : valueOf(name)));
-  return listReply(asked, 'rows', Buffer.from(version).toString('base64url'), () => listOf(cellsOf(rows, values)));
+  const stored = names.filter((name) => !counts.fields.includes(name));
+  const version = Buffer.from(`${type}.${app.store.tableVersion(type)}.${counts.version}.${fields}`).toString('base64url');
+  const rows = await app.store.cellTexts(type, stored.map(spellingsIn(app, type)));
+  return listReply(asked, 'rows', version, () => listOf(withCounts(rows, counts)), { fields: [...stored, ...counts.fields] });
 });
 
-function* cellsOf(rows: readonly Lite[], values: readonly Value[]): Iterable<GridRow> {
-  for (const row of rows) yield [row.id, ...values.map((value) => value(row) ?? null)];
+function* withCounts(rows: readonly Cells[], { fields, of }: Counts): Iterable<string> {
+  for (const { id, text } of rows) {
+    const counted = fields.length ? of(id) : undefined;
+    yield counted ? `${text.slice(0, -1)},${fields.map((field) => Number(counted[field]) || 0).join(',')}]` : text;
+  }
 }
 
 function fieldNames(sent: string): string[] | null {

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { measures } from '#analysis/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { memGuard } from '#core/server/perf/mem-guard.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { columns } from '../door.ts';
 
@@ -10,20 +11,22 @@ export interface Counts {
   /** Changes with the counts. */
   version: number;
   /** Those among the fields asked for that are counted. */
-  fields: ReadonlySet<string>;
-  valueOf(field: string): (row: { id: string }) => unknown;
+  fields: readonly string[];
+  /** Nothing for a record that came since, or while nothing was counted yet. */
+  of(id: string): AnyRecord | undefined;
 }
 export interface CountedFields {
-  /** Answers from the last count where a new one takes long; the next reader gets the new one. */
+  /**
+   * Where counting takes long, this answers from the last count, and the windows hear of the new one as of a change
+   * of the records.
+   */
   read(type: Table, fields: readonly string[]): Promise<Counts>;
 }
 export const countedFields: Service<CountedFields> = service('counted fields');
 
 const countedFrom: readonly Table[] = ['company', 'contact', 'email', 'email_send', 'activity', tableName('email_track')];
-/** How long a reader waits for a new count when there is an older one. */
-const patienceMs = 60;
-/** After a count that took longer than this the server rests many times as long. */
-const quickMs = 100;
+const patienceMs = 150;
+/** The server rests this many times as long as a long count took. */
 const rest = 20;
 
 interface Kept {
@@ -31,39 +34,50 @@ interface Kept {
   of: string;
   version: number;
   byId: ReadonlyMap<string, AnyRecord>;
+  usedAt: number;
   nextAt: number;
 }
+const nothing: Kept = { of: '', version: 0, byId: new Map(), usedAt: 0, nextAt: 0 };
 
 export function makeCountedFields(app: App): CountedFields {
   const kept = new Map<string, Kept>();
   const running = new Map<string, Promise<Kept>>();
-  const versions = (): string => countedFrom.map((table) => app.store.tableVersion(table)).join('.');
+  let version = 0;
+  app.use(memGuard).register('counted fields', undefined, (idleMs) => {
+    for (const [type, { usedAt }] of kept) if (performance.now() - usedAt >= idleMs) kept.delete(type);
+  });
 
   async function count(type: Table): Promise<Kept> {
     const began = performance.now();
-    const of = versions();
+    const of = versionsOf(app);
     const rows = await app.use(measures).all(type);
     const now = performance.now();
-    const counted = { of, version: (kept.get(type)?.version ?? 0) + 1, byId: new Map(rows.map((row) => [row.id, row])), nextAt: now + Math.max(0, now - began - quickMs) * rest };
+    const took = now - began;
+    const counted: Kept = { of, version: (version += 1), byId: new Map(rows.map((row) => [row.id, row])), usedAt: now, nextAt: took > patienceMs ? now + took * rest : now };
     kept.set(type, counted);
+    if (took > patienceMs) app.broadcast({ type: 'data', tables: { [type]: 1 } });
     return counted;
   }
 
   async function countsOf(type: Table): Promise<Kept> {
     const last = kept.get(type);
-    if (last && (last.of === versions() || performance.now() < last.nextAt)) return last;
+    if (last) last.usedAt = performance.now();
+    if (last && (last.of === versionsOf(app) || last.usedAt < last.nextAt)) return last;
     const next = running.get(type) ?? count(type).finally(() => running.delete(type));
     running.set(type, next);
-    return last ? Promise.race([next, wait(patienceMs, last, { ref: false })]) : next;
+    return Promise.race([next, wait(patienceMs, last ?? nothing, { ref: false })]);
   }
 
   return {
     async read(type, asked) {
       const derived = app.use(columns).readonlyFields(type);
-      const counted = app.use(measures).of(type).filter((field) => derived.includes(field) && asked.includes(field));
-      if (!counted.length) return { version: 0, fields: new Set(), valueOf: () => () => undefined };
-      const { version, byId } = await countsOf(type);
-      return { version, fields: new Set(counted), valueOf: (field) => ({ id }) => byId.get(id)?.[field] ?? 0 };
+      const fields = app.use(measures).of(type).filter((field) => derived.includes(field) && asked.includes(field));
+      const counts = fields.length ? await countsOf(type) : nothing;
+      return { version: counts.version, fields, of: (id) => counts.byId.get(id) };
     },
   };
+}
+
+function versionsOf({ store }: App): string {
+  return countedFrom.map((table) => store.tableVersion(table)).join('.');
 }

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { columnConfig, customColumns, resetColumns, saveColumns, saveCustomColumns, saveFieldDefs } from '../../shared/column-routes.ts';
-import { gridRows, recordOf, type GridRow } from '../../shared/grid-rows.ts';
+import { gridRows, recordsOf, type GridRows } from '../../shared/grid-rows.ts';
 import { removeView, savedViews, saveView, type SavedView } from '../../shared/saved-view.ts';
 
 async function startApp(): Promise<TestApp> {
@@ -19,17 +19,18 @@ test('a grid gets the fields it shows, counted ones among them, and nothing twic
   await app.store.put('email_send', { id: 'm1', contactId: 'p1', to: 'ana@harlow.example', sentAt: '2026-01-05T09:00:00Z' });
   const fields = ['companyName', 'contactsCount', 'emailsSent', 'accountTeam', 'Fleet size'];
   const ask = { type: 'company', fields: JSON.stringify(fields) } as const;
-  const rows = async (): Promise<object[]> => ((await app.api(gridRows, ask)) as { rows: GridRow[] }).rows.map((row) => recordOf(fields, row));
-  expect(await rows()).toEqual([
+  // While they are counted for the first time, rows may come without the counts.
+  await expect.poll(async () => recordsOf((await app.api(gridRows, ask)) as GridRows)).toEqual([
     { id: 'c1', companyName: 'Harlow', contactsCount: 1, emailsSent: 1, accountTeam: [{ name: 'Ana' }], 'Fleet size': 12 },
     { id: 'c2', companyName: '[draft', contactsCount: 0, emailsSent: 0 },
   ]);
 
   const path = `/api/grid/rows?type=company&fields=${encodeURIComponent(ask.fields)}`;
   const tag = (await app.request(path)).headers.get('etag') ?? '';
-  expect((await app.request(path, { headers: { 'if-none-match': tag } })).status).toBe(304);
+  const again = async (): Promise<number> => (await app.request(path, { headers: { 'if-none-match': tag } })).status;
+  expect(await again()).toBe(304);
   await app.store.put('contact', { id: 'p2', companyId: 'c2' });
-  expect((await app.request(path, { headers: { 'if-none-match': tag } })).status).toBe(200);
+  await expect.poll(again).toBe(200);
   expect((await app.request('/api/grid/rows?type=company&fields=name')).status).toBe(400);
 });
 
