@@ -13,6 +13,7 @@ export { _ZV_LIFE_HIDE, _ZV_WORK_HIDE, _zvModeApply, _zvModeGatePanel, _zvModePa
 export { _pruneRecentlyViewed, _recentlyViewed, _recentViewedMax, _rvCleanGhosts, _rvItem, _rvOpen, _trackPanelView, renderRecentlyViewed, saveRecentViewedCount, trackRecentView } from './recent.ts';
 export { _navActivate, _navOpenApp, _navShortcutAdd, _navShortcutRemove } from './shortcuts.ts';
 export { _navSwipeFlash } from './swipe.ts';
+export { _navMore } from './top-overflow.ts';
 export { _navAvailableTargets, _navReservedLabels, _QA_PANELS, goPanel, switchPanel } from './travel.ts';
 export { _navFixedTop } from '../shared/nav-item.ts';
 export { _navResolvePanelId } from '../shared/default-items.ts';

@@ -12,6 +12,7 @@ import { _zvModePaint, followOtherWindows } from './mode.ts';
 import { loadPalette } from './open-palette.ts';
 import { takeCount } from './recent.ts';
 import { watchSwipes } from './swipe.ts';
+import { watchTopBar } from './top-overflow.ts';
 import { goPanel } from './travel.ts';
 
 type Own = typeof handlers;
@@ -42,6 +43,7 @@ async function start(): Promise<void> {
   watchKeys();
   watchSwipes();
   followOtherWindows();
+  watchTopBar();
   requestIdleCallback(() => void loadPalette());
   if (!shownPanel()) await goPanel(firstPage());
 }

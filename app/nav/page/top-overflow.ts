@@ -1,0 +1,33 @@
+import { place } from '#core/page/frame.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { icon } from '#core/page/icons/icon.ts';
+import { openMenu } from '#core/page/kit/menu.ts';
+import { _navItems } from './items.ts';
+import { _navActivate } from './shortcuts.ts';
+
+function hiddenIds(): (string | undefined)[] {
+  return [...place('topNav').querySelectorAll<HTMLElement>('.nav-item[hidden]')].map((button) => button.dataset['navId']);
+}
+
+/** What has no room on the top bar waits in a menu at its end. */
+export function fitTopBar(): void {
+  const bar = place('topNav');
+  bar.querySelector('#navMore')?.remove();
+  const buttons = [...bar.querySelectorAll<HTMLElement>('.nav-item')];
+  for (const button of buttons) button.hidden = false;
+  const tooLong = (): boolean => bar.scrollWidth > bar.clientWidth;
+  if (!tooLong()) return;
+  const more = html`<button type="button" class="nav" id="navMore" title="More pages" aria-label="More pages" onclick="${call('_navMore', element)}">${icon('more')}</button>`;
+  bar.insertAdjacentHTML('beforeend', more.text);
+  while (tooLong() && buttons.length) (buttons.pop() as HTMLElement).hidden = true;
+}
+
+export function _navMore(owner: HTMLElement): void {
+  const items = hiddenIds().flatMap((id) => _navItems.find((item) => item.id === id) ?? []);
+  openMenu(owner, items.map((item) => ({ label: item.label || item.id, run: () => _navActivate(item) })), 'More pages');
+}
+
+export function watchTopBar(): void {
+  new ResizeObserver(fitTopBar).observe(place('topNav'));
+}
