@@ -34,7 +34,8 @@ async function matches(store: Store, { q = '', state, includePartner }: ContactS
     }
     if ((row.partnerId && !includePartner) || (state && row.personState !== state)) continue;
     const name = nameOf(row);
-    if (!wanted || name.includes(wanted) || `${row.email ?? ''}\n${row.company ?? ''}`.toLowerCase().includes(wanted)) found.push({ id: row.id, name, rank: Math.max(1, _cmdkRank(name, '', wanted)) });
+    if (!wanted || name.includes(wanted) || `${row.email ?? ''}\n${row.company ?? ''}`.toLowerCase().includes(wanted))
+      found.push({ id: row.id, name, rank: Math.max(1, _cmdkRank(name, '', wanted)) });
   }
   return found;
 }

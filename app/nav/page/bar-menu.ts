@@ -8,7 +8,9 @@ import { _zvUiMode } from './mode.ts';
 import { _navShortcutAdd, _navShortcutRemove } from './shortcuts.ts';
 
 async function addApp(beside: NavItem): Promise<void> {
-  const typed = await _zvAskModal('Add an application', [{ key: 'app', label: 'Name', placeholder: 'As your computer calls it' }], { ok: 'Add' });
+  const typed = await _zvAskModal('Add an application', [{ key: 'app', label: 'Name', placeholder: 'As your computer calls it' }], {
+    ok: 'Add',
+  });
   const app = typed?.['app']?.trim();
   if (app) _navShortcutAdd({ kind: 'app', label: app, app }, barOf(beside), beside.id);
 }
@@ -20,7 +22,10 @@ function addressOf(text: string): URL | null {
 }
 
 async function addSite(beside: NavItem): Promise<void> {
-  const fields = [{ key: 'url', label: 'Address' }, { key: 'label', label: 'Name' }];
+  const fields = [
+    { key: 'url', label: 'Address' },
+    { key: 'label', label: 'Name' },
+  ];
   const typed = await _zvAskModal('Add a web site', fields, { ok: 'Add' });
   const address = addressOf(typed?.['url']?.trim() ?? '');
   if (!address) return;
@@ -30,31 +35,47 @@ async function addSite(beside: NavItem): Promise<void> {
 
 /** Moves an item one place up or down among those of its bar. */
 function moveEntries(item: NavItem): MenuEntry[] {
-  const beside = _navItems.filter((other) => other.type !== 'divider' && barOf(other) === barOf(item) && Boolean(other.hidden) === Boolean(item.hidden));
+  const beside = _navItems.filter(
+    (other) => other.type !== 'divider' && barOf(other) === barOf(item) && Boolean(other.hidden) === Boolean(item.hidden),
+  );
   const at = beside.indexOf(item);
-  const [back, on] = item.hidden || barOf(item) === 'top' || barOf(item) === 'footer' ? (['left', 'right'] as const) : (['up', 'down'] as const);
+  const [back, on] =
+    item.hidden || barOf(item) === 'top' || barOf(item) === 'footer' ? (['left', 'right'] as const) : (['up', 'down'] as const);
   return [
     { label: `Move ${back}`, icon: back, disabled: at <= 0, run: () => _zvNavMoveBefore(item.id, beside[at - 1]?.id) },
-    { label: `Move ${on}`, icon: on, disabled: at < 0 || at >= beside.length - 1, run: () => _zvNavMoveBefore(beside[at + 1]?.id ?? '', item.id) },
+    {
+      label: `Move ${on}`,
+      icon: on,
+      disabled: at < 0 || at >= beside.length - 1,
+      run: () => _zvNavMoveBefore(beside[at + 1]?.id ?? '', item.id),
+    },
   ];
 }
 
 /** The menu of one item on a bar, opened by a right click or by the keyboard's menu key. */
 export function openBarMenu(anchor: Anchor, item: NavItem): void {
-  const menu = openMenu(anchor, [
-    { label: 'Add an application…', icon: 'monitor', run: () => addApp(item) },
-    { label: 'Add a web site…', icon: 'globe', run: () => addSite(item) },
-    'line',
-    ...moveEntries(item),
-    'line',
-    ...(isShortcut(item)
-      ? [{ label: 'Remove the shortcut', icon: 'close' as const, run: () => _navShortcutRemove(item.id) }]
-      : [
-          { label: _zvUiMode() === 'life' ? 'Hide in life mode' : 'Hide in work mode', icon: 'eyeoff' as const, run: () => _zvNavHide(item.id, 'mode') },
-          { label: 'Hide everywhere', icon: 'ban' as const, run: () => _zvNavHide(item.id) },
-        ]),
-    'line',
-    { label: 'Menu manager', icon: 'menu', run: () => on.goPanel('menus') },
-  ], 'Menu item');
+  const menu = openMenu(
+    anchor,
+    [
+      { label: 'Add an application…', icon: 'monitor', run: () => addApp(item) },
+      { label: 'Add a web site…', icon: 'globe', run: () => addSite(item) },
+      'line',
+      ...moveEntries(item),
+      'line',
+      ...(isShortcut(item)
+        ? [{ label: 'Remove the shortcut', icon: 'close' as const, run: () => _navShortcutRemove(item.id) }]
+        : [
+            {
+              label: _zvUiMode() === 'life' ? 'Hide in life mode' : 'Hide in work mode',
+              icon: 'eyeoff' as const,
+              run: () => _zvNavHide(item.id, 'mode'),
+            },
+            { label: 'Hide everywhere', icon: 'ban' as const, run: () => _zvNavHide(item.id) },
+          ]),
+      'line',
+      { label: 'Menu manager', icon: 'menu', run: () => on.goPanel('menus') },
+    ],
+    'Menu item',
+  );
   menu.id = 'zvNavCtx';
 }

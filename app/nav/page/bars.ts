@@ -72,7 +72,11 @@ export function renderHomeNav(): void {
 
 /** The header's row of pinned icons. */
 export function _renderTopbarIcons(): void {
-  draw(place('topIcons'), _navItems.filter((item) => isPinned(item, _zvUiMode()) && leads(item)), true);
+  draw(
+    place('topIcons'),
+    _navItems.filter((item) => isPinned(item, _zvUiMode()) && leads(item)),
+    true,
+  );
   markPage();
 }
 

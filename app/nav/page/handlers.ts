@@ -8,9 +8,40 @@ export { _cmdBarShow, closeCmdBar } from './commands/open-bar.ts';
 export { _buildRecordHtml, _openCmdRecord, activateContactsPanel, drillIntoContactByEmail } from './commands/record-chips.ts';
 export { _clearContactState } from './contact-view.ts';
 export { _navCur, _navFwd, _navGoBack, _navGoFwd, _navLocLabel, _navStack, _navTrack, _zvLastUserPanel } from './history.ts';
-export { _navIconsOnly, _navItemHidden, _navItems, _navPlacement, _zvNavHide, _zvNavMoveBefore, saveNavIconsOnly, saveNavItems, saveNavPlacement } from './items.ts';
-export { _ZV_LIFE_HIDE, _ZV_WORK_HIDE, _zvModeApply, _zvModeGatePanel, _zvModePaint, _zvModeQ, _zvModeSet, _zvModeToggle, _zvUiMode } from './mode.ts';
-export { _pruneRecentlyViewed, _recentlyViewed, _recentViewedMax, _rvCleanGhosts, _rvItem, _rvOpen, _trackPanelView, renderRecentlyViewed, saveRecentViewedCount, trackRecentView } from './recent.ts';
+export {
+  _navIconsOnly,
+  _navItemHidden,
+  _navItems,
+  _navPlacement,
+  _zvNavHide,
+  _zvNavMoveBefore,
+  saveNavIconsOnly,
+  saveNavItems,
+  saveNavPlacement,
+} from './items.ts';
+export {
+  _ZV_LIFE_HIDE,
+  _ZV_WORK_HIDE,
+  _zvModeApply,
+  _zvModeGatePanel,
+  _zvModePaint,
+  _zvModeQ,
+  _zvModeSet,
+  _zvModeToggle,
+  _zvUiMode,
+} from './mode.ts';
+export {
+  _pruneRecentlyViewed,
+  _recentlyViewed,
+  _recentViewedMax,
+  _rvCleanGhosts,
+  _rvItem,
+  _rvOpen,
+  _trackPanelView,
+  renderRecentlyViewed,
+  saveRecentViewedCount,
+  trackRecentView,
+} from './recent.ts';
 export { _navActivate, _navOpenApp, _navShortcutAdd, _navShortcutRemove } from './shortcuts.ts';
 export { _navSwipeFlash } from './swipe.ts';
 export { _navMore } from './top-overflow.ts';

@@ -19,10 +19,15 @@ declare module '#core/shared/config.ts' {
 /** The find field and the row's fixed end: the mode, and the person whose app this is. */
 export function drawHeader({ userName, userEmail }: Config): void {
   const name = userName || userEmail || '';
-  fill('topFind', html`<button type="button" class="find" onclick="${call('_cmdkShow')}">${icon('search', 's')}<span class="grow">Find anything</span>${keyHint(onMac ? '⌘K' : 'Ctrl K')}</button>`);
-  place('topTools').insertAdjacentHTML(
-    'beforeend',
-    html`<button type="button" class="mode" id="zvModeToggle" onclick="${call('_zvModeToggle')}"><span data-mode="work">Work</span><span data-mode="life">Life</span></button>
-      <button type="button" class="me" title="${name || 'Settings'}" onclick="${call('goPanel', 'config')}">${avatar({ name: name || '?', size: 24 })}<span class="unseen">${name} Settings</span></button>`.text,
-  );
+  const find = html`<button type="button" class="find" onclick="${call('_cmdkShow')}">
+    ${icon('search', 's')}<span class="grow">Find anything</span>${keyHint(onMac ? '⌘K' : 'Ctrl K')}
+  </button>`;
+  const end = html`<button type="button" class="mode" id="zvModeToggle" onclick="${call('_zvModeToggle')}">
+      <span data-mode="work">Work</span><span data-mode="life">Life</span>
+    </button>
+    <button type="button" class="me" title="${name || 'Settings'}" onclick="${call('goPanel', 'config')}">
+      ${avatar({ name: name || '?', size: 24 })}<span class="unseen">${name} Settings</span>
+    </button>`;
+  fill('topFind', find);
+  place('topTools').insertAdjacentHTML('beforeend', end.text);
 }

@@ -29,7 +29,8 @@ declare module '#core/page/handlers.ts' {
 Object.assign(window, { _navSuppress: false, _navReplaying: false } satisfies Flags);
 
 function isSame(a: Stop | null | undefined, b: Stop | null | undefined): boolean {
-  const key = (stop: object): string => JSON.stringify(['kind', 'panel', 'type', 'id'].map((part) => String((stop as Record<string, unknown>)[part] ?? '')));
+  const key = (stop: object): string =>
+    JSON.stringify(['kind', 'panel', 'type', 'id'].map((part) => String((stop as Record<string, unknown>)[part] ?? '')));
   return Boolean(a && b && key(a) === key(b));
 }
 

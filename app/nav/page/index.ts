@@ -28,7 +28,9 @@ panel({ key: 'menus', label: 'Menu manager', icon: 'menu', open: async (place) =
 
 /** The dashboard, else the first page on the menus that is there. */
 function firstPage(): string {
-  return ['summary', ..._navItems.map(({ id }) => id), ...panels().map(({ key }) => key)].find((id) => panelOf(_navResolvePanelId(id))) ?? '';
+  return (
+    ['summary', ..._navItems.map(({ id }) => id), ...panels().map(({ key }) => key)].find((id) => panelOf(_navResolvePanelId(id))) ?? ''
+  );
 }
 
 /** Draws the menus and opens the first page, once every feature has added its own. */

@@ -3,14 +3,21 @@ import { page, userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { openMenus, serve } from './testing.ts';
 
-const served = serve({ '/api/config': { userName: 'Elin Hale' }, 'POST /api/config': { ok: true }, '/api/apps/open': { ok: false, error: 'There is no such application.' } });
+const served = serve({
+  '/api/config': { userName: 'Elin Hale' },
+  'POST /api/config': { ok: true },
+  '/api/apps/open': { ok: false, error: 'There is no such application.' },
+});
 vi.spyOn(console, 'debug').mockReturnValue();
 await page.viewport(1280, 800);
 vi.stubGlobal('_chatUnreadRoomCount', () => 12);
 await openMenus(['summary', 'inbox', 'companies', 'allcontacts', 'activities', 'shared-accounts', 'config', 'bills', 'home']);
 await vi.waitFor(() => expect(on._activePanel).toBe('summary'));
 
-const labels = (place: string): string[] => [...document.querySelectorAll<HTMLElement>(`#${place} > *`)].map((item) => item.ariaLabel ?? (item.querySelector('.nav-label')?.textContent || '—'));
+const labels = (place: string): string[] =>
+  [...document.querySelectorAll<HTMLElement>(`#${place} > *`)].map(
+    (item) => item.ariaLabel ?? (item.querySelector('.nav-label')?.textContent || '—'),
+  );
 const saved = (): unknown => served.asked.findLast(({ body }) => body)?.body;
 const toast = (): string => document.querySelector('#toasts > :last-child .toast-title')?.textContent ?? '';
 
@@ -47,7 +54,8 @@ test('a record that was opened first leads back to the last page the user chose'
 test('one swipe makes one step, and a table that scrolls sideways keeps its own', async () => {
   await on.goPanel('inbox');
   await on.goPanel('companies');
-  const swipe = (deltaX: number, at: Element = document.body): boolean => at.dispatchEvent(new WheelEvent('wheel', { deltaX, bubbles: true }));
+  const swipe = (deltaX: number, at: Element = document.body): boolean =>
+    at.dispatchEvent(new WheelEvent('wheel', { deltaX, bubbles: true }));
   const table = document.createElement('div');
   table.innerHTML = '<p style="width:900px">wide</p>';
   table.style.cssText = 'width:100px;overflow-x:auto';
@@ -70,7 +78,10 @@ test('an item is moved, hidden and brought back from its own menu, by keyboard a
   expect(labels('leftNav').slice(0, 2)).toEqual(['Contacts', 'Companies']);
   on._zvNavHide('companies', 'mode');
   expect(labels('leftNav')[1]).toBe('—');
-  expect([toast(), saved()]).toEqual(['Hidden from menu', { navItems: expect.arrayContaining([expect.objectContaining({ id: 'companies', hiddenWork: true })]) }]);
+  expect([toast(), saved()]).toEqual([
+    'Hidden from menu',
+    { navItems: expect.arrayContaining([expect.objectContaining({ id: 'companies', hiddenWork: true })]) },
+  ]);
   served.asked.length = 0;
   on._zvNavHide('nobody');
   expect(served.asked).toEqual([]);

@@ -8,8 +8,29 @@ const storedUnder = 'zovira_mode';
 /** Pages that only one of the two modes has. */
 export const _ZV_WORK_HIDE: ReadonlySet<string> = new Set(['home', 'bills', 'places']);
 export const _ZV_LIFE_HIDE: ReadonlySet<string> = new Set([
-  'summary', 'companies', 'opportunities', 'pipeline', 'realdeals', 'sequences', 'scheduled', 'followup-library', 'lighthouse', 'reports',
-  'custom:lead', 'custom:partner', 'custom:product', 'agents', 'qvl', 'auto-drafts', 'shared-accounts', 're-zones', 'matches', 'market', 'website', 'warroom', 'deepdive',
+  'summary',
+  'companies',
+  'opportunities',
+  'pipeline',
+  'realdeals',
+  'sequences',
+  'scheduled',
+  'followup-library',
+  'lighthouse',
+  'reports',
+  'custom:lead',
+  'custom:partner',
+  'custom:product',
+  'agents',
+  'qvl',
+  'auto-drafts',
+  'shared-accounts',
+  're-zones',
+  'matches',
+  'market',
+  'website',
+  'warroom',
+  'deepdive',
 ]);
 
 interface Flags {

@@ -82,7 +82,12 @@ function markOf({ type, id, label, icon }: RecentEntry): Html {
 export function _rvItem(entry: RecentEntry, _index?: number): Element {
   const holder = document.createElement('template');
   const { type, id, label, sub, entityLabel } = entry;
-  holder.innerHTML = row({ title: label, detail: sub || entityLabel || (type === 'panel' ? 'Page' : ''), mark: markOf(entry), press: call('_rvOpen', type, id) }).text;
+  holder.innerHTML = row({
+    title: label,
+    detail: sub || entityLabel || (type === 'panel' ? 'Page' : ''),
+    mark: markOf(entry),
+    press: call('_rvOpen', type, id),
+  }).text;
   return holder.content.firstElementChild as Element;
 }
 

@@ -39,6 +39,6 @@ export function _navShortcutRemove(id: string): void {
   for (const item of gone) _navItems.splice(_navItems.indexOf(item), 1);
   void saveNavItems();
   on.applyNav();
-  if (gone[0]) showToast({ kind: 'success', title: `Removed ${gone[0].label || 'the shortcut'}`, msg: 'It is off every bar. Nothing else changed.' });
+  if (gone[0])
+    showToast({ kind: 'success', title: `Removed ${gone[0].label || 'the shortcut'}`, msg: 'It is off every bar. Nothing else changed.' });
 }
-

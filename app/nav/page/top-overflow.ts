@@ -1,7 +1,6 @@
 import { place } from '#core/page/frame.ts';
 import { call, element } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
-import { icon } from '#core/page/icons/icon.ts';
+import { iconButton } from '#core/page/kit/button.ts';
 import { openMenu } from '#core/page/kit/menu.ts';
 import { _navItems } from './items.ts';
 import { _navActivate } from './shortcuts.ts';
@@ -18,14 +17,18 @@ export function fitTopBar(): void {
   for (const button of buttons) button.hidden = false;
   const tooLong = (): boolean => bar.scrollWidth > bar.clientWidth;
   if (!tooLong()) return;
-  const more = html`<button type="button" class="nav" id="navMore" title="More pages" aria-label="More pages" onclick="${call('_navMore', element)}">${icon('more')}</button>`;
+  const more = iconButton({ label: 'More pages', icon: 'more', press: call('_navMore', element), more: { id: 'navMore' } });
   bar.insertAdjacentHTML('beforeend', more.text);
   while (tooLong() && buttons.length) (buttons.pop() as HTMLElement).hidden = true;
 }
 
 export function _navMore(owner: HTMLElement): void {
   const items = hiddenIds().flatMap((id) => _navItems.find((item) => item.id === id) ?? []);
-  openMenu(owner, items.map((item) => ({ label: item.label || item.id, run: () => _navActivate(item) })), 'More pages');
+  openMenu(
+    owner,
+    items.map((item) => ({ label: item.label || item.id, run: () => _navActivate(item) })),
+    'More pages',
+  );
 }
 
 export function watchTopBar(): void {

@@ -52,7 +52,11 @@ export const _QA_PANELS: [id: string, label: string][] = defaultItems.flatMap(({
 /** The pages that a screen may offer to go to. */
 export function _navAvailableTargets(): Target[] {
   const known = panels().map(({ key }): [string, string] => [key, pageLabel(key)]);
-  return (known.length ? known : _QA_PANELS).map(([id, label]) => ({ id, label, icon: _navIconKey(_navItems.find((item) => item.id === id) ?? { id }) }));
+  return (known.length ? known : _QA_PANELS).map(([id, label]) => ({
+    id,
+    label,
+    icon: _navIconKey(_navItems.find((item) => item.id === id) ?? { id }),
+  }));
 }
 
 /** The names of the built-in pages on the menus: a record type of the same name stays out of them. */

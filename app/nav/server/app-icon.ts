@@ -10,7 +10,7 @@ const pngMark = Buffer.from([0x89, 0x50, 0x4e, 0x47]);
 /** The smallest picture of at least 4 KB that a Mac's icon file holds ready to show; it keeps one for each size. */
 export function pngOf(icns: Buffer): Buffer | undefined {
   const pictures: Buffer[] = [];
-  for (let at = 8; at + 8 <= icns.length; ) {
+  for (let at = 8; at + 8 <= icns.length;) {
     const length = icns.readUInt32BE(at + 4);
     if (length < 8) break;
     const picture = icns.subarray(at + 8, at + length);

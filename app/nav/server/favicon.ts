@@ -21,8 +21,12 @@ async function read(app: App, address: URL): Promise<{ type: string; body: Buffe
 /** The icons that a page names, the one made for large tiles last. */
 export function iconsOf(page: string, address: string): URL[] {
   const links = (page.match(/<link\b[^>]*>/gi) ?? []).filter((link) => /\brel\s*=\s*["']?[^"'>]*\bicon\b/i.test(link));
-  const found = links.map((link) => /\bhref\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/i.exec(link)).map((at) => at?.[1] ?? at?.[2] ?? at?.[3]);
-  return found.flatMap((href) => (href && URL.parse(href.replaceAll('&amp;', '&'), address)) || []).filter(({ protocol }) => /^https?:$/.test(protocol));
+  const found = links
+    .map((link) => /\bhref\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/i.exec(link))
+    .map((at) => at?.[1] ?? at?.[2] ?? at?.[3]);
+  return found
+    .flatMap((href) => (href && URL.parse(href.replaceAll('&amp;', '&'), address)) || [])
+    .filter(({ protocol }) => /^https?:$/.test(protocol));
 }
 
 /** A web site's own icon: the one its front page names, else the one at the usual place. */

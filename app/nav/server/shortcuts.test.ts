@@ -18,13 +18,17 @@ test.runIf(process.platform === 'linux')('brings a program of the desktop to the
   const proof = join(folder, 'a "started" file');
   mkdirSync(join(folder, 'applications'));
   const entry = (name: string, exec: string): void =>
-    writeFileSync(join(folder, 'applications', `${name}.desktop`), `[Desktop Entry]\nName=${name}\nIcon=${folder}/icon.svg\nExec=${exec}\n[Desktop Action new]\nName=Other\nExec=false\n`);
+    writeFileSync(
+      join(folder, 'applications', `${name}.desktop`),
+      `[Desktop Entry]\nName=${name}\nIcon=${folder}/icon.svg\nExec=${exec}\n[Desktop Action new]\nName=Other\nExec=false\n`,
+    );
   entry('Ledger', `touch "${proof.replaceAll('"', '\\"')}" %U`);
   entry('Broken', 'false');
   writeFileSync(join(folder, 'icon.svg'), '<svg/>');
   process.env['XDG_DATA_HOME'] = folder;
   app = await startTestApp([nav]);
-  const open = async (name: string): Promise<unknown> => (await app.request('/api/apps/open', { method: 'POST', body: JSON.stringify({ name }) })).json();
+  const open = async (name: string): Promise<unknown> =>
+    (await app.request('/api/apps/open', { method: 'POST', body: JSON.stringify({ name }) })).json();
   expect(await open('ledger')).toEqual({ ok: true });
   expect(existsSync(proof)).toBe(true);
   expect([await open('Other'), await open('Broken'), await open('')]).toMatchObject([{ ok: false }, { ok: false }, { ok: false }]);
@@ -38,7 +42,10 @@ test.runIf(process.platform === 'linux')('brings a program of the desktop to the
 test('finds the icon that a site names, and takes nothing for one that is none', async () => {
   const site = createServer((req, res) => {
     const files: Record<string, [string, string]> = {
-      '/': ['text/html; charset=utf-8', '<link rel="stylesheet" href="/a.css"><LINK href=/missing.png rel=icon><link rel="shortcut icon" href="img/mark.png?a=1&amp;b=2">'],
+      '/': [
+        'text/html; charset=utf-8',
+        '<link rel="stylesheet" href="/a.css"><LINK href=/missing.png rel=icon><link rel="shortcut icon" href="img/mark.png?a=1&amp;b=2">',
+      ],
       '/img/mark.png?a=1&b=2': ['image/png', 'a picture'],
       '/favicon.ico': ['text/html', 'not here'],
     };
@@ -57,12 +64,22 @@ test('finds the icon that a site names, and takes nothing for one that is none',
 });
 
 test('reads what others wrote', async () => {
-  expect(commandOf('env A=1 "/opt/My App/run" --new-window %U 100%%')).toEqual({ program: 'env', args: ['A=1', '/opt/My App/run', '--new-window', '100%'] });
+  expect(commandOf('env A=1 "/opt/My App/run" --new-window %U 100%%')).toEqual({
+    program: 'env',
+    args: ['A=1', '/opt/My App/run', '--new-window', '100%'],
+  });
   expect(commandOf('%U')).toBeUndefined();
   expect(iconsOf('<link rel=icon href="javascript:alert(1)"><link rel="icon">', 'https://a.example')).toEqual([]);
   const picture = (size: number): Buffer => Buffer.concat([Buffer.from([0x89, 0x50, 0x4e, 0x47]), Buffer.alloc(size)]);
-  const part = (body: Buffer): Buffer => Buffer.concat([Buffer.from('ic07'), Buffer.from([0, 0, (body.length + 8) >> 8, (body.length + 8) & 255]), body]);
-  const icns = Buffer.concat([Buffer.from('icns0000'), part(Buffer.alloc(20)), part(picture(9000)), part(picture(5000)), part(picture(10))]);
+  const part = (body: Buffer): Buffer =>
+    Buffer.concat([Buffer.from('ic07'), Buffer.from([0, 0, (body.length + 8) >> 8, (body.length + 8) & 255]), body]);
+  const icns = Buffer.concat([
+    Buffer.from('icns0000'),
+    part(Buffer.alloc(20)),
+    part(picture(9000)),
+    part(picture(5000)),
+    part(picture(10)),
+  ]);
   expect(pngOf(icns)).toHaveLength(5004);
   expect(pngOf(Buffer.from('icns'))).toBeUndefined();
   expect(await findApp('Nobody', 'win32', { APPDATA: '/nowhere' })).toBeUndefined();

@@ -11,7 +11,14 @@ test('what a drop into a section makes of an item', () => {
   expect(put({ id: 'config' }, 'hidden')).toEqual({ id: 'config' });
   expect(put({ id: 'a' }, 'hidden', 'life')).toEqual({ id: 'a', hidden: true });
   expect(put({ id: 'a', topbar: true, hidden: true }, 'hidden', 'life')).toEqual({ id: 'a', topbar: true, hidden: true, hiddenLife: true });
-  expect(put({ id: 'a', packHidden: true, hiddenWork: true, hidden: true }, 'menu:footer')).toEqual({ id: 'a', bar: 'footer', topbar: false, hidden: false, hiddenWork: false, packShown: true });
+  expect(put({ id: 'a', packHidden: true, hiddenWork: true, hidden: true }, 'menu:footer')).toEqual({
+    id: 'a',
+    bar: 'footer',
+    topbar: false,
+    hidden: false,
+    hiddenWork: false,
+    packShown: true,
+  });
   expect(put({ id: 'a' }, 'icons')).toMatchObject({ topbar: true, hidden: true, packShown: true });
   expect(put({ id: 'line', type: 'divider', bar: 'left' }, 'icons')).toEqual({ id: 'line', type: 'divider', bar: 'left' });
   expect(put({ id: 'line', type: 'divider', bar: 'left' }, 'menu:right')).toEqual({ id: 'line', type: 'divider', bar: 'right' });

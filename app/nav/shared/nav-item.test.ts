@@ -12,7 +12,12 @@ test.each<[string, NavItem | null, boolean, boolean]>([
   expect([isHidden(item, 'work'), isHidden(item, 'life')]).toEqual([work, life]);
 });
 
-const list = (): NavItem[] => [{ id: 'a', bar: 'left' }, { id: 'line', type: 'divider', bar: 'left' }, { id: 'b', topbar: true, hidden: true }, { id: 'c', bar: 'footer' }];
+const list = (): NavItem[] => [
+  { id: 'a', bar: 'left' },
+  { id: 'line', type: 'divider', bar: 'left' },
+  { id: 'b', topbar: true, hidden: true },
+  { id: 'c', bar: 'footer' },
+];
 const ids = (items: NavItem[]): string => items.map(({ id }) => id).join(' ');
 
 test('a dropped item takes the place and the bar of the one it is dropped on', () => {
@@ -29,7 +34,12 @@ test('a line is no target: the item goes to the end and keeps its bar', () => {
   expect(items[3]).toEqual({ id: 'a', bar: 'left' });
 });
 
-test.each([['a', 'a'], ['', 'a'], ['line', 'a'], ['nobody', 'a']])('dragging %j onto %j changes nothing', (dragged, target) => {
+test.each([
+  ['a', 'a'],
+  ['', 'a'],
+  ['line', 'a'],
+  ['nobody', 'a'],
+])('dragging %j onto %j changes nothing', (dragged, target) => {
   const items = list();
   expect(moveBefore(items, dragged, target)).toBe(false);
   expect(items).toEqual(list());
@@ -38,5 +48,9 @@ test.each([['a', 'a'], ['', 'a'], ['line', 'a'], ['nobody', 'a']])('dragging %j 
 test('a shortcut lands on the bar it was asked for, else on top as an icon', () => {
   const spec = { kind: 'link', label: 'Docs', url: 'https://docs.example' } as const;
   expect(makeShortcut(spec, 'right', 1)).toMatchObject({ bar: 'right', topbar: false, hidden: false, url: spec.url });
-  expect(makeShortcut({ kind: 'app', label: 'Notes' }, 'middle', 36)).toMatchObject({ id: expect.stringMatching(/^zvapp-10[a-z0-9]{3}$/), bar: 'top', topbar: true });
+  expect(makeShortcut({ kind: 'app', label: 'Notes' }, 'middle', 36)).toMatchObject({
+    id: expect.stringMatching(/^zvapp-10[a-z0-9]{3}$/),
+    bar: 'top',
+    topbar: true,
+  });
 });

@@ -90,5 +90,11 @@ export function moveBefore(items: NavItem[], dragId: string, targetId?: string):
 export function makeShortcut(spec: Shortcut, hint: unknown, now: number): NavItem {
   const bar = placement(hint);
   const tail = Math.random().toString(36).slice(2, 5).padEnd(3, '0');
-  return { id: `${spec.kind === 'app' ? 'zvapp-' : 'zvlink-'}${now.toString(36)}${tail}`, hidden: false, bar, topbar: bar === 'top', ...spec };
+  return {
+    id: `${spec.kind === 'app' ? 'zvapp-' : 'zvlink-'}${now.toString(36)}${tail}`,
+    hidden: false,
+    bar,
+    topbar: bar === 'top',
+    ...spec,
+  };
 }

@@ -1,6 +1,9 @@
 /** A label as two of them are compared: without the marks before its first letter or digit, in lower case. */
 export function _navNormLabel(text: unknown): string {
-  return String(text ?? '').replace(/^[^a-z0-9]+/i, '').trim().toLowerCase();
+  return String(text ?? '')
+    .replace(/^[^a-z0-9]+/i, '')
+    .trim()
+    .toLowerCase();
 }
 
 export function capitalised(text: string): string {

@@ -2,8 +2,17 @@ import { expect, test } from 'vitest';
 import { _cmdkFuzzy, _cmdkRank, _cmdkTop } from './rank.ts';
 
 test.each([
-  ['Bolt', '', 5], [' bolt ', '', 5], ['Bolt Works', '', 4], ['Blue Bolt', '', 3], ['Thunderbolt', '', 2], ['Acme', 'bolt.example', 2],
-  ['Acme b', 'olt', 1], ['Big Oak Lumber Trading', '', 1], ['Tolb', '', 0], ['Thunderbolt bolts', '', 3], ['', 'x bolt', 2],
+  ['Bolt', '', 5],
+  [' bolt ', '', 5],
+  ['Bolt Works', '', 4],
+  ['Blue Bolt', '', 3],
+  ['Thunderbolt', '', 2],
+  ['Acme', 'bolt.example', 2],
+  ['Acme b', 'olt', 1],
+  ['Big Oak Lumber Trading', '', 1],
+  ['Tolb', '', 0],
+  ['Thunderbolt bolts', '', 3],
+  ['', 'x bolt', 2],
 ])('%j with %j answers to bolt with %i', (name, extra, rank) => {
   expect(_cmdkRank(name, extra, ' BOLT ')).toBe(rank);
 });
@@ -15,7 +24,14 @@ test('every name answers to nothing typed', () => {
 test('the best lead, equal ones go by name, and the cut comes last', () => {
   const names = ['Bolt zone', 'Bolt b', 'Bolt d', 'bolt c', 'Bolt a', 'Bolt e', 'Bolt f', 'Bolt'];
   const list = names.map((name) => ({ name }));
-  expect(_cmdkTop(list, (one) => one.name, undefined, 'bolt', 6).map((one) => one.name)).toEqual(['Bolt', 'Bolt a', 'Bolt b', 'bolt c', 'Bolt d', 'Bolt e']);
+  expect(_cmdkTop(list, (one) => one.name, undefined, 'bolt', 6).map((one) => one.name)).toEqual([
+    'Bolt',
+    'Bolt a',
+    'Bolt b',
+    'bolt c',
+    'Bolt d',
+    'Bolt e',
+  ]);
 });
 
 test('a quick search finds what the plain rank finds', () => {
@@ -24,6 +40,14 @@ test('a quick search finds what the plain rank finds', () => {
   for (const term of ['c', 'ol', 'cld', 'room s', 'é', '1', 'xmpl', 'zz']) {
     const ranked = list.map((one) => ({ one, rank: _cmdkRank(one.name, one.site, term) })).filter(({ rank }) => rank);
     ranked.sort((a, b) => b.rank - a.rank || (a.one.name < b.one.name ? -1 : 1));
-    expect(_cmdkTop(list, (one) => one.name, (one) => one.site, term, 5)).toEqual(ranked.slice(0, 5).map(({ one }) => one));
+    expect(
+      _cmdkTop(
+        list,
+        (one) => one.name,
+        (one) => one.site,
+        term,
+        5,
+      ),
+    ).toEqual(ranked.slice(0, 5).map(({ one }) => one));
   }
 });

@@ -110,7 +110,13 @@ export function finder<Item>(nameOf: TextOf<Item>, extraOf?: TextOf<Item>): Find
   };
 }
 
-export function _cmdkTop<Item>(list: readonly Item[], nameOf: TextOf<Item>, extraOf: TextOf<Item> | undefined, term: string, count: number): Item[] {
+export function _cmdkTop<Item>(
+  list: readonly Item[],
+  nameOf: TextOf<Item>,
+  extraOf: TextOf<Item> | undefined,
+  term: string,
+  count: number,
+): Item[] {
   const all = finder(nameOf, extraOf);
   all.add(list);
   return all.best(term, count);

@@ -24,7 +24,14 @@ test('a deleted record goes with what belonged to it', () => {
 });
 
 test('one entry is left of a page that was visited before its name was known', () => {
-  const list = [null, page('custom:boat', 'BOAT'), company('c1'), page('custom:boat', 'Boats'), page('custom:quay', 'quay'), page('home', 'Home')];
+  const list = [
+    null,
+    page('custom:boat', 'BOAT'),
+    company('c1'),
+    page('custom:boat', 'Boats'),
+    page('custom:quay', 'quay'),
+    page('home', 'Home'),
+  ];
   const left = withoutGhosts(list, (type) => (type === 'quay' ? { label: 'Quays', icon: 'anchor' } : undefined));
   expect(left).toEqual([company('c1'), page('custom:boat', 'Boats'), { ...page('custom:quay', 'Quays'), icon: 'anchor' }]);
 });

@@ -47,7 +47,9 @@ export function visited(list: RecentEntry[], entry: RecentEntry, now: number): R
 /** The list without the records that are gone, and without what belonged to them. */
 export function pruned(list: RecentEntry[], type: string, ids: unknown): RecentEntry[] {
   const gone = new Set([ids].flat().filter(Boolean).map(String));
-  return list.filter((entry) => entry.type !== type || ![entry.id, entry.companyId, entry.contactId].some((id) => gone.has(String(id ?? ''))));
+  return list.filter(
+    (entry) => entry.type !== type || ![entry.id, entry.companyId, entry.contactId].some((id) => gone.has(String(id ?? ''))),
+  );
 }
 
 function isTypePage(entry: RecentEntry): boolean {
@@ -61,10 +63,12 @@ function isRaw({ id, label }: RecentEntry): boolean {
 
 /** The list with one entry for each page of a user's record type, under the type's name where it is known. */
 export function withoutGhosts(list: (RecentEntry | null)[], typeOf: (key: string) => TypeName | undefined): RecentEntry[] {
-  const entries = list.filter((entry) => entry !== null).map((entry) => {
-    const type = isTypePage(entry) && isRaw(entry) ? typeOf(entry.id.slice(7)) : undefined;
-    return type?.label ? { ...entry, label: type.label, icon: entry.icon || type.icon } : entry;
-  });
+  const entries = list
+    .filter((entry) => entry !== null)
+    .map((entry) => {
+      const type = isTypePage(entry) && isRaw(entry) ? typeOf(entry.id.slice(7)) : undefined;
+      return type?.label ? { ...entry, label: type.label, icon: entry.icon || type.icon } : entry;
+    });
   const kept = new Map<string, RecentEntry>();
   for (const entry of entries.filter(isTypePage)) {
     const other = kept.get(entry.id);

@@ -28,7 +28,10 @@ export function _ftsDocFor(table: string, record: Fields): SearchText {
     case 'email':
       return { title: first('subject') || '(no subject)', body: [first('from'), first('to'), first('body', 'snippet')].join(' ') };
     case 'email_send':
-      return { title: first('subject') || '(no subject)', body: [first('contactEmail'), first('to'), first('from'), first('body', 'text')].join(' ') };
+      return {
+        title: first('subject') || '(no subject)',
+        body: [first('contactEmail'), first('to'), first('from'), first('body', 'text')].join(' '),
+      };
     case 'activity':
       return { title: first('title', 'subject', 'activityType') || 'Activity', body: first('notes', 'description', 'text') };
     case 'document':
@@ -57,5 +60,8 @@ export function excerpt(body: string, words: string[]): string {
   const found = words.map((word) => lower.indexOf(word.toLowerCase())).filter((at) => at >= 0);
   const start = Math.max(0, Math.min(...found, body.length) - 60);
   const near = body.slice(found.length ? start : 0).slice(0, 2000);
-  return near.replace(/^[^<>]*>|<[^>]*>?/g, ' ').replace(/&nbsp;/g, ' ').trim();
+  return near
+    .replace(/^[^<>]*>|<[^>]*>?/g, ' ')
+    .replace(/&nbsp;/g, ' ')
+    .trim();
 }

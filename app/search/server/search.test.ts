@@ -26,7 +26,13 @@ test('finds words in every kind of text, by their beginnings, titles first', asy
   await put('activity', { id: 'a1', title: 'Call Dana' });
   expect(await ids('cold')).toEqual(['s1', 'd1', 'm1', 'n1']);
   expect(await ids('dana mars')).toEqual(['s1', 'm1']);
-  expect((await find('probe'))[0]).toMatchObject({ type: 'note', title: 'Note', entityType: 'company', entityId: 'c1', snippet: 'The probe in cold room 2 drifts' });
+  expect((await find('probe'))[0]).toMatchObject({
+    type: 'note',
+    title: 'Note',
+    entityType: 'company',
+    entityId: 'c1',
+    snippet: 'The probe in cold room 2 drifts',
+  });
 });
 
 test('takes in changes and deletions at once, and keeps one text a record', async () => {
@@ -64,6 +70,10 @@ test.each(['"', 'title:', 'a OR b*', "x' AND", '-cold', '(', 'c', '', 'NEAR(a b)
 });
 
 test('shows the words of an HTML mail, not its marks', async () => {
-  await put('email', { id: 'm1', subject: 'Prices', body: `<div style="x">${'lorem ipsum '.repeat(60)}<b>truck</b>&nbsp;sensors<br>by\n Friday</div>` });
+  await put('email', {
+    id: 'm1',
+    subject: 'Prices',
+    body: `<div style="x">${'lorem ipsum '.repeat(60)}<b>truck</b>&nbsp;sensors<br>by\n Friday</div>`,
+  });
   expect((await find('sensors'))[0]?.snippet).toMatch(/ipsum truck sensors by Friday$/);
 });

@@ -69,7 +69,10 @@ export function makeSearch(app: App): Search {
   function matches(words: string[]): Found[] {
     const all = words.map((word) => `"${word}"*`).join(' ');
     const newest = (match: string): Found[] =>
-      store.rawAll<Found>(`SELECT rid AS id, rtype AS "table", title, body FROM search_fts WHERE search_fts MATCH ? ORDER BY rowid DESC LIMIT ${most}`, [match]);
+      store.rawAll<Found>(
+        `SELECT rid AS id, rtype AS "table", title, body FROM search_fts WHERE search_fts MATCH ? ORDER BY rowid DESC LIMIT ${most}`,
+        [match],
+      );
     const titled = newest(`title : (${all})`);
     if (titled.length === most) return titled;
     const known = new Set(titled.map(({ table, id }) => `${table}/${id}`));
@@ -78,11 +81,13 @@ export function makeSearch(app: App): Search {
 
   function scan(words: string[]): Found[] {
     const held = words.map(() => "data LIKE '%' || ? || '%'").join(' AND ');
-    return _FTS_SOURCES.flatMap((table) => {
-      store.ensureTable(table);
-      const rows = store.rawAll<{ data: string }>(`SELECT data FROM "${table}" WHERE ${held} ORDER BY rowid DESC LIMIT ${most}`, words);
-      return rows.map(({ data }) => ({ table, id: JSON.parse(data).id, ..._ftsDocFor(table, JSON.parse(data)) }));
-    }).slice(0, most);
+    return _FTS_SOURCES
+      .flatMap((table) => {
+        store.ensureTable(table);
+        const rows = store.rawAll<{ data: string }>(`SELECT data FROM "${table}" WHERE ${held} ORDER BY rowid DESC LIMIT ${most}`, words);
+        return rows.map(({ data }) => ({ table, id: JSON.parse(data).id, ..._ftsDocFor(table, JSON.parse(data)) }));
+      })
+      .slice(0, most);
   }
 
   return {
@@ -95,7 +100,12 @@ export function makeSearch(app: App): Search {
       const found = _ftsEnsure() ? matches(words) : scan(words);
       const records = new Map(
         [...Map.groupBy(found, ({ table }) => table)].flatMap(([table, hits]) =>
-          store.findLeanIds(table, hits.map(({ id }) => id)).map((record) => [`${table}/${record.id}`, record]),
+          store
+            .findLeanIds(
+              table,
+              hits.map(({ id }) => id),
+            )
+            .map((record) => [`${table}/${record.id}`, record]),
         ),
       );
       return found.flatMap(({ table, id, title, body }) => {

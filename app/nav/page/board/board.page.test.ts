@@ -16,8 +16,10 @@ await openMenus(['summary', 'companies', 'activities', 'matches', 'config']);
 await vi.waitFor(() => expect(on._activePanel).toBe('summary'));
 await on.goPanel('menus');
 
-const names = (section: string): (string | undefined)[] => [...document.querySelectorAll<HTMLInputElement>(`#navManager .nm-card[data-nm-sec="${section}"] input`)].map((input) => input.value);
-const stored = (): { id: string }[] => (served.asked.findLast(({ body }) => body)?.body as { navItems: { id: string }[] } | undefined)?.navItems ?? [];
+const names = (section: string): (string | undefined)[] =>
+  [...document.querySelectorAll<HTMLInputElement>(`#navManager .nm-card[data-nm-sec="${section}"] input`)].map((input) => input.value);
+const stored = (): { id: string }[] =>
+  (served.asked.findLast(({ body }) => body)?.body as { navItems: { id: string }[] } | undefined)?.navItems ?? [];
 
 test('a card is moved and hidden by keyboard, the settings page never', async () => {
   const grip = (name: string): void => document.querySelector<HTMLElement>(`#navManager [aria-label="Move ${name}"]`)?.focus();
@@ -40,7 +42,15 @@ test('what a pack put away says so, and comes back for good', () => {
   ]);
   chip?.click();
   expect(names('icons')).toEqual(['Matches']);
-  expect(stored()).toContainEqual({ id: 'matches', label: 'Matches', bar: 'top', topbar: true, hidden: true, hiddenWork: false, packShown: true });
+  expect(stored()).toContainEqual({
+    id: 'matches',
+    label: 'Matches',
+    bar: 'top',
+    topbar: true,
+    hidden: true,
+    hiddenWork: false,
+    packShown: true,
+  });
 });
 
 test('a new name shows on the bar and is kept', () => {

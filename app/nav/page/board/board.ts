@@ -30,15 +30,20 @@ export function _nmZone(section: Section, classes: string, hint: string, content
 
 /** The items of each section. What the header shows itself and pages that aren't there have no card. */
 function placed(): Map<Section, Placed[]> {
-  const shown = _navItems.map((item, index) => ({ item, index })).filter(({ item }) => item.type === 'divider' || (!_navFixedTop(item.id) && leads(item)));
+  const shown = _navItems
+    .map((item, index) => ({ item, index }))
+    .filter(({ item }) => item.type === 'divider' || (!_navFixedTop(item.id) && leads(item)));
   return Map.groupBy(shown, ({ item }) => sectionOf(item, _nmMode));
 }
 
 const modeNames: Record<Mode, string> = { work: 'Quorvel.', life: 'zovira' };
 
 function chipTip(item: NavItem): string {
-  const put = item.packHidden ? 'Your setup put this away because the work you do does not use it. Click to bring it back for good.\n\n' : '';
-  return `${put}Show “${item.label || item.id}” in ${modeNames[_nmMode]}${item.topbar ? ' (top-bar icon)' : ` — ${_PLACE_NAMES[barOf(item)]}`}`;
+  const put = item.packHidden
+    ? 'Your setup put this away because the work you do does not use it. Click to bring it back for good.\n\n'
+    : '';
+  const where = item.topbar ? ' (top-bar icon)' : ` — ${_PLACE_NAMES[barOf(item)]}`;
+  return `${put}Show “${item.label || item.id}” in ${modeNames[_nmMode]}${where}`;
 }
 
 function trayChip({ item, index }: Placed): Html {
@@ -51,7 +56,7 @@ function settings(): Html {
   const counts = [3, 5, 7, 10, 15, 20].map(String);
   return html`<div class="nm-settings">
     ${select({ label: 'Move all to', value: _navPlacement, choices: places, change: call('saveNavPlacement', value) })}
-    ${select({ label: 'Recent visits', value: String(_recentViewedMax), choices: counts, change: call('saveRecentViewedCount'), more: { id: 'cfgRecentCount' } })}
+    ${select({ label: 'Recent visits', value: _recentViewedMax, choices: counts, change: call('saveRecentViewedCount'), more: { id: 'cfgRecentCount' } })}
     ${toggle({ label: 'Icons without words', checked: _navIconsOnly, change: call('saveNavIconsOnly', checked) })}
   </div>`;
 }
@@ -61,16 +66,20 @@ export function renderNavManager(): void {
   const root = document.getElementById('navManager');
   if (!root) return;
   const sections = placed();
-  const cards = (section: Section, compact = false): Html[] => (sections.get(section) ?? []).map(({ item, index }) => _nmCard(section, index, item, compact));
-  const column = (bar: Bar): Html => html`<section>${_nmSecHdr(_PLACE_NAMES[bar])}${_nmZone(`menu:${bar}`, 'column', `Drop here for the end of the ${_PLACE_NAMES[bar].toLowerCase()}`, cards(`menu:${bar}`))}</section>`;
+  const cards = (section: Section, compact = false): Html[] =>
+    (sections.get(section) ?? []).map(({ item, index }) => _nmCard(section, index, item, compact));
+  const column = (bar: Bar): Html => {
+    const hint = `Drop here for the end of the ${_PLACE_NAMES[bar].toLowerCase()}`;
+    return html`<section>${_nmSecHdr(_PLACE_NAMES[bar])}${_nmZone(`menu:${bar}`, 'column', hint, cards(`menu:${bar}`))}</section>`;
+  };
   const mode = (key: Mode, label: string): Html => chip({ label, on: _nmMode === key, press: call('_nmSetMode', key) });
-  const tray = sections.get('hidden') ?? [];
+  const tray = sections.get('hidden')?.map(trayChip) ?? html`<p class="muted">Nothing is hidden. Drag an item here to put it away.</p>`;
   root.innerHTML = html`${pageHead({ title: 'Menu manager', actions: [mode('work', 'Work'), mode('life', 'Life')] })}
     <div class="nm-board">
       ${settings()}
       <section>${_nmSecHdr('Header icons')}${_nmZone('icons', 'strip', 'Drop here to pin to the header', cards('icons', true))}</section>
       <div class="nm-bars">${_BAR_ORDER.map(column)}</div>
-      <section>${_nmSecHdr('Hidden')}${_nmZone('hidden', 'tray', 'Drop here to hide', tray.length ? tray.map(trayChip) : html`<p class="muted">Nothing is hidden. Drag an item here to put it away.</p>`)}</section>
+      <section>${_nmSecHdr('Hidden')}${_nmZone('hidden', 'tray', 'Drop here to hide', tray)}</section>
     </div>`.text;
   watchDrags(root);
 }

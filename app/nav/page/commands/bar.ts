@@ -30,8 +30,19 @@ export function openCommandBar(): void {
   bar.className = 'cmdk-over';
   bar.ariaLabel = 'Command';
   const field = {
-    id: 'cmdInput', type: 'text', class: 'grow', autocomplete: 'off', spellcheck: 'false', autofocus: true, placeholder: 'Type a command…', 'aria-label': 'Command',
-    role: 'combobox', 'aria-controls': 'cmdMentionList', 'aria-expanded': 'true', oninput: call('cmdInputChanged'), onkeydown: call('cmdInputKeydown', event),
+    id: 'cmdInput',
+    type: 'text',
+    class: 'grow',
+    autocomplete: 'off',
+    spellcheck: 'false',
+    autofocus: true,
+    placeholder: 'Type a command…',
+    'aria-label': 'Command',
+    role: 'combobox',
+    'aria-controls': 'cmdMentionList',
+    'aria-expanded': 'true',
+    oninput: call('cmdInputChanged'),
+    onkeydown: call('cmdInputKeydown', event),
   };
   bar.innerHTML = html`<div class="cmdk"><label>${icon('right')}<input${attributes(field)} />${keyHint('esc')}</label>
     <div id="cmdMentionList" role="listbox" aria-label="Records" hidden></div><div id="cmdResults"></div></div>`.text;

@@ -3,14 +3,29 @@ import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { openMenus, serve } from '../testing.ts';
 
-const dana = { id: 'p1', contactId: 'p1', firstName: 'Dana', lastName: 'Castell', email: 'dana@marsvik.example', company: 'Marsvik Seafood', companyId: 'c1', url: 'https://www.Marsvik.example/en' };
+const dana = {
+  id: 'p1',
+  contactId: 'p1',
+  firstName: 'Dana',
+  lastName: 'Castell',
+  email: 'dana@marsvik.example',
+  company: 'Marsvik Seafood',
+  companyId: 'c1',
+  url: 'https://www.Marsvik.example/en',
+};
 const served = serve({
   '/api/config': {},
   '/api/allcontacts': { contacts: [dana] },
   '/api/company-list': { companies: [{ id: 'c1', name: 'Marsvik Seafood', domain: 'marsvik.example', url: '' }] },
   '/api/opportunities': { opps: [{ id: 'o1', name: 'Renewal', companyId: 'c1' }] },
 });
-const elsewhere = { openCompanyById: vi.fn(), openEntity: vi.fn(), switchConfigTab: vi.fn(), _cfgSub: vi.fn(), _updateClearFiltersBtn: vi.fn() };
+const elsewhere = {
+  openCompanyById: vi.fn(),
+  openEntity: vi.fn(),
+  switchConfigTab: vi.fn(),
+  _cfgSub: vi.fn(),
+  _updateClearFiltersBtn: vi.fn(),
+};
 const { openCompanyById, openEntity, switchConfigTab, _cfgSub, _updateClearFiltersBtn } = Object.assign(window, elsewhere);
 vi.spyOn(console, 'debug').mockReturnValue();
 await openMenus(['summary', 'companies', 'opportunities', 'config']);
@@ -44,7 +59,14 @@ test('a name chosen after an @ is taken as it was chosen', async () => {
   await userEvent.keyboard('{ArrowDown}{Tab}');
   expect(input().value).toBe('note @Dana Castell ');
   served.asked.length = 0;
-  expect(await on.findEntity('DANA CASTELL')).toEqual({ type: 'contact', key: dana.email, name: 'Dana Castell', contactId: 'p1', companyId: 'c1', email: dana.email });
+  expect(await on.findEntity('DANA CASTELL')).toEqual({
+    type: 'contact',
+    key: dana.email,
+    name: 'Dana Castell',
+    contactId: 'p1',
+    companyId: 'c1',
+    email: dana.email,
+  });
   expect(served.asked).toEqual([]);
   served.answers['POST /api/entity/note'] = { ok: true, id: 'n1', record: {} };
   type('note @Dana Castell wants a spare probe');
@@ -66,24 +88,47 @@ test('what a command finds opens the record and closes the bar', async () => {
   await userEvent.keyboard('{Enter}');
   await vi.waitFor(() => expect(lines()).toEqual(['Marsvik Seafoodmarsvik.example', 'Dana CastellMarsvik Seafood']));
   document.querySelector<HTMLElement>('.cmd-result:last-child')?.click();
-  expect(openEntity).toHaveBeenCalledWith('contact', { contactId: 'p1', firstName: 'Dana', lastName: 'Castell', email: dana.email, company: dana.company, companyId: 'c1' });
+  expect(openEntity).toHaveBeenCalledWith('contact', {
+    contactId: 'p1',
+    firstName: 'Dana',
+    lastName: 'Castell',
+    email: dana.email,
+    company: dana.company,
+    companyId: 'c1',
+  });
   expect([input(), on._activePanel]).toEqual([null, 'companies']);
 });
 
 test('record rows name everyone, and open people by their record', async () => {
   const holder = document.createElement('div');
-  const records = [{ ...dana, type: 'contact', jobTitle: 'Buyer' }, { type: 'opportunity', id: 'o1', name: 'Renewal' }, {}, { email: 'a@b.example' }, ...Array(5).fill({ name: 'x' })];
+  const records = [
+    { ...dana, type: 'contact', jobTitle: 'Buyer' },
+    { type: 'opportunity', id: 'o1', name: 'Renewal' },
+    {},
+    { email: 'a@b.example' },
+    ...Array(5).fill({ name: 'x' }),
+  ];
   holder.innerHTML = on._buildRecordHtml(records).text;
   const rows = [...holder.querySelectorAll<HTMLElement>('[data-rec-type]')];
   expect(rows.slice(0, 4).map((row) => [row.dataset['recType'], row.querySelector('.cut')?.textContent])).toEqual([
-    ['contact', 'Dana Castell · Buyer @ Marsvik Seafood'], ['opportunity', 'Renewal'], ['company', '(unnamed record)'], ['contact', 'a@b.example'],
+    ['contact', 'Dana Castell · Buyer @ Marsvik Seafood'],
+    ['opportunity', 'Renewal'],
+    ['company', '(unnamed record)'],
+    ['contact', 'a@b.example'],
   ]);
   expect([rows.length, on._buildRecordHtml([]).text]).toEqual([8, '']);
   await on._openCmdRecord(rows[1] as HTMLElement);
   expect(openCompanyById).toHaveBeenCalledWith('o1');
   served.answers['/api/allcontacts'] = undefined;
   await on._openCmdRecord(rows[3] as HTMLElement);
-  expect(openEntity).toHaveBeenLastCalledWith('contact', { contactId: '', firstName: '', lastName: '', email: 'a@b.example', company: '', companyId: '' });
+  expect(openEntity).toHaveBeenLastCalledWith('contact', {
+    contactId: '',
+    firstName: '',
+    lastName: '',
+    email: 'a@b.example',
+    company: '',
+    companyId: '',
+  });
   served.answers['/api/allcontacts'] = { contacts: [dana] };
 });
 

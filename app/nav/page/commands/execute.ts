@@ -35,7 +35,11 @@ function addContact(text: string): unknown {
   const email = /\S+@\S+/.exec(rest)?.[0] ?? '';
   const [firstName = '', ...last] = rest.replace(email, '').trim().split(/\s+/);
   if (!firstName && !email) return said('Who? Write a name or an e-mail address.', true);
-  return save('contact', { firstName, lastName: last.join(' '), email, company, companyId }, `Added ${`${firstName} ${last.join(' ')}`.trim() || email}.`);
+  return save(
+    'contact',
+    { firstName, lastName: last.join(' '), email, company, companyId },
+    `Added ${`${firstName} ${last.join(' ')}`.trim() || email}.`,
+  );
 }
 
 function addCompany(text: string): unknown {
@@ -66,7 +70,13 @@ async function parted(text: string): Promise<{ about: Found; rest: string } | un
 
 /** The record as notes and activities name it. */
 function filedOn({ type, id, contactId, companyId }: Found): Partial<AnyRecord> {
-  return { entityType: type, entityId: contactId || id || companyId, companyId, ...(type === 'contact' && { contactId }), ...(type === 'opportunity' && { opportunityId: id }) };
+  return {
+    entityType: type,
+    entityId: contactId || id || companyId,
+    companyId,
+    ...(type === 'contact' && { contactId }),
+    ...(type === 'opportunity' && { opportunityId: id }),
+  };
 }
 
 async function note(text: string): Promise<void> {
@@ -80,7 +90,11 @@ async function activity(text: string): Promise<void> {
   const about = name ? await findEntity(name.replace(/^@/, '')) : undefined;
   if (!about) return said('Write it as: activity @Name call Subject', true);
   const kind = activityType.toLowerCase();
-  await save('activity', { ...filedOn(about), activityType: kind, subject: subject || kind, status: 'open', date: new Date().toISOString() }, `Added to ${about.name}.`);
+  await save(
+    'activity',
+    { ...filedOn(about), activityType: kind, subject: subject || kind, status: 'open', date: new Date().toISOString() },
+    `Added to ${about.name}.`,
+  );
 }
 
 function goTo(page: string, filters: Record<string, unknown>): void {

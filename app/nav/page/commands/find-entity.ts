@@ -18,7 +18,15 @@ export interface Found {
 
 const nameOf = ({ firstName, lastName }: Contact): string => `${firstName ?? ''} ${lastName ?? ''}`.trim();
 
-function fromMention({ value: name, type, companyId = '', contactId = '', email = '', domain = '', oppId = '' }: Mention): Found | undefined {
+function fromMention({
+  value: name,
+  type,
+  companyId = '',
+  contactId = '',
+  email = '',
+  domain = '',
+  oppId = '',
+}: Mention): Found | undefined {
   if (type === 'contact') return { type, key: email, name, contactId, companyId, email };
   if (type === 'company') return { type, key: domain, name, companyId };
   return type === 'opportunity' ? { type, id: oppId, name, companyId } : undefined;
@@ -32,7 +40,11 @@ async function contactsNamed(name: string): Promise<Contact[]> {
 /** The mention chosen last, else a contact, a deal or a company whose name contains the text. */
 export async function findEntity(typed: string): Promise<Found | undefined> {
   const name = typed.trim().toLowerCase();
-  const holds = (text: unknown): boolean => name !== '' && String(text ?? '').toLowerCase().includes(name);
+  const holds = (text: unknown): boolean =>
+    name !== '' &&
+    String(text ?? '')
+      .toLowerCase()
+      .includes(name);
   const chosen = _cmdSelectedEntity?.value.toLowerCase() === name ? fromMention(_cmdSelectedEntity) : undefined;
   if (chosen) return chosen;
 

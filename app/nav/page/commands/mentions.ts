@@ -4,6 +4,7 @@ import { attributes, html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/icons/icon.ts';
 import { contactSearch } from '#contacts/shared/contact-search.ts';
 import { finders } from '../palette/cache.ts';
+import { lineHtml } from '../palette/row.ts';
 
 /** A record that can be named after an @. */
 export interface Mention {
@@ -47,10 +48,18 @@ export async function searchCmdMentions(query: string): Promise<void> {
   if (!input()?.value.includes(query)) return;
   _cmdMentionItems = [
     ...people.map(({ id, firstName, lastName, email, companyId }): Mention => ({
-      value: `${firstName ?? ''} ${lastName ?? ''}`.trim() || email || id, type: 'contact', contactId: id, email: email ?? '', companyId: companyId ?? '',
+      value: `${firstName ?? ''} ${lastName ?? ''}`.trim() || email || id,
+      type: 'contact',
+      contactId: id,
+      email: email ?? '',
+      companyId: companyId ?? '',
     })),
-    ...finders.companies.best(query, 4, 2).map(({ id, name, domain }): Mention => ({ value: name, type: 'company', companyId: id, domain })),
-    ...finders.opps.best(query, 3, 2).map(({ id, name, companyId }): Mention => ({ value: name ?? id, type: 'opportunity', oppId: id, companyId: companyId ?? '' })),
+    ...finders.companies
+      .best(query, 4, 2)
+      .map(({ id, name, domain }): Mention => ({ value: name, type: 'company', companyId: id, domain })),
+    ...finders.opps
+      .best(query, 3, 2)
+      .map(({ id, name, companyId }): Mention => ({ value: name ?? id, type: 'opportunity', oppId: id, companyId: companyId ?? '' })),
   ];
   _cmdMentionIdx = -1;
   drawMentions();
@@ -60,7 +69,9 @@ function drawMentions(): void {
   const place = list();
   if (!place) return;
   const one = ({ value, type }: Mention, at: number) =>
-    html`<div${attributes({ role: 'option', id: `cmdMention-${at}`, onclick: call('selectCmdMention', at) })}><span class="mark">${icon(icons[type])}</span><span class="cut grow">${value}</span><span class="note cut">${type}</span></div>`;
+    html`<div${attributes({ role: 'option', id: `cmdMention-${at}`, onclick: call('selectCmdMention', at) })}>
+      ${lineHtml(icon(icons[type]), value, type)}
+    </div>`;
   place.innerHTML = html`${_cmdMentionItems.map(one)}`.text;
   place.hidden = !_cmdMentionItems.length;
   highlightCmdMention();
@@ -75,10 +86,12 @@ export function hideCmdMentions(): void {
 }
 
 export function highlightCmdMention(): void {
-  list()?.querySelectorAll('[role=option]').forEach((row, at) => {
-    row.classList.toggle('on', at === _cmdMentionIdx);
-    row.ariaSelected = String(at === _cmdMentionIdx);
-  });
+  list()
+    ?.querySelectorAll('[role=option]')
+    .forEach((row, at) => {
+      row.classList.toggle('on', at === _cmdMentionIdx);
+      row.ariaSelected = String(at === _cmdMentionIdx);
+    });
   input()?.setAttribute('aria-activedescendant', `cmdMention-${_cmdMentionIdx}`);
 }
 

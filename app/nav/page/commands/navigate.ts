@@ -27,7 +27,11 @@ const companyGrid: Grid = { page: 'companies', type: 'company', take: (filters) 
 const grids: Record<string, Grid> = {
   accounts: companyGrid,
   companies: companyGrid,
-  contacts: { page: 'allcontacts', type: 'contact', take: (filters) => Reflect.set(window, '_pendingNavFilters', { page: 'contact', filters }) },
+  contacts: {
+    page: 'allcontacts',
+    type: 'contact',
+    take: (filters) => Reflect.set(window, '_pendingNavFilters', { page: 'contact', filters }),
+  },
   opportunities: { page: 'opportunities', type: 'opportunity', take: (filters) => Reflect.set(window, '_oppColFilters', filters) },
 };
 

@@ -25,12 +25,19 @@ function chip(record: ChipRecord): Html {
   const email = text(record['email']);
   const person = isPerson(text(record.type), email);
   const first = (...fields: string[]): string => fields.map((field) => text(record[field])).find(Boolean) ?? '';
-  const name = first('name', 'companyName') || text(`${text(record['firstName'])} ${text(record['lastName'])}`) || email || first('companyUrl', 'url');
+  const name =
+    first('name', 'companyName') || text(`${text(record['firstName'])} ${text(record['lastName'])}`) || email || first('companyUrl', 'url');
   const detail = person ? email : first('industry', 'companyIndustry', 'url', 'companyUrl');
   const [job, account] = person ? [first('jobTitle'), first('company')] : [];
   const label = `${name || '(unnamed record)'}${job ? ` · ${job}` : ''}${account ? ` @ ${account}` : ''}`;
   const type = person ? 'contact' : record.type || 'company';
-  const more = { 'data-rec-type': type, 'data-rec-id': record.id ?? '', 'data-rec-name': name, 'data-rec-email': email, 'data-rec-company': first('company') };
+  const more = {
+    'data-rec-type': type,
+    'data-rec-id': record.id ?? '',
+    'data-rec-name': name,
+    'data-rec-email': email,
+    'data-rec-company': first('company'),
+  };
   const mark = person ? avatar({ name: name || '?' }) : logoTile({ name });
   return row({ title: html`<span class="cut">${label}</span>`, detail, mark, figure: '↗', press: call('_openCmdRecord', element), more });
 }
@@ -44,14 +51,23 @@ export function _buildRecordHtml(records: ChipRecord[] | null | undefined): Html
 function contactFromChip({ recId = '', recName = '', recEmail = '', recCompany = '' }: DOMStringMap): object {
   const named = !recName.includes('@');
   const [firstName = '', ...rest] = named ? recName.split(' ') : [];
-  return { contactId: recId, firstName, lastName: rest.join(' '), email: recEmail || (named ? '' : recName), company: recCompany, companyId: '' };
+  return {
+    contactId: recId,
+    firstName,
+    lastName: rest.join(' '),
+    email: recEmail || (named ? '' : recName),
+    company: recCompany,
+    companyId: '',
+  };
 }
 
 async function findContact({ recId, recName, recEmail }: DOMStringMap): Promise<AnyRecord | undefined> {
   const q = recEmail || recName;
   const answer = q ? await ask(contactSearch, { page: 1, q, state: '', sort: 'name' }) : undefined;
   const found = ((answer && 'contacts' in answer && answer.contacts) || []) as unknown as AnyRecord[];
-  return found.find((one) => (recId && (one['contactId'] === recId || one.id === recId)) || (recEmail && one['email'] === recEmail)) ?? found[0];
+  return (
+    found.find((one) => (recId && (one['contactId'] === recId || one.id === recId)) || (recEmail && one['email'] === recEmail)) ?? found[0]
+  );
 }
 
 export async function _openCmdRecord(pressed: HTMLElement): Promise<void> {

@@ -2,6 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { neighbours } from '../neighbours.ts';
+import { lineHtml } from '../palette/row.ts';
 import { closeCmdBar } from './open-bar.ts';
 import { activateContactsPanel } from './record-chips.ts';
 
@@ -25,7 +26,8 @@ function place(): HTMLElement | null {
 /** Lines that only say something: hints while typing, and how a command went. */
 export function showLines(lines: (string | Html)[], alert = false): void {
   const results = place();
-  if (results) results.innerHTML = html`${lines.map((line) => html`<p${attributes({ class: 'none', role: alert && 'alert' })}>${line}</p>`)}`.text;
+  if (results)
+    results.innerHTML = html`${lines.map((line) => html`<p${attributes({ class: 'none', role: alert && 'alert' })}>${line}</p>`)}`.text;
 }
 
 /** Adds a record to the results; a press opens it. */
@@ -33,8 +35,8 @@ export function addResult(result: Result): void {
   const person = result.type === 'contact';
   const beside = person ? [result.jobTitle, result.company] : [result.industry, result.location];
   const own = { type: 'button', class: 'cmd-result', onclick: call('_cmdOpenResult', result) };
-  const row = html`<button${attributes(own)}><span class="mark">${icon(person ? 'user' : 'briefcase')}</span><span class="cut grow">${result.name || result.email}</span><span class="note cut">${beside.filter(Boolean).join(' · ')}</span></button>`;
-  place()?.insertAdjacentHTML('beforeend', row.text);
+  const words = lineHtml(icon(person ? 'user' : 'briefcase'), result.name || result.email, beside.filter(Boolean).join(' · '));
+  place()?.insertAdjacentHTML('beforeend', html`<button${attributes(own)}>${words}</button>`.text);
 }
 
 export function _cmdOpenResult(result: Result): void {

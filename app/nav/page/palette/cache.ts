@@ -26,10 +26,22 @@ type Finders = { [Key in keyof Cache]: Finder<Cache[Key][number]> };
 /** The records that the palette answers from on the very key pressed. */
 export let _cmdkCache: Cache = { companies: [], opps: [], leads: [], custom: [] };
 export let finders: Finders = {
-  companies: finder((company) => company.name, (company) => company.domain || company.url),
-  opps: finder((deal) => deal.name, (deal) => deal.company),
-  leads: finder((lead) => lead.name || lead.email, (lead) => `${lead.company ?? ''} ${lead.email ?? ''}`),
-  custom: finder(({ rec }) => rec.name, ({ rec }) => rec.company),
+  companies: finder(
+    (company) => company.name,
+    (company) => company.domain || company.url,
+  ),
+  opps: finder(
+    (deal) => deal.name,
+    (deal) => deal.company,
+  ),
+  leads: finder(
+    (lead) => lead.name || lead.email,
+    (lead) => `${lead.company ?? ''} ${lead.email ?? ''}`,
+  ),
+  custom: finder(
+    ({ rec }) => rec.name,
+    ({ rec }) => rec.company,
+  ),
 };
 
 async function refilled<Item>(before: Finder<Item>, was: Item[], items: Item[]): Promise<Finder<Item>> {
@@ -47,7 +59,9 @@ export function refill(): Promise<void> {
 }
 
 async function readAll(): Promise<void> {
-  const types = [...new Set(_navItems.filter(({ id }) => id.startsWith('custom:')).map(({ id }) => id.slice(7)))].filter((type) => type && type !== 'lead');
+  const types = [...new Set(_navItems.filter(({ id }) => id.startsWith('custom:')).map(({ id }) => id.slice(7)))].filter(
+    (type) => type && type !== 'lead',
+  );
   const [companies, opps, leads, ...records] = await Promise.all([
     readRows<CompanyRow>(request(companyList, { mode: _zvUiMode() }).path, 'companies'),
     readRows<Opportunity>(request(dealList, {}).path, 'opps'),

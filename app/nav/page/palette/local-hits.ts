@@ -21,17 +21,31 @@ const open = (type: string, id: string) => (): unknown => neighbours._openEntity
 export function _cmdkLocalHits(term: string): Row[] {
   const { companies, opps, leads, custom } = finders;
   return [
-    ...companies.best(term, 6).map(({ id, name, domain, url }) =>
-      makeRow('company', logoOf(id, name || 'Company'), marked(name || 'Company', term), domain || url || 'Company', open('company', id)),
-    ),
-    ...opps.best(term, 4).map(({ id, name, company }) =>
-      makeRow('opportunity', 'handshake', marked(name || 'Opportunity', term), company || 'Deal', open('opportunity', id)),
-    ),
-    ...leads.best(term, 4).map(({ id, name, email, company }) =>
-      makeRow('lead', 'leads', marked(name || email || 'Lead', term), company || 'Lead', open('lead', id)),
-    ),
-    ...custom.best(term, 4).map(({ type, rec }) =>
-      makeRow(type, html`${_entityIconHtml(neighbours._edtDef?.(type)?.icon ?? 'file', 16)}`, marked(rec.name || 'Record', term), type, open(type, rec.id)),
-    ),
+    ...companies
+      .best(term, 6)
+      .map(({ id, name, domain, url }) =>
+        makeRow('company', logoOf(id, name || 'Company'), marked(name || 'Company', term), domain || url || 'Company', open('company', id)),
+      ),
+    ...opps
+      .best(term, 4)
+      .map(({ id, name, company }) =>
+        makeRow('opportunity', 'handshake', marked(name || 'Opportunity', term), company || 'Deal', open('opportunity', id)),
+      ),
+    ...leads
+      .best(term, 4)
+      .map(({ id, name, email, company }) =>
+        makeRow('lead', 'leads', marked(name || email || 'Lead', term), company || 'Lead', open('lead', id)),
+      ),
+    ...custom
+      .best(term, 4)
+      .map(({ type, rec }) =>
+        makeRow(
+          type,
+          html`${_entityIconHtml(neighbours._edtDef?.(type)?.icon ?? 'file', 16)}`,
+          marked(rec.name || 'Record', term),
+          type,
+          open(type, rec.id),
+        ),
+      ),
   ];
 }

@@ -43,12 +43,17 @@ test('what the server finds joins the rows, unless the user typed on', async () 
   late.resolve({ contacts: [{ id: 'p1', firstName: 'Late', lastName: 'Bolton' }] });
   await new Promise((next) => setTimeout(next));
   expect(rows().slice(0, 3)).toEqual(['Dashboard', 'Companies', 'Settings']);
-  served.answers['/api/search-all'] = { results: [{ type: 'note', id: 'n1', title: '<i>Bolts</i>', snippet: '', entityType: '', entityId: '' }] };
+  served.answers['/api/search-all'] = {
+    results: [{ type: 'note', id: 'n1', title: '<i>Bolts</i>', snippet: '', entityType: '', entityId: '' }],
+  };
   type('bolt');
   await vi.waitFor(() => expect(rows()).toEqual(['Bolt Works', 'Blue Bolt', 'Late Bolton', '<i>Bolts</i>', 'Ask zovira: bolt']));
   on._cmdkExec(3);
   const toast = document.querySelector('#toasts > :last-child');
-  expect([toast?.querySelector('.toast-title')?.textContent, toast?.querySelector('.toast-msg')?.textContent]).toEqual(['No destination', 'This note is not linked to a record.']);
+  expect([toast?.querySelector('.toast-title')?.textContent, toast?.querySelector('.toast-msg')?.textContent]).toEqual([
+    'No destination',
+    'This note is not linked to a record.',
+  ]);
 });
 
 test('keys choose a row, and the choice stays on it when others come in between', async () => {

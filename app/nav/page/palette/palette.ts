@@ -31,14 +31,30 @@ export function openPalette(text = ''): void {
   overlay.className = 'cmdk-over';
   overlay.ariaLabel = 'Find anything';
   const field = {
-    id: 'cmdkInput', type: 'text', class: 'grow', value: text, role: 'combobox', autocomplete: 'off', spellcheck: 'false', autofocus: true,
-    placeholder: 'Search contacts, leads, deals — or type a command…', 'aria-controls': 'cmdkList', 'aria-expanded': 'true', 'aria-label': 'Find anything',
-    oninput: call('_cmdkOnInput'), onkeydown: call('_cmdkKey', event),
+    id: 'cmdkInput',
+    type: 'text',
+    class: 'grow',
+    value: text,
+    role: 'combobox',
+    autocomplete: 'off',
+    spellcheck: 'false',
+    autofocus: true,
+    placeholder: 'Search contacts, leads, deals — or type a command…',
+    'aria-controls': 'cmdkList',
+    'aria-expanded': 'true',
+    'aria-label': 'Find anything',
+    oninput: call('_cmdkOnInput'),
+    onkeydown: call('_cmdkKey', event),
   };
-  overlay.innerHTML = html`<div class="cmdk"><label>${icon('search')}<input${attributes(field)} />${keyHint('esc')}</label><div id="cmdkList" role="listbox" aria-label="Results"></div></div>`.text;
+  overlay.innerHTML =
+    html`<div class="cmdk"><label>${icon('search')}<input${attributes(field)} />${keyHint('esc')}</label><div id="cmdkList" role="listbox" aria-label="Results"></div></div>`.text;
   overlay.addEventListener('click', (press) => press.target === overlay && _cmdkClose());
   overlay.addEventListener('close', () => overlay.remove());
-  overlay.addEventListener('error', ({ target }) => target instanceof HTMLImageElement && withoutPicture.add(target.getAttribute('src') ?? ''), true);
+  overlay.addEventListener(
+    'error',
+    ({ target }) => target instanceof HTMLImageElement && withoutPicture.add(target.getAttribute('src') ?? ''),
+    true,
+  );
   document.body.append(overlay);
   overlay.showModal();
   _cmdkOnInput();
@@ -121,7 +137,9 @@ export function _cmdkExec(index: number): void {
 }
 
 export function _cmdkKey(press: KeyboardEvent): void {
-  const run = { ArrowDown: () => _cmdkMove(1), ArrowUp: () => _cmdkMove(-1), Enter: () => _cmdkExec(_cmdkSel), Escape: _cmdkClose }[press.key];
+  const run = { ArrowDown: () => _cmdkMove(1), ArrowUp: () => _cmdkMove(-1), Enter: () => _cmdkExec(_cmdkSel), Escape: _cmdkClose }[
+    press.key
+  ];
   if (!run || press.isComposing) return;
   press.preventDefault();
   run();

@@ -17,7 +17,9 @@ async function contactRows(term: string): Promise<Row[]> {
   if (!('contacts' in answer)) return [];
   return answer.contacts.slice(0, most).map(({ id, firstName, lastName, email, company }) => {
     const name = `${firstName ?? ''} ${lastName ?? ''}`.trim() || email || 'Contact';
-    return makeRow('contact', avatar({ name, size: 20 }), marked(name, term), company || email || 'Contact', () => neighbours._openEntityPage?.('contact', id || email || ''));
+    return makeRow('contact', avatar({ name, size: 20 }), marked(name, term), company || email || 'Contact', () =>
+      neighbours._openEntityPage?.('contact', id || email || ''),
+    );
   });
 }
 

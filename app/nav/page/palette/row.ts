@@ -12,6 +12,11 @@ export interface Row {
   run(): unknown;
 }
 
+/** What stands in a line of the palette and of the command bar. */
+export function lineHtml(mark: Html, label: unknown, note: unknown): Html {
+  return html`<span class="mark">${mark}</span><span class="cut grow">${label}</span><span class="note cut">${note}</span>`;
+}
+
 /** A name with the typed part of it set off. */
 export function marked(name: string, term: string): Html {
   const at = term ? name.toLowerCase().indexOf(term.toLowerCase()) : -1;

@@ -25,7 +25,9 @@ function commands(): Command[] {
 
 /** Pages to jump to and commands, those that answer to the term. */
 export function _cmdkStaticItems(term = ''): Row[] {
-  const pages = _navAvailableTargets().map(({ id, label, icon }) => ({ label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) }) as Command);
+  const pages = _navAvailableTargets().map(
+    ({ id, label, icon }) => ({ label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) }) as Command,
+  );
   return [...pages, ...commands()]
     .filter(({ label, note }) => _cmdkFuzzy(`${label} ${note}`, term))
     .map(({ label, note, icon, run }) => makeRow(note.toLowerCase(), icon, marked(label, term), note, run));
