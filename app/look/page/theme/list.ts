@@ -2,8 +2,7 @@ import { place } from '#core/page/frame.ts';
 import { call, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
-import { _frameCurrent } from '../frame/apply.ts';
-import { _frameMark, frameLabels } from '../frame/options.ts';
+import { frameLabels } from '../frame/options.ts';
 import { otherThemes, themeInForce } from './known.ts';
 
 /** Opens the theme editor in place of choosing. */
@@ -17,30 +16,27 @@ function option(value: string, label: string): Html {
   return html`<option${attributes({ value })}>${label}</option>`;
 }
 
-function groups(): Html {
+function themes(): Html {
   const { presets, saved } = otherThemes();
-  return html`<optgroup label="Theme">
-      ${option('_light', 'Light')}${option('_dark', 'Dark')}
-      ${presets.map((name) => option(name, name))}${saved.map((name) => option(name, `🎨 ${name}`))}${option(editValue, 'Make your own…')}
-    </optgroup>
-    <optgroup label="Backdrop">${Object.entries(frameLabels).map(([kind, label]) => option(`frame:${kind}`, label))}</optgroup>`;
+  return html`${option('_light', 'Light')}${option('_dark', 'Dark')}
+    ${presets.map((name) => option(name, name))}${saved.map((name) => option(name, `🎨 ${name}`))}${option(editValue, 'Make your own…')}`;
 }
 
-/** Writes the list anew; groups that others put into it stay. */
+/** Writes the names of the themes anew. */
 export function fillThemeList(): void {
-  const list = themeList();
-  if (!list) return;
-  for (const own of list.querySelectorAll('optgroup:not([data-zv-idle])')) own.remove();
-  list.insertAdjacentHTML('afterbegin', groups().text);
-  _frameMark(_frameCurrent.kind);
+  const group = themeList()?.querySelector('optgroup');
+  if (group) group.innerHTML = themes().text;
   _themeSelSync();
 }
 
 export function drawThemeList(): void {
+  const backdrops = Object.entries(frameLabels).map(([kind, label]) => option(`frame:${kind}`, label));
   place('footerNav').insertAdjacentHTML(
     'beforeend',
     html`<label class="theme-list"><span class="in-light">${icon('sun', 's')}</span><span class="in-dark">${icon('moon', 's')}</span>
-      <select id="themeSelectBtn" aria-label="Theme" onchange="${call('switchThemePreset', value)}"></select>${icon('down', 's')}</label>`.text,
+      <select id="themeSelectBtn" aria-label="Theme" onchange="${call('switchThemePreset', value)}">
+        <optgroup label="Theme"></optgroup><optgroup label="Backdrop">${backdrops}</optgroup>
+      </select>${icon('down', 's')}</label>`.text,
   );
   fillThemeList();
 }
