@@ -21,3 +21,4 @@ drawThemeList();
 restoreFontSize();
 followOtherWindows();
 void restoreTheme(isNew);
+requestIdleCallback(() => void import('./sky/index.ts'));

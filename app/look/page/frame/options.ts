@@ -15,10 +15,15 @@ export function _frameOption(kind: FrameKind): HTMLOptionElement | null {
   return document.querySelector(`#themeSelectBtn option[value="frame:${kind}"]`);
 }
 
+/** Ticks one of the theme list's options among those that `among` selects; their own labels are kept under `data-` and the key. */
+export function tickOption(among: string, value: string, key: 'label' | 'l'): void {
+  for (const option of document.querySelectorAll<HTMLOptionElement>(`#themeSelectBtn ${among}`)) {
+    const label = (option.dataset[key] ??= option.text.replace(/^✓ /, ''));
+    option.textContent = option.value === value ? `✓ ${label}` : label;
+  }
+}
+
 /** Ticks the backdrop in force. */
 export function _frameMark(kind: FrameKind): void {
-  for (const option of document.querySelectorAll<HTMLOptionElement>('#themeSelectBtn option[value^="frame:"]')) {
-    const label = (option.dataset['label'] ??= option.text.replace(/^✓ /, ''));
-    option.textContent = option.value === `frame:${kind}` ? `✓ ${label}` : label;
-  }
+  tickOption('option[value^="frame:"]', `frame:${kind}`, 'label');
 }

@@ -1,0 +1,1 @@
+export { _zvSpaceDeep, _zvSpaceHold, _zvSpaceMirror } from './deep.ts';
