@@ -22,13 +22,13 @@ export function _sheetNotify(shell: Shell, offer: SheetOffer): void {
 
 const companies = (count: number): string => `${count} ${count === 1 ? 'company' : 'companies'}`;
 
-export function whatItHolds(offer: SheetOffer): string {
+function whatItHolds(offer: SheetOffer): string {
   if (offer.kind === 'companies') return companies(offer.companies);
   if (offer.kind === 'people') return `${offer.people} ${offer.people === 1 ? 'person' : 'people'}`;
   return `${offer.people} people at ${companies(offer.companies)}`;
 }
 
-export function whatIsNew({ newPeople, newCompanies }: SheetOffer): string {
+function whatIsNew({ newPeople, newCompanies }: SheetOffer): string {
   const parts = [newPeople && `${newPeople} new people`, newCompanies && `${newCompanies} new companies`].filter(Boolean);
   return parts.join(', ') || 'all already in zovira';
 }

@@ -83,7 +83,7 @@ function followWindows(shell: Shell, session: WindowSession): void {
       if (window.isOpen() && !shell._quitting) window.load(address);
     });
     window.events.once('closed', () => {
-      if (!platform.windows().length) platform.quit();
+      if (!shell._quitting && !platform.windows().length) platform.quit();
     });
   });
 }

@@ -29,6 +29,8 @@ export function makeWindowSession(shell: Shell): WindowSession {
   const file = join(platform.dataDir, 'window-session.json');
   const panels = new Map<ShellWindow, string>();
   let pending: NodeJS.Timeout | undefined;
+  /** Until then the file holds more than the windows that are open. */
+  let isRead = false;
 
   /** Saved, and not reopened yet: a quit in the first seconds must not lose them. */
   const coming = new Set<SavedWindow>();
@@ -43,6 +45,7 @@ export function makeWindowSession(shell: Shell): WindowSession {
 
   function captureSession(): void {
     clearTimeout(pending);
+    if (!isRead) return;
     try {
       const windows = [...openWindows(), ...coming];
       // A quit may close the windows first, and that is not the user closing them.
@@ -80,6 +83,7 @@ export function makeWindowSession(shell: Shell): WindowSession {
     captureSessionSoon,
     restoreSession() {
       let windows: SavedWindow[];
+      isRead = true;
       try {
         windows = savedWindows();
       } catch (error) {
