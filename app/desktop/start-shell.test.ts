@@ -96,31 +96,32 @@ describe('the desktop shell', { timeout: 60_000 }, () => {
     await until(() => expect(main.isVisible()).toBe(false));
     expect([main.isOpen(), notices.map(({ title }) => title)]).toEqual([true, ['zovira is still running']]);
 
-    shell.shortcuts.get('Alt+Space')?.();
+    const menu = await shell.tray?.menu();
+    const show = menu?.find(({ label }) => label === 'Open zovira')?.click;
+    show?.();
     await until(() => expect([main.isVisible(), main.isFocused()]).toEqual([true, true]));
     main.close();
     await until(() => expect(main.isVisible()).toBe(false));
     expect(notices).toHaveLength(1);
 
-    const menu = await shell.tray?.menu();
-    menu?.find(({ label }) => label === 'Open zovira')?.click?.();
+    show?.();
     await until(() => expect(main.isVisible()).toBe(true));
     writeFileSync(join(folder.dataDir, 'zovira.config.json'), '{"keepRunning":false}');
     main.close();
     await shell.ended;
   });
 
-  test('the shortcut opens the search, and closes it when it is in front', async () => {
+  test('the shortcut opens the search from anywhere, and closes it when it is in front', async () => {
     const { main, shortcuts } = await start();
-    await main.run(`
-      window._zvExternalSearch = (text) => document.body.append(Object.assign(document.createElement('i'), { id: 'cmdkOverlay', title: 'for ' + text }));
-      window._cmdkClose = () => document.getElementById('cmdkOverlay').remove();
-    `);
-    const overlay = (): Promise<unknown> => main.run(`document.getElementById('cmdkOverlay')?.title`);
-    for (const shown of ['for ', undefined, 'for ']) {
+    const isOpen = (): Promise<unknown> => main.run(`document.getElementById('cmdkOverlay') !== null`);
+    for (const open of [true, false]) {
       shortcuts.get('Alt+Space')?.();
-      await until(async () => expect(await overlay()).toBe(shown));
+      await until(async () => expect(await isOpen()).toBe(open));
     }
+    main.close();
+    await until(() => expect(main.isVisible()).toBe(false));
+    shortcuts.get('Alt+Space')?.();
+    await until(async () => expect([await isOpen(), main.isFocused()]).toEqual([true, true]));
   });
 
   test('one zoom holds for all windows, now and later', async () => {
