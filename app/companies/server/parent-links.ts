@@ -1,20 +1,34 @@
 import type { App } from '#core/server/app.ts';
 import { makePause } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+
+/** How many records one statement looks at. */
+const pageRows = 1000;
+
+interface Orphan {
+  id: string;
+  parent: string;
+}
+
+function orphansQuery(type: Table): string {
+  return `SELECT id, parent FROM (
+      SELECT id, coalesce(nullif(data ->> 'companyId', ''), nullif(data ->> 'partnerId', '')) AS parent
+      FROM "${type}" WHERE rowid > ? AND rowid <= ? AND json_valid(data)
+    ) WHERE parent IS NOT NULL AND NOT EXISTS (SELECT 1 FROM _links WHERE from_id = id AND to_id = parent)`;
+}
 
 /** Links people and deals to the account or partner they name, where an import or an older version left the link out. */
 export async function _linkParentBackfill({ store, log }: Pick<App, 'store' | 'log'>): Promise<void> {
   const pause = makePause();
-  const fields = ['companyId', 'partnerId'] as const;
   let count = 0;
   try {
     for (const type of ['contact', 'opportunity'] as const) {
-      await store.findLiteWarm(type, fields);
-      for (const { id, companyId, partnerId } of store.findLite(type, fields)) {
-        const parent = String(companyId || partnerId || '');
-        if (parent && !store.getLinked(id).includes(parent)) {
-          await store.link(parent, id);
+      store.ensureTable(type);
+      const [{ last = 0 } = {}] = store.rawAll<{ last: number }>(`SELECT max(rowid) AS last FROM "${type}"`);
+      for (let from = 0; from < last; from += pageRows) {
+        for (const { id, parent } of store.rawAll<Orphan>(orphansQuery(type), [from, from + pageRows])) {
+          await store.link(String(parent), id);
           count += 1;
         }
         await pause();
