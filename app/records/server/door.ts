@@ -52,10 +52,22 @@ export interface CustomTypes {
   all(): ReadonlyMap<string, TypeDefinition>;
   /** Reads, changes and writes them in one turn: `edit` changes the map in place. */
   change(edit: (types: Map<string, TypeDefinition>) => void): Promise<void>;
+  /** The built-in types and these: all whose records have a grid of their own. */
+  withGrid(): TableName[];
   /** Whether a view or a list may be made of the type's records. */
   _svTypeKnown(type: string): boolean;
 }
 export const customTypes: Service<CustomTypes> = service('custom record types');
+
+export interface AnyFound {
+  type: TableName;
+  record: AnyRecord;
+}
+/** Records of whatever type by their ids, as links name them. */
+export interface AnyRecords {
+  find(ids: readonly string[]): Map<string, AnyFound>;
+}
+export const anyRecords: Service<AnyRecords> = service('records of any type');
 
 /** Which fields a type's records have, and how its grid shows them. */
 export interface Columns {

@@ -1,7 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerColumns } from './columns/answer-columns.ts';
 import { makeColumns } from './columns/columns.ts';
-import { columns, customTypes, duplicates, fieldFormats, merges, receipts, rows } from './door.ts';
+import { anyRecords, columns, customTypes, duplicates, fieldFormats, merges, receipts, rows } from './door.ts';
 import { answerDupes } from './duplicates/answer-groups.ts';
 import { _findDuplicates, findRepeated } from './duplicates/find-duplicates.ts';
 import { makePersonIndex, personIndex } from './duplicates/person-index.ts';
@@ -11,6 +11,7 @@ import { sweepWhenChanged } from './format-sweep.ts';
 import { answerGridRows } from './grid/answer-rows.ts';
 import { countedFields, makeCountedFields } from './grid/counted.ts';
 import { answerLinks } from './links/answer-links.ts';
+import { findByIds } from './links/find-by-id.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
 import { makeMerges } from './merge/merge.ts';
 import { makeReceipts } from './receipts.ts';
@@ -31,6 +32,7 @@ export const records: ServerFeature = {
     provide(personIndex, makePersonIndex),
     provide(merges, makeMerges),
     provide(customTypes, makeCustomTypes),
+    provide(anyRecords, ({ store }) => ({ find: (ids) => findByIds(store, ids) })),
     provide(columns, makeColumns),
     provide(fieldFormats, makeFieldFormats),
     provide(rows, makeRows),

@@ -1,12 +1,19 @@
 import type { Store } from '#core/server/store.ts';
 import type { TableName } from '#core/shared/records.ts';
-import { searchedFields, type SearchText } from './search-text.ts';
+import type { SearchText } from './search-text.ts';
 
 export type SideTables = Pick<Store, 'rawAll' | 'rawRun' | 'rawExec'>;
-interface Parts {
-  sql: SideTables;
-  sources: readonly (keyof typeof searchedFields & TableName)[];
+/** Which records an index holds, and with which of their texts. */
+export interface Indexed {
+  /** The index's table, and what the names of its side tables begin with. */
+  name: string;
+  side: string;
+  sources(): readonly TableName[];
+  fieldsOf(source: string): readonly string[];
   docFor(table: string, record: Record<string, unknown>): SearchText;
+}
+interface Parts extends Indexed {
+  sql: SideTables;
   /** Makes sure that the table is there; false leaves the source out. */
   hasTable(table: TableName): boolean;
   log(line: string): void;
@@ -16,6 +23,8 @@ interface Parts {
 export interface FtsSync {
   /** Brings the index up to date and gives the number of records read; `force` reads every record again. */
   sync(force?: boolean): Promise<number>;
+  /** Takes one record's text out of the index, by the row that holds it. */
+  forget(source: string, id: string): void;
 }
 
 /** Records are taken in the order they were written, so one pair tells how far a source has come. */
@@ -35,10 +44,10 @@ function rest(many: boolean): Promise<void> {
   return new Promise((next) => void (many ? setTimeout(next, 8).unref() : setImmediate(next)));
 }
 
-export function _makeFtsSync({ sql, sources, docFor, hasTable, log, breathe = rest }: Parts): FtsSync {
+export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTable, log, breathe = rest }: Parts): FtsSync {
   let running: Promise<number> | undefined;
-  sql.rawExec(`CREATE TABLE IF NOT EXISTS _fts_rows (row INTEGER PRIMARY KEY, source TEXT, id TEXT, UNIQUE (source, id));
-    CREATE TABLE IF NOT EXISTS _fts_place (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID`);
+  sql.rawExec(`CREATE TABLE IF NOT EXISTS ${side}_rows (row INTEGER PRIMARY KEY, source TEXT, id TEXT, UNIQUE (source, id));
+    CREATE TABLE IF NOT EXISTS ${side}_place (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID`);
 
   /** The order in which a source's records were written, without their data. */
   function orderByWrite(source: string): void {
@@ -47,13 +56,13 @@ export function _makeFtsSync({ sql, sources, docFor, hasTable, log, breathe = re
   }
 
   function placeOf(source: string): Place {
-    return sql.rawAll<Place>('SELECT at, id FROM _fts_place WHERE source = ?', [source])[0] ?? start;
+    return sql.rawAll<Place>(`SELECT at, id FROM ${side}_place WHERE source = ?`, [source])[0] ?? start;
   }
 
   /** A second that isn't over may still see writes: all of it is read again by the next pass. */
   function savePlace(source: string, place: Place): void {
     sql.rawRun(
-      `INSERT INTO _fts_place (source, at, id) VALUES (?, ?, iif(? < datetime('now'), ?, ''))
+      `INSERT INTO ${side}_place (source, at, id) VALUES (?, ?, iif(? < datetime('now'), ?, ''))
        ON CONFLICT (source) DO UPDATE SET at = excluded.at, id = excluded.id`,
       [source, place.at, place.at, place.id],
     );
@@ -66,23 +75,28 @@ export function _makeFtsSync({ sql, sources, docFor, hasTable, log, breathe = re
     );
   }
 
-  function index(source: keyof typeof searchedFields, id: string): void {
-    const fields = searchedFields[source].map((field) => `json_extract(data, '$.${field}') AS "${field}"`);
+  function forget(source: string, id: string): void {
+    const [old] = sql.rawAll<{ row: number }>(`DELETE FROM ${side}_rows WHERE source = ? AND id = ? RETURNING row`, [source, id]);
+    if (old) sql.rawRun(`DELETE FROM ${name} WHERE rowid = ?`, [old.row]);
+  }
+
+  function index(source: string, id: string): void {
+    const fields = fieldsOf(source).map((field) => `json_extract(data, '$.${field}') AS "${field}"`);
     const [record] = sql.rawAll(`SELECT ${fields.join(', ')} FROM "${source}" WHERE id = ? AND json_valid(data)`, [id]);
     if (!record) return;
     const { title, body } = docFor(source, record);
     const [old] = sql.rawAll<{ row: number } & SearchText>(
-      'SELECT row, title, body FROM _fts_rows JOIN search_fts ON search_fts.rowid = row WHERE source = ? AND id = ?',
+      `SELECT row, title, body FROM ${side}_rows JOIN ${name} ON ${name}.rowid = row WHERE source = ? AND id = ?`,
       [source, id],
     );
     if (old?.title === title && old.body === body) return;
-    if (old) forget(sql, source, id);
-    const [added] = sql.rawAll<{ row: number }>('INSERT INTO _fts_rows (source, id) VALUES (?, ?) RETURNING row', [source, id]);
-    sql.rawRun('INSERT INTO search_fts (rowid, title, body, rid, rtype) VALUES (?, ?, ?, ?, ?)', [added?.row, title, body, id, source]);
+    if (old) forget(source, id);
+    const [added] = sql.rawAll<{ row: number }>(`INSERT INTO ${side}_rows (source, id) VALUES (?, ?) RETURNING row`, [source, id]);
+    sql.rawRun(`INSERT INTO ${name} (rowid, title, body, rid, rtype) VALUES (?, ?, ?, ?, ?)`, [added?.row, title, body, id, source]);
   }
 
   /** Indexes as many of the names as fit into one step, all or none of them; gives their number. */
-  function step(source: keyof typeof searchedFields, names: Place[]): number {
+  function step(source: string, names: Place[]): number {
     const until = performance.now() + stepMs;
     let done = 0;
     sql.rawExec('BEGIN');
@@ -100,12 +114,12 @@ export function _makeFtsSync({ sql, sources, docFor, hasTable, log, breathe = re
 
   /** Joins a few pages of the index's many parts. Left to itself it would do so now and then, many at once. */
   function tidy(): void {
-    sql.rawRun("INSERT INTO search_fts (search_fts, rank) VALUES ('merge', 64)");
+    sql.rawRun(`INSERT INTO ${name} (${name}, rank) VALUES ('merge', 64)`);
   }
 
   async function pass(force: boolean): Promise<number> {
     let total = 0;
-    for (const source of sources) {
+    for (const source of sources()) {
       if (!hasTable(source)) continue;
       orderByWrite(source);
       let place = force ? start : placeOf(source);
@@ -123,12 +137,7 @@ export function _makeFtsSync({ sql, sources, docFor, hasTable, log, breathe = re
   }
 
   return {
+    forget,
     sync: (force = false) => (running ??= pass(force).finally(() => (running = undefined))),
   };
-}
-
-/** Takes one record's text out of the index, by the row that holds it. */
-export function forget(sql: SideTables, source: string, id: string): void {
-  const [old] = sql.rawAll<{ row: number }>('DELETE FROM _fts_rows WHERE source = ? AND id = ? RETURNING row', [source, id]);
-  if (old) sql.rawRun('DELETE FROM search_fts WHERE rowid = ?', [old.row]);
 }

@@ -1,15 +1,25 @@
 import { z } from 'zod';
 import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
+import { recordSearch } from '../shared/record-search.ts';
 import { searchAll } from '../shared/search-all.ts';
+import { makeRecordSearch, type RecordSearch } from './record-search.ts';
 import { makeSearch, type Search } from './search.ts';
 
 const searches: Service<Search> = service('the search index');
+const recordSearches: Service<RecordSearch> = service('the index of records');
+const text = z.string().max(1000).optional();
 
 export const search: ServerFeature = {
-  services: [provide(searches, makeSearch)],
+  services: [provide(searches, makeSearch), provide(recordSearches, makeRecordSearch)],
   routes: [
-    answer(searchAll, { q: z.string().max(1000).optional() }, async ({ q = '' }, app) => ({ results: await app.use(searches).find(q) })),
+    answer(searchAll, { q: text }, async ({ q = '' }, app) => ({ results: await app.use(searches).find(q) })),
+    answer(recordSearch, { q: text, type: text, exclude: text, scope: text, mode: text }, async (query, app) => ({ ok: true, results: await app.use(recordSearches).search(query) })),
   ],
-  onWrite: ({ action, table, record }, app) => (action === 'delete' ? app.use(searches).forget(table, record.id) : undefined),
-  start: (app) => app.every('the search index', 30_000, () => app.use(searches)._ftsSync()),
+  onWrite({ action, table, record }, { use }) {
+    if (action === 'delete') for (const index of [use(searches), use(recordSearches)]) index.forget(table, record.id);
+  },
+  start({ every, use }) {
+    every('the search index', 30_000, () => use(searches)._ftsSync());
+    every('the index of records', 30_000, () => use(recordSearches)._ftsSync());
+  },
 };

@@ -1,15 +1,10 @@
 import type { Store } from '#core/server/store.ts';
 import { recordTablesSql } from '#core/server/store/record-tables.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import type { AnyFound } from '../door.ts';
 
-export interface Found {
-  type: TableName;
-  record: AnyRecord;
-}
-
-/** Finds records of whatever type by their ids, as links name them. */
-export function findByIds(store: Store, ids: readonly string[]): Map<string, Found> {
-  const found = new Map<string, Found>();
+export function findByIds(store: Store, ids: readonly string[]): Map<string, AnyFound> {
+  const found = new Map<string, AnyFound>();
   if (!ids.length) return found;
   const tables = store.rawAll<{ name: string }>(recordTablesSql).flatMap(({ name }) => (isTableName(name) && name !== 'audit_log' ? name : []));
   const places = tables.map((table) => `SELECT '${table}' AS type, id FROM "${table}" WHERE id IN wanted`);

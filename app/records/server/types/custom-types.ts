@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { isTableName } from '#core/shared/records.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
 import type { CustomTypes } from '../door.ts';
 
@@ -27,6 +28,7 @@ export function makeCustomTypes({ store }: App): CustomTypes {
       edit(types);
       await store.put('entity_def', { ...store.get('entity_def', customTypesId), id: customTypesId, types: Object.fromEntries(types) });
     },
+    withGrid: () => [...new Set([..._SV_CORE_TYPES, ...all().keys()])].filter(isTableName),
     _svTypeKnown(type) {
       const key = type.trim();
       return _SV_CORE_TYPES.has(key) || all().has(key);

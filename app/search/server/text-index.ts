@@ -1,0 +1,113 @@
+import type { App } from '#core/server/app.ts';
+import type { TableName } from '#core/shared/records.ts';
+import { _makeFtsSync, type FtsSync, type Indexed } from './fts-sync.ts';
+import type { SearchText } from './search-text.ts';
+
+export interface Found extends SearchText {
+  id: string;
+  table: TableName;
+}
+export interface TextIndex {
+  _ftsEnsure(): boolean;
+  _ftsSync(force?: boolean): Promise<number>;
+  /** The newest records that hold every word, the words taken as beginnings. */
+  find(words: readonly string[], most: number): Promise<Found[]>;
+  /** The same, those first that hold them in the title. */
+  findTitled(words: readonly string[], most: number): Promise<Found[]>;
+  /** The newest whose title begins with the words as they stand, and that hold the others too. */
+  begin(words: readonly string[], others: readonly string[], most: number): Promise<Found[]>;
+  forget(table: string, id: string): void;
+}
+
+/** Letters and digits only: whatever else is typed can't be taken for a query. */
+export function wordsOf(term: string): string[] {
+  return term.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+}
+
+/** How long a search waits for the index to take in what was just written. */
+const patienceMs = 100;
+
+export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
+  const { store } = app;
+  const { name, sources } = indexed;
+  let usable: boolean | undefined;
+  let syncer: FtsSync | undefined;
+  let upTo = '';
+
+  const versions = (): string => sources().map((source) => `${source}${store.tableVersion(source)}`).join('.');
+
+  function _ftsEnsure(): boolean {
+    if (usable !== undefined) return usable;
+    try {
+      store.rawExec(`CREATE VIRTUAL TABLE IF NOT EXISTS ${name} USING fts5 (title, body, rid UNINDEXED, rtype UNINDEXED, prefix = '2 3');
+        INSERT INTO ${name} (${name}, rank) VALUES ('automerge', 0)`);
+      return (usable = true);
+    } catch (error) {
+      app.log(`[fts] FTS5 unavailable — falling back to LIKE scan: ${error instanceof Error ? error.message : error}`);
+      return (usable = false);
+    }
+  }
+
+  const theSyncer = (): FtsSync =>
+    (syncer ??= _makeFtsSync({
+      ...indexed,
+      sql: store,
+      hasTable(table) {
+        store.ensureTable(table);
+        return true;
+      },
+      log: (line) => app.log(`[fts] ${line}`),
+    }));
+
+  async function _ftsSync(force = false): Promise<number> {
+    if (!_ftsEnsure()) return 0;
+    const before = versions();
+    const total = await theSyncer().sync(force);
+    upTo = before;
+    return total;
+  }
+
+  async function freshen(): Promise<void> {
+    if (upTo === versions()) return;
+    const late = new Promise((over) => setTimeout(over, patienceMs).unref());
+    await Promise.race([_ftsSync().catch((error) => app.log(`[fts] ${error}`)), late]);
+  }
+
+  function newest(match: string, most: number): Found[] {
+    return store.rawAll<Found>(`SELECT rid AS id, rtype AS "table", title, body FROM ${name} WHERE ${name} MATCH ? ORDER BY rowid DESC LIMIT ?`, [match, most]);
+  }
+
+  async function find(words: readonly string[], most: number): Promise<Found[]> {
+    await freshen();
+    return _ftsEnsure() ? newest(words.map((word) => `"${word}"*`).join(' '), most) : scan(words, most);
+  }
+
+  function scan(words: readonly string[], most: number): Found[] {
+    const held = words.map(() => "data LIKE '%' || ? || '%'").join(' AND ');
+    return sources().flatMap((table) => {
+      store.ensureTable(table);
+      const rows = store.rawAll<{ data: string }>(`SELECT data FROM "${table}" WHERE ${held} ORDER BY rowid DESC LIMIT ${most}`, words);
+      return rows.map(({ data }) => ({ table, id: JSON.parse(data).id, ...indexed.docFor(table, JSON.parse(data)) }));
+    }).slice(0, most);
+  }
+
+  return {
+    _ftsEnsure,
+    _ftsSync,
+    find,
+    async findTitled(words, most) {
+      await freshen();
+      const titled = _ftsEnsure() ? newest(`title : (${words.map((word) => `"${word}"*`).join(' ')})`, most) : [];
+      if (titled.length === most) return titled;
+      const known = new Set(titled.map(({ table, id }) => `${table}/${id}`));
+      return [...titled, ...(await find(words, most)).filter(({ table, id }) => !known.has(`${table}/${id}`))].slice(0, most);
+    },
+    async begin(words, others, most) {
+      await freshen();
+      return _ftsEnsure() ? newest([`title : ^ "${words.join(' ')}" *`, ...others.map((word) => `"${word}"`)].join(' AND '), most) : [];
+    },
+    forget(table, id) {
+      if (sources().some((source) => source === table) && _ftsEnsure()) theSyncer().forget(table, id);
+    },
+  };
+}
