@@ -11,7 +11,7 @@ export function openFrame(): void {
 
 /** What the page asked of the server, and what it is answered: by path without the query, or by method and path. */
 export interface Served {
-  /** A function is given what was sent. */
+  /** A function is given what was sent; a `Response` goes out as it is. */
   answers: Record<string, unknown>;
   asked: { path: string; query: URLSearchParams; body: unknown }[];
 }
@@ -26,8 +26,9 @@ export function serve(answers: Record<string, unknown>): Served {
     const body = init?.body && JSON.parse(String(init.body));
     served.asked.push({ path: address.pathname, query: address.searchParams, body });
     const found = served.answers[`${init?.method ?? 'GET'} ${address.pathname}`] ?? served.answers[address.pathname];
-    const answer = typeof found === 'function' ? found(body) : found;
-    return Response.json((await answer) ?? { ok: false, error: 'not here' }, { status: answer === undefined ? 404 : 200 });
+    const answer = await (typeof found === 'function' ? found(body) : found);
+    if (answer instanceof Response) return answer;
+    return Response.json(answer ?? { ok: false, error: 'not here' }, { status: answer === undefined ? 404 : 200 });
   };
   return served;
 }

@@ -1,1 +1,21 @@
-export {};
+import '#core/page/shared-reads.ts';
+import { expose, on, wrap } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+/** A locked server answers every read with 423. So does an organization's policy, which has a screen of its own. */
+async function noticeLock(answer: Response): Promise<void> {
+  const { locked, policy } = (await answer.json()) as { locked?: boolean; policy?: boolean };
+  if (locked && !policy) await on._lockShowOverlay();
+}
+
+wrap('fetch', 'app lock', (before) => async (input, init) => {
+  const answer = await before(input, init);
+  if (answer.status === 423) void noticeLock(answer.clone());
+  return answer;
+});

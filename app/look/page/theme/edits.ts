@@ -3,7 +3,7 @@ import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
 import { surfaceChanged } from '../frame/apply.ts';
 import { keepInStep, themeFieldCards, themeFields } from './fields.ts';
-import { _currentThemeName, _themeTemplates, hiddenPresets, isCore, isKnown, isPreset, otherThemes, readThemes, saveThemes } from './known.ts';
+import { _currentThemeName, _themeTemplates, hiddenPresets, isCore, isKnown, isPreset, otherThemes, readThemes, saveThemes, type ThemeSettings } from './known.ts';
 import { fillThemeList } from './list.ts';
 import { switchThemePreset } from './switch.ts';
 import { takeOff } from './wear.ts';
@@ -26,6 +26,13 @@ function say(text: string, forMs: number): void {
 
 function refuse(title: string): void {
   openDialog({ title, body: html``, actions: button({ label: 'OK', kind: 'primary', more: { type: 'submit', autofocus: true } }) });
+}
+
+/** Changes the settings as they are now. Where they can't be read nothing is written: it would drop the other themes. */
+async function change(next: () => ThemeSettings): Promise<boolean> {
+  const saved = (await readThemes()) !== undefined && (await saveThemes(next())).ok;
+  if (!saved) on.showToast({ kind: 'error', title: 'The theme could not be saved', msg: 'This window keeps its look until it is closed.' });
+  return saved;
 }
 
 /** Draws the fields with what the page wears now, where the editor is open. */
@@ -53,17 +60,22 @@ export async function loadThemeTemplate(name: string): Promise<void> {
   if (isKnown(name)) switchThemePreset(name);
 }
 
-/** Puts the edits on the page and keeps them: in the saved theme that is in force, or in one made from the core theme or preset. */
+/** Core themes and presets are never changed: edits of them are a theme of the user's own. */
+function nameForEdits(current: string): string {
+  if (!current) return '_custom';
+  return isCore(current) || isPreset(current) ? `${current}-custom` : current;
+}
+
+/** Puts the edits on the page and keeps them. */
 export async function applyThemeEdits(): Promise<void> {
   const edits = themeFields().flatMap((field) => (field.value.trim() ? [[field.dataset['varText'] ?? '', field.value.trim()]] : []));
   for (const [property = '', value = ''] of edits) document.documentElement.style.setProperty(property, value);
   surfaceChanged();
   say('✓ Applied & saved', 2500);
-  await readThemes();
-  const own = _currentThemeName && !isCore(_currentThemeName) && !isPreset(_currentThemeName);
-  const name = own ? _currentThemeName : _currentThemeName ? `${_currentThemeName}-custom` : '_custom';
-  const saved = await saveThemes({ themeTemplates: { ..._themeTemplates, [name]: Object.fromEntries(edits) }, currentTheme: name });
-  if (!saved.ok) on.showToast({ kind: 'error', title: 'The theme could not be saved', msg: 'This window wears it until it is closed.' });
+  await change(() => {
+    const name = nameForEdits(_currentThemeName);
+    return { themeTemplates: { ..._themeTemplates, [name]: Object.fromEntries(edits) }, currentTheme: name };
+  });
   await loadThemeTemplates();
 }
 
@@ -72,9 +84,8 @@ export async function saveThemeAs(): Promise<string | undefined> {
   const name = (await on._zvAskP('Theme name', ''))?.trim();
   if (!name) return undefined;
   if (name.startsWith('_')) return void refuse('Name cannot start with _');
-  await readThemes();
   const values = Object.fromEntries(themeFields().map((field) => [field.dataset['varText'] ?? '', field.value.trim()]));
-  await saveThemes({ themeTemplates: { ..._themeTemplates, [name]: values }, currentTheme: name });
+  if (!(await change(() => ({ themeTemplates: { ..._themeTemplates, [name]: values }, currentTheme: name })))) return undefined;
   await loadThemeTemplates();
   say(`✓ Saved "${name}"`, 2000);
   return name;
@@ -90,10 +101,12 @@ export async function deleteThemeTemplate(): Promise<void> {
   const name = _currentThemeName;
   if (isCore(name)) return refuse('Cannot delete Light or Dark — these are the core themes.');
   if (!(await on.showConfirm(`Delete theme "${name}"?`, [], 'Delete'))) return;
-  await readThemes();
-  const { [name]: _, ...themeTemplates } = _themeTemplates;
-  const hiddenPresetThemes = isPreset(name) ? [...new Set([...hiddenPresets, name])] : hiddenPresets;
-  await saveThemes({ themeTemplates, hiddenPresetThemes, currentTheme: '_light' });
+  const deleted = await change(() => {
+    const { [name]: _, ...themeTemplates } = _themeTemplates;
+    const hiddenPresetThemes = isPreset(name) ? [...new Set([...hiddenPresets, name])] : hiddenPresets;
+    return { themeTemplates, hiddenPresetThemes, currentTheme: '_light' };
+  });
+  if (!deleted) return;
   switchThemePreset('_light');
   await loadThemeTemplates();
 }

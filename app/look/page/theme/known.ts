@@ -22,8 +22,9 @@ export function isKnown(name: string): boolean {
   return isCore(name) || isPreset(name) || Object.hasOwn(_themeTemplates, name);
 }
 
+/** A theme that the user saved under a preset's name stands in its place. */
 export function isPreset(name: string): boolean {
-  return Object.hasOwn(PRESET_THEMES, name);
+  return Object.hasOwn(PRESET_THEMES, name) && !Object.hasOwn(_themeTemplates, name);
 }
 
 export function valuesOf(name: string): ThemeValues {
@@ -32,15 +33,17 @@ export function valuesOf(name: string): ThemeValues {
 
 /** The names after Light and Dark, in the order of the lists. */
 export function otherThemes(): { presets: string[]; saved: string[] } {
-  return { presets: Object.keys(PRESET_THEMES).filter((name) => !hiddenPresets.includes(name)), saved: Object.keys(_themeTemplates) };
+  return { presets: Object.keys(PRESET_THEMES).filter((name) => isPreset(name) && !hiddenPresets.includes(name)), saved: Object.keys(_themeTemplates) };
 }
 
 export function themeInForce(): string {
   return kept(storedUnder) ?? '_light';
 }
 
+export type ThemeSettings = Pick<Config, 'currentTheme' | 'themeTemplates' | 'hiddenPresetThemes'>;
+
 /** Writes what changed, one after another. The page wears it already, whatever becomes of the write. */
-export function saveThemes(change: Pick<Config, 'currentTheme' | 'themeTemplates' | 'hiddenPresetThemes'>): Promise<{ ok: boolean }> {
+export function saveThemes(change: ThemeSettings): Promise<{ ok: boolean }> {
   if (change.themeTemplates) _themeTemplates = change.themeTemplates;
   if (change.hiddenPresetThemes) hiddenPresets = change.hiddenPresetThemes;
   if (change.currentTheme) {
@@ -50,11 +53,11 @@ export function saveThemes(change: Pick<Config, 'currentTheme' | 'themeTemplates
   return (saving = saving.then(() => ask(writeConfig, change)));
 }
 
-/** Reads the settings, after whatever is still being written to them. */
-export async function readThemes(): Promise<Config> {
+/** Reads the settings, after whatever is still being written to them. What was known stays when they can't be read. */
+export async function readThemes(): Promise<Config | undefined> {
   await saving;
-  const answer = await ask(readConfig, {});
-  const config = 'ok' in answer ? {} : answer;
+  const config = await ask(readConfig, {});
+  if ('ok' in config) return undefined;
   ({ themeTemplates: _themeTemplates = {}, hiddenPresetThemes: hiddenPresets = [], currentTheme: _currentThemeName = '_light' } = config);
   return config;
 }

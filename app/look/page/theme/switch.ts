@@ -23,15 +23,17 @@ export function switchThemePreset(name: string): void {
 
 /**
  * Finishes what index.html began before the first paint. A preset is put on at once, a saved theme when the settings
- * are here; a browser that is new to this install takes the theme that they name.
+ * are here; a browser that is new to this install takes the theme that they name. Without settings, as while the app is
+ * locked, the page keeps what it wears.
  */
 export async function restoreTheme(isNew: boolean): Promise<void> {
   const name = themeInForce();
   if (isPreset(name)) switchThemePreset(name);
-  const { currentTheme = name, frame } = await readThemes();
+  const config = await readThemes();
+  if (!config) return;
   fillThemeList();
-  if (frame) on._frameApply(frame);
-  if (isNew && currentTheme !== name) switchThemePreset(currentTheme);
+  on._frameApply(config.frame);
+  if (isNew && config.currentTheme && config.currentTheme !== name) switchThemePreset(config.currentTheme);
   else if (!isCore(name) && !isPreset(name)) switchThemePreset(name);
 }
 

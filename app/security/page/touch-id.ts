@@ -1,0 +1,9 @@
+/** The desktop shell's way to unlock with a finger; a browser has none. */
+export interface TouchId {
+  status(): Promise<{ enrolled?: boolean }>;
+  unlock(): Promise<{ ok: boolean; cancelled?: boolean; error?: string }>;
+}
+
+export function touchId(): TouchId | undefined {
+  return (window as { zvTouchId?: TouchId }).zvTouchId;
+}
