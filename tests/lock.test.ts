@@ -4,14 +4,15 @@ import { startApp } from './kit/app.ts';
 test('a locked app shows nothing but its lock, in the theme that was worn, and opens by keyboard', async () => {
   await using app = await startApp({ companies: 5 });
   const page = await app.open();
-  const theme = page.getByRole('combobox', { name: 'Theme' });
+  const theme = page.getByRole('combobox', { name: 'Theme and backdrop' });
   await theme.selectOption('Ocean');
   const send = (path: string, body: object): Promise<Response> =>
     app.request(path, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } });
   for (const path of ['/api/lock/set', '/api/lock/now']) expect((await send(path, { passphrase: 'correct horse' })).status).toBe(200);
 
   await page.reload();
-  await page.getByRole('dialog', { name: 'zovira is locked' }).waitFor();
+  const lock = page.getByRole('dialog', { name: 'zovira is locked' });
+  await lock.waitFor();
   expect(await page.evaluate(() => getComputedStyle(document.body).getPropertyValue('--bg'))).toBe('#07151c');
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
@@ -20,6 +21,6 @@ test('a locked app shows nothing but its lock, in the theme that was worn, and o
   await page.getByText('That passphrase is wrong.').waitFor();
   await page.keyboard.type('correct horse');
   await page.keyboard.press('Enter');
+  await lock.waitFor({ state: 'detached' });
   await expect.poll(() => theme.inputValue()).toBe('Ocean');
-  expect(await page.getByRole('dialog').count()).toBe(0);
 });

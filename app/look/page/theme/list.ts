@@ -34,7 +34,7 @@ export function drawThemeList(): void {
   place('footerNav').insertAdjacentHTML(
     'beforeend',
     html`<label class="theme-list"><span class="in-light">${icon('sun', 's')}</span><span class="in-dark">${icon('moon', 's')}</span>
-      <select id="themeSelectBtn" aria-label="Theme" onchange="${call('switchThemePreset', value)}">
+      <select id="themeSelectBtn" aria-label="Theme and backdrop" onchange="${call('switchThemePreset', value)}">
         <optgroup label="Theme"></optgroup><optgroup label="Backdrop">${backdrops}</optgroup>
       </select>${icon('down', 's')}</label>`.text,
   );
