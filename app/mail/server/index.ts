@@ -1,12 +1,14 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { syncRoute } from '../shared/sync.ts';
 import { makeAllMail } from './all-mail.ts';
-import { allMail, mailFiles, mailFiling, mailSync, recentWrites } from './door.ts';
+import { allMail, mailFiles, mailFiling, mailSync, recentWrites, writeBack } from './door.ts';
 import { makeMailFiles } from './files/mail-files.ts';
 import { makeMailContexts } from './filing/context.ts';
 import { makeResolveMemo } from './filing/resolve-memo.ts';
+import { watchMailboxes } from './imap/watch.ts';
 import { makeMailSync } from './sync/driver.ts';
 import { makeRecentWrites } from './write-back/recent.ts';
+import { makeWriteBack } from './write-back/write-back.ts';
 
 const pollEveryMs = 5 * 60_000;
 
@@ -17,6 +19,7 @@ export const mail: ServerFeature = {
     provide(mailFiles, makeMailFiles),
     provide(mailSync, makeMailSync),
     provide(recentWrites, makeRecentWrites),
+    provide(writeBack, makeWriteBack),
   ],
   routes: [answer(syncRoute, {}, (_, app) => app.use(mailSync)._inboxSyncAll(app.loadConfig()))],
   tables: {
@@ -44,6 +47,7 @@ export const mail: ServerFeature = {
     if (action === 'delete' && table === 'email') use(mailFiles).forget(record.id);
   },
   start(app) {
+    watchMailboxes(app);
     app.every('the mail poll', pollEveryMs, () => app.use(mailSync)._inboxSyncAll(app.loadConfig()));
   },
 };

@@ -1,4 +1,4 @@
-import { ImapFlow } from 'imapflow';
+import { ImapFlow, type ImapFlowOptions } from 'imapflow';
 import type { ImapOptions } from './accounts.ts';
 import { _imapFailMsg } from './refusal.ts';
 
@@ -6,7 +6,7 @@ import { _imapFailMsg } from './refusal.ts';
 export const IDLE_MS = 60_000;
 
 /** Signs in; the caller closes the connection. A refusal fails with the sentence that the user sees. */
-export async function connect({ host, port, secure, user, pass }: ImapOptions): Promise<ImapFlow> {
+export async function connect({ host, port, secure, user, pass }: ImapOptions, more: ImapFlowOptions = {}): Promise<ImapFlow> {
   const client = new ImapFlow({
     host,
     port,
@@ -18,6 +18,7 @@ export async function connect({ host, port, secure, user, pass }: ImapOptions): 
     socketTimeout: IDLE_MS,
     disableAutoIdle: true,
     logger: false,
+    ...more,
   });
   // What breaks the connection also fails the command that is under way.
   client.on('error', () => {});

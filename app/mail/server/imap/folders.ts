@@ -9,7 +9,7 @@ export async function _imapListFolders(client: ImapFlow): Promise<ListResponse[]
   return (await client.list()).filter(({ flags }) => !flags.has('\\Noselect') && !flags.has('\\NonExistent'));
 }
 
-export function folderFor(folders: ListResponse[], use: '\\Sent' | '\\Trash' | '\\Archive' | '\\Junk'): string | undefined {
+export function folderFor(folders: ListResponse[], use: '\\Sent' | '\\Trash' | '\\Archive' | '\\All' | '\\Junk'): string | undefined {
   return folders.find(({ specialUse }) => specialUse === use)?.path;
 }
 

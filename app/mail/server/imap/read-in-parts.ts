@@ -5,29 +5,25 @@ import { bareId, type MimePart } from '../mime/parts.ts';
 
 type ListedPart = MimePart & { part: string };
 
-export interface FileOnServer {
-  /** Its place among the message's files. */
-  index: number;
-  /** Its number in the message's structure. */
-  part: string;
-  size: number;
-}
+const largestFile = 40 * 1024 * 1024;
+/** What one command fetches of a file. */
+const chunkSize = 1024 * 1024;
 
-/** A long message: its texts, and its files by name and size. Nothing when it is gone. */
-export async function readInParts(client: ImapFlow, uid: number, maxBytes: number): Promise<{ message: ParsedMessage; files: FileOnServer[] } | undefined> {
-  const found = await client.fetchOne(String(uid), { uid: true, headers: true, bodyStructure: true }, { uid: true });
+/** A long message: its texts, and its files still to be fetched. Nothing when it is gone. */
+export async function readInParts(client: ImapFlow, uid: number, maxBytes: number): Promise<ParsedMessage | undefined> {
+  const id = String(uid);
+  const found = await client.fetchOne(id, { uid: true, headers: true, bodyStructure: true }, { uid: true });
   if (!found || !found.headers || !found.bodyStructure) return undefined;
   const parts = listParts(found.bodyStructure);
   const texts = parts.filter((part) => !isFile(part)).map(({ part }) => part);
-  const read = texts.length ? await client.downloadMany(String(uid), texts, { uid: true, maxBytes }) : {};
-  return {
-    message: assemble(splitHead(found.headers).headers, parts.map((part) => withBytes(part, read[part.part]?.content))),
-    files: parts.filter(isFile).map(({ part, size }, index) => ({ index, part, size })),
+  const read = texts.length ? await client.downloadMany(id, texts, { uid: true, maxBytes }) : {};
+  const withContent = (part: ListedPart): MimePart => {
+    const content = read[part.part]?.content;
+    if (content) return { ...part, content };
+    if (part.size > largestFile) return part;
+    return { ...part, fetch: async () => (await client.download(id, part.part, { uid: true, decodeText: false, chunkSize })).content };
   };
-}
-
-function withBytes(part: MimePart, bytes: Buffer | null | undefined): MimePart {
-  return bytes ? { ...part, bytes } : part;
+  return assemble(splitHead(found.headers).headers, parts.map(withContent));
 }
 
 function listParts(node: MessageStructureObject): ListedPart[] {

@@ -1,7 +1,7 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow';
 import { makePause } from '#core/server/pause.ts';
 import { _imapParseMessage, type ParsedMessage } from '../mime/parse-message.ts';
-import { readInParts, type FileOnServer } from './read-in-parts.ts';
+import { readInParts } from './read-in-parts.ts';
 
 /** Messages asked for in one command. */
 export const BATCH: number = 12;
@@ -14,25 +14,23 @@ export interface ReadMessage {
   flags: Set<string>;
   /** When the mailbox took it in. */
   receivedAt: Date;
-  /** Files that are still to be fetched. */
-  files: FileOnServer[];
 }
 
 /** Reads whole messages and hands each over before the next is read; the server's other work goes on meanwhile. */
-export async function readMessages(client: ImapFlow, uids: number[], take: (read: ReadMessage) => Promise<unknown>): Promise<void> {
+export async function readMessages(client: ImapFlow, uids: string[], take: (read: ReadMessage) => Promise<unknown>): Promise<void> {
   const pause = makePause();
   const long: FetchMessageObject[] = [];
   const query = { uid: true, flags: true, size: true, internalDate: true, source: { start: 0, maxLength: readWhole } };
   for await (const { source, ...found } of client.fetch(uids.join(), query, { uid: true })) {
     const isWhole = source && source.length >= (found.size ?? 0);
-    if (isWhole) await take({ ...about(found), message: _imapParseMessage(source), files: [] });
+    if (isWhole) await take({ ...about(found), message: _imapParseMessage(source) });
     else long.push(found);
     const due = pause();
     if (due) await due;
   }
   for (const found of long) {
-    const read = await readInParts(client, found.uid, readWhole);
-    if (read) await take({ ...about(found), ...read });
+    const message = await readInParts(client, found.uid, readWhole);
+    if (message) await take({ ...about(found), message });
   }
 }
 

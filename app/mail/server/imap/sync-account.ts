@@ -6,15 +6,14 @@ import type { ImapAccount } from './accounts.ts';
 import { withConnection } from './connection.ts';
 import { inboxFoldersFor } from './inbox-folders.ts';
 import type { SentFolders } from './folders.ts';
-import type { Places } from './place.ts';
+import type { Places } from '../sync/place.ts';
+import { depthOf } from '../sync/rail.ts';
 import { _imapSyncMailbox, type FolderSync } from './sync-folder.ts';
 
 export interface ImapRail {
   places: Places;
   sentFolders: SentFolders;
 }
-
-const depthOf = ({ inboxSyncDepth }: Config): number => Math.min(500, Math.max(25, Math.trunc(Number(inboxSyncDepth)) || 200));
 
 /** Reads one mailbox: its inbox, its sent mail and, where the user wants them, its own folders. */
 export function syncAccount(app: App, { places, sentFolders }: ImapRail, account: ImapAccount, config: Config, intake: Intake): Promise<void> {

@@ -1,10 +1,8 @@
 import type { ImapFlow, MailboxObject } from 'imapflow';
 import type { App } from '#core/server/app.ts';
-import { mailFiles } from '../door.ts';
 import type { Intake } from '../sync/intake.ts';
 import { applyFlags } from './apply-flags.ts';
-import type { Place, Places } from './place.ts';
-import type { FileOnServer } from './read-in-parts.ts';
+import type { Place, Places } from '../sync/place.ts';
 import { BATCH, readMessages, type ReadMessage } from './read-messages.ts';
 
 export interface FolderSync {
@@ -32,7 +30,7 @@ export async function _imapSyncMailbox(app: App, client: ImapFlow, places: Place
     if (known) await applyFlags(app, client, sync, known, place);
     // From here on a broken connection loses nothing: what is pending stays so until it is stored.
     places.write(account, folder, place);
-    await readPending(app, client, places, intake, sync, place);
+    await readPending(client, places, intake, sync, place);
   } finally {
     lock.release();
   }
@@ -51,43 +49,26 @@ async function markOf(client: ImapFlow, { path, highestModseq }: MailboxObject):
 }
 
 /** What is not stored yet, the newest first. */
-async function newMessages(client: ImapFlow, { exists, uidNext }: MailboxObject, known: Place | undefined, depth: number): Promise<number[]> {
+async function newMessages(client: ImapFlow, { exists, uidNext }: MailboxObject, known: Place | undefined, depth: number): Promise<string[]> {
   if (!exists) return [];
   if (known?.next === uidNext) return known.pending;
   const range = known ? { uid: `${known.next}:*` } : { seq: `${Math.max(1, exists - depth + 1)}:*` };
   const found = (await client.search(range, { uid: true })) || [];
   // The last message answers to `*`, even when its number is below the range.
   const fresh = found.filter((uid) => !known || uid >= known.next).sort((a, b) => b - a);
-  return [...fresh, ...(known?.pending ?? [])];
+  return [...fresh.map(String), ...(known?.pending ?? [])];
 }
 
-async function readPending(app: App, client: ImapFlow, places: Places, intake: Intake, sync: FolderSync, place: Place): Promise<void> {
+async function readPending(client: ImapFlow, places: Places, intake: Intake, sync: FolderSync, place: Place): Promise<void> {
   const { account, folder, direction, inboxFolder } = sync;
-  const take = async ({ uid, message, flags, receivedAt, files }: ReadMessage): Promise<void> => {
+  const take = ({ uid, message, flags, receivedAt }: ReadMessage): Promise<unknown> => {
     const handle = { imapUid: uid, imapMailbox: folder, imapValidity: place.validity };
-    const { id, taken } = await intake.take(
-      { message, direction, account, handle, receivedAt, unread: !flags.has('\\Seen'), flagged: flags.has('\\Flagged') },
-      inboxFolder,
-    );
-    if (taken !== 'skipped') await keepFiles(app, client, uid, id, files);
+    const arrival = { message, direction, account, handle, receivedAt, isUnread: !flags.has('\\Seen'), isFlagged: flags.has('\\Flagged') };
+    return intake.take(arrival, inboxFolder);
   };
   while (place.pending.length) {
     await readMessages(client, place.pending.slice(0, BATCH), take);
     place.pending = place.pending.slice(BATCH);
     places.write(account, folder, place);
-  }
-}
-
-const largestFile = 40 * 1024 * 1024;
-
-/** Fetches the large files of a stored mail, one at a time and never whole. */
-async function keepFiles({ store, use }: App, client: ImapFlow, uid: number, id: string, files: FileOnServer[]): Promise<void> {
-  for (const { index, part, size } of files) {
-    const { content } = size <= largestFile ? await client.download(String(uid), part, { uid: true, decodeText: false, chunkSize: 1024 * 1024 }) : {};
-    if (!content) continue;
-    const kept = await use(mailFiles).keep(id, index, content);
-    const attachments = store.get('email', id)?.attachments ?? [];
-    const changed = attachments.map((file, at) => (at === index ? { ...file, size: kept, hasFile: true, cleared: false } : file));
-    await store.patch('email', id, { attachments: changed }, { actor: 'sync' });
   }
 }

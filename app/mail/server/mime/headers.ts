@@ -24,17 +24,16 @@ export function _imapParseHeaders(block: string): MailHeaders {
   return headers;
 }
 
-/** A message or a part of one, cut at the first empty line. */
+/** A message or a part of one, cut at the first empty line. A part without headers of its own begins with it. */
 export function splitHead(raw: Buffer): { headers: MailHeaders; body: Buffer } {
-  const ends = [raw.indexOf('\r\n\r\n'), raw.indexOf('\n\n')];
-  const [crlf = -1, lf = -1] = ends;
-  const end = crlf < 0 || (lf >= 0 && lf < crlf) ? { at: lf, length: 2 } : { at: crlf, length: 4 };
-  if (startsWithBody(raw)) return { headers: new Map(), body: raw.subarray(raw.indexOf('\n') + 1) };
-  const head = end.at < 0 ? raw : raw.subarray(0, end.at);
-  return { headers: _imapParseHeaders(decodeText(head, 'utf-8')), body: end.at < 0 ? raw.subarray(raw.length) : raw.subarray(end.at + end.length) };
+  const crlf = raw.indexOf('\r\n\r\n');
+  const lf = (crlf < 0 ? raw : raw.subarray(0, crlf)).indexOf('\n\n');
+  const [at, length] = lf < 0 ? [crlf, 4] : [lf, 2];
+  const empty = raw[0] === lineFeed ? 1 : raw[0] === carriageReturn && raw[1] === lineFeed ? 2 : 0;
+  if (empty) return { headers: new Map(), body: raw.subarray(empty) };
+  const head = at < 0 ? raw : raw.subarray(0, at);
+  return { headers: _imapParseHeaders(decodeText(head, 'utf-8')), body: raw.subarray(at < 0 ? raw.length : at + length) };
 }
 
-/** A part without headers of its own begins with the empty line. */
-function startsWithBody(raw: Buffer): boolean {
-  return raw[0] === 0x0a || (raw[0] === 0x0d && raw[1] === 0x0a);
-}
+const lineFeed = 0x0a;
+const carriageReturn = 0x0d;

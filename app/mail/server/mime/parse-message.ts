@@ -2,7 +2,7 @@ import type { StoredFile } from '../../shared/message.ts';
 import { splitHead, type MailHeaders } from './headers.ts';
 import { _imapWalkParts, type MimePart } from './parts.ts';
 import { _imapStripHtml } from './strip-html.ts';
-import { decodeText } from './text.ts';
+import { decodedPieces, decodeText, transferDecoded } from './text.ts';
 
 export interface ParsedMessage {
   headers: MailHeaders;
@@ -14,12 +14,23 @@ export interface ParsedMessage {
   dsnText?: string;
   /** Every plain part, where that is longer than the reading text. */
   plainAll?: string;
+  /** Files too large to ride in the mail's record. */
+  large: LargeFile[];
+}
+
+export interface LargeFile {
+  /** Its place among the attachments. */
+  index: number;
+  /** Nothing when it is gone. */
+  read(): Promise<AsyncIterable<Uint8Array> | undefined>;
 }
 
 const longestBody = 4000;
 const longestHtml = 500_000;
 /** Enough for the reading text behind the styles of any mail, and quickly read. */
 const htmlRead = 200_000;
+/** What a record may hold of its files: it is written whole whenever the mail is read or flagged. */
+const filesInRecord = 512 * 1024;
 const longestPlain = 12_000;
 
 export function _imapParseMessage(raw: Buffer): ParsedMessage {
@@ -27,7 +38,7 @@ export function _imapParseMessage(raw: Buffer): ParsedMessage {
   return assemble(headers, _imapWalkParts(headers, body));
 }
 
-/** A message from its parts. A file whose bytes are absent is listed with its size. */
+/** A message from its parts. */
 export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage {
   const texts = (type: string): string[] => parts.filter((part) => part.type === type && !isFile(part)).map(textOf);
   const plain = texts('text/plain');
@@ -36,11 +47,13 @@ export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage
   const whole = readingText(plain.find((text) => text.trim()) ?? _imapStripHtml(html.slice(0, htmlRead)));
   const allPlain = readingText(plain.join('\n'));
   const dsnText = parts.filter(({ type }) => type === 'message/delivery-status').map(textOf).join('\n').trim();
+  const { attachments, large } = filesOf(parts.filter(isFile), html);
   return {
     headers,
+    attachments,
+    large,
     body: whole.slice(0, longestBody),
     html: html.slice(0, longestHtml),
-    attachments: parts.filter(isFile).map((part) => storedFile(part, html)),
     ...(dsnText && { dsnText: dsnText.slice(0, longestBody) }),
     ...(allPlain.length > whole.length && { plainAll: allPlain.slice(0, longestPlain) }),
   };
@@ -54,8 +67,8 @@ export function isFile({ type, name, attached }: MimePart): boolean {
   return type !== 'message/delivery-status' && (attached || name !== '' || !read.has(type));
 }
 
-function textOf({ bytes, charset }: MimePart): string {
-  return bytes ? decodeText(bytes, charset) : '';
+function textOf({ content, encoding, charset }: MimePart): string {
+  return content ? decodeText(transferDecoded(content, encoding), charset) : '';
 }
 
 function readingText(text: string): string {
@@ -66,8 +79,22 @@ function readingText(text: string): string {
     .trim();
 }
 
-export function storedFile(part: MimePart, html: string): StoredFile {
-  const { type: mime, cid, bytes } = part;
+function filesOf(parts: MimePart[], html: string): Pick<ParsedMessage, 'attachments' | 'large'> {
+  const large: LargeFile[] = [];
+  let length = 0;
+  const attachments = parts.map((part, index) => {
+    const { content, encoding, fetch } = part;
+    length += content?.length ?? 0;
+    if (content && length <= filesInRecord) return storedFile(part, html, transferDecoded(content, encoding));
+    const read = fetch ?? (content && (async () => decodedPieces(content, encoding)));
+    if (read) large.push({ index, read });
+    return storedFile(part, html);
+  });
+  return { attachments, large };
+}
+
+function storedFile(part: MimePart, html: string, bytes?: Buffer): StoredFile {
+  const { type: mime, cid } = part;
   const b64 = bytes?.toString('base64');
   const name = fileName(part);
   return {

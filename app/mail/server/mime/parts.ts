@@ -1,6 +1,5 @@
 import libmime from 'libmime';
 import { _decodeMimeWords, splitHead, type MailHeaders } from './headers.ts';
-import { transferDecoded } from './text.ts';
 
 /** One leaf of a message. */
 export interface MimePart {
@@ -13,9 +12,12 @@ export interface MimePart {
   cid: string;
   /** Sent to be saved, whatever its type. */
   attached: boolean;
-  /** The content, out of its transfer encoding; absent while it lies on the server. */
-  bytes?: Buffer;
+  /** The content, still in `encoding`; absent while it lies on the server. */
+  content?: Buffer;
+  encoding?: string;
   size: number;
+  /** Fetches the content from the server. */
+  fetch?(): Promise<AsyncIterable<Uint8Array> | undefined>;
 }
 
 /** What no honest message reaches, so that a crafted one can't hold the server. */
@@ -38,18 +40,20 @@ export function _imapWalkParts(headers: MailHeaders, body: Buffer, parts: MimePa
   return parts;
 }
 
-function leaf(headers: MailHeaders, body: Buffer): MimePart {
+function leaf(headers: MailHeaders, content: Buffer): MimePart {
+  return { ...partHead(headers), content, encoding: (headers.get('content-transfer-encoding') ?? '').trim().toLowerCase(), size: content.length };
+}
+
+/** What a part's headers say of it. */
+export function partHead(headers: MailHeaders): Omit<MimePart, 'content' | 'size'> {
   const type = libmime.parseHeaderValue(headers.get('content-type') || 'text/plain');
   const disposition = libmime.parseHeaderValue(headers.get('content-disposition') ?? '');
-  const bytes = transferDecoded(body, (headers.get('content-transfer-encoding') ?? '').trim().toLowerCase());
   return {
     type: type.value.trim().toLowerCase() || 'text/plain',
     charset: type.params['charset'] ?? '',
     name: _decodeMimeWords(disposition.params['filename'] || type.params['name'] || '').trim(),
     cid: bareId(headers.get('content-id')),
     attached: disposition.value.trim().toLowerCase() === 'attachment',
-    bytes,
-    size: bytes.length,
   };
 }
 

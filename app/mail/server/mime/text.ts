@@ -1,3 +1,4 @@
+import { setImmediate as turn } from 'node:timers/promises';
 import iconv from 'iconv-lite';
 
 /** Bytes in the charset they are said to be in. Where they can't be, mail programs of the West have mostly sent Windows-1252. */
@@ -58,7 +59,23 @@ export function decodeQP(text: string): string {
   return quotedPrintableBytes(Buffer.from(text, 'latin1')).toString('utf8');
 }
 
-export function transferDecoded(bytes: Buffer, encoding: string): Buffer {
-  if (encoding === 'base64') return Buffer.from(bytes.toString('latin1'), 'base64');
-  return encoding === 'quoted-printable' ? quotedPrintableBytes(bytes) : bytes;
+export function transferDecoded(content: Buffer, encoding = ''): Buffer {
+  if (encoding === 'base64') return Buffer.from(content.toString('latin1'), 'base64');
+  return encoding === 'quoted-printable' ? quotedPrintableBytes(content) : content;
+}
+
+const pieceLength = 256 * 1024;
+
+/** The same for a large file, in pieces that leave the server's other work its turn. */
+export async function* decodedPieces(content: Buffer, encoding = ''): AsyncGenerator<Buffer> {
+  if (encoding !== 'base64') return yield transferDecoded(content, encoding);
+  let rest = '';
+  for (let at = 0; at < content.length; at += pieceLength) {
+    const text = rest + content.toString('latin1', at, at + pieceLength).replace(/\s+/g, '');
+    const end = text.length - (text.length % 4);
+    yield Buffer.from(text.slice(0, end), 'base64');
+    rest = text.slice(end);
+    await turn();
+  }
+  yield Buffer.from(rest, 'base64');
 }

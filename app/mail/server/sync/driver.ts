@@ -2,24 +2,29 @@ import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import type { MailSync } from '../door.ts';
+import { makeGmailRails } from '../gmail/poll.ts';
+import { makeGraphMailbox } from '../graph/mailbox.ts';
 import { imapAccounts } from '../imap/accounts.ts';
 import { makeSentFolders } from '../imap/folders.ts';
-import { openPlaces } from '../imap/place.ts';
 import { syncAccount, type ImapRail } from '../imap/sync-account.ts';
 import { makeIntake, type Intake } from './intake.ts';
-
-/** One way of reaching a mailbox. */
-interface Rail {
-  account: string;
-  sync(intake: Intake): Promise<void>;
-}
+import { openPlaces } from './place.ts';
+import { depthOf, type Rail } from './rail.ts';
 
 export function makeMailSync(app: App): MailSync {
-  const imap: ImapRail = { places: openPlaces(app.store), sentFolders: makeSentFolders(app.log) };
+  const places = openPlaces(app.store);
+  const imap: ImapRail = { places, sentFolders: makeSentFolders(app.log) };
+  const graph = makeGraphMailbox(app, places);
+  const gmail = makeGmailRails(app, places);
   let _zvSyncRunning = false;
 
   function railsOf(config: Config): Rail[] {
-    return imapAccounts(config).map((account) => ({ account: account.email, sync: (intake) => syncAccount(app, imap, account, config, intake) }));
+    const byPassword = imapAccounts(config).map((account): Rail => ({ account: account.email, sync: (intake) => syncAccount(app, imap, account, config, intake) }));
+    const { refreshToken, account = 'outlook' } = config.outlookOAuth ?? {};
+    const outlook: Rail[] = refreshToken ? [{ account, sync: (intake) => graph.sync(account, intake, depthOf(config)) }] : [];
+    // A mailbox that has an app password as well as a sign-in is read once.
+    const read = new Set(byPassword.map((rail) => rail.account));
+    return [...byPassword, ...[...outlook, ...gmail(config)].filter((rail) => !read.has(rail.account.toLowerCase()))];
   }
   return {
     async _inboxSyncAll(config) {
@@ -50,7 +55,7 @@ async function syncRails({ log }: App, rails: Rail[], intake: Intake): Promise<S
       errors.push(reason);
     }
   }
-  const { inbox, sent, ...counts } = intake.counts;
+  const { inbox, sent, added, filled, skipped } = intake.counts;
   const ok = errors.length === 0;
-  return { ...nothing(), ...counts, ok: ok || errors.length < rails.length, inbox: { ...inbox, ok }, sent: { ...sent, ok }, ...(!ok && { error: errors.join(' ') }) };
+  return { ...nothing(), added, filled, skipped, ok: ok || errors.length < rails.length, inbox: { ...inbox, ok }, sent: { ...sent, ok }, ...(!ok && { error: errors.join(' ') }) };
 }

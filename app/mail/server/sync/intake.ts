@@ -1,10 +1,12 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Config } from '#core/shared/config.ts';
-import type { Email } from '../../shared/message.ts';
+import type { Email, StoredFile } from '../../shared/message.ts';
+import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
-import { mailFiling } from '../door.ts';
+import { mailFiles, mailFiling } from '../door.ts';
 import type { MailContext } from '../filing/context.ts';
+import type { ParsedMessage } from '../mime/parse-message.ts';
 import { _mailFolderRules, _mailRouteRules } from './filing-rules.ts';
 import { accountForSender } from './new-account.ts';
 import { bareMessageId, contentOf, storedMail, type Arrival } from './stored-mail.ts';
@@ -14,8 +16,8 @@ export type Taken = 'added' | 'filled' | 'known' | 'skipped';
 /** Stores what the mailboxes give during one sync, each message once, and counts it. */
 export interface Intake {
   /** `folder` is the inbox folder that mirrors the one it came from. */
-  take(arrival: Arrival, folder?: string): Promise<{ id: string; taken: Taken }>;
-  counts: Pick<SyncAnswer, 'added' | 'filled' | 'skipped' | 'inbox' | 'sent'>;
+  take(arrival: Arrival, folder?: string): Promise<void>;
+  counts: Pick<SyncAnswer, 'added' | 'filled' | 'skipped' | 'inbox' | 'sent'> & { known: number };
 }
 
 const asSync = { actor: 'sync' };
@@ -24,7 +26,7 @@ export function makeIntake(app: App, config: Config): Intake {
   const { store } = app;
   const routes = _mailRouteRules(store);
   const folders = _mailFolderRules(store);
-  const counts: Intake['counts'] = { added: 0, filled: 0, skipped: 0, inbox: { ok: true, count: 0, inIds: [] }, sent: { ok: true, count: 0 } };
+  const counts: Intake['counts'] = { added: 0, filled: 0, known: 0, skipped: 0, inbox: { ok: true, count: 0, inIds: [] }, sent: { ok: true, count: 0 } };
   // Read when the first message comes: most syncs bring none.
   let reading: Promise<{ context: MailContext; ids: Map<string, string> }> | undefined;
   const known = (): NonNullable<typeof reading> =>
@@ -50,7 +52,6 @@ export function makeIntake(app: App, config: Config): Intake {
   }
 
   function count(taken: Taken, { id, dir }: Email): void {
-    if (taken === 'known') return;
     counts[taken] += 1;
     if (taken !== 'added') return;
     counts[dir === 'in' ? 'inbox' : 'sent'].count += 1;
@@ -65,7 +66,7 @@ export function makeIntake(app: App, config: Config): Intake {
       const stored = store.get('email', mail.id);
       const taken = stored ? await refresh(app, stored, mail, arrival) : await add(mail, context, folder);
       count(taken, mail);
-      return { id: mail.id, taken };
+      if (taken !== 'skipped') await keepLarge(app, mail.id, arrival.message);
     },
   };
 }
@@ -78,6 +79,18 @@ async function refresh({ store }: App, stored: Email, mail: Email, { message, ha
   const change = { ...(isFilled && contentOf(message)), ...(isMoved && { ...handle, accountEmail: mail.accountEmail }) };
   if (isFilled || isMoved) await store.patch('email', stored.id, change as Partial<Email>, asSync);
   return isFilled ? 'filled' : 'known';
+}
+
+/** Fetches what lies beside the record, one file at a time; what a broken connection left out comes with the next sync. */
+async function keepLarge({ store, use }: App, id: string, { large }: ParsedMessage): Promise<void> {
+  const filesNow = (): StoredFile[] => store.get('email', id)?.attachments ?? [];
+  for (const { index, read } of large) {
+    const content = filesNow()[index]?.hasFile ? undefined : await read();
+    if (!content) continue;
+    const size = await use(mailFiles).keep(id, index, content);
+    const attachments = filesNow().map((file, at) => (at === index ? { ...file, size, hasFile: true, cleared: false } : file));
+    await store.patch('email', id, { attachments, attMeta: _zvAttMetaOf(attachments) ?? [] }, asSync);
+  }
 }
 
 /** Mails stored under another id, as older books and imports have them. */

@@ -15,8 +15,8 @@ export interface Arrival {
   /** The mailbox's address. */
   account: string;
   handle: Handle;
-  unread: boolean;
-  flagged: boolean;
+  isUnread: boolean;
+  isFlagged: boolean;
   /** When the mailbox took it in. */
   receivedAt: Date;
 }
@@ -36,7 +36,7 @@ export function mailId({ message: { headers, body } }: Pick<Arrival, 'message'>)
 }
 
 export function storedMail(arrival: Arrival): Email {
-  const { message, direction, account, handle, unread, flagged } = arrival;
+  const { message, direction, account, handle, isUnread, isFlagged } = arrival;
   const header = (name: string): string => message.headers.get(name) ?? '';
   const [sender] = _emailHeaderAddrs(header('from'));
   const other = direction === 'in' ? sender : _emailHeaderAddrs(header('to'))[0];
@@ -58,8 +58,8 @@ export function storedMail(arrival: Arrival): Email {
     ...contentOf(message),
     mailClass: mailClassOf(message.headers),
     listUnsub: header('list-unsubscribe'),
-    inboxUnread: direction === 'in' && unread,
-    ...(flagged && { flagColor: mailboxFlag }),
+    inboxUnread: direction === 'in' && isUnread,
+    ...(isFlagged && { flagColor: mailboxFlag }),
   };
   return Object.fromEntries(Object.entries(mail).filter(([, value]) => value !== '' && value !== undefined)) as unknown as Email;
 }

@@ -10,7 +10,8 @@ import { startMailbox, type TestMailbox } from '../testing/mailbox.ts';
 let app: TestApp;
 let mailbox: TestMailbox;
 beforeEach(async () => {
-  [app, mailbox] = await Promise.all([startTestApp([mail]), startMailbox()]);
+  // Without its start, which listens to the mailbox and would sync between the steps of a test.
+  [app, mailbox] = await Promise.all([startTestApp([{ ...mail, start() {} }]), startMailbox()]);
   await app.saveConfig(mailbox.settings);
 });
 afterEach(async () => {

@@ -2,14 +2,14 @@ import type { Store } from '#core/server/store.ts';
 
 /** How far a folder of a mailbox has been read. */
 export interface Place {
-  /** The folder's UIDVALIDITY: under another one the server has numbered its messages anew. */
+  /** An IMAP folder's UIDVALIDITY: under another one the server has numbered its messages anew. */
   validity: string;
-  /** The number that the next new message will have. */
+  /** The number that the next new message of an IMAP folder will have. */
   next: number;
-  /** Stands for the state of all flags. */
+  /** By which the mailbox tells what has changed since. */
   mark: string;
   /** Messages seen but not stored yet, the newest first: what a broken connection leaves to the next sync. */
-  pending: number[];
+  pending: string[];
 }
 
 export interface Places {
@@ -25,7 +25,7 @@ export function openPlaces(store: Store): Places {
   return {
     read(account, folder) {
       const [row] = store.rawAll<Row>('SELECT validity, next, mark, pending FROM _mail_places WHERE account = ? AND folder = ?', [account, folder]);
-      return row && { ...row, pending: JSON.parse(row.pending) as number[] };
+      return row && { ...row, pending: JSON.parse(row.pending) as string[] };
     },
     write(account, folder, { validity, next, mark, pending }) {
       store.rawRun('INSERT OR REPLACE INTO _mail_places VALUES (?, ?, ?, ?, ?, ?)', [account, folder, validity, next, mark, JSON.stringify(pending)]);

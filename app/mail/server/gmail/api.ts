@@ -1,0 +1,67 @@
+import type { App } from '#core/server/app.ts';
+import { address, type OutsideService } from '#core/shared/addresses.ts';
+import { parseAnswer } from './sign-in.ts';
+
+/** Part of a message as the Gmail API gives it. */
+export interface GmailPart {
+  mimeType?: string;
+  filename?: string;
+  headers?: { name: string; value: string }[];
+  /** In base64url; large contents are fetched by their attachment id. */
+  body?: { data?: string; attachmentId?: string; size?: number };
+  parts?: GmailPart[];
+}
+export interface GmailMessage {
+  id: string;
+  threadId?: string;
+  labelIds?: string[];
+  /** Milliseconds since the epoch, as text. */
+  internalDate?: string;
+  payload?: GmailPart;
+}
+
+/** What a call to Google needs of the app. */
+export type Ask = Pick<App, 'fetch' | 'loadConfig'>;
+const purpose = 'Your Google mailbox and calendar';
+
+/** Reads what a Google service answers; a refusal ends with its status in parentheses. */
+export async function _get<Answer>({ fetch, loadConfig }: Ask, service: OutsideService, path: string, token: string): Promise<Answer> {
+  const response = await fetch(purpose, address(loadConfig(), service) + path, { headers: { authorization: `Bearer ${token}`, accept: 'application/json' } });
+  const answer = parseAnswer<Answer & { error?: { message?: string } }>(await response.text());
+  if (response.status < 400) return answer;
+  const reason = answer.error?.message ?? (answer.error ? JSON.stringify(answer.error) : `HTTP ${response.status}`);
+  throw new Error(`${reason} (${response.status})`);
+}
+
+export async function _postJson<Answer>({ fetch, loadConfig }: Ask, service: OutsideService, path: string, body: object, token: string): Promise<{ status: number; answer: Answer }> {
+  const response = await fetch(purpose, address(loadConfig(), service) + path, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    body: JSON.stringify(body),
+  });
+  return { status: response.status, answer: parseAnswer<Answer>((await response.text()) || '{}') };
+}
+
+const messagePath = (id: string): string => `/users/me/messages/${encodeURIComponent(id)}`;
+
+async function change(app: Ask, token: string, id: string, what: string, body: object = {}): Promise<GmailMessage> {
+  const { status, answer } = await _postJson<GmailMessage>(app, 'gmailUrl', `${messagePath(id)}/${what}`, body, token);
+  if (status >= 400) throw new Error(`gmail ${what} ${status}`);
+  return answer;
+}
+
+export function modifyMessage(app: Ask, token: string, id: string, addLabelIds: string[] = [], removeLabelIds: string[] = []): Promise<GmailMessage> {
+  return change(app, token, id, 'modify', { addLabelIds, removeLabelIds });
+}
+export function trashMessage(app: Ask, token: string, id: string): Promise<GmailMessage> {
+  return change(app, token, id, 'trash');
+}
+export function untrashMessage(app: Ask, token: string, id: string): Promise<GmailMessage> {
+  return change(app, token, id, 'untrash');
+}
+
+
+export async function getAttachment(app: Ask, token: string, messageId: string, attachmentId: string): Promise<Buffer> {
+  const { data = '' } = await _get<{ data?: string }>(app, 'gmailUrl', `${messagePath(messageId)}/attachments/${encodeURIComponent(attachmentId)}`, token);
+  return Buffer.from(data, 'base64url');
+}

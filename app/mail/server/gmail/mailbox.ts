@@ -1,0 +1,95 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { applyStates, type MailState } from '../sync/apply-states.ts';
+import type { Intake } from '../sync/intake.ts';
+import type { Place, Places } from '../sync/place.ts';
+import { _get, type GmailMessage } from './api.ts';
+import { parseMessage } from './message.ts';
+
+type Listed = Pick<GmailMessage, 'id' | 'labelIds'>;
+interface HistoryPage {
+  history?: { messagesAdded?: { message: Listed }[]; labelsAdded?: { message: Listed }[]; labelsRemoved?: { message: Listed }[] }[];
+  nextPageToken?: string;
+}
+
+const folder = 'gmail-api';
+
+/** Brings in what is new in a Gmail mailbox; one question when nothing is. */
+export async function syncGmail(app: App, places: Places, token: string, intake: Intake, depth: number): Promise<void> {
+  const readAt = app.now();
+  const { emailAddress, historyId } = await _get<{ emailAddress: string; historyId: string }>(app, 'gmailUrl', '/users/me/profile', token);
+  const account = emailAddress.toLowerCase();
+  const before = places.read(account, folder);
+  const place: Place = { validity: '', next: 0, mark: historyId, pending: before?.pending ?? [] };
+  if (before?.mark !== historyId) {
+    const { added, changed } = (before && (await changesSince(app, token, before.mark))) || { added: await newest(app, token, depth), changed: [] };
+    place.pending = [...new Set([...added, ...place.pending])];
+    await applyLabels(app, changed, readAt);
+    places.write(account, folder, place);
+  }
+  for (const id of place.pending) {
+    await takeMessage(app, token, account, id, intake);
+    place.pending = place.pending.slice(1);
+    places.write(account, folder, place);
+  }
+}
+
+async function newest(app: App, token: string, depth: number): Promise<string[]> {
+  const ids: string[] = [];
+  for (const label of ['INBOX', 'SENT']) {
+    const { messages = [] } = await _get<{ messages?: Listed[] }>(app, 'gmailUrl', `/users/me/messages?labelIds=${label}&maxResults=${depth}`, token);
+    ids.push(...messages.map(({ id }) => id));
+  }
+  return ids;
+}
+
+/** Nothing when Gmail no longer knows what has changed since. */
+async function changesSince(app: App, token: string, mark: string): Promise<{ added: string[]; changed: Listed[] } | undefined> {
+  const added: string[] = [];
+  const changed: Listed[] = [];
+  let page: string | undefined = '';
+  while (page !== undefined) {
+    const query = new URLSearchParams({ startHistoryId: mark, maxResults: '500', ...(page && { pageToken: page }) });
+    const answer: HistoryPage | undefined = await _get<HistoryPage>(app, 'gmailUrl', `/users/me/history?${query}`, token).catch((error: Error) => {
+      if (!error.message.endsWith('(404)')) throw error;
+      return undefined;
+    });
+    if (!answer) return undefined;
+    for (const { messagesAdded = [], labelsAdded = [], labelsRemoved = [] } of answer.history ?? []) {
+      added.unshift(...messagesAdded.map(({ message }) => message.id));
+      changed.push(...[...labelsAdded, ...labelsRemoved].map(({ message }) => message));
+    }
+    page = answer.nextPageToken;
+  }
+  return { added, changed };
+}
+
+async function applyLabels(app: App, changed: Listed[], readAt: number): Promise<void> {
+  if (!changed.length) return;
+  const labels = new Map(changed.map(({ id, labelIds = [] }) => [id, labelIds]));
+  const states: MailState[] = [];
+  await eachInSteps(app.store.findLite('email', ['gmailId']), ({ id, gmailId }) => {
+    const now = labels.get(String(gmailId ?? ''));
+    if (now) states.push({ id, isUnread: now.includes('UNREAD'), isFlagged: now.includes('STARRED') });
+  });
+  await applyStates(app, states, readAt);
+}
+
+async function takeMessage(app: App, token: string, account: string, id: string, intake: Intake): Promise<void> {
+  const message = await _get<GmailMessage>(app, 'gmailUrl', `/users/me/messages/${encodeURIComponent(id)}?format=full`, token).catch((error: Error) => {
+    // Deleted since it was listed.
+    if (!error.message.endsWith('(404)')) throw error;
+    return undefined;
+  });
+  const { labelIds = [], threadId = '', internalDate } = message ?? {};
+  if (!message || !(labelIds.includes('INBOX') || labelIds.includes('SENT')) || labelIds.includes('DRAFT')) return;
+  await intake.take({
+    message: await parseMessage(app, token, message),
+    direction: labelIds.includes('INBOX') ? 'in' : 'out',
+    account,
+    handle: { gmailId: id, gmailThreadId: threadId },
+    isUnread: labelIds.includes('UNREAD'),
+    isFlagged: labelIds.includes('STARRED'),
+    receivedAt: new Date(Number(internalDate) || app.now()),
+  });
+}

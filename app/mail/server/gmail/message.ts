@@ -1,0 +1,48 @@
+import { isUtf8 } from 'node:buffer';
+import { _decodeMimeWords, type MailHeaders } from '../mime/headers.ts';
+import { assemble, type ParsedMessage } from '../mime/parse-message.ts';
+import { partHead, type MimePart } from '../mime/parts.ts';
+import { getAttachment, type Ask, type GmailMessage, type GmailPart } from './api.ts';
+
+const mostFiles = 30;
+/** Fetched with the message; larger files come after it. */
+const smallFile = 128 * 1024;
+const largestFile = 25 * 1024 * 1024;
+
+/** A message of the Gmail API in the shape that every mailbox's messages take. */
+export async function parseMessage(ask: Ask, token: string, { id, payload = {} }: GmailMessage): Promise<ParsedMessage> {
+  const parts: MimePart[] = [];
+  let files = 0;
+  for (const part of leavesOf(payload)) {
+    const { attachmentId, size = 0 } = part.body ?? {};
+    const isWanted = attachmentId && size <= largestFile && ++files <= mostFiles;
+    parts.push(await mimePart(part, isWanted ? () => getAttachment(ask, token, id, attachmentId) : undefined));
+  }
+  return assemble(headersOf(payload), parts);
+}
+
+async function mimePart(part: GmailPart, fetchFile?: () => Promise<Buffer>): Promise<MimePart> {
+  const { data, size = 0 } = part.body ?? {};
+  const small = fetchFile && size <= smallFile ? await fetchFile() : undefined;
+  const content = data === undefined ? small : Buffer.from(data, 'base64url');
+  const more = content ? { content } : fetchFile && { fetch: async () => inOne(await fetchFile()) };
+  return { ...headOf(part, content), size, ...more };
+}
+
+/** Gmail gives most texts in UTF-8, whatever charset their headers still name. */
+function headOf(part: GmailPart, content?: Buffer): Omit<MimePart, 'size'> {
+  const head = partHead(headersOf(part));
+  return { ...head, name: part.filename || head.name, type: part.mimeType?.toLowerCase() || head.type, charset: content && isUtf8(content) ? 'utf-8' : head.charset };
+}
+
+async function* inOne(content: Buffer): AsyncGenerator<Buffer> {
+  yield content;
+}
+
+function headersOf({ headers = [] }: GmailPart): MailHeaders {
+  return new Map(headers.map(({ name, value }) => [name.toLowerCase(), _decodeMimeWords(value.trim())]));
+}
+
+function leavesOf(part: GmailPart): GmailPart[] {
+  return part.parts?.length && part.mimeType !== 'message/rfc822' ? part.parts.flatMap(leavesOf) : [part];
+}

@@ -1,0 +1,97 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { _imapParseMessage } from '../mime/parse-message.ts';
+import { applyStates, type MailState } from '../sync/apply-states.ts';
+import type { Intake } from '../sync/intake.ts';
+import type { Places } from '../sync/place.ts';
+import { askGraph } from './api.ts';
+
+interface Listed {
+  id: string;
+  isRead?: boolean;
+  isDraft?: boolean;
+  flag?: { flagStatus?: string };
+  receivedDateTime?: string;
+  lastModifiedDateTime?: string;
+}
+interface Page {
+  value: Listed[];
+  '@odata.nextLink'?: string;
+}
+
+const folders = { inbox: 'in', sentitems: 'out' } as const;
+type Folder = keyof typeof folders;
+
+export interface GraphMailbox {
+  /** Brings in what is new in a connected Outlook, and what was read or flagged there; one question a folder when nothing is. */
+  sync(account: string, intake: Intake, depth: number): Promise<void>;
+}
+
+export function makeGraphMailbox(app: App, places: Places): GraphMailbox {
+  /** The last message is listed again and again, also when it was left out. */
+  const seen = new Set<string>();
+
+  async function syncFolder(account: string, folder: Folder, intake: Intake, depth: number): Promise<void> {
+    const readAt = app.now();
+    const before = places.read(account, `graph:${folder}`)?.mark;
+    const listed = await list(app, folder, before, depth);
+    const known = await idsByGraphId(app, listed);
+    await applyStates(app, listed.flatMap((message) => (known.has(message.id) ? [{ id: known.get(message.id)!, ...stateOf(message) }] : [])), readAt);
+    for (const message of listed) {
+      if (message.isDraft || known.has(message.id) || seen.has(message.id)) continue;
+      await takeMessage(app, account, folder, message, intake);
+      seen.add(message.id);
+    }
+    // Only now: a connection that broke before has the rest listed again.
+    const mark = listed.reduce((latest, { lastModifiedDateTime = '' }) => (lastModifiedDateTime > latest ? lastModifiedDateTime : latest), before ?? '');
+    places.write(account, `graph:${folder}`, { validity: '', next: 0, mark, pending: [] });
+  }
+  return {
+    async sync(account, intake, depth) {
+      for (const folder of Object.keys(folders) as Folder[]) await syncFolder(account, folder, intake, depth);
+    },
+  };
+}
+
+function stateOf({ isRead, flag }: Listed): Omit<MailState, 'id'> {
+  return { isUnread: isRead === false, isFlagged: flag?.flagStatus === 'flagged' };
+}
+
+/** The newest messages; later, what came or changed since. */
+async function list(app: App, folder: Folder, mark: string | undefined, depth: number): Promise<Listed[]> {
+  const path = `/mailFolders/${folder}/messages`;
+  const query = new URLSearchParams({
+    $select: 'id,isRead,isDraft,flag,receivedDateTime,lastModifiedDateTime',
+    $top: String(Math.min(depth, 100)),
+    ...(mark ? { $filter: `lastModifiedDateTime ge ${mark}`, $orderby: 'lastModifiedDateTime desc' } : { $orderby: 'receivedDateTime desc' }),
+  });
+  const listed: Listed[] = [];
+  let search: string | undefined = `?${query}`;
+  while (search && (mark || listed.length < depth)) {
+    const page = (await (await askGraph(app, 'GET', path + search)).json()) as Page;
+    listed.push(...page.value);
+    // Only the query of the link counts: the token goes nowhere but to the address of the settings.
+    search = URL.parse(page['@odata.nextLink'] ?? '')?.search;
+  }
+  return mark ? listed : listed.slice(0, depth);
+}
+
+async function idsByGraphId({ store }: App, listed: Listed[]): Promise<Map<string, string>> {
+  const wanted = new Set(listed.map(({ id }) => id));
+  const found = new Map<string, string>();
+  await eachInSteps(wanted.size ? store.findLite('email', ['graphId']) : [], ({ id, graphId }) => {
+    if (wanted.has(String(graphId ?? ''))) found.set(String(graphId), id);
+  });
+  return found;
+}
+
+async function takeMessage(app: App, account: string, folder: Folder, listed: Listed, intake: Intake): Promise<void> {
+  const response = await askGraph(app, 'GET', `/messages/${encodeURIComponent(listed.id)}/$value`).catch((error: Error & { status?: number }) => {
+    // Moved or deleted since it was listed.
+    if (error.status !== 404) throw error;
+  });
+  if (!response) return;
+  const message = _imapParseMessage(Buffer.from(await response.arrayBuffer()));
+  const receivedAt = new Date(Date.parse(listed.receivedDateTime ?? '') || app.now());
+  await intake.take({ message, direction: folders[folder], account, handle: { graphId: listed.id }, ...stateOf(listed), receivedAt });
+}

@@ -1,0 +1,25 @@
+import type { App } from '#core/server/app.ts';
+import type { Email } from '../../shared/message.ts';
+import { recentWrites } from '../door.ts';
+import { mailboxFlag } from './stored-mail.ts';
+
+/** A stored mail as its mailbox has it. */
+export interface MailState {
+  id: string;
+  isUnread: boolean;
+  isFlagged: boolean;
+}
+
+/** What was read or flagged in another mail program is so here, unless the user did something here since `readAt`. */
+export async function applyStates({ store, use }: App, states: MailState[], readAt: number): Promise<void> {
+  for (const { id, isUnread, isFlagged } of states) {
+    const mail = store.get('email', id);
+    if (!mail || use(recentWrites).outranks(id, readAt)) continue;
+    const change: Partial<Email> = {};
+    const isUnreadHere = isUnread && mail.dir !== 'out';
+    if (Boolean(mail.inboxUnread) !== isUnreadHere) change.inboxUnread = isUnreadHere;
+    // The mailbox knows no colours: one that the user chose here stays.
+    if (Boolean(mail.flagColor) !== isFlagged) change.flagColor = isFlagged ? mailboxFlag : '';
+    if (Object.keys(change).length) await store.patch('email', id, change, { actor: 'sync' });
+  }
+}
