@@ -1,19 +1,32 @@
+import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from './kit/app.ts';
+
+async function openPalette(page: Page): Promise<Locator> {
+  await page.locator('#topFind .find').waitFor();
+  await page.keyboard.press('Control+k');
+  return page.getByRole('combobox', { name: 'Find anything' });
+}
 
 test('whoever and whatever was written is found from any page, by keyboard alone', async () => {
   await using app = await startApp({ companies: 60 });
   const page = await app.open();
-  await page.keyboard.press('Control+k');
-  await page.keyboard.type('marsvik');
+  const find = await openPalette(page);
   const rows = page.locator('#cmdkList [role=option]');
+  await find.fill('marsvik');
   await expect.poll(() => rows.first().textContent()).toContain('Marsvik Seafood');
-  // people and words come from the server
-  await expect.poll(() => rows.locator('.face').count()).toBeGreaterThan(0);
-  await expect.poll(() => rows.filter({ hasText: /^.*(email|note|activity)/ }).count()).toBeGreaterThan(0);
+  await expect.poll(() => rows.locator('.face').count(), { timeout: 10_000 }).toBeGreaterThan(0);
+  // a new book's texts are taken in while the app is used already
+  const texts = rows.filter({ hasText: /email|note|activity/ });
+  await expect
+    .poll(async () => {
+      await find.fill('');
+      await find.fill('marsvik');
+      return texts.first().waitFor({ timeout: 1000 }).then(() => true, () => false);
+    }, { timeout: 20_000 })
+    .toBe(true);
 
-  await page.keyboard.press('Control+a');
-  await page.keyboard.type('menu manager');
+  await find.fill('menu manager');
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Menu manager' }).waitFor();
 });
@@ -21,14 +34,12 @@ test('whoever and whatever was written is found from any page, by keyboard alone
 test('a menu that was changed is the same after a restart', async () => {
   await using app = await startApp();
   const page = await app.open();
-  await page.keyboard.press('Control+k');
-  await page.keyboard.type('menu manager');
+  await (await openPalette(page)).fill('menu manager');
   await page.keyboard.press('Enter');
   await page.getByLabel('Icons without words').check();
   await page.evaluate("_navShortcutAdd({ kind: 'link', label: 'Price list', url: 'https://prices.example' }, 'left')");
-  const shortcut = page.locator('#leftNav').getByRole('button', { name: 'Price list' });
-  await shortcut.waitFor();
-  await page.waitForLoadState('networkidle');
+  await page.locator('#leftNav.icons').getByRole('button', { name: 'Price list' }).waitFor();
+  await expect.poll(async () => (await app.request('/api/config')).text()).toContain('Price list');
   await app.restart();
   const later = await app.open();
   await later.locator('#leftNav.icons').getByRole('button', { name: 'Price list' }).waitFor();

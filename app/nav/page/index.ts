@@ -35,6 +35,9 @@ function firstPage(): string {
 
 /** Draws the menus and opens the first page, once every feature has added its own. */
 async function start(): Promise<void> {
+  watchKeys();
+  watchSwipes();
+  followOtherWindows();
   const answer = await ask(readConfig, {});
   const config = 'ok' in answer ? undefined : answer;
   takeItems(config);
@@ -42,9 +45,6 @@ async function start(): Promise<void> {
   drawHeader(config ?? {});
   _zvModePaint();
   applyNav();
-  watchKeys();
-  watchSwipes();
-  followOtherWindows();
   watchTopBar();
   requestIdleCallback(() => void loadPalette());
   if (!shownPanel()) await goPanel(firstPage());

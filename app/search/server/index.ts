@@ -18,8 +18,10 @@ export const search: ServerFeature = {
   onWrite({ action, table, record }, { use }) {
     if (action === 'delete') for (const index of [use(searches), use(recordSearches)]) index.forget(table, record.id);
   },
-  start({ every, use }) {
-    every('the search index', 30_000, () => use(searches)._ftsSync());
+  start({ after, every, use }) {
+    const sync = (): Promise<number> => use(searches)._ftsSync();
+    after('the search index', 1000, sync);
+    every('the search index', 30_000, sync);
     every('the index of records', 30_000, () => use(recordSearches)._ftsSync());
   },
 };
