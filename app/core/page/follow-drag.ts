@@ -25,5 +25,6 @@ export function followDrag(press: PointerEvent, { cursor, move, end }: Drag): vo
   handle.addEventListener('pointermove', (now) => move(now.clientX - press.clientX, now.clientY - press.clientY), { signal });
   handle.addEventListener('pointerup', stop, { signal });
   handle.addEventListener('pointercancel', stop, { signal });
+  addEventListener('blur', stop, { signal });
   handle.setPointerCapture(press.pointerId);
 }

@@ -9,6 +9,8 @@ export interface PortraitOptions {
   /** The address of the photograph or logo; without one, or when it fails, letters stand in its place. */
   picture?: string | undefined;
   size?: PortraitSize;
+  /** Stand in place of the name's first letters. */
+  letters?: string | undefined;
 }
 
 const tints = ['#a855f7', '#3b82f6', '#14b8a6', '#f59e0b', '#ec4899'];
@@ -36,14 +38,14 @@ function content({ picture }: PortraitOptions, letters: string, without: IconKey
 /** A person: a disc with the photograph, else initials on a tint of their own. */
 export function avatar(options: PortraitOptions): Html {
   const { name, size = 28 } = options;
-  const letters = initials(name).slice(0, size < 24 ? 1 : 2);
+  const letters = (options.letters ?? initials(name)).slice(0, size < 24 ? 1 : 2);
   return html`<span class="face" style="--z:${size};--p:${tintOf(name)}" aria-hidden="true">${content(options, letters, 'user')}</span>`;
 }
 
 /** A company: a tile with its logo, else letters. */
 export function logoTile(options: PortraitOptions): Html {
   const { name, size = 28 } = options;
-  const letters = initials(name).slice(0, size < 20 ? 1 : 2);
+  const letters = (options.letters ?? initials(name)).slice(0, size < 20 ? 1 : 2);
   return html`<span class="logo" style="--z:${size}" aria-hidden="true">${content(options, letters, 'building')}</span>`;
 }
 

@@ -7,6 +7,8 @@ export interface RowsOptions<Row> {
   open?(row: Row, how: MouseEvent | KeyboardEvent): unknown;
   /** Told after each change of the ticked rows; without it rows can't be ticked. */
   selected?(keys: Set<string>): unknown;
+  /** The keys of the ticked rows, where they are kept by whoever opens the list. */
+  ticked?: Set<string>;
 }
 
 /** What a table and a list give the view that scrolls them. */
@@ -19,7 +21,7 @@ export interface RowsParts<Row> {
   rowHeight: number;
   writeRow(row: Row | undefined, index: number, state: { current: boolean; ticked: boolean }): Html;
   writeSpace(height: number): string;
-  drawn?(selection: Selection): void;
+  drawn?(selection: Selection, rows: Rows<unknown>): void;
 }
 
 export interface RowsView<Row> {
@@ -71,7 +73,7 @@ function redraw<Row>(view: View<Row>): void {
   grid.ariaRowCount = String(rows.count);
   if (rows.count) grid.setAttribute('aria-activedescendant', `${grid.id}-${current}`);
   else grid.removeAttribute('aria-activedescendant');
-  parts.drawn?.(selection);
+  parts.drawn?.(selection, rows as Rows<unknown>);
   if (missing) rows.want?.(from, to);
 }
 
@@ -158,7 +160,7 @@ function show<Row>(view: View<Row>, rows: Rows<Row>): void {
 
 /** Draws only the rows in view, moves among them by keyboard and ticks them. */
 export function viewRows<Row>(options: RowsOptions<Row>, parts: RowsParts<Row>): RowsView<Row> {
-  const view: View<Row> = { options, parts, rows: options.rows, selection: { keys: new Set(), anchor: 0 }, current: 0, from: 0, to: 0 };
+  const view: View<Row> = { options, parts, rows: options.rows, selection: { keys: options.ticked ?? new Set(), anchor: 0 }, current: 0, from: 0, to: 0 };
   const scrolled = (): void => {
     const [first, last] = inView(view);
     if (first < view.from || last > view.to) redraw(view);

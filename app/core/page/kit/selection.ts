@@ -49,10 +49,22 @@ export function extendTo<Row>(rows: Rows<Row>, selection: Selection, index: numb
   for (const key of keysBetween(rows, selection.anchor, index)) selection.keys.add(key);
 }
 
-/** Ticks every row, or none when all were ticked. */
-export function toggleAll<Row>(rows: Rows<Row>, selection: Selection): void {
-  const all = rows.allKeys ? [...rows.allKeys()] : keysBetween(rows, 0, rows.count - 1);
-  const whole = all.every((key) => selection.keys.has(key));
-  selection.keys.clear();
-  if (!whole) for (const key of all) selection.keys.add(key);
+function allKeys<Row>(rows: Rows<Row>): Iterable<string> {
+  return rows.allKeys ? rows.allKeys() : keysBetween(rows, 0, rows.count - 1);
+}
+
+/** Whether every row is ticked, and there is one. */
+export function isWhole<Row>(rows: Rows<Row>, keys: Set<string>): boolean {
+  if (!rows.count || keys.size < rows.count) return false;
+  for (const key of allKeys(rows)) if (!keys.has(key)) return false;
+  return true;
+}
+
+/** Ticks every row, or none when all were ticked. Rows that a filter keeps out of the list stay as they were. */
+export function toggleAll<Row>(rows: Rows<Row>, { keys }: Selection): void {
+  const whole = isWhole(rows, keys);
+  for (const key of allKeys(rows)) {
+    if (whole) keys.delete(key);
+    else keys.add(key);
+  }
 }

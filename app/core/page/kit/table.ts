@@ -1,6 +1,7 @@
 import { attributes, type Call, html, type Html } from '../html.ts';
 import { icon } from '../icons/icon.ts';
 import { type RowsOptions, type RowsView, viewRows } from './rows-view.ts';
+import { isWhole } from './selection.ts';
 import { skeleton } from './waiting.ts';
 
 export interface Column<Row> {
@@ -19,6 +20,13 @@ export interface Column<Row> {
   filter?: Html;
   /** The row's part of the largest value, from 0 to 1: thickens its line. */
   share?(row: Row): number;
+  /** Stands after the name, such as a funnel to press. */
+  after?: Html;
+  /** The column that the keyboard is in: its cell in the current row is marked. */
+  at?: boolean;
+  /** Other attributes of the heading, and of a row's cell. */
+  more?: Record<string, unknown>;
+  cell?(row: Row): Record<string, unknown>;
 }
 export interface TableOptions<Row> extends RowsOptions<Row> {
   label: string;
@@ -26,33 +34,65 @@ export interface TableOptions<Row> extends RowsOptions<Row> {
   /** What the first row says when there is none: a sentence and the next step. */
   empty: Html;
   rowHeight?: number;
+  /** Other attributes of the box that ticks every row, of a row, and of its own box. */
+  tickAll?: Record<string, unknown>;
+  row?(row: Row): Record<string, unknown>;
+  tick?(row: Row): Record<string, unknown>;
 }
 
 let made = 0;
 
-function headCell<Row>(column: Column<Row>): Html {
-  const { label, end, sorted, filtered, press } = column;
-  const classes = [end && 'r', sorted && 'sorted', filtered && 'filtered'].filter(Boolean).join(' ');
-  const own = { class: classes, 'data-column': column.key, 'aria-sort': sorted && (sorted === 'up' ? 'ascending' : 'descending') };
-  const name = html`${label}${sorted && (sorted === 'up' ? ' ▲' : ' ▼')}${filtered && html`<span class="funnel">${icon('funnel', 12)}</span>`}`;
-  return html`<th${attributes(own)}>${press ? html`<button type="button" tabindex="-1" onclick="${press}">${name}</button>` : name}</th>`;
+function headMarks<Row>({ end, sorted, filtered }: Column<Row>): { class: string; 'aria-sort': string | undefined } {
+  const order = { up: 'ascending', down: 'descending' };
+  return { class: [end && 'r', sorted && 'sorted', filtered && 'filtered'].filter(Boolean).join(' '), 'aria-sort': sorted && order[sorted] };
 }
 
-function headOf<Row>({ columns, selected }: TableOptions<Row>): Html {
+function nameOf<Row>({ label, sorted, filtered, after }: Column<Row>): Html {
+  return html`${label}${sorted && (sorted === 'up' ? ' ▲' : ' ▼')}${filtered && !after && html`<span class="funnel">${icon('funnel', 12)}</span>`}`;
+}
+
+function headCell<Row>(column: Column<Row>): Html {
+  const { key, press, more, after } = column;
+  const name = press ? html`<button type="button" class="name" tabindex="-1" onclick="${press}">${nameOf(column)}</button>` : html`<span class="name">${nameOf(column)}</span>`;
+  return html`<th${attributes({ ...headMarks(column), 'data-column': key, ...more })}>${name}${after}</th>`;
+}
+
+/** Shows how the columns are sorted and filtered now, without taking anything out of the user's hands. */
+function markHead<Row>(head: HTMLElement, columns: Column<Row>[]): void {
+  for (const [at, heading] of head.querySelectorAll('th[data-column]').entries()) {
+    const column = columns[at];
+    const name = heading.querySelector('.name');
+    if (!column || !name) continue;
+    const marks = headMarks(column);
+    heading.className = marks.class;
+    if (marks['aria-sort']) heading.setAttribute('aria-sort', marks['aria-sort']);
+    else heading.removeAttribute('aria-sort');
+    name.innerHTML = nameOf(column).text;
+  }
+}
+
+function headOf<Row>({ columns, selected, tickAll }: TableOptions<Row>): Html {
   const tick = selected
-    ? html`<th class="c0"><input type="checkbox" class="chk tick-all" tabindex="-1" aria-label="Select all" /></th>`
+    ? html`<th class="c0"><input type="checkbox" class="chk tick-all" tabindex="-1" aria-label="Select all"${attributes(tickAll ?? {})} /></th>`
     : html`<td class="c0 rest"></td>`;
   const filters = html`<tr class="filter"><td class="c0"></td>${columns.map(({ end, filter }) => html`<td class="${end ? 'r' : ''}">${filter}</td>`)}<td></td></tr>`;
   return html`<tr>${tick}${columns.map(headCell)}<td class="rest"></td></tr>${columns.some(({ filter }) => filter) && filters}`;
 }
 
-function cell<Row>({ end, write, share }: Column<Row>, row: Row): Html {
-  const own = { class: [end && 'r', share && 'share'].filter(Boolean).join(' ') || undefined, style: share && `--f:${share(row)}` };
+function cell<Row>({ end, write, share, at, cell: more }: Column<Row>, row: Row, current: boolean): Html {
+  const classes = [end && 'r', share && 'share', at && current && 'at'].filter(Boolean).join(' ');
+  const own = { class: classes || undefined, style: share && `--f:${share(row)}`, ...more?.(row) };
   return html`<td${attributes(own)}>${write(row)}</td>`;
 }
 
+export interface TableView<Row> extends RowsView<Row> {
+  columns(next: Column<Row>[]): void;
+  /** The same columns, sorted or filtered otherwise: what is typed in the head stays. The rows follow with `show`. */
+  marks(next: Column<Row>[]): void;
+}
+
 /** A table of any length: its names stay in view, its rows are drawn as they come into it. */
-export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): RowsView<Row> & { columns(next: Column<Row>[]): void } {
+export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): TableView<Row> {
   let { columns } = options;
   const id = `table-${++made}`;
   const widths = (): Html =>
@@ -70,24 +110,27 @@ export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): 
     rowHeight: options.rowHeight ?? 32,
     writeSpace: (height) => (height ? `<tr aria-hidden="true" style="height:${height}px"></tr>` : ''),
     writeRow(row, index, { current, ticked }) {
-      const classes = [current && 'current', ticked && 'selected'].filter(Boolean).join(' ');
+      const more = row && options.row?.(row);
+      const classes = [more?.['class'], current && 'current', ticked && 'selected'].filter(Boolean).join(' ');
       const own = {
         id: `${id}-${index}`,
-        class: classes || undefined,
         'data-at': index,
         'aria-rowindex': index + 1,
         'aria-selected': options.selected && String(ticked),
+        ...more,
+        class: classes || undefined,
       };
-      const tick = options.selected && html`<input type="checkbox" class="chk row-tick" tabindex="-1" aria-label="Select" ${ticked && 'checked'} />`;
-      const cells = row === undefined ? columns.map(() => html`<td>${skeleton(60)}</td>`) : columns.map((column) => cell(column, row));
+      const tick =
+        options.selected &&
+        html`<input${attributes({ type: 'checkbox', class: 'chk row-tick', tabindex: -1, 'aria-label': 'Select', checked: ticked, ...(row && options.tick?.(row)) })} />`;
+      const cells = row === undefined ? columns.map(() => html`<td>${skeleton(60)}</td>`) : columns.map((column) => cell(column, row, current));
       return html`<tr${attributes(own)}><td class="c0">${tick}</td>${cells}<td></td></tr>`;
     },
-    drawn({ keys }) {
-      const total = Number(find('table').ariaRowCount);
-      place.classList.toggle('blank', total === 0);
+    drawn({ keys }, rows) {
+      place.classList.toggle('blank', rows.count === 0);
       const all = place.querySelector<HTMLInputElement>('.tick-all');
       if (!all) return;
-      all.checked = total > 0 && keys.size >= total;
+      all.checked = isWhole(rows, keys);
       all.classList.toggle('part', keys.size > 0 && !all.checked);
     },
   });
@@ -100,6 +143,10 @@ export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): 
       find('thead').innerHTML = headOf({ ...options, columns }).text;
       place.querySelector('.tick-all')?.addEventListener('click', view.toggleAll);
       view.redraw();
+    },
+    marks(next) {
+      columns = next;
+      markHead(find('thead'), columns);
     },
   };
 }
