@@ -6,8 +6,22 @@ const shownDay = /^(0?[1-9]|1[0-2])\/(0?[1-9]|[12]\d|3[01])\/(\d{4})$/;
 export function _cfDayOf(cell: string): string {
   if (!/^\d+[-/]/.test(cell)) return '';
   if (bareDay.test(cell)) return cell;
-  if (isoTime.test(cell)) return localDay(new Date(cell));
+  if (isoTime.test(cell)) return dayAt(Date.parse(cell));
   return shownDay.test(cell) ? monthFirst(cell) : '';
+}
+
+const quarterHour = 900_000;
+const days = new Map<number, string>();
+
+/** A list asks this of every row; no day begins within a quarter of an hour, so few different answers are worked out. */
+function dayAt(instant: number): string {
+  const quarter = Math.floor(instant / quarterHour);
+  let day = days.get(quarter);
+  if (day === undefined) {
+    if (days.size > 200_000) days.clear();
+    days.set(quarter, (day = localDay(new Date(instant))));
+  }
+  return day;
 }
 
 /** The day a person means by a typed date, or empty text. */
@@ -26,9 +40,9 @@ export function shownForm(day: string): string {
 
 /** Milliseconds, to put dates in order; NaN for what is no date. */
 export function instantOf(cell: string): number {
+  if (isoTime.test(cell)) return Date.parse(cell);
   const day = _cfDayOf(cell);
-  if (!day) return NaN;
-  return Date.parse(isoTime.test(cell) ? cell : `${day}T00:00`);
+  return day ? Date.parse(`${day}T00:00`) : NaN;
 }
 
 function monthFirst(text: string): string {

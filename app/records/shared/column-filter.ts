@@ -82,8 +82,10 @@ function orderTest(op: keyof typeof orders, val: string): TextTest {
 function wordTest(op: string, wanted: string): TextTest {
   const fits: TextTest =
     op === 'eq' || op === 'ne' ? (text) => text === wanted : op === 'starts' ? (text) => text.startsWith(wanted) : (text) => text.includes(wanted);
+  const mayBeDay = /^[\d/-]+$/.test(wanted);
   const found: TextTest = (text) => {
     if (fits(text.toLowerCase())) return true;
+    if (!mayBeDay) return false;
     const day = _cfDayOf(text);
     return day !== '' && (fits(day) || fits(shownForm(day)));
   };
