@@ -1,1 +1,24 @@
-export {};
+import { expose } from '#core/page/handlers.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import * as handlers from './handlers.ts';
+import { allRows } from './lists/list.ts';
+import { addListPanels, syncTypePanels } from './lists/panels.ts';
+import './grid.css';
+
+type Own = typeof handlers;
+interface LoadedLists {
+  readonly allCompanies: AnyRecord[];
+  readonly _allOpps: AnyRecord[];
+  readonly _allContactsFull: AnyRecord[];
+}
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own, LoadedLists {}
+}
+expose(handlers);
+Object.defineProperties(window, {
+  allCompanies: { get: () => allRows('company') },
+  _allOpps: { get: () => allRows('opportunity') },
+  _allContactsFull: { get: () => allRows('contact') },
+});
+addListPanels();
+void syncTypePanels();

@@ -1,0 +1,19 @@
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, type ButtonOptions } from '#core/page/kit.ts';
+
+const deleteButtons: { readonly [type: string]: string } = { company: 'companyDeleteBtn', contact: 'allContactDeleteBtn', opportunity: 'oppDeleteBtn' };
+
+/** What can be done with the ticked rows of a type. */
+export function selectionActions(type: string): Html {
+  const actions: (ButtonOptions | false)[] = [
+    { label: 'Edit field', icon: 'pencil', press: call('openBulkUpdate', type) },
+    { label: 'Tags', icon: 'tag', press: call('_etOpenTags', type) },
+    { label: 'Add to list', icon: 'addlist', press: call('_etAddSelectedToList', type), more: { 'aria-label': '+ Add to list' } },
+    { label: 'Share', icon: 'share', press: call('_etShareSelected', type) },
+    { label: 'Export', icon: 'download', press: call('_etExportPick', type) },
+    type === 'contact' && { label: 'Retry bounced', icon: 'refresh', press: call('_contactRetryBounced') },
+    { label: 'Delete', icon: 'trash', kind: 'danger', press: call('_etDeleteSelected', type), more: { id: deleteButtons[type] } },
+  ];
+  return html`${actions.map((action) => action && button(action))}`;
+}

@@ -1,0 +1,57 @@
+import { html, type Html } from '#core/page/html.ts';
+import { button, openDialog, openList } from '#core/page/kit.ts';
+import { call, element } from '#core/page/handlers.ts';
+
+/** What a picker lists; its other members belong to the caller and come back with the choice. */
+export interface PickerOption {
+  label: string;
+  group?: string;
+}
+
+interface Entry<Option> {
+  id: string;
+  option: Option;
+}
+
+function rowsOf<Option extends PickerOption>(options: readonly Option[], words: string): Entry<Option>[] {
+  const found = options.map((option, at) => ({ id: String(at), option }));
+  return words ? found.filter(({ option }) => `${option.label} ${option.group ?? ''}`.toLowerCase().includes(words)) : found;
+}
+
+function entryHtml({ label, group }: PickerOption): Html {
+  return html`<span class="pick"><span class="cut">${label}</span><span class="muted">${group}</span></span>`;
+}
+
+/** Lets the user choose one of many: by the pointer, or by typing, the arrows and Enter. */
+export function _etShowPickerModal<Option extends PickerOption>(title: string, subtitle: string, options: readonly Option[], choose: (option: Option) => unknown): void {
+  const dialog = openDialog({
+    title,
+    width: 460,
+    body: html`<p class="muted">${subtitle}</p><input type="search" class="pick-search" aria-label="Find" placeholder="Find" autocomplete="off" autofocus /><div class="picks"></div>`,
+    actions: button({ label: 'Cancel', press: call('_dialogClose', element) }),
+  });
+  const shown = (words: string): Parameters<typeof view.show>[0] => {
+    const found = rowsOf(options, words);
+    return { count: found.length, at: (index) => found[index], key: ({ id }) => id };
+  };
+  const place = dialog.querySelector<HTMLElement>('.picks') as HTMLElement;
+  const view = openList<Entry<Option>>(place, {
+    label: title,
+    rows: { count: 0, at: () => undefined, key: ({ id }) => id },
+    rowHeight: 32,
+    empty: html`<span class="muted">Nothing of that name</span>`,
+    write: ({ option }) => entryHtml(option),
+    open({ option }) {
+      dialog.close();
+      void choose(option);
+    },
+  });
+  view.show(shown(''));
+  const search = dialog.querySelector<HTMLInputElement>('.pick-search');
+  search?.addEventListener('input', () => view.show(shown(search.value.trim().toLowerCase())));
+  search?.addEventListener('keydown', (press) => {
+    if (!['ArrowDown', 'ArrowUp', 'Enter'].includes(press.key)) return;
+    press.preventDefault();
+    place.querySelector('[role=grid]')?.dispatchEvent(new KeyboardEvent('keydown', { key: press.key }));
+  });
+}

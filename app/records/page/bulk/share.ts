@@ -1,0 +1,25 @@
+import { showToast } from '#core/page/toast.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { firstText } from '../../shared/first-text.ts';
+import { _getSelectionForType } from '../grid/selection.ts';
+import { _entityRenderOpts, idOf } from '../grid/state.ts';
+import { neighbours, type ShareItem } from '../neighbours.ts';
+
+function labelOf(row: AnyRecord, id: string): string {
+  return firstText(row, 'name', 'title', 'label') || `${firstText(row, 'firstName')} ${firstText(row, 'lastName')}`.trim() || id;
+}
+
+/** Shares the ticked records with a colleague. */
+export function _etShareSelected(type: string): void {
+  const { items } = _getSelectionForType(type);
+  const idField = _entityRenderOpts[type]?.idField;
+  if (!items.length) return void showToast('Select some rows first');
+  const given = items.map((row): ShareItem => {
+    const entityId = idOf(row, idField);
+    return { entityType: type, entityId, entityLabel: labelOf(row, entityId), payload: row };
+  });
+  const [only] = given;
+  if (given.length > 1 && neighbours.openShareModalBulk) neighbours.openShareModalBulk(given, `${given.length} ${type} records`);
+  else if (only && neighbours.openShareModal) neighbours.openShareModal(type, only.entityId, only.entityLabel, only.payload);
+  else showToast('Sharing is not set up yet');
+}

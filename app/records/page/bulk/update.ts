@@ -1,0 +1,139 @@
+import { ask } from '#core/page/ask.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, field, openDialog, radio, select } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { bulkUpdate, type BulkUpdate } from '../../shared/bulk-routes.ts';
+import { cellText, _etRowVal } from '../../shared/cell-value.ts';
+import type { Column } from '../../shared/columns.ts';
+import { displayName } from '../cells/name-cell.ts';
+import { contactStatuses } from '../editing/contact-status.ts';
+import { _getColumnConfig } from '../grid/column-config.ts';
+import { _getSelectionForType } from '../grid/selection.ts';
+import { loadList } from '../lists/list.ts';
+
+interface BulkState {
+  type: string;
+  ids: string[];
+  items: AnyRecord[];
+  availableFields: string[];
+  readonlyFields: Set<string>;
+  columns: Column[];
+}
+export let _bulkState: BulkState | null = null;
+const rowsShown = 5;
+
+function find<Kind extends HTMLElement>(id: string): Kind | null {
+  return document.getElementById(id) as Kind | null;
+}
+
+/** The fields that can be written, those of the grid first. */
+function fieldChoices({ availableFields, readonlyFields, columns }: BulkState): { value: string; label: string }[] {
+  const byKey = new Map(columns.map((column) => [column.key, column]));
+  const writable = availableFields.filter((key) => !readonlyFields.has(key));
+  const named = writable.map((key) => ({ key, label: byKey.get(key)?.label || key, visible: byKey.get(key)?.visible ?? false }));
+  named.sort((a, b) => Number(b.visible) - Number(a.visible) || a.label.localeCompare(b.label));
+  const choices = named.map(({ key, label, visible }) => ({ value: key, label: `${label} (${key})${visible ? '' : ' — hidden'}` }));
+  return [{ value: '', label: '— Select a field —' }, ...choices];
+}
+
+function bodyOf(state: BulkState): Html {
+  const { type, ids } = state;
+  const preview = call('_bulkPreview');
+  return html`<p id="bulkUpdateSubtitle" class="muted">${ids.length} ${type}${ids.length === 1 ? '' : 's'} selected</p>
+    ${select({ label: 'Field', choices: fieldChoices(state), change: preview, more: { id: 'bulkFieldSelect' } })}
+    <div class="row">${radio({ label: 'Set to', name: 'bulkMode', value: 'set', checked: true, change: preview })}${radio({ label: 'Clear', name: 'bulkMode', value: 'clear', change: preview })}</div>
+    <div id="bulkValue">${field({ label: 'Value', input: preview, more: { id: 'bulkValueInput' } })}</div>
+    <div id="bulkStatus" hidden></div>
+    <div id="bulkPreview"></div>
+    <p id="bulkUpdateError" class="why" role="alert" hidden></p>`;
+}
+
+/** Asks for one field and the value that all ticked records get. */
+export async function openBulkUpdate(type: string): Promise<void> {
+  const { ids, items } = _getSelectionForType(type);
+  if (!ids.length) return void showToast({ kind: 'error', title: 'No rows selected', msg: 'Pick at least one row first.' });
+  const { columns, availableFields, readonlyFields = [] } = await _getColumnConfig(type);
+  _bulkState = { type, ids, items, availableFields, readonlyFields: new Set(readonlyFields), columns };
+  openDialog({
+    id: 'bulkUpdateModal',
+    title: 'Edit field',
+    width: 460,
+    body: bodyOf(_bulkState),
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      html`<button${attributes({ type: 'button', id: 'bulkUpdateApplyBtn', class: 'btn primary', onclick: call('applyBulkUpdate') })}>Update <span id="bulkUpdateApplyCount">${ids.length}</span></button>`,
+    ],
+  });
+  _bulkPreview();
+}
+
+export function closeBulkUpdateModal(): void {
+  find<HTMLDialogElement>('bulkUpdateModal')?.close();
+}
+
+function chosen(): Omit<BulkUpdate, 'type' | 'ids'> {
+  const mode = document.querySelector<HTMLInputElement>('input[name=bulkMode]:checked')?.value === 'clear' ? 'clear' : 'set';
+  const value = find<HTMLSelectElement>('bulkStatusSelect')?.value ?? find<HTMLInputElement>('bulkValueInput')?.value ?? '';
+  return { field: find<HTMLSelectElement>('bulkFieldSelect')?.value ?? '', mode, value };
+}
+
+/** A contact's status is chosen among its words. */
+function offerStatuses(isStatus: boolean, mode: string): void {
+  const place = find('bulkStatus');
+  const typed = find('bulkValue');
+  if (!place || !typed) return;
+  if (isStatus && !place.childElementCount) {
+    place.innerHTML = select({ label: 'Value', choices: contactStatuses.filter(Boolean), change: call('_bulkPreview'), more: { id: 'bulkStatusSelect' } }).text;
+  } else if (!isStatus) place.replaceChildren();
+  place.hidden = !isStatus || mode === 'clear';
+  typed.hidden = isStatus || mode === 'clear';
+}
+
+/** Shows what the first of the ticked records hold now and would hold. */
+export function _bulkPreview(): void {
+  const place = find('bulkPreview');
+  if (!place || !_bulkState) return;
+  const { type, ids, items } = _bulkState;
+  offerStatuses(type === 'contact' && chosen().field === 'status', chosen().mode);
+  const { field: key, mode, value } = chosen();
+  const one = (row: AnyRecord): Html => {
+    const now = cellText(_etRowVal(row, key));
+    return html`<div><dt class="cut">${displayName(row)}</dt><dd class="cut"><span class="muted">${now || '∅'}</span> → ${mode === 'clear' || !value ? '∅' : value}</dd></div>`;
+  };
+  const rest = ids.length - rowsShown;
+  place.innerHTML = html`${key && html`<dl class="facts">${items.slice(0, rowsShown).map(one)}</dl>`}
+    <p class="muted sm">${key && rest > 0 && `and ${rest} more of `}<span id="bulkPreviewTotal">${ids.length}</span> in all</p>`.text;
+}
+
+function showError(text = ''): void {
+  const line = find('bulkUpdateError');
+  if (!line) return;
+  line.textContent = text;
+  line.hidden = !text;
+}
+
+async function send({ type, ids }: BulkState): Promise<void> {
+  const change = chosen();
+  if (!change.field) return showError('✗ Choose a field first.');
+  const answer = isTableName(type) ? await ask(bulkUpdate, { type, ids, ...change }) : undefined;
+  if (!answer?.ok) return showError(`✗ ${answer?.error ?? 'The records could not be changed.'}`);
+  const { succeeded, total, failed } = answer;
+  showToast({ kind: 'success', title: `Updated ${succeeded} / ${total}`, msg: failed ? `${failed} failed` : '' });
+  closeBulkUpdateModal();
+  await loadList(type);
+}
+
+export async function applyBulkUpdate(): Promise<void> {
+  const apply = find<HTMLButtonElement>('bulkUpdateApplyBtn');
+  if (!_bulkState || !apply) return;
+  const label = apply.innerHTML;
+  showError();
+  apply.disabled = true;
+  apply.textContent = 'Updating…';
+  await send(_bulkState).finally(() => {
+    apply.disabled = false;
+    apply.innerHTML = label;
+  });
+}

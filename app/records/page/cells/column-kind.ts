@@ -1,0 +1,28 @@
+import type { AnyRecord } from '#core/shared/records.ts';
+import { _cfDayOf } from '../../shared/calendar-day.ts';
+import { _etIsNumeric } from '../../shared/cell-order.ts';
+import { _rowVal } from '../../shared/cell-value.ts';
+import { guessFormat, type FieldFormat } from '../../shared/field-format.ts';
+import { isEmpty } from './marks.ts';
+
+/** What the values of a column are, which decides how they stand and are written. */
+export type ColumnKind = FieldFormat | 'date' | 'text';
+
+const rowsLookedAt = 200;
+/** Digits that nobody adds up. */
+const codes = /(zip|phone|mobile|fax|code|sku|id|number|year)$/i;
+
+/** Told by the field's name, else by the values of the first rows. */
+export function kindOf(field: string, rows: readonly AnyRecord[]): ColumnKind {
+  const named = guessFormat(field);
+  if (named) return named;
+  const values = rows.slice(0, rowsLookedAt).map((row) => _rowVal(row, field)).filter((value) => !isEmpty(value));
+  if (!values.length) return 'text';
+  if (values.every((value) => _cfDayOf(String(value)))) return 'date';
+  return !codes.test(field) && values.every(_etIsNumeric) ? 'number' : 'text';
+}
+
+/** Figures and dates stand at the end of their column. */
+export function isFigure(kind: ColumnKind): boolean {
+  return kind !== 'text';
+}

@@ -1,0 +1,100 @@
+import { html, type Html } from '#core/page/html.ts';
+import { figure } from '#core/page/kit.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { localDay, shownForm } from '../../shared/calendar-day.ts';
+import type { Formatter } from '../grid/state.ts';
+import { emptyMark, isEmpty, readJson, tinted, toned, toneFor, type Tone } from './marks.ts';
+
+const dayMs = 86_400_000;
+const longestSummary = 80;
+
+function buyerFits(value: unknown, row: AnyRecord): Html {
+  const count = Number(value);
+  if (!count) return emptyMark;
+  const high = Number(row['buyerFitsHigh']);
+  return html`<b class="num">${count}</b> ${high > 0 && tinted(`${high} high`, 'green', `${high} of them a high fit`)}`;
+}
+
+function ownerAbsentee(value: unknown): Html {
+  if (isEmpty(value)) return emptyMark;
+  if (!/^y/i.test(String(value))) return html`<span class="muted">at the house</span>`;
+  return tinted('elsewhere', 'amber', 'Their post goes somewhere other than the house');
+}
+
+const statusTones: { readonly [status: string]: Tone } = { replied: 'green', 'opt-out': 'red', REMOVE: 'red' };
+
+function status(value: unknown): Html {
+  if (isEmpty(value)) return emptyMark;
+  const word = String(value);
+  return tinted(word, Object.hasOwn(statusTones, word) ? (statusTones[word] ?? 'muted') : 'muted');
+}
+
+function createdAt(value: unknown): Html {
+  const time = new Date(String(value ?? ''));
+  const day = localDay(time);
+  if (!day) return emptyMark;
+  const age = Math.floor((Date.now() - time.getTime()) / dayMs);
+  const badge = age < 1 ? html`<b class="fresh">today</b>` : age < 8 && html`<span class="${age < 3 ? 'fresh' : 'muted'}">${age}d ago</span>`;
+  return html`${figure(shownForm(day))} ${badge}`;
+}
+
+function rating(value: unknown): Html {
+  if (isEmpty(value)) return emptyMark;
+  return html`<b class="num">${toned(value, toneFor(Number(value), [[80, 'green'], [60, 'lime'], [40, 'amber']]))}</b>`;
+}
+
+function leadScore(value: unknown): Html {
+  if (isEmpty(value)) return emptyMark;
+  const score = Number(value);
+  if (Number.isNaN(score)) return html`${value}`;
+  return html`<span class="num">${tinted(value, toneFor(score, [[85, 'green'], [70, 'cyan'], [55, 'amber'], [40, 'orange']]))}</span>`;
+}
+
+interface Audit {
+  performance?: unknown;
+  score?: unknown;
+  mobile?: unknown;
+  desktop?: unknown;
+}
+
+function scoreOf(part: unknown): number {
+  const { performance, score } = (typeof part === 'object' && part ? part : { score: part }) as Audit;
+  const value = performance ?? score;
+  return isEmpty(value) ? NaN : Number(value);
+}
+
+function lighthouse(value: unknown): Html {
+  if (isEmpty(value)) return emptyMark;
+  const audit = readJson(value) as Audit | null | undefined;
+  const score = scoreOf(audit?.mobile ?? audit?.desktop ?? audit);
+  if (Number.isNaN(score)) return html`<span class="muted">audited</span>`;
+  const hundredth = score <= 1 ? Math.round(score * 100) : score;
+  return html`<b class="num">${toned(hundredth, toneFor(hundredth, [[90, 'green'], [50, 'amber']]))}</b>`;
+}
+
+function notesSummary(value: unknown): Html {
+  if (isEmpty(value)) return emptyMark;
+  const summary = readJson(value) as { text?: unknown } | null | undefined;
+  const text = String(summary?.text ?? (typeof value === 'string' ? value : ''));
+  if (!text) return emptyMark;
+  return html`<span title="${text}">${text.length > longestSummary ? `${text.slice(0, longestSummary)}…` : text}</span>`;
+}
+
+function notesSummaryHistory(value: unknown): Html {
+  const summaries = readJson(value);
+  if (!Array.isArray(summaries) || !summaries.length) return emptyMark;
+  return html`<span class="muted">${summaries.length} ${summaries.length === 1 ? 'summary' : 'summaries'}</span>`;
+}
+
+/** How fields of these names are shown in every grid that has no way of its own. */
+export const _defaultFormatters: { [field: string]: Formatter } = {
+  buyerFits,
+  ownerAbsentee,
+  status,
+  createdAt,
+  rating,
+  leadScore,
+  lighthouse,
+  notesSummary,
+  notesSummaryHistory,
+};

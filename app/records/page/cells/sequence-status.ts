@@ -1,0 +1,65 @@
+import { html, type Html } from '#core/page/html.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { firstText } from '../../shared/first-text.ts';
+import { neighbours } from '../neighbours.ts';
+import type { Tone } from './marks.ts';
+
+/** Where a person stands in outreach. */
+export interface SequenceStatus {
+  label: string;
+  /** `transparent` for a state that is only outlined. */
+  bg: string;
+  color: string;
+}
+
+const over = /^(opt[^a-z]?out|undeliverable|bounced|replied|remove|stopped|unenrolled|paused|inactive|call booked)$/i;
+
+function isBooked(row: AnyRecord): boolean {
+  return /^(yes|true|1)$/i.test(firstText(row, 'call_booked', 'callBooked'));
+}
+
+/** The name of the sequence that a contact's record names, by its id where the sequences are known. */
+function sequenceOf(row: AnyRecord): string {
+  const reference = firstText(row, 'currentSequence', 'Sequence', 'sequence');
+  const known = /^seq/i.test(reference) ? neighbours._availableSequences?.find(({ id }) => id === reference) : undefined;
+  return known?.name || reference;
+}
+
+function state(label: string, tone?: Tone): SequenceStatus {
+  if (!tone) return { label, bg: 'transparent', color: 'var(--muted)' };
+  return { label, bg: `color-mix(in srgb, var(--${tone}) 12%, transparent)`, color: `var(--ink-${tone})` };
+}
+
+const shown: readonly (readonly [status: RegExp, label: string, tone?: Tone])[] = [
+  [/^replied$/i, 'Replied', 'green'],
+  [/^call booked$/i, 'Call booked', 'green'],
+  [/^(opt[^a-z]?out|remove)$/i, 'Opt-out', 'red'],
+  [/^undeliverable$/i, 'Undeliverable', 'red'],
+  [/^bounced$/i, 'Bounced', 'red'],
+  [/^paused$/i, 'Paused', 'amber'],
+  [/^(inactive|stopped)$/i, 'Inactive'],
+  [/^unenrolled$/i, 'Unenrolled'],
+];
+
+export function _seqStatusForRow(row: AnyRecord): SequenceStatus {
+  const status = firstText(row, 'status');
+  const [, label, tone] = shown.find(([words]) => words.test(status)) ?? [];
+  if (label) return state(label, tone);
+  if (isBooked(row)) return state('Call booked', 'green');
+  const sequence = sequenceOf(row);
+  if (sequence) return state(`Active: ${sequence}`, 'green');
+  return status ? state(status) : state('Not enrolled');
+}
+
+/** Where a contact stands, as a pill. */
+export function _renderSeqStatusPill(row: AnyRecord): Html {
+  const { label, bg, color } = _seqStatusForRow(row);
+  return html`<span class="${bg === 'transparent' ? 'state outlined' : 'state'}" style="background:${bg};color:${color}">${label}</span>`;
+}
+
+/** The sequence that a contact is in now; its state is told by the status. */
+export function _renderSeqNameOnly(row: AnyRecord): Html {
+  const isOver = isBooked(row) || over.test(firstText(row, 'status'));
+  const name = isOver ? '' : sequenceOf(row);
+  return name ? html`${name}` : html`<span class="muted">—</span>`;
+}

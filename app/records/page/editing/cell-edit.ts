@@ -1,0 +1,129 @@
+import { ask } from '#core/page/ask.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { showToast } from '#core/page/toast.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { saveField } from '../../shared/record-routes.ts';
+import { emptyMark } from '../cells/marks.ts';
+import { contactStatuses } from './contact-status.ts';
+import { showLocally } from './local-record.ts';
+
+/** The one cell of the page that is being edited, and what it was before. */
+export interface CellEdit {
+  cell: HTMLElement;
+  type: string;
+  entityId: string;
+  field: string;
+  html: string;
+  raw: string;
+}
+export let _activeCellEdit: CellEdit | null = null;
+
+/** A status that the list doesn't know stays a choice, so that looking at it changes nothing. */
+function statusEditor(raw: string): Html {
+  const choices = contactStatuses.includes(raw) ? contactStatuses : [raw, ...contactStatuses];
+  return html`<select class="cell-edit" aria-label="Status">${choices.map((value) => html`<option${attributes({ value, selected: value === raw })}>${value || '(none)'}</option>`)}</select>`;
+}
+
+function textEditor(field: string, raw: string): Html {
+  return html`<input${attributes({ class: 'cell-edit', value: raw, 'aria-label': field, autocomplete: 'off' })} />`;
+}
+
+function isStatus({ type, field }: CellEdit): boolean {
+  return type === 'contact' && field === 'status';
+}
+
+/** The keys of an open editor are its own: no shortcut of the grid hears them. */
+function watch(editor: HTMLElement, edit: CellEdit): void {
+  const choice = editor instanceof HTMLSelectElement;
+  editor.addEventListener('keydown', (press: KeyboardEvent) => {
+    press.stopPropagation();
+    const commits = press.key === 'Enter' || (press.key === 'Tab' && !choice);
+    if (press.key === 'Escape') _cancelCellEdit();
+    else if (commits) void _commitCellEdit();
+    else return;
+    press.preventDefault();
+    edit.cell.closest<HTMLElement>('[role=grid]')?.focus({ preventScroll: true });
+  });
+  for (const kind of ['click', 'mousedown', 'pointerdown'] as const) editor.addEventListener(kind, (press) => press.stopPropagation());
+  if (choice) editor.addEventListener('change', () => void _commitCellEdit());
+  else editor.addEventListener('blur', () => void (_activeCellEdit === edit && _commitCellEdit()));
+}
+
+/** Opens the editor in a cell; one that is open elsewhere is saved first. */
+export function editCell(cell: HTMLElement, type: string, entityId: string, field: string = cell.dataset['field'] ?? ''): void {
+  if (_activeCellEdit?.cell === cell) return;
+  void _commitCellEdit(true);
+  const raw = cell.dataset['raw'] ?? cell.textContent.trim();
+  const edit: CellEdit = { cell, type, entityId, field, html: cell.innerHTML, raw };
+  _activeCellEdit = edit;
+  cell.classList.add('is-edit');
+  cell.innerHTML = (isStatus(edit) ? statusEditor(raw) : textEditor(field, raw)).text;
+  const editor = cell.querySelector<HTMLInputElement | HTMLSelectElement>('.cell-edit');
+  if (!editor) return;
+  watch(editor, edit);
+  editor.focus({ preventScroll: true });
+  if (editor instanceof HTMLInputElement) editor.select();
+}
+
+export function _cellEdit(press: Event, type: string, entityId: string, field: string): void {
+  press.stopPropagation();
+  const cell = (press.currentTarget ?? press.target) as HTMLElement;
+  editCell(cell.closest('td') ?? cell, type, entityId, field);
+}
+
+function end({ cell }: CellEdit): void {
+  _activeCellEdit = null;
+  cell.classList.remove('is-edit');
+}
+
+function restore({ cell, html: before, raw }: CellEdit): void {
+  cell.innerHTML = before;
+  cell.dataset['raw'] = raw;
+}
+
+/** Plays once more where it still runs. */
+function flash(cell: HTMLElement, kind: 'saved' | 'failed', ms: number): void {
+  cell.classList.remove('saved', 'failed');
+  void cell.offsetWidth;
+  cell.classList.add(kind);
+  setTimeout(() => cell.classList.remove(kind), ms);
+}
+
+async function save({ type, entityId, field }: CellEdit, value: string): Promise<string | undefined> {
+  if (!isTableName(type)) return 'Save failed';
+  const answer = await ask(saveField, { entityType: type, entityId, field, value });
+  return answer.ok ? undefined : answer.error || 'Save failed';
+}
+
+/** Closes the open editor and saves what changed; the cell shows it at once, and goes back where it can't be saved. */
+export async function _commitCellEdit(silent = false): Promise<void> {
+  const edit = _activeCellEdit;
+  if (!edit) return;
+  const { cell, raw, type, entityId, field } = edit;
+  const value = cell.querySelector<HTMLInputElement | HTMLSelectElement>('.cell-edit')?.value ?? raw;
+  end(edit);
+  if (value === raw) return restore(edit);
+  cell.innerHTML = value ? html`${value}`.text : emptyMark.text;
+  cell.dataset['raw'] = value;
+  const takeBack = showLocally(type, entityId, field, value);
+  const error = await save(edit, value);
+  if (!error) return flash(cell, 'saved', 800);
+  takeBack();
+  restore(edit);
+  flash(cell, 'failed', 1000);
+  if (!silent) showToast({ kind: 'error', title: `Save failed: ${error}` });
+}
+
+export function _cancelCellEdit(): void {
+  const edit = _activeCellEdit;
+  if (!edit) return;
+  end(edit);
+  restore(edit);
+}
+
+/** The rows of a list are drawn anew as it scrolls: what is typed in one is saved before. */
+export function commitBeforeScroll(scrolled: Event): void {
+  if (_activeCellEdit && (scrolled.target as Element).contains(_activeCellEdit.cell) && scrolled.target !== _activeCellEdit.cell) {
+    if (!(scrolled.target as Element).matches('.cell-edit')) void _commitCellEdit();
+  }
+}

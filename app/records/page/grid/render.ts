@@ -1,0 +1,111 @@
+import { html } from '#core/page/html.ts';
+import { openTable } from '#core/page/kit.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { commitBeforeScroll } from '../editing/cell-edit.ts';
+import { syncFilterRow } from '../filters/filter-row.ts';
+import { _qfLoad } from '../filters/quick-filters.ts';
+import { listLabel } from '../types.ts';
+import { _getColumnConfig, type ColumnChoice } from './column-config.ts';
+import { gridColumns, type GridColumn } from './columns.ts';
+import { moveInGrid, openFromGrid } from './keyboard.ts';
+import { _etSizeScrollWrap } from './scroll-region.ts';
+import { selectionChanged } from './selection.ts';
+import { sortedRows } from './sort.ts';
+import { _entityRelFilter, _entityRenderOpts, _entityRows, _entitySelection, _etExportState, type GridOptions, idOf, selectionOf } from './state.ts';
+import { drawToolbar } from './toolbar.ts';
+import { type GridView, keepView, viewOf } from './views.ts';
+
+const waitingRows = 24;
+
+/** The rows that the grid shows: those related to the chosen record, in its order. */
+function shownRows({ type, rows, idField, onSort }: GridOptions): AnyRecord[] {
+  const related = _entityRelFilter[type]?.ids;
+  const left = related ? (rows ?? []).filter((row) => related.has(idOf(row, idField))) : (rows ?? []);
+  return onSort ? left : sortedRows(type, left);
+}
+
+function layoutOf(columns: GridColumn[]): string {
+  return JSON.stringify(columns.map(({ key, label, width, end }) => [key, label, width, end]));
+}
+
+function open(container: HTMLElement, options: GridOptions, columns: GridColumn[]): GridView {
+  const { type } = options;
+  container.classList.add('record-grid');
+  container.innerHTML = html`<div class="chips" hidden></div><div class="tools" id="et-toolbar-${type}"></div><div></div>`.text;
+  const place = container.lastElementChild as HTMLElement;
+  const ticked = selectionOf(type);
+  const table = openTable<AnyRecord>(place, {
+    label: listLabel(type),
+    columns,
+    rows: { count: 0, at: () => undefined, key: ({ id }) => id },
+    empty: options.empty ?? html`<span><b class="strong">Nothing here yet.</b></span>`,
+    ticked,
+    selected: () => selectionChanged(type),
+    open: (row, how) => openFromGrid(type, row, how),
+    tickAll: { id: `et-chk-all-${type}` },
+    row: (row) => ({ class: 'body-row', 'data-type': type, 'data-id': idOf(row, options.idField) }),
+    tick: () => ({ class: 'chk row-tick entity-row-chk', 'data-type': type }),
+  });
+  const view = { container, table, columns, layout: layoutOf(columns), at: 0, ticked };
+  keepView(type, view);
+  place.addEventListener('keydown', (press) => moveInGrid(type, press), { capture: true });
+  container.addEventListener('scroll', commitBeforeScroll, { capture: true, passive: true });
+  return view;
+}
+
+/** Headings that did not change keep what the user is typing under them. */
+function takeColumns(view: GridView, columns: GridColumn[]): void {
+  const layout = layoutOf(columns);
+  if (layout === view.layout) view.table.marks(columns);
+  else view.table.columns(columns);
+  Object.assign(view, { columns, layout });
+}
+
+/** Whoever ended a selection may have put another set in its place. */
+function takeSelection(type: string, { ticked }: GridView): void {
+  const now = selectionOf(type);
+  if (now === ticked) return;
+  ticked.clear();
+  for (const id of now) ticked.add(id);
+  _entitySelection[type] = ticked;
+}
+
+function draw(container: HTMLElement, options: GridOptions, config: ColumnChoice): void {
+  const { type, idField } = options;
+  const rows = shownRows(options);
+  const columns = gridColumns(options, config.columns, new Set(config.readonlyFields), rows);
+  const known = viewOf(type);
+  const view = known?.container === container ? known : open(container, options, columns);
+  if (view === known) takeColumns(view, columns);
+  takeSelection(type, view);
+  _entityRows[type] = rows;
+  _etExportState[type] = { rows, idField: idField ?? 'id' };
+  const isWaiting = options.rows === null;
+  view.table.show({
+    count: isWaiting ? waitingRows : rows.length,
+    at: (index) => rows[index],
+    key: (row) => idOf(row, idField),
+  });
+  container.ariaBusy = String(isWaiting);
+  container.classList.toggle('first-start', options.isNew ?? false);
+  const first = container.querySelector('.first');
+  if (first && options.empty) first.innerHTML = options.empty.text;
+  syncFilterRow(container, options.colFilters);
+  drawToolbar(container, options);
+  _etSizeScrollWrap(container.querySelector('.et'));
+}
+
+/**
+ * Draws the list of a type's records into its container, or draws it again. Without rows it shows that they are on
+ * their way, and keeps those of before where there are some.
+ */
+export async function renderEntityTable(options: GridOptions): Promise<void> {
+  const { type, containerId } = options;
+  _entityRenderOpts[type] = options;
+  const [config] = await Promise.all([_getColumnConfig(type), options.enableColFilters && _qfLoad(type)]);
+  const container = document.getElementById(containerId);
+  if (!container || _entityRenderOpts[type] !== options) return;
+  const hasRows = viewOf(type)?.container === container && (_entityRows[type]?.length ?? 0) > 0;
+  if (options.rows || !hasRows) draw(container, options, config);
+  else container.ariaBusy = 'true';
+}

@@ -1,0 +1,62 @@
+import type { AnyRecord } from '#core/shared/records.ts';
+import { neighbours } from '../neighbours.ts';
+import { _entityRenderOpts, _entityRows, _entitySelection, idOf, selectionOf } from './state.ts';
+import { viewOf } from './views.ts';
+
+export interface Selected {
+  /** In the order they were ticked. */
+  ids: string[];
+  /** Their rows; of a row that the grid doesn't hold, the id alone. */
+  items: AnyRecord[];
+}
+
+export function _getSelectionForType(type: string): Selected {
+  const idField = _entityRenderOpts[type]?.idField ?? 'id';
+  const ids = [...(_entitySelection[type] ?? [])];
+  const wanted = new Set(ids);
+  const rows = new Map<string, AnyRecord>();
+  if (wanted.size) for (const row of _entityRows[type] ?? []) if (wanted.has(idOf(row, idField))) rows.set(idOf(row, idField), row);
+  return { ids, items: ids.map((id) => rows.get(id) ?? ({ [idField]: id } as AnyRecord)) };
+}
+
+/** The actions on what is ticked take the place of the toolbar's own. */
+export function _etUpdateSelBar(type: string): void {
+  const count = _entitySelection[type]?.size ?? 0;
+  const toolbar = document.getElementById(`et-toolbar-${type}`);
+  const counted = document.getElementById(`et-selcount-${type}`);
+  toolbar?.classList.toggle('selecting', count > 0);
+  if (counted) counted.textContent = count ? `${count.toLocaleString('en-US')} selected` : '';
+  if (count && toolbar) neighbours._hintOnce?.('grid_select', toolbar);
+}
+
+/** Shows a selection that changed, and tells whoever owns the grid. */
+export function selectionChanged(type: string): void {
+  _etUpdateSelBar(type);
+  _entityRenderOpts[type]?.onSelectionChange?.(selectionOf(type));
+}
+
+function change(type: string, work: (ids: Set<string>) => void): void {
+  work(selectionOf(type));
+  viewOf(type)?.table.redraw();
+  selectionChanged(type);
+}
+
+export function _etRowCheck(type: string, id: string, ticked: boolean): void {
+  change(type, (ids) => void (ticked ? ids.add(id) : ids.delete(id)));
+}
+
+/** Ticks every row that the grid holds, or unticks them; ids ticked before that it doesn't hold stay. */
+export function _etCheckAll(type: string, ticked: boolean): void {
+  const idField = _entityRenderOpts[type]?.idField;
+  change(type, (ids) => {
+    for (const row of _entityRows[type] ?? []) {
+      const id = idOf(row, idField);
+      if (ticked && id) ids.add(id);
+      else ids.delete(id);
+    }
+  });
+}
+
+export function _etClearSelection(type: string): void {
+  change(type, (ids) => ids.clear());
+}

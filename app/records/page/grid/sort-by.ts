@@ -1,0 +1,13 @@
+import { renderEntityTable } from './render.ts';
+import { _entityRenderOpts, _entitySort, _persistEntitySort } from './state.ts';
+
+/** A press on a heading: sorts by its column, or the other way round. */
+export function _etSortBy(type: string, field: string): void {
+  const now = _entitySort[type];
+  const dir = now?.field === field && now.dir !== 'desc' ? 'desc' : 'asc';
+  _entitySort[type] = { field, dir };
+  _persistEntitySort();
+  const options = _entityRenderOpts[type];
+  if (options?.onSort) options.onSort(field, dir);
+  else if (options) void renderEntityTable(options);
+}

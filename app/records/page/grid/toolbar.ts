@@ -1,0 +1,66 @@
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit.ts';
+import { _etRenderRelChip } from '../filters/related-chip.ts';
+import { activeFilters, filterLabel } from '../filters/active.ts';
+import { drawQuickFilters } from '../filters/quick-filters.ts';
+import { selectionActions } from '../bulk/actions.ts';
+import { wordFor } from '../types.ts';
+import { _etUpdateSelBar } from './selection.ts';
+import type { GridOptions } from './state.ts';
+
+/** The buttons that clear a built-in grid's filters, which other screens light up. */
+export const clearButtons: { readonly [type: string]: string } = { company: 'companyClearFiltersBtn', contact: 'contactClearFiltersBtn', opportunity: 'oppClearFiltersBtn' };
+
+function countOf({ type, rows }: GridOptions): string {
+  return rows ? `${rows.length.toLocaleString('en-US')} ${wordFor(type, rows.length)}` : '';
+}
+
+function filterSummary({ type, colFilters = {} }: GridOptions): Html {
+  const active = activeFilters(colFilters);
+  const words = `${active.length} ${active.length === 1 ? 'filter' : 'filters'}`;
+  const title = active.map((field) => filterLabel(field, colFilters[field])).join(' · ');
+  const clear = button({
+    label: 'Clear filters',
+    press: call('_etClearFilters', type),
+    more: { id: clearButtons[type], class: active.length ? 'btn clear on' : 'btn clear quiet' },
+  });
+  return html`${active.length > 0 && html`<span class="muted" title="${title}">${words}</span>`}${clear}`;
+}
+
+function write(options: GridOptions): Html {
+  const { type, tools, loadingMessage, enableColFilters } = options;
+  const count = options.rows ? countOf(options) : (loadingMessage ?? 'Loading…');
+  return html`<span class="idle">
+      <span class="tools-own">${tools}</span><span class="muted list-count" role="status">${count}</span>
+      ${button({ label: 'Related to…', icon: 'link', kind: 'quiet', press: call('_etOpenRelFilter', type) })}
+      ${button({ label: 'Export', icon: 'download', kind: 'quiet', press: call('_etExportPick', type) })}
+    </span>
+    <span class="chosen">
+      <span id="et-selcount-${type}" class="strong" role="status"></span>
+      ${button({ label: 'Clear', kind: 'quiet', press: call('_etClearSelection', type) })}
+      <span id="et-selactions-${type}" class="row">${selectionActions(type)}</span>
+    </span>
+    <span class="grow"></span>
+    <span id="et-relchip-${type}"></span>
+    <span class="filters-on">${enableColFilters && filterSummary(options)}</span>`;
+}
+
+/** What changes with every drawing; a search in the toolbar keeps what is typed. */
+function refresh(toolbar: HTMLElement, options: GridOptions): void {
+  const count = toolbar.querySelector('.list-count');
+  const filters = toolbar.querySelector('.filters-on');
+  if (count) count.textContent = options.rows ? countOf(options) : (options.loadingMessage ?? 'Loading…');
+  if (filters) filters.innerHTML = html`${options.enableColFilters && filterSummary(options)}`.text;
+}
+
+export function drawToolbar(container: HTMLElement, options: GridOptions): void {
+  const { type } = options;
+  const toolbar = container.querySelector<HTMLElement>('.tools');
+  if (!toolbar) return;
+  if (toolbar.childElementCount) refresh(toolbar, options);
+  else toolbar.innerHTML = write(options).text;
+  drawQuickFilters(container, type);
+  _etRenderRelChip(type);
+  _etUpdateSelBar(type);
+}

@@ -1,0 +1,52 @@
+import { followDrag } from '#core/page/follow-drag.ts';
+import { keep, kept } from '#core/page/kept.ts';
+
+const least = 56;
+const keyOf = (type: string): string => `zv_et_colw_${type}`;
+
+type Widths = { [field: string]: number };
+
+/** The widths that the user gave the columns of a type on this computer. */
+export function storedWidths(type: string): Widths {
+  try {
+    const stored: unknown = JSON.parse(kept(keyOf(type)) ?? '{}');
+    return stored && typeof stored === 'object' ? (stored as Widths) : {};
+  } catch {
+    return {};
+  }
+}
+
+function store(type: string, field: string, width: number): void {
+  keep(keyOf(type), JSON.stringify({ ...storedWidths(type), [field]: width }));
+}
+
+/** The element that gives a heading's column its width. */
+function columnOf(heading: HTMLTableCellElement): HTMLElement | undefined {
+  return heading.closest('table')?.querySelectorAll('col')[heading.cellIndex];
+}
+
+function widen(heading: HTMLTableCellElement, width: number): number {
+  const given = Math.max(least, Math.round(width));
+  const column = columnOf(heading);
+  if (column) column.style.width = `${given}px`;
+  return given;
+}
+
+/** Follows the pointer from the right edge of a heading and keeps the width it ends with. */
+export function _etColResizeStart(press: PointerEvent, type: string, field: string): void {
+  press.stopPropagation();
+  const heading = (press.currentTarget as HTMLElement).closest('th');
+  if (!heading) return;
+  const start = heading.offsetWidth;
+  let width = start;
+  followDrag(press, {
+    cursor: 'col-resize',
+    move: (x) => (width = widen(heading, start + x / heading.currentCSSZoom)),
+    end: () => store(type, field, width),
+  });
+}
+
+/** Makes a column wider or narrower by key. */
+export function resizeBy(heading: HTMLTableCellElement, type: string, field: string, step: number): void {
+  store(type, field, widen(heading, heading.offsetWidth + step));
+}

@@ -1,0 +1,99 @@
+import { call, element, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { icon } from '#core/page/kit.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { _renderSeqNameOnly, _renderSeqStatusPill } from '../cells/sequence-status.ts';
+import { neighbours } from '../neighbours.ts';
+import { inOrder } from '../rows/in-order.ts';
+import { firstStep, noMatch } from './head.ts';
+import { addList, allRows, drawList, loadList } from './list.ts';
+import { replaceFilters } from './list-filters.ts';
+
+/** What the list is narrowed by beside its columns: a text to look for, and a state. */
+export const _allContactsParams: { q: string; state: string; sort: string } = { q: '', state: '', sort: 'name' };
+
+/** The people whom the mail to many of this list knows, one for each address. */
+export let _allContactsData: AnyRecord[] = [];
+
+function wanted(): (row: AnyRecord) => boolean {
+  const words = _allContactsParams.q.trim().toLowerCase();
+  const { state } = _allContactsParams;
+  return (row) => {
+    if (row['partnerId'] || (state && row['personState'] !== state)) return false;
+    return !words || `${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`.toLowerCase().includes(words);
+  };
+}
+
+const search = html`<label class="find-in">${icon('search', 's')}<span class="unseen">Search contacts</span>
+    <input type="search" id="allContactsSearch" placeholder="Search contacts" autocomplete="off" oninput="${call('_allContactsNarrow', element)}" /></label>
+  <select id="allContactsStateFilter" aria-label="State" onchange="${call('_allContactsNarrow', element)}"><option value="">All states</option></select>`;
+
+export function addContacts(): void {
+  addList({
+    type: 'contact',
+    containerId: 'allContactsList',
+    loadingMessage: 'Loading contacts…',
+    keeps: wanted,
+    complete(row) {
+      row['contactId'] = row.id;
+    },
+    inOrder: (rows) => inOrder(rows, (row) => `${row['firstName'] ?? ''} ${row['lastName'] ?? ''}`.trim() || row['email']),
+    formatters: { status: (_, row) => _renderSeqStatusPill(row), currentSequence: (_, row) => _renderSeqNameOnly(row) },
+    tools: search,
+    empty: firstStep('contact'),
+    noMatch: noMatch('contact'),
+  });
+}
+
+/** The states that the contacts live in, to choose from. */
+function offerStates(): void {
+  const select = document.querySelector<HTMLSelectElement>('#allContactsStateFilter');
+  if (!select) return;
+  const states = [...new Set(allRows('contact').map((row) => String(row['personState'] ?? '')))].filter(Boolean).sort();
+  select.innerHTML = html`<option value="">All states</option>${states.map((state) => html`<option>${state}</option>`)}`.text;
+  select.value = _allContactsParams.state;
+}
+
+function onePerAddress(rows: readonly AnyRecord[]): AnyRecord[] {
+  const byAddress = new Map<string, AnyRecord>();
+  for (const row of rows) {
+    const address = String(row['email'] ?? '');
+    if (address && !byAddress.has(address)) byAddress.set(address, row);
+  }
+  return [...byAddress.values()];
+}
+
+/** Reads all contacts again and draws them with the filters as they are. */
+export async function fetchAllContacts(): Promise<void> {
+  await loadList('contact');
+  _allContactsData = onePerAddress(allRows('contact'));
+  offerStates();
+}
+
+/** Starts the list afresh: with no filters but those that another screen handed over. */
+export async function loadAllContacts(): Promise<void> {
+  Object.assign(_allContactsParams, { q: '', state: '', sort: 'name' });
+  const field = document.querySelector<HTMLInputElement>('#allContactsSearch');
+  if (field) field.value = '';
+  const pending = on._pendingNavFilters;
+  const isOurs = pending?.page === 'contact';
+  replaceFilters('contact', isOurs ? { ...pending.filters } : {});
+  if (isOurs) on._pendingNavFilters = null;
+  await fetchAllContacts();
+}
+
+/** The search or the state above the list changed. */
+export async function _allContactsNarrow(control: HTMLInputElement | HTMLSelectElement): Promise<void> {
+  _allContactsParams[control.id === 'allContactsSearch' ? 'q' : 'state'] = control.value;
+  await drawList('contact');
+}
+
+/** Opens the contact whose JSON an element carries. */
+export function drillAllContact(row: HTMLElement): void {
+  try {
+    const contact = JSON.parse(row.dataset['c'] ?? '') as AnyRecord;
+    neighbours._openEntityPage?.('contact', String(contact['contactId'] ?? contact.id), contact);
+  } catch (error) {
+    console.error('[contacts] could not open the contact:', error);
+  }
+}

@@ -1,0 +1,30 @@
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit.ts';
+import { wordFor } from '../types.ts';
+
+/** The title of a list and what can be done with it as a whole. */
+export function listHead(type: string, title: string, containerId: string): Html {
+  return html`<div class="head">
+      <h1>${title}</h1>
+      <span class="grow"></span>
+      <span class="row with-rows">
+        ${button({ label: 'Saved views', icon: 'bookmark', press: call('_svOpenMenu', type), more: { 'data-views': type, 'aria-haspopup': 'dialog' } })}
+        ${button({ label: 'Manage columns', icon: 'columns', press: call('openManageColumns', type) })}
+      </span>
+      ${button({ label: `New ${wordFor(type, 1)}`, kind: 'primary', press: call('_etNewRecord', type), more: { class: 'btn primary new' } })}
+    </div>
+    <div id="${containerId}"></div>`;
+}
+
+/** The first row of a list that has none yet: what comes first, and the way there. */
+export function firstStep(type: string): Html {
+  return html`<span><b class="strong">No ${wordFor(type, 2)} yet.</b> Start with the list you already keep.</span>
+    ${button({ label: 'Import a spreadsheet', kind: 'primary', press: call('_etImportInto', type) })}
+    <span class="muted">or drop the file on this sheet</span>`;
+}
+
+export function noMatch(type: string): Html {
+  return html`<span><b class="strong">No ${wordFor(type, 2)} match.</b> Something filters them all out.</span>
+    ${button({ label: 'Clear filters', kind: 'line', press: call('_etClearFilters', type) })}`;
+}

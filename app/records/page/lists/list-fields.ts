@@ -1,0 +1,14 @@
+const contact = [
+  'firstName', 'lastName', 'name', 'email', 'company', 'companyId', 'partnerId', 'jobTitle', 'title', 'status', 'callBooked', 'call_booked',
+  'currentSequence', 'Sequence', 'sequence', 'personState',
+];
+const byType: { readonly [type: string]: readonly string[] } = {
+  company: ['companyName', 'name', 'companyUrl', 'url', 'companyLogoFrom', 'space', 'contactsCount'],
+  contact,
+  opportunity: ['name', 'company', 'companyId', 'stage'],
+};
+
+/** What a list needs of each record beside the columns that it shows: its name, its place, what other screens ask of its rows. */
+export function listFields(type: string): readonly string[] {
+  return byType[type] ?? ['name', 'title', 'firstName', 'lastName', 'email', 'company'];
+}

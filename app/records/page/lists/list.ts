@@ -1,0 +1,161 @@
+import { on } from '#core/page/handlers.ts';
+import type { Html } from '#core/page/html.ts';
+import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { _etRowVal } from '../../shared/cell-value.ts';
+import { _cfActive, cellTest, type ColumnFilters } from '../../shared/column-filter.ts';
+import { _getColumnConfig } from '../grid/column-config.ts';
+import { renderEntityTable } from '../grid/render.ts';
+import { sortedRows } from '../grid/sort.ts';
+import { _entityFullRows, _entityRenderOpts, _entityRows, _entitySort, changesInPlace, type Formatters } from '../grid/state.ts';
+import { readRows } from '../rows/held-rows.ts';
+import { listFields } from './list-fields.ts';
+import { filtersOf, replaceFilters } from './list-filters.ts';
+
+/** A page that lists the records of one type. */
+export interface List {
+  type: string;
+  containerId: string;
+  loadingMessage: string;
+  /** Leaves rows out before any filter of the user's. */
+  keeps?(): (row: AnyRecord) => boolean;
+  /** Adds to each record, once it is read, what other screens expect of it. */
+  complete?(row: AnyRecord): void;
+  /** The order while the user has chosen none. */
+  inOrder?(rows: AnyRecord[]): AnyRecord[];
+  formatters?: Formatters;
+  tools?: Html;
+  /** What the list says when it has no rows at all, and when the filters leave none. */
+  empty: Html;
+  noMatch: Html;
+  onOpen?(row: AnyRecord): unknown;
+}
+
+interface Loaded {
+  list: List;
+  rows: AnyRecord[] | null;
+  ordered: { by: string; rows: AnyRecord[] } | undefined;
+}
+const loaded = new Map<string, Loaded>();
+
+export function addList(list: List): void {
+  loaded.set(list.type, { list, rows: null, ordered: undefined });
+}
+
+/** Every row of a type's list, whatever its filters say. */
+export function allRows(type: string): AnyRecord[] {
+  return loaded.get(type)?.rows ?? [];
+}
+
+/** The rows that pass every filter. */
+export function passing(rows: AnyRecord[], filters: ColumnFilters): AnyRecord[] {
+  const tests = Object.entries(filters).flatMap(([field, filter]) => (_cfActive(filter) ? [{ field, passes: cellTest(filter) }] : []));
+  return tests.length ? rows.filter((row) => tests.every(({ field, passes }) => passes(_etRowVal(row, field)))) : rows;
+}
+
+/** The whole list is put in order once, so that a filter only has to leave rows out. */
+function orderedRows(state: Loaded): AnyRecord[] {
+  const { list, rows } = state;
+  const sort = _entitySort[list.type];
+  const by = JSON.stringify([sort, changesInPlace[list.type]]);
+  if (state.ordered?.by !== by) {
+    const ordered = sort || !list.inOrder ? sortedRows(list.type, rows ?? []) : list.inOrder(rows ?? []);
+    state.ordered = { by, rows: ordered };
+  }
+  return state.ordered.rows;
+}
+
+/** Filters, sorts and draws a type's list from the rows that are here. */
+export async function drawList(type: string): Promise<void> {
+  const state = loaded.get(type);
+  if (!state) return;
+  const { list, rows } = state;
+  const filters = filtersOf(type);
+  const left = rows && passing(orderedRows(state), filters).filter(list.keeps?.() ?? Boolean);
+  await renderEntityTable({
+    ...list,
+    rows: left,
+    colFilters: filters,
+    enableColFilters: true,
+    empty: rows?.length ? list.noMatch : list.empty,
+    isNew: rows?.length === 0,
+    onSort: () => void drawOrLoad(type),
+    onColFilterChange(field, filter) {
+      const now = filtersOf(type);
+      if (filter === null) delete now[field];
+      else now[field] = filter;
+      return drawOrLoad(type);
+    },
+  });
+  on._updateClearFiltersBtn(type);
+}
+
+const read = new Map<string, ReadonlySet<string>>();
+
+async function fieldsFor(type: TableName): Promise<string[]> {
+  const { columns } = await _getColumnConfig(type);
+  const shown = columns.filter(({ visible }) => visible).map(({ key }) => key);
+  const sort = _entitySort[type];
+  return [...new Set([...shown, ...listFields(type), ...Object.keys(filtersOf(type)), ...(sort ? [sort.field] : [])])];
+}
+
+/** Reads the rows again when the list now needs a field that they were read without. */
+async function drawOrLoad(type: string): Promise<void> {
+  const needed = isTableName(type) ? await fieldsFor(type) : [];
+  if (needed.every((field) => read.get(type)?.has(field))) await drawList(type);
+  else await loadList(type);
+}
+
+/** Reads a type's records and draws its list. Throws what the server says when it can't be read. */
+export async function loadList(type: string): Promise<void> {
+  const state = loaded.get(type);
+  if (!state || !isTableName(type)) return;
+  if (!state.rows) void drawList(type);
+  const fields = await fieldsFor(type);
+  const rows = await readRows(type, fields);
+  read.set(type, new Set(fields));
+  if (rows !== state.rows) {
+    if (state.list.complete) rows.forEach(state.list.complete);
+    Object.assign(state, { rows, ordered: undefined });
+  }
+  _entityFullRows[type] = rows;
+  await drawList(type);
+}
+
+/** Draws a type's grid anew after its columns changed, whoever owns it. */
+export async function drawAgain(type: string): Promise<void> {
+  const options = _entityRenderOpts[type];
+  if (loaded.has(type)) await drawOrLoad(type);
+  else if (options) await renderEntityTable(options);
+}
+
+export function hasList(type: string): boolean {
+  return loaded.has(type);
+}
+
+export function listOf(type: string): List {
+  const state = loaded.get(type);
+  if (!state) throw new Error(`${type} has no list`);
+  return state.list;
+}
+
+/** All rows of a type with some more fields than its list shows. */
+export async function rowsWith(type: string, fields: readonly string[]): Promise<AnyRecord[]> {
+  if (!isTableName(type) || !loaded.has(type)) return _entityRows[type] ?? [];
+  return readRows(type, [...(await fieldsFor(type)), ...fields]);
+}
+
+/** Takes records that are gone out of the list. */
+export function dropRows(type: string, ids: ReadonlySet<string>): void {
+  const state = loaded.get(type);
+  if (!state?.rows) return;
+  state.rows = state.rows.filter(({ id }) => !ids.has(id));
+  state.ordered = undefined;
+  _entityFullRows[type] = state.rows;
+  void drawList(type);
+}
+
+/** Takes other filters and draws the list with them. */
+export async function filterList(type: string, filters: ColumnFilters): Promise<void> {
+  replaceFilters(type, filters);
+  await drawOrLoad(type);
+}

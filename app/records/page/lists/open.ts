@@ -1,0 +1,40 @@
+import { call } from '#core/page/handlers.ts';
+import { button, empty } from '#core/page/kit.ts';
+import { listLabel } from '../types.ts';
+import { addCompanies, loadContacts } from './companies.ts';
+import { addContacts, loadAllContacts } from './contacts.ts';
+import { addCustom, openCustom } from './custom.ts';
+import { listHead } from './head.ts';
+import { hasList, listOf } from './list.ts';
+import { addOpportunities, loadOpportunities } from './opportunities.ts';
+
+interface Way {
+  add(): void;
+  load(): Promise<void>;
+}
+const ways: { readonly [type: string]: Way } = {
+  company: { add: addCompanies, load: loadContacts },
+  contact: { add: addContacts, load: loadAllContacts },
+  opportunity: { add: addOpportunities, load: loadOpportunities },
+};
+
+function wayFor(type: string): Way {
+  const own = Object.hasOwn(ways, type) ? ways[type] : undefined;
+  return own ?? { add: () => addCustom(type), load: () => openCustom(type) };
+}
+
+/** Shows the list of a record type in its page, as it was left. */
+export async function openListPage(place: HTMLElement, type: string): Promise<void> {
+  const { add, load } = wayFor(type);
+  if (!hasList(type)) add();
+  const { containerId } = listOf(type);
+  if (!document.getElementById(containerId)) place.innerHTML = listHead(type, listLabel(type), containerId).text;
+  try {
+    await load();
+  } catch (error) {
+    console.error(`[records] ${type}:`, error);
+    const container = document.getElementById(containerId);
+    const again = button({ label: 'Try again', small: true, press: call('_etOpenAgain', type) });
+    if (container) container.innerHTML = empty({ text: 'Error loading', action: again, alert: true }).text;
+  }
+}

@@ -1,0 +1,41 @@
+import { readLongList } from '#core/page/long-list.ts';
+import { request } from '#core/shared/route.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { gridRows, type GridRow } from '../../shared/grid-rows.ts';
+
+/** Every record of a type, with the fields that its list needs. */
+interface Held {
+  fields: string[];
+  tag: string;
+  rows: AnyRecord[];
+}
+const held = new Map<string, Held>();
+
+/** The fields are all there on each record, so that the browser keeps them alike. */
+function recordOf(fields: readonly string[], row: GridRow): AnyRecord {
+  const record: AnyRecord = { id: row[0] };
+  for (let at = 0; at < fields.length; at++) record[fields[at] as string] = row[at + 1];
+  return record;
+}
+
+async function read(type: Table, fields: string[], before: Held | undefined): Promise<Held> {
+  const { path } = request(gridRows, { type, fields: JSON.stringify(fields) });
+  const answer = await fetch(path, before && { headers: { 'if-none-match': before.tag } });
+  if (before && answer.status === 304) return before;
+  if (!answer.ok) throw new Error(((await answer.json().catch(() => ({}))) as { error?: string }).error || `HTTP ${answer.status}`);
+  const rows: AnyRecord[] = [];
+  await readLongList<GridRow>(answer, 'rows', (some) => {
+    for (const row of some) rows.push(recordOf(fields, row));
+  });
+  return { fields, rows, tag: answer.headers.get('etag') ?? '' };
+}
+
+/** All records of a type with at least these fields: the same array as before while none of them changed. */
+export async function readRows(type: Table, fields: readonly string[]): Promise<AnyRecord[]> {
+  const before = held.get(type);
+  const isCovered = before && fields.every((field) => field === 'id' || before.fields.includes(field));
+  const wanted = isCovered ? before.fields : [...new Set([...(before?.fields ?? []), ...fields])].filter((field) => field !== 'id');
+  const now = await read(type, wanted, isCovered ? before : undefined);
+  held.set(type, now);
+  return now.rows;
+}

@@ -1,0 +1,47 @@
+import { ask } from '#core/page/ask.ts';
+import type { TypeDefinition } from '../shared/type-definition.ts';
+import { pluralLabel, singularLabel } from '../shared/type-label.ts';
+import { typeList } from '../shared/type-routes.ts';
+
+/** The definitions of the record types that users, packs and imports brought, as last read. */
+export const _edtDefByType: { [type: string]: TypeDefinition | null } = {};
+
+/** What a list reads as until the registry has a definition of its own. */
+const lead: TypeDefinition & { matchKey: string; system: true } = {
+  type: 'lead',
+  label: 'Leads',
+  labelSingular: 'Lead',
+  icon: 'users',
+  matchKey: 'email',
+  system: true,
+  description: 'Unqualified prospects — convert to a contact when they qualify',
+  fields: ['name', 'firstName', 'lastName', 'email', 'company', 'jobTitle', 'phone', 'source', 'owner', 'leadScore', 'converted'],
+};
+
+/** The fixed definition of a built-in type that pages need a field list for. */
+export function _builtinEntityDef(type: string): TypeDefinition | null {
+  return type === 'lead' ? structuredClone(lead) : null;
+}
+
+export function _edtDef(type: string): TypeDefinition | undefined {
+  return (Object.hasOwn(_edtDefByType, type) && _edtDefByType[type]) || undefined;
+}
+
+/** Reads the registry again; what can't be read leaves the definitions as they were. */
+export async function readTypes(): Promise<void> {
+  const answer = await ask(typeList, {});
+  if (!answer.ok) return;
+  for (const type of Object.keys(_edtDefByType)) if (!Object.hasOwn(answer.types, type)) delete _edtDefByType[type];
+  Object.assign(_edtDefByType, answer.types);
+}
+
+/** What a type's list is headed with. */
+export function listLabel(type: string): string {
+  return pluralLabel(type, _edtDef(type));
+}
+
+/** What one record of the type is called, and many, within a sentence. */
+export function wordFor(type: string, count: number): string {
+  const label = count === 1 ? singularLabel(type, _edtDef(type)) : listLabel(type);
+  return label.charAt(0).toLowerCase() + label.slice(1);
+}

@@ -1,0 +1,33 @@
+import { route, type Route } from '#core/shared/route.ts';
+import type { Table } from '#core/shared/records.ts';
+
+export interface BulkUpdate {
+  type: Table;
+  ids: string[];
+  field: string;
+  mode: 'set' | 'clear';
+  value: string;
+}
+export interface BulkResult {
+  ok: true;
+  total: number;
+  succeeded: number;
+  failed: number;
+  /** One for each id, in order. */
+  results: { ok: boolean; error?: string }[];
+}
+/** Sets or empties one field of many records; one that fails stops none of the others. */
+export const bulkUpdate: Route<BulkUpdate, BulkResult> = route('POST', '/api/entity/:type/bulk-update');
+
+export interface BulkTags {
+  type: Table;
+  ids: string[];
+  /** As typed. */
+  add: string[];
+  /** In lower case. */
+  remove: string[];
+}
+export const bulkTags: Route<BulkTags, { ok: true; updated: number }> = route('POST', '/api/tags/bulk');
+
+/** Sends the last mail again to the next address that each contact may have. */
+export const retryBounced: Route<{ contactIds: string[] }, { ok: true; results: { ok: boolean; exhausted?: boolean }[] }> = route('POST', '/api/contacts/retry-bounced');
