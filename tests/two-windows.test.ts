@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { request } from '#core/shared/route.ts';
 import { startApp, type RunningApp } from './kit/app.ts';
@@ -34,4 +35,23 @@ test('a write shows in an open window without a reload; one where the user types
   await news.click();
   expect(await drawn.textContent()).toBe('journey journey ');
   expect(await news.isVisible()).toBe(false);
+});
+
+test('any number of windows hear of a write, also after the first of them has closed', async () => {
+  await using app = await startApp({ script });
+  const first = await app.open();
+  const pages: Page[] = [];
+  for (let count = 0; count < 8; count++) {
+    const page = await first.context().newPage();
+    await page.goto(new URL('/', first.url()).href);
+    await page.evaluate(`heard = []; { const before = _zvDataApply; _zvDataApply = (changed) => { heard.push(...changed); before(changed); }; }`);
+    pages.push(page);
+  }
+  const heard = (): Promise<boolean[]> => Promise.all(pages.map((page) => page.evaluate<boolean>(`heard.includes('journey')`)));
+  await write(app, 'one');
+  await expect.poll(heard, { timeout: 20_000 }).toEqual(pages.map(() => true));
+
+  await first.close();
+  await Promise.all(pages.map((page) => page.evaluate(`heard.length = 0`)));
+  await expect.poll(async () => (await write(app, 'two'), (await heard()).every(Boolean)), { timeout: 20_000, interval: 1000 }).toBe(true);
 });

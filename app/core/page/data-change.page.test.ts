@@ -48,10 +48,10 @@ beforeEach(async () => {
   return () => vi.useRealTimers();
 });
 
-test('changes are gathered into one redraw, and wait while the user types', () => {
+test('changes are gathered into one redraw, and wait while the user types', async () => {
   on.connectSSE();
   on.connectSSE();
-  expect(FakeStream.all).toHaveLength(1);
+  await vi.waitFor(() => expect(FakeStream.all).toHaveLength(1));
   stream().become(FakeStream.OPEN);
   for (const said of ['', 'null', 'undefined', '{', { type: 'data' }]) stream().say(said);
   stream().say({ type: 'data', tables: { company: 2 } });

@@ -3,6 +3,17 @@ import { on } from './handlers.ts';
 import { neighbours } from './neighbours.ts';
 import { dropSharedReads } from './shared-reads.ts';
 
+/**
+ * Browsers keep at most six connections to one server, for all windows together. So one window reads the stream and
+ * passes on what it hears; when it closes, the next takes its place.
+ */
+const turn = 'zovira-events';
+const windows = new BroadcastChannel(turn);
+type Passed = { text: string } | 'opened';
+windows.onmessage = ({ data }: MessageEvent<Passed>) => (data === 'opened' ? opened() : read(data.text));
+
+let asked = false;
+let isReader = false;
 let stream: EventSource | undefined;
 let connecting = false;
 let connectingTimer: ReturnType<typeof setTimeout> | undefined;
@@ -47,17 +58,41 @@ function failed(): void {
   if (stream?.readyState !== EventSource.CLOSED) return;
   stream = undefined;
   unlatch();
-  setTimeout(connectSSE, Math.min(10_000 * 2 ** retries++, 120_000));
+  setTimeout(openStream, Math.min(10_000 * 2 ** retries++, 120_000));
 }
 
-/** Opens this window's stream of server events, unless it is open or being opened. */
+async function waitForTurn(): Promise<void> {
+  const takeTurn = (free: Lock | null): Promise<void> | undefined => {
+    if (!free) return undefined;
+    isReader = true;
+    openStream();
+    return new Promise(() => {});
+  };
+  await navigator.locks.request(turn, { ifAvailable: true }, takeTurn);
+  openedBefore = true;
+  await navigator.locks.request(turn, takeTurn);
+}
+
+/** Sees to it that this window hears the server's events. */
 export function connectSSE(): void {
+  if (isReader) return openStream();
+  if (!asked) void waitForTurn();
+  asked = true;
+}
+
+function openStream(): void {
   if (connecting || stream?.readyState === EventSource.OPEN) return;
   stream?.close();
   connecting = true;
   connectingTimer = setTimeout(unlatch, 2000);
   stream = new EventSource('/events');
-  stream.onopen = opened;
-  stream.onmessage = (message: MessageEvent<string>) => read(message.data);
+  stream.onopen = () => {
+    windows.postMessage('opened' satisfies Passed);
+    opened();
+  };
+  stream.onmessage = ({ data }: MessageEvent<string>) => {
+    windows.postMessage({ text: data } satisfies Passed);
+    read(data);
+  };
   stream.onerror = failed;
 }
