@@ -18,6 +18,8 @@ export interface Panel {
   /** The tables that the page shows; when one changes while the page is up, it is opened again, or `refresh` is asked. */
   tables?: string[];
   refresh?(place: HTMLElement, changed: Set<string>): unknown;
+  /** Shows what belongs to other pages, such as one of their records: no menu leads here, and they mark the page it names. */
+  within?(): string;
 }
 
 const known = new Map<string, Panel>();
@@ -35,9 +37,9 @@ export function removePanel(key: string): void {
   if (shown === key) shown = '';
 }
 
-/** Every page in the order of being added. */
+/** Every page that a menu may lead to, in the order of being added. */
 export function panels(): Panel[] {
-  return [...known.values()];
+  return [...known.values()].filter(({ within }) => !within);
 }
 
 export function panelOf(key: string): Panel | undefined {

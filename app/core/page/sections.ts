@@ -75,6 +75,8 @@ export interface Section {
   count?(context: CardContext): number | undefined;
   /** Small buttons at the right end of the card's head. */
   headerActions?(context: CardContext): Html | '';
+  /** Of a details card: opens its form, or leaves it. The page's "Edit fields" calls it. */
+  editFields?(): unknown;
   /** For what needs the drawn elements: listeners, maps, charts. `root` is the whole page. */
   afterRender?(context: CardContext, root: ParentNode): void;
 }
@@ -89,7 +91,10 @@ export function registerSection(section: Section): void {
 declare module './handlers.ts' {
   interface Handlers {
     readonly SECTION_REGISTRY: typeof SECTION_REGISTRY;
+    /** The cards in the order in which they are offered. */
+    readonly _SECTION_CATALOG: Section[];
     registerSection: typeof registerSection;
   }
 }
 expose({ SECTION_REGISTRY, registerSection });
+Object.defineProperty(window, '_SECTION_CATALOG', { get: () => Object.values(SECTION_REGISTRY) });

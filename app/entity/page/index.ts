@@ -2,7 +2,7 @@ import { expose } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import './cards/details.ts';
 import * as handlers from './handlers.ts';
-import { hostPanel } from './open.ts';
+import { hostPanel, listPage } from './open.ts';
 import './page-state.ts';
 import './record-page.css';
 
@@ -15,6 +15,7 @@ panel({
   key: hostPanel,
   label: 'Record',
   icon: 'card',
+  within: listPage,
   open(place) {
     place.innerHTML ||= '<div id="viewEntityDetail"></div>';
   },

@@ -1,12 +1,20 @@
-import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
 import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
-import { call } from '#core/page/handlers.ts';
-import type { AnyRecord, TableName } from '#core/shared/records.ts';
-import { oneRecord } from '#records/shared/record-routes.ts';
+import { call, on } from '#core/page/handlers.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { endEditing } from './editing.ts';
+import { closePreview } from './preview.ts';
+import { readRecord } from './reload.ts';
 
 export const hostPanel = 'record';
+
+const listPages: { readonly [type: string]: string } = { company: 'companies', contact: 'allcontacts', opportunity: 'opportunities' };
+let opened = '';
+
+/** The page that lists the records like the one that is open. */
+export function listPage(): string {
+  return listPages[opened] ?? `custom:${opened}`;
+}
 
 /** The place of record pages; it is there once its panel has been shown. */
 export function viewEntityDetail(): HTMLElement | null {
@@ -27,14 +35,12 @@ function showHost(): HTMLElement | null {
   return viewEntityDetail();
 }
 
-async function readRecord(type: string, id: string): Promise<AnyRecord | undefined> {
-  const answer = await ask(oneRecord, { type: type as TableName, id });
-  return answer.ok ? answer.record : undefined;
-}
-
 /** Opens the page of a record from anywhere in the app. */
 export async function _openEntityPage(type: string, id: string, record?: Partial<AnyRecord>): Promise<void> {
   on._navTrack({ kind: 'entity', type, id });
+  opened = type;
+  closePreview();
+  endEditing();
   const mount = showHost();
   if (!mount) return;
   const found = record ? { ...record, id } : await readRecord(type, id);

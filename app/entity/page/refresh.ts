@@ -1,10 +1,50 @@
 import { on } from '#core/page/handlers.ts';
+import type { PageState } from './page-state.ts';
+import { neighbours } from './neighbours.ts';
+
+/** A shared view is drawn by its own feature: here it would paint an owned record into the view's place. */
+async function redraw(state: PageState): Promise<void> {
+  if (state.scope === 'room') {
+    on._roomEdRerender = true;
+    await neighbours.loadSharedRoom?.(state.roomId || state.id, state.mountEl);
+    return;
+  }
+  on._edInternalRerender = true;
+  await on.renderEntityDetail(state.type, state.id, state.record, state.mountEl);
+}
 
 /** Draws the open record page anew from what this window holds; every card loads again. */
 export async function _entityDetailRefresh(): Promise<void> {
   const state = on._entityDetailState;
-  if (!state?.mountEl) return;
-  on._edInternalRerender = true;
-  await on.renderEntityDetail(state.type, state.id, state.record, state.mountEl);
+  if (!state) return;
+  await redraw(state);
+  setTimeout(() => on._cardDrawerResync(), 30);
 }
 export { _entityDetailRefresh as _edReRender };
+
+/** Switches Arrange mode. A save that still waits is done first, for the page reads the layout back. */
+export async function _edToggleInline(): Promise<void> {
+  on._edInlineEdit = !on._edInlineEdit;
+  const state = on._entityDetailState;
+  if (!state) return;
+  if (!on._edInlineEdit && on._edLayoutSaveTimer !== undefined) await on._edSaveLayoutNow();
+  await redraw(state);
+}
+
+/** A record that stands for a shared view, not one of the user's own. */
+function _edIsRoomRecord(record: PageState['record'] | undefined): boolean {
+  return !record || record['rootType'] !== undefined || record['collaborators'] !== undefined;
+}
+
+function isOwned(state: PageState | null): state is PageState {
+  return Boolean(state?.type) && !_edIsRoomRecord(state?.record);
+}
+
+/** The user's own record behind the open page, also while a shared view shows. */
+export function _edOwnedTarget(): Pick<PageState, 'type' | 'id' | 'record'> & { mountEl: HTMLElement | null } | null {
+  const open = on._entityDetailState;
+  const owned = open?.scope !== 'room' && isOwned(open) ? open : on._edOwnedReturn;
+  if (!isOwned(owned)) return null;
+  const { type, id, record, mountEl = null } = owned;
+  return { type, id, record, mountEl };
+}

@@ -32,7 +32,7 @@ export function goPanel(name: string): Promise<boolean> {
 
 /** Marks the page that shows on every bar. */
 export function markPage(): void {
-  const shown = shownPanel();
+  const shown = panelOf(shownPanel())?.within?.() ?? shownPanel();
   for (const button of document.querySelectorAll<HTMLElement>('.nav-item[data-panel]')) {
     const here = button.dataset['panel'] === shown;
     button.classList.toggle('on', here);

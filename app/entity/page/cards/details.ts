@@ -18,7 +18,8 @@ function factsOf(record: AnyRecord): [name: string, value: unknown][] {
   });
 }
 
-for (const type of ['entity_details', 'company_details', 'contact_details', 'opportunity_details']) {
+const core = ['company', 'contact', 'opportunity'];
+for (const type of ['entity_details', ...core.map((name) => `${name}_details`)]) {
   registerSection({
     type,
     label: 'Details',
@@ -27,6 +28,7 @@ for (const type of ['entity_details', 'company_details', 'contact_details', 'opp
     scope: 'record',
     provenance: 'core',
     defaultSize: { w: 3, h: 6 },
+    ...(type !== 'entity_details' && { fits: [type.replace('_details', '')] }),
     renderEntity({ record }) {
       const known = factsOf(record);
       return known.length ? facts(known) : '';

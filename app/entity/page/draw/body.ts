@@ -4,6 +4,7 @@ import { empty } from '#core/page/kit/waiting.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.ts';
 import { _lmEnsureXY } from '../../shared/placing.ts';
+import { arrangedPage } from '../arrange/board.ts';
 import { _entitySectionCard, waitingCard } from './card.ts';
 import { _edCardCtx } from './context.ts';
 import { _entityGroupCard } from './group-card.ts';
@@ -49,12 +50,22 @@ function container(page: LayoutPage, content: Html, shown: boolean): Html {
   return html`<div${attributes({ class: 'ed-page', role: 'tabpanel', 'aria-label': page.label, 'data-page': page.id, hidden: !shown })}>${content}</div>`;
 }
 
+function arrangedPages({ layout, cards, context }: Board, split: ReturnType<typeof _edSplitPages>): Html {
+  const pages = split ?? layout.find(isPages)?.pages?.slice(0, 1).map((page) => ({ page, cards })) ?? [];
+  const written = pages.map(({ page, cards: own }) => {
+    if (_lmEnsureXY(own, page.id)) on._edLayoutDirty = true;
+    return arrangedPage(page, own, _edCardCtx(context, page.id), !split);
+  });
+  return html`<div class="ed-body" id="edBody">${written}</div>`;
+}
+
 /** The tabs and the pages of a record, all but one of them hidden. */
 export function writeBoard(board: Board): Html {
   const { layout, cards } = board;
   const [first] = layout.find(isPages)?.pages ?? [];
-  on._edEmptyCards = {};
   const split = _edSplitPages(layout, cards);
+  if (on._edInlineEdit) return arrangedPages(board, split);
+  on._edEmptyCards = {};
   if (!split) return html`<div class="ed-body" id="edBody">${first && grid(board, first, cards, true)}${!cards.length && empty({ text: 'No cards are switched on for this page.' })}</div>`;
   const active = split.find(({ page }) => page.id === board.active)?.page.id ?? split[0]?.page.id ?? '';
   const pages = split.map(({ page, cards: own }) => container(page, grid(board, page, own, false), page.id === active));

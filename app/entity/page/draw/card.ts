@@ -1,11 +1,12 @@
 import { on } from '#core/page/handlers.ts';
-import { attributes, html, type Html } from '#core/page/html.ts';
+import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { figure } from '#core/page/kit/marks.ts';
 import { empty, waitingRows } from '#core/page/kit/waiting.ts';
 import { SECTION_REGISTRY, type CardContext, type Section } from '#core/page/sections.ts';
 import { _lmPos, heightOf, widthOf } from '../../shared/grid.ts';
 import { cardKey, type LayoutEntry } from '../../shared/layout.ts';
 import { titleOf } from '../layout/labels.ts';
+import { foldButton, foldMarks, sizeButtons } from './card-chrome.ts';
 import { _zvCardPos } from './card-style.ts';
 
 /** The place of a card on the page that it is being drawn on. */
@@ -45,27 +46,36 @@ export interface Frame {
   context: CardContext;
   head: Html | Html[];
   body: Html;
+  /** In Arrange mode: the card is taken by its head and pulled by its corner, and what is in it can't be pressed. */
+  arranged?: { take: Call; grip: Html };
 }
 
 /** The element of a card, with the marks by which the editing of the page and other features know it. */
-export function cardFrame({ entry, context, head, body }: Frame): Html {
-  const pageId = context._edPageId ?? '';
+export function cardFrame({ entry, context, head, body, arranged }: Frame): Html {
+  const place = _zvCardPosFor(entry, context);
+  const accent = /^#[\da-f]{3,8}$/i.test(entry.accent ?? '') && `--card-accent:${entry.accent}`;
+  const open = [place, accent, `--rows:${heightOf(entry.h)}`].filter(Boolean).join(';');
+  const folding = arranged ? undefined : foldMarks(entry, context, open);
   const own = {
-    class: 'card',
+    class: arranged ? 'card arrange' : 'card',
     'data-edkey': cardKey(entry),
-    'data-edpage': on._edPageLabels[pageId] ?? '',
+    'data-edpage': on._edPageLabels[context._edPageId ?? ''] ?? '',
     'data-edw': widthOf(entry.w),
     'data-edh': heightOf(entry.h),
-    style: [_zvCardPosFor(entry, context), `--rows:${heightOf(entry.h)}`].filter(Boolean).join(';'),
+    style: open,
+    ...folding,
   };
-  return html`<section${attributes(own)}><header>${head}</header><div class="card-body" data-cardbody="1">${body}</div></section>`;
+  const content = attributes({ class: 'card-body', 'data-cardbody': '1', hidden: folding?.['data-folded'] === '1', inert: Boolean(arranged) });
+  const headed = html`<header${attributes({ onpointerdown: arranged?.take })}>${head}</header>`;
+  return html`<section${attributes(own)}>${headed}${arranged?.grip}<div${content}>${body}</div></section>`;
 }
 
-export function cardHead(entry: LayoutEntry, context: CardContext): Html {
+/** The head of a card: its title and count, what a reader may do to any card, and the card's own buttons. */
+export function cardHead(entry: LayoutEntry, context: CardContext, title: Html = html`<h2>${titleOf(entry)}</h2>`): Html {
   const section = SECTION_REGISTRY[entry.type];
   const count = section && attempt(section, () => section.count?.(context));
   const actions = section && attempt(section, () => section.headerActions?.(context));
-  return html`<h2>${titleOf(entry)}</h2>${count !== undefined && figure(count, 'muted')}<span class="grow"></span>${actions}`;
+  return html`${foldButton(entry, context)}${title}${count !== undefined && figure(count, 'muted')}${sizeButtons(entry)}<span class="grow"></span>${actions}`;
 }
 
 /** A card of the page; nothing when its section has nothing to show. */

@@ -4,7 +4,7 @@ import { empty } from '#core/page/kit/waiting.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { cardKey, type LayoutEntry } from '../../shared/layout.ts';
 import { _sectionLabelScoped, titleOf } from '../layout/labels.ts';
-import { _entityPlaceholder, _entitySectionBody, cardFrame } from './card.ts';
+import { _entityPlaceholder, _entitySectionBody, cardFrame, cardHead } from './card.ts';
 
 /** A combined card is 3 rows high until somebody sizes it. */
 const usualHeight = 3;
@@ -32,9 +32,9 @@ function pane(type: string, group: string, first: boolean, context: CardContext)
 export function _entityGroupCard(grp: LayoutEntry, context: CardContext): Html {
   const entry = { ...grp, id: cardKey(grp) || 'grp', h: grp.h || usualHeight };
   const types = grp.tabs ?? [];
-  if (!types.length) return cardFrame({ entry, context, head: html`<h2>${titleOf(entry)}</h2>`, body: empty({ text: 'Empty combined card.' }) });
+  if (!types.length) return cardFrame({ entry, context, head: cardHead(entry, context), body: empty({ text: 'Empty combined card.' }) });
   const buttons = types.map((type, at) => tabButton(type, entry.id, at === 0));
-  const head = html`<div class="tabs caps" role="tablist" aria-label="${titleOf(entry)}">${buttons}</div>`;
+  const head = cardHead(entry, context, html`<div class="tabs caps" role="tablist" aria-label="${titleOf(entry)}">${buttons}</div>`);
   return cardFrame({ entry, context, head, body: html`${types.map((type, at) => pane(type, entry.id, at === 0, context))}` });
 }
 

@@ -5,15 +5,18 @@ import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _lmEnsurePages } from '../../shared/layout.ts';
 import { entitySignals, type Signals } from '../../shared/layout-routes.ts';
+import { _zvLayoutScope } from '../layout/scope.ts';
 import type { PageState } from '../page-state.ts';
+import { previewPlace } from '../preview.ts';
 import { type Board, writeBoard } from './body.ts';
 import { makeContext } from './context.ts';
 import { writeHead } from './head.ts';
 import { startLoads } from './loads.ts';
 import { _edTabBadges, activePage } from './pages.ts';
+import { paint } from './paint.ts';
 import { cardsToDraw, sectionsOf } from './which-cards.ts';
 
-/** How long a page waits for all of its cards before it shows those that are there. */
+/** How long a page that was just opened waits for all of its cards before it shows those that are there. */
 const patience = 150;
 
 /** What the record has that cards may wait for; null when that can't be told. */
@@ -23,51 +26,72 @@ export async function _zvEntitySignals(type: string, id: string): Promise<Signal
   return answer.ok ? answer : null;
 }
 
-/** The latest drawing in each place: an older one that is still waiting for its data is given up. */
-const latest = new WeakMap<HTMLElement, PageState>();
+interface Drawing {
+  state: PageState;
+  signals?: Signals | null;
+  /** What was drawn last, with all that its cards loaded. */
+  board?: Board;
+}
+/** The latest drawing in each place: an older one that still waits for its data is given up. */
+const latest = new WeakMap<HTMLElement, Drawing>();
 
-function paint(state: PageState, mount: HTMLElement, board: Board): void {
-  const { scrollTop } = mount;
-  const active = activePage(mount);
+function paintBoard(place: HTMLElement, { state }: Drawing, board: Board): void {
   board.context = board.loads.context();
-  mount.innerHTML = html`${writeHead(state)}${writeBoard({ ...board, active })}`.text;
-  mount.scrollTop = scrollTop;
-  _edTabBadges(mount);
-  for (const type of sectionsOf(board.cards)) {
+  const drawn = paint(place, html`${writeHead(state)}${writeBoard({ ...board, active: activePage(place) })}`);
+  _edTabBadges(place);
+  for (const type of sectionsOf(board.cards.filter((card) => drawn.has(card.type) || card.type === 'group'))) {
     if (board.loads.pending.has(type)) continue;
     try {
-      SECTION_REGISTRY[type]?.afterRender?.(board.context, mount);
+      SECTION_REGISTRY[type]?.afterRender?.(board.context, place);
     } catch (error) {
       console.error(`[page] the card ${type}:`, error);
     }
   }
+  setTimeout(() => on._edPersistPlacementIfDirty());
 }
 
-/** Draws a record's page into `mount`; resolves when all of its cards are drawn. */
-export async function renderEntityDetail(type: string, id: string, record: AnyRecord, mount: HTMLElement): Promise<void> {
-  const redraw = on._edInternalRerender;
-  on._edInternalRerender = false;
-  const state: PageState = { type, id, record, scope: '', mountEl: mount };
-  latest.set(mount, state);
-  on._entityDetailState = state;
-  if (!redraw) mount.innerHTML = writeHead(state).text;
-
-  const [layout, signals] = await Promise.all([on.loadEntityLayout(type), _zvEntitySignals(type, id)]);
-  if (latest.get(mount) !== state) return;
-  const pages = _lmEnsurePages(layout);
+async function loadBoard(drawing: Drawing): Promise<Board> {
+  const { state } = drawing;
+  const [layout, signals] = await Promise.all([on.loadEntityLayout(state.type, state.scope), _zvEntitySignals(state.type, state.id)]);
+  _lmEnsurePages(layout);
   state.layout = layout;
-  on._edPageLabels = Object.fromEntries(pages.map(({ id: page, label }) => [page, label]));
-  const cards = cardsToDraw(layout, signals).filter((card) => card.type === 'group' || SECTION_REGISTRY[card.type]);
+  drawing.signals = signals;
   const context = makeContext(state);
-  const loads = startLoads(sectionsOf(cards), context);
-  const board: Board = { layout, cards, loads, context };
+  const cards = cardsToDraw(layout, signals);
+  return { layout, cards, context, loads: startLoads(sectionsOf(cards), context) };
+}
 
+/** Draws the open page as its layout is in this window now, from what its cards have loaded already. */
+export function showArranged(): void {
+  const state = on._entityDetailState;
+  const place = state?.mountEl ?? document.getElementById('entityPreview');
+  const drawing = place ? latest.get(place) : undefined;
+  if (!place || state?.scope === 'room' || !drawing?.board) return void on._edReRender();
+  const layout = drawing.state.layout ?? [];
+  drawing.board = { ...drawing.board, layout, cards: cardsToDraw(layout, drawing.signals) };
+  paintBoard(place, drawing, drawing.board);
+}
+
+/** Draws a record's page into `mount`, or over the app without one; resolves when all of its cards are drawn. */
+export async function renderEntityDetail(type: string, id: string, record: AnyRecord, mount?: HTMLElement): Promise<void> {
+  const place = mount ?? previewPlace();
+  const redraw = on._edInternalRerender;
+  const before = latest.get(place);
+  on._edInternalRerender = false;
+  const state: PageState = { type, id, record, scope: _zvLayoutScope(), mountEl: mount, ...(redraw && { layout: before?.state.layout }) };
+  const drawing: Drawing = { state };
+  const isLatest = (): boolean => latest.get(place) === drawing;
+  latest.set(place, drawing);
+  on._entityDetailState = state;
+  if (!redraw) place.innerHTML = writeHead(state).text;
+
+  const board = await loadBoard(drawing);
+  if (!isLatest()) return;
+  drawing.board = board;
   if (!redraw) {
-    await Promise.race([loads.all, new Promise((done) => setTimeout(done, patience))]);
-    if (latest.get(mount) !== state) return;
-    if (loads.pending.size) paint(state, mount, board);
+    await Promise.race([board.loads.all, new Promise((done) => setTimeout(done, patience))]);
+    if (isLatest() && board.loads.pending.size) paintBoard(place, drawing, board);
   }
-  await loads.all;
-  if (latest.get(mount) !== state) return;
-  paint(state, mount, board);
+  await board.loads.all;
+  if (isLatest()) paintBoard(place, drawing, board);
 }

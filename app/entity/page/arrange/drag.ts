@@ -1,0 +1,105 @@
+import { followDrag } from '#core/page/follow-drag.ts';
+import { on } from '#core/page/handlers.ts';
+import { _lmFits, _lmRect, LM_COLS } from '../../shared/grid.ts';
+import { showArranged } from '../draw/render.ts';
+import { _edPeersFor, findCard, resizeCard } from './edits.ts';
+
+const gap = 12;
+const rowPitch = 88;
+const highest = 24;
+
+interface Target {
+  grid: HTMLElement;
+  pageId: string;
+  x: number;
+  y: number;
+}
+
+/** The cell of a grid whose corner is nearest to a card's. */
+function cellUnder(grid: HTMLElement, card: DOMRect, columns: number): Target {
+  const box = grid.getBoundingClientRect();
+  const x = Math.round((card.left - box.left) / ((box.width + gap) / LM_COLS)) + 1;
+  const y = Math.round((card.top - box.top) / rowPitch) + 1;
+  return { grid, pageId: grid.dataset['edpageid'] ?? '', x: Math.max(1, Math.min(x, LM_COLS + 1 - columns)), y: Math.max(1, y) };
+}
+
+/** The outline of the place where the card would land. */
+function showTarget(mark: HTMLElement, key: string, target: Target | undefined): void {
+  const entry = findCard(key);
+  const state = on._entityDetailState;
+  if (!target || !entry || !state) return mark.remove();
+  const { w, h } = _lmRect(entry);
+  const there = { ...entry, page: target.pageId };
+  const peers = _edPeersFor(state, there, target.grid).filter((other) => other !== entry);
+  mark.className = _lmFits(peers, there, target.pageId, target.x, target.y, w, h) ? 'landing' : 'landing taken';
+  mark.style.gridArea = `${target.y}/${target.x}/span ${h}/span ${w}`;
+  if (mark.parentElement !== target.grid) target.grid.append(mark);
+}
+
+function drop(key: string, target: Target | undefined, under: Element | null): void {
+  const header = under?.closest<HTMLElement>('[data-edpagehdr]');
+  const other = under?.closest<HTMLElement>('.card.arrange');
+  if (header) void on._edMoveCardToPage(key, header.dataset['edpagehdr'] ?? '');
+  else if (other && target && target.pageId !== findCard(key)?.page) void on._edMoveCard(key, other.dataset['edkey'] ?? '');
+  else if (target) void on._edPlaceCard(key, target.pageId, target.x, target.y, target.grid);
+  else showArranged();
+}
+
+/** Drags a card by its head to a free cell, onto the head of a page, or in front of a card of another page. */
+export function _edTake(press: PointerEvent, key: string): void {
+  const pressed = press.target as Element;
+  const mover = pressed.closest<HTMLElement>('[data-edmove]');
+  const card = pressed.closest<HTMLElement>('.card');
+  if (!card || press.button !== 0 || (pressed.closest('button') && !mover && !pressed.closest('.take'))) return;
+  const scroller = on._entityDetailState?.mountEl;
+  const from = scroller?.scrollTop ?? 0;
+  const mark = document.createElement('div');
+  const columns = Number(card.dataset['edw']);
+  let target: Target | undefined;
+  let under: Element | null = null;
+  let moved = false;
+  followDrag(press, {
+    cursor: 'grabbing',
+    move(x, y) {
+      moved ||= Math.hypot(x, y) > 4;
+      if (!moved) return;
+      card.classList.add('held');
+      card.style.translate = `${x}px ${y + (scroller?.scrollTop ?? 0) - from}px`;
+      under = document.elementFromPoint(press.clientX + x, press.clientY + y);
+      const grid = under?.closest<HTMLElement>('.arranging');
+      target = grid ? cellUnder(grid, card.getBoundingClientRect(), columns) : undefined;
+      for (const header of document.querySelectorAll('[data-edpagehdr]')) header.classList.toggle('is-over', header.contains(under));
+      showTarget(mark, key, target);
+    },
+    end() {
+      mark.remove();
+      if (moved) drop(key, target, under);
+      // A menu that opens while the press still ends would be closed by it.
+      else if (mover) setTimeout(() => on._edMoveMenu(mover, key));
+    },
+  });
+}
+
+/** Pulls a card by its corner. Each cell that the pointer has entered counts. */
+export function _edPull(press: PointerEvent, key: string): void {
+  const card = (press.target as Element).closest<HTMLElement>('.card');
+  const grid = card?.parentElement;
+  if (!card || !grid) return;
+  const { left, top } = card.getBoundingClientRect();
+  const columnPitch = (grid.getBoundingClientRect().width + gap) / LM_COLS;
+  const { x: column } = _lmRect(findCard(key) ?? { type: key });
+  const size = { w: Number(card.dataset['edw']), h: Number(card.dataset['edh']) };
+  card.classList.add('sizing');
+  followDrag(press, {
+    cursor: 'nwse-resize',
+    move(x, y) {
+      size.w = Math.max(1, Math.min(LM_COLS + 1 - column, Math.ceil((press.clientX + x - left) / columnPitch)));
+      size.h = Math.max(1, Math.min(highest, Math.ceil((press.clientY + y - top) / rowPitch)));
+      card.style.gridColumnEnd = `span ${size.w}`;
+      card.style.gridRowEnd = `span ${size.h}`;
+      const figure = card.querySelector('header .num');
+      if (figure) figure.textContent = `${size.w}×${size.h}`;
+    },
+    end: () => void resizeCard(key, size),
+  });
+}

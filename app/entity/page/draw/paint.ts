@@ -1,0 +1,69 @@
+import type { Html } from '#core/page/html.ts';
+import { SECTION_REGISTRY } from '#core/page/sections.ts';
+
+/** What each card on screen was written as, before anybody typed, scrolled or folded anything in it. */
+const written = new WeakMap<Element, string>();
+
+/** Whether two drawings of a card were written alike. */
+export function looksLike(old: Element, fresh: Element): boolean {
+  return written.has(old) && written.get(old) === written.get(fresh);
+}
+
+function cardsIn(root: ParentNode): Map<string, HTMLElement> {
+  const cards = root.querySelectorAll<HTMLElement>('.card[data-edkey]');
+  return new Map([...cards].map((card) => [`${card.closest<HTMLElement>('.ed-page')?.dataset['page'] ?? ''} ${card.dataset['edkey']}`, card]));
+}
+
+/** What to do once the new drawing stands, so that a card is scrolled as it was. */
+function scrollAgain(old: HTMLElement, fresh: HTMLElement): () => void {
+  if (old === fresh) {
+    const scrolled = [...old.querySelectorAll('*')].flatMap((one): [Element, number][] => (one.scrollTop ? [[one, one.scrollTop]] : []));
+    return () => scrolled.forEach(([one, top]) => (one.scrollTop = top));
+  }
+  const body = fresh.querySelector('[data-cardbody]');
+  const top = old.querySelector('[data-cardbody]')?.scrollTop ?? 0;
+  return () => body && top && (body.scrollTop = top);
+}
+
+const focusable = 'a, button, input, select, textarea, [tabindex]';
+
+/** Finds again what has the focus, also when its card is drawn anew. */
+function rememberFocus(): (mount: HTMLElement) => void {
+  const focused = document.activeElement;
+  const key = focused?.closest<HTMLElement>('.card[data-edkey]')?.dataset['edkey'];
+  const cardOf = (root: ParentNode): Element | null => root.querySelector(`.card[data-edkey="${CSS.escape(key ?? '')}"]`);
+  const at = focused && key ? [...(focused.closest('.card')?.querySelectorAll(focusable) ?? [])].indexOf(focused) : -1;
+  return (mount) => {
+    if (!(focused instanceof HTMLElement) || focused === document.activeElement) return;
+    const again = mount.contains(focused) ? focused : at >= 0 && cardOf(mount)?.querySelectorAll<HTMLElement>(focusable)[at];
+    if (again) again.focus({ preventScroll: true });
+  };
+}
+
+/**
+ * Writes a record's page into its place. A card that would look the same keeps its element, with what is typed in it;
+ * one that has work to do after each drawing is always a new one. Gives the keys of the new cards.
+ */
+export function paint(mount: HTMLElement, content: Html): Set<string> {
+  const { scrollTop } = mount;
+  const focusAgain = rememberFocus();
+  const holder = document.createElement('div');
+  holder.innerHTML = content.text;
+  const before = cardsIn(mount);
+  const drawn = new Set<string>();
+  const after: (() => void)[] = [];
+  for (const [place, fresh] of cardsIn(holder)) {
+    const text = fresh.outerHTML;
+    const old = before.get(place);
+    const key = fresh.dataset['edkey'] ?? '';
+    const stays = old && written.get(old) === text && !SECTION_REGISTRY[key]?.afterRender;
+    if (old) after.push(scrollAgain(old, stays ? old : fresh));
+    if (stays) fresh.replaceWith(old);
+    else drawn.add(key) && written.set(fresh, text);
+  }
+  mount.replaceChildren(...holder.childNodes);
+  mount.scrollTop = scrollTop;
+  for (const step of after) step();
+  focusAgain(mount);
+  return drawn;
+}

@@ -1,0 +1,31 @@
+import { cardKey, isPages, type LayoutEntry } from '../../shared/layout.ts';
+
+export interface EditorState {
+  type: string;
+  /** The working copy. */
+  layout: LayoutEntry[];
+  scope: string | undefined;
+  activePage: string;
+  onDone?: (() => unknown) | undefined;
+}
+
+/** The layout that is being edited; one at a time. */
+export let _layoutMgrState: EditorState | null = null;
+/** The card that is being dragged. */
+export let _lmDragKey: string | null = null;
+
+export function setEditor(state: EditorState | null): void {
+  _layoutMgrState = state;
+}
+
+export function setDragged(key: string | null): void {
+  _lmDragKey = key;
+}
+
+export function _lmIdxByKey(key: string): number {
+  return _layoutMgrState?.layout.findIndex((entry) => !isPages(entry) && cardKey(entry) === key) ?? -1;
+}
+
+export function entryOf(key: string): LayoutEntry | undefined {
+  return _layoutMgrState?.layout[_lmIdxByKey(key)];
+}

@@ -1,0 +1,45 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import type { LayoutEntry } from '../../shared/layout.ts';
+import { saveLayout } from '../../shared/layout-routes.ts';
+import type { Moved } from '../../shared/placing.ts';
+import { neighbours } from '../neighbours.ts';
+import { _zvLayoutScope } from './scope.ts';
+
+function tellMoved(moves: Moved[]): void {
+  const types = moves.map(({ type }) => type).join(', ');
+  const [s, it] = moves.length === 1 ? ['', 'it was'] : ['s', 'they were'];
+  console.warn(`[layout] moved ${moves.length} overlapping card(s) down: ${JSON.stringify(moves)}`);
+  on.showToast({ kind: 'info', title: `Moved ${moves.length} overlapping card${s}`, msg: `${types} would have been hidden underneath another card, so ${it} moved down.` });
+}
+
+/** One save after another, so that what was arranged last is what stays. */
+let last: Promise<unknown> = Promise.resolve();
+let saves = 0;
+
+/** Reads a layout so that no save which began before the answer came is missed. */
+export async function afterSaves<Answer>(read: () => Promise<Answer>): Promise<Answer> {
+  for (;;) {
+    const before = saves;
+    await last;
+    const answer = await read();
+    if (saves === before) return answer;
+  }
+}
+
+/** Stores a layout, in which covering cards are first moved apart. Fails with a sentence when it could not be stored. */
+export async function saveEntityLayout(type: string, layout: LayoutEntry[], scope?: string): Promise<void> {
+  try {
+    neighbours._ccRegistrySyncFromLayout?.(type, layout);
+  } catch (error) {
+    console.warn('[layout] the custom cards were not noted:', error);
+  }
+  const moves = on._layoutResolveOverlaps(layout);
+  if (moves.length) tellMoved(moves);
+  const sent = { type, scope: _zvLayoutScope(scope), layout: structuredClone(layout) };
+  saves++;
+  const saved = last.then(() => ask(saveLayout, sent));
+  last = saved;
+  const answer = await saved;
+  if (!answer.ok) throw new Error(answer.error);
+}

@@ -1,0 +1,26 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { oneRecord } from '#records/shared/record-routes.ts';
+
+export async function readRecord(type: string, id: string): Promise<AnyRecord | undefined> {
+  const answer = await ask(oneRecord, { type: type as TableName, id });
+  return answer.ok ? answer.record : undefined;
+}
+
+declare module '#core/page/handlers.ts' {
+  interface Handlers {
+    /** The record whose page was read last. */
+    _customEntityCurrentRecord: AnyRecord | null;
+  }
+}
+
+/** Reads the open record again and redraws its page; one that can't be read stays as it is held here. */
+export async function _entityReloadRecord(): Promise<void> {
+  const state = on._entityDetailState;
+  if (!state) return;
+  const record = state.scope === 'room' ? undefined : await readRecord(state.type, state.id);
+  if (on._entityDetailState !== state) return;
+  if (record) state.record = on._customEntityCurrentRecord = record;
+  await on._entityDetailRefresh();
+}

@@ -1,0 +1,6 @@
+import { neighbours } from './neighbours.ts';
+
+/** Offers the open record to a colleague. */
+export function _edShare(): void {
+  neighbours.openShareAccountModal?.();
+}
