@@ -25,7 +25,6 @@ export { _edOpenPreviewed } from './preview.ts';
 export { _edOwnedTarget, _edReRender, _edToggleInline, _entityDetailRefresh } from './refresh.ts';
 export { _entityReloadRecord } from './reload.ts';
 export { _edShare } from './share.ts';
-export { _edtDef, _edtDefByType } from './type-definitions.ts';
 export { _lmFits, _lmHits, _lmPos, _lmRect, _lmSetPos, LM_COLS } from '../shared/grid.ts';
 export { _lmEnsurePages } from '../shared/layout.ts';
 export { _layoutResolveOverlaps, _lmClampWidth, _lmEnsureXY, _lmPushDown, _lmSettleUp } from '../shared/placing.ts';

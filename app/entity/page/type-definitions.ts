@@ -1,16 +1,9 @@
 import { ask } from '#core/page/ask.ts';
-import type { TypeDefinition } from '#records/shared/type-definition.ts';
+import { on } from '#core/page/handlers.ts';
 import { typeList } from '#records/shared/type-routes.ts';
 
-/** The definitions of the types that users, packs and imports brought, as last read. */
-export const _edtDefByType: { [type: string]: TypeDefinition | null } = {};
-
-export function _edtDef(type: string): TypeDefinition | null {
-  return Object.hasOwn(_edtDefByType, type) ? (_edtDefByType[type] ?? null) : null;
-}
-
-/** Reads the definitions; what can't be read stays as it was known. */
+/** Reads what the registry says of record types; what can't be read stays as it was known. */
 export async function loadTypeDefinitions(): Promise<void> {
   const answer = await ask(typeList, {});
-  if (answer.ok) Object.assign(_edtDefByType, answer.types);
+  if (answer.ok) Object.assign(on._edtDefByType, answer.types);
 }

@@ -58,8 +58,12 @@ export function paint(mount: HTMLElement, content: Html): Set<string> {
     const key = fresh.dataset['edkey'] ?? '';
     const stays = old && written.get(old) === text && !SECTION_REGISTRY[key]?.afterRender;
     if (old) after.push(scrollAgain(old, stays ? old : fresh));
-    if (stays) fresh.replaceWith(old);
-    else drawn.add(key) && written.set(fresh, text);
+    if (stays) {
+      fresh.replaceWith(old);
+      continue;
+    }
+    drawn.add(key);
+    written.set(fresh, text);
   }
   mount.replaceChildren(...holder.childNodes);
   mount.scrollTop = scrollTop;

@@ -2,7 +2,6 @@ import { on } from '#core/page/handlers.ts';
 import { SECTION_REGISTRY, type Section } from '#core/page/sections.ts';
 import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
 import { neighbours } from '../neighbours.ts';
-import { _edtDef } from '../type-definitions.ts';
 import type { EditorState } from './state.ts';
 
 /** The types whose cards have their own details in place of the older ones that served all. */
@@ -19,7 +18,7 @@ const onlyOn: { readonly [section: string]: readonly string[] } = {
 
 /** The families that a card may name in place of single types. */
 function familiesOf(recordType: string): string[] {
-  const definition = _edtDef(recordType);
+  const definition = on._edtDef(recordType);
   const hasAgent = definition?.fields?.some((field) => /agent/i.test(field));
   const isEvent = /^(marketing_)?event$/.test(recordType) || definition?.capabilities?.includes('event');
   return [definition?.isPlace && 'place', definition?.isPlace && hasAgent && 'carried', isEvent && 'event'].filter((family) => typeof family === 'string');

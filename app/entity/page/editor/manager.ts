@@ -8,7 +8,6 @@ import { empty } from '#core/page/kit/waiting.ts';
 import { pluralLabel } from '#records/shared/type-label.ts';
 import { _lmEnsurePages, isPlaced, type LayoutEntry } from '../../shared/layout.ts';
 import { _lmEnsureXY } from '../../shared/placing.ts';
-import { _edtDef } from '../type-definitions.ts';
 import { isWaiting, saveEdited } from './autosave.ts';
 import { offers, type Offer } from './fits.ts';
 import { _layoutMgrState, type EditorState, setEditor } from './state.ts';
@@ -65,7 +64,7 @@ export async function openEditor(type: string, onDone?: () => unknown, scope?: s
   const [first] = _lmEnsurePages(layout);
   setEditor({ type, layout, scope, activePage: first?.id ?? '', onDone });
   const dialog = openDialog({
-    title: `Layout of ${pluralLabel(type, _edtDef(type) ?? undefined)}`,
+    title: `Layout of ${pluralLabel(type, on._edtDef(type))}`,
     body: html``,
     width: 1240,
     closed: () => void finish(),
@@ -74,7 +73,7 @@ export async function openEditor(type: string, onDone?: () => unknown, scope?: s
   // Its tiles have fields of their own, in which Enter must not close it.
   const frame = document.createElement('div');
   frame.className = 'lm-frame';
-  frame.innerHTML = html`<header><h2>Layout of ${pluralLabel(type, _edtDef(type) ?? undefined)}</h2><span id="lmSaveState" role="status"></span><span class="grow"></span>
+  frame.innerHTML = html`<header><h2>Layout of ${pluralLabel(type, on._edtDef(type))}</h2><span id="lmSaveState" role="status"></span><span class="grow"></span>
     ${button({ label: 'Save', kind: 'primary', press: call('_lmSave') })}</header><div id="layoutMgr"></div>`.text;
   dialog.querySelector('form')?.replaceWith(frame);
   _layoutMgrRender();

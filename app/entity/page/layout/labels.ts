@@ -3,7 +3,6 @@ import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { singularLabel } from '#records/shared/type-label.ts';
 import type { LayoutEntry } from '../../shared/layout.ts';
 import { neighbours } from '../neighbours.ts';
-import { _edtDef } from '../type-definitions.ts';
 
 /** Titles of a card that names what it shows by whose page it is on. */
 const onPageOf: { readonly [section: string]: { readonly [recordType: string]: string } } = {
@@ -12,12 +11,12 @@ const onPageOf: { readonly [section: string]: { readonly [recordType: string]: s
 
 /** `Listings` gives `Listing Brief`. */
 function briefTitle(recordType: string): string {
-  const one = singularLabel(recordType, _edtDef(recordType) ?? undefined).replace(/s$/i, '');
+  const one = singularLabel(recordType, on._edtDef(recordType)).replace(/s$/i, '');
   return `${one.charAt(0).toUpperCase()}${one.slice(1)} Brief`;
 }
 
 function titleHere(section: string, recordType: string): string | undefined {
-  if (section === 'entity_details') return `${singularLabel(recordType, _edtDef(recordType) ?? undefined)} Details`;
+  if (section === 'entity_details') return `${singularLabel(recordType, on._edtDef(recordType))} Details`;
   if (section === 'account_brief' && recordType !== 'company') return briefTitle(recordType);
   const word = neighbours._EV_CARD_WORD?.[section];
   return onPageOf[section]?.[recordType] ?? (word && neighbours._evWordsOf?.(recordType)?.[word]);

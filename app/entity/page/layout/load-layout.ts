@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { _listTypeIsListish } from '#lists/shared/list-type.ts';
 import type { LayoutEntry, LayoutScope } from '../../shared/layout.ts';
 import { readLayout } from '../../shared/layout-routes.ts';
-import { _edtDef, loadTypeDefinitions } from '../type-definitions.ts';
+import { loadTypeDefinitions } from '../type-definitions.ts';
 import { _defaultEntityLayout, lifeCompany } from './default-layout.ts';
 import { afterSaves } from './save-layout.ts';
 import { _zvLayoutScope, baseScope } from './scope.ts';
@@ -24,7 +24,7 @@ export function _detailCardUpgrade(type: string, layout: LayoutEntry[], _scope?:
 }
 
 export function _isListLikeType(type: string): boolean {
-  return _listTypeIsListish(type, _edtDef(type) ?? { type });
+  return _listTypeIsListish(type, on._edtDef(type) ?? { type });
 }
 
 /** Lists that show their related records get the card whose rules gather them. */
@@ -46,7 +46,7 @@ async function stored(type: string, scope: LayoutScope): Promise<LayoutEntry[] |
 export async function loadEntityLayout(type: string, scope?: string): Promise<LayoutEntry[]> {
   const within = _zvLayoutScope(scope);
   const [found] = await Promise.all([stored(type, within), ownPages.has(type) || loadTypeDefinitions()]);
-  const capabilities = ownPages.has(type) ? [] : (_edtDef(type)?.capabilities ?? []);
+  const capabilities = ownPages.has(type) ? [] : (on._edtDef(type)?.capabilities ?? []);
   if (!found && within === 'life' && type === 'company') return lifeCompany();
   if (!found && within) return on.loadEntityLayout(type, baseScope);
   const layout = found ?? _ceStripCC(type, _defaultEntityLayout(type, capabilities));
