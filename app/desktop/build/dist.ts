@@ -14,7 +14,9 @@ if (verdict) process.exit(verdict);
 await buildPage();
 await buildTree();
 const config = join(import.meta.dirname, 'electron-builder.json');
-const built = spawnSync('electron-builder', ['--config', config, '--publish', 'never', ...feed, ...process.argv.slice(2)], {
+// Fetched when it is needed: its 260 packages would slow every other install.
+const builder = ['exec', '--yes', 'electron-builder@26', '--'];
+const built = spawnSync('npm', [...builder, '--config', config, '--publish', 'never', ...feed, ...process.argv.slice(2)], {
   cwd: root,
   stdio: 'inherit',
   // Windows starts programs of packages through a script.
