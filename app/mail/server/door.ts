@@ -4,6 +4,7 @@ import type { Email, EmailSend } from '../shared/message.ts';
 import type { OutgoingMessage, SendAnswer, SendChoice } from '../shared/outgoing.ts';
 import type { SyncAnswer } from '../shared/sync.ts';
 import type { MailFiles } from './files/mail-files.ts';
+import type { BusyBlock, CalendarEvent } from './gmail/calendar.ts';
 import type { MailContexts } from './filing/context.ts';
 import type { ResolveCompany } from './filing/resolve-memo.ts';
 
@@ -52,6 +53,13 @@ export interface Tokens {
   _gmApiMailReady(config: Config): boolean;
 }
 export const tokens: Service<Tokens> = service('access tokens');
+
+/** The primary calendar of a Google account, between two moments. */
+export interface GoogleCalendar {
+  freeBusy(accessToken: string, fromIso: string, toIso: string): Promise<BusyBlock[]>;
+  listEvents(accessToken: string, fromIso: string, toIso: string): Promise<CalendarEvent[]>;
+}
+export const googleCalendar: Service<GoogleCalendar> = service('Google calendar');
 
 export interface Sending {
   _resolveSendMethod(config: Config, requested?: string): SendChoice;

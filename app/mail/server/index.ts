@@ -1,10 +1,12 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { syncRoute } from '../shared/sync.ts';
 import { makeAllMail } from './all-mail.ts';
-import { allMail, mailFiles, mailFiling, mailSync, recentWrites, writeBack } from './door.ts';
+import { allMail, googleCalendar, mailFiles, mailFiling, mailSync, recentWrites, writeBack } from './door.ts';
 import { makeMailFiles } from './files/mail-files.ts';
 import { makeMailContexts } from './filing/context.ts';
 import { makeResolveMemo } from './filing/resolve-memo.ts';
+import { freeBusy, listEvents } from './gmail/calendar.ts';
+import { gmailRoutes } from './gmail/connect.ts';
 import { watchMailboxes } from './imap/watch.ts';
 import { makeMailSync } from './sync/driver.ts';
 import { makeRecentWrites } from './write-back/recent.ts';
@@ -19,9 +21,10 @@ export const mail: ServerFeature = {
     provide(mailFiles, makeMailFiles),
     provide(mailSync, makeMailSync),
     provide(recentWrites, makeRecentWrites),
+    provide(googleCalendar, (app) => ({ freeBusy: freeBusy.bind(null, app), listEvents: listEvents.bind(null, app) })),
     provide(writeBack, makeWriteBack),
   ],
-  routes: [answer(syncRoute, {}, (_, app) => app.use(mailSync)._inboxSyncAll(app.loadConfig()))],
+  routes: [answer(syncRoute, {}, (_, app) => app.use(mailSync)._inboxSyncAll(app.loadConfig())), ...gmailRoutes],
   tables: {
     heavy: {
       email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],

@@ -1,0 +1,82 @@
+import type { Config } from '#core/shared/config.ts';
+import { startStandIn, type Given, type Received, type StandIn } from './stand-in.ts';
+
+/** A message as the Gmail API gives it. */
+interface Message {
+  id: string;
+  threadId?: string;
+  labelIds: string[];
+  internalDate?: string;
+  payload: object;
+}
+
+/** Google's sign-in, one Gmail mailbox and one calendar. */
+export interface Google extends StandIn {
+  settings: Config;
+  /** Puts a message into the mailbox, or changes the labels of one that is there. */
+  put(message: Message): void;
+  labels(id: string): string[];
+  files: Map<string, Buffer>;
+  events: object[];
+  busy: object[];
+  /** What the token endpoint refuses a sign-in with. */
+  refusal: string;
+}
+
+type Work = (asked: Received, id: string) => Given | undefined;
+
+export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
+  const messages = new Map<string, Message>();
+  /** One entry a change; its number is the mailbox's history id. */
+  const history: object[] = [];
+  const inbox = (label: string | null): Message[] => [...messages.values()].filter(({ labelIds }) => !label || labelIds.includes(label)).reverse();
+
+  function change(id: string, labelIds: string[]): Given | undefined {
+    const message = messages.get(id);
+    if (!message) return undefined;
+    message.labelIds = labelIds;
+    history.push({ labelsAdded: [{ message: { id, labelIds } }] });
+    return { json: { id, labelIds } };
+  }
+  const routes: [RegExp, Work][] = [
+    [/^POST \/token$/, () => (google.refusal ? { status: 400, json: { error: google.refusal } } : { json: { access_token: 'google-access', refresh_token: 'google-refresh', expires_in: 3600 } })],
+    [/^GET \/gmail\/users\/me\/profile$/, () => ({ json: { emailAddress: email, historyId: String(history.length) } })],
+    [/^GET \/gmail\/users\/me\/messages$/, ({ query }) => ({ json: { messages: inbox(query.get('labelIds')).slice(0, Number(query.get('maxResults'))).map(({ id, threadId }) => ({ id, threadId })) } })],
+    [/^GET \/gmail\/users\/me\/history$/, ({ query }) => ({ json: { history: history.slice(Number(query.get('startHistoryId'))) } })],
+    [/^GET \/gmail\/users\/me\/messages\/[^/]+\/attachments\/([^/]+)$/, (_, id) => ({ json: { data: google.files.get(id)?.toString('base64url') } })],
+    [/^GET \/gmail\/users\/me\/messages\/([^/]+)$/, (_, id) => (messages.has(id) ? { json: messages.get(id)! } : undefined)],
+    [/^POST \/gmail\/users\/me\/messages\/([^/]+)\/trash$/, (_, id) => change(id, ['TRASH'])],
+    [/^POST \/gmail\/users\/me\/messages\/([^/]+)\/untrash$/, (_, id) => change(id, google.labels(id).filter((label) => label !== 'TRASH'))],
+    [
+      /^POST \/gmail\/users\/me\/messages\/([^/]+)\/modify$/,
+      ({ body }, id) => {
+        const { addLabelIds = [], removeLabelIds = [] } = JSON.parse(body) as { addLabelIds?: string[]; removeLabelIds?: string[] };
+        return change(id, [...new Set([...google.labels(id), ...addLabelIds])].filter((label) => !removeLabelIds.includes(label)));
+      },
+    ],
+    [/^POST \/calendar\/freeBusy$/, () => ({ json: { calendars: { primary: { busy: google.busy } } } })],
+    [/^GET \/calendar\/calendars\/primary\/events$/, () => ({ json: { items: google.events } })],
+  ];
+  const standIn = await startStandIn((asked) => {
+    if (!asked.token && asked.path !== '/token') return { status: 401, json: { error: { message: 'Invalid authentication credentials' } } };
+    for (const [route, work] of routes) {
+      const found = route.exec(`${asked.method} ${asked.path}`);
+      if (found) return work(asked, found[1] ?? '');
+    }
+    return undefined;
+  });
+  const google: Google = Object.assign(standIn, {
+    settings: { googleTokenUrl: `${standIn.url}/token`, googleSignInUrl: `${standIn.url}/sign-in`, gmailUrl: `${standIn.url}/gmail`, googleCalendarUrl: `${standIn.url}/calendar` },
+    put(message: Message) {
+      if (messages.has(message.id)) return void change(message.id, message.labelIds);
+      messages.set(message.id, message);
+      history.push({ messagesAdded: [{ message: { id: message.id, labelIds: message.labelIds } }] });
+    },
+    labels: (id: string) => messages.get(id)?.labelIds ?? [],
+    files: new Map<string, Buffer>(),
+    events: [],
+    busy: [],
+    refusal: '',
+  });
+  return google;
+}

@@ -1,0 +1,69 @@
+import type { Config } from '#core/shared/config.ts';
+import { startStandIn, type Given, type Received, type StandIn } from './stand-in.ts';
+
+/** A message in a folder of the mailbox. */
+interface Message {
+  id: string;
+  folder: string;
+  /** As it travelled. */
+  source: string;
+  isRead?: boolean;
+  flag?: { flagStatus: string };
+  receivedDateTime: string;
+  lastModifiedDateTime: string;
+}
+
+/** Microsoft's sign-in, and one Outlook mailbox behind Graph. */
+export interface Microsoft extends StandIn {
+  settings: Config;
+  messages: Map<string, Message>;
+  put(message: Pick<Message, 'id' | 'source'> & Partial<Message>): void;
+}
+
+type Work = (asked: Received, id: string) => Given | undefined;
+
+const secondsLater = (count: number): string => new Date(Date.UTC(2026, 0, 1, 0, 0, count)).toISOString();
+
+export async function startMicrosoft(): Promise<Microsoft> {
+  const messages = new Map<string, Message>();
+  let clock = 0;
+
+  function list({ query }: Received, folder: string): Given {
+    const since = /lastModifiedDateTime ge (\S+)/.exec(query.get('$filter') ?? '')?.[1] ?? '';
+    const found = [...messages.values()].filter((message) => message.folder === folder && message.lastModifiedDateTime >= since).reverse();
+    const from = Number(query.get('$skip') ?? 0);
+    const end = from + Number(query.get('$top'));
+    query.set('$skip', String(end));
+    return { json: { value: found.slice(from, end).map(({ source: _, ...listed }) => listed), ...(end < found.length && { '@odata.nextLink': `https://graph.microsoft.com/elsewhere?${query}` }) } };
+  }
+  function change(id: string, fields: Partial<Message>): Given | undefined {
+    const message = messages.get(id);
+    if (!message) return undefined;
+    const changed = { ...message, ...fields, lastModifiedDateTime: secondsLater(++clock) };
+    messages.delete(id);
+    messages.set(changed.id, changed);
+    return { json: { id: changed.id } };
+  }
+  const routes: [RegExp, Work][] = [
+    [/^POST \/[^/]+\/oauth2\/v2\.0\/token$/, () => ({ json: { access_token: 'graph-access', refresh_token: 'graph-refresh', expires_in: 3600 } })],
+    [/^GET \/v1\.0\/me\/mailFolders\/([^/]+)\/messages$/, list],
+    [/^GET \/v1\.0\/me\/messages\/([^/]+)\/\$value$/, (_, id) => (messages.has(id) ? { bytes: Buffer.from(messages.get(id)!.source) } : undefined)],
+    [/^PATCH \/v1\.0\/me\/messages\/([^/]+)$/, ({ body }, id) => change(id, JSON.parse(body) as Partial<Message>)],
+    [/^POST \/v1\.0\/me\/messages\/([^/]+)\/move$/, ({ body }, id) => change(id, { id: `${id}'`, folder: (JSON.parse(body) as { destinationId: string }).destinationId })],
+  ];
+  const standIn = await startStandIn((asked) => {
+    for (const [route, work] of routes) {
+      const found = route.exec(`${asked.method} ${asked.path}`);
+      if (found) return work(asked, found[1] ?? '');
+    }
+    return undefined;
+  });
+  return Object.assign(standIn, {
+    settings: { graphUrl: `${standIn.url}/v1.0`, microsoftSignInUrl: standIn.url },
+    messages,
+    put(message: Pick<Message, 'id' | 'source'> & Partial<Message>) {
+      const at = secondsLater(++clock);
+      messages.set(message.id, { folder: 'inbox', isRead: false, receivedDateTime: at, lastModifiedDateTime: at, ...message });
+    },
+  });
+}
