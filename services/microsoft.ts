@@ -34,7 +34,9 @@ export async function startMicrosoft(): Promise<Microsoft> {
     const from = Number(query.get('$skip') ?? 0);
     const end = from + Number(query.get('$top'));
     query.set('$skip', String(end));
-    return { json: { value: found.slice(from, end).map(({ source: _, ...listed }) => listed), ...(end < found.length && { '@odata.nextLink': `https://graph.microsoft.com/elsewhere?${query}` }) } };
+    const value = found.slice(from, end).map((message) => ({ ...message, source: undefined }));
+    // Graph's links name its own host, wherever it was asked.
+    return { json: { value, ...(end < found.length && { '@odata.nextLink': `https://graph.microsoft.com/elsewhere?${query}` }) } };
   }
   function change(id: string, fields: Partial<Message>): Given | undefined {
     const message = messages.get(id);
