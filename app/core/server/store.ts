@@ -29,6 +29,8 @@ export interface Write {
 /** A row of a projection: the id and the named fields, objects and lists as their JSON text. */
 export type Lite<Field extends string = string> = { id: string } & { [Key in Field]?: string | number | null };
 
+/** Stands in a record's cells where the caller adds a value of its own; no JSON text holds it. */
+export const hole = '\u001f';
 /** A record's id and some of its fields, as the text of a JSON list. */
 export interface Cells {
   readonly id: string;
@@ -53,7 +55,10 @@ export interface Store {
   findLiteIds<Field extends string>(type: Table, fields: readonly Field[], ids: readonly string[]): Lite<Field>[];
   /** Builds the copy that `findLite` answers from, in steps; gives its number of rows. */
   findLiteWarm(type: Table, fields: readonly string[]): Promise<number>;
-  /** What grids are sent, kept in the same way and never parsed. A field is given with every name that it may have. */
+  /**
+   * What grids are sent, kept in the same way and never parsed. A field is given with every name that it may have; one
+   * without a name leaves a `hole`.
+   */
   cellTexts(type: Table, fields: readonly (readonly string[])[]): Promise<readonly Cells[]>;
   /** Whole records by id, in table order; heavy fields, such as the bodies of mails, are read when somebody looks. */
   findLeanIds<Type extends Table>(type: Type, ids: readonly string[]): RecordOf<Type>[];

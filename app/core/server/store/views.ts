@@ -1,5 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import type { Cells, Lite } from '../store.ts';
+import { hole, type Cells, type Lite } from '../store.ts';
 import type { View } from './kept.ts';
 import { parseRecord } from './tables.ts';
 
@@ -29,13 +29,13 @@ export function projection(names: readonly string[]): View<Lite> {
 
 /**
  * Each record as the text of a JSON list: its id, then the named fields. A field is given with every name that it may
- * have; the first that the record has counts.
+ * have, of which the first that the record has counts; without a name it is a hole.
  */
 export function cells(fields: readonly (readonly string[])[]): View<Cells> {
-  const values = fields.map((names) => `coalesce(${names.map((name) => `data -> ${pathTo(name)}`).join(', ')}, NULL)`);
+  const value = (names: readonly string[]): string => (names.length ? `coalesce(${names.map((name) => `data -> ${pathTo(name)}`).join(', ')}, 'null')` : `'${hole}'`);
   return {
     key: `cells ${JSON.stringify(fields)}`,
-    columns: `json_array(${['id', ...values].join(', ')})`,
+    columns: `'[' || ${['json_quote(id)', ...fields.map(value)].join(" || ',' || ")} || ']'`,
     where: 'json_valid(data)',
     turn: (id, [text]) => ({ id, text: text as string }),
     copy: (row) => row,
