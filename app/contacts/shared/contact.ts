@@ -1,5 +1,14 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 
+export interface EmailCandidate {
+  address: string;
+  /** The way of naming that gives this address. */
+  convention?: string;
+  label?: string;
+  /** `bounced` once a mail to it came back. */
+  deliverable?: string;
+}
+
 export interface Contact extends BaseRecord {
   /** First and last name in one, kept by the store. */
   name?: string;
@@ -8,6 +17,8 @@ export interface Contact extends BaseRecord {
   email?: string;
   /** A second address. */
   altEmail?: string;
+  /** The addresses that the person may have, the likeliest first; `email` is the one in use. */
+  emailCandidates?: EmailCandidate[];
   jobTitle?: string;
   title?: string;
   linkedIn?: string;
@@ -36,6 +47,7 @@ export interface Contact extends BaseRecord {
   status?: string;
   currentSequence?: string;
   lastContactedAt?: string;
+  lastBounceAt?: string;
   leadId?: string;
   convertedAt?: string;
   source?: string;

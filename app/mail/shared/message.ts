@@ -116,6 +116,15 @@ export interface EmailSend extends MailRow {
   contactName?: string;
   sentAt?: string;
   trackId?: string;
+  /** The words without their marks. */
+  bodyText?: string;
+  /** The step of a sequence that it was sent for. */
+  sequenceId?: string;
+  sequenceName?: string;
+  stepNum?: number;
+  totalSteps?: number;
+  followupId?: string;
+  parentSendId?: string;
   /** The received mail that a reply answers. */
   inReplyToEmailId?: string;
 }

@@ -1,4 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { EmailSend } from '#mail/shared/message.ts';
 
 export interface Effects {
   cancelled: number;
@@ -13,3 +14,18 @@ export interface StatusEffects {
   after(contactId: string): Promise<Effects>;
 }
 export const statusEffects: Service<StatusEffects> = service('the effects of a status');
+
+export interface Retried {
+  ok: boolean;
+  /** No address is left that the person may have. */
+  exhausted?: boolean;
+  error?: string;
+}
+/** Addresses are often guessed, and a wrong guess comes back. */
+export interface Bounces {
+  /** Gives up the address that a contact's mail came back from, and sends that mail again to the next one. */
+  retry(contactId: string): Promise<Retried>;
+  /** Has a mail that came back go out once more, to the address that the contact has by then. */
+  _requeueBouncedStep(contact: { id: string }, lastSend: EmailSend | null): Promise<void>;
+}
+export const bounces: Service<Bounces> = service('mails that came back');

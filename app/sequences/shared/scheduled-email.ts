@@ -12,6 +12,15 @@ export interface ScheduledEmail extends BaseRecord {
   /** `handed` while the cloud relay holds it. */
   status?: string;
   subjectOverride?: string;
+  sequenceId?: string;
+  /** The words of a step without a template. */
+  inlineSubject?: string;
+  inlineBody?: string;
+  /** The mail that was sent for it. */
+  sendId?: string;
+  /** The mail that came back and is sent again. */
+  resendOfSendId?: string;
+  resendReason?: string;
   contactId?: string;
   parentSendId?: string;
   processedAt?: string;
