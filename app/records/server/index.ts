@@ -1,4 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answerBulk } from './bulk/answer-bulk.ts';
 import { answerColumns } from './columns/answer-columns.ts';
 import { makeColumns } from './columns/columns.ts';
 import { anyRecords, columns, customTypes, duplicates, fieldFormats, merges, receipts, rows } from './door.ts';
@@ -6,16 +7,20 @@ import { answerDupes } from './duplicates/answer-groups.ts';
 import { _findDuplicates, findRepeated } from './duplicates/find-duplicates.ts';
 import { makePersonIndex, personIndex } from './duplicates/person-index.ts';
 import { answerExports } from './export/answer-exports.ts';
+import { answerDeliveries } from './export/deliver.ts';
 import { makeFieldFormats } from './field-formats.ts';
 import { sweepWhenChanged } from './format-sweep.ts';
 import { answerGridRows } from './grid/answer-rows.ts';
 import { countedFields, makeCountedFields } from './grid/counted.ts';
+import { answerQuickFilters } from './grid/quick-filters.ts';
 import { answerLinks } from './links/answer-links.ts';
 import { findByIds } from './links/find-by-id.ts';
+import { answerRelatedIds } from './links/related-ids.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
 import { makeMerges } from './merge/merge.ts';
 import { makeReceipts } from './receipts.ts';
 import { answerReads } from './read-records.ts';
+import { answerReview } from './review.ts';
 import { makeRows } from './rows.ts';
 import { answerFields } from './save-field.ts';
 import { answerSaveRecord } from './save-record.ts';
@@ -43,11 +48,16 @@ export const records: ServerFeature = {
     answerDupes,
     answerDupesMerge,
     ...answerExports,
+    ...answerDeliveries,
     ...answerReads,
     answerSaveRecord,
     ...answerFields,
+    ...answerReview,
+    ...answerBulk,
     ...answerLinks,
+    answerRelatedIds,
     answerGridRows,
+    answerQuickFilters,
     ...answerTypes,
     ...answerColumns,
     ...answerViews,

@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { pruneLinks, recordLinks } from '../shared/link-routes.ts';
 import { deleteRecord, linkRecords, noteList, oneRecord, recordByQuery, recordList, removeRecord, saveField, saveFieldValue, saveRecord, type Saved } from '../shared/record-routes.ts';
+import { confirmRecord, preCheck, rejectRecord } from '../shared/review-routes.ts';
 
 async function startApp(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -120,4 +121,21 @@ test('whoever opts out gets none of the mails that wait, whichever way the statu
   expect(left('p2')).toEqual(['paused', 'paused', 'handed', 'sent']);
   await app.api(saveRecord, { type: 'contact', record: { id: 'p3', status: 'REMOVE' } });
   await expect.poll(() => left('p3')).toEqual(['cancelled', 'cancelled', 'cancelled', 'sent']);
+});
+
+test('a record that waits for its review is no duplicate, and is confirmed or goes', async () => {
+  const app = await startApp();
+  const ana = { firstName: 'Ana', lastName: 'Berg', email: 'ana@x.example' };
+  await app.store.put('contact', { id: 'p1', ...ana });
+  const staged = { ...ana, _pendingConfirm: true, tags: ['vip', 'new'], accountTeam: [{ name: 'Cem' }] };
+  for (const id of ['p2', 'p3']) await app.store.put(tableName('contact'), { id, ...staged });
+  expect(await app.api(preCheck, { entityType: 'contact', record: ana })).toMatchObject({ duplicates: [{ id: 'p1', score: expect.any(Number) }] });
+  const edits = { jobTitle: 'Buyer', tags: 'vip', accountTeam: 'Cem' };
+  expect(await app.api(confirmRecord, { entityType: 'contact', entityId: 'p2', record: staged, edits })).toMatchObject({ ok: true, record: { id: 'p2' } });
+  const confirmed = app.store.get('contact', 'p2');
+  expect(confirmed).toMatchObject({ jobTitle: 'Buyer', tags: ['vip'], accountTeam: [{ name: 'Cem' }] });
+  expect(confirmed).not.toHaveProperty('_pendingConfirm');
+  const reject = (entityId: string): Promise<object> => app.api(rejectRecord, { entityType: 'contact', entityId });
+  expect([await reject('p2'), await reject('p3')]).toMatchObject([{ ok: false }, { ok: true }]);
+  expect(app.store.getAll('contact').map(({ id }) => id)).toEqual(['p1', 'p2']);
 });

@@ -1,8 +1,10 @@
 import { z } from 'zod';
-import { isTableName, type TableName } from '#core/shared/records.ts';
+import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 
 /** The name of a record type, as a request gives it. */
 export const recordType: z.ZodType<TableName> = z.custom<TableName>(
   (type) => typeof type === 'string' && isTableName(type),
   'a record type is written in lower-case letters, digits and underscores',
 );
+
+export const recordFields: z.ZodType<Partial<AnyRecord>> = z.record(z.string(), z.unknown());

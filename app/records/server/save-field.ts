@@ -10,6 +10,7 @@ import { deleteRecord, saveField, saveFieldValue } from '../shared/record-routes
 import { columns } from './door.ts';
 import { recordType } from './record-type.ts';
 import { removeStored } from './save-record.ts';
+import { typedValue } from './typed-value.ts';
 
 const place = { entityType: recordType, entityId: z.string() };
 const fieldName = z.string().min(1).refine((name) => name !== 'id', 'the id of a record never changes');
@@ -37,10 +38,3 @@ export const answerFields: Answered[] = [
   }),
   answer(deleteRecord, place, ({ entityType, entityId }, app) => removeStored(app, entityType, entityId)),
 ];
-
-/** What a text typed over the stored value means; undefined where it would destroy what no text can say. */
-function typedValue(stored: unknown, text: string): unknown {
-  if (!stored || typeof stored !== 'object' || !text.trim()) return text;
-  const isPlain = Array.isArray(stored) && stored.every((item) => typeof item !== 'object');
-  return isPlain ? text.split(',').map((item) => item.trim()).filter(Boolean) : undefined;
-}

@@ -8,7 +8,7 @@ import { notes } from '#notes/server/door.ts';
 import { saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
 import { duplicates } from './door.ts';
 import { displayName } from './record-texts.ts';
-import { recordType } from './record-type.ts';
+import { recordFields, recordType } from './record-type.ts';
 
 interface Change {
   type: Table;
@@ -23,7 +23,7 @@ const id = z.string().min(1).optional();
 
 export const answerSaveRecord: Answered = answer(
   change,
-  { type: recordType, record: z.record(z.string(), z.unknown()).optional(), action: z.enum(['link', 'unlink', 'delete']).optional(), id, fromId: id, toId: id },
+  { type: recordType, record: recordFields.optional(), action: z.enum(['link', 'unlink', 'delete']).optional(), id, fromId: id, toId: id },
   (sent, app) => {
     if (sent.record) return save(app, sent.type, sent.record);
     if (sent.action === 'delete') return sent.id ? removeStored(app, sent.type, sent.id) : refuse(400, 'Which record is to be deleted?');

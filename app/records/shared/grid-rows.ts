@@ -5,7 +5,7 @@ import { route, type Route } from '#core/shared/route.ts';
 export type GridRow = [id: string, ...values: unknown[]];
 export interface GridRows {
   ok: true;
-  /** What the values of each row stand for, in their order. */
+  /** What the values of each row stand for: the fields as they were asked for. */
   fields: string[];
   rows: GridRow[];
 }

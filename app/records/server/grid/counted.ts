@@ -10,7 +10,7 @@ import { columns } from '../door.ts';
 export interface Counts {
   /** Changes with the counts. */
   version: number;
-  /** Those among the fields asked for that are counted. */
+  /** Those among the fields asked for that are counted, in their order. */
   fields: readonly string[];
   /** Nothing for a record that came since, or while nothing was counted yet. */
   of(id: string): AnyRecord | undefined;
@@ -71,7 +71,8 @@ export function makeCountedFields(app: App): CountedFields {
   return {
     async read(type, asked) {
       const derived = app.use(columns).readonlyFields(type);
-      const fields = app.use(measures).of(type).filter((field) => derived.includes(field) && asked.includes(field));
+      const measured = app.use(measures).of(type);
+      const fields = asked.filter((field) => derived.includes(field) && measured.includes(field));
       const counts = fields.length ? await countsOf(type) : nothing;
       return { version: counts.version, fields, of: (id) => counts.byId.get(id) };
     },

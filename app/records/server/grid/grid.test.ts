@@ -1,8 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { columnConfig, customColumns, resetColumns, saveColumns, saveCustomColumns, saveFieldDefs } from '../../shared/column-routes.ts';
 import { gridRows, recordsOf, type GridRows } from '../../shared/grid-rows.ts';
+import { quickFilters } from '../../shared/quick-filters.ts';
+import { relatedIds } from '../../shared/related-ids.ts';
 import { removeView, savedViews, saveView, type SavedView } from '../../shared/saved-view.ts';
 
 async function startApp(): Promise<TestApp> {
@@ -58,4 +61,30 @@ test('a view keeps the filters that narrow something, for a type that has a grid
   expect(app.store.get('saved_view', id)?.colFilters).not.toHaveProperty('rating');
   expect(await app.api(saveView, { action: 'save', view: { ...view, entityType: 'constructor' } })).toMatchObject({ ok: false });
   expect([await app.api(removeView, { action: 'delete', id }), await app.api(removeView, { action: 'delete', id })]).toMatchObject([{ ok: true }, { ok: false }]);
+});
+
+test('one press leaves the own records, or those of a status', async () => {
+  const app = await startApp();
+  await app.saveConfig({ userName: 'Ana Berg' });
+  const deals = [['Won', 'Closed Won', 'Ana Berg'], ['Open', 'Proposal', 'ana berg'], ['Other', 'Qualified', 'Ben']] as const;
+  for (const [id, stage, owner] of deals) await app.store.put('opportunity', { id, stage, owner });
+  expect(await app.api(quickFilters, { type: 'opportunity' })).toEqual({
+    ok: true,
+    total: 3,
+    defaultMine: false,
+    chips: [
+      { key: 'owner', label: 'Mine', n: 2, value: 'Ana Berg', mine: true, icon: 'target' },
+      { key: 'stage', label: 'Open', n: 2, vals: ['Proposal', 'Qualified'], status: true },
+      { key: 'stage', label: 'Won', n: 1, vals: ['Closed Won'], status: true },
+    ],
+  });
+  expect(await app.api(quickFilters, { type: 'quay' })).toEqual({ ok: true, total: 0, defaultMine: false, chips: [] });
+});
+
+test('a shared account leads to the records that came through it', async () => {
+  const app = await startApp();
+  await app.store.put(tableName('shared_room'), { id: 'r1', rootType: 'company', rootOriginId: 'c1' });
+  for (const [id, room] of [['p1', 'r1'], ['p2', 'r2'], ['p3', '']] as const) await app.store.put(tableName('contact'), { id, sharedFromRoom: room });
+  const ids = (targetId: string, type: 'contact' | 'company'): Promise<object> => app.api(relatedIds, { targetId, type });
+  expect([await ids('c1', 'contact'), await ids('r1', 'company'), await ids('p2', 'contact')]).toEqual([['p1'], ['c1'], []].map((found) => ({ ok: true, ids: found })));
 });

@@ -1,0 +1,60 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { bulkTags, bulkUpdate, retryBounced, type BulkResult, type BulkUpdate } from '../../shared/bulk-routes.ts';
+import { saveCustomColumns } from '../../shared/column-routes.ts';
+
+async function startApp(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  return app;
+}
+
+test('a change of 500 records of which some fail goes on, and tells how many and which', async () => {
+  const app = await startApp();
+  const ids = Array.from({ length: 500 }, (_, at) => `c${at}`);
+  const missing = new Set(['c3', 'c250', 'c499']);
+  for (const id of ids) if (!missing.has(id)) await app.store.put('company', { id, companyName: id });
+  const answered = (await app.api(bulkUpdate, { type: 'company', ids, field: 'rating', mode: 'set', value: 'A' })) as BulkResult;
+  expect(answered).toMatchObject({ ok: true, total: 500, succeeded: 497, failed: 3 });
+  expect(answered.results.flatMap(({ ok, error }, at) => (ok ? [] : [`${ids[at]}: ${error}`]))).toEqual([...missing].map((id) => `${id}: This record was not found.`));
+  expect(app.store.getAll('company').every(({ rating }) => rating === 'A')).toBe(true);
+});
+
+test('only the fields of a type can be changed on many records, a status only to one that there is', async () => {
+  const app = await startApp();
+  await app.store.put('contact', { id: 'p1' });
+  await app.store.put('scheduled_email', { id: 's1', contactId: 'p1', status: 'pending' });
+  await app.api(saveCustomColumns, { replace: true, customColumns: ['Hobby'] });
+  const set = (field: string, value: string, mode: BulkUpdate['mode'] = 'set'): Promise<object> => app.api(bulkUpdate, { type: 'contact', ids: ['p1'], field, mode, value });
+  for (const field of ['id', 'companyId', 'createdAt', 'emailsSent', 'unknown']) expect(await set(field, 'x'), field).toMatchObject({ ok: false });
+  expect(await set('status', 'gone fishing')).toMatchObject({ ok: false });
+  for (const [field, value] of [['Hobby', 'chess'], ['status', 'Opt-Out'], ['textConsent', 'yes']] as const) expect(await set(field, value)).toMatchObject({ succeeded: 1 });
+  expect(app.store.get('contact', 'p1')).toMatchObject({ Hobby: 'chess', status: 'opt-out', textConsent: 'yes' });
+  await expect.poll(() => app.store.get('scheduled_email', 's1')?.status).toBe('cancelled');
+  expect(await set('status', '', 'clear')).toMatchObject({ succeeded: 1 });
+  expect(app.store.get('contact', 'p1')?.status).toBe('');
+});
+
+test('tags are added as typed and taken off whatever their capitals', async () => {
+  const app = await startApp();
+  const boat = tableName('boat');
+  await app.store.put(boat, { id: 'b1', tags: 'Old, vip' });
+  await app.store.put(boat, { id: 'b2', tags: ['VIP'] });
+  expect(await app.api(bulkTags, { type: boat, ids: ['b1', 'b2', 'none'], add: ['VIP'], remove: ['old'] })).toEqual({ ok: true, updated: 1 });
+  expect([app.store.get(boat, 'b1')?.['tags'], app.store.get(boat, 'b2')?.['tags']]).toEqual([['vip'], ['VIP']]);
+});
+
+test('a mail that came back goes to the next address, until none is left', async () => {
+  const app = await startApp();
+  const addresses = ['a.berg@x.example', 'ana@x.example'];
+  await app.store.put('contact', { id: 'p1', email: addresses[0], status: 'bounced', emailCandidates: addresses.map((address) => ({ address })) });
+  await app.store.put('email_send', { id: 'm1', contactId: 'p1', to: addresses[0], subject: 'Hello', body: 'Words', sentAt: '2026-01-02', status: 'sent', sequenceId: 'seq1', stepNum: 2 });
+  const retry = (): Promise<object> => app.api(retryBounced, { contactIds: ['p1', 'none'] });
+  expect(await retry()).toMatchObject({ results: [{ ok: true }, { ok: false }] });
+  expect(app.store.get('contact', 'p1')).toMatchObject({ email: 'ana@x.example', status: '', emailCandidates: [{ deliverable: 'bounced' }, {}] });
+  expect(app.store.getAll('scheduled_email')).toMatchObject([{ contactId: 'p1', sequenceId: 'seq1', stepNum: 2, inlineSubject: 'Hello', inlineBody: 'Words', status: 'pending', resendOfSendId: 'm1' }]);
+  expect(await retry()).toMatchObject({ results: [{ exhausted: true }, {}] });
+  expect(app.store.get('contact', 'p1')?.status).toBe('undeliverable');
+});
