@@ -43,14 +43,17 @@ export function themeInForce(): string {
 export type ThemeSettings = Pick<Config, 'currentTheme' | 'themeTemplates' | 'hiddenPresetThemes'>;
 
 /** Writes what changed, one after another. The page wears it already, whatever becomes of the write. */
-export function saveThemes(change: ThemeSettings): Promise<{ ok: boolean }> {
-  if (change.themeTemplates) _themeTemplates = change.themeTemplates;
-  if (change.hiddenPresetThemes) hiddenPresets = change.hiddenPresetThemes;
-  if (change.currentTheme) {
-    _currentThemeName = change.currentTheme;
-    keep(storedUnder, _currentThemeName);
-  }
-  return (saving = saving.then(() => ask(writeConfig, change)));
+export async function saveThemes(change: ThemeSettings): Promise<{ ok: boolean }> {
+  const { currentTheme, themeTemplates, hiddenPresetThemes } = change;
+  if (themeTemplates) _themeTemplates = themeTemplates;
+  if (hiddenPresetThemes) hiddenPresets = hiddenPresetThemes;
+  if (currentTheme) _currentThemeName = currentTheme;
+  const remember = (): unknown => currentTheme && keep(storedUnder, currentTheme);
+  // Other windows put a theme on as soon as they hear its name: a new one must be in the settings by then.
+  if (!themeTemplates) remember();
+  const saved = await (saving = saving.then(() => ask(writeConfig, change)));
+  if (themeTemplates && saved.ok) remember();
+  return saved;
 }
 
 /** Reads the settings, after whatever is still being written to them. What was known stays when they can't be read. */

@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { showPanel } from '#core/page/panels.ts';
 import { openLook } from '../testing.ts';
 
-const { config } = await openLook({ themeTemplates: { Sunset: { '--bg': '#fff4e8', '--text': '#402010' } }, hiddenPresetThemes: ['Mist'] });
+const { config, answers } = await openLook({ themeTemplates: { Sunset: { '--bg': '#fff4e8', '--text': '#402010' } }, hiddenPresetThemes: ['Mist'] });
 await showPanel('look');
 const root = document.documentElement;
 const list = document.querySelector('#themeSelectBtn') as HTMLSelectElement;
@@ -78,6 +78,15 @@ test('a theme is saved under a name of the user’s, worn, and deleted; Light an
   await on.deleteThemeTemplate();
   expect(document.querySelector('dialog')?.textContent).toContain('Cannot delete Light or Dark');
   document.querySelector('dialog')?.close();
+});
+
+test('saved themes are not lost when the settings can’t be read before a write', async () => {
+  const read = answers['GET /api/config'];
+  const before = structuredClone(config);
+  answers['GET /api/config'] = { ok: false, error: 'locked' };
+  await on.applyThemeEdits();
+  answers['GET /api/config'] = read;
+  expect([config, document.getElementById('toasts')?.textContent]).toEqual([before, expect.stringContaining('The theme could not be saved')]);
 });
 
 test('a deleted preset is hidden for good', async () => {
