@@ -16,6 +16,6 @@ export const notes: ServerFeature = {
     })),
   ],
   start(app) {
-    app.after('filing notes on the partner they name', 20_000, () => healOrphans(app));
+    app.after('filing notes on the partner they name', 25_000, () => healOrphans(app));
   },
 };
