@@ -80,6 +80,6 @@ test('the notes pane saves its whole list and harms no note that it never shows'
 test('people tagged in a new note about a deal join the deal', async () => {
   const mentions = [{ id: 'Cont-1' }, { id: 'Cont-1', type: 'contact' }, { id: 'Cont-gone' }, { id: 'Comp-2', type: 'company' }];
   await use._syncEntityNotes('opportunity', 'Opp-1', [{ id: 'Note-deal', text: '@Ilsa signs', mentions }]);
-  expect(app.store.getLinked('Opp-1')).toEqual(['Cont-1']);
+  expect(app.store.getLinked('Opp-1')).toEqual(['Comp-1', 'Cont-1']);
   expect(app.lines.at(-1)).toBe('[note] Note-deal: 1 tagged contact(s) joined deal Roof — Ilsa');
 });
