@@ -3,10 +3,10 @@ import { basename, dirname, join } from 'node:path';
 import type { Config } from '#core/shared/config.ts';
 import type { Store } from '#core/server/store.ts';
 import { inThread, isNoWorker } from '#core/server/thread.ts';
+import { writeZip, type ZipInput } from '#core/server/zip-writer.ts';
 import { runCopyJob, type CopyJob, type Removed } from './database-copy.ts';
 import type { Snapshots, Written } from './door.ts';
 import { listSnapshots, snapshotName } from './folder.ts';
-import { writeZip, type ZipInput } from './zip.ts';
 
 const copyThread = new URL('./copy-thread.ts', import.meta.url);
 

@@ -3,7 +3,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { columnConfig } from '../../shared/column-routes.ts';
 import { gridRows } from '../../shared/grid-rows.ts';
 import { _edtDefByType, listLabel, readTypes } from '../types.ts';
-import type { Sheet } from './export-files.ts';
+import type { Sheet } from '../../shared/sheet-files.ts';
 
 const builtIn = ['company', 'contact', 'opportunity', 'lead', 'product'];
 

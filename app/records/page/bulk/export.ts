@@ -5,12 +5,13 @@ import { request, type Refused, type Route } from '#core/shared/route.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
 import { _etRowVal } from '../../shared/cell-value.ts';
 import { exportToCloud, exportToFolder } from '../../shared/export-delivery.ts';
+import { toCsv, toMarkdown, type Sheet } from '../../shared/sheet-files.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { _etExportState } from '../grid/state.ts';
 import { listLabel } from '../types.ts';
 import { readDatabase } from './database-sheets.ts';
-import { toCsv, toMarkdown, toWorkbook, type Sheet } from './export-files.ts';
+import { toWorkbook } from './export-files.ts';
 import { _etShowPickerModal } from './picker.ts';
 
 type Format = 'csv' | 'xlsx' | 'md' | 'json';

@@ -3,7 +3,7 @@ import { open, stat, type FileHandle } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { crc32, createDeflateRaw, deflateRaw } from 'node:zlib';
-import type { ZipEntry } from '#core/server/zip-reader.ts';
+import type { ZipEntry } from './zip-reader.ts';
 
 /** Sizes and offsets are 32-bit fields in this format: nothing larger is written, and nothing larger is read back. */
 export const maxZipBytes = 0xffff_ffff;
@@ -23,7 +23,7 @@ export async function writeZip(outPath: string, entries: ZipInput[]): Promise<nu
     const written: ZipEntry[] = [];
     let end = 0;
     const append = async (bytes: Uint8Array): Promise<void> => {
-      if (end + bytes.length > maxZipBytes) throw new Error('The snapshot would be larger than 4 GB, which no restore takes.');
+      if (end + bytes.length > maxZipBytes) throw new Error('This is larger than 4 GB, the most that a zip file holds.');
       await writeAt(out, bytes, end);
       end += bytes.length;
     };
@@ -58,7 +58,7 @@ async function packData(data: Uint8Array, append: Append): Promise<Packed> {
 }
 
 async function packFile(path: string, append: Append): Promise<Packed> {
-  if ((await stat(path)).size > maxZipBytes) throw new Error('The database is larger than 4 GB, which no snapshot holds.');
+  if ((await stat(path)).size > maxZipBytes) throw new Error(`${path} is larger than 4 GB, the most that a zip file holds.`);
   let crc = 0;
   let bytes = 0;
   await pipeline(

@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { afterAll, expect, test } from 'vitest';
-import { openZip } from '#core/server/zip-reader.ts';
-import { writeZip } from './zip.ts';
+import { openZip } from './zip-reader.ts';
+import { writeZip } from './zip-writer.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'zip-'));
 afterAll(() => rmSync(folder, { recursive: true }));

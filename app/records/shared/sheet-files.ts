@@ -1,0 +1,80 @@
+import { cellText } from './cell-value.ts';
+
+/** One list of records as it leaves the app. */
+export interface Sheet {
+  name: string;
+  headings: string[];
+  rows: unknown[][];
+}
+
+function csvCell(value: unknown): string {
+  const text = cellText(value);
+  return /[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+/** The mark at the beginning tells spreadsheets that the text is UTF-8. */
+export function toCsv({ headings, rows }: Sheet): string {
+  return `\uFEFF${[headings, ...rows].map((row) => row.map(csvCell).join(',')).join('\r\n')}\r\n`;
+}
+
+export function toMarkdown(sheets: Sheet[]): string {
+  const line = (cells: string[]): string => `| ${cells.join(' | ')} |`;
+  const cell = (value: unknown): string => cellText(value).replaceAll('|', '\\|').replace(/\s*\n\s*/g, ' ');
+  return sheets
+    .map(({ name, headings, rows }) => [`## ${name}`, '', line(headings.map(cell)), line(headings.map(() => '---')), ...rows.map((row) => line(row.map(cell))), ''].join('\n'))
+    .join('\n');
+}
+
+const marks: { readonly [mark: string]: string } = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
+
+/** Characters that the format can't hold are left out. */
+function xmlText(text: string): string {
+  // eslint-disable-next-line no-control-regex -- these are the ones
+  return text.replace(/[\u0000-\u0008\u000B\u000C\u000E-\u001F\uFFFE\uFFFF]/g, '').replace(/[&<>"]/g, (mark) => marks[mark] ?? mark);
+}
+
+const longestCell = 32_767;
+
+function xlsxCell(value: unknown): string {
+  if (typeof value === 'number' && Number.isFinite(value)) return `<c><v>${value}</v></c>`;
+  const text = cellText(value).slice(0, longestCell);
+  return text ? `<c t="inlineStr"><is><t xml:space="preserve">${xmlText(text)}</t></is></c>` : '<c/>';
+}
+
+const head = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
+const main = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
+const relations = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const packages = 'http://schemas.openxmlformats.org/package/2006';
+const format = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
+
+function sheetXml({ headings, rows }: Sheet): string {
+  const lines = [headings, ...rows].map((row) => `<row>${row.map(xlsxCell).join('')}</row>`);
+  return `${head}<worksheet xmlns="${main}"><sheetData>${lines.join('')}</sheetData></worksheet>`;
+}
+
+/** At most 31 characters, without those that the format keeps for itself, and each once. */
+function sheetNames(sheets: Sheet[]): string[] {
+  const used = new Set<string>();
+  return sheets.map(({ name }, at) => {
+    const plain = name.replace(/[[\]:*?/\\]/g, ' ').slice(0, 31) || `Sheet ${at + 1}`;
+    const own = used.has(plain.toLowerCase()) ? `${plain.slice(0, 27)} ${at + 1}` : plain;
+    used.add(own.toLowerCase());
+    return own;
+  });
+}
+
+/** The files that make an Excel workbook once they are zipped, by their paths; it has a sheet for each list. */
+export function workbookFiles(sheets: Sheet[]): { [path: string]: string } {
+  const names = sheetNames(sheets);
+  const list = names.map((name, at) => `<sheet name="${xmlText(name)}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`).join('');
+  const links = names.map((_, at) => `<Relationship Id="rId${at + 1}" Type="${relations}/worksheet" Target="worksheets/sheet${at + 1}.xml"/>`).join('');
+  const types = names.map((_, at) => `<Override PartName="/xl/worksheets/sheet${at + 1}.xml" ContentType="${format}.worksheet+xml"/>`).join('');
+  const files: { [path: string]: string } = {
+    '[Content_Types].xml': `${head}<Types xmlns="${packages}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/xl/workbook.xml" ContentType="${format}.sheet.main+xml"/>${types}</Types>`,
+    '_rels/.rels': `${head}<Relationships xmlns="${packages}/relationships"><Relationship Id="rId1" Type="${relations}/officeDocument" Target="xl/workbook.xml"/></Relationships>`,
+    'xl/workbook.xml': `${head}<workbook xmlns="${main}" xmlns:r="${relations}"><sheets>${list}</sheets></workbook>`,
+    'xl/_rels/workbook.xml.rels': `${head}<Relationships xmlns="${packages}/relationships">${links}</Relationships>`,
+  };
+  for (const [at, sheet] of sheets.entries()) files[`xl/worksheets/sheet${at + 1}.xml`] = sheetXml(sheet);
+  return files;
+}
