@@ -20,8 +20,7 @@ export async function weatherAt({ lat, lon }: Point, app: App): Promise<(Weather
     const answer = await app.fetch('The weather for the backdrop you chose', asked, { signal: AbortSignal.timeout(10_000) });
     const { current } = (await answer.json()) as Current;
     if (!answer.ok || !current) return { ok: false, error: `The weather service answered ${answer.status}.` };
-    const { temperature_2m: temp, weather_code: code, cloud_cover: cloud, wind_speed_10m: wind } = current;
-    return { ok: true, ...(code !== undefined && { code }), ...(cloud !== undefined && { cloud }), ...(temp !== undefined && { temp }), ...(wind !== undefined && { wind }) };
+    return { ok: true, code: current.weather_code, cloud: current.cloud_cover, temp: current.temperature_2m, wind: current.wind_speed_10m };
   } catch {
     return { ok: false, error: 'The weather service can’t be reached.' };
   }

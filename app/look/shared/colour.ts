@@ -16,10 +16,15 @@ export function _frameLumOf([red, green, blue]: Rgb): number {
   return (0.2126 * red + 0.7152 * green + 0.0722 * blue) / 255;
 }
 
+function channelsOf(text: string): number[] {
+  const [, hex] = /^#([\da-f]{3}|[\da-f]{6})$/i.exec(text) ?? [];
+  if (hex) return (hex.length === 3 ? hex.replace(/./g, '$&$&') : hex).match(/../g)?.map((pair) => Number.parseInt(pair, 16)) ?? [];
+  const [, inner] = /^rgba?\((.*)\)$/i.exec(text) ?? [];
+  return inner?.match(/[\d.]+/g)?.map(Number) ?? [];
+}
+
 /** Reads `#rgb`, `#rrggbb`, `rgb(…)` and `rgba(…)`; null for any other text. */
 export function _frameCssRgb(text: string): Rgb | null {
-  const hex = /^#([\da-f]{3}|[\da-f]{6})$/i.exec(text.trim())?.[1];
-  const parts = hex ? hex.match(hex.length === 3 ? /./g : /../g)?.map((pair) => Number.parseInt(pair.padStart(2, pair), 16)) : text.match(/^\s*rgba?\((.*)/i)?.[1]?.match(/[\d.]+/g)?.map(Number);
-  const [red, green, blue] = parts ?? [];
+  const [red, green, blue] = channelsOf(text.trim());
   return red === undefined || green === undefined || blue === undefined ? null : [red, green, blue];
 }

@@ -1,11 +1,11 @@
 import { ask } from '#core/page/ask.ts';
-import type { Rgb } from '#look/shared/colour.ts';
 import { type Frame, frameWeather, type Point } from '#look/shared/frame.ts';
 import { _frameSkyFor, _frameSun, glowAt, rgba, type Sky, type Sun } from '#look/shared/sky.ts';
 import { _frameWxScene, _frameWxWords, type Scene, type Weather } from '#look/shared/weather.ts';
 import { _frameInkFromSky, _frameRoot } from './ink.ts';
 import { _frameOption } from './options.ts';
 import { _frameWhereLoad } from './place.ts';
+import { washOf } from './wash.ts';
 
 const weatherFor = 10 * 60_000;
 
@@ -21,25 +21,6 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Flags {}
 }
 const flags = window as Flags;
-
-interface Painted {
-  top: Rgb;
-  bottom: Rgb;
-  alpha: number;
-  bottomAlpha?: number;
-  /** What the wash is for the ink: thicker than it is painted where it moves. */
-  ink: { a: number; c: Rgb };
-}
-const rainy: Rgb = [86, 100, 122];
-const pale: Rgb = [203, 213, 225];
-const washes: Record<Exclude<Scene, 'clear'>, Painted> = {
-  cloud: { top: [100, 116, 139], bottom: [71, 85, 105], alpha: 0.35, ink: { a: 0.35, c: rainy } },
-  rain: { top: [71, 85, 105], bottom: [51, 65, 85], alpha: 0.42, ink: { a: 0.42, c: rainy } },
-  drizzle: { top: [100, 116, 139], bottom: [71, 85, 105], alpha: 0.3, ink: { a: 0.3, c: rainy } },
-  storm: { top: [51, 65, 85], bottom: [30, 41, 59], alpha: 0.5, ink: { a: 0.5, c: rainy } },
-  fog: { top: [203, 213, 225], bottom: [148, 163, 184], alpha: 0.24, bottomAlpha: 0.22, ink: { a: 0.4, c: pale } },
-  snow: { top: [148, 163, 184], bottom: [100, 116, 139], alpha: 0.28, ink: { a: 0.35, c: pale } },
-};
 
 function isOn(kind: Frame['kind']): boolean {
   return _frameRoot().dataset['frame'] === kind;
@@ -90,12 +71,11 @@ export async function _frameWeatherPaint(frame: Partial<Frame>): Promise<void> {
   if (!isOn('weather')) return;
   const scene = flags._frameWxForce || frame.wx || _frameWxScene(_frameWx);
   const { sky } = skyOver(place);
-  const wash = scene === 'clear' ? undefined : washes[scene];
-  const painted = wash ? `linear-gradient(${rgba(wash.top, wash.alpha)}, ${rgba(wash.bottom, wash.bottomAlpha ?? wash.alpha)})` : 'linear-gradient(transparent, transparent)';
+  const { layer, ink } = washOf(scene);
+  const isOpen = scene === 'clear' || scene === 'cloud';
   _frameRoot().dataset['wx'] = scene;
-  _frameInkFromSky(sky, wash?.ink);
-  const glow = scene === 'clear' || scene === 'cloud' ? sky.glow : glowAt(50, rgba([100, 116, 139], 0.18));
-  put(`${painted}, ${sky.art}`, glow);
+  put(`${layer}, ${sky.art}`, isOpen ? sky.glow : glowAt(50, rgba([100, 116, 139], 0.18)));
+  _frameInkFromSky(sky, ink);
   const words = _frameWx ? _frameWxWords(scene, _frameWx) : 'weather not reached yet';
   tell('weather', `${words}${flags._frameWxForce ? ' (forced)' : ''} · ${place.source === 'clock' ? byClock : 'where your homes are'}`);
 }
