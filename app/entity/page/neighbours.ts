@@ -12,5 +12,17 @@ interface Neighbours {
   /** Draws a shared view into its place. */
   loadSharedRoom(roomId: string, mount?: HTMLElement): unknown;
   openShareAccountModal(): unknown;
+  /** Whether maps are switched on; while they are off no address leaves this computer. */
+  _mkOn(): boolean;
+  _mkPlace(elementId: string, address: string, options: { padLeft?: number; noZoom?: boolean }): unknown;
+  /** The people that the composer knows, by their address. */
+  _entityContactObjs: { [email: string]: { email: string; id: string; name: string; firstName: string } };
+  _openEntityEngageModal(mode: 'email', to: string[], roomId?: string): unknown;
+  /** The chat over the page. */
+  _zvChatOpen(): unknown;
+  _zvChatCtxSet(follow: boolean): unknown;
+  _ZV_CHAT: { open?: boolean };
+  /** Whether a record is shown to be read only. */
+  _coRO(context: object): boolean;
 }
 export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neighbours>;

@@ -1,5 +1,6 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
+import type { Signals } from '../shared/layout-routes.ts';
 
 /** The record page that is open in this window. */
 export interface PageState {
@@ -13,7 +14,9 @@ export interface PageState {
   /** None for the preview that stands over the app. */
   mountEl?: HTMLElement | undefined;
   /** The copy that edits change and that is saved whole. */
-  layout?: LayoutEntry[];
+  layout?: LayoutEntry[] | undefined;
+  /** What the server says beside the record; undefined until it has answered. */
+  signals?: Signals | null;
 }
 
 interface Shared {

@@ -1,9 +1,10 @@
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import { z } from 'zod';
 import { isTableName } from '#core/shared/records.ts';
-import { firstText } from '#records/shared/first-text.ts';
 import type { LayoutEntry, LayoutScope } from '../shared/layout.ts';
 import { entitySignals, readLayout, saveLayout } from '../shared/layout-routes.ts';
+import { answerCustomer } from './customer.ts';
+import { signalsOf } from './signals.ts';
 
 const type: z.ZodType<string> = z.string().refine(isTableName, 'a record type is written in lower-case letters, digits and underscores');
 const scope: z.ZodType<LayoutScope | undefined> = z.enum(['', 'room', 'life']).optional();
@@ -13,8 +14,6 @@ const layout = z.array(z.looseObject({ type: z.string() })) as unknown as z.ZodT
 function rowId(of: string, within: LayoutScope = ''): string {
   return within ? `layout-${of}-${within}` : `layout-${of}`;
 }
-
-const addresses = ['address', 'companyAddress', 'personAddress', 'street', 'propertyAddress'];
 
 export const entity: ServerFeature = {
   routes: [
@@ -28,9 +27,7 @@ export const entity: ServerFeature = {
       await store.put('entity_def', { ...store.get('entity_def', id), ...own });
       return { ok: true };
     }),
-    answer(entitySignals, { type, id: z.string() }, (sent, { store }) => {
-      const record = isTableName(sent.type) ? store.get(sent.type, sent.id) : null;
-      return { ok: true, address: Boolean(record && firstText(record, ...addresses)) };
-    }),
+    ...answerCustomer,
+    answer(entitySignals, { type, id: z.string() }, async (sent, app) => ({ ok: true, ...(await signalsOf(app, sent.type, sent.id)) })),
   ],
 };

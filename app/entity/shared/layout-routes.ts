@@ -6,8 +6,12 @@ export const readLayout: Route<{ type: string; scope?: LayoutScope }, { ok: true
 /** Takes the place of the whole stored layout. */
 export const saveLayout: Route<{ type: string; scope?: LayoutScope; layout: LayoutEntry[] }, { ok: true }> = route('POST', '/api/entity-layout');
 
-/** What a record has that a card may wait for. */
+/** What a record has beside its own fields: a card may wait for one, and the record's head shows some. */
 export interface Signals {
   address?: boolean;
+  /** What the open deals come to, the won ones, and the day on which the next open one should close. */
+  openPipeline?: number;
+  wonValue?: number;
+  nextClose?: string;
 }
 export const entitySignals: Route<{ type: string; id: string }, { ok: true } & Signals> = route('GET', '/api/entity-signals');

@@ -17,6 +17,8 @@ export interface CardDesign {
   /** The fields of the headline row. */
   hero: string[];
   groups: CardGroup[];
+  /** The fields of the line under the record's name, in place of the usual ones. */
+  sub?: string[];
 }
 export interface CardGroup {
   label: string;
@@ -33,13 +35,14 @@ declare module '#core/shared/config.ts' {
   }
 }
 
-const most = { hero: 4, groups: 16, fields: 60, key: 80, label: 60, theme: 40 };
+const most = { hero: 4, sub: 3, groups: 16, fields: 60, key: 80, label: 60, theme: 40 };
 const usualSpan = 4;
 
 /** A design as it may be stored, whatever was sent; null when that is no design at all. */
 export function clampCardDesign(sent: unknown): CardDesign | null {
   if (!sent || typeof sent !== 'object' || Array.isArray(sent)) return null;
   const given = sent as Partial<Record<keyof CardDesign, unknown>>;
+  const sub = listOf(given.sub).map(keyOf).filter(Boolean).slice(0, most.sub);
   return {
     v: 1,
     theme: textOf(given.theme, most.theme) || 'custom',
@@ -50,6 +53,7 @@ export function clampCardDesign(sent: unknown): CardDesign | null {
     headMap: oneOf(mapStates, given.headMap),
     hero: listOf(given.hero).map(keyOf).filter(Boolean).slice(0, most.hero),
     groups: listOf(given.groups).map(groupOf).filter(({ label, fields }) => label || fields.length).slice(0, most.groups),
+    ...(sub.length && { sub }),
   };
 }
 

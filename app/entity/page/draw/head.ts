@@ -1,24 +1,22 @@
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
-import { avatar, logoTile } from '#core/page/kit/portrait.ts';
-import { firstText } from '#records/shared/first-text.ts';
 import { saveNote } from '../arrange/save.ts';
+import { writeHeader } from '../band/band.ts';
+import { bandStyle } from '../band/paint.ts';
 import { canEdit, isEditing } from '../editing.ts';
+import { _zvHeaderQuickActions } from '../header/ask.ts';
+import { customerButton } from '../header/customer.ts';
 import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
 
-/** What a record is called: its name, else a person's two names, else its id. */
-export function nameOf(record: { [field: string]: unknown }, id: string): string {
-  return firstText(record, 'name', 'companyName', 'title') || `${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim() || id;
-}
-
+/** What can be done with the record and its page. A mode that is on is outlined; pressing again leaves it. */
 function ways(state: PageState): Html {
-  const editing = isEditing();
-  const arranging = on._edInlineEdit;
-  return html`${canEdit(state) && button({ label: 'Edit fields', icon: 'pencil', ...(editing && { on: true }), press: call('_edEditFields'), more: { id: 'edEdit' } })}
+  const inMode = (on: boolean): object => (on ? { on } : {});
+  return html`${state.type === 'company' && customerButton(state.id)}${_zvHeaderQuickActions(state)}
+    ${canEdit(state) && button({ label: 'Edit fields', icon: 'pencil', ...inMode(isEditing()), press: call('_edEditFields'), more: { id: 'edEdit' } })}
     ${neighbours.openShareAccountModal && button({ label: 'Share', icon: 'share', press: call('_edShare'), more: { id: 'edShare' } })}
-    ${button({ label: 'Arrange cards', icon: 'move', ...(arranging && { on: true }), press: call('_edToggleInline'), more: { id: 'edInline' } })}
+    ${button({ label: 'Arrange cards', icon: 'move', ...inMode(on._edInlineEdit), press: call('_edToggleInline'), more: { id: 'edInline' } })}
     ${button({ label: 'Customize layout', icon: 'sliders', press: call('_edCustomize'), more: { id: 'edCustomize' } })}`;
 }
 
@@ -32,13 +30,8 @@ function topRow(state: PageState): Html {
   </div>`;
 }
 
-function band({ type, id, record }: PageState): Html {
-  const name = nameOf(record, id);
-  const mark = type === 'contact' || type === 'lead' ? avatar({ name, size: 44 }) : logoTile({ name, size: 44 });
-  return html`<div class="rc-band">${mark}<div class="grow"><h1 class="edFlowName">${name}</h1></div></div>`;
-}
-
+/** The row of buttons and the record's head; while the cards are arranged the head steps aside. */
 export function writeHead(state: PageState): Html {
-  const own = { class: 'rcx-head', id: 'edRecordHead', 'data-type': state.type };
-  return html`${topRow(state)}${!on._edInlineEdit && html`<div${attributes(own)}>${band(state)}</div>`}`;
+  const own = { class: 'rcx-head', id: 'edRecordHead', 'data-type': state.type, style: bandStyle() };
+  return html`${topRow(state)}${!on._edInlineEdit && html`<div${attributes(own)}>${writeHeader(state)}</div>`}`;
 }

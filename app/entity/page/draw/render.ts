@@ -5,6 +5,7 @@ import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _lmEnsurePages } from '../../shared/layout.ts';
 import { entitySignals, type Signals } from '../../shared/layout-routes.ts';
+import { drawMap } from '../band/band.ts';
 import { _zvLayoutScope } from '../layout/scope.ts';
 import type { PageState } from '../page-state.ts';
 import { previewPlace } from '../preview.ts';
@@ -28,7 +29,6 @@ export async function _zvEntitySignals(type: string, id: string): Promise<Signal
 
 interface Drawing {
   state: PageState;
-  signals?: Signals | null;
   /** What was drawn last, with all that its cards loaded. */
   board?: Board;
 }
@@ -47,6 +47,7 @@ function paintBoard(place: HTMLElement, { state }: Drawing, board: Board): void 
       console.error(`[page] the card ${type}:`, error);
     }
   }
+  drawMap(place);
   setTimeout(() => on._edPersistPlacementIfDirty());
 }
 
@@ -55,7 +56,7 @@ async function loadBoard(drawing: Drawing): Promise<Board> {
   const [layout, signals] = await Promise.all([on.loadEntityLayout(state.type, state.scope), _zvEntitySignals(state.type, state.id)]);
   _lmEnsurePages(layout);
   state.layout = layout;
-  drawing.signals = signals;
+  state.signals = signals;
   const context = makeContext(state);
   const cards = cardsToDraw(layout, signals);
   return { layout, cards, context, loads: startLoads(sectionsOf(cards), context) };
@@ -68,7 +69,7 @@ export function showArranged(): void {
   const drawing = place ? latest.get(place) : undefined;
   if (!place || state?.scope === 'room' || !drawing?.board) return void on._edReRender();
   const layout = drawing.state.layout ?? [];
-  drawing.board = { ...drawing.board, layout, cards: cardsToDraw(layout, drawing.signals) };
+  drawing.board = { ...drawing.board, layout, cards: cardsToDraw(layout, drawing.state.signals) };
   paintBoard(place, drawing, drawing.board);
 }
 
@@ -78,11 +79,12 @@ export async function renderEntityDetail(type: string, id: string, record: AnyRe
   const redraw = on._edInternalRerender;
   const before = latest.get(place);
   on._edInternalRerender = false;
-  const state: PageState = { type, id, record, scope: _zvLayoutScope(), mountEl: mount, ...(redraw && { layout: before?.state.layout }) };
+  const state: PageState = { type, id, record, scope: _zvLayoutScope(), mountEl: mount, ...(redraw && before && { layout: before.state.layout, signals: before.state.signals }) };
   const drawing: Drawing = { state };
   const isLatest = (): boolean => latest.get(place) === drawing;
   latest.set(place, drawing);
   on._entityDetailState = state;
+  if (type === 'company') void on._edLoadCustomerStatus(id);
   if (!redraw) place.innerHTML = writeHead(state).text;
 
   const board = await loadBoard(drawing);

@@ -1,0 +1,94 @@
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { icon } from '#core/page/icons/icon.ts';
+import { iconButton } from '#core/page/kit/button.ts';
+import { avatar, logoTile } from '#core/page/kit/portrait.ts';
+import type { TableName } from '#core/shared/records.ts';
+import { firstText } from '#records/shared/first-text.ts';
+import { oneRecord } from '#records/shared/record-routes.ts';
+import { customerPill } from '../header/customer.ts';
+import { _ccStatusBadge } from '../header/contact-status.ts';
+import { nameOf } from '../name.ts';
+import { neighbours } from '../neighbours.ts';
+import type { PageState } from '../page-state.ts';
+import { joinAddress, ownAddress, propertyOf } from './address.ts';
+import { designOf, loadCoreDesigns } from './design.ts';
+import { type Fact, factsOf } from './facts.ts';
+import { glyphOf } from './glyph.ts';
+import { statsOf, writeStats } from './stats.ts';
+
+/** Addresses of the properties that records name; empty while one is asked for, and for good when it can't be read. */
+const properties = new Map<string, string>();
+
+async function readProperty(type: string, id: string): Promise<void> {
+  const answer = await ask(oneRecord, { type: type as TableName, id });
+  if (!answer.ok) return;
+  const { record } = answer;
+  properties.set(`${type}:${id}`, joinAddress(firstText(record, 'address', 'street', 'name'), firstText(record, 'city'), firstText(record, 'state'), firstText(record, 'zip')));
+  const place = document.getElementById('edRecordHead');
+  const state = on._entityDetailState;
+  if (place && state) place.innerHTML = writeHeader(state).text;
+}
+
+export function addressOf({ type, record }: PageState): string {
+  const own = ownAddress(type, record);
+  const property = own ? undefined : propertyOf(record);
+  if (!property) return own;
+  const known = properties.get(property.join(':'));
+  if (known === undefined) {
+    properties.set(property.join(':'), '');
+    void readProperty(...property);
+  }
+  return known ?? '';
+}
+
+function markOf({ type, record }: PageState, name: string): Html {
+  const picture = firstText(record, 'companyLogo', 'logo', 'photo', 'photoUrl') || undefined;
+  if (type === 'contact' || type === 'lead') return avatar({ name, picture, size: 44 });
+  if (type === 'company' || type === 'partner' || type === 'vendor' || picture) return logoTile({ name, picture, size: 44 });
+  return html`<span class="glyph">${icon(glyphOf(type, on._edtDef(type)?.labelSingular || on._edtDef(type)?.label))}</span>`;
+}
+
+function fact({ text, opens }: Fact, at: number): Html {
+  const own = opens && { type: 'button', class: 'fact', title: `Open ${text}`, onclick: call('_openEntityPage', ...opens) };
+  return html`${at > 0 && html`<i></i>`}${own ? html`<button${attributes(own)}>${text}</button>` : text}`;
+}
+
+function address(text: string): Html | '' {
+  const [street, ...rest] = text.split(', ');
+  return text && html`<address>${street}${rest.length > 0 && html`<br />${rest.join(', ')}`}</address>`;
+}
+
+/** The map stands behind the band's right end, where maps are switched on and the type's design wants one. */
+function map(state: PageState, where: string): Html | '' {
+  if (!where || !neighbours._mkOn?.() || designOf(state.type)?.headMap === 'off') return '';
+  const zoom = html`<span class="zoom">${iconButton({ label: 'Closer', icon: 'plus', small: true, press: call('_rcxZoom', 'rcxMap', -1) })}${iconButton({ label: 'Farther', icon: 'minus', small: true, press: call('_rcxZoom', 'rcxMap', 1) })}</span>`;
+  return html`<div class="map" id="rcxMap" data-address="${where}"></div>${zoom}`;
+}
+
+/** Fills the map once the band stands in the page. */
+export function drawMap(root: ParentNode): void {
+  const place = root.querySelector<HTMLElement>('#rcxMap');
+  if (place && !place.childElementCount) void neighbours._mkPlace?.('rcxMap', place.dataset['address'] ?? '', { noZoom: true, padLeft: 0.2 });
+}
+
+export function writeBand(state: PageState): Html {
+  const { type, id, record } = state;
+  const name = nameOf(record, id);
+  const design = designOf(type);
+  const hero = statsOf(type).map(({ key }) => key);
+  const facts = factsOf(record, { name, hero, ...(design?.sub && { sub: design.sub }) });
+  const where = addressOf(state);
+  const pill = type === 'contact' ? _ccStatusBadge(firstText(record, 'status')) : type === 'company' && customerPill(id);
+  const line = facts.length > 0 && html`<p>${icon(glyphOf(type, on._edtDef(type)?.label), 's')}${facts.map(fact)}</p>`;
+  return html`<div class="rc-band ${design?.band === 'slim' && 'slim'}">${markOf(state, name)}
+    <div class="grow"><h1><span class="edFlowName cut">${name}</span>${pill}</h1>${line}</div>${address(where)}${map(state, where)}</div>`;
+}
+
+/** What the head of a record's page holds: the band and the stats under it, unless its design keeps them in the card. */
+export function writeHeader(state: PageState): Html {
+  void loadCoreDesigns();
+  if (designOf(state.type)?.band === 'card') return html``;
+  return html`${writeBand(state)}${writeStats(state)}`;
+}

@@ -1,0 +1,40 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import type { CardDesign } from '#records/shared/card-design.ts';
+import { readConfig } from '#settings/shared/config-routes.ts';
+
+declare module '#core/page/handlers.ts' {
+  interface Handlers {
+    /** The designs of the built-in types' cards; null until they have been read. */
+    _zvCoreCardL: { [type: string]: CardDesign } | null;
+  }
+}
+Object.assign(window, { _zvCoreCardL: null });
+
+let reading: Promise<void> | undefined;
+
+async function read(): Promise<void> {
+  const config = await ask(readConfig, {});
+  const stored = 'ok' in config ? undefined : config.coreCardLayouts;
+  const first = on._zvCoreCardL === null;
+  if (stored && typeof stored === 'object') on._zvCoreCardL = { ...stored, ...on._zvCoreCardL };
+  else on._zvCoreCardL ??= {};
+  const open = on._entityDetailState?.type;
+  if (first && open && on._zvCoreCardL[open]) await on._entityDetailRefresh();
+}
+
+/** Reads the saved designs once; a page that was drawn without its own is drawn again when they are there. */
+export function loadCoreDesigns(): Promise<void> {
+  return (reading ??= read());
+}
+
+/** Keeps what is known of a built-in type's design in step with what was saved; without a design it is plain again. */
+export function _zvCoreCardSaved(type: string, design?: CardDesign | null): void {
+  const { [type]: _, ...others } = on._zvCoreCardL ?? {};
+  on._zvCoreCardL = design ? { ...others, [type]: design } : others;
+}
+
+/** How the head and the details card of a type's records are arranged, when somebody did that. */
+export function designOf(type: string): CardDesign | undefined {
+  return on._zvCoreCardL?.[type] ?? on._edtDef(type)?.cardLayout;
+}

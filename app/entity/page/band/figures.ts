@@ -1,0 +1,23 @@
+/** A number as a person types it: `$1,200`, `45 %`. Undefined for what has none, or has words around it. */
+export function _num(value: unknown): number | undefined {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : undefined;
+  const text = String(value ?? '').trim();
+  const plain = text.replace(/[,\s$€£%]/g, '');
+  return /^-?(\d+\.?\d*|\.\d+)$/.test(plain) ? Number(plain) : undefined;
+}
+
+export function _grp(value: number): string {
+  return value.toLocaleString('en-US', { maximumFractionDigits: 2 });
+}
+
+const short: Intl.NumberFormat = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
+
+/** `184.6K`, `38M`. */
+export function _compact(value: number): string {
+  return short.format(value);
+}
+
+/** With one decimal at most, and none that says nothing. */
+export function _trim(value: number): string {
+  return String(Math.round(value * 10) / 10);
+}

@@ -1,0 +1,19 @@
+import type { IconKey } from '#core/page/icons/icon.ts';
+
+/** The first that fits a type's name or label stands for its records. */
+const glyphs: readonly (readonly [words: RegExp, icon: IconKey])[] = [
+  [/deal|sponsor|contract|opportunit|pipeline/, 'handshake'],
+  [/piece|video|post|content|episode/, 'video'],
+  [/channel|platform/, 'megaphone'],
+  [/series/, 'layers'],
+  [/affiliate|link/, 'link'],
+  [/showing|day|event|appointment|meeting/, 'calendar'],
+  [/listing|market|property|home|house|unit|lease/, 'home'],
+  [/contact|person|people|buyer|seller|agent|client|tenant/, 'user'],
+  [/company|account|brand|vendor|organisation|organization|firm|business/, 'building'],
+];
+
+export function glyphOf(type: string, label = ''): IconKey {
+  const words = `${type} ${label}`.toLowerCase();
+  return glyphs.find(([pattern]) => pattern.test(words))?.[1] ?? 'card';
+}

@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { _rcDate, _rcStatFmt } from './stat.ts';
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 9, 22, 12) }));
+afterEach(() => void vi.useRealTimers());
+
+const shown = (...given: Parameters<typeof _rcStatFmt>): string => {
+  const stat = _rcStatFmt(...given);
+  return stat ? [stat.kind, stat.text, stat.kind === 'date' ? stat.sub : stat.title, stat.subColor].filter(Boolean).join(' / ') : 'none';
+};
+
+test.each([
+  ['amount', 99_999, 'currency', 'num / $99,999'],
+  ['amount', '$100,000', 'currency', 'num / $100K / $100,000'],
+  ['amount', 'ask me', 'currency', 'none'],
+  ['seats', 9999, '', 'num / 9,999'],
+  ['seats', 10_000, '', 'num / 10K / 10,000'],
+  ['seats', '1234567890123456', 'text', 'text / 1234567890123456'],
+  ['accountId', '12', '', 'text / 12'],
+  ['winRate', 45.26, '', 'num / 45.3%'],
+  ['status', 'Active', 'pill', 'pill / Active'],
+  ['owner', '', '', 'none'],
+  ['owner', { name: 'Ada' }, '', 'none'],
+  ['dueDate', '2026-10-21', '', 'date / Oct 21 / Wed · yesterday / #dc2626'],
+  ['dueDate', '2026-10-25', 'date', 'date / Oct 25 / Sun · in 3 days / #d97706'],
+  ['dueDate', '2026-10-26', 'date', 'date / Oct 26 / Mon · in 4 days'],
+  ['createdAt', '2025-10-22', '', 'date / Oct 22, 2025 / Wed · 12 months ago'],
+])('%s of %s as %s shows %s', (key, value, type, text) => {
+  expect(shown(key, value, type)).toBe(text);
+});
+
+test('a date names its day and is late only on a record that goes on', () => {
+  expect(_rcDate('dueDate', '2026-10-20', {})).toEqual({ text: 'Tue, Oct 20', rel: '2 days ago', color: '#dc2626' });
+  expect(_rcDate('dueDate', '2026-10-20', { stage: 'Closed Won' })?.color).toBe('');
+  expect(_rcDate('dueDate', '2026-12-04', {})).toEqual({ text: 'Fri, Dec 4', rel: '', color: '' });
+  expect(_rcDate('dueDate', 'soon', {})).toBeUndefined();
+});

@@ -1,0 +1,76 @@
+import { on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { skeleton } from '#core/page/kit/waiting.ts';
+import { _recKey, _rowVal } from '#records/shared/cell-value.ts';
+import { labelOf } from '#records/shared/columns.ts';
+import type { PageState } from '../page-state.ts';
+import { designOf } from './design.ts';
+import { type Stat, _rcStatFmt } from './stat.ts';
+
+interface Wanted {
+  key: string;
+  label?: string;
+  type?: string;
+  /** Comes from the server's look at the record, not from the record itself. */
+  counted?: boolean;
+}
+
+/** The stats of the built-in types until somebody chooses their own. */
+const usual: { readonly [type: string]: readonly Wanted[] } = {
+  company: [
+    { key: 'openPipeline', label: 'Open pipeline', type: 'currency', counted: true },
+    { key: 'wonValue', label: 'Won to date', type: 'currency', counted: true },
+    { key: 'nextClose', label: 'Next close', type: 'date', counted: true },
+    { key: 'companyRevenue', label: 'Revenue', type: 'currency' },
+    { key: 'companyEmployees', label: 'Employees', type: 'count' },
+    { key: 'icpScore', label: 'Fit score', type: 'count' },
+  ],
+  contact: [
+    { key: 'email', label: 'Email' },
+    { key: 'phone', label: 'Phone' },
+    { key: 'lastContactedAt', label: 'Last contact', type: 'date' },
+    { key: 'openPipeline', label: 'Open pipeline', type: 'currency', counted: true },
+    { key: 'nextClose', label: 'Next close', type: 'date', counted: true },
+  ],
+  opportunity: [
+    { key: 'amount', label: 'Amount', type: 'currency' },
+    { key: 'stage', label: 'Stage' },
+    { key: 'closeDate', label: 'Close date', type: 'date' },
+    { key: 'nextStepDate', label: 'Next step', type: 'date' },
+    { key: 'dealScore', label: 'Deal score', type: 'count' },
+    { key: 'owner', label: 'Owner' },
+  ],
+  lead: [
+    { key: 'status', label: 'Status', type: 'status' },
+    { key: 'leadScore', label: 'Lead score', type: 'count' },
+    { key: 'email', label: 'Email' },
+    { key: 'phone', label: 'Phone' },
+    { key: 'source', label: 'Source' },
+  ],
+};
+
+export function statsOf(type: string): readonly Wanted[] {
+  const hero = designOf(type)?.hero;
+  if (hero?.length) return hero.map((key) => ({ key }));
+  return usual[type] ?? [];
+}
+
+function value({ kind, text, title, color, sub, subColor }: Stat): Html {
+  const tone = subColor === '#dc2626' ? 'late' : subColor ? 'soon' : '';
+  const main = kind === 'pill' ? html`<span class="pill" style="color:${color}">${text}</span>` : html`<span class="${kind === 'text' ? 'cut' : 'num'}">${text}</span>`;
+  return html`<dd${attributes({ title: title ?? (kind === 'text' ? text : undefined) })}>${main}</dd>${sub && html`<dd class="sub ${tone}">${sub}</dd>`}`;
+}
+
+function cell({ key, label, type, counted }: Wanted, { type: recordType, record, signals }: PageState): Html | '' {
+  const heading = html`<dt>${label ?? labelOf(key)}</dt>`;
+  if (counted && signals === undefined) return html`<div>${heading}<dd>${skeleton(40)}</dd></div>`;
+  const found = counted ? signals?.[key as keyof typeof signals] : _rowVal(record, _recKey(record, key) ?? key);
+  const stat = _rcStatFmt(key, found, type ?? on._edtDef(recordType)?.fieldTypes?.[key]);
+  return stat ? html`<div>${heading}${value(stat)}</div>` : '';
+}
+
+/** The row of stats under the band; empty when the record has none. */
+export function writeStats(state: PageState): Html | '' {
+  const cells = statsOf(state.type).map((wanted) => cell(wanted, state)).filter(Boolean);
+  return cells.length ? html`<dl class="rc-stats" data-cl-stats="1">${cells}</dl>` : '';
+}

@@ -1,0 +1,162 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import type { LayoutEntry } from '../shared/layout.ts';
+import { cards, openBoard, section } from './testing.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    crew?: string;
+  }
+}
+
+const at = (type: string, x: number, y: number, w: number, h = 1, more: Partial<LayoutEntry> = {}): LayoutEntry => ({ type, enabled: true, x, y, w, h, ...more });
+const card = (key: string): HTMLElement => document.querySelector<HTMLElement>(`.card[data-edkey=${key}]`)!;
+const saved = (key: string, stored: LayoutEntry[]): unknown[] => {
+  const entry = stored.find(({ type }) => type === key);
+  return [entry?.page, entry?.x, entry?.y, entry?.w, entry?.h, entry?.enabled];
+};
+
+beforeEach(() => {
+  for (const type of ['hull', 'sail', 'log', 'crew']) section(type);
+  on._edInlineEdit = false;
+  localStorage.clear();
+});
+
+test('all cards load at once; the later one’s value stands however slow the earlier, and a failing one leaves the rest', async () => {
+  const slow = Promise.withResolvers<void>();
+  const started: string[] = [];
+  const show = { renderEntity: ({ crew = 'nobody' }) => html`${crew}` };
+  section('hull', { ...show, loadEntity: async () => (started.push('hull'), await slow.promise, { crew: 'Ada' }) });
+  section('sail', { ...show, loadEntity: async () => (started.push('sail'), { crew: 'Bo' }) });
+  section('log', { ...show, loadEntity: () => (started.push('log'), Promise.reject(new Error('torn'))) });
+  section('crew', { renderEntity: () => '' });
+  const opened = openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6), at('log', 1, 2, 6), at('crew', 7, 2, 6)]);
+  await vi.waitFor(() => expect(cards()).toEqual(['', 'Bo', 'Bo']));
+  expect(started).toEqual(['hull', 'sail', 'log']);
+  slow.resolve();
+  await opened;
+  expect(cards()).toEqual(['Bo', 'Bo', 'Bo']);
+  expect(on._edEmptyCards['crew']).toBe(true);
+});
+
+test('a card shows once, in its combined card or by itself; one that can’t be drawn says so', async () => {
+  section('log', {
+    renderEntity: () => {
+      throw new Error('torn');
+    },
+  });
+  await openBoard([at('hull', 1, 1, 6), at('hull', 7, 1, 6), at('sail', 1, 2, 6), at('group', 1, 3, 12, 3, { id: 'grp1', tabs: ['sail', 'crew'] }), at('log', 1, 6, 6), at('group', 1, 9, 6, 1, { id: 'none' })]);
+  const sizes = [...document.querySelectorAll<HTMLElement>('.card')].map(({ dataset }) => dataset['edkey']);
+  expect(sizes).toEqual(['hull', 'grp1', 'log', 'none']);
+  expect(cards().slice(2)).toEqual(['This card could not be drawn.', 'Empty combined card.']);
+  const [sail, crew] = document.querySelectorAll<HTMLElement>('[role=tabpanel]');
+  document.querySelector<HTMLElement>('[role=tab][data-tab=crew]')?.click();
+  expect([sail?.hidden, crew?.hidden]).toEqual([true, false]);
+  await on._edRemoveCard('hull');
+  expect(cards()).toHaveLength(3);
+});
+
+test('each page has its tab, which counts what waits on it; a redraw stays on the page that shows', async () => {
+  section('log', { renderEntity: () => html`<i data-tab-badge="2"></i><i data-tab-badge="x"></i><i data-tab-badge="1"></i>` });
+  const pages = { type: '__pages', pages: [{ id: 'a', label: 'Deck' }, { id: 'b', label: 'Below' }] };
+  await openBoard([at('hull', 1, 1, 12, 1, { page: 'a' }), at('log', 1, 1, 12, 1, { page: 'b' }), at('sail', 1, 2, 12, 1, { page: 'gone' }), pages]);
+  const tabs = [...document.querySelectorAll<HTMLElement>('.ed-page-tab')];
+  expect(tabs.map(({ textContent }) => textContent)).toEqual(['Deck', 'Below3']);
+  expect(cards()).toEqual(['hull', 'sail', '']);
+  tabs[1]?.click();
+  await on._entityDetailRefresh();
+  expect(document.querySelector<HTMLElement>('.ed-page:not([hidden])')?.dataset['page']).toBe('b');
+});
+
+test('what is typed in a card outlives a redraw that another card asked for', async () => {
+  let crew = 'Ada';
+  section('log', { renderEntity: () => html`<input />` });
+  section('crew', { renderEntity: () => html`${crew}` });
+  await openBoard([at('log', 1, 1, 6), at('crew', 7, 1, 6)]);
+  const input = card('log').querySelector('input')!;
+  input.value = 'fair wind';
+  input.focus();
+  crew = 'Bo';
+  await on._entityDetailRefresh();
+  expect([card('log').querySelector('input')?.value, document.activeElement === input, card('crew').textContent]).toEqual(['fair wind', true, expect.stringContaining('Bo')]);
+});
+
+test('in Arrange mode a card goes where there is room, and nowhere else', async () => {
+  const { stored, asked } = await openBoard([at('hull', 1, 1, 6, 2), at('sail', 7, 1, 6, 2), at('log', 1, 3, 6, 1)]);
+  await on._edToggleInline();
+  expect(document.querySelector('.ed-page > header')?.textContent).toMatch(/Main\s*3 cards/);
+  asked.length = 0;
+  await on._edPlaceCard('log', 'pg_main', 8, 2);
+  expect(asked).toEqual([]);
+  await on._edPlaceCard('log', 'pg_main', 11, 3);
+  expect(saved('log', stored())).toEqual(['pg_main', 7, 3, 6, 1, true]);
+  await on._edRemoveCard('log');
+  expect(saved('log', stored())).toEqual(['pg_main', 7, 3, 6, 1, false]);
+  expect(card('sail').style.gridArea).toBe('1 / 7 / span 2 / span 6');
+});
+
+test('a card moves to another page by its head or by a card there; an empty page says how', async () => {
+  const pages = { type: '__pages', pages: [{ id: 'a', label: 'Deck' }, { id: 'b', label: 'Below' }] };
+  const { stored } = await openBoard([at('hull', 1, 1, 6, 1, { page: 'a' }), at('sail', 7, 1, 6, 1, { page: 'a', alsoPages: ['b'] }), pages]);
+  await on._edToggleInline();
+  expect(document.querySelector('.empty')?.textContent).toBe('Empty page — drop a card’s Move here.');
+  await on._edMoveCardToPage('sail', 'b');
+  expect(saved('sail', stored())).toEqual(['b', 1, 1, 6, 1, true]);
+  await on._edMoveCard('hull', 'sail');
+  expect(stored().map(({ type, page }) => `${type} ${page ?? ''}`)).toEqual(['__pages ', 'hull b', 'sail b']);
+  expect(stored().at(-1)?.alsoPages).toEqual([]);
+});
+
+test('a layout that can’t be stored stays on screen and says so', async () => {
+  const { answers, stored } = await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6)]);
+  const store = answers['POST /api/entity-layout'];
+  await on._edToggleInline();
+  answers['POST /api/entity-layout'] = { ok: false, error: 'The disk is full.' };
+  await on._edPlaceCard('sail', 'pg_main', 1, 2);
+  const badge = document.getElementById('edEditState')!;
+  expect([badge.textContent, card('sail').dataset['edkey'], card('sail').style.gridRow]).toEqual(['Save failed — retry', 'sail', '2 / span 1']);
+  answers['POST /api/entity-layout'] = store;
+  badge.querySelector('button')?.click();
+  await vi.waitFor(() => expect(badge.textContent).toBe('✓ Saved'));
+  expect(saved('sail', stored())).toEqual(['pg_main', 1, 2, 6, 1, true]);
+});
+
+test('a folded card keeps its cell and stays folded for this reader', async () => {
+  await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6, 1, { collapsed: true })]);
+  const press = (key: string): void => card(key).querySelector<HTMLElement>('.fold')?.click();
+  expect([card('hull').dataset['folded'], card('sail').dataset['folded']]).toEqual(['0', '1']);
+  press('hull');
+  press('sail');
+  expect(card('sail').getAttribute('style')).toBe(card('sail').dataset['styleopen']);
+  expect(JSON.parse(localStorage.getItem('zv_card_fold') ?? '')).toEqual({ 'boat/hull': true, 'boat/sail': false });
+  await on._entityDetailRefresh();
+  expect([card('hull').querySelector('.fold')?.textContent, card('hull').querySelector<HTMLElement>('[data-cardbody]')?.hidden, card('sail').dataset['folded']]).toEqual(['▸', true, '0']);
+});
+
+test('a card that is open large is the same element, and there is one of it after a redraw', async () => {
+  let crew = 'Ada';
+  section('crew', { renderEntity: () => html`${crew}` });
+  await openBoard([at('crew', 1, 1, 6), at('hull', 7, 1, 6)]);
+  const before = card('crew');
+  on._cardDrawerOpen(before.querySelector('.size button')!);
+  expect([on._zvDrawer?.card, before.closest('dialog')?.open]).toEqual([before, true]);
+  crew = 'Bo';
+  await on._entityDetailRefresh();
+  await vi.waitFor(() => expect(on._zvDrawer?.card.textContent).toContain('Bo'));
+  on._cardDrawerClose();
+  on._cardDrawerClose();
+  expect([document.querySelectorAll('[data-edkey=crew]').length, document.querySelector('dialog'), cards()]).toEqual([1, null, ['Bo', 'hull']]);
+});
+
+test('a card grows to what it holds and pushes those below it; then it takes its old height again', async () => {
+  section('log', { renderEntity: () => html`<div style="height:500px"></div>` });
+  const { stored } = await openBoard([at('log', 1, 1, 6, 2), at('hull', 1, 3, 6, 1), at('sail', 7, 1, 6, 2)]);
+  const grow = (key: string): Promise<void> => on._cardGrowToggle(card(key).querySelector('.size button:last-child')!);
+  await grow('log');
+  expect([saved('log', stored())[4], saved('hull', stored())[2], saved('sail', stored())[2]]).toEqual([7, 8, 1]);
+  await grow('log');
+  expect([saved('log', stored())[4], saved('hull', stored())[2]]).toEqual([2, 3]);
+  await grow('sail');
+  expect(saved('sail', stored())[4]).toBe(6);
+});

@@ -1,0 +1,56 @@
+import { expose, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { showPanel } from '#core/page/panels.ts';
+import { registerSection, type Section } from '#core/page/sections.ts';
+import { openFrame, serve, type Served } from '#core/page/testing.ts';
+import type { LayoutEntry } from '../shared/layout.ts';
+
+/** What the record page calls of the menus and the lists. */
+const others = {
+  _edtDef: () => undefined,
+  _edtDefByType: {},
+  _navGoBack: () => true,
+  _navLocLabel: () => 'Companies',
+  _navStack: [],
+  _navTrack: () => {},
+  _zvUiMode: () => 'work',
+  switchPanel: showPanel,
+};
+
+export interface Board extends Served {
+  /** The layout as the server has it. */
+  stored(): LayoutEntry[];
+}
+
+let served: Served | undefined;
+let layout: LayoutEntry[] = [];
+
+/** A card that says its own name; `given` changes it. */
+export function section(type: string, given: Partial<Section> = {}): void {
+  registerSection({ type, label: type, renderEntity: () => html`<p>${type}</p>`, ...given });
+}
+
+/** Opens the page of a record whose type has this layout. */
+export async function openBoard(entries: LayoutEntry[], type = 'boat'): Promise<Board> {
+  layout = entries;
+  openFrame();
+  if (!served) {
+    served = serve({
+      'GET /api/entity-layout': () => ({ ok: true, layout: structuredClone(layout) }),
+      'POST /api/entity-layout': (sent: { layout: LayoutEntry[] }) => ((layout = sent.layout), { ok: true }),
+      '/api/entity-signals': { ok: true, address: false },
+      '/api/entity-types': { ok: true, types: {} },
+      '/api/config': {},
+    });
+    expose(others);
+    await import('./index.ts');
+  }
+  served.asked.length = 0;
+  await on._openEntityPage(type, 'b-1', { id: 'b-1', name: 'Nautilus' });
+  return { ...served, stored: () => layout };
+}
+
+/** What the page shows, card by card. */
+export function cards(): string[] {
+  return [...document.querySelectorAll<HTMLElement>('.card[data-edkey]')].map((card) => card.querySelector('[data-cardbody]')?.textContent.trim() ?? '');
+}

@@ -1,0 +1,30 @@
+import type { App } from '#core/server/app.ts';
+import { isTableName } from '#core/shared/records.ts';
+import type { Opportunity } from '#deals/shared/opportunity.ts';
+import { readAmount } from '#records/shared/field-format.ts';
+import { firstText } from '#records/shared/first-text.ts';
+import type { Signals } from '../shared/layout-routes.ts';
+
+const addresses = ['address', 'companyAddress', 'personAddress', 'street', 'propertyAddress'];
+
+function sum(deals: Opportunity[]): number {
+  return deals.reduce((total, { amount }) => total + (readAmount(String(amount ?? '')) ?? 0), 0);
+}
+
+/** What the deals of an account or a person come to; nothing without any. */
+function dealSignals(deals: Opportunity[]): Signals {
+  const open = deals.filter(({ stage = '' }) => !/^closed/i.test(stage));
+  const won = deals.filter(({ stage = '' }) => /won/i.test(stage));
+  const [nextClose] = open.flatMap(({ closeDate }) => (closeDate ? [closeDate] : [])).toSorted();
+  return { ...(open.length && { openPipeline: sum(open) }), ...(won.length && { wonValue: sum(won) }), ...(nextClose && { nextClose }) };
+}
+
+const dealField: { readonly [type: string]: 'companyId' | 'contactId' } = { company: 'companyId', contact: 'contactId' };
+
+/** What a record has beside its own fields, for its head and for the cards that wait for it. */
+export async function signalsOf({ store }: App, type: string, id: string): Promise<Signals> {
+  const record = isTableName(type) ? store.get(type, id) : null;
+  const field = dealField[type];
+  const deals = record && field ? await store.find('opportunity', { [field]: id }) : [];
+  return { address: Boolean(record && firstText(record, ...addresses)), ...dealSignals(deals) };
+}
