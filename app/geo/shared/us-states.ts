@@ -18,3 +18,10 @@ export function stateName(text: string): string | undefined {
   const abbreviation = trimmed.replaceAll('.', '').toUpperCase();
   return (Object.hasOwn(US_STATES, abbreviation) ? US_STATES[abbreviation] : undefined) ?? byLowerName.get(trimmed.toLowerCase());
 }
+
+const codeOf = new Map(Object.entries(US_STATES).map(([code, name]) => [name, code]));
+
+/** The postal abbreviation of a state that is named in either way. */
+export function stateCode(text: string): string | undefined {
+  return codeOf.get(stateName(text) ?? '');
+}

@@ -1,9 +1,19 @@
-import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
+import type { Write } from '#core/server/store.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import { customTypes } from '#records/server/door.ts';
 import { _listTypeIsListish, listTypeAmong } from '../shared/list-type.ts';
+import { answerLists } from './answer-lists.ts';
+import { answerMembers } from './answer-members.ts';
+import { answerRules } from './answer-rules.ts';
 import { lists as listsService } from './door.ts';
+import { makeGrow } from './grow.ts';
+import { answerImportList } from './import-list.ts';
+import { answerExportList } from './list-file.ts';
 import { _listItemsFor } from './members.ts';
+import { answerNearby } from './nearby.ts';
+
+const growing: Service<(write: Write) => Promise<void>> = service('lists that grow');
 
 export const lists: ServerFeature = {
   services: [
@@ -19,5 +29,8 @@ export const lists: ServerFeature = {
       _listFindRec: (listType, listId) => app.store.get(listType, listId),
       _listItemsFor: (list, type) => _listItemsFor(app, list, type),
     })),
+    provide(growing, makeGrow),
   ],
+  routes: [...answerLists, ...answerMembers, answerNearby, ...answerRules, answerExportList, answerImportList],
+  onWrite: (write, { use }) => use(growing)(write),
 };

@@ -17,17 +17,23 @@ export async function _listItemsFor(app: App, list: List, type?: string): Promis
   const members: Members = new Map();
   if (type && list.id) for (const item of linkedItems(app, list.id)) take(members, item);
   for (const item of [list.listItems, list.items].find(Array.isArray) ?? []) take(members, item);
-  if (Object.keys(list.colFilters ?? {}).length) for (const item of await _listResolveRules(app, list)) take(members, item);
+  for (const item of await _listResolveRules(app, list)) take(members, item);
   return [...members.values()];
 }
 
-/** The records that a list's filters match now, as the grid with the same filters shows them. */
-export async function _listResolveRules(app: App, { entityType = '', colFilters = {} }: List): Promise<ListItem[]> {
-  if (!app.use(customTypes)._svTypeKnown(entityType)) return [];
-  const type = tableName(entityType.trim());
+/** The ids of the records that a list's filters match now, as the grid with the same filters shows them. */
+export async function filteredIds(app: App, { entityType = '', colFilters = {} }: List): Promise<string[]> {
+  if (!Object.keys(colFilters).length || !app.use(customTypes)._svTypeKnown(entityType)) return [];
+  return app.use(rows).select(tableName(entityType.trim()), { filters: gridFilters(colFilters) });
+}
+
+export async function _listResolveRules(app: App, list: List): Promise<ListItem[]> {
+  const ids = await filteredIds(app, list);
+  if (!ids.length) return [];
+  const type = tableName((list.entityType ?? '').trim());
   const pause = makePause();
   const members: Members = new Map();
-  for (const id of await app.use(rows).select(type, { filters: gridFilters(colFilters) })) {
+  for (const id of ids) {
     take(members, _listItemFromRecord(app.store.get(type, id) ?? {}, companyIn(app)));
     if (members.size === mostMatches) break;
     const due = pause();
