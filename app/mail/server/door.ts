@@ -26,6 +26,17 @@ export interface MailFiling extends MailContexts {
 }
 export const mailFiling: Service<MailFiling> = service('mail filing');
 
+/** How mails are read on the server; what needs no server stands in `shared/reading`. */
+export interface MailReading {
+  /** A mail's text or HTML, safe to stand in the app's own page. */
+  _sanitizeEmailHtml(body: string): string;
+  /** What a message file of the app's own says, without the history it carries. */
+  _emlBestBody(raw: string): { body: string; html: boolean };
+  /** Names of firms and products, in lower case, which no note or mail means as a person's. May be empty at first. */
+  _noteNotPersonSet(): ReadonlySet<string>;
+}
+export const mailReading: Service<MailReading> = service('mail reading');
+
 export const mailFiles: Service<MailFiles> = service('mail files');
 
 export type MailAction = 'read' | 'unread' | 'flag' | 'unflag' | 'archive' | 'unarchive' | 'delete' | 'undelete' | 'spam' | 'unspam';

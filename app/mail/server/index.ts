@@ -1,13 +1,16 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { syncRoute } from '../shared/sync.ts';
 import { makeAllMail } from './all-mail.ts';
-import { allMail, googleCalendar, mailFiles, mailFiling, mailSync, recentWrites, writeBack } from './door.ts';
+import { allMail, googleCalendar, mailFiles, mailFiling, mailReading, mailSync, recentWrites, writeBack } from './door.ts';
 import { makeMailFiles } from './files/mail-files.ts';
 import { makeMailContexts } from './filing/context.ts';
 import { makeResolveMemo } from './filing/resolve-memo.ts';
 import { freeBusy, listEvents } from './gmail/calendar.ts';
 import { gmailRoutes } from './gmail/connect.ts';
 import { watchMailboxes } from './imap/watch.ts';
+import { _emlBestBody } from './reading/eml-body.ts';
+import { makeNotPersons } from './reading/not-persons.ts';
+import { _sanitizeEmailHtml } from './reading/safe-html.ts';
 import { makeMailSync } from './sync/driver.ts';
 import { makeRecentWrites } from './write-back/recent.ts';
 import { makeWriteBack } from './write-back/write-back.ts';
@@ -19,6 +22,7 @@ export const mail: ServerFeature = {
     provide(allMail, makeAllMail),
     provide(mailFiling, (app) => ({ ...makeMailContexts(app), _mailResolveCompanyMemo: makeResolveMemo(app.log) })),
     provide(mailFiles, makeMailFiles),
+    provide(mailReading, (app) => ({ _sanitizeEmailHtml, _emlBestBody, _noteNotPersonSet: makeNotPersons(app) })),
     provide(mailSync, makeMailSync),
     provide(recentWrites, makeRecentWrites),
     provide(googleCalendar, (app) => ({ freeBusy: freeBusy.bind(null, app), listEvents: listEvents.bind(null, app) })),

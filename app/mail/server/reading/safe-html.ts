@@ -1,0 +1,21 @@
+import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
+import { withoutPadding } from '../../shared/reading/padding.ts';
+
+const tag =
+  /<\/?(?:a|p|div|span|br|table|tr|td|th|tbody|thead|img|ul|ol|li|b|i|strong|em|h[1-6]|blockquote|font|center|hr|pre|u|s|small|sup|sub|figure|figcaption|article|section|header|footer|body|html|style|head)\b/i;
+
+/** A mail's text or HTML, safe to stand in the app's own page. */
+export function _sanitizeEmailHtml(body: string): string {
+  const text = withoutPadding(body);
+  return tag.test(text) ? _sanitizeHtmlAllow(text) : fromText(text);
+}
+
+const escapes: { readonly [mark: string]: string } = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
+
+/** Plain text with its web addresses as links. */
+function fromText(text: string): string {
+  const escaped = (piece: string): string => piece.replace(/[&<>]/g, (mark) => escapes[mark]!);
+  const pieces = text.split(/(https?:\/\/[^\s"'<>]+)/i);
+  const html = pieces.map((piece, at) => (at % 2 ? `<a href="${escaped(piece)}" target="_blank" rel="noopener">${escaped(piece)}</a>` : escaped(piece)));
+  return html.join('').replace(/\r\n?|\n/g, '<br>');
+}

@@ -1,0 +1,88 @@
+import { _ebZvCard, _ebZvCard2, _ebZvCard3 } from './cards.ts';
+import { _ebFirstNonBlank, _ebHeaderBlockEnd, _ebHeaderKey, headerValue } from './header-block.ts';
+import { _ebDeMailto, _ebExtractEmail, _ebExtractWho, _ebNameBefore } from './names.ts';
+
+/** Where a quoted message begins in a mail's text. */
+export interface Boundary {
+  at: number;
+  /** Its first line of content. */
+  contentStart: number;
+}
+
+/** Who wrote a quoted message; each field may be empty. */
+export interface QuotedSender {
+  /** A name, else an address. */
+  who: string;
+  /** As it is written. */
+  date: string;
+  email: string;
+}
+
+/** "On Tuesday, Ann Lee <ann@…> wrote:" */
+export function _ebQuoteHeader(line: string): boolean {
+  return line.length < 500 && /^on\s.+\bwrote\s*:?$/i.test(line.trim());
+}
+
+const isForward = (line: string): boolean => line.includes('forwarded message') || line === 'begin forwarded message:';
+const isOriginal = (line: string): boolean => line.includes('-----original message-----');
+/** Headings and footers of the history that the app adds to its own mails. */
+const isOwnHistory = (line: string): boolean =>
+  line === 'conversation history' || line === 'people on this email' || line.startsWith('threading provided by zovira') || line.startsWith('threaded by zovira');
+
+/** The quoted message that begins at a line, if one does. */
+export function _ebBoundaryAt(lines: readonly string[], at: number): Boundary | undefined {
+  const line = lines[at]?.trim().toLowerCase() ?? '';
+  if (!line) return undefined;
+  const starts = (contentStart: number): Boundary => ({ at, contentStart });
+  const next = _ebFirstNonBlank(lines, at + 1);
+  const blockEnd = (from: number, otherwise: number): number => {
+    const end = _ebHeaderBlockEnd(lines, from);
+    return end < 0 ? otherwise : end;
+  };
+  if (isForward(line)) return starts(blockEnd(next, next));
+  if (isOriginal(line)) return starts(blockEnd(next, at + 1));
+  if (_ebQuoteHeader(line)) return starts(at + 1);
+  if (isOwnHistory(line)) return starts(next);
+  if (_ebZvCard(lines[at]!)) return starts(at + 1);
+  const card = _ebZvCard2(lines, at) ?? _ebZvCard3(lines, at);
+  if (card) return starts(card.end + 1);
+  const end = _ebHeaderBlockEnd(lines, at);
+  return end < 0 ? undefined : starts(end);
+}
+
+/** Who wrote the message that a boundary's first line opens. */
+export function _ebParseHeaderWho(lines: readonly string[], at: number): QuotedSender {
+  const line = lines[at]?.trim() ?? '';
+  const card = _ebZvCard(line) ?? _ebZvCard2(lines, at) ?? _ebZvCard3(lines, at);
+  if (card) return { who: card.who, date: card.date, email: '' };
+  return _ebQuoteHeader(line) ? fromQuoteHeader(line) : fromHeaderBlock(lines, at);
+}
+
+const trimEnd = (text: string): string => text.replace(/[,\s]+$/, '').trim();
+
+function fromQuoteHeader(line: string): QuotedSender {
+  const said = line.replace(/^on\s+/i, '').replace(/\s*wrote\s*:?$/i, '');
+  const email = _ebExtractEmail(said);
+  const rest = _ebDeMailto(said);
+  const address = email ? rest.toLowerCase().indexOf(email) : -1;
+  const before = address < 0 ? rest : rest.slice(0, address).replace(/<\s*$/, '');
+  const who = _ebNameBefore(before);
+  const isBracketed = address > 0 && rest[address - 1] === '<';
+  const date = who && (address < 0 || isBracketed) ? trimEnd(before.slice(0, before.lastIndexOf(who))) : '';
+  return { who: who || email, date, email };
+}
+
+function fromHeaderBlock(lines: readonly string[], at: number): QuotedSender {
+  const line = lines[at]?.toLowerCase() ?? '';
+  const start = isForward(line.trim()) || isOriginal(line) ? _ebFirstNonBlank(lines, at + 1) : at;
+  const end = _ebHeaderBlockEnd(lines, start);
+  const range = lines.slice(start, end < 0 ? start + 8 : end);
+  const valueOf = (...keys: string[]): string => {
+    const index = range.findIndex((each) => keys.includes(_ebHeaderKey(each)));
+    if (index < 0) return '';
+    const next = range[_ebFirstNonBlank(range, index + 1)] ?? '';
+    return headerValue(range[index]!) || (_ebHeaderKey(next) ? '' : next.trim());
+  };
+  const from = valueOf('from');
+  return { who: _ebExtractWho(from), date: valueOf('date', 'sent'), email: _ebExtractEmail(from) };
+}

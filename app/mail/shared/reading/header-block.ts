@@ -1,0 +1,50 @@
+const mostLines = 14;
+const mostContinued = 3;
+
+const isBlank = (line: string | undefined): boolean => !line?.trim();
+
+/** The name of a mail header that a line begins with, in lower case; empty for any other line. */
+export function _ebHeaderKey(line: string): string {
+  return /^\s*\*?(from|sent|date|to|cc|bcc|subject|reply-to|importance|attachments)\*?\s*:/i.exec(line)?.[1]?.toLowerCase() ?? '';
+}
+
+export function headerValue(line: string): string {
+  return line.slice(line.indexOf(':') + 1).replace(/^\*+/, '').trim();
+}
+
+/** The first line with text at or after `index`; the number of lines when there is none. */
+export function _ebFirstNonBlank(lines: readonly string[], index: number): number {
+  let at = index;
+  while (at < lines.length && isBlank(lines[at])) at += 1;
+  return at;
+}
+
+/** The index after the headers of a quoted message that begin at `start`, or -1 when none do. */
+export function _ebHeaderBlockEnd(lines: readonly string[], start: number): number {
+  const seen = new Set<string>();
+  let hits = 0;
+  let blanks = 0;
+  let at = start;
+  for (; at < lines.length && at - start < mostLines; at += 1) {
+    const line = lines[at]!;
+    if (isBlank(line)) {
+      if (++blanks === 2 && hits) break;
+      continue;
+    }
+    const key = _ebHeaderKey(line);
+    if (!key) break;
+    seen.add(key);
+    hits += 1;
+    blanks = 0;
+    if (!headerValue(line)) at = continued(lines, at);
+  }
+  const isAnchored = ['sent', 'date', 'to', 'subject'].some((key) => seen.has(key));
+  return hits >= 2 && seen.has('from') && isAnchored ? at : -1;
+}
+
+/** Some mail programs put a header's value on the lines below its name. Gives the last of them. */
+function continued(lines: readonly string[], at: number): number {
+  let last = at;
+  while (last - at < mostContinued && !isBlank(lines[last + 1]) && !_ebHeaderKey(lines[last + 1]!)) last += 1;
+  return last;
+}

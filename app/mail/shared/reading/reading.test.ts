@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest';
+import { _ebBoundaryAt, _ebParseHeaderWho } from './boundary.ts';
+import { _ebHeaderBlockEnd } from './header-block.ts';
+import { _fixMojibake } from './mojibake.ts';
+import { _ebExtractWho } from './names.ts';
+import { _bodyCarriesQuote } from './quote.ts';
+import { _emailThreadSegments } from './segments.ts';
+import { _capPickTitleOrg, _sigTitleLine, _titleNotTheirs, _zvFooterless } from './signature.ts';
+
+test('a body that quotes its thread is known by each program’s way of quoting', () => {
+  const quoting = [
+    'Hi\n<h4>Conversation history</h4>',
+    'Threaded by zovira',
+    '----- Original Message -----',
+    'On Mon, 5 Jan 2026, Ann Lee <ann@harlow.example> wrote:\n> Hi',
+    '<div class=gmail_quote>',
+    'From: Ann\r\n\r\n  Sent: Monday',
+  ];
+  expect(quoting.filter((body) => !_bodyCarriesQuote(body))).toEqual([]);
+  expect(['', 'From: the desk of Ann\nFrom: Bo', 'On and on, she wrote a lot'].filter(_bodyCarriesQuote)).toEqual([]);
+});
+
+test.each<[string, number]>([
+  ['From: Ann\nTo: Bo\nSubject: Hi\n\nText', 4],
+  ['From:\nAnn Lee\nSent: Monday\nText', 3],
+  ['From: Ann\nText', -1],
+  ['To: Bo\nSubject: Hi\nText', -1],
+])('%j has its headers end at %i', (text, end) => expect(_ebHeaderBlockEnd(text.split('\n'), 0)).toBe(end));
+
+test.each<[string, object, number]>([
+  ['Ann Lee Sent harlow · 2026-01-05 9:30', { who: 'Ann Lee', date: '2026-01-05 9:30' }, 1],
+  ['Ann Lee → Bo Kay, ann@harlow.example and many others who are on this mail\n\nharlow • 2026-01-05', { who: 'Ann Lee', date: '2026-01-05' }, 3],
+  ['Lee, Ann → Bo\nBo Kay\n\nharlow ·\n2026-01-05', { who: 'Ann Lee', date: '2026-01-05' }, 5],
+  ['On Mon, Jan 5, 2026 at 9:30 AM Ann Lee <Ann@Harlow.example> wrote:', { who: 'Ann Lee', date: 'Mon, Jan 5, 2026 at 9:30 AM', email: 'ann@harlow.example' }, 1],
+  ['On 5 Jan 2026, ann@harlow.example wrote:', { who: 'ann@harlow.example', date: '' }, 1],
+  ['---------- Forwarded message ---------\nFrom: Lee, Ann [mailto:ann@harlow.example]\nDate: Monday\nSubject: Hi\n\nText', { who: 'Lee, Ann', date: 'Monday', email: 'ann@harlow.example' }, 5],
+  ['From: "Ann Lee" <ann@harlow.example>\nSent: Monday\nTo: Bo\n\nText', { who: 'Ann Lee', date: 'Monday' }, 4],
+])('%j opens a quoted message', (text, sender, contentStart) => {
+  const lines = text.split('\n');
+  expect(_ebBoundaryAt(lines, 0)).toEqual({ at: 0, contentStart });
+  expect(_ebParseHeaderWho(lines, 0)).toMatchObject(sender);
+});
+
+test.each(['Ann Lee\n\n\n\nharlow · 2026-01-05', 'Lee, Ann\nHead of Sales\nharlow ·\n2026-01-05', 'See you on Monday', ''])('%j opens none', (text) => {
+  expect(_ebBoundaryAt(text.split('\n'), 0)).toBeUndefined();
+});
+
+test.each([
+  ['"Lee, Ann" <ann@harlow.example>', 'Ann Lee'],
+  ['sales <Sales@harlow.example>', 'sales@harlow.example'],
+  ['Harlow & Sons Roofing;', 'Harlow & Sons Roofing'],
+])('%s is from %s', (from, who) => expect(_ebExtractWho(from)).toBe(who));
+
+test('a mail’s text falls into the messages of its thread, each without its signature', () => {
+  const body = `Thanks! That works for us.
+
+Best regards,
+Ann Lee
+Head of Sales | Harlow
+
+On Mon, Jan 5, 2026 at 9:30 AM Bo Kay <bo@quill.example>
+wrote:
+> Shall we say Monday?
+>
+> On Sun, Jan 4, 2026 Ann Lee <ann@harlow.example> wrote:
+>> When can you come?`;
+  expect(_emailThreadSegments(body, 'Ann Lee')).toEqual([
+    { who: 'Ann Lee', date: '', email: '', text: 'Thanks! That works for us.', cut: true },
+    { who: 'Bo Kay', date: 'Mon, Jan 5, 2026 at 9:30 AM', email: 'bo@quill.example', text: 'Shall we say Monday?' },
+    { who: 'Ann Lee', date: 'Sun, Jan 4, 2026', email: 'ann@harlow.example', text: 'When can you come?' },
+  ]);
+});
+
+test('titles and organisations are told from the other lines of a signature', () => {
+  const titles = ['VP of Sales', '(Acting) Director', 'Founder & CEO'];
+  const others = ['Mobile: 555', 'Director, 555 123', 'ann@director.example', '12 Manager Street', 'Harlow', 'm. sales'];
+  expect([titles.filter(_sigTitleLine), others.filter(_sigTitleLine)]).toEqual([titles, []]);
+  const pick = (...lines: string[]): object => _capPickTitleOrg(lines, () => false, () => false);
+  expect(pick('Harlow Roofing LLC', 'Head of Sales', 'Phone: 555')).toEqual({ title: 'Head of Sales', org: 'Harlow Roofing LLC' });
+  expect(pick('Kind regards', 'Harlow')).toEqual({ title: '', org: 'Harlow' });
+
+  const ann = { firstName: 'Ann', name: 'Ann Lee' };
+  expect(['', 'Ask Ann the manager', 'Bo Kay · Director'].filter((title) => !_titleNotTheirs(title, ann))).toEqual([]);
+  expect(_titleNotTheirs('Annual Giving Director', ann)).toBe(false);
+});
+
+test('the app’s own list of people teaches nothing', () => {
+  expect(_zvFooterless('Hi\n> > People on this\u00a0email\nA Ann Lee · CEO\n> Threaded by zovira\nBye')).toBe('Hi\nBye');
+  expect(_zvFooterless('Hi\nPeople on this email\nAnn')).toBe('Hi');
+});
+
+test('a body that was stored in the wrong charset is repaired', () => {
+  expect(_fixMojibake('It\u00e2\u20ac\u2122s \u0093ok\u0094\u0081 \u00c3\u00a9 Ann \ufffdP Lee\ufffd')).toBe('It\'s "ok" é Ann · Lee');
+});
+
+test('no text holds the reader up', () => {
+  const started = performance.now();
+  for (const text of ['Ann '.repeat(50_000), 'A'.repeat(200_000), 'From: a\n'.repeat(20_000), `On ${'x '.repeat(100_000)}`, '[mailto:'.repeat(20_000), '-'.repeat(200_000)]) {
+    _bodyCarriesQuote(text);
+    _emailThreadSegments(text.slice(0, 100_000));
+    _ebExtractWho(text);
+  }
+  expect(performance.now() - started).toBeLessThan(2000);
+});

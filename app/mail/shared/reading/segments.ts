@@ -1,0 +1,57 @@
+import { _ebBoundaryAt, _ebParseHeaderWho, type QuotedSender } from './boundary.ts';
+import { _fixMojibake } from './mojibake.ts';
+import { withoutPadding } from './padding.ts';
+import { signOff } from './signature.ts';
+
+/** One message of a thread, as a mail's text holds it. */
+export interface Segment extends QuotedSender {
+  text: string;
+  /** A signature was left out. */
+  cut?: true;
+}
+
+/** A stored body as it should be read: repaired, without padding, its quoted lines without their marks. */
+export function cleanBody(body: string): string {
+  return withoutPadding(_fixMojibake(body))
+    .replace(/\r\n?/g, '\n')
+    .replace(/^(?:> ?)+/gm, '')
+    // Mail programs break the line that introduces a quote.
+    .replace(/^(On [^\n]{5,150})\n([^\n]{0,100}wrote:)$/gm, '$1 $2');
+}
+
+const longestSignature = 40;
+
+/** The text without its sign-off and signature; empty when nothing else is there. */
+export function _ebStripSignature(text: string): string {
+  const lines = text.split('\n');
+  const end = lines.findIndex((line, at) => /^-- ?$/.test(line) || (lines.length - at <= longestSignature && signOff.test(line) && lines.slice(at + 1).every(isOfSignature)));
+  return (end < 0 ? text : lines.slice(0, end).join('\n')).trim();
+}
+
+/** A letter may begin with "Thanks!" and go on in sentences. */
+function isOfSignature(line: string): boolean {
+  return line.length <= 120 && !(/[.!?]\s*$/.test(line) && line.trim().split(/\s+/).length > 4);
+}
+
+/** A mail's text cut into the messages of its thread, the newest first; the first holds the sender's own words. */
+export function _emailThreadSegments(body: string, who = '', date = '', email = ''): Segment[] {
+  const lines = cleanBody(body).split('\n');
+  const segments: Segment[] = [];
+  let sender: QuotedSender = { who, date, email };
+  let start = 0;
+  const close = (end: number): void => {
+    const whole = lines.slice(start, end).join('\n').trim();
+    const text = _ebStripSignature(whole);
+    if (text || !segments.length) segments.push({ ...sender, text, ...(text !== whole && { cut: true as const }) });
+  };
+  for (let at = 0; at < lines.length; at += 1) {
+    const boundary = _ebBoundaryAt(lines, at);
+    if (!boundary) continue;
+    close(at);
+    sender = _ebParseHeaderWho(lines, at);
+    start = boundary.contentStart;
+    at = Math.max(at, start - 1);
+  }
+  close(lines.length);
+  return segments;
+}

@@ -1,0 +1,69 @@
+const roles = `chief|ceo|cfo|cto|coo|cmo|cio|president|vice president|vp|svp|evp|founder|co-founder|owner|partner|principal|director|head|manager|
+  lead|supervisor|coordinator|specialist|analyst|engineer|developer|architect|designer|consultant|advisor|adviser|agent|broker|realtor|
+  representative|rep|executive|associate|assistant|administrator|officer|accountant|controller|buyer|planner|strategist|scientist|
+  technician|attorney|lawyer|counsel|paralegal|nurse|physician|doctor|professor|teacher|editor|writer|producer|recruiter|trainer|intern|
+  sales|marketing|operations|procurement|purchasing|finance|engineering|product`.replace(/\s*\n\s*/g, '');
+/** Words that stand in job titles. */
+export const _SIG_TITLE_RE: RegExp = new RegExp(`\\b(?:${roles})\\b`, 'i');
+
+const streets = /\b(?:road|rd|street|st|suite|ste|floor|fl|avenue|ave|blvd|boulevard|drive|dr|lane|ln|way|p\.?o\.? box)\b/i;
+const contactLabel = /^(?:office|mobile|cell|tel|phone|fax|direct|[motpew]) *[:.]/i;
+const webAddress = /@|https?:|www\.|\.(?:com|net|org)\b/i;
+
+/** A line that ends a letter. */
+export const signOff: RegExp =
+  /^\s*(?:(?:best|kind|warm|many|with (?:best|kind))?\s*(?:regards|wishes|thanks)|thanks(?: again| so much)?|thank you|thx|cheers|sincerely|best|yours (?:truly|sincerely)|respectfully|sent from my \w+.*|get outlook for .*)\s*[,.!]?\s*$/i;
+const label = /^(?:office|mobile|cell|tel|telephone|phone|fax|direct|main|email|e-mail|web|website|linkedin|address|[motpefw])\b\s*[:.|]/i;
+
+/** Whether a line of a signature reads as a job title. */
+export function _sigTitleLine(line: string): boolean {
+  const text = line.trim();
+  if (text.length < 3 || text.length > 90 || !/^[\p{L}(]/u.test(text)) return false;
+  if (webAddress.test(text) || contactLabel.test(text) || /\d{3}/.test(text)) return false;
+  return !(/\d/.test(text) && streets.test(text)) && _SIG_TITLE_RE.test(text);
+}
+
+const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}']+/gu) ?? [];
+const namedRow = /^((?:\p{Lu}[\p{L}'’.-]+\s+){1,2}\p{Lu}[\p{L}'’.-]+)\s*[\u00b7|]\s*\S/u;
+
+/** Whether a title found in a mail is a remark with the contact's name in it, or another person's, and must not be stored. */
+export function _titleNotTheirs(title: string, contact: { firstName?: string; lastName?: string; name?: string }): boolean {
+  const names = [contact.firstName, contact.lastName, ...(contact.name ?? '').split(/\s+/)].map((name) => wordsOf(name ?? '').join(''));
+  const words = new Set(wordsOf(title));
+  if (!title.trim() || names.some((name) => name.length >= 3 && words.has(name))) return true;
+  const other = namedRow.exec(title.trim())?.[1];
+  return other !== undefined && !_SIG_TITLE_RE.test(other);
+}
+
+const organisation = /\b(?:inc|llc|ltd|limited|gmbh|corp|corporation|company|co|group|partners|associates|holdings|plc|ag|s\.?a|b\.?v|university|bank|agency|realty|properties)\b\.?/i;
+
+/** The title and the organisation among the lines between a person's name and what the name was found by. */
+export function _capPickTitleOrg(
+  given: readonly string[],
+  titleShaped: (line: string) => boolean,
+  isOrg: (line: string) => boolean,
+): { title: string; org: string } {
+  const lines = given.map((line) => line.trim()).filter(Boolean);
+  const isOrgLine = (line: string): boolean => isOrg(line) || organisation.test(line);
+  const isOther = (line: string): boolean => signOff.test(line) || label.test(line);
+  let title = lines.find(_sigTitleLine);
+  let org = lines.find((line) => line !== title && isOrgLine(line));
+  title ??= lines.find((line) => line !== org && titleShaped(line) && !isOrgLine(line) && !isOther(line));
+  org ??= lines.find((line) => line !== title && line.length <= 60 && /^[A-Z]/.test(line) && !/\d|@|https?:\/\//.test(line) && !isOther(line));
+  return { title: title?.slice(0, 140) ?? '', org: org?.slice(0, 120) ?? '' };
+}
+
+const footerStart = /^(?:>\s*)*people on this email$/i;
+const footerEnd = /(?:threaded|threading provided|messages) by zovira/i;
+
+/** A mail's text without the list of people that the app adds: it repeats the user's own records, so nothing is learned from it. */
+export function _zvFooterless(body: string): string {
+  let isFooter = false;
+  const kept = body.split('\n').filter((line) => {
+    if (footerStart.test(line.replace(/[\u00a0\u200b-\u200d\ufeff]/g, ' ').trim())) isFooter = true;
+    const isDropped = isFooter;
+    if (footerEnd.test(line)) isFooter = false;
+    return !isDropped;
+  });
+  return kept.join('\n');
+}
