@@ -8,6 +8,7 @@ import { makeResolveMemo } from './filing/resolve-memo.ts';
 import { freeBusy, listEvents } from './gmail/calendar.ts';
 import { gmailRoutes } from './gmail/connect.ts';
 import { watchMailboxes } from './imap/watch.ts';
+import { importRoutes } from './import/routes.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
 import { makeNotPersons } from './reading/not-persons.ts';
 import { _sanitizeEmailHtml } from './reading/safe-html.ts';
@@ -28,7 +29,7 @@ export const mail: ServerFeature = {
     provide(googleCalendar, (app) => ({ freeBusy: freeBusy.bind(null, app), listEvents: listEvents.bind(null, app) })),
     provide(writeBack, makeWriteBack),
   ],
-  routes: [answer(syncRoute, {}, (_, app) => app.use(mailSync)._inboxSyncAll(app.loadConfig())), ...gmailRoutes],
+  routes: [answer(syncRoute, {}, (_, app) => app.use(mailSync)._inboxSyncAll(app.loadConfig())), ...gmailRoutes, ...importRoutes],
   tables: {
     heavy: {
       email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],

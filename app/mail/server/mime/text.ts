@@ -22,7 +22,7 @@ const lineFeed = 0x0a;
 const carriageReturn = 0x0d;
 
 /** Takes a quoted-printable text back to its bytes; an `=` that begins no escape stays. */
-export function quotedPrintableBytes(text: Buffer): Buffer {
+export function decodeQP(text: Buffer): Buffer {
   const bytes = Buffer.allocUnsafe(text.length);
   let length = 0;
   for (let at = 0; at < text.length; at += 1) {
@@ -54,14 +54,9 @@ function hexDigit(code = 0): number {
   return letter >= 0x61 && letter <= 0x66 ? letter - 0x57 : -1;
 }
 
-/** Quoted-printable text in UTF-8. */
-export function decodeQP(text: string): string {
-  return quotedPrintableBytes(Buffer.from(text, 'latin1')).toString('utf8');
-}
-
 export function transferDecoded(content: Buffer, encoding = ''): Buffer {
   if (encoding === 'base64') return Buffer.from(content.toString('latin1'), 'base64');
-  return encoding === 'quoted-printable' ? quotedPrintableBytes(content) : content;
+  return encoding === 'quoted-printable' ? decodeQP(content) : content;
 }
 
 const pieceLength = 256 * 1024;

@@ -29,7 +29,7 @@ export function bareMessageId(messageId: string): string {
 }
 
 /** One message has one id, whichever way and from whichever mailbox it comes. */
-export function mailId({ message: { headers, body } }: Pick<Arrival, 'message'>): string {
+export function mailId({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'>): string {
   const messageId = bareMessageId(headers.get('message-id') ?? '');
   const written = ['date', 'from', 'to', 'subject'].map((name) => headers.get(name) ?? '');
   return `em_${createHash('sha256').update(messageId || JSON.stringify([...written, body])).digest('hex').slice(0, 32)}`;
@@ -41,7 +41,7 @@ export function storedMail(arrival: Arrival): Email {
   const [sender] = _emailHeaderAddrs(header('from'));
   const other = direction === 'in' ? sender : _emailHeaderAddrs(header('to'))[0];
   const mail: Email = {
-    id: mailId(arrival),
+    id: mailId(arrival.message),
     messageId: header('message-id'),
     inReplyTo: header('in-reply-to'),
     references: header('references'),

@@ -1,0 +1,66 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Lite } from '#core/server/store.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import type { Duplicate, ImportedMail } from '../../shared/import.ts';
+import type { Email } from '../../shared/message.ts';
+import { mailFiling } from '../door.ts';
+import { bareMessageId, mailId } from '../sync/stored-mail.ts';
+import { _impNameFor } from './name-for.ts';
+
+const fields = ['messageId', 'inboxHidden', 'deletedAt', 'from', 'to', 'subject', 'date'] as const;
+type Stored = Lite<(typeof fields)[number]>;
+
+/** The same for two copies of one message that carry no Message-ID. */
+function signatureOf({ from, to, subject, date }: { [Key in 'from' | 'to' | 'subject' | 'date']?: unknown }): string {
+  const people = [from, to].map((line) => _emailHeaderAddrs(line).map(({ email }) => email).sort().join());
+  return JSON.stringify([...people, String(subject ?? '').trim(), Date.parse(String(date)) || 0]);
+}
+
+/** Tells whether a stored mail is the same message. One that the user deleted never is: importing it again brings it back. */
+function makeTest(mail: Email): (stored: Stored) => Duplicate {
+  const messageId = mail.messageId?.trim();
+  const signature = signatureOf(mail);
+  return function _test(stored) {
+    const storedId = String(stored.messageId ?? '').trim();
+    if (stored.inboxHidden || stored.deletedAt) return '';
+    if (messageId) return storedId === messageId ? 'message-id' : '';
+    return !storedId && signatureOf(stored) === signature ? 'signature' : '';
+  };
+}
+
+async function findDuplicate({ store }: App, mail: Email): Promise<{ id: string; duplicate: Duplicate }> {
+  const _test = makeTest(mail);
+  let found: { id: string; duplicate: Duplicate } = { id: mail.id, duplicate: '' };
+  await eachInSteps(store.findLite('email', fields), (stored) => {
+    const duplicate = found.duplicate ? '' : _test(stored);
+    if (duplicate) found = { id: stored.id, duplicate };
+  });
+  return found;
+}
+
+/** Logs a message on its thread, its company and its contact, unless it is stored already. */
+export async function importMail(app: App, sent: ImportedMail): Promise<{ id: string; duplicate: Duplicate }> {
+  const mail = mailOf(app, sent);
+  const found = await findDuplicate(app, mail);
+  if (found.duplicate) return found;
+  const filing = app.use(mailFiling);
+  const context = await filing._mailCtxCached(app.loadConfig());
+  const contact = context.ctByEmail.get(mail.contactEmail || mail.addr || '');
+  const companyId = filing._mailResolveCompanyMemo(mail, mail.dir!, context);
+  await app.store.put('email', { ...mail, ...(companyId && { companyId }), ...(contact && { contactId: contact.id }) });
+  return found;
+}
+
+function mailOf(app: App, sent: ImportedMail): Email {
+  const { from = '', to = '', cc = '', subject = '', body = '', html = '', messageId = '', source = '', companyId = '' } = sent;
+  const dir = /^(?:out|outbound|sent)$/i.test(sent.direction ?? '') ? 'out' : 'in';
+  const date = new Date(Date.parse(sent.sentAt ?? '') || app.now()).toISOString();
+  const contactEmail = _emailHeaderAddrs(sent.contactEmail)[0]?.email ?? '';
+  const addr = contactEmail || (_emailHeaderAddrs(dir === 'out' ? to : from)[0]?.email ?? '');
+  const headers = new Map([['message-id', bareMessageId(messageId)], ['date', date], ['from', from], ['to', to], ['subject', subject]]);
+  const sender = _emailHeaderAddrs(from)[0]?.email ?? '';
+  const texts = { messageId, from, fromName: _impNameFor(sent, sender), to, cc, subject, body, html, source, companyId, contactEmail, addr };
+  const given = Object.fromEntries(Object.entries(texts).filter(([, value]) => value));
+  return { id: mailId({ headers, body }), dir, date, inboxUnread: false, ...(dir === 'out' && { kind: 'sent' }), ...given };
+}
