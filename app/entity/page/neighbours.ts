@@ -1,3 +1,4 @@
+import type { Html } from '#core/page/html.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
 
 /** What the record page calls of other features. Each may be absent: the step is left out then. */
@@ -18,6 +19,13 @@ interface Neighbours {
   /** The people that the composer knows, by their address. */
   _entityContactObjs: { [email: string]: { email: string; id: string; name: string; firstName: string } };
   _openEntityEngageModal(mode: 'email', to: string[], roomId?: string): unknown;
+  /** The user's own addresses, the first one before all others. */
+  _inboxMeEmails: string[];
+  _zvPeopleInfo: { [email: string]: { name?: string } | null };
+  /** The mail that is being answered; null for a new one. */
+  _zvReplyRef: { messageId?: string; references?: string } | null;
+  /** What a company's notes come to, with a button that sums them up again. */
+  _fmtNotesSummary(record: unknown, companyId: string, name: string, inDialog: boolean): Html | string;
   /** The chat over the page. */
   _zvChatOpen(): unknown;
   _zvChatCtxSet(follow: boolean): unknown;

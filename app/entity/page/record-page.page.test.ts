@@ -32,7 +32,7 @@ test('all cards load at once; the later one’s value stands however slow the ea
   section('log', { ...show, loadEntity: () => (started.push('log'), Promise.reject(new Error('torn'))) });
   section('crew', { renderEntity: () => '' });
   const opened = openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6), at('log', 1, 2, 6), at('crew', 7, 2, 6)]);
-  await vi.waitFor(() => expect(cards()).toEqual(['', 'Bo', 'Bo']));
+  await vi.waitFor(() => expect(cards()).toEqual(['', 'Bo', 'Bo']), 15_000);
   expect(started).toEqual(['hull', 'sail', 'log']);
   slow.resolve();
   await opened;

@@ -4,6 +4,7 @@ import { isTableName } from '#core/shared/records.ts';
 import type { LayoutEntry, LayoutScope } from '../shared/layout.ts';
 import { entitySignals, readLayout, saveLayout } from '../shared/layout-routes.ts';
 import { answerCustomer } from './customer.ts';
+import { answerSaveEml } from './save-eml.ts';
 import { signalsOf } from './signals.ts';
 
 const type: z.ZodType<string> = z.string().refine(isTableName, 'a record type is written in lower-case letters, digits and underscores');
@@ -28,6 +29,7 @@ export const entity: ServerFeature = {
       return { ok: true };
     }),
     ...answerCustomer,
+    answerSaveEml,
     answer(entitySignals, { type, id: z.string() }, async (sent, app) => ({ ok: true, ...(await signalsOf(app, sent.type, sent.id)) })),
   ],
 };

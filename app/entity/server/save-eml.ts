@@ -1,0 +1,44 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { z } from 'zod';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { make } from '#core/server/platform/os-open.ts';
+import { refuse } from '#core/server/reply.ts';
+import { saveEml } from '../shared/report-routes.ts';
+
+/** The last part of a path from any system, without what file names can't have. */
+function plainName(given: string): string {
+  // eslint-disable-next-line no-control-regex -- file systems refuse these
+  return basename(given.replaceAll('\\', '/')).replace(/[<>:"|?*\u0000-\u001f]/g, '_').replace(/^\.+/, '');
+}
+
+/** A file of that name that is there already stays: the new one gets a number. */
+function write(folder: string, name: string, text: string): string {
+  const [, stem = name, ending = ''] = /^(.*?)(\.[^.]*)?$/.exec(name) ?? [];
+  for (let copy = 1; ; copy++) {
+    const path = join(folder, copy === 1 ? name : `${stem} (${copy})${ending}`);
+    try {
+      writeFileSync(path, text, { flag: 'wx', mode: 0o600 });
+      return path;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+}
+
+const sent = { filename: z.string(), eml: z.string().min(1), openFolder: z.boolean().optional() };
+
+export const answerSaveEml: Answered = answer(
+  saveEml,
+  sent,
+  ({ filename, eml, openFolder }, { dataDir }) => {
+    const name = plainName(filename);
+    if (!name) return refuse(400, 'The file needs a name.');
+    const folder = join(dataDir, 'out');
+    mkdirSync(folder, { recursive: true });
+    const path = write(folder, name, eml);
+    if (openFolder) make().open(folder);
+    return { ok: true, path };
+  },
+  { maxBytes: 60_000_000 },
+);
