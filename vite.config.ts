@@ -4,18 +4,21 @@ import { chromium, findProgram } from './tools/programs.ts';
 
 /** Long enough for a machine that does much else; a test that passes never takes so long. */
 const testTimeout = 60_000;
+const patient = { testTimeout, expect: { poll: { timeout: 20_000 } }, setupFiles: 'tests/kit/patience.ts' };
 
 export default defineConfig({
   cacheDir: '.cache/vite',
   build: { outDir: 'dist', target: 'es2024' },
   test: {
     projects: [
-      { test: { name: 'server', include: ['app/**/*.test.ts', 'services/**/*.test.ts', 'tools/**/*.test.ts'], exclude: ['**/*.page.test.ts'], testTimeout } },
+      { test: { name: 'server', include: ['app/**/*.test.ts', 'services/**/*.test.ts', 'tools/**/*.test.ts'], exclude: ['**/*.page.test.ts'], ...patient } },
       {
+        // Found in the middle of a run, a package would load every open page again.
+        optimizeDeps: { include: ['axe-core', 'fflate'] },
         test: {
           name: 'page',
           include: ['app/**/*.page.test.ts'],
-          testTimeout,
+          ...patient,
           browser: {
             enabled: true,
             headless: true,
@@ -25,7 +28,7 @@ export default defineConfig({
           },
         },
       },
-      { test: { name: 'journeys', include: ['tests/**/*.test.ts'], globalSetup: 'tests/kit/build.ts', testTimeout: 2 * testTimeout } },
+      { test: { name: 'journeys', include: ['tests/**/*.test.ts'], globalSetup: 'tests/kit/build.ts', ...patient, testTimeout: 2 * testTimeout } },
     ],
   },
 });

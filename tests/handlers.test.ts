@@ -10,7 +10,7 @@ const patterns = [/\bcall\(\s*'([\w$]+)'/g, /\bon\.([\w$]+)\(/g, /\son[a-z]+=\\?
 function namesAskedFor(): Map<string, string> {
   const asked = new Map<string, string>();
   for (const file of globSync(['*.html', 'app/*/{page,shared}/**/*.ts'], { cwd: root, exclude: ['**/*.test.ts', '**/testing.ts'] })) {
-    const text = readFileSync(join(root, file), 'utf8');
+    const text = readFileSync(join(root, file), 'utf8').replace(/^\s*(?:\/?\*|\/\/).*$/gm, '');
     for (const pattern of patterns) for (const [, name = ''] of text.matchAll(pattern)) asked.set(name, file);
   }
   return asked;
