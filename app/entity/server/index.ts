@@ -1,9 +1,13 @@
-import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import { z } from 'zod';
 import { isTableName } from '#core/shared/records.ts';
 import type { LayoutEntry, LayoutScope } from '../shared/layout.ts';
 import { entitySignals, readLayout, saveLayout } from '../shared/layout-routes.ts';
+import { makeCoreLayouts } from './core-layouts.ts';
 import { answerCustomer } from './customer.ts';
+import { coreLayouts } from './door.ts';
+import { makeLayoutRedesign, type LayoutRedesign } from './layout-redesign.ts';
+import { readRow, rowId } from './layout-rows.ts';
 import { answerSaveEml } from './save-eml.ts';
 import { signalsOf } from './signals.ts';
 
@@ -11,16 +15,13 @@ const type: z.ZodType<string> = z.string().refine(isTableName, 'a record type is
 const scope: z.ZodType<LayoutScope | undefined> = z.enum(['', 'room', 'life']).optional();
 const layout = z.array(z.looseObject({ type: z.string() })) as unknown as z.ZodType<LayoutEntry[]>;
 
-/** The row that holds the layout of a type in a scope. */
-function rowId(of: string, within: LayoutScope = ''): string {
-  return within ? `layout-${of}-${within}` : `layout-${of}`;
-}
+const redesign: Service<LayoutRedesign> = service('the arrangement of record pages');
 
 export const entity: ServerFeature = {
+  services: [provide(coreLayouts, makeCoreLayouts), provide(redesign, makeLayoutRedesign)],
   routes: [
     answer(readLayout, { type, scope }, (sent, { store }) => {
-      const stored = store.get('entity_def', rowId(sent.type, sent.scope));
-      return { ok: true, layout: (stored?.['layout'] as LayoutEntry[] | undefined) ?? null };
+      return { ok: true, layout: readRow(store, sent.type, sent.scope)?.layout ?? null };
     }),
     answer(saveLayout, { type, scope, layout }, async (sent, { store }) => {
       const id = rowId(sent.type, sent.scope);
@@ -32,4 +33,10 @@ export const entity: ServerFeature = {
     answerSaveEml,
     answer(entitySignals, { type, id: z.string() }, async (sent, app) => ({ ok: true, ...(await signalsOf(app, sent.type, sent.id)) })),
   ],
+  start({ after, use }) {
+    after('the arrangement of record pages', 5_000, async () => {
+      await use(redesign).applyOnce();
+      await use(coreLayouts).apply();
+    });
+  },
 };
