@@ -10,3 +10,9 @@ test('quoted fields hold commas, quotes and line breaks, in the encodings that s
   expect(_parseCsvBuffer(Buffer.from(''))).toEqual({ headers: [], rows: [] });
   expect(_parseCsvBuffer(Buffer.from('a\n'.repeat(6000))).rows).toHaveLength(5000);
 });
+
+test('semicolons and tabs part the fields where the first line has no comma', () => {
+  expect(_parseCsvBuffer(Buffer.from('"Name, full";Revenue\nHarlow;12,5\n'))).toEqual({ headers: ['Name, full', 'Revenue'], rows: [['Harlow', '12,5']] });
+  expect(_parseCsvBuffer(Buffer.from('Name\tCity\nHarlow; Sons\tBath'))).toEqual({ headers: ['Name', 'City'], rows: [['Harlow; Sons', 'Bath']] });
+  expect(_parseCsvBuffer(Buffer.from('Name,Tags;\nHarlow,a;b'))).toEqual({ headers: ['Name', 'Tags;'], rows: [['Harlow', 'a;b']] });
+});

@@ -4,10 +4,11 @@ export interface Table {
   rows: string[][];
 }
 
-const mostRows = 5000;
+/** How many rows a screen is shown and a list takes. */
+export const mostRows = 5000;
 
-export function _parseCsvBuffer(bytes: Uint8Array): Table {
-  const [headers = [], ...rows] = readCsv(decodeText(bytes), mostRows + 1);
+export function _parseCsvBuffer(bytes: Uint8Array, most: number = mostRows): Table {
+  const [headers = [], ...rows] = readCsv(decodeText(bytes), most + 1);
   return { headers, rows };
 }
 
@@ -22,9 +23,16 @@ export function decodeText(bytes: Uint8Array): string {
   }
 }
 
+/** Where a comma parts the decimals, spreadsheets part the fields by semicolons or tabs: the first line shows it. */
+function separatorOf(text: string): string {
+  const [first = ''] = text.replaceAll(/"[^"]*"/g, '').split('\n', 1);
+  return [',', ';', '\t'].find((mark) => first.includes(mark)) ?? ',';
+}
+
 /** A field in quotes may hold commas, line breaks and doubled quotes. */
 function readCsv(text: string, most: number): string[][] {
-  const field = /(?:"([^"]*(?:""[^"]*)*)"?)?([^,\n]*)(,|\n|$)/y;
+  const mark = separatorOf(text.slice(0, 20_000));
+  const field = new RegExp(`(?:"([^"]*(?:""[^"]*)*)"?)?([^${mark}\\n]*)(${mark}|\\n|$)`, 'y');
   const rows: string[][] = [];
   let row: string[] = [];
   let end: string | undefined;
@@ -36,6 +44,6 @@ function readCsv(text: string, most: number): string[][] {
     rows.push(row);
     row = [];
   }
-  if (end === ',') row.push('');
+  if (end === mark) row.push('');
   return row.length ? [...rows, row] : rows;
 }

@@ -1,0 +1,44 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { _parseCsvBuffer } from './csv.ts';
+import type { TableFile } from './table-file.ts';
+import { answerThread } from './thread.ts';
+import { readSheets } from './workbook/read-sheets.ts';
+
+export interface TableJob {
+  bytes: Uint8Array;
+  name: string;
+  most: number;
+}
+
+async function readTable({ bytes, name, most }: TableJob): Promise<Uint8Array<ArrayBuffer>> {
+  const all = /\.(csv|tsv|tab|txt)$/i.test(name) ? rowsOfText(bytes) : await rowsOfWorkbook(bytes, name);
+  const first = all.findIndex(holdsText);
+  const rows = first < 0 ? [] : all.slice(first + 1);
+  const table: TableFile = { headers: all[first] ?? [], rows: rows.slice(0, most), total: rows.filter(holdsText).length };
+  return new TextEncoder().encode(JSON.stringify(table));
+}
+
+const holdsText = (row: string[]): boolean => row.some((cell) => cell?.trim());
+
+function rowsOfText(bytes: Uint8Array): string[][] {
+  const { headers, rows } = _parseCsvBuffer(bytes, Infinity);
+  return [headers, ...rows];
+}
+
+async function rowsOfWorkbook(bytes: Uint8Array, name: string): Promise<string[][]> {
+  const folder = await mkdtemp(join(tmpdir(), 'zovira-table-'));
+  try {
+    const path = join(folder, 'book.xlsx');
+    await writeFile(path, bytes, { mode: 0o600 });
+    const [first] = await readSheets(path);
+    return first?.rows ?? [];
+  } catch {
+    throw new Error(`“${name}” is no table that can be read here. Save it as .xlsx or .csv and choose it again.`);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+await answerThread(readTable, (table) => [table.buffer]);
