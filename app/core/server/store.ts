@@ -5,6 +5,8 @@ export interface WriteOptions {
   actor?: string;
   /** Why, for the audit log. */
   reason?: string;
+  /** Writes nothing when the record, brought into its shape, is as it is stored; it is given back as it stands. */
+  onlyChanges?: boolean;
 }
 
 /** A record about to be stored, as the features that shape it are given it. */

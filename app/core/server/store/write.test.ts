@@ -41,6 +41,20 @@ test('who created a record, and when, stays; each write carries its own stamp', 
   expect(store.get(deal, 'b')).not.toHaveProperty('SyncedFromInstall');
 });
 
+test('a write that asks for changes alone leaves a record that would come out the same', async () => {
+  const heard: Write[] = [];
+  const store = openTestStore({
+    beforeWrite: ({ record }) => void (record['state'] = record['state'] === 'NY' ? 'New York' : record['state']),
+    onWrite: (write) => heard.push(write),
+  });
+  const first = await store.put(deal, { id: 'a', state: 'NY' }, { onlyChanges: true });
+  expect(await store.patch(deal, 'a', { state: 'NY' }, { onlyChanges: true })).toEqual(first);
+  expect(heard).toHaveLength(1);
+  expect(store.count('audit_log')).toBe(1);
+  await store.patch(deal, 'a', { state: 'Ohio' }, { onlyChanges: true });
+  expect(heard).toHaveLength(2);
+});
+
 test('thirty partial saves at once all survive', async () => {
   const store = openTestStore();
   await store.put(deal, { id: 'a' });

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Self } from '../self.ts';
 import type { Incoming, Write, WriteOptions } from '../store.ts';
@@ -56,11 +57,13 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
       log?.(`[store] a write of ${write.table} has no audit row: ${error instanceof Error ? error.message : error}`);
     }
   }
-  function writeNow(table: RecordTable, record: AnyRecord, { actor = '', reason }: WriteOptions): Write {
+  /** Null where only changes are to be written and there is none. */
+  function writeNow(table: RecordTable, record: AnyRecord, { actor = '', reason, onlyChanges }: WriteOptions): Write | null {
     const previous = table.get(record.id) ?? undefined;
     const incoming: Incoming = { table: table.name, record, actor: actor || 'user', ...(previous && { previous }) };
     const writer = self();
     beforeWrite?.(incoming);
+    if (onlyChanges && isDeepStrictEqual(record, previous)) return null;
     stamp(incoming, writer);
     const write: Write = { action: previous ? 'update' : 'create', ...incoming };
     _rawPut(table, record);
@@ -75,6 +78,7 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
     if (typeof record.id !== 'string') record.id = String(record.id);
     const table = tables.ensure(type);
     const write = inOne(() => writeNow(table, record, options));
+    if (!write) return record;
     checkpointer.wrote();
     if (!unaudited.has(type)) onWrite?.(write);
     return write.record;
