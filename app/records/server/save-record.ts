@@ -7,7 +7,7 @@ import type { Route } from '#core/shared/route.ts';
 import { notes } from '#notes/server/door.ts';
 import { saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
 import { duplicates } from './door.ts';
-import { displayName } from './record-texts.ts';
+import { displayName } from '../shared/record-texts.ts';
 import { recordFields, recordType } from './record-type.ts';
 
 interface Change {

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pruneLinks, recordLinks } from '../../shared/link-routes.ts';
 import { customTypes } from '../door.ts';
-import { displayName } from '../record-texts.ts';
+import { displayName } from '../../shared/record-texts.ts';
 import { singularLabel } from '../../shared/type-label.ts';
 import { findByIds } from './find-by-id.ts';
 

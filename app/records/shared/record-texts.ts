@@ -1,5 +1,5 @@
 import { domOf } from '#core/shared/domain.ts';
-import { firstText, text, type Fields } from '../shared/first-text.ts';
+import { firstText, text, type Fields } from './first-text.ts';
 
 export { firstText, type Fields };
 
