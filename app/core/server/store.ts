@@ -73,6 +73,8 @@ export interface Store {
   /** Changes only the given fields of a stored record; null when there is none. A field set to undefined goes. */
   patch<Type extends Table>(type: Type, id: string, fields: Partial<RecordOf<Type>>, options?: WriteOptions): Promise<RecordOf<Type> | null>;
   remove(type: Table, id: string, options?: WriteOptions): Promise<void>;
+  /** The fields as a new record would be stored with them; nothing is written. */
+  shape(type: Table, fields: { readonly [field: string]: unknown }): AnyRecord;
 
   /** Links run both ways and outlive their records. */
   link(a: string, b: string): Promise<void>;

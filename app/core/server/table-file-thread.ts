@@ -1,8 +1,8 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { TableFile } from '#core/shared/table-file.ts';
 import { _parseCsvBuffer } from './csv.ts';
-import type { TableFile } from './table-file.ts';
 import { answerThread } from './thread.ts';
 import { readSheets } from './workbook/read-sheets.ts';
 

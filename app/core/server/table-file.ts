@@ -1,12 +1,7 @@
+import type { TableFile } from '#core/shared/table-file.ts';
 import { mostRows, type Table } from './csv.ts';
 import type { TableJob } from './table-file-thread.ts';
 import { inThread } from './thread.ts';
-
-/** A table as its file holds it, cut to the rows asked for. */
-export interface TableFile extends Table {
-  /** The rows that the whole file has below its heading. */
-  total: number;
-}
 
 /**
  * Reads the first sheet of a workbook, or a text file of rows, in a thread of its own. Gives the JSON text of a

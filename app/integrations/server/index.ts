@@ -1,11 +1,14 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { importProgressRoute } from '../shared/import-progress.ts';
-import { importProgress } from './door.ts';
+import { importLog, importProgress } from './door.ts';
+import { answerImportLog, makeImportLog } from './import-log.ts';
 import { makeImportProgress } from './import-progress.ts';
+import { answerUpload } from './upload/answer-upload.ts';
 
 export const integrations: ServerFeature = {
-  services: [provide(importProgress, makeImportProgress)],
-  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress())],
+  services: [provide(importProgress, makeImportProgress), provide(importLog, makeImportLog)],
+  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload],
+  tables: { unaudited: ['import_log'] },
   config: {
     secrets: ['hubspotToken', 'sfClientSecret', 'pipelineCrmToken', 'pipelineCrmAppKey', 'apolloApiKey', 'censusApiKey', 'exportFirebaseAuth'],
     withheld: ['sfOAuth', 'dynOAuth'],

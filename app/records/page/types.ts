@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { leadDefinition } from '../shared/lead-definition.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
 import { pluralLabel, singularLabel } from '../shared/type-label.ts';
 import { typeList } from '../shared/type-routes.ts';
@@ -6,21 +7,9 @@ import { typeList } from '../shared/type-routes.ts';
 /** The definitions of the record types that users, packs and imports brought, as last read. */
 export const _edtDefByType: { [type: string]: TypeDefinition | null } = {};
 
-/** What a list reads as until the registry has a definition of its own. */
-const lead: TypeDefinition & { matchKey: string; system: true } = {
-  type: 'lead',
-  label: 'Leads',
-  labelSingular: 'Lead',
-  icon: 'users',
-  matchKey: 'email',
-  system: true,
-  description: 'Unqualified prospects — convert to a contact when they qualify',
-  fields: ['name', 'firstName', 'lastName', 'email', 'company', 'jobTitle', 'phone', 'source', 'owner', 'leadScore', 'converted'],
-};
-
 /** The fixed definition of a built-in type that pages need a field list for. */
 export function _builtinEntityDef(type: string): TypeDefinition | null {
-  return type === 'lead' ? structuredClone(lead) : null;
+  return type === 'lead' ? structuredClone(leadDefinition) : null;
 }
 
 export function _edtDef(type: string): TypeDefinition | undefined {

@@ -25,6 +25,8 @@ export interface TypeDefinition {
   icon?: string;
   description?: string;
   fields?: string[];
+  /** By which an imported row is found among the records; `name` when absent. */
+  matchKey?: string;
   /** `date`, `currency`, `url`, `email`, `phone`, `pill`, … or `ref:` and the type whose records the field names. */
   fieldTypes?: { [field: string]: string };
   fieldLabels?: { [field: string]: string };

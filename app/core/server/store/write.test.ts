@@ -53,6 +53,7 @@ test('a write that asks for changes alone leaves a record that would come out th
   expect(store.count('audit_log')).toBe(1);
   await store.patch(deal, 'a', { state: 'Ohio' }, { onlyChanges: true });
   expect(heard).toHaveLength(2);
+  expect(store.shape(deal, { state: 'NY' })).toEqual({ id: '', state: 'New York' });
 });
 
 test('thirty partial saves at once all survive', async () => {

@@ -24,6 +24,7 @@ export interface Writer {
   put(type: string, record: AnyRecord, options?: WriteOptions): Promise<AnyRecord>;
   patch(type: string, id: string, fields: object, options?: WriteOptions): Promise<AnyRecord | null>;
   remove(type: string, id: string, options?: WriteOptions): Promise<void>;
+  shape(type: string, fields: object): AnyRecord;
   /** Counts a write that came by a side door, so that the log never fills up behind its back. */
   wrote(): void;
   /** Ends the housekeeping that writes leave behind. */
@@ -101,6 +102,11 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
       tables.bump(type);
       kept.removed(type, id);
       if (write) onWrite?.(write);
+    },
+    shape(type, fields) {
+      const record: AnyRecord = { id: '', ...fields };
+      beforeWrite?.({ table: type, record, actor: 'user' });
+      return record;
     },
     wrote: checkpointer.wrote,
     stop() {

@@ -1,0 +1,88 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps, makePause } from '#core/server/pause.ts';
+import { newId, type AnyRecord, type Table, type TableName } from '#core/shared/records.ts';
+import { displayName, type Fields } from '#records/shared/record-texts.ts';
+import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
+import { makeFinder, withRow, type Match } from './find-record.ts';
+
+export type Row = { [field: string]: string };
+export interface Upload {
+  type: Table;
+  /** By which a row is found among the records. */
+  matchKey: string;
+  rows: readonly Row[];
+}
+export interface Taken {
+  summary: ImportSummary;
+  items: ImportItem[];
+}
+
+/** What the rows of one record say together. */
+interface Gathered {
+  id: string;
+  /** Set for a record that is on file. */
+  match?: Match;
+  fields: Row;
+  rows: number;
+}
+
+/**
+ * Writes the rows of a file as records. A row whose record is on file changes it where it says something else. Each
+ * record is written once, whatever number of rows it has, so that the same file changes nothing when it comes again.
+ */
+export async function takeRows(app: App, upload: Upload, wrote: (rows: number) => void): Promise<Taken> {
+  const { type, matchKey, rows } = upload;
+  const items: ImportItem[] = [];
+  const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: rows.length };
+  const pause = makePause();
+  let done = 0;
+  for (const gathered of await gather(app, upload)) {
+    const item = await write(app, type as TableName, matchKey, gathered);
+    const others = gathered.rows - 1;
+    items.push(item);
+    summary[item.outcome] += 1;
+    if (others) items.push({ outcome: 'duplicate', entityType: type, name: item.name ?? '', matchedId: gathered.id, matchedName: item.name ?? '', via: 'another row' });
+    summary.duplicate += others;
+    wrote((done += gathered.rows));
+    const due = pause();
+    if (due) await due;
+  }
+  return { summary, items };
+}
+
+/** Finds the record of each row; of the rows of one record the later ones count, but its key stays as it came first. */
+async function gather(app: App, { type, matchKey, rows }: Upload): Promise<Iterable<Gathered>> {
+  const shaped: Fields[] = [];
+  await eachInSteps(rows, (row) => {
+    const { id: _, ...fields } = app.store.shape(type, row);
+    shaped.push(fields);
+  });
+  const finder = await makeFinder(app, type, matchKey, shaped);
+  const gathered = new Map<string, Gathered>();
+  await eachInSteps(rows.entries(), ([at, row]) => {
+    const match = finder.find(shaped[at]!);
+    const id = match?.id ?? newId(`${type.charAt(0).toUpperCase()}${type.slice(1, 4)}-`, 8);
+    const known = gathered.get(id);
+    finder.add(id, shaped[at]!);
+    if (known) gathered.set(id, { ...known, fields: withRow(known.fields, row, matchKey), rows: known.rows + 1 });
+    else gathered.set(id, { id, fields: row, rows: 1, ...(match && { match }) });
+  });
+  return gathered.values();
+}
+
+/** Automations that fire for new records count as fired: nobody welcomes a thousand people at once. */
+const fired: Fields = { _autoCFired: ['*'] };
+
+async function write({ store }: App, type: TableName, matchKey: string, { id, match, fields }: Gathered): Promise<ImportItem> {
+  const stored = match && store.get(type, id);
+  const record: AnyRecord = stored ? withRow(stored, fields, matchKey) : { ...fields, ...fired, id };
+  const item = { entityType: type, name: displayName(type, record) };
+  try {
+    const written = await store.put(type, record, { reason: 'import', onlyChanges: true });
+    if (!stored) return { ...item, outcome: 'created', id };
+    if (written.updatedAt !== stored.updatedAt) return { ...item, outcome: 'updated', id };
+    return { ...item, outcome: 'duplicate', matchedId: id, matchedName: displayName(type, stored), via: match.via };
+  } catch (error) {
+    return { ...item, outcome: 'failed', error: (error as Error).message };
+  }
+}
