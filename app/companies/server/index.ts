@@ -5,6 +5,7 @@ import { _canonicalizeCompany } from './canonical.ts';
 import { answerCompanyList } from './company-list.ts';
 import { makeContactCompany } from './contact-company.ts';
 import { companies as companiesService, companyPages } from './door.ts';
+import { answerEnrichUndo } from './enrich-undo.ts';
 import { makeEvidence } from './evidence.ts';
 import { makeHierarchy } from './hierarchy.ts';
 import { answerCompanyLink } from './link.ts';
@@ -27,7 +28,7 @@ export const companies: ServerFeature = {
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
-  routes: [answerCompanyLink, answerCompanyList, answerCompanyLogo],
+  routes: [answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo],
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },

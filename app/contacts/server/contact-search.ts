@@ -1,6 +1,8 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { listOf, listReply } from '#core/server/list-reply.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { _cmdkRank } from '#nav/shared/rank.ts';
 import { contactSearch, type ContactSearch } from '../shared/contact-search.ts';
@@ -11,6 +13,7 @@ type Row = Lite<(typeof fields)[number]>;
 /** How long the search goes on before others get their turn. */
 const sliceMs = 8;
 const usualSize = 50;
+const everyContact = 99_999;
 
 function nameOf({ firstName, lastName, email }: Row): string {
   return `${firstName ?? ''} ${lastName ?? ''}`.trim().toLowerCase() || String(email ?? '').toLowerCase();
@@ -50,11 +53,20 @@ export const answerContactSearch: Answered = answer(
     sort: z.string().optional(),
     includePartner: z.coerce.number().optional(),
   },
-  async (sent, { store }) => {
+  async (sent, { store }, asked) => {
     const { page = 1, pageSize = usualSize } = sent;
-    const found = (await matches(store, sent)).sort((a, b) => b.rank - a.rank || (a.name < b.name ? -1 : Number(a.name > b.name)));
-    const ids = found.slice((page - 1) * pageSize, page * pageSize).map(({ id }) => id);
-    const records = new Map(store.findLeanIds('contact', ids).map((contact) => [contact.id, { ...contact, contactId: contact.id }]));
-    return { contacts: ids.flatMap((id) => records.get(id) ?? []) };
+    const version = `${store.tableVersion('contact')}.${asked.url.search}`;
+    const found = await sortInSteps(await matches(store, sent), (a, b) => b.rank - a.rank || (a.name < b.name ? -1 : Number(a.name > b.name)));
+    // Who asks for so many wants all of them, however many there are.
+    const all = pageSize >= everyContact ? found : found.slice((page - 1) * pageSize, page * pageSize);
+    return listReply(asked, 'contacts', Buffer.from(version).toString('base64url'), () => listOf(contactsBy(store, all)));
   },
 );
+
+/** Each as its stored text, which nobody has to parse here. */
+function* contactsBy(store: Store, found: readonly Match[]): Iterable<string> {
+  for (const { id } of found) {
+    const text = store.text('contact', id);
+    if (text) yield `${text.slice(0, -1)},"contactId":${JSON.stringify(id)}}`;
+  }
+}

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
-import { pruneLinks, recordLinks } from '../shared/link-routes.ts';
+import { pruneLinks, recordDeals, recordLinks } from '../shared/link-routes.ts';
 import { deleteRecord, linkRecords, noteList, oneRecord, recordByQuery, recordList, removeRecord, saveField, saveFieldValue, saveRecord, type Saved } from '../shared/record-routes.ts';
 import { confirmRecord, preCheck, rejectRecord } from '../shared/review-routes.ts';
 
@@ -88,6 +88,8 @@ test('people and deals move to another account with their link', async () => {
   expect(app.store.getLinked('c1')).toEqual([id]);
   await app.api(saveFieldValue, { entityType: 'contact', entityId: id, key: 'companyId', value: 'c2' });
   expect([app.store.getLinked('c1'), app.store.getLinked(id)]).toEqual([[], ['c2']]);
+  await app.store.put('opportunity', { id: 'o1', name: 'Rollout', companyId: 'c2' });
+  expect(await app.api(recordDeals, { id: 'c2', type: 'company' })).toMatchObject({ links: [{ id: 'o1', name: 'Rollout', record: { companyId: 'c2' } }] });
   await app.api(saveRecord, { type: 'contact', record: { id, companyId: '', partnerId: 'p1' } });
   expect(app.store.getLinked(id)).toEqual(['p1']);
 });

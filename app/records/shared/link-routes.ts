@@ -1,4 +1,4 @@
-import type { AnyRecord } from '#core/shared/records.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import type { Done } from './record-routes.ts';
 
@@ -17,3 +17,5 @@ export interface LinkEntry {
 export const recordLinks: Route<{ id: string }, Done & { links: LinkEntry[]; dangling: number }> = route('GET', '/api/entity-links/:id');
 /** Removes a record's dangling links. */
 export const pruneLinks: Route<{ id: string }, Done & { pruned: number }> = route('POST', '/api/entity-links/prune');
+/** The deals of an account or a person, and those linked to any other record. */
+export const recordDeals: Route<{ id: string; type?: Table }, Done & { links: LinkEntry[] }> = route('GET', '/api/entity-opportunities/:id');

@@ -1,21 +1,22 @@
 import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { pruneLinks, recordLinks } from '../../shared/link-routes.ts';
-import { customTypes } from '../door.ts';
+import { tableName } from '#core/shared/records.ts';
+import { pruneLinks, recordDeals, recordLinks, type LinkEntry } from '../../shared/link-routes.ts';
 import { displayName } from '../../shared/record-texts.ts';
 import { singularLabel } from '../../shared/type-label.ts';
+import { customTypes, type AnyFound } from '../door.ts';
+import { recordType } from '../record-type.ts';
 import { findByIds } from './find-by-id.ts';
 
+/** In which of its fields a deal names the record. */
+const dealField: { readonly [type: string]: 'companyId' | 'contactId' | 'partnerId' } = { company: 'companyId', contact: 'contactId', partner: 'partnerId' };
+
 export const answerLinks: Answered[] = [
-  answer(recordLinks, { id: z.string() }, ({ id }, { store, use }) => {
-    const ids = store.getLinked(id);
-    const found = findByIds(store, ids);
-    const types = use(customTypes).all();
-    const links = ids.flatMap((other) => {
-      const { type, record } = found.get(other) ?? {};
-      if (!type || !record) return [];
-      return [{ id: other, entityId: other, entityType: type, entityLabel: singularLabel(type, types.get(type)), name: displayName(type, record) || other, record }];
-    });
+  answer(recordLinks, { id: z.string() }, ({ id }, app) => {
+    const ids = app.store.getLinked(id);
+    const found = findByIds(app.store, ids);
+    const links = ids.flatMap((other) => (found.has(other) ? [entryOf(app, found.get(other)!)] : []));
     return { ok: true, links, dangling: ids.length - links.length };
   }),
   answer(pruneLinks, { id: z.string().min(1) }, async ({ id }, { store }) => {
@@ -25,4 +26,16 @@ export const answerLinks: Answered[] = [
     for (const other of dangling) await store.unlink(id, other);
     return { ok: true, pruned: dangling.length };
   }),
+  answer(recordDeals, { id: z.string(), type: recordType.optional() }, async ({ id, type = 'company' }, app) => {
+    const field = dealField[type];
+    const naming = field ? await app.store.find('opportunity', { [field]: id }) : [];
+    const ids = new Set([...naming.map((deal) => deal.id), ...app.store.getLinked(id)]);
+    const deals = app.store.findLeanIds(tableName('opportunity'), [...ids]);
+    return { ok: true, links: deals.map((record) => entryOf(app, { type: tableName('opportunity'), record })) };
+  }),
 ];
+
+function entryOf({ use }: App, { type, record }: AnyFound): LinkEntry {
+  const { id } = record;
+  return { id, entityId: id, entityType: type, entityLabel: singularLabel(type, use(customTypes).all().get(type)), name: displayName(type, record) || id, record };
+}
