@@ -39,7 +39,7 @@ const most = { hero: 4, sub: 3, groups: 16, fields: 60, key: 80, label: 60, them
 const usualSpan = 4;
 
 /** A design as it may be stored, whatever was sent; null when that is no design at all. */
-export function clampCardDesign(sent: unknown): CardDesign | null {
+export function _cardLayoutClean(sent: unknown): CardDesign | null {
   if (!sent || typeof sent !== 'object' || Array.isArray(sent)) return null;
   const given = sent as Partial<Record<keyof CardDesign, unknown>>;
   const sub = listOf(given.sub).map(keyOf).filter(Boolean).slice(0, most.sub);
@@ -52,18 +52,19 @@ export function clampCardDesign(sent: unknown): CardDesign | null {
     band: oneOf(bands, given.band),
     headMap: oneOf(mapStates, given.headMap),
     hero: listOf(given.hero).map(keyOf).filter(Boolean).slice(0, most.hero),
-    groups: listOf(given.groups).map(groupOf).filter(({ label, fields }) => label || fields.length).slice(0, most.groups),
+    groups: listOf(given.groups).slice(0, most.groups).map(groupOf).filter(({ label, fields }) => label || fields.length),
     ...(sub.length && { sub }),
   };
 }
 
 function groupOf(sent: unknown): CardGroup {
   const { label, fields } = (sent ?? {}) as { label?: unknown; fields?: unknown };
-  const placed = listOf(fields).map((entry): [string, number] => {
-    const [key, span] = Array.isArray(entry) ? (entry as unknown[]) : [entry];
+  const placed = listOf(fields).slice(0, most.fields).map((entry): [string, number] => {
+    const { k, span: own } = (entry ?? {}) as { k?: unknown; span?: unknown };
+    const [key, span] = Array.isArray(entry) ? (entry as unknown[]) : [k, own];
     return [keyOf(key), Number.isInteger(span) && Number(span) >= 1 && Number(span) <= 12 ? Number(span) : usualSpan];
   });
-  return { label: textOf(label, most.label), fields: placed.filter(([key]) => key).slice(0, most.fields) };
+  return { label: textOf(label, most.label), fields: placed.filter(([key]) => key) };
 }
 
 function oneOf<Word extends string>(words: readonly [Word, ...Word[]], given: unknown): Word {
@@ -79,5 +80,5 @@ function keyOf(value: unknown): string {
 }
 
 function textOf(value: unknown, longest: number): string {
-  return typeof value === 'string' ? value.trim().slice(0, longest) : '';
+  return typeof value === 'string' ? value.slice(0, longest).trim() : '';
 }

@@ -4,12 +4,13 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { makePause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { tableName } from '#core/shared/records.ts';
-import { clampCardDesign, type CardDesign } from '../../shared/card-design.ts';
+import { isBuiltIn } from '../../shared/built-in-types.ts';
+import { _cardLayoutClean, type CardDesign } from '../../shared/card-design.ts';
 import type { Capability, TypeDefinition } from '../../shared/type-definition.ts';
 import { addTypeField, removeType, saveCardDesign, savePageDefault, saveType, saveTypeFields, typeList, type PageDefault } from '../../shared/type-routes.ts';
 import { customTypes } from '../door.ts';
 import { recordType } from '../record-type.ts';
-import { defineType, isBuiltIn, withFields } from './define-type.ts';
+import { defineType, withFields } from './define-type.ts';
 
 const pageDefaultId = 'entity-page-default';
 const text = z.string().optional();
@@ -64,7 +65,7 @@ export const answerTypes: Answered[] = [
     return { ok: true };
   }),
   answer(saveCardDesign, { type: recordType, cardLayout: z.unknown() }, async ({ type, cardLayout }, app) => {
-    const design = clampCardDesign(cardLayout);
+    const design = _cardLayoutClean(cardLayout);
     const isSaved = isBuiltIn(type) ? await saveCoreDesign(app, type, design) : await changeType(app, type, (stored) => ({ ...stored, cardLayout: design ?? undefined }));
     return isSaved ? { ok: true, cardLayout: design } : noSuchType(type);
   }),

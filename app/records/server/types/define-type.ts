@@ -2,16 +2,6 @@ import { newId } from '#core/shared/records.ts';
 import { _ceDefaultCapabilities, capabilities, fields, type RelatedCard, type TypeDefinition } from '../../shared/type-definition.ts';
 import type { TypeFields, TypeRequest } from '../../shared/type-routes.ts';
 
-/** The tables that the app itself writes; none can be defined anew. */
-const builtIn: ReadonlySet<string> = new Set([
-  'company', 'contact', 'opportunity', 'lead', 'product', 'shared_room', 'prospect_room', 'note', 'activity', 'document', 'email', 'email_send',
-  'email_track', 'scheduled_email', 'sequence', 'entity_def', 'saved_view', 'audit_log', 'import_log', 'mail_receipt',
-]);
-
-export function isBuiltIn(type: string): boolean {
-  return builtIn.has(type);
-}
-
 /** A new definition, or the stored one with what the request changes. */
 export function defineType(sent: TypeRequest, stored: TypeDefinition | undefined, now: string): TypeDefinition {
   const { type, label, labelSingular, icon, description, fieldTypes } = sent;
