@@ -23,6 +23,7 @@ export interface Panel {
 }
 
 const known = new Map<string, Panel>();
+const followers: (() => void)[] = [];
 let shown = '';
 
 /** Adds a page. Its element gets the id `panel-` and the key. */
@@ -49,6 +50,11 @@ export function panelOf(key: string): Panel | undefined {
 /** The key of the page that shows, or an empty text. */
 export function shownPanel(): string {
   return shown;
+}
+
+/** Calls `work` each time a page has come into view, also when it shows something else than before. */
+export function followPages(work: () => void): void {
+  followers.push(work);
 }
 
 function elementOf(key: string): HTMLElement {
@@ -88,6 +94,12 @@ export async function refreshPanel(changed: Set<string>): Promise<void> {
   await draw(given.refresh ? { ...given, open: (into) => given.refresh?.(into, changed) } : given, elementOf(shown));
 }
 
+/** Draws a page before it is first shown, so that what stands on it can be found. */
+export function preparePanel(key: string): void {
+  const given = known.get(key);
+  if (given && !document.getElementById(`panel-${key}`)) void draw(given, elementOf(key));
+}
+
 /** Puts a page in view as it was left, without drawing it; its place, when there is such a page. */
 export function revealPanel(key: string): HTMLElement | undefined {
   if (!known.has(key)) return undefined;
@@ -95,6 +107,8 @@ export function revealPanel(key: string): HTMLElement | undefined {
   for (const other of place('pages').querySelectorAll(':scope > .panel.active')) if (other !== into) other.classList.remove('active');
   into.classList.add('active');
   shown = key;
+  // Whoever brought it into view first notes where the window is now.
+  for (const follow of followers) queueMicrotask(follow);
   return into;
 }
 
