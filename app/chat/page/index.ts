@@ -1,1 +1,36 @@
-export {};
+import { expose, on, wrap } from '#core/page/handlers.ts';
+import { followPages, touches } from '#core/page/panels.ts';
+import * as handlers from './handlers.ts';
+import './chat.css';
+import './state.ts';
+import { refreshThread } from './views/messages.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+/** The chat goes home when its home comes into view, and follows the user everywhere else. */
+function followPage(): void {
+  if (on._ZV_CHAT.open && !on.__zvDockOnly && on._zvChatHomeShowing()) on._zvChatClose();
+  on._zvChatLauncherSync();
+  on._zvChatCtxRender();
+}
+
+function start(): void {
+  if (on._zvSplitFrame || on._zvComposeFrame) return;
+  followPages(followPage);
+  on._zvChatStackSync();
+  followPage();
+  void on._zvChatInboxLoad();
+  on._zvDockOnlyBoot();
+}
+
+wrap('_zvDataApply', 'chat', (before) => (changed) => {
+  before(changed);
+  if (!touches(changed, ['room_chat', 'chat_mark'])) return;
+  if (on._zvChatThread) void refreshThread();
+  else void on._zvChatInboxLoad();
+});
+addEventListener('DOMContentLoaded', start);

@@ -1,0 +1,35 @@
+export { _zvChatCtxRender, _zvChatCtxToggle, _zvChatEmptyRender } from './context/chip.ts';
+export {
+  _zvChatCtxChipText,
+  _zvChatCtxLine,
+  _zvChatCtxOn,
+  _zvChatCtxSet,
+  _zvChatPageCtx,
+  _zvChatSnapshot,
+  _zvChatTypeLabel,
+} from './context/page-context.ts';
+export { _zvRecNameBusy, _zvRecNameCache, _zvRecNameFetch } from './context/record-names.ts';
+export { _zvChatClose, _zvChatEsc, _zvChatHomeShowing, _zvChatOpen, _zvChatRelease } from './dock/dock.ts';
+export { _zvAutoAgo, _zvChatNewsGo, _zvChatNewsRender } from './dock/news.ts';
+export { _zvChatPopOut, _zvDockOnlyBoot } from './dock/own-window.ts';
+export { _zvChatBadgeRender, _zvChatGlowCss, _zvChatNotify } from './launcher/badge.ts';
+export { _footerLogoSignal, _zvNotifyColor, _zvNotifyTop } from './launcher/kinds.ts';
+export { _zvChatLauncherSync, _zvChatStackSync, _zvChipDragWire } from './launcher/stack.ts';
+export { _QA_ACTION_ICONS, _qaEdit, _qaIcon, _qaKind } from './quick-actions/edit.ts';
+export { renderQuickActions } from './quick-actions/pills.ts';
+export { _qaRun } from './quick-actions/run.ts';
+export { _qaLoad, _qaMenu, _qaSave } from './quick-actions/saved.ts';
+export { _dashChatHtml, _dashInputChanged, _dashInputKeydown } from './thread/box.ts';
+export { _dashAddMsg, _dashClearThread, _dashClearThread as _dashClearChat, _dashHistory } from './thread/messages.ts';
+export { _dashQuick, _dashSend, _zvChatSetUp } from './thread/send.ts';
+export { _zvChatInboxLoad, _zvDockBadges } from './views/inbox.ts';
+export {
+  _zvChatBackToAI,
+  _zvChatCloseThread,
+  _zvChatOpenThread,
+  _zvChatRenderThread,
+  _zvChatSendToThread,
+  _zvDockRenderMessages,
+  _zvThreadHeadSet,
+} from './views/messages.ts';
+export { _ZV_DOCK_BLURB, _zvChatSetInputMode, _zvDockPill, _zvDockRenderAutomations, _zvDockRenderSupport, _zvDockReturn, _zvDockShow } from './views/views.ts';

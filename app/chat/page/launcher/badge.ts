@@ -1,0 +1,58 @@
+import { on } from '#core/page/handlers.ts';
+import type { NewsItem } from '../../shared/news.ts';
+import { _zvNotifyColor, _zvNotifyTop, waitingKind } from './kinds.ts';
+
+const quietTitle = 'Ask zovira about this page — or anything else';
+const mostNews = 30;
+
+function counted(count: number, what: string): string {
+  return count ? `${count} ${what}${count === 1 ? '' : 's'}` : '';
+}
+
+/** Paints what waits onto the launcher: the count, the colour of the leading kind, and the words. */
+export function _zvChatBadgeRender(): void {
+  const launcher = document.getElementById('zvChatLaunch');
+  const dot = document.getElementById('zvChatDot');
+  if (!launcher || !dot) return;
+  const { unread, msgUnread: people } = on._ZV_CHAT;
+  const count = unread + people;
+  dot.hidden = !count;
+  dot.textContent = count > 9 ? '9+' : String(count);
+  launcher.classList.toggle('ringing', count > 0);
+  if (!count) {
+    launcher.title = quietTitle;
+    return;
+  }
+  on._zvChatGlowCss();
+  const top = _zvNotifyTop();
+  const leading = people && (!top || top.k === 'reply') ? waitingKind('msg', people) : top;
+  launcher.style.setProperty('--zv-nc', leading?.color ?? _zvNotifyColor('reply'));
+  const kind = leading && leading.k !== 'reply' && leading.label;
+  const parts = [kind, counted(people, 'message'), counted(unread, 'update')].filter(Boolean);
+  launcher.title = `${parts.join(' · ')} — click to see what happened`;
+}
+
+/** Rings the launcher for `count` arrivals; the open dock shows the news and counts nothing. */
+export function _zvChatNotify(count = 1, news?: NewsItem[]): void {
+  const chat = on._ZV_CHAT;
+  if (news) {
+    chat.news = [...chat.news, ...news].slice(-mostNews);
+    if (chat.open) on._zvChatNewsRender();
+  }
+  if (chat.open) return;
+  chat.unread += count;
+  const arrived = news?.map(({ kind }) => kind ?? 'reply') ?? Array.from({ length: count }, () => 'reply');
+  for (const kind of arrived) chat.kinds[kind] = (chat.kinds[kind] ?? 0) + 1;
+  on._zvChatBadgeRender();
+  on._footerLogoSignal();
+}
+
+/** Adds the style of the launcher's glow, once. */
+export function _zvChatGlowCss(): void {
+  if (document.getElementById('zvChatGlowCss')) return;
+  const glow = (radius: number): string => `filter: drop-shadow(0 0 ${radius}px var(--zv-nc, #06b6d4))`;
+  const css = `@keyframes zvChatGlow { 0%, 100% { ${glow(5)} } 50% { ${glow(18)} } }
+    #zvChatLaunch.ringing { animation: zvChatGlow 1.9s ease-in-out infinite }
+    @media (prefers-reduced-motion: reduce) { #zvChatLaunch.ringing { animation: none; ${glow(10)} } }`;
+  document.head.append(Object.assign(document.createElement('style'), { id: 'zvChatGlowCss', textContent: css }));
+}

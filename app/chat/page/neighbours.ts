@@ -1,0 +1,16 @@
+/** What the chat calls of features that may be absent: the step is left out then. */
+interface Neighbours {
+  /** Opens the page of a buyer's zone at a moment. */
+  _zaZone(id: string, at?: string): unknown;
+  _wzOpen(id: string): unknown;
+  /** Opens the shares on a zone's activity, at the entry of that moment. */
+  _saRiFocus(roomId: string, at?: string): unknown;
+  _zvSignalsLine(): string;
+  _zvSupAsk(question: string): unknown;
+  _chatBadgeRefresh(): unknown;
+  _shareGreen: boolean;
+  _mailNew: boolean;
+  _mailCount: number;
+  _cfgSub(tab: string, sub: string): unknown;
+}
+export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neighbours>;

@@ -1,0 +1,92 @@
+import { call, on, value } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { icon, type IconKey, isIcon } from '#core/page/icons/icon.ts';
+import { _navIconKeys } from '#core/page/icons/stored.ts';
+import { button } from '#core/page/kit/button.ts';
+import { openDialog } from '#core/page/kit/dialog.ts';
+import { field, select } from '#core/page/kit/field.ts';
+import { commands, type QuickAction } from '../../shared/quick-action.ts';
+import { _qaLoad, _qaSave } from './saved.ts';
+
+type Kind = QuickAction['type'];
+
+/** The icon of each command word. */
+export const _QA_ACTION_ICONS: Record<string, string> = Object.fromEntries(Object.entries(commands).map(([word, { icon: key }]) => [word, key]));
+
+const kinds: { value: Kind; label: string }[] = [
+  { value: 'chat', label: 'Ask the chat' },
+  { value: 'navigate', label: 'Go to a page' },
+  { value: 'url', label: 'Open an address' },
+  { value: 'action', label: 'Run a command' },
+];
+const valueLabels: Record<Kind, string> = { chat: 'Question', navigate: 'Page', url: 'Address', action: 'Command' };
+
+/** The icon that the user chose; empty as long as the action picks its own. */
+let chosenIcon = '';
+
+function valueControl(type: Kind, current: string): Html {
+  const more = { id: 'qaValInput' };
+  const shared = { label: valueLabels[type], name: 'value', value: current, over: true };
+  if (type === 'navigate') return select({ ...shared, more, choices: on._navAvailableTargets().map(({ id, label }) => ({ value: id, label })) });
+  const words = Object.entries(commands).map(([word, { label }]) => html`<option value="${word}">${label}</option>`);
+  const known = type === 'action' && html`<datalist id="qaCommands">${words}</datalist>`;
+  return html`${field({ ...shared, more: known ? { ...more, list: 'qaCommands' } : more })}${known}`;
+}
+
+function swatch(key: IconKey): Html {
+  return html`<button type="button" class="swatch-icon" aria-label="${key}" aria-pressed="${String(key === chosenIcon)}" data-key="${key}" onclick="${call('_qaIcon', key)}">${icon(key, 13)}</button>`;
+}
+
+export function _qaIcon(key: string): void {
+  chosenIcon = key;
+  for (const one of document.querySelectorAll<HTMLElement>('#qaIcons [data-key]')) one.ariaPressed = String(one.dataset['key'] === key);
+}
+
+/** Shows the control that fits the kind of action. */
+export function _qaKind(type: string): void {
+  const place = document.getElementById('qaValue');
+  if (place) place.innerHTML = valueControl(type as Kind, '').text;
+}
+
+/** What an action does tells its icon. */
+function iconFor(type: Kind, wanted: string): string {
+  if (type === 'action') return _QA_ACTION_ICONS[wanted] ?? 'zap';
+  if (type === 'navigate') return on._navAvailableTargets().find(({ id }) => id === wanted)?.icon ?? 'grid';
+  return type === 'url' ? 'bookmark' : 'sparkle';
+}
+
+async function save(form: FormData, action: QuickAction | null, index: number): Promise<void> {
+  const type = String(form.get('type')) as Kind;
+  const wanted = String(form.get('value') ?? '').trim();
+  const label = String(form.get('label') ?? '').trim() || 'Action';
+  const made = { id: action?.id ?? `qa${Date.now()}`, icon: chosenIcon || iconFor(type, wanted), label, type, value: wanted };
+  const list = await _qaLoad();
+  list.splice(index < 0 ? list.length : index, index < 0 ? 0 : 1, made);
+  await _qaSave(list);
+  on.renderQuickActions();
+}
+
+async function remove(index: number): Promise<void> {
+  await _qaSave((await _qaLoad()).toSpliced(index, 1));
+}
+
+/** Opens the editor of a quick action; an index below 0 makes a new one. */
+export function _qaEdit(action: QuickAction | null, index: number): void {
+  const { type = 'chat', label = '', value: current = '' } = action ?? {};
+  chosenIcon = action && isIcon(action.icon) && action.icon !== iconFor(type, current) ? action.icon : '';
+  const remover = index >= 0 && button({ label: 'Delete', kind: 'danger', more: { type: 'submit', value: 'delete' } });
+  const dialog = openDialog({
+    title: action ? 'Quick action' : 'New quick action',
+    body: html`${field({ label: 'Name', name: 'label', value: label, over: true, more: { autofocus: true } })}
+      ${select({ label: 'What it does', name: 'type', value: type, over: true, choices: kinds, change: call('_qaKind', value) })}
+      <div id="qaValue">${valueControl(type, current)}</div>
+      <div class="over">Icon</div><div id="qaIcons">${_navIconKeys().map(swatch)}</div>`,
+    actions: html`${remover}<span class="grow"></span>${button({ label: 'Cancel', more: { type: 'submit', value: '' } })}
+      ${button({ label: 'Save', kind: 'primary', more: { type: 'submit', value: 'save' } })}`,
+    closed(answer) {
+      const form = dialog.querySelector('form');
+      if (answer === 'save' && form) void save(new FormData(form), action, index);
+      if (answer === 'delete') void remove(index);
+    },
+  });
+}

@@ -1,0 +1,93 @@
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { empty } from '#core/page/kit/waiting.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import type { DockView } from '../state.ts';
+import { messageList, scrollToEnd, showThread } from '../thread/messages.ts';
+
+const storedUnder = 'zvDockLast';
+
+export function rememberView(view: DockView | 'thread', roomId?: string): void {
+  keep(storedUnder, JSON.stringify({ view, ...(roomId && { roomId }) }));
+}
+
+/** What the box does in each view. */
+export const _ZV_DOCK_BLURB: Record<DockView, string> = {
+  chat: 'Ask about this page, or anything else',
+  messages: 'Choose a conversation to write in',
+  automations: 'Ask about your automations',
+  support: 'Ask how something is done',
+};
+
+/** Tells on the chat box where its text goes. */
+export function _zvChatSetInputMode(): void {
+  const thread = on._zvChatThread;
+  const view = on._ZV_DOCK.view ?? 'chat';
+  const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
+  if (box) box.placeholder = thread ? `Message ${thread.title}…` : (_ZV_DOCK_BLURB[view] ?? _ZV_DOCK_BLURB.chat);
+  document.getElementById('dashInputBox')?.classList.toggle('to-person', Boolean(thread));
+  const search = document.getElementById('dashWebSearchToggle');
+  if (search) search.hidden = Boolean(thread) || view !== 'chat';
+}
+
+/** Keeps the assistant's conversation while the list shows something else; there is one such hold. */
+export function holdConversation(): void {
+  if ((on._ZV_DOCK.view ?? 'chat') === 'chat' && !on._zvChatThread) on._zvChatAiHtml = messageList()?.innerHTML ?? '';
+}
+
+function releaseConversation(): void {
+  const list = messageList();
+  if (list && on._zvChatAiHtml !== null) list.innerHTML = on._zvChatAiHtml;
+  on._zvChatAiHtml = null;
+  scrollToEnd();
+}
+
+/** Shows one of the views of the chat; what was said to the assistant comes back with its own. */
+export function _zvDockShow(view: DockView = 'chat'): void {
+  const list = messageList();
+  if (!list) return;
+  on._zvThreadHeadSet();
+  rememberView(view);
+  if (view !== 'chat') holdConversation();
+  if (view === 'chat') releaseConversation();
+  on._zvChatThread = null;
+  on._ZV_DOCK.view = view;
+  if (view === 'messages') on._zvDockRenderMessages();
+  else if (view === 'automations') on._zvDockRenderAutomations();
+  else if (view === 'support') on._zvDockRenderSupport();
+  on.renderQuickActions();
+  _zvChatSetInputMode();
+  on._zvChatEmptyRender();
+  showThread(list.childElementCount > 0);
+}
+
+export function _zvDockPill(view: DockView): void {
+  _zvDockShow(view);
+}
+
+/** Goes back to what the dock showed last. */
+export function _zvDockReturn(): void {
+  let last: { view?: DockView | 'thread'; roomId?: string } = {};
+  try {
+    last = JSON.parse(kept(storedUnder) ?? '{}') ?? {};
+  } catch {}
+  if (last.view === 'thread' && last.roomId) return void on._zvChatOpenThread(last.roomId);
+  const view = last.view && last.view in _ZV_DOCK_BLURB ? (last.view as DockView) : 'chat';
+  if (view !== (on._ZV_DOCK.view ?? 'chat')) _zvDockShow(view);
+  else _zvChatSetInputMode();
+}
+
+/** The proposals that wait for an approval; the automations draw theirs in its place. */
+export function _zvDockRenderAutomations(): void {
+  const list = messageList();
+  if (list) list.innerHTML = empty({ text: 'Nothing waits for your approval.' }).text;
+}
+
+/** What the page in view is for, and how it is used. */
+export function _zvDockRenderSupport(): void {
+  const list = messageList();
+  const { help } = on._zvChatPageCtx();
+  if (!list) return;
+  const copy = help && html`<article class="page-help"><h3>${help.t}</h3><p>${help.b}</p><ul>${help.p.map((tip) => html`<li>${tip}</li>`)}</ul></article>`;
+  list.innerHTML = (copy ?? empty({ text: 'This page has no help of its own yet.' })).text;
+}
