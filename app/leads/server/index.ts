@@ -1,3 +1,15 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { z } from 'zod';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { leadNews } from '../shared/news.ts';
+import { arrivals, noteArrival } from './arrivals.ts';
 
-export const leads: ServerFeature = {};
+export const leads: ServerFeature = {
+  services: [provide(arrivals, () => [])],
+  routes: [
+    answer(leadNews, { since: z.string() }, ({ since }, app) => {
+      const all = app.use(arrivals);
+      return { ok: true, latest: all.at(-1)?.at ?? '', items: all.filter(({ at }) => at > since) };
+    }),
+  ],
+  onWrite: (write, app) => noteArrival(app.use(arrivals), write),
+};

@@ -1,1 +1,15 @@
-export {};
+import { expose, wrap } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+import './news/badge.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+// The menus are drawn anew now and then, without the badge.
+wrap('applyNav', 'zone news', (before) => () => {
+  before();
+  handlers._roomBadgePaint();
+});
+addEventListener('DOMContentLoaded', handlers._roomBadgeStart);

@@ -1,0 +1,3 @@
+export { _roomBadgePaint } from './news/badge.ts';
+export { _roomBadgePoll, _roomBadgeStart, _zvLeadEventPoll } from './news/polls.ts';
+export { _roomNewsRing } from './news/ring.ts';
