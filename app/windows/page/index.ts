@@ -1,1 +1,12 @@
-export {};
+import { expose } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+import { startWindow } from './start.ts';
+import './windows.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+// Features that load after this one have their pages by then.
+addEventListener('DOMContentLoaded', startWindow);

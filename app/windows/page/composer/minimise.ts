@@ -1,0 +1,52 @@
+import { ask } from '#core/page/ask.ts';
+import { showToast } from '#core/page/toast.ts';
+import { autoDrafts } from '../../shared/auto-drafts.ts';
+import { neighbours } from '../neighbours.ts';
+import { _zvDockAdd, _zvDockRemove } from '../shelf/shelf.ts';
+
+const hiddenDrawer = 'compose-live';
+
+function typed(id: string): string {
+  return document.querySelector<HTMLInputElement>(`#${id}`)?.value ?? '';
+}
+
+function composerLabel(): string {
+  return typed('inbCmpSubj2').trim() || typed('inbCmpTo2').split(',', 1)[0]?.trim() || 'Draft';
+}
+
+/** Hides the composer's drawer as it stands: every field, file and the caret wait in it. */
+export function _composeMinimize(): void {
+  const drawer = document.getElementById('inbComposeOverlay');
+  if (!drawer) return;
+  drawer.hidden = true;
+  _zvDockAdd(hiddenDrawer, 'pencil', composerLabel(), _composeRestore);
+}
+
+export function _composeRestore(): void {
+  const drawer = document.getElementById('inbComposeOverlay');
+  if (drawer) drawer.hidden = false;
+  _zvDockRemove(hiddenDrawer);
+}
+
+/** A reply is written in a pane that is drawn again as the user moves on, so its draft is saved and waits on the shelf. */
+export async function _composeMinimizeInline(): Promise<void> {
+  const label = composerLabel();
+  const id = (await neighbours._mailDraftAutosave?.()) ?? neighbours._mailDraftId;
+  neighbours._inboxComposeClose?.();
+  if (id) _zvDockAdd(`draft-${id}`, 'pencil', label, () => _zvDockOpenDraft(id));
+  else showToast({ kind: 'info', title: 'Nothing to keep', msg: 'The draft was empty, so there is nothing to dock.' });
+}
+
+/** Opens a draft from the shelf; false when it can't be reached now. */
+export async function _zvDockOpenDraft(id: string): Promise<boolean> {
+  const answer = await ask(autoDrafts, {});
+  if (!('drafts' in answer)) {
+    showToast({ kind: 'error', title: 'Could not open the draft' });
+    return false;
+  }
+  const pending = answer.drafts.filter(({ status }) => status === 'pending');
+  neighbours._inboxDraftsCache = pending;
+  if (pending.some((draft) => String(draft.id) === String(id))) neighbours._inboxOpenDraft?.(id);
+  else showToast({ kind: 'info', title: 'Draft not found', msg: 'It may have been sent or deleted — check the Drafts tab.' });
+  return true;
+}

@@ -1,0 +1,15 @@
+export { _zvBusSend } from './bus.ts';
+export { _composeMinimize, _composeMinimizeInline, _composeRestore, _zvDockOpenDraft } from './composer/minimise.ts';
+export { _composeGoBig } from './composer/size.ts';
+export { _zvComposePopOut, _zvComposeReplyPopOut } from './composer/window.ts';
+export { _zvBusOpen, _zvHandOff, _zvRouteOpen, _zvWinArm } from './open-here.ts';
+export { _zvComposeFrame, _zvInboxFrame, _zvSplitFrame, _zvWinFrame } from './opened-as.ts';
+export { _zvInboxWinOpen, _zvPagePopOut, _zvPanelPopOut, _zvPopWindow } from './pop-window.ts';
+export { _zvDockDragEnd, _zvDockDragStart, _zvDockDrop, _zvDockKey, _zvDockOver, _zvSplitZoneDrop } from './shelf/drag.ts';
+export { _zvDockIconFor, _zvDockLogoFailed, _zvPageMinimize, _zvPanelMinimize } from './shelf/minimise.ts';
+export { _zvDockGripDown, _zvDockGripKey } from './shelf/place.ts';
+export { _zvDockAdd, _zvDockPress, _zvDockRemove } from './shelf/shelf.ts';
+export { _zvSplitApplyMargins, _zvSplitClose, _zvSplitFull, _zvSplitOpen, _zvSplitSwap } from './split/panes.ts';
+export { _zvSplitZoneOver, _zvSplitZonesShow } from './split/zones.ts';
+export { _zvWinClose } from './start.ts';
+export { _zvWinBarRender, _zvWinRaise } from './window-bar.ts';

@@ -1,0 +1,19 @@
+import type { ShellBridge } from '#core/shared/shell.ts';
+
+/** What the windows call of features that may be absent: the step is left out then. */
+export interface Neighbours {
+  _mailCompose(options: Record<string, unknown>): unknown;
+  _mailDraftAutosave(): Promise<string> | undefined;
+  _mailDraftId: string;
+  _inboxComposeClose(): unknown;
+  _inboxOpenDraft(id: string): unknown;
+  _inboxDraftsCache: unknown[];
+  _inboxThreadData: Record<string, { title?: string; msgs?: unknown[]; ids?: string[] }>;
+  _inboxCurKey: string;
+  _inboxMeEmails: string[];
+  _inboxDomainCompany: object;
+  _inboxDomainCompanyId: object;
+  _inboxAcct: string;
+  _zvPeopleInfo: object;
+}
+export const neighbours: Partial<Neighbours & ShellBridge> = window as unknown as Partial<Neighbours & ShellBridge>;

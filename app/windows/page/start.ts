@@ -1,0 +1,63 @@
+import { call, on } from '#core/page/handlers.ts';
+import { button } from '#core/page/kit/button.ts';
+import { empty } from '#core/page/kit/waiting.ts';
+import { followPages, panelOf, shownPanel } from '#core/page/panels.ts';
+import { announce, joinBus } from './bus.ts';
+import { composerOptions } from './composer/window.ts';
+import { neighbours } from './neighbours.ts';
+import { drawPageChips } from './page-chips.ts';
+import { _zvBusOpen, _zvWinArm, comeForward, sendOpensAway } from './open-here.ts';
+import { _zvWinFrame, here } from './opened-as.ts';
+
+/** The panel in which the window was opened on its record; any other is one that the user went to since. */
+const recordsPanel = 'companies';
+
+async function openFirst(): Promise<void> {
+  const { panel, record, composer, split } = here;
+  if (composer) return openComposer(composer);
+  const first = split ?? (panel === recordsPanel ? record : undefined);
+  if (first) await on._openEntityPage(first.type, first.id);
+  else if (panel) await on.goPanel(panel);
+}
+
+function openComposer(given: { to: string; reply: string }): void {
+  document.title = 'New email — zovira';
+  if (neighbours._mailCompose) return void neighbours._mailCompose(composerOptions(given));
+  const close = button({ label: 'Close this window', small: true, press: call('_zvWinClose') });
+  document.querySelector('.app')?.insertAdjacentHTML('afterend', empty({ text: 'The composer could not be opened.', action: close, alert: true }).text);
+}
+
+export function _zvWinClose(): void {
+  window.close();
+}
+
+/** The shell brings a window back on the page it showed last. A record's page belongs to the list it came from. */
+function reportPage(): void {
+  const key = shownPanel();
+  if (key && !panelOf(key)?.within) void neighbours.zvWinPanel?.(key);
+}
+
+/** The style sheet gives each kind of window its own frame. */
+function frameName(): string {
+  if (here.composer) return 'composer';
+  if (here.dock) return 'chat';
+  if (here.split) return 'split';
+  return _zvWinFrame ? 'beside' : 'main';
+}
+
+/** Joins this window to the others and opens what it was opened for. */
+export function startWindow(): void {
+  document.documentElement.dataset['window'] = frameName();
+  if (!here.split) {
+    joinBus({ open: (msg) => void _zvBusOpen(msg), comeForward, peersChanged: () => on._zvWinBarRender() });
+    followPages(announce);
+    followPages(drawPageChips);
+  }
+  if (here.role === 'main') _zvWinArm();
+  if (_zvWinFrame) {
+    sendOpensAway();
+    followPages(reportPage);
+  }
+  on._zvWinBarRender();
+  void openFirst();
+}
