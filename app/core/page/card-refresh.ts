@@ -10,7 +10,8 @@ function stillOpen({ type, id }: RecordPage): boolean {
 async function redraw(page: RecordPage, type: string): Promise<boolean> {
   const root = page.mountEl ?? document;
   const card = root.querySelector(`.card[data-edkey="${CSS.escape(type)}"]`);
-  if (!card) return true;
+  // A card that had nothing to show is not on the page; it may have now.
+  if (!card) return !neighbours._edEmptyCards?.[type];
   const section = SECTION_REGISTRY[type];
   const body = card.lastElementChild;
   if (!section?.renderEntity || !body) return false;
@@ -19,8 +20,11 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   const loaded = await section.loadEntity?.(context);
   if (!stillOpen(page)) return true;
   if (typeof loaded === 'object') Object.assign(context, loaded);
+  const content = String(section.renderEntity(context));
+  if (!content.trim()) return false;
   const { scrollTop } = body;
-  body.innerHTML = String(section.renderEntity(context));
+  body.innerHTML = content;
+  neighbours._edCardHead?.(card, context);
   body.scrollTop = scrollTop;
   try {
     section.afterRender?.(context, root);

@@ -1,4 +1,5 @@
 import { wrap } from './handlers.ts';
+import type { CardContext } from './sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 
 export interface RecordPage {
@@ -25,6 +26,10 @@ export interface Neighbours {
 
   _entityDetailState: RecordPage | null;
   _entityDetailRefresh(): unknown;
+  /** The sections that have nothing to show on the open record. */
+  _edEmptyCards: Record<string, boolean>;
+  /** Writes the title, count and buttons of a card anew. */
+  _edCardHead(card: Element, context: CardContext): void;
 
   _ccmState: { entityId: string } | null;
   _ccmDone: string[];

@@ -10,6 +10,7 @@
  *     desc: 'Who came by, and when',
  *     defaultSize: { w: 4, h: 3 },
  *     fits: ['company', 'contact'],
+ *     tables: ['visit'],
  *     async loadEntity({ id }) {
  *       const answer = await ask(visitsOf, { id });
  *       return 'visits' in answer ? { visits: answer.visits } : {};
@@ -63,6 +64,8 @@ export interface Section {
   defaultSize?: { w: number; h: number };
   /** The record types that may have it, or `carried`, `place`, `event` for all such types; every type when absent. */
   fits?: string[];
+  /** The tables whose records the card shows; when one changes while the page is up, the card is drawn anew. */
+  tables?: string[];
   /** Only offered in this mode. */
   only?: 'work' | 'life';
 

@@ -3,6 +3,7 @@ import { panel } from '#core/page/panels.ts';
 import './cards/details.ts';
 import * as handlers from './handlers.ts';
 import { hostPanel, listPage } from './open.ts';
+import './news.ts';
 import './page-state.ts';
 import './record-page.css';
 

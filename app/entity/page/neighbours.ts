@@ -1,15 +1,21 @@
 import type { Html } from '#core/page/html.ts';
+import type { Fields } from '#records/shared/first-text.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
 
 /** What the record page calls of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
   /** Notes the cards that the user wrote, so that other pages can have them too. */
   _ccRegistrySyncFromLayout(type: string, layout: LayoutEntry[]): unknown;
+  /** The fields that were added for all records of a built-in type. */
+  _fmFields: { [type: string]: (string | { key: string })[] };
   /** What a type's events call the things on their cards. */
   _evWordsOf(type: string): { [word: string]: string } | undefined;
   _EV_CARD_WORD: { [section: string]: string };
   /** An installed pack has no use for this card. */
   _packHidesCard(section: string): boolean;
+  /** Cards that are of use only where homes are sold, and whether that is so here. */
+  _RE_PACK_CARDS: ReadonlySet<string>;
+  _reZonesOn(): boolean;
   /** Draws a shared view into its place. */
   loadSharedRoom(roomId: string, mount?: HTMLElement): unknown;
   openShareAccountModal(): unknown;
@@ -26,6 +32,9 @@ interface Neighbours {
   _zvReplyRef: { messageId?: string; references?: string } | null;
   /** What a company's notes come to, with a button that sums them up again. */
   _fmtNotesSummary(record: unknown, companyId: string, name: string, inDialog: boolean): Html | string;
+  /** The records of the older contact and company pages. */
+  currentContactDetail: Fields | null;
+  currentCompany: Fields | null;
   /** The chat over the page. */
   _zvChatOpen(): unknown;
   _zvChatCtxSet(follow: boolean): unknown;

@@ -48,3 +48,12 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   const back = button({ label: 'Go back', small: true, press: call('_navGoBack') });
   mount.innerHTML = empty({ text: 'This record is not there any more.', action: back, alert: true }).text;
 }
+
+/** Opens a record that another names. */
+export function _entityOpenLinked(type: string, id: string): Promise<void> {
+  return on._openEntityPage(type, id);
+}
+
+export function _entityOpenContact(contactId: string): Promise<void> {
+  return on._openEntityPage('contact', contactId);
+}

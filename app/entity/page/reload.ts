@@ -24,3 +24,9 @@ export async function _entityReloadRecord(): Promise<void> {
   if (record) state.record = on._customEntityCurrentRecord = record;
   await on._entityDetailRefresh();
 }
+
+/** Reads a record's page again, where it is the one that is open. */
+export async function loadEntity(type: string, id: string): Promise<void> {
+  const state = on._entityDetailState;
+  if (state?.type === type && state.id === id) await on._entityReloadRecord();
+}

@@ -4,6 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import { avatar, logoTile } from '#core/page/kit/portrait.ts';
+import { row } from '#core/page/kit/rows.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
@@ -16,7 +17,7 @@ import { joinAddress, ownAddress, propertyOf } from './address.ts';
 import { designOf, loadCoreDesigns } from './design.ts';
 import { type Fact, factsOf } from './facts.ts';
 import { glyphOf } from './glyph.ts';
-import { statsOf, writeStats } from './stats.ts';
+import { statCells, statsOf, writeStats } from './stats.ts';
 
 /** Addresses of the properties that records name; empty while one is asked for, and for good when it can't be read. */
 const properties = new Map<string, string>();
@@ -43,8 +44,12 @@ export function addressOf({ type, record }: PageState): string {
   return known ?? '';
 }
 
+function pictureOf(record: PageState['record']): string | undefined {
+  return firstText(record, 'companyLogo', 'logo', 'photo', 'photoUrl') || undefined;
+}
+
 function markOf({ type, record }: PageState, name: string): Html {
-  const picture = firstText(record, 'companyLogo', 'logo', 'photo', 'photoUrl') || undefined;
+  const picture = pictureOf(record);
   if (type === 'contact' || type === 'lead') return avatar({ name, picture, size: 44 });
   if (type === 'company' || type === 'partner' || type === 'vendor' || picture) return logoTile({ name, picture, size: 44 });
   return html`<span class="glyph">${icon(glyphOf(type, on._edtDef(type)?.labelSingular || on._edtDef(type)?.label))}</span>`;
@@ -81,14 +86,31 @@ export function writeBand(state: PageState): Html {
   const facts = factsOf(record, { name, hero, ...(design?.sub && { sub: design.sub }) });
   const where = addressOf(state);
   const pill = type === 'contact' ? _ccStatusBadge(firstText(record, 'status')) : type === 'company' && customerPill(id);
-  const line = facts.length > 0 && html`<p>${icon(glyphOf(type, on._edtDef(type)?.label), 's')}${facts.map(fact)}</p>`;
-  return html`<div class="rc-band ${design?.band === 'slim' && 'slim'}">${markOf(state, name)}
+  const mark = markOf(state, name);
+  const hasGlyph = mark.text.startsWith('<span class="glyph"');
+  const line = facts.length > 0 && html`<p>${!hasGlyph && icon(glyphOf(type, on._edtDef(type)?.label), 's')}${facts.map(fact)}</p>`;
+  return html`<div class="rc-band ${design?.band === 'slim' && 'slim'}" data-rc-accent="${design?.accent}">${mark}
     <div class="grow"><h1><span class="edFlowName cut">${name}</span>${pill}</h1>${line}</div>${address(where)}${map(state, where)}</div>`;
+}
+
+function staysInCard(type: string): boolean {
+  return on._edInlineEdit || designOf(type)?.band === 'card';
+}
+
+/** The band as it stands in the details card: while cards are arranged, and where the type's design keeps it there. */
+export function bandInCard(section: string, { type, id, record }: Pick<PageState, 'type' | 'id' | 'record'>): Html | '' {
+  if (!/(^account|_details)$/.test(section) || !staysInCard(type)) return '';
+  const state = { type, id, record, signals: on._entityDetailState?.signals ?? null };
+  const name = nameOf(record, id);
+  const facts = factsOf(record, { name }).map(({ text }) => text);
+  const stats = statCells(state);
+  const mark = type === 'contact' ? avatar({ name, picture: pictureOf(record) }) : logoTile({ name, picture: pictureOf(record) });
+  return html`${row({ mark, title: name, detail: facts.join(', ') })}${stats.length > 0 && html`<dl class="slim">${stats}</dl>`}`;
 }
 
 /** What the head of a record's page holds: the band and the stats under it, unless its design keeps them in the card. */
 export function writeHeader(state: PageState): Html {
   void loadCoreDesigns();
-  if (designOf(state.type)?.band === 'card') return html``;
+  if (staysInCard(state.type)) return html``;
   return html`${writeBand(state)}${writeStats(state)}`;
 }

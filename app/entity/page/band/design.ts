@@ -7,9 +7,11 @@ declare module '#core/page/handlers.ts' {
   interface Handlers {
     /** The designs of the built-in types' cards; null until they have been read. */
     _zvCoreCardL: { [type: string]: CardDesign } | null;
+    /** Per type, the fields that its records' cards leave out; undefined until they have been read. */
+    _hiddenCardFields: { [type: string]: string[] } | undefined;
   }
 }
-Object.assign(window, { _zvCoreCardL: null });
+Object.assign(window, { _zvCoreCardL: null, _hiddenCardFields: undefined });
 
 let reading: Promise<void> | undefined;
 
@@ -17,6 +19,7 @@ async function read(): Promise<void> {
   const config = await ask(readConfig, {});
   const stored = 'ok' in config ? undefined : config.coreCardLayouts;
   const first = on._zvCoreCardL === null;
+  on._hiddenCardFields ??= 'ok' in config ? {} : (config.hiddenCardFields ?? {});
   if (stored && typeof stored === 'object') on._zvCoreCardL = { ...stored, ...on._zvCoreCardL };
   else on._zvCoreCardL ??= {};
   const open = on._entityDetailState?.type;

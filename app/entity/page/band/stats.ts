@@ -61,16 +61,28 @@ function value({ kind, text, title, color, sub, subColor }: Stat): Html {
   return html`<dd${attributes({ title: title ?? (kind === 'text' ? text : undefined) })}>${main}</dd>${sub && html`<dd class="sub ${tone}">${sub}</dd>`}`;
 }
 
-function cell({ key, label, type, counted }: Wanted, { type: recordType, record, signals }: PageState): Html | '' {
-  const heading = html`<dt>${label ?? labelOf(key)}</dt>`;
-  if (counted && signals === undefined) return html`<div>${heading}<dd>${skeleton(40)}</dd></div>`;
+/** One stat under its label; empty for a value that can't be one. */
+export function statCell({ key, label, type }: Wanted, found: unknown): Html | '' {
+  const stat = _rcStatFmt(key, found, type);
+  return stat ? html`<div><dt>${label ?? labelOf(key)}</dt>${value(stat)}</div>` : '';
+}
+
+function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html | '' {
+  const { key, label, counted } = wanted;
+  if (counted && signals === undefined) return html`<div><dt>${label}</dt><dd>${skeleton(40)}</dd></div>`;
   const found = counted ? signals?.[key as keyof typeof signals] : _rowVal(record, _recKey(record, key) ?? key);
-  const stat = _rcStatFmt(key, found, type ?? on._edtDef(recordType)?.fieldTypes?.[key]);
-  return stat ? html`<div>${heading}${value(stat)}</div>` : '';
+  const type = wanted.type ?? on._edtDef(recordType)?.fieldTypes?.[key];
+  return statCell({ ...wanted, ...(type && { type }) }, found);
+}
+
+type Of = Pick<PageState, 'type' | 'record' | 'signals'>;
+
+export function statCells(state: Of): Html[] {
+  return statsOf(state.type).flatMap((wanted) => cell(wanted, state) || []);
 }
 
 /** The row of stats under the band; empty when the record has none. */
-export function writeStats(state: PageState): Html | '' {
-  const cells = statsOf(state.type).map((wanted) => cell(wanted, state)).filter(Boolean);
+export function writeStats(state: Of): Html | '' {
+  const cells = statCells(state);
   return cells.length ? html`<dl class="rc-stats" data-cl-stats="1">${cells}</dl>` : '';
 }

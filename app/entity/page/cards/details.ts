@@ -1,21 +1,23 @@
-import { facts } from '#core/page/kit/rows.ts';
-import { registerSection } from '#core/page/sections.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { coreFields, coreValue } from '../core/core-types.ts';
+import { _zvCoreDesign } from '../core/core-design.ts';
+import { _entityExtraKeys } from '../core/extra-fields.ts';
+import { _zvFieldLocked } from '../core/system-field.ts';
+import { _edtFieldType } from '../fields/field-type.ts';
+import { _edtRenderFieldVal } from '../fields/field-value.ts';
 
-/** What the app keeps for itself, and what the page's head shows already. */
-const unseen = /^(id|name|companyName|_.*|.*(Id|By|At|Install|Logo|LogoFrom|LogoDomain))$/;
-
-/** `companyCity` reads City. */
-function label(key: string): string {
-  const words = key.replace(/^(company|person)(?=[A-Z])/, '').replace(/([a-z\d])([A-Z])/g, '$1 $2').replaceAll('_', ' ').trim();
-  return words.charAt(0).toUpperCase() + words.slice(1).toLowerCase();
+/** The fields that a built-in type is known by, each under its usual name. */
+function coreLines({ type, record }: CardContext): Html[] {
+  return coreFields(type).flatMap((field) => {
+    const value = coreValue(record, field);
+    return value === undefined ? [] : [_edtRenderFieldVal(field.key, value, field.type ?? 'text', field.label)];
+  });
 }
 
-function factsOf(record: AnyRecord): [name: string, value: unknown][] {
-  return Object.entries(record).flatMap(([key, value]) => {
-    const plain = typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
-    return plain && !unseen.test(key) ? [[label(key), plain]] : [];
-  });
+function ownLines({ type, record }: CardContext): Html[] {
+  const keys = _entityExtraKeys(type, record).filter((key) => !_zvFieldLocked(key));
+  return keys.map((key) => _edtRenderFieldVal(key, record[key], _edtFieldType(key, record[key], type)));
 }
 
 const core = ['company', 'contact', 'opportunity'];
@@ -29,9 +31,10 @@ for (const type of ['entity_details', ...core.map((name) => `${name}_details`)])
     provenance: 'core',
     defaultSize: { w: 3, h: 6 },
     ...(type !== 'entity_details' && { fits: [type.replace('_details', '')] }),
-    renderEntity({ record }) {
-      const known = factsOf(record);
-      return known.length ? facts(known) : '';
+    renderEntity(context) {
+      const lines = coreFields(context.type).length ? coreLines(context) : ownLines(context);
+      const rest = _zvCoreDesign(context.type, context.record)?.body;
+      return lines.length || rest ? html`<dl class="facts">${lines}</dl>${rest}` : '';
     },
   });
 }

@@ -35,6 +35,6 @@ export function sizeButtons(entry: LayoutEntry): Html {
   const grown = entry._hWas !== undefined;
   return html`<span class="size">
     ${iconButton({ label: 'Open this card large', icon: 'expand', small: true, press: call('_cardDrawerOpen', element) })}
-    ${iconButton({ label: grown ? 'Back to its former height' : 'Make this card taller', icon: grown ? 'arrowup' : 'arrowdown', small: true, press: call('_cardGrowToggle', element) })}
+    ${iconButton({ label: grown ? 'Back to its former height' : 'Make this card taller', icon: grown ? 'arrowup' : 'arrowdown', small: true, press: call('_cardGrowToggle', element), more: { 'data-grow': Number(grown) } })}
   </span>`;
 }

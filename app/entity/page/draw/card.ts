@@ -5,6 +5,7 @@ import { empty, waitingRows } from '#core/page/kit/waiting.ts';
 import { SECTION_REGISTRY, type CardContext, type Section } from '#core/page/sections.ts';
 import { _lmPos, heightOf, widthOf } from '../../shared/grid.ts';
 import { cardKey, type LayoutEntry } from '../../shared/layout.ts';
+import { bandInCard } from '../band/band.ts';
 import { titleOf } from '../layout/labels.ts';
 import { foldButton, foldMarks, sizeButtons } from './card-chrome.ts';
 import { _zvCardPos } from './card-style.ts';
@@ -67,7 +68,7 @@ export function cardFrame({ entry, context, head, body, arranged }: Frame): Html
   };
   const content = attributes({ class: 'card-body', 'data-cardbody': '1', hidden: folding?.['data-folded'] === '1', inert: Boolean(arranged) });
   const headed = html`<header${attributes({ onpointerdown: arranged?.take })}>${head}</header>`;
-  return html`<section${attributes(own)}>${headed}${arranged?.grip}<div${content}>${body}</div></section>`;
+  return html`<section${attributes(own)}>${headed}${arranged?.grip}${bandInCard(entry.type, context)}<div${content}>${body}</div></section>`;
 }
 
 /** The head of a card: its title and count, what a reader may do to any card, and the card's own buttons. */
@@ -76,6 +77,13 @@ export function cardHead(entry: LayoutEntry, context: CardContext, title: Html =
   const count = section && attempt(section, () => section.count?.(context));
   const actions = section && attempt(section, () => section.headerActions?.(context));
   return html`${foldButton(entry, context)}${title}${count !== undefined && figure(count, 'muted')}${sizeButtons(entry)}<span class="grow"></span>${actions}`;
+}
+
+/** Brings the head of a card in step with what it shows now. */
+export function _edCardHead(card: Element, context: CardContext): void {
+  const entry = on._entityDetailState?.layout?.find((one) => one.type === (card as HTMLElement).dataset['edkey']);
+  const head = card.querySelector(':scope > header');
+  if (entry && head) head.innerHTML = cardHead(entry, context).text;
 }
 
 /** A card of the page; nothing when its section has nothing to show. */

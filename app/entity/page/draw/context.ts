@@ -10,3 +10,8 @@ export function makeContext({ type, id, record }: Pick<PageState, 'type' | 'id' 
 export function _edCardCtx(context: CardContext, pageId: string): CardContext {
   return { ...context, _edPageId: pageId };
 }
+
+/** Whether a card is drawn on a page where it only shows as well: there it offers nothing to press. */
+export function _isMirror(context: Partial<CardContext>): boolean {
+  return context._primary === false;
+}

@@ -28,6 +28,13 @@ export function _edPageTabStrip(pages: readonly LayoutPage[], activeId: string):
   return html`<div class="ed-tabs" role="tablist" aria-label="Pages">${pages.map((page) => tab(page, page.id === activeId))}</div>`;
 }
 
+/** Marks the cards that hold more than they show; what is hidden can't be measured, so each page's turn comes when it shows. */
+export function markClipped(root: ParentNode): void {
+  const bodies = [...root.querySelectorAll<HTMLElement>('.card > [data-cardbody]')].filter(({ clientHeight }) => clientHeight > 0);
+  const clipped = bodies.map((body) => body.scrollHeight > body.clientHeight + 4);
+  for (const [at, body] of bodies.entries()) body.parentElement?.toggleAttribute('data-more', clipped[at]);
+}
+
 /** Shows one page of the open record. */
 export function _edShowPage(pageId: string): void {
   const root: ParentNode = on._entityDetailState?.mountEl ?? document;
@@ -38,6 +45,7 @@ export function _edShowPage(pageId: string): void {
     one.ariaSelected = String(active);
     one.tabIndex = active ? 0 : -1;
   }
+  markClipped(root);
 }
 
 /** The page of the record that shows, while the record is drawn in `root`. */

@@ -1,12 +1,35 @@
 import type { Html } from '#core/page/html.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 
+interface Written {
+  card: string;
+  body: string;
+}
 /** What each card on screen was written as, before anybody typed, scrolled or folded anything in it. */
-const written = new WeakMap<Element, string>();
+const written = new WeakMap<Element, Written>();
+
+function bodyOf(card: Element): HTMLElement | null {
+  return card.querySelector<HTMLElement>(':scope > [data-cardbody]');
+}
 
 /** Whether two drawings of a card were written alike. */
 export function looksLike(old: Element, fresh: Element): boolean {
-  return written.has(old) && written.get(old) === written.get(fresh);
+  return written.has(old) && written.get(old)?.card === written.get(fresh)?.card;
+}
+
+function isTicked(card: Element): boolean {
+  return [...card.querySelectorAll<HTMLInputElement>('input[type=checkbox], input[type=radio]')].some((box) => box.checked !== box.defaultChecked);
+}
+
+/**
+ * Whether a card on screen can stay where `text` is to stand. What somebody else changed in it, or a tick that the
+ * record doesn't have, is drawn anew; text that is being typed is not.
+ */
+function canStay(card: HTMLElement, text: string): boolean {
+  const was = written.get(card);
+  const hasAfterwork = SECTION_REGISTRY[card.dataset['edkey'] ?? '']?.afterRender !== undefined;
+  if (was?.card !== text || hasAfterwork || bodyOf(card)?.innerHTML !== was.body) return false;
+  return card.classList.contains('editing') || !isTicked(card);
 }
 
 function cardsIn(root: ParentNode): Map<string, HTMLElement> {
@@ -20,8 +43,8 @@ function scrollAgain(old: HTMLElement, fresh: HTMLElement): () => void {
     const scrolled = [...old.querySelectorAll('*')].flatMap((one): [Element, number][] => (one.scrollTop ? [[one, one.scrollTop]] : []));
     return () => scrolled.forEach(([one, top]) => (one.scrollTop = top));
   }
-  const body = fresh.querySelector('[data-cardbody]');
-  const top = old.querySelector('[data-cardbody]')?.scrollTop ?? 0;
+  const body = bodyOf(fresh);
+  const top = bodyOf(old)?.scrollTop ?? 0;
   return () => body && top && (body.scrollTop = top);
 }
 
@@ -40,10 +63,7 @@ function rememberFocus(): (mount: HTMLElement) => void {
   };
 }
 
-/**
- * Writes a record's page into its place. A card that would look the same keeps its element, with what is typed in it;
- * one that has work to do after each drawing is always a new one. Gives the keys of the new cards.
- */
+/** Writes a record's page into its place. A card that would look the same keeps its element. Gives the keys of the new ones. */
 export function paint(mount: HTMLElement, content: Html): Set<string> {
   const { scrollTop } = mount;
   const focusAgain = rememberFocus();
@@ -53,17 +73,16 @@ export function paint(mount: HTMLElement, content: Html): Set<string> {
   const drawn = new Set<string>();
   const after: (() => void)[] = [];
   for (const [place, fresh] of cardsIn(holder)) {
-    const text = fresh.outerHTML;
+    const card = fresh.outerHTML;
     const old = before.get(place);
-    const key = fresh.dataset['edkey'] ?? '';
-    const stays = old && written.get(old) === text && !SECTION_REGISTRY[key]?.afterRender;
+    const stays = old !== undefined && canStay(old, card);
     if (old) after.push(scrollAgain(old, stays ? old : fresh));
     if (stays) {
       fresh.replaceWith(old);
       continue;
     }
-    drawn.add(key);
-    written.set(fresh, text);
+    drawn.add(fresh.dataset['edkey'] ?? '');
+    written.set(fresh, { card, body: bodyOf(fresh)?.innerHTML ?? '' });
   }
   mount.replaceChildren(...holder.childNodes);
   mount.scrollTop = scrollTop;

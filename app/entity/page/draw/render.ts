@@ -13,7 +13,7 @@ import { type Board, writeBoard } from './body.ts';
 import { makeContext } from './context.ts';
 import { writeHead } from './head.ts';
 import { startLoads } from './loads.ts';
-import { _edTabBadges, activePage } from './pages.ts';
+import { _edTabBadges, activePage, markClipped } from './pages.ts';
 import { paint } from './paint.ts';
 import { cardsToDraw, sectionsOf } from './which-cards.ts';
 
@@ -39,6 +39,7 @@ function paintBoard(place: HTMLElement, { state }: Drawing, board: Board): void 
   board.context = board.loads.context();
   const drawn = paint(place, html`${writeHead(state)}${writeBoard({ ...board, active: activePage(place) })}`);
   _edTabBadges(place);
+  markClipped(place);
   for (const type of sectionsOf(board.cards.filter((card) => drawn.has(card.type) || card.type === 'group'))) {
     if (board.loads.pending.has(type)) continue;
     try {

@@ -2,7 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { baseScope } from '../layout/scope.ts';
-import { _layoutMgrState } from './state.ts';
+import { _layoutMgrState, type EditorState } from './state.ts';
 
 const notes = {
   saving: html`<span class="muted">Saving…</span>`,
@@ -16,10 +16,9 @@ function note(content: Html): void {
 }
 
 /** Stores the editor's layout as it is now; false when it could not be, which the badge says. */
-export async function saveEdited(): Promise<boolean> {
+export async function saveEdited(state: EditorState | null = _layoutMgrState): Promise<boolean> {
   clearTimeout(timer);
   timer = undefined;
-  const state = _layoutMgrState;
   if (!state) return true;
   note(notes.saving);
   try {

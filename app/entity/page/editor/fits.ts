@@ -31,11 +31,17 @@ export function _cardFitsType(cardType: string, recType: string): boolean {
   return !fits || [recType, ...familiesOf(recType)].some((name) => fits.includes(name));
 }
 
+/** An installed pack has no use for it, or it needs one that isn't there. */
+function isOfOtherPack(section: string): boolean {
+  const forHomes = neighbours._RE_PACK_CARDS?.has(section) === true;
+  return neighbours._packHidesCard?.(section) === true || (forHomes && !neighbours._reZonesOn?.());
+}
+
 function isHidden({ type, only }: Section, recordType: string): boolean {
   const otherMode = only !== undefined && only !== on._zvUiMode();
   const older = type === 'account' && core.has(recordType);
   const elsewhere = onlyOn[type]?.includes(recordType) === false;
-  return otherMode || older || elsewhere || neighbours._packHidesCard?.(type) === true || !_cardFitsType(type, recordType);
+  return otherMode || older || elsewhere || isOfOtherPack(type) || !_cardFitsType(type, recordType);
 }
 
 export interface Offer {

@@ -62,12 +62,13 @@ export function _layoutMgrRender(): void {
 export async function openEditor(type: string, onDone?: () => unknown, scope?: string): Promise<void> {
   const layout = structuredClone(await on.loadEntityLayout(type, scope));
   const [first] = _lmEnsurePages(layout);
-  setEditor({ type, layout, scope, activePage: first?.id ?? '', onDone });
+  const state = { type, layout, scope, activePage: first?.id ?? '', onDone };
+  setEditor(state);
   const dialog = openDialog({
     title: `Layout of ${pluralLabel(type, on._edtDef(type))}`,
     body: html``,
     width: 1240,
-    closed: () => void finish(),
+    closed: () => void finish(state),
   });
   dialog.classList.add('lm-dialog');
   // Its tiles have fields of their own, in which Enter must not close it.
@@ -84,11 +85,10 @@ export async function _lmSave(): Promise<void> {
   if (await saveEdited()) document.getElementById('layoutMgr')?.closest('dialog')?.close();
 }
 
-async function finish(): Promise<void> {
-  const state = _layoutMgrState;
-  if (isWaiting()) await saveEdited();
-  setEditor(null);
-  await state?.onDone?.();
+async function finish(state: EditorState): Promise<void> {
+  if (_layoutMgrState === state) setEditor(null);
+  if (isWaiting()) await saveEdited(state);
+  await state.onDone?.();
 }
 
 export function _lmDragOver(drag: DragEvent): void {

@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
+import { openBoard, section } from '../testing.ts';
+
+const at = (type: string, x: number, y: number, w: number, h = 1): LayoutEntry => ({ type, enabled: true, x, y, w, h, page: 'pg_main' });
+const tile = (key: string): HTMLElement => document.querySelector<HTMLElement>(`.lm-tile[data-key=${key}]`)!;
+const press = (key: string, act: string): void => tile(key).querySelector<HTMLElement>(`[data-act=${act}]`)?.click();
+const cell = (key: string): string => {
+  const { x, y, w, h, enabled } = on._layoutMgrState!.layout.find(({ type }) => type === key)!;
+  return `${x},${y} ${w}x${h}${enabled ? '' : ' off'}`;
+};
+
+async function edit(...cards: LayoutEntry[]): Promise<Awaited<ReturnType<typeof openBoard>>> {
+  const board = await openBoard(cards);
+  await on.openLayoutManager('boat');
+  return board;
+}
+
+beforeEach(() => {
+  for (const type of ['hull', 'sail', 'log', 'crew']) section(type);
+});
+
+afterEach(async () => {
+  if (!document.querySelector('.lm-dialog')) return;
+  const done = Promise.withResolvers<void>();
+  on._layoutMgrState!.onDone = done.resolve;
+  await on._lmSave();
+  await done.promise;
+});
+
+test('buttons size a card: it never reaches into one beside it, and what is below gives way', async () => {
+  await edit(at('hull', 1, 1, 5), at('sail', 7, 1, 6), at('log', 1, 2, 6));
+  press('hull', 'winc');
+  press('hull', 'winc');
+  press('hull', 'hinc');
+  expect([cell('hull'), cell('sail'), cell('log')]).toEqual(['1,1 6x2', '7,1 6x1', '1,3 6x1']);
+  press('hull', 'hdec');
+  expect(cell('log')).toBe('1,2 6x1');
+  press('sail', 'off');
+  expect(cell('sail')).toBe('7,1 6x1 off');
+});
+
+test('a tile is dropped where there is room, else it goes back', async () => {
+  await edit(at('hull', 1, 1, 6), at('sail', 7, 1, 6));
+  const drop = (key: string, column: number, row: number): void => {
+    const grid = document.querySelector<HTMLElement>('.lm-grid')!;
+    const { left, top, width } = grid.getBoundingClientRect();
+    tile(key).dispatchEvent(new DragEvent('dragstart', { bubbles: true }));
+    grid.dispatchEvent(new DragEvent('drop', { bubbles: true, clientX: left + 8 + ((column - 1) * (width - 16)) / 12, clientY: top + 8 + (row - 1) * 70 }));
+  };
+  drop('hull', 8, 1);
+  expect(cell('hull')).toBe('1,1 6x1');
+  drop('hull', 10, 3);
+  expect([cell('hull'), on._lmDragKey]).toEqual(['7,3 6x1', null]);
+});
+
+test('the list offers what fits the type and is not on the page; a card from another page comes as a copy', async () => {
+  section('crew', { fits: ['company'] });
+  section('log', { only: 'life' });
+  await edit(at('hull', 1, 1, 6));
+  const offered = (): string[] => [...document.querySelectorAll('.lm-palette .li')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());
+  expect(offered().filter((text) => /hull|sail|crew|log/.test(text))).toEqual(['sail+']);
+  on._lmAdd('sail');
+  expect(cell('sail')).toBe('1,2 6x1');
+  _lmEnsurePages(on._layoutMgrState!.layout).push({ id: 'two', label: 'Two' });
+  on._lmShowPage('two');
+  expect(offered()).toContain('sail+ On another page; adds a copy here');
+  expect(['next_actions', 'crew'].map((type) => [on._cardFitsType(type, 'company'), on._cardFitsType(type, 'boat')])).toEqual([[false, true], [true, false]]);
+});
+
+test('a title is stored while it is typed, and a failed save says so', async () => {
+  const { answers, stored } = await edit(at('hull', 1, 1, 6));
+  const title = tile('hull').querySelector<HTMLInputElement>('input[type=text]')!;
+  tile('hull').focus();
+  title.focus();
+  title.value = 'Below the water';
+  title.dispatchEvent(new Event('input'));
+  const badge = document.getElementById('lmSaveState')!;
+  await vi.waitFor(() => expect(badge.textContent).toBe('✓ Saved'));
+  expect([stored()[0]?.title, document.activeElement === title]).toEqual(['Below the water', true]);
+  const store = answers['POST /api/entity-layout'];
+  answers['POST /api/entity-layout'] = { ok: false, error: 'The disk is full.' };
+  on._lmSetFold('hull', true);
+  await vi.waitFor(() => expect(badge.textContent).toBe('Save failed — retry'));
+  await on._lmSave();
+  expect(document.querySelector('.lm-dialog')).not.toBeNull();
+  answers['POST /api/entity-layout'] = store;
+  await on._lmSave();
+  await vi.waitFor(() => expect(document.querySelector('.lm-dialog')).toBeNull());
+  expect(stored()[0]?.collapsed).toBe(true);
+});

@@ -1,0 +1,32 @@
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { figure, pill } from '#core/page/kit/marks.ts';
+import { cellText } from '#records/shared/cell-value.ts';
+import { _grp, _num, _trim } from '../band/figures.ts';
+import { _rcDate } from '../band/stat.ts';
+import { _edtHumanize } from './humanize.ts';
+
+function link(address: string, words: string): Html {
+  const outside = /^https?:/i.test(address) && { target: '_blank', rel: 'noopener noreferrer' };
+  return html`<a${attributes({ href: address, class: 'link', ...outside })}>${words}</a>`;
+}
+
+/** A value as a reader sees it: an address leads there, figures are set as figures. */
+export function writeValue(key: string, value: unknown, type: string): Html {
+  const text = cellText(value).trim();
+  const number = _num(value);
+  if (type === 'url') return link(/^https?:/i.test(text) ? text : `https://${text}`, text.replace(/^https?:\/\/(www\.)?|\/$/gi, ''));
+  if (type === 'email') return link(`mailto:${text}`, text);
+  if (type === 'phone') return html`<a href="${`tel:${text.replace(/[^\d+]/g, '')}`}" class="link num">${text}</a>`;
+  if (type === 'currency' && number !== undefined) return figure(`$${_grp(number)}`);
+  if (type === 'percent' && number !== undefined) return figure(`${_trim(number)}%`);
+  if (type === 'number' && number !== undefined) return figure(_grp(number));
+  if (type === 'pill') return pill(text, 'muted');
+  const date = type === 'date' ? _rcDate(key, value) : undefined;
+  const tone = date?.color === '#dc2626' ? 'late' : date?.color ? 'soon' : '';
+  return date ? html`<span title="${date.rel}">${figure(date.text, tone)}</span>` : html`<span title="${text}">${text}</span>`;
+}
+
+/** One line of a card: what the field is called, and its value. */
+export function _edtRenderFieldVal(key: string, value: unknown, type: string, label: string = _edtHumanize(key)): Html {
+  return html`<div data-fk="${key}"><dt class="cut">${label}</dt><dd class="cut">${writeValue(key, value, type)}</dd></div>`;
+}
