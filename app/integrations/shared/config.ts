@@ -1,10 +1,13 @@
 import type { SignIn } from '#mail/shared/config.ts';
+import type { FieldPair, SalesforceObject } from './salesforce-fields.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     hubspotToken: string;
     sfClientId: string;
     sfClientSecret: string;
+    /** The user's own choice of fields; an object without a list uses the default one. */
+    sfFieldMap: Partial<Record<SalesforceObject, Partial<FieldPair>[]>>;
     sfOAuth: SignIn & { instanceUrl?: string };
     dynOAuth: SignIn;
     pipelineCrmToken: string;
