@@ -1,12 +1,16 @@
 import type { Config } from '#core/shared/config.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Email, EmailSend } from '../shared/message.ts';
-import type { OutgoingMessage, SendAnswer, SendChoice } from '../shared/outgoing.ts';
+import type { MailToSend, SendAnswer, SendChoice } from '../shared/outgoing.ts';
+import type { LoginTest } from '../shared/sending.ts';
 import type { SyncAnswer } from '../shared/sync.ts';
 import type { MailFiles } from './files/mail-files.ts';
 import type { BusyBlock, CalendarEvent } from './gmail/calendar.ts';
 import type { MailContexts } from './filing/context.ts';
 import type { ResolveCompany } from './filing/resolve-memo.ts';
+import type { MeetingTime, TeamsMeeting } from './graph/teams-meeting.ts';
+import type { DynamicsToken } from './oauth/microsoft-token.ts';
+import type { SalesforceAccess } from './oauth/salesforce.ts';
 
 export interface AllMail {
   /** Every mail that went out or came in, each once. The list is the caller's own, its rows are shared: change none. */
@@ -74,6 +78,21 @@ export const googleCalendar: Service<GoogleCalendar> = service('Google calendar'
 
 export interface Sending {
   _resolveSendMethod(config: Config, requested?: string): SendChoice;
-  _sendEmailDirect(config: Config, message: OutgoingMessage): Promise<SendAnswer>;
+  /** Sends from the user's own mailbox; never fails. Puts nothing on file. */
+  _sendEmailDirect(config: Config, message: MailToSend): Promise<SendAnswer>;
+  _smtpTestGmail(email: string, appPassword: string): Promise<LoginTest>;
+  /** The link of an online meeting of the connected Outlook; never fails. */
+  _graphTeamsMeeting(meeting: MeetingTime): Promise<TeamsMeeting>;
 }
 export const sending: Service<Sending> = service('mail sending');
+
+/** The way into the CRM systems that the user connected; each call fails with a sentence when one is not. */
+export interface CrmSignIns {
+  /** For one Dynamics environment, named by its address. */
+  _dynToken: DynamicsToken;
+  /** `force` asks for a new access token, once the last was refused. */
+  _sfToken(force?: boolean): Promise<SalesforceAccess>;
+  /** Reads a path of the connected Salesforce. */
+  _sfApi(path: string): Promise<unknown>;
+}
+export const crmSignIns: Service<CrmSignIns> = service('CRM sign-ins');

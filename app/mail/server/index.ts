@@ -1,13 +1,15 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { syncRoute } from '../shared/sync.ts';
 import { makeAllMail } from './all-mail.ts';
-import { allMail, googleCalendar, mailFiles, mailFiling, mailReading, mailSync, recentWrites, writeBack } from './door.ts';
+import { allMail, crmSignIns, googleCalendar, mailFiles, mailFiling, mailReading, mailSync, recentWrites, sending, tokens, writeBack } from './door.ts';
 import { makeMailFiles } from './files/mail-files.ts';
 import { makeMailContexts } from './filing/context.ts';
 import { makeResolveMemo } from './filing/resolve-memo.ts';
 import { freeBusy, listEvents } from './gmail/calendar.ts';
 import { gmailRoutes } from './gmail/connect.ts';
 import { watchMailboxes } from './imap/watch.ts';
+import { makeCrmSignIns, makeTokens, signInRoutes } from './oauth/sign-ins.ts';
+import { makeSending, sendingRoutes } from './send/sending.ts';
 import { importRoutes } from './import/routes.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
 import { makeNotPersons } from './reading/not-persons.ts';
@@ -28,8 +30,11 @@ export const mail: ServerFeature = {
     provide(recentWrites, makeRecentWrites),
     provide(googleCalendar, (app) => ({ freeBusy: freeBusy.bind(null, app), listEvents: listEvents.bind(null, app) })),
     provide(writeBack, makeWriteBack),
+    provide(tokens, makeTokens),
+    provide(crmSignIns, makeCrmSignIns),
+    provide(sending, makeSending),
   ],
-  routes: [answer(syncRoute, {}, (_, app) => app.use(mailSync)._inboxSyncAll(app.loadConfig())), ...gmailRoutes, ...importRoutes],
+  routes: [answer(syncRoute, {}, (_, app) => app.use(mailSync)._inboxSyncAll(app.loadConfig())), ...gmailRoutes, ...signInRoutes, ...sendingRoutes, ...importRoutes],
   tables: {
     heavy: {
       email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],
@@ -52,7 +57,7 @@ export const mail: ServerFeature = {
     forPage: (config) => ({ outlookAccount: config.outlookOAuth?.account ?? '' }),
   },
   onWrite({ action, table, record }, { use }) {
-    if (action === 'delete' && table === 'email') use(mailFiles).forget(record.id);
+    if (action === 'delete' && (table === 'email' || table === 'email_send')) use(mailFiles).forget(record.id);
   },
   start(app) {
     watchMailboxes(app);

@@ -1,3 +1,5 @@
+import type { GoogleLoss } from '#security/shared/google-lost.ts';
+
 /** A sign-in's tokens, with the account they belong to. */
 export interface SignIn {
   refreshToken?: string;
@@ -12,8 +14,10 @@ export interface GoogleSignIn extends SignIn {
   connectedAt?: string;
   /** False when the connection is for mail alone. */
   calendar?: boolean;
+  /** It may read and send mail. */
+  mail?: boolean;
   /** Set once Google has ended the connection. */
-  lost?: { at: string; days: number | null; likelyTesting: boolean };
+  lost?: GoogleLoss | undefined;
 }
 export interface MicrosoftSignIn extends SignIn {
   account?: string;

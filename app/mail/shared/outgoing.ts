@@ -1,3 +1,5 @@
+import type { MailServer } from './providers.ts';
+
 /** A file on its way out. */
 export interface OutgoingFile {
   /** At most 140 characters. */
@@ -24,6 +26,15 @@ export interface OutgoingMessage {
   headers?: Record<string, string>;
 }
 
+/** A message as the rest of the app hands it over: who it is from follows from the mailbox that sends it. */
+export interface MailToSend extends Omit<OutgoingMessage, 'from'> {
+  from?: string;
+  /** `smtp`, `gmail`, `outlook` and the like; as the settings say when absent. */
+  method?: string;
+  /** The linked mailbox to send from. */
+  fromAccount?: string;
+}
+
 /** How a message leaves: the user's SMTP server, the Gmail API or Microsoft Graph. */
 export type SendMethod = 'smtp' | 'gmailapi' | 'graph';
 
@@ -33,6 +44,25 @@ export interface SendChoice {
   smtpReady: boolean;
   gmailApiReady: boolean;
   graphReady: boolean;
+  /** The SMTP server of the primary mailbox. */
+  provider: MailServer | null;
 }
 
-export type SendAnswer = { ok: true } | { ok: false; error: string };
+/** A message that a mail service took. */
+export interface Accepted {
+  ok: true;
+  messageId?: string;
+  /** Recipients that the server would not take, with its words; the others have the message. */
+  refused?: string[];
+}
+export interface Sent extends Accepted {
+  via: SendMethod;
+  from: string;
+  /** The mailbox that sent it, in lower case. */
+  accountEmail: string;
+}
+export interface NotSent {
+  ok: false;
+  error: string;
+}
+export type SendAnswer = Sent | NotSent;

@@ -20,6 +20,18 @@ export interface MailServer {
   secure: boolean;
 }
 
+type Maker = 'google' | 'microsoft';
+const mailDomains: Record<Maker, string[]> = {
+  google: ['gmail.com', 'googlemail.com', 'google.com'],
+  microsoft: ['outlook.com', 'hotmail.com', 'live.com', 'office365.com'],
+};
+
+/** Whether a host is one of this maker's mail servers. */
+export function isHostOf(maker: Maker, host: string): boolean {
+  const name = host.trim().toLowerCase();
+  return mailDomains[maker].some((domain) => name === domain || name.endsWith(`.${domain}`));
+}
+
 const microsoftMail = /@(?:outlook|hotmail|live|msn)\.[a-z.]+$/i;
 
 /** The chosen provider. A configuration that was typed in anew has the credentials without the choice, and still works. */

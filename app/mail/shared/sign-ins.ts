@@ -1,7 +1,36 @@
 import { route, type Route } from '#core/shared/route.ts';
 
-/** Where the user lets the app into a Gmail mailbox, by a Google client of the user's own. */
-export const gmailAuthUrl: Route<object, { ok: true; url: string }> = route('GET', '/api/gmail/auth-url');
+/** Where the user lets the app into an account. */
+type SignInAddress = Route<object, { ok: true; url: string }>;
+/** What a service's sign-in page sends the browser back with. */
+export interface SignInReturn {
+  /** Missing when the user gave no permission. */
+  code?: string | undefined;
+  state?: string | undefined;
+}
+export type ComeBack = Route<SignInReturn, never>;
 
-/** Where Google sends the browser back to. */
-export const gmailCallback: Route<{ code?: string | undefined; state?: string | undefined }, never> = route('GET', '/api/gmail/callback');
+/** A Gmail mailbox, by a Google client of the user's own. */
+export const gmailAuthUrl: SignInAddress = route('GET', '/api/gmail/auth-url');
+export const gmailCallback: ComeBack = route('GET', '/api/gmail/callback');
+
+/** The Google account whose calendar the app reads and writes. */
+export const googleAuthUrl: SignInAddress = route('GET', '/api/google/auth-url');
+export const googleCallback: ComeBack = route('GET', '/oauth/google');
+export const googleStatus: Route<object, { connected: boolean; email: string }> = route('GET', '/api/google/status');
+
+/** Microsoft's sign-in page itself, opened in a window of its own. */
+export const outlookStart: Route<object, never> = route('GET', '/api/outlook/oauth/start');
+export const dynamicsStart: Route<object, never> = route('GET', '/api/dynamics/oauth/start');
+export const microsoftCallback: ComeBack = route('GET', '/oauth/outlook');
+
+export interface OutlookStatus {
+  connected: boolean;
+  account: string;
+  /** Whether the settings hold a client id, without which Microsoft has no sign-in page for the app. */
+  clientIdSet: boolean;
+}
+export const outlookStatus: Route<object, OutlookStatus> = route('GET', '/api/outlook/oauth/status');
+
+export const salesforceAuthUrl: SignInAddress = route('GET', '/api/sf/auth-url');
+export const salesforceCallback: ComeBack = route('GET', '/oauth/salesforce');

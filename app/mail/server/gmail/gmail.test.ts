@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { startGoogle, type Google } from '../../../../services/google.ts';
-import { gmailAuthUrl } from '../../shared/gmail-sign-in.ts';
+import { gmailAuthUrl } from '../../shared/sign-ins.ts';
 import { syncRoute } from '../../shared/sync.ts';
 import { googleCalendar, writeBack } from '../door.ts';
 import { mail } from '../index.ts';

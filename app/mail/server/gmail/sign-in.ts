@@ -1,17 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
-
-/** What Google's token endpoint answers. */
-export interface TokenAnswer {
-  access_token?: string;
-  /** Only from the exchange of a code. */
-  refresh_token?: string;
-  /** Seconds. */
-  expires_in?: number;
-  error?: string;
-  error_description?: string;
-}
+import type { TokenAnswer } from '../oauth/sign-in-tokens.ts';
 
 /** To read mail and change its labels, and to read the calendar. */
 const scopes = ['https://www.googleapis.com/auth/gmail.modify', 'https://www.googleapis.com/auth/calendar.readonly'];
@@ -25,10 +15,16 @@ export function getAuthUrl(config: Config): string {
   return `${address(config, 'googleSignInUrl')}?${new URLSearchParams({ ...query, prompt: 'consent' })}`;
 }
 
-export async function exchangeCode(fetch: App['fetch'], code: string, config: Config): Promise<TokenAnswer> {
-  const { clientId, clientSecret, redirectUri = '' } = config.gmail ?? {};
+/** `client` is who asked for the code; the user's own Gmail client when absent. */
+export async function exchangeCode(
+  fetch: App['fetch'],
+  code: string,
+  config: Config,
+  client: { clientId?: string; clientSecret?: string; redirectUri?: string; verifier?: string } = config.gmail ?? {},
+): Promise<TokenAnswer> {
+  const { clientId, clientSecret, redirectUri = '', verifier } = client;
   if (!clientId || !clientSecret) throw new Error('Gmail clientId and clientSecret required');
-  return askToken(fetch, config, 'Token exchange', { code, client_id: clientId, client_secret: clientSecret, redirect_uri: redirectUri, grant_type: 'authorization_code' });
+  return askToken(fetch, config, 'Token exchange', { code, client_id: clientId, client_secret: clientSecret, redirect_uri: redirectUri, grant_type: 'authorization_code', ...(verifier && { code_verifier: verifier }) });
 }
 
 /** `client` is the sign-in whose access token has ended; the user's own Gmail client when absent. */

@@ -7,8 +7,14 @@ export interface GraphAnswer {
   error?: { code?: string; message?: string };
 }
 
+/** What Graph refused; without a status it was never asked. */
+export interface GraphError extends Error {
+  status?: number;
+  code?: string;
+}
+
 /** Asks Microsoft Graph for the signed-in user; an answer that is no success fails with its own words. */
-export async function askGraph({ fetch, loadConfig, use }: App, method: string, path: string, body?: object): Promise<Response> {
+export async function askGraph({ fetch, loadConfig, use }: App, method: string, path: string, body?: object, what = 'Graph'): Promise<Response> {
   const token = await use(tokens)._graphToken();
   const response = await fetch('', `${address(loadConfig(), 'graphUrl')}/me${path}`, {
     method,
@@ -17,5 +23,6 @@ export async function askGraph({ fetch, loadConfig, use }: App, method: string, 
   });
   if (response.ok) return response;
   const { error } = (await response.json().catch(() => ({}))) as GraphAnswer;
-  throw Object.assign(new Error(error?.message || error?.code || `Graph HTTP ${response.status}`), { status: response.status });
+  const reason = new Error(error?.message || error?.code || `${what} HTTP ${response.status}`);
+  throw Object.assign(reason, { status: response.status, code: error?.code });
 }

@@ -1,3 +1,5 @@
+import { isHostOf } from '../../shared/providers.ts';
+
 export interface Refusal {
   /** The server's words, on one line. */
   said: string;
@@ -19,14 +21,10 @@ const IMAP_WHY: readonly (readonly [RegExp, string])[] = [
   [/invalid credentials|authentication ?failed|invalid login|incorrect|bad (?:user|password)|AUTHENTICATIONFAILED/i, alias],
 ];
 
-const google = ['gmail.com', 'googlemail.com', 'google.com'];
-
 export function _imapWhy(raw = '', host = ''): Refusal {
   const said = raw.replace(/[\r\n]+/g, ' ').trim();
-  const name = host.trim().toLowerCase();
-  const isGoogle = google.some((domain) => name === domain || name.endsWith(`.${domain}`));
   const advice = IMAP_WHY.find(([words]) => words.test(said))?.[1] ?? '';
-  return { said, who: isGoogle ? 'Gmail' : host.trim() || 'The mail server', advice, known: advice !== '' };
+  return { said, who: isHostOf('google', host) ? 'Gmail' : host.trim() || 'The mail server', advice, known: advice !== '' };
 }
 
 /** The sentence that the user sees. */

@@ -1,0 +1,44 @@
+import type { App } from '#core/server/app.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import type { Accepted, NotSent, OutgoingFile, OutgoingMessage } from '../../shared/outgoing.ts';
+import { askGraph, type GraphError } from './api.ts';
+
+interface Recipient {
+  emailAddress: { address: string };
+}
+
+/** Sends through the connected Outlook, which names the sender itself. Fails when there is no connection or no answer. */
+export async function _graphSend(app: App, message: Omit<OutgoingMessage, 'from'>): Promise<Accepted | NotSent> {
+  try {
+    await askGraph(app, 'POST', '/sendMail', { message: graphMessage(message), saveToSentItems: true }, 'Graph send');
+    return { ok: true };
+  } catch (error) {
+    if (!(error as GraphError).status) throw error;
+    return { ok: false, error: (error as GraphError).message };
+  }
+}
+
+function graphMessage({ subject, html, text, to, cc = [], bcc = [], attachments = [] }: Omit<OutgoingMessage, 'from'>): object {
+  return {
+    subject: subject || '(no subject)',
+    body: html?.trim() ? { contentType: 'HTML', content: html } : { contentType: 'Text', content: text ?? '' },
+    toRecipients: recipients(to),
+    ...(cc.length && { ccRecipients: recipients(cc) }),
+    ...(bcc.length && { bccRecipients: recipients(bcc) }),
+    ...(attachments.length && { attachments: attachments.filter(({ name, data }) => name && data).map(graphFile) }),
+  };
+}
+
+function recipients(lines: string[]): Recipient[] {
+  return lines.flatMap(_emailHeaderAddrs).map(({ email }) => ({ emailAddress: { address: email } }));
+}
+
+function graphFile({ name, mime, data, cid }: OutgoingFile): object {
+  return {
+    '@odata.type': '#microsoft.graph.fileAttachment',
+    name,
+    contentType: mime || 'application/octet-stream',
+    contentBytes: data,
+    ...(cid && { contentId: cid, isInline: true }),
+  };
+}

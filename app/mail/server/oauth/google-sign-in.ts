@@ -1,0 +1,45 @@
+import { address } from '#core/shared/addresses.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { googleAuthUrl, googleCallback, googleStatus } from '../../shared/sign-ins.ts';
+import { exchangeCode } from '../gmail/sign-in.ts';
+import { comeBack, signInUrl, type OutsideSignIn } from './come-back.ts';
+import { expiryOf } from './sign-in-tokens.ts';
+
+/** To read the calendar, and to write the meetings that the user makes in the app. */
+const scope = ['openid', 'email', 'https://www.googleapis.com/auth/calendar.readonly', 'https://www.googleapis.com/auth/calendar.events'].join(' ');
+const redirectUri = (port: number): string => `http://localhost:${port}/oauth/google`;
+
+const google: OutsideSignIn = {
+  provider: 'google',
+  name: 'Google',
+  async finish(app, code, verifier) {
+    const config = app.loadConfig();
+    const { googleClientId: clientId = '', googleClientSecret: clientSecret = '' } = config;
+    const answer = await exchangeCode(app.fetch, code, config, { clientId, clientSecret, redirectUri: redirectUri(app.port), verifier });
+    const { access_token: accessToken = '', refresh_token: refreshToken, id_token = '' } = answer;
+    if (!refreshToken) throw new Error('no lasting access was given');
+    const signIn = { clientId, clientSecret, refreshToken, accessToken, expiresAt: expiryOf(answer, app.now()), email: emailIn(id_token) };
+    await app.saveConfig({ googleOAuth: { ...signIn, connectedAt: new Date(app.now()).toISOString() } });
+  },
+};
+
+/** Who signed in. The token came from Google itself, so its signature tells nothing more. */
+function emailIn(idToken: string): string {
+  const claims = Buffer.from(idToken.split('.')[1] ?? '', 'base64url').toString();
+  return (JSON.parse(claims || '{}') as { email?: string }).email ?? '';
+}
+
+export const googleRoutes: Answered[] = [
+  answer(googleAuthUrl, {}, (_, app) => {
+    const config = app.loadConfig();
+    if (!config.googleClientId) return { ok: false, error: 'Enter the client ID and secret of your Google app and save them first.' };
+    // Only a consent gives a refresh token, so each sign-in asks for one.
+    const query = { client_id: config.googleClientId, redirect_uri: redirectUri(app.port), scope, access_type: 'offline', prompt: 'consent' };
+    return { ok: true, url: signInUrl(app, address(config, 'googleSignInUrl'), 'google', query) };
+  }),
+  comeBack(googleCallback, google),
+  answer(googleStatus, {}, (_, app) => {
+    const { refreshToken, email = '' } = app.loadConfig().googleOAuth ?? {};
+    return { connected: Boolean(refreshToken), email };
+  }),
+];

@@ -1,0 +1,17 @@
+import MailComposer from 'nodemailer/lib/mail-composer';
+import type MimeNode from 'nodemailer/lib/mime-node';
+import type { OutgoingMessage } from '../../shared/outgoing.ts';
+
+/** The message as it travels. Blind copies stand in its envelope alone. */
+export function compose({ attachments = [], headers = {}, html, text, ...head }: OutgoingMessage): MimeNode {
+  return new MailComposer({
+    ...head,
+    headers,
+    ...(html && { html }),
+    text: text || (html ? undefined : ''),
+    textEncoding: 'quoted-printable',
+    attachments: attachments.map(({ name, mime, data, cid }) => ({ filename: name, contentType: mime, content: data, encoding: 'base64', cid })),
+    disableFileAccess: true,
+    disableUrlAccess: true,
+  }).compile();
+}

@@ -1,0 +1,36 @@
+/** Mail programs know no `max-width`: a picture that the app shows within a cap would arrive at its full size. */
+export function _zvImgFitCaps(html: string): string {
+  return html.replace(/<img\b[^>]*>/gi, fit);
+}
+
+const side = (name: string): RegExp => new RegExp(`\\s${name}\\s*=\\s*["']?(\\d+)(?:px)?["']?(?=[\\s>/])`, 'i');
+const widthAttribute = side('width');
+const heightAttribute = side('height');
+const styleAttribute = /\sstyle="([^"]*)"/i;
+const fixedSize = /(?:^|;)\s*(?:width|height)\s*:\s*[\d.]/i;
+const cap = (name: string): RegExp => new RegExp(`(?:^|;)\\s*max-${name}\\s*:\\s*(\\d+(?:\\.\\d+)?)px`, 'i');
+const widthCap = cap('width');
+const heightCap = cap('height');
+
+function fit(tag: string): string {
+  const width = Number(widthAttribute.exec(tag)?.[1]);
+  const height = Number(heightAttribute.exec(tag)?.[1]);
+  const style = styleAttribute.exec(tag)?.[1];
+  if (!width || !height || style === undefined || fixedSize.test(style)) return tag;
+  const caps = [Number(widthCap.exec(style)?.[1]) / width, Number(heightCap.exec(style)?.[1]) / height].filter((share) => !Number.isNaN(share));
+  if (!caps.length) return tag;
+  const scale = Math.min(1, ...caps);
+  const fitted = [width, height].map((length) => Math.max(1, Math.round(length * scale)));
+  return tag
+    .replace(widthAttribute, () => ` width="${fitted[0]}"`)
+    .replace(heightAttribute, () => ` height="${fitted[1]}"`)
+    .replace(styleAttribute, () => ` style="${withoutCaps(style)}width:${fitted[0]}px;height:${fitted[1]}px"`);
+}
+
+function withoutCaps(style: string): string {
+  const rest = style
+    .split(';')
+    .filter((declaration) => declaration.trim() && !/^\s*max-(?:width|height)\s*:\s*[\d.]+px/i.test(declaration))
+    .join(';');
+  return rest && `${rest};`;
+}

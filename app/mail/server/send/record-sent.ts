@@ -1,0 +1,52 @@
+import { Readable } from 'node:stream';
+import type { App } from '#core/server/app.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { newId } from '#core/shared/records.ts';
+import type { EmailSend, StoredFile } from '../../shared/message.ts';
+import type { MailToSend, Sent } from '../../shared/outgoing.ts';
+import type { SendRequest } from '../../shared/sending.ts';
+import { mailFiles, mailFiling } from '../door.ts';
+
+/** Puts a mail that went out on file, under its company and contact. */
+export async function recordSent(app: App, { kind, source, companyId, contactId, ...asked }: SendRequest, message: MailToSend, sent: Sent): Promise<void> {
+  const { store, use } = app;
+  const context = await use(mailFiling)._mailCtxCached(app.loadConfig());
+  const email = _emailHeaderAddrs(asked.contactEmail || message.to.join())[0]?.email ?? '';
+  const contact = context.ctByEmail.get(email);
+  const row: EmailSend = {
+    id: newId('snd_', 8),
+    status: 'sent',
+    kind: kind || (asked.test ? 'test' : 'oneoff'),
+    source: source ?? '',
+    via: sent.via,
+    accountEmail: sent.accountEmail,
+    from: sent.from,
+    fromAddr: sent.accountEmail,
+    to: message.to.join(', '),
+    cc: message.cc?.join(', ') ?? '',
+    bcc: message.bcc?.join(', ') ?? '',
+    email,
+    contactEmail: email,
+    contactId: contactId || contact?.id || '',
+    subject: message.subject,
+    html: message.html ?? '',
+    bodyText: message.text ?? '',
+    sentAt: new Date(app.now()).toISOString(),
+    messageId: sent.messageId ?? '',
+    inReplyTo: message.headers?.['In-Reply-To'] ?? '',
+    references: message.headers?.['References'] ?? '',
+  };
+  row.companyId = companyId || use(mailFiling)._mailResolveCompanyMemo(row, 'out', context);
+  row.attachments = await keepFiles(app, row.id, message);
+  await store.put('email_send', row);
+}
+
+/** The files lie beside the record; pictures of the text stay in its HTML. */
+async function keepFiles({ use }: App, id: string, { attachments = [] }: MailToSend): Promise<StoredFile[]> {
+  const kept: StoredFile[] = [];
+  for (const [index, { name, mime, data }] of attachments.entries()) {
+    const size = await use(mailFiles).keep(id, index, Readable.from([Buffer.from(data, 'base64')]));
+    kept.push({ name, mime: mime.toLowerCase(), size, hasFile: true });
+  }
+  return kept;
+}

@@ -1,0 +1,49 @@
+import type { App } from '#core/server/app.ts';
+import type { Config } from '#core/shared/config.ts';
+import type { Accepted, MailToSend, NotSent, OutgoingMessage, SendAnswer, SendMethod } from '../../shared/outgoing.ts';
+import { mailAccounts } from '../accounts.ts';
+import { sendByGmail } from '../gmail/send.ts';
+import { _graphSend } from '../graph/send.ts';
+import { accountEmail } from './account-email.ts';
+import { _inlineImagePrep } from './inline-images.ts';
+import { _resolveSendMethod } from './send-method.ts';
+import { _smtpSend } from './smtp.ts';
+
+type Transport = (app: App, message: OutgoingMessage, config: Config, account: string) => Promise<Accepted | NotSent>;
+
+const transports: Record<SendMethod, Transport> = {
+  gmailapi: sendByGmail,
+  graph: _graphSend,
+  async smtp(_, message, config, account) {
+    const login = mailAccounts(config, 'smtp').find(({ email }) => email === account);
+    if (!login) return { ok: false, error: 'No mailbox with an app password is set up to send from.' };
+    return _smtpSend(login.options, message);
+  },
+};
+
+/** The one way a message leaves from the user's own mailbox. What fails comes back as a sentence. */
+export async function _sendEmailDirect(app: App, config: Config, { method: requested, fromAccount, ...message }: MailToSend): Promise<SendAnswer> {
+  const { method } = _resolveSendMethod(config, requested);
+  if (!method) return { ok: false, error: 'No mailbox is set up to send from. Connect one under Mail accounts.' };
+  if (!isTransport(method)) return { ok: false, error: `There is no way of sending called “${method}”.` };
+  if (![...message.to, ...(message.cc ?? []), ...(message.bcc ?? [])].some(Boolean)) return { ok: false, error: 'No recipients' };
+
+  const account = accountEmail(config, method, fromAccount);
+  const from = message.from || named(account, config.userName);
+  try {
+    const prepared = message.html ? _inlineImagePrep(message.html, message.attachments) : {};
+    const answer = await transports[method](app, { ...message, ...prepared, from }, config, account);
+    return answer.ok ? { ...answer, via: method, from, accountEmail: account } : answer;
+  } catch (error) {
+    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+function isTransport(method: string): method is SendMethod {
+  return Object.hasOwn(transports, method);
+}
+
+function named(address: string, name = ''): string {
+  const safe = name.replace(/["\\\r\n]/g, '').trim();
+  return safe ? `"${safe}" <${address}>` : address;
+}

@@ -1,0 +1,30 @@
+import type { Config } from '#core/shared/config.ts';
+import type { SendChoice, SendMethod } from '../../shared/outgoing.ts';
+import { mailServer, type MailServer } from '../../shared/providers.ts';
+import { _gmApiMailReady } from '../oauth/google-token.ts';
+
+export function _smtpProvider(config: Config): MailServer | null {
+  return mailServer(config, 'smtp');
+}
+
+/** How a message leaves: as it was asked for, else as the settings prefer, else by the first way that is set up. */
+export function _resolveSendMethod(config: Config, requested?: string): SendChoice {
+  const provider = _smtpProvider(config);
+  const ready = {
+    smtp: Boolean(provider && config.gmailEmail?.trim() && config.gmailAppPassword?.trim()),
+    gmailapi: _gmApiMailReady(config),
+    graph: Boolean(config.outlookOAuth?.refreshToken),
+  };
+  const method = chosen(requested?.trim().toLowerCase() || 'auto', config.sendMethod?.trim().toLowerCase(), ready);
+  return { method, provider, smtpReady: ready.smtp, gmailApiReady: ready.gmailapi, graphReady: ready.graph };
+}
+
+function chosen(wanted: string, preferred: string | undefined, ready: Record<SendMethod, boolean>): SendChoice['method'] {
+  const firstReady = (...methods: SendMethod[]): SendMethod | '' => methods.find((method) => ready[method]) ?? '';
+  if (wanted === 'gmail') return ready.smtp || !ready.gmailapi ? 'smtp' : 'gmailapi';
+  if (wanted === 'outlook') return 'graph';
+  if (wanted !== 'auto') return wanted;
+  if (preferred === 'gmail' || preferred === 'smtp') return firstReady('smtp', 'gmailapi');
+  if (preferred === 'outlook' || preferred === 'graph') return firstReady('graph');
+  return firstReady('smtp', 'gmailapi', 'graph');
+}

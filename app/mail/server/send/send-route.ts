@@ -1,0 +1,91 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import type { MailToSend, Sent } from '../../shared/outgoing.ts';
+import { sendEmail, sendReady, type SendRequest, type SendResult } from '../../shared/sending.ts';
+import { bareMessageId } from '../sync/stored-mail.ts';
+import { accountEmail } from './account-email.ts';
+import { _sanitizeAtts } from './attachments.ts';
+import { recordSent } from './record-sent.ts';
+import { _sendEmailDirect } from './send-direct.ts';
+import { _resolveSendMethod } from './send-method.ts';
+
+const text = z.string().optional();
+const lines = z.union([z.string(), z.array(z.string())]).optional();
+const request = z.object({
+  to: lines,
+  cc: lines,
+  bcc: lines,
+  subject: text,
+  html: text,
+  text,
+  attachments: z.unknown(),
+  companyId: text,
+  contactId: text,
+  contactEmail: text,
+  kind: text,
+  source: text,
+  inReplyTo: text,
+  references: text,
+  fromAccount: text,
+  method: text,
+  test: z.boolean().optional(),
+  dryRun: z.boolean().optional(),
+});
+/** The files of a mail in base64, and the pictures in its text. */
+const largestRequest = 40 * 1024 * 1024;
+
+export const sendRoutes: Answered[] = [
+  answer(sendEmail, request, (asked, app) => (asked.dryRun ? wouldSend(app, asked) : send(app, asked)), { maxBytes: largestRequest }),
+  answer(sendReady, {}, (_, app) => {
+    const config = app.loadConfig();
+    const { method } = _resolveSendMethod(config);
+    return { ready: Boolean(method), from: method && accountEmail(config, method) };
+  }),
+];
+
+function wouldSend(app: App, { method: asked }: SendRequest): SendResult {
+  const { method } = _resolveSendMethod(app.loadConfig(), asked);
+  return { ok: true, dryRun: true, ...(method && { method }) };
+}
+
+async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: false; error: string }> {
+  const message = messageOf(asked);
+  const sent = await _sendEmailDirect(app, app.loadConfig(), message);
+  if (!sent.ok) return sent;
+  // The mail has gone: whatever happens now must not make the user send it again.
+  await recordSent(app, asked, message, sent).catch((error: Error) => app.log(`[mail] a sent mail could not be put on file: ${error.message}`));
+  const warning = missing(asked, message, sent);
+  return { ok: true, via: sent.via, ...(warning && { warning }) };
+}
+
+function messageOf({ to, cc, bcc, subject = '', html, text, attachments, inReplyTo, references, fromAccount, method }: SendRequest): MailToSend {
+  const list = (given: string | string[] = []): string[] => [given].flat().filter((line) => line.trim());
+  return {
+    to: list(to),
+    cc: list(cc),
+    bcc: list(bcc),
+    subject,
+    attachments: _sanitizeAtts(attachments),
+    ...(html !== undefined && { html }),
+    ...(text !== undefined && { text }),
+    ...(fromAccount && { fromAccount }),
+    ...(method && { method }),
+    ...(inReplyTo?.trim() && { headers: replyHeaders(inReplyTo, references) }),
+  };
+}
+
+/** By these other mail programs put a reply into its conversation. */
+function replyHeaders(inReplyTo: string, references = ''): Record<string, string> {
+  const answered = `<${bareMessageId(inReplyTo)}>`;
+  const chain = references.split(/[\s,]+/).filter(Boolean).map((id) => `<${bareMessageId(id)}>`);
+  return { 'In-Reply-To': answered, References: [...new Set([...chain, answered])].join(' ') };
+}
+
+/** What the user believes to be sent and is not. */
+function missing({ attachments }: SendRequest, message: MailToSend, { refused = [] }: Sent): string {
+  const dropped = Array.isArray(attachments) ? attachments.length - (message.attachments?.length ?? 0) : 0;
+  const files = dropped > 0 && `${dropped === 1 ? 'One attachment was' : `${dropped} attachments were`} left out: a file may have 5 MB, all of them together 10 MB.`;
+  const people = refused.length > 0 && `The mail server refused ${refused.join('; ')}`;
+  return [files, people].filter(Boolean).join(' ');
+}

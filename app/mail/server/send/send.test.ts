@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { sendEmail } from '../../shared/sending.ts';
+import { syncRoute } from '../../shared/sync.ts';
+import { mailFiles } from '../door.ts';
+import { mail } from '../index.ts';
+import { startMailbox } from '../testing/mailbox.ts';
+import { startSmtp, type TestSmtp } from '../testing/smtp.ts';
+
+let app: TestApp;
+let smtp: TestSmtp;
+beforeEach(async () => {
+  [app, smtp] = await Promise.all([startTestApp([mail]), startSmtp()]);
+  await app.saveConfig({ ...smtp.settings, userName: 'Jörg "Jo" Berg' });
+});
+afterEach(async () => {
+  await app.close();
+  await smtp.close();
+});
+
+const base64 = (text: string | Buffer): string => Buffer.from(text).toString('base64');
+const picture = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0xfb, 0xff, 0]);
+
+test('a message with a picture, a file and a reply header reads at the other end as it was written', async () => {
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'harlow.example' });
+  await app.store.put('contact', { id: 'p1', email: 'Ann@Harlow.example', companyId: 'c1' });
+  const letter = {
+    subject: `Größe und Preis — ${'ein langes Angebot '.repeat(8).trim()}`,
+    text: `Grüße aus Köln = schön\n\n.\n.. ${'lang '.repeat(60)}`,
+    html: `<p>Grüße</p><img src="data:image/png;base64,${base64(picture)}">`,
+  };
+  const answer = await app.api(sendEmail, {
+    ...letter,
+    to: '"Lee, Ann" <ann@harlow.example>, ben@harlow.example',
+    bcc: 'boss@quill.example',
+    attachments: [{ name: 'Übersicht "Größe".pdf', mime: 'application/pdf\r\nX-Evil: 1', data: base64('%PDF-1.7') }],
+    inReplyTo: 'question@harlow.example',
+    references: '<first@harlow.example>',
+  });
+  expect(answer).toEqual({ ok: true, via: 'smtp' });
+
+  const [{ from, to, source }] = smtp.deliveries as [(typeof smtp.deliveries)[0]];
+  expect({ from, to }).toEqual({ from: 'me@quill.example', to: ['ann@harlow.example', 'ben@harlow.example', 'boss@quill.example'] });
+  const lines = source.toString('latin1').split('\r\n');
+  expect(lines.filter((line) => /^(?:bcc|x-evil)/i.test(line) || line.length > 78 || /[^\t -~]/.test(line))).toEqual([]);
+
+  // A real mailbox takes the message in, and what it gives out again is what was written.
+  const mailbox = await startMailbox('ann@harlow.example');
+  mailbox.deliver(source);
+  await app.saveConfig({ ...mailbox.settings });
+  await app.api(syncRoute, {});
+  mailbox.close();
+  const [read] = app.store.getAll('email');
+  expect(read).toMatchObject({
+    from: 'Jörg Jo Berg <me@quill.example>',
+    to: expect.stringContaining('Lee, Ann'),
+    subject: letter.subject,
+    body: letter.text.trim(),
+    inReplyTo: '<question@harlow.example>',
+    references: '<first@harlow.example> <question@harlow.example>',
+    html: expect.stringMatching(/<img src="cid:zvimg1\.\w+@zovira">/),
+  });
+  expect(read!.attachments).toMatchObject([{ name: 'inline-1.png', inline: true, b64: base64(picture) }, { name: 'Übersicht "Größe".pdf', b64: base64('%PDF-1.7') }]);
+
+  const [sent] = app.store.getAll('email_send');
+  expect(sent).toMatchObject({ status: 'sent', via: 'smtp', accountEmail: 'me@quill.example', companyId: 'c1', contactId: 'p1', messageId: read!.messageId });
+  expect(Buffer.concat([...app.use(mailFiles).read(sent!, 0)!]).toString()).toBe('%PDF-1.7');
+});

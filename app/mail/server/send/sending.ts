@@ -1,0 +1,19 @@
+import type { App } from '#core/server/app.ts';
+import type { Answered } from '#core/server/feature.ts';
+import type { Sending } from '../door.ts';
+import { _graphTeamsMeeting } from '../graph/teams-meeting.ts';
+import { _smtpTestGmail, loginTestRoute } from './login-test.ts';
+import { _sendEmailDirect } from './send-direct.ts';
+import { _resolveSendMethod } from './send-method.ts';
+import { sendRoutes } from './send-route.ts';
+
+export function makeSending(app: App): Sending {
+  return {
+    _resolveSendMethod,
+    _sendEmailDirect: (config, message) => _sendEmailDirect(app, config, message),
+    _smtpTestGmail: (email, appPassword) => _smtpTestGmail(app, email, appPassword),
+    _graphTeamsMeeting: (meeting) => _graphTeamsMeeting(app, meeting),
+  };
+}
+
+export const sendingRoutes: Answered[] = [...sendRoutes, loginTestRoute];

@@ -1,0 +1,77 @@
+import { createTransport, type Transporter } from 'nodemailer';
+import type { Accepted, NotSent, OutgoingMessage } from '../../shared/outgoing.ts';
+import type { MailLogin } from '../accounts.ts';
+import { compose } from './compose.ts';
+import { _smtpWhy } from './refusal.ts';
+
+/** What nodemailer tells of a failure. */
+export interface SmtpError extends Error {
+  code?: string;
+  /** The step that failed. */
+  command?: string;
+  /** The server's reply and its number. */
+  response?: string;
+  responseCode?: number;
+  rejectedErrors?: SmtpError[];
+  recipient?: string;
+}
+
+const signInMs = 12_000;
+/** A server may take its time to check a large message. */
+const silentMs = 120_000;
+
+function open({ host, port, secure, user, pass }: MailLogin, more: { socketTimeout?: number; authMethod?: string } = {}): Transporter {
+  return createTransport({
+    host,
+    port,
+    secure,
+    // Without an encrypted connection nothing is said, the password least of all.
+    requireTLS: !secure,
+    auth: { user, pass },
+    name: 'localhost',
+    connectionTimeout: signInMs,
+    greetingTimeout: signInMs,
+    socketTimeout: silentMs,
+    ...more,
+  });
+}
+
+/** Signs in and leaves again; nothing when that works. The server's first way to sign in is taken when `authMethod` names none. */
+export async function trySignIn(server: MailLogin, authMethod: string = ''): Promise<SmtpError | undefined> {
+  const transport = open(server, { socketTimeout: signInMs, ...(authMethod && { authMethod }) });
+  try {
+    await transport.verify();
+    return undefined;
+  } catch (error) {
+    return error as SmtpError;
+  } finally {
+    transport.close();
+  }
+}
+
+/** Sends one message through the user's mail server. */
+export async function _smtpSend(server: MailLogin, message: OutgoingMessage): Promise<Accepted | NotSent> {
+  const transport = open(server);
+  try {
+    const mail = compose(message);
+    const messageId = mail.messageId();
+    const { rejectedErrors = [] } = await transport.sendMail({ envelope: mail.getEnvelope(), raw: await mail.build() });
+    const refused = (rejectedErrors as SmtpError[]).map(({ recipient, response }) => `${recipient}: ${response}`);
+    return { ok: true, messageId, ...(refused.length && { refused }) };
+  } catch (error) {
+    return { ok: false, error: whyNot(error as SmtpError, server.host) };
+  } finally {
+    transport.close();
+  }
+}
+
+const throttled = new Set([421, 452, 454]);
+
+/** The sentence that the user sees. */
+export function whyNot({ code, command = '', response = '', responseCode = 0, message }: SmtpError, host: string): string {
+  if (code === 'ETLS') return `${host} offers no encrypted connection that can be trusted, so nothing was sent to it: ${message}`;
+  if (code === 'ETIMEDOUT') return 'Connection timed out';
+  if (!responseCode) return message;
+  if (command.startsWith('AUTH') || responseCode === 530 || throttled.has(responseCode)) return _smtpWhy(String(responseCode), response, host);
+  return `The mail server refused the message: ${response.replace(/\s+/g, ' ').trim()}`;
+}
