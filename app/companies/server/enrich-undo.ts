@@ -7,7 +7,9 @@ import { undoEnrich } from '../shared/enrich-undo.ts';
 
 const companies = tableName('company');
 
-export const answerEnrichUndo: Answered = answer(undoEnrich, { companyId: z.string(), filled: z.record(z.string(), z.unknown()) }, async ({ companyId, filled }, { store, use }) => {
+const sent = { companyId: z.string(), filled: z.record(z.string(), z.unknown()) };
+
+export const answerEnrichUndo: Answered = answer(undoEnrich, sent, async ({ companyId, filled }, { store, use }) => {
   const company = store.get(companies, companyId);
   if (!company) return refuse(404, 'This company was not found: it may have been deleted.');
   /** A sum is stored as a number, however it was written. */

@@ -1,5 +1,7 @@
 /** What a contact's status may be; empty for none. Other values come from imports and are kept as they are. */
-export const contactStatuses = ['', 'active', 'replied', 'opt-out', 'REMOVE', 'paused', 'stopped', 'call booked', 'inactive', 'undeliverable', 'bounced'] as const;
+export const contactStatuses = [
+  '', 'active', 'replied', 'opt-out', 'REMOVE', 'paused', 'stopped', 'call booked', 'inactive', 'undeliverable', 'bounced',
+] as const;
 export type ContactStatus = (typeof contactStatuses)[number];
 
 /** The status that a text names, whatever its capitals. */

@@ -24,6 +24,15 @@ export interface Outcome {
   skipped?: boolean;
   applied?: string[];
 }
+interface TweakStep {
+  marker: string;
+  types: readonly string[];
+  /** Where the arrangement is put aside. */
+  copyId(type: string): string;
+  tweakOf(type: string): Tweak;
+  /** What the log calls a failure. */
+  failed(type: string): string;
+}
 export interface LayoutRedesign {
   applyTypes(): Promise<Outcome>;
   applyRooms(): Promise<Outcome>;
@@ -40,7 +49,11 @@ export function makeLayoutRedesign(app: App): LayoutRedesign {
   const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
   /** Rearranges each type that was not yet; one that fails is tried again at the next start. */
-  async function eachNew(done: readonly string[], named: (type: string) => string, rearrange: (type: string) => Promise<string | undefined>): Promise<{ now: string[]; applied: string[] }> {
+  async function eachNew(
+    done: readonly string[],
+    named: (type: string) => string,
+    rearrange: (type: string) => Promise<string | undefined>,
+  ): Promise<{ now: string[]; applied: string[] }> {
     const now: string[] = [];
     const applied: string[] = [];
     for (const type of Object.keys(shippedPages).filter((one) => !done.includes(one))) {
@@ -92,7 +105,7 @@ export function makeLayoutRedesign(app: App): LayoutRedesign {
   }
 
   /** A change for the pages that still stand as an earlier release left them; looked at once in an install's life. */
-  async function tweak(marker: string, types: readonly string[], copyId: (type: string) => string, tweakOf: (type: string) => Tweak, failed: (type: string) => string): Promise<Outcome> {
+  async function tweak({ marker, types, copyId, tweakOf, failed }: TweakStep): Promise<Outcome> {
     if (loadConfig().layoutTweaks?.includes(marker)) return { ok: true, skipped: true };
     const applied: string[] = [];
     for (const type of types) {
@@ -115,17 +128,35 @@ export function makeLayoutRedesign(app: App): LayoutRedesign {
 
   const steps = {
     async applyTweaks(): Promise<Outcome> {
-      const outcome = await tweak('opportunity-1130', ['opportunity'], () => 'layout-opportunity-pre-tweak-1130', () => dealTweak, () => 'deal page tweak');
+      const outcome = await tweak({
+        marker: 'opportunity-1130',
+        types: ['opportunity'],
+        copyId: () => 'layout-opportunity-pre-tweak-1130',
+        tweakOf: () => dealTweak,
+        failed: () => 'deal page tweak',
+      });
       if (outcome.applied?.length) log('deal page: Pricing Metrics on, Email History off');
       return outcome;
     },
     async applyPagesTweak(): Promise<Outcome> {
-      const outcome = await tweak('pages-1201', Object.keys(shippedPages), (type) => `layout-${type}-pre-tweak-1201`, pagesTweak, (type) => `tabs tweak, ${type}`);
+      const outcome = await tweak({
+        marker: 'pages-1201',
+        types: Object.keys(shippedPages),
+        copyId: (type) => `layout-${type}-pre-tweak-1201`,
+        tweakOf: pagesTweak,
+        failed: (type) => `tabs tweak, ${type}`,
+      });
       if (outcome.applied?.length) log(`Analysis and Org Map tabs at full size: ${outcome.applied.join(', ')}`);
       return outcome;
     },
     async applyMailBelowNotes(): Promise<Outcome> {
-      const outcome = await tweak('company-mail-below-notes-1201', ['company'], () => 'layout-company-pre-tweak-1201b', () => notesTweak, () => 'notes above mail');
+      const outcome = await tweak({
+        marker: 'company-mail-below-notes-1201',
+        types: ['company'],
+        copyId: () => 'layout-company-pre-tweak-1201b',
+        tweakOf: () => notesTweak,
+        failed: () => 'notes above mail',
+      });
       if (outcome.applied?.length) log('account page: Notes above Email History');
       return outcome;
     },

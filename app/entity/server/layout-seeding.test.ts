@@ -30,7 +30,13 @@ test('a new install gets the shipped pages once', async () => {
 test('an arranged page is put in lanes with every card that was on, and the old one is kept', async () => {
   const app = await startApp();
   await app.saveConfig({ layoutRedesign: '1026' });
-  const old = [card('weather', { x: 1, y: 1, w: 4, h: 2 }), card('notes', { title: 'Log', x: 5, y: 1 }), { type: 'documents', enabled: false }, card('map', { page: 'pg_own' }), { type: '__pages', pages: [{ id: 'pg_a', label: 'Mine' }, { id: 'pg_own', label: 'Own' }] }];
+  const old = [
+    card('weather', { x: 1, y: 1, w: 4, h: 2 }),
+    card('notes', { title: 'Log', x: 5, y: 1 }),
+    { type: 'documents', enabled: false },
+    card('map', { page: 'pg_own' }),
+    { type: '__pages', pages: [{ id: 'pg_a', label: 'Mine' }, { id: 'pg_own', label: 'Own' }] },
+  ];
   await app.store.put('entity_def', { id: 'layout-lead', kind: 'entity-layout', layout: old, colour: 'kept' });
   await app.store.put('entity_def', { id: 'layout-lead-room', layout: [card('notes'), card('weather')] });
   await makeLayoutRedesign(app).applyOnce();
@@ -55,9 +61,15 @@ test('events and lists get their shipped page unless somebody arranged it', asyn
   expect(layoutOf(app, 'layout-list')).toEqual([]);
 
   const shipped = CORE_LAYOUTS.pageLayouts['marketing_event'];
-  expect(overlayPack({ pageLayouts: { marketing_event: [], boat: [] }, columns: {} })).toMatchObject({ pageLayouts: { marketing_event: shipped, boat: [] }, columns: { marketing_event: {} } });
+  const pack = overlayPack({ pageLayouts: { marketing_event: [], boat: [] }, columns: {} });
+  expect(pack).toMatchObject({ pageLayouts: { marketing_event: shipped, boat: [] }, columns: { marketing_event: {} } });
   const later = { type: 'later', enabled: false };
-  const cases: [unknown, boolean][] = [[[...shipped!, later], true], [[...shipped!, { ...later, enabled: true }], false], [shipped!.slice(1), false], [shipped!.map((entry, at) => (at ? entry : { ...entry, y: 2 })), false]];
+  const cases: [unknown, boolean][] = [
+    [[...shipped!, later], true],
+    [[...shipped!, { ...later, enabled: true }], false],
+    [shipped!.slice(1), false],
+    [shipped!.map((entry, at) => (at ? entry : { ...entry, y: 2 })), false],
+  ];
   for (const [saved, isShipped] of cases) expect(stillShipped(saved, shipped)).toBe(isShipped);
 });
 

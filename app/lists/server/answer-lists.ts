@@ -45,15 +45,19 @@ const item = z.object({ name: z.string().default(''), url: z.string().default(''
 const items = z.array(item) as z.ZodType<ListItem[]>;
 const colFilters = z.record(z.string(), z.unknown()) as z.ZodType<ColumnFilters>;
 
+const listToSave = { id: text, name: text, items: items.optional(), kind: text, entityType: text, colFilters: colFilters.optional(), viewId: text };
+
 export const answerLists: Answered[] = [
   answer(allLists, {}, (_, app) => ({ ok: true, lists: everyList(app).map(({ type, record }) => ({ type, id: record.id, name: nameOf(record) })) })),
   answer(filledLists, {}, async (_, app) => {
-    const views = app.store.getAll('saved_view').map((view) => ({ id: view.id, name: view.name, entityType: view.entityType, rules: Object.keys(view.colFilters).length, colFilters: view.colFilters }));
+    const views = app.store.getAll('saved_view').map(({ id, name, entityType, colFilters: filters }) => ({
+      id, name, entityType, rules: Object.keys(filters).length, colFilters: filters,
+    }));
     const filled: FilledList[] = [];
     for (const list of everyList(app)) filled.push(await fill(app, list));
     return { ok: true, lists: filled, views };
   }),
-  answer(saveList, { id: text, name: text, items: items.optional(), kind: text, entityType: text, colFilters: colFilters.optional(), viewId: text }, async (sent, app) => {
+  answer(saveList, listToSave, async (sent, app) => {
     const known = sent.id ? findList(app, sent.id) : null;
     if (sent.id && !known) return noSuchList();
     const type = known?.type ?? tableName(app.use(lists)._listsEntityType() || 'list');

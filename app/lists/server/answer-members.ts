@@ -14,7 +14,8 @@ export function linkedTo({ store, use }: App, listId: string): AnyFound[] {
 
 export function memberOf(contact: Fields & { id: string }): Member {
   const name = `${firstText(contact, 'firstName')} ${firstText(contact, 'lastName')}`.trim() || firstText(contact, 'name', 'email');
-  return { id: contact.id, name, email: firstText(contact, 'email'), jobTitle: firstText(contact, 'jobTitle', 'title'), company: firstText(contact, 'company') };
+  const [email, jobTitle, company] = [firstText(contact, 'email'), firstText(contact, 'jobTitle', 'title'), firstText(contact, 'company')];
+  return { id: contact.id, name, email, jobTitle, company };
 }
 
 /** People to be found stand on the list itself, in a field that no grid shows. */
@@ -36,7 +37,9 @@ export const answerMembers: Answered[] = [
       ok: true,
       members: linked.flatMap(({ type, record }) => (type === 'contact' ? [memberOf(record)] : [])),
       wanted: wantedOf(list),
-      events: linked.flatMap(({ type, record }) => (isEvent(type) ? [{ id: record.id, name: firstText(record, 'name', 'title', 'id'), entityType: type }] : [])),
+      events: linked
+        .filter(({ type }) => isEvent(type))
+        .map(({ type, record }) => ({ id: record.id, name: firstText(record, 'name', 'title', 'id'), entityType: type })),
     };
   }),
   answer(changeMembers, { recordId: z.string(), add: ids, remove: ids, clearAll: flag, clearWanted: flag, removeWanted: ids }, async (sent, app) => {

@@ -45,7 +45,8 @@ async function linkNew({ store }: App, listId: string, ids: readonly string[]): 
 const type: z.ZodType<TableName> = z.custom<TableName>((given) => typeof given === 'string' && isTableName(given), 'a list is named by its type and its id');
 const place = { listId: z.string(), listType: type };
 const condition: z.ZodType<ListCondition> = z.object({ field: z.string().optional(), op: z.string().optional(), value: z.unknown().optional() });
-const rules: z.ZodType<ListRules> = z.object({ entityType: z.string().optional(), match: z.string().optional(), autoGrow: z.boolean().optional(), conditions: z.array(condition).optional() });
+const text = z.string().optional();
+const rules: z.ZodType<ListRules> = z.object({ entityType: text, match: text, autoGrow: z.boolean().optional(), conditions: z.array(condition).optional() });
 
 export const answerRules: Answered[] = [
   answer(listFields, { entityType: z.string() }, ({ entityType }, { use }) => ({ ok: true, fields: use(columns).getEntityAvailableFields(entityType) })),

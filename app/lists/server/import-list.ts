@@ -4,6 +4,8 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { importLog } from '#integrations/server/door.ts';
+import type { ImportEntry } from '#integrations/shared/import-log.ts';
 import { isProtected } from '#records/shared/columns.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
 import { importList, type ListImport } from '../shared/rule-routes.ts';
@@ -15,7 +17,10 @@ type Item = ListImport['items'][number];
 async function companyFinder({ store }: App): Promise<{ find(account: Fields): string | undefined; add(id: string, account: Fields): void }> {
   const bySite = new Map<string, string>();
   const byName = new Map<string, string>();
-  const keysOf = (account: Fields): [site: string, name: string] => [domOf(firstText(account, 'companyUrl', 'url')), _coNameCanon(firstText(account, 'companyName', 'name'))];
+  const keysOf = (account: Fields): [site: string, name: string] => [
+    domOf(firstText(account, 'companyUrl', 'url')),
+    _coNameCanon(firstText(account, 'companyName', 'name')),
+  ];
   const add = (id: string, account: Fields): void => {
     const [site, name] = keysOf(account);
     if (site && !bySite.has(site)) bySite.set(site, id);
@@ -49,9 +54,24 @@ export const answerImportList: Answered = answer(
       items.push(item);
     }
     const count = (outcome: Item['outcome']): number => items.filter((item) => item.outcome === outcome).length;
-    return { ok: true, listId: list.id, created: count('created'), matched: count('matched'), failed: count('failed'), items };
+    const counts = { created: count('created'), matched: count('matched'), failed: count('failed') };
+    await use(importLog)._recordImportLog(historyOf(name.trim() || 'Imported list', counts, items));
+    return { ok: true, listId: list.id, ...counts, items };
   },
 );
+
+function historyOf(label: string, { created, matched, failed }: Pick<ListImport, 'created' | 'matched' | 'failed'>, items: readonly Item[]): ImportEntry {
+  return {
+    kind: 'list',
+    label,
+    entityType: 'company',
+    summary: { created, duplicate: matched, failed, total: items.length },
+    items: items.map(({ outcome, id, name, error }) => {
+      const about = { name, entityType: 'company', ...(error && { error }) };
+      return outcome === 'matched' ? { ...about, outcome: 'duplicate', ...(id && { matchedId: id }) } : { ...about, outcome, ...(id && { id }) };
+    }),
+  };
+}
 
 /** A company that is on file stays as it is. */
 async function takeIn({ store }: App, account: Fields, known: string | undefined): Promise<Item> {

@@ -60,6 +60,7 @@ export const answerExportList: Answered = answer(
     if (!format) return { ok: true, bundle: { name, accounts } };
     const sheet = sheetOf(name, accounts);
     const bytes = format === 'csv' ? Buffer.from(toCsv(sheet)) : await workbook(sheet);
-    return { ok: true, dataB64: bytes.toString('base64'), count: accounts.length, mime: mimes[format], filename: `${name.replace(/[^\w -]/g, '').trim() || 'list'}.${format}` };
+    const filename = `${name.replace(/[^\w -]/g, '').trim() || 'list'}.${format}`;
+    return { ok: true, dataB64: bytes.toString('base64'), count: accounts.length, mime: mimes[format], filename };
   },
 );

@@ -86,15 +86,21 @@ test('a list goes to another install as a bundle that makes no company twice, an
   await app.store.link('l1', 'p1');
   const place = { listId: 'l1', listType: list };
   const { bundle } = (await app.api(exportList, place)) as { bundle: ListBundle };
-  expect(bundle).toEqual({ name: 'Q3 (West)', accounts: [{ companyName: 'Harlow, Sons', companyUrl: 'https://harlow.example', companyCity: 'Salem' }, { companyName: 'Corvane', companyUrl: 'https://corvane.example' }] });
+  const accounts = [
+    { companyName: 'Harlow, Sons', companyUrl: 'https://harlow.example', companyCity: 'Salem' },
+    { companyName: 'Corvane', companyUrl: 'https://corvane.example' },
+  ];
+  expect(bundle).toEqual({ name: 'Q3 (West)', accounts });
 
   const file = (await app.api(exportList, { ...place, format: 'xlsx' })) as Required<ListFile>;
   writeFileSync(join(app.dataDir, file.filename), Buffer.from(file.dataB64, 'base64'));
   const [sheet] = await readWorkbook(join(app.dataDir, file.filename));
-  expect([file.filename, file.count, sheet?.rows.map((row) => row.slice(0, 2))]).toEqual(['Q3 West.xlsx', 2, [['Company', 'Website'], ['Harlow, Sons', 'https://harlow.example'], ['Corvane', 'https://corvane.example']]]);
+  expect([file.filename, file.count]).toEqual(['Q3 West.xlsx', 2]);
+  expect(sheet?.rows.map((row) => row.slice(0, 2))).toEqual([['Company', 'Website'], ...accounts.map(({ companyName, companyUrl }) => [companyName, companyUrl])]);
 
   bundle.accounts.push({ companyName: 'CORVANE Inc.' }, {});
   expect(await app.api(importList, { bundle })).toMatchObject({ created: 1, matched: 2, failed: 1 });
   expect(await app.api(importList, { bundle })).toMatchObject({ created: 0, matched: 3, failed: 1 });
   expect(app.store.count('company')).toBe(2);
+  expect(app.store.getAll('import_log').map(({ kind, summary }) => [kind, summary?.created, summary?.duplicate])).toEqual([['list', 1, 2], ['list', 0, 3]]);
 });

@@ -11,7 +11,9 @@ import { nearbyContacts, type NearbyContact } from '../shared/member-routes.ts';
 import { memberOf } from './answer-members.ts';
 
 const most = 200;
-const ofContact = ['firstName', 'lastName', 'name', 'email', 'company', 'companyId', 'jobTitle', 'title', 'status', 'unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc'];
+const ofContact = [
+  'firstName', 'lastName', 'name', 'email', 'company', 'companyId', 'jobTitle', 'title', 'status', 'unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc',
+];
 const places = ['personCity', 'person_city', 'city', 'personState', 'person_state', 'state'];
 const ofCompany = ['companyName', 'companyCity', 'city', 'companyState', 'state'];
 

@@ -15,7 +15,8 @@ export const packs: ServerFeature = {
       const wanted = types.split(',').map((type) => type.trim()).filter(Boolean);
       const chosen = wanted.length ? wanted : [...registry.keys()];
       const dropped = chosen.filter((type) => !registry.has(type)).map((type) => ({ type, why: 'this install has no such type' }));
-      return { ok: true, pack: { id, label, tagline, types: chosen.flatMap((type) => (registry.has(type) ? [_packTypeFromDef(registry.get(type))] : [])) }, dropped };
+      const shipped = chosen.flatMap((type) => (registry.has(type) ? [_packTypeFromDef(registry.get(type))] : []));
+      return { ok: true, pack: { id, label, tagline, types: shipped }, dropped };
     }),
     answer(installPackFile, { pack: z.unknown() }, async ({ pack }, app) => {
       const { id, label, types } = _packSafeObj(pack);

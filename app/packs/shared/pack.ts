@@ -26,8 +26,15 @@ export interface LeftOut {
   why: string;
 }
 
-/** Writes types of this install as a pack; all of them without `types`, which is a list parted by commas. */
-export const exportPack: Route<{ id: string; label?: string; tagline?: string; types?: string }, { ok: true; pack: Pack; dropped: LeftOut[] }> = route('GET', '/api/verticals/export');
+export interface PackRequest {
+  id: string;
+  label?: string;
+  tagline?: string;
+  /** Keys parted by commas; every type when empty. */
+  types?: string;
+}
+/** Writes types of this install as a pack. */
+export const exportPack: Route<PackRequest, { ok: true; pack: Pack; dropped: LeftOut[] }> = route('GET', '/api/verticals/export');
 
 export interface Installed {
   ok: true;

@@ -13,7 +13,9 @@ import { recordType } from './record-type.ts';
 const place = { type: recordType, id: z.string() };
 
 export const answerReads: Answered[] = [
-  answer(recordList, { type: recordType }, ({ type }, { store }, asked) => listReply(asked, 'records', `${type}.${store.tableVersion(type)}`, () => store.texts(type))),
+  answer(recordList, { type: recordType }, ({ type }, { store }, asked) =>
+    listReply(asked, 'records', `${type}.${store.tableVersion(type)}`, () => store.texts(type)),
+  ),
   answer(noteList, { about: z.string().optional() }, ({ about }, { store }, asked) => {
     if (about) return notesOf(store, about).then((records) => ({ records }));
     return listReply(asked, 'records', `note.${store.tableVersion('note')}`, () => store.texts('note'));

@@ -9,8 +9,10 @@ import { tagEach } from './tag-each.ts';
 
 const texts = z.array(z.string());
 
+const update = { type: recordType, ids: texts, field: z.string().min(1), mode: z.enum(['set', 'clear']), value: z.string().default('') };
+
 export const answerBulk: Answered[] = [
-  answer(bulkUpdate, { type: recordType, ids: texts, field: z.string().min(1), mode: z.enum(['set', 'clear']), value: z.string().default('') }, async (sent, app) => {
+  answer(bulkUpdate, update, async (sent, app) => {
     const { type, ids, field } = sent;
     const why = whyNot(app, type, field);
     if (why) return refuse(400, why);

@@ -50,11 +50,13 @@ test('a mail that came back goes to the next address, until none is left', async
   const app = await startApp();
   const addresses = ['a.berg@x.example', 'ana@x.example'];
   await app.store.put('contact', { id: 'p1', email: addresses[0], status: 'bounced', emailCandidates: addresses.map((address) => ({ address })) });
-  await app.store.put('email_send', { id: 'm1', contactId: 'p1', to: addresses[0], subject: 'Hello', body: 'Words', sentAt: '2026-01-02', status: 'sent', sequenceId: 'seq1', stepNum: 2 });
+  const sent = { to: addresses[0], subject: 'Hello', body: 'Words', sentAt: '2026-01-02', status: 'sent', sequenceId: 'seq1', stepNum: 2 };
+  await app.store.put('email_send', { id: 'm1', contactId: 'p1', ...sent });
   const retry = (): Promise<object> => app.api(retryBounced, { contactIds: ['p1', 'none'] });
   expect(await retry()).toMatchObject({ results: [{ ok: true }, { ok: false }] });
   expect(app.store.get('contact', 'p1')).toMatchObject({ email: 'ana@x.example', status: '', emailCandidates: [{ deliverable: 'bounced' }, {}] });
-  expect(app.store.getAll('scheduled_email')).toMatchObject([{ contactId: 'p1', sequenceId: 'seq1', stepNum: 2, inlineSubject: 'Hello', inlineBody: 'Words', status: 'pending', resendOfSendId: 'm1' }]);
+  const again = { contactId: 'p1', sequenceId: 'seq1', stepNum: 2, inlineSubject: 'Hello', inlineBody: 'Words', status: 'pending', resendOfSendId: 'm1' };
+  expect(app.store.getAll('scheduled_email')).toMatchObject([again]);
   expect(await retry()).toMatchObject({ results: [{ exhausted: true }, {}] });
   expect(app.store.get('contact', 'p1')?.status).toBe('undeliverable');
 });

@@ -2,7 +2,9 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { FieldDef } from '../../shared/column-registry.ts';
-import { columnConfig, customColumns, fieldDefs, resetColumns, saveColumns, saveCustomColumns, saveFieldDefs, type FieldDefs } from '../../shared/column-routes.ts';
+import {
+  columnConfig, customColumns, fieldDefs, resetColumns, saveColumns, saveCustomColumns, saveFieldDefs, type FieldDefs,
+} from '../../shared/column-routes.ts';
 import type { Column } from '../../shared/columns.ts';
 import { columns } from '../door.ts';
 import { recordType } from '../record-type.ts';
@@ -14,7 +16,8 @@ const column = z.record(z.string(), z.unknown()).nullable() as z.ZodType<Partial
 export const answerColumns: Answered[] = [
   answer(columnConfig, { type: recordType }, ({ type }, { use }) => {
     const { getEntityAvailableFields, loadEntityColumnConfig, readonlyFields } = use(columns);
-    return { ok: true, columns: loadEntityColumnConfig(type).columns, availableFields: getEntityAvailableFields(type), readonlyFields: [...readonlyFields(type)] };
+    const availableFields = getEntityAvailableFields(type);
+    return { ok: true, columns: loadEntityColumnConfig(type).columns, availableFields, readonlyFields: [...readonlyFields(type)] };
   }),
   answer(saveColumns, { type: recordType, columns: z.array(column, 'columns must be an array') }, async (sent, { use }) => {
     const config = await use(columns).saveEntityColumnConfig(sent.type, sent.columns);

@@ -53,9 +53,11 @@ export function makeCountedFields(app: App): CountedFields {
     const rows = await app.use(measures).all(type);
     const now = performance.now();
     const took = now - began;
-    const counted: Kept = { of, version: (version += 1), byId: new Map(rows.map((row) => [row.id, row])), usedAt: now, nextAt: took > patienceMs ? now + took * rest : now };
+    const isLong = took > patienceMs;
+    const byId = new Map(rows.map((row) => [row.id, row]));
+    const counted: Kept = { of, version: (version += 1), byId, usedAt: now, nextAt: isLong ? now + took * rest : now };
     kept.set(type, counted);
-    if (took > patienceMs) app.broadcast({ type: 'data', tables: { [type]: 1 } });
+    if (isLong) app.broadcast({ type: 'data', tables: { [type]: 1 } });
     return counted;
   }
 

@@ -41,8 +41,10 @@ test('columns are saved, reset, and told from fields that users added', async ()
   const app = await startApp();
   const type = 'company';
   expect(await app.api(saveColumns, { type, columns: [{ key: 'rating', width: 1000 }, { key: 'id' }] })).toMatchObject({ ok: true, columns: [{ key: 'rating', width: 800, order: 0 }] });
-  expect(await app.api(saveColumns, { type, columns: {} as never })).toMatchObject({ ok: false, error: expect.stringContaining('columns must be an array') });
-  expect(await app.api(columnConfig, { type })).toMatchObject({ columns: expect.arrayContaining([expect.objectContaining({ key: 'rating' })]), readonlyFields: expect.arrayContaining(['emailsSent']) });
+  const refused = { ok: false, error: expect.stringContaining('columns must be an array') };
+  expect(await app.api(saveColumns, { type, columns: {} as never })).toMatchObject(refused);
+  const config = { columns: expect.arrayContaining([expect.objectContaining({ key: 'rating' })]), readonlyFields: expect.arrayContaining(['emailsSent']) };
+  expect(await app.api(columnConfig, { type })).toMatchObject(config);
   expect(await app.api(resetColumns, { type })).toHaveProperty('columns.0', { key: 'companyName', label: 'Company', visible: true, width: 140, order: 0 });
 
   await app.api(saveFieldDefs, { set: { 'company:fleet': { dataType: 'number' }, 'company:old': {} } });

@@ -37,5 +37,6 @@ export const answerLinks: Answered[] = [
 
 function entryOf({ use }: App, { type, record }: AnyFound): LinkEntry {
   const { id } = record;
-  return { id, entityId: id, entityType: type, entityLabel: singularLabel(type, use(customTypes).all().get(type)), name: displayName(type, record) || id, record };
+  const entityLabel = singularLabel(type, use(customTypes).all().get(type));
+  return { id, entityId: id, entityType: type, entityLabel, name: displayName(type, record) || id, record };
 }

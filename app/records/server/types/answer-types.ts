@@ -66,7 +66,9 @@ export const answerTypes: Answered[] = [
   }),
   answer(saveCardDesign, { type: recordType, cardLayout: z.unknown() }, async ({ type, cardLayout }, app) => {
     const design = _cardLayoutClean(cardLayout);
-    const isSaved = isBuiltIn(type) ? await saveCoreDesign(app, type, design) : await changeType(app, type, (stored) => ({ ...stored, cardLayout: design ?? undefined }));
+    const isSaved = isBuiltIn(type)
+      ? await saveCoreDesign(app, type, design)
+      : await changeType(app, type, (stored) => ({ ...stored, cardLayout: design ?? undefined }));
     return isSaved ? { ok: true, cardLayout: design } : noSuchType(type);
   }),
   answer(savePageDefault, { pageCards: texts.optional(), ccCards: texts.optional(), relatedCards: cards.optional() }, async (sent, { store }) => {

@@ -15,7 +15,8 @@ test('a type is defined once, changed list by list, and goes with its records', 
   const app = await startApp();
   expect(await app.api(typeList, {})).toEqual({ ok: true, types: {} });
   const boat = { type: 'boat', label: 'Boats', fields: ['email', 'Name ', 'name'], relatedCards: [{ label: 'Owners', targetType: 'contact' }, { label: 'none', targetType: '' }] };
-  const made = { fields: ['Name', 'email'], icon: 'grid', capabilities: ['related_records', 'notes', 'ai_insights'], relatedCards: [{ id: expect.stringMatching(/^rc-[\da-f]{8}$/), targetType: 'contact' }] };
+  const relatedCards = [{ id: expect.stringMatching(/^rc-[\da-f]{8}$/), targetType: 'contact' }];
+  const made = { fields: ['Name', 'email'], icon: 'grid', capabilities: ['related_records', 'notes', 'ai_insights'], relatedCards };
   expect(await app.api(saveType, boat)).toMatchObject({ typeDef: made });
   expect(await app.api(saveType, boat)).toMatchObject({ ok: false });
   expect(await app.api(saveType, { type: 'lead' })).toEqual({ ok: false, error: 'lead is a built-in entity type' });
@@ -39,7 +40,8 @@ test('a type is defined once, changed list by list, and goes with its records', 
 test('the design of a card is kept within its bounds, for built-in types in the configuration', async () => {
   const app = await startApp();
   await app.api(saveType, { type: 'boat' });
-  const sent = { density: 'tight', accent: 'red', band: 'slim', hero: ['a', 'b', 'c', 'd', 'e', 'f'], groups: [{ label: 'Size', fields: [['length', 0], ['beam', 12], ['draft', 2.4]] }, {}] };
+  const groups = [{ label: 'Size', fields: [['length', 0], ['beam', 12], ['draft', 2.4]] }, {}];
+  const sent = { density: 'tight', accent: 'red', band: 'slim', hero: ['a', 'b', 'c', 'd', 'e', 'f'], groups };
   const kept = { v: 1, theme: 'custom', accent: '', density: 'comfortable', groupStyle: 'ruled', band: 'slim', headMap: 'on', hero: ['a', 'b', 'c', 'd'], groups: [{ label: 'Size', fields: [['length', 4], ['beam', 12], ['draft', 4]] }] };
   expect(await app.api(saveCardDesign, { type: 'boat', cardLayout: sent })).toEqual({ ok: true, cardLayout: kept });
   expect(await app.api(saveCardDesign, { type: 'opportunity', cardLayout: sent })).toEqual({ ok: true, cardLayout: kept });
