@@ -4,6 +4,7 @@ import { parseArgs } from 'node:util';
 import { largeBook } from './book.ts';
 import { duplicateFigures } from './duplicates.ts';
 import { holds, tableOf } from './figure.ts';
+import { gridFigures } from './grid.ts';
 import { paletteFigure } from './palette.ts';
 import { serveFigures } from './serve.ts';
 import { restFigures, startFigure } from './start.ts';
@@ -15,6 +16,7 @@ const book = await largeBook(values.fresh ?? false);
 const figures = [
   await writeFigure(book),
   ...(await serveFigures(book)),
+  ...(await gridFigures(book)),
   await paletteFigure(book),
   ...(await restFigures(book)),
   await startFigure(book),

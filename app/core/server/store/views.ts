@@ -37,6 +37,8 @@ export function cells(fields: readonly (readonly string[])[]): View<Cells> {
     key: `cells ${JSON.stringify(fields)}`,
     columns: `'[' || ${['json_quote(id)', ...fields.map(value)].join(" || ',' || ")} || ']'`,
     where: 'json_valid(data)',
+    // People come back to a list within the hour, and expect it to be there.
+    patience: 10,
     turn: (id, [text]) => ({ id, text: text as string }),
     copy: (row) => row,
   };

@@ -25,6 +25,7 @@ export interface CountedFields {
 export const countedFields: Service<CountedFields> = service('counted fields');
 
 const countedFrom: readonly Table[] = ['company', 'contact', 'email', 'email_send', 'activity', tableName('email_track')];
+const keptForMs = 30 * 60_000;
 const patienceMs = 150;
 /** The server rests this many times as long as a long count took. */
 const rest = 20;
@@ -43,7 +44,7 @@ export function makeCountedFields(app: App): CountedFields {
   const kept = new Map<string, Kept>();
   const running = new Map<string, Promise<Kept>>();
   let version = 0;
-  app.use(memGuard).register('counted fields', undefined, (idleMs) => {
+  app.use(memGuard).register('counted fields', keptForMs, (idleMs) => {
     for (const [type, { usedAt }] of kept) if (performance.now() - usedAt >= idleMs) kept.delete(type);
   });
 

@@ -1,0 +1,66 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { App } from '#core/server/app.ts';
+import { start } from '#core/server/start.ts';
+import { features } from '#features.server.ts';
+import { gridRows } from '#records/shared/grid-rows.ts';
+import { recordSearch } from '#search/shared/record-search.ts';
+import { request } from '#core/shared/route.ts';
+import { inTurns, type Figure } from './figure.ts';
+
+const key = 'bench';
+const ms = (value: number): string => `${value.toFixed(1)} ms`;
+
+/** What a list of all companies and a search for one cost. */
+export async function gridFigures(dataDir: string): Promise<Figure[]> {
+  const app = await start(features, { dataDir, port: 0, key, log: () => {} });
+  try {
+    return [await rowsFigure(app), await searchFigure(app)];
+  } finally {
+    await app.close();
+  }
+}
+
+async function read({ port }: App, path: string): Promise<number> {
+  const answer = await fetch(`http://127.0.0.1:${port}${path}`, { headers: { 'x-zv-key': key } });
+  let bytes = 0;
+  for await (const piece of answer.body ?? []) bytes += piece.length;
+  return bytes;
+}
+
+async function rowsFigure(app: App): Promise<Figure> {
+  const fields = ['companyName', 'companyIndustry', 'companyCity', 'companyState', 'companyUrl', 'accountTeam', 'rating'];
+  const { path } = request(gridRows, { type: 'company', fields: JSON.stringify(fields) });
+  const cells = fields.map((field) => `data -> '$.${field}'`).join(', ');
+  const times = await inTurns(7, () => read(app, path), () => app.store.rawAll(`SELECT json_array(id, ${cells}) AS row FROM company`));
+  const value = times.ours / times.floor;
+  return { what: 'the rows of all companies over HTTP, beside reading them', ours: ms(times.ours), floor: ms(times.floor), value, limit: { atMost: 1.5 } };
+}
+
+const terms = ['ha', 'halden', 'cold', 'nora', 'an', 'marsvik', 'sea', 'trading'];
+
+/** The floor is the bare statement and an answer that does nothing. */
+async function searchFigure(app: App): Promise<Figure> {
+  await indexed(app);
+  const each = (work: (term: string) => Promise<unknown>) => async (): Promise<void> => {
+    for (const term of terms) await work(term);
+  };
+  const times = await inTurns(
+    25,
+    each((q) => read(app, request(recordSearch, { q }).path)),
+    each(async (q) => {
+      app.store.rawAll('SELECT rid, rtype, title FROM record_fts WHERE record_fts MATCH ? ORDER BY rowid DESC LIMIT 20', [`"${q}"*`]);
+      await read(app, '/api/version');
+    }),
+  );
+  const [ours, floor] = [times.ours / terms.length, times.floor / terms.length];
+  return { what: 'a search for records, beside a bare full-text statement', ours: ms(ours), floor: ms(floor), value: ours / floor, limit: { atMost: 2 } };
+}
+
+/** The names of a new book are taken in little by little, so that nobody notices. */
+async function indexed(app: App): Promise<void> {
+  const wanted = (['company', 'contact', 'opportunity'] as const).reduce((sum, type) => sum + app.store.count(type), 0);
+  const taken = (): number => app.store.rawAll<{ count: number }>('SELECT count(*) AS count FROM _record_fts_rows')[0]?.count ?? 0;
+  await read(app, request(recordSearch, { q: 'first' }).path);
+  if (taken() < wanted) console.log('Taking the names of all records into the index, once …');
+  while (taken() < wanted) await wait(1000);
+}
