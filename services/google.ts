@@ -21,6 +21,8 @@ export interface Google extends StandIn {
   busy: object[];
   /** What the token endpoint refuses a sign-in with. */
   refusal: string;
+  /** What was sent from the mailbox, with the conversation it was sent to. */
+  sent: { source: string; threadId?: string }[];
 }
 
 type Work = (asked: Received, id: string) => Given | undefined;
@@ -38,8 +40,15 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     history.push({ labelsAdded: [{ message: { id, labelIds } }] });
     return { json: { id, labelIds } };
   }
+  function send({ raw, threadId }: { raw: string; threadId?: string }): Given | undefined {
+    if (threadId && ![...messages.values()].some((message) => message.threadId === threadId)) return undefined;
+    google.sent.push({ source: Buffer.from(raw, 'base64url').toString(), ...(threadId && { threadId }) });
+    return { json: { id: `sent ${google.sent.length}`, threadId: threadId ?? 'new' } };
+  }
+  const idToken = `.${Buffer.from(JSON.stringify({ email })).toString('base64url')}.`;
   const routes: [RegExp, Work][] = [
-    [/^POST \/token$/, () => (google.refusal ? { status: 400, json: { error: google.refusal } } : { json: { access_token: 'google-access', refresh_token: 'google-refresh', expires_in: 3600 } })],
+    [/^POST \/token$/, () => (google.refusal ? { status: 400, json: { error: google.refusal } } : { json: { access_token: 'google-access', refresh_token: 'google-refresh', expires_in: 3600, id_token: idToken } })],
+    [/^POST \/gmail\/users\/me\/messages\/send$/, ({ body }) => send(JSON.parse(body) as { raw: string; threadId?: string })],
     [/^GET \/gmail\/users\/me\/profile$/, () => ({ json: { emailAddress: email, historyId: String(history.length) } })],
     [/^GET \/gmail\/users\/me\/messages$/, ({ query }) => ({ json: { messages: inbox(query.get('labelIds')).slice(0, Number(query.get('maxResults'))).map(({ id, threadId }) => ({ id, threadId })) } })],
     [/^GET \/gmail\/users\/me\/history$/, ({ query }) => ({ json: { history: history.slice(Number(query.get('startHistoryId'))) } })],
@@ -77,6 +86,7 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     events: [],
     busy: [],
     refusal: '',
+    sent: [],
   });
   return google;
 }

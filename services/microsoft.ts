@@ -18,6 +18,10 @@ export interface Microsoft extends StandIn {
   settings: Config;
   messages: Map<string, Message>;
   put(message: Pick<Message, 'id' | 'source'> & Partial<Message>): void;
+  /** What was sent from the mailbox. */
+  sent: object[];
+  /** What each call that sends or makes something is refused with. */
+  refusal: Given | undefined;
 }
 
 type Work = (asked: Received, id: string) => Given | undefined;
@@ -46,8 +50,15 @@ export async function startMicrosoft(): Promise<Microsoft> {
     messages.set(changed.id, changed);
     return { json: { id: changed.id } };
   }
+  function send({ message }: { message: object }): Given {
+    microsoft.sent.push(message);
+    return { status: 202 };
+  }
   const routes: [RegExp, Work][] = [
     [/^POST \/[^/]+\/oauth2\/v2\.0\/token$/, () => ({ json: { access_token: 'graph-access', refresh_token: 'graph-refresh', expires_in: 3600 } })],
+    [/^GET \/v1\.0\/me$/, () => ({ json: { mail: null, userPrincipalName: 'Me@Quill.example' } })],
+    [/^POST \/v1\.0\/me\/sendMail$/, ({ body }) => microsoft.refusal ?? send(JSON.parse(body) as { message: object })],
+    [/^POST \/v1\.0\/me\/onlineMeetings$/, () => microsoft.refusal ?? { status: 201, json: { id: 'meeting', joinWebUrl: 'https://teams.example/join' } }],
     [/^GET \/v1\.0\/me\/mailFolders\/([^/]+)\/messages$/, list],
     [/^GET \/v1\.0\/me\/messages\/([^/]+)\/\$value$/, (_, id) => (messages.has(id) ? { bytes: Buffer.from(messages.get(id)!.source) } : undefined)],
     [/^PATCH \/v1\.0\/me\/messages\/([^/]+)$/, ({ body }, id) => change(id, JSON.parse(body) as Partial<Message>)],
@@ -60,7 +71,9 @@ export async function startMicrosoft(): Promise<Microsoft> {
     }
     return undefined;
   });
-  return Object.assign(standIn, {
+  const microsoft: Microsoft = Object.assign(standIn, {
+    sent: [],
+    refusal: undefined,
     settings: { graphUrl: `${standIn.url}/v1.0`, microsoftSignInUrl: standIn.url },
     messages,
     put(message: Pick<Message, 'id' | 'source'> & Partial<Message>) {
@@ -68,4 +81,5 @@ export async function startMicrosoft(): Promise<Microsoft> {
       messages.set(message.id, { folder: 'inbox', isRead: false, receivedDateTime: at, lastModifiedDateTime: at, ...message });
     },
   });
+  return microsoft;
 }

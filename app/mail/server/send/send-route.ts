@@ -19,7 +19,7 @@ const request = z.object({
   subject: text,
   html: text,
   text,
-  attachments: z.unknown(),
+  attachments: z.unknown().optional(),
   companyId: text,
   contactId: text,
   contactEmail: text,

@@ -66,3 +66,36 @@ test('a message with a picture, a file and a reply header reads at the other end
   expect(sent).toMatchObject({ status: 'sent', via: 'smtp', accountEmail: 'me@quill.example', companyId: 'c1', contactId: 'p1', messageId: read!.messageId });
   expect(Buffer.concat([...app.use(mailFiles).read(sent!, 0)!]).toString()).toBe('%PDF-1.7');
 });
+
+const letter = { to: 'ann@harlow.example', subject: 'Hello', text: 'Hello' };
+
+test('what was refused is said, and a mail that went to some is not sent again', async () => {
+  expect(await app.api(sendEmail, { ...letter, to: 'nobody@harlow.example' })).toEqual({ ok: false, error: 'The mail server refused the message: 550 5.1.1 No such user' });
+  expect(await app.api(sendEmail, { ...letter, to: [] })).toEqual({ ok: false, error: 'No recipients' });
+  const files = [{ name: 'film.mov', data: base64(Buffer.alloc(6 * 1024 * 1024)) }];
+  expect(await app.api(sendEmail, { ...letter, cc: 'nobody@harlow.example', attachments: files })).toEqual({
+    ok: true,
+    via: 'smtp',
+    warning: expect.stringMatching(/^One attachment was left out.*nobody@harlow\.example: 550/),
+  });
+  expect(smtp.deliveries).toHaveLength(1);
+  expect(app.store.getAll('email_send')).toHaveLength(1);
+  await app.saveConfig({ gmailAppPassword: 'wrong' });
+  expect(await app.api(sendEmail, letter)).toEqual({ ok: false, error: expect.stringMatching(/^The mail server refused the sign-in: 535 5\.7\.8/) });
+});
+
+test('a password never crosses a line that anybody can read', async () => {
+  const open = await startSmtp('me@quill.example', { secure: false, disabledCommands: ['STARTTLS'], allowInsecureAuth: true });
+  const { smtpPort } = open.settings;
+  // Of own servers the port tells how the connection begins; of a known provider its address does.
+  await app.saveConfig({ emailProvider: 'gmail', gmailSmtpUrl: `smtp://localhost:${smtpPort}` });
+  expect(await app.api(sendEmail, letter)).toEqual({ ok: false, error: expect.stringMatching(/no encrypted connection/) });
+  expect(open.passwords).toEqual([]);
+  await open.close();
+
+  const upgraded = await startSmtp('me@quill.example', { secure: false });
+  await app.saveConfig({ gmailSmtpUrl: `smtp://localhost:${upgraded.settings.smtpPort}` });
+  expect(await app.api(sendEmail, letter)).toMatchObject({ ok: true });
+  expect(upgraded.deliveries).toHaveLength(1);
+  await upgraded.close();
+});
