@@ -16,6 +16,15 @@ export interface Served {
   asked: { path: string; query: URLSearchParams; body: unknown }[];
 }
 
+/** An object where one was sent; a file or a text as it is. */
+function sentBody(body: BodyInit | null | undefined): unknown {
+  try {
+    return typeof body === 'string' ? JSON.parse(body) : body;
+  } catch {
+    return body;
+  }
+}
+
 /** Puts a server of a few fixed answers behind the page. Called before the features are imported. */
 export function serve(answers: Record<string, unknown>): Served {
   const served: Served = { answers, asked: [] };
@@ -23,7 +32,7 @@ export function serve(answers: Record<string, unknown>): Served {
   window.fetch = async (input, init) => {
     const address = new URL(String(input instanceof Request ? input.url : input), location.href);
     if (!address.pathname.startsWith('/api/')) return real(input, init);
-    const body = init?.body && JSON.parse(String(init.body));
+    const body = sentBody(init?.body);
     served.asked.push({ path: address.pathname, query: address.searchParams, body });
     const found = served.answers[`${init?.method ?? 'GET'} ${address.pathname}`] ?? served.answers[address.pathname];
     const answer = await (typeof found === 'function' ? found(body) : found);

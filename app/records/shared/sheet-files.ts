@@ -7,7 +7,7 @@ export interface Sheet {
   rows: unknown[][];
 }
 
-function csvCell(value: unknown): string {
+export function csvCell(value: unknown): string {
   const text = cellText(value);
   return /[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }

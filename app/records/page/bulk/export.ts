@@ -1,7 +1,8 @@
-import { ask } from '#core/page/ask.ts';
+import { ask, askWith } from '#core/page/ask.ts';
+import { download } from '#core/page/download.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
-import { request, type Refused, type Route } from '#core/shared/route.ts';
+import type { Route } from '#core/shared/route.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
 import { _etRowVal } from '../../shared/cell-value.ts';
 import { exportToCloud, exportToFolder } from '../../shared/export-delivery.ts';
@@ -79,15 +80,8 @@ async function fileOf(sheets: Sheet[], fmt: Format): Promise<Blob> {
   return new Blob([written], { type: mimes[fmt] });
 }
 
-function download(name: string, file: Blob): void {
-  const link = Object.assign(document.createElement('a'), { href: URL.createObjectURL(file), download: name });
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
-}
-
 async function send<Answer extends object>(to: Route<{ name: string }, Answer>, name: string, file: Blob): Promise<Answer> {
-  const { path } = request({ ...to, method: 'GET' }, { name });
-  const answer = (await (await fetch(path, { method: 'POST', body: file })).json()) as Answer | Refused;
+  const answer = await askWith(to, { name }, file);
   if ('error' in answer) throw new Error(answer.error);
   return answer as Answer;
 }

@@ -1,0 +1,13 @@
+export { _importLogCache, _importLogCopy, _importLogShow, _importLogToggle } from './history/overlay.ts';
+export { _importChips, _importItemsHtml, _importLogWhen } from './history/entry.ts';
+export { _importOpenRecord } from './history/open-record.ts';
+export { setUploadEntity, _uploadNewType } from './import/entity.ts';
+export { renderUploadColRef } from './import/fields.ts';
+export { _uploadChoose, _uploadDragLeave, _uploadDragOver, _uploadDrop, clearUpload, handleUploadFile, previewUploadFile } from './import/file.ts';
+export { _applyHeaderMapping, clearMapping, renderHeaderMapping, updateHeaderMapping, validateMapping } from './import/mapping.ts';
+export { runUpload, saveUploadRows, selectUploadMode } from './import/save.ts';
+export { downloadTemplate } from './import/template.ts';
+export { UPLOAD_ENTITY_FIELDS } from '../shared/import-definition.ts';
+export { appendLog } from './run/log.ts';
+export { viewReport } from './run/reports.ts';
+export { quickRunScript, selectMode, setRunning, setRunStatus, startRun, stopRun } from './run/run.ts';

@@ -1,0 +1,24 @@
+import { on } from '#core/page/handlers.ts';
+import { showToast } from '#core/page/toast.ts';
+import { neighbours } from '../neighbours.ts';
+
+async function open(type: string, id: string, email: string): Promise<void> {
+  if (type === 'email') {
+    if (neighbours._emlRevealImported) return void (await neighbours._emlRevealImported(id));
+    await on.goPanel('inbox');
+    return void (await neighbours._inboxOpenMsg?.(id));
+  }
+  if ((type === 'contact' || type === 'company') && neighbours._ceOpenLinkedRecord) return void (await neighbours._ceOpenLinkedRecord(type, id, email));
+  await on._openEntityPage(type || 'company', id);
+}
+
+/** Opens what a row of an import made or matched. */
+export async function _importOpenRecord(type: string, id: string, email: string): Promise<void> {
+  if (!id && !email) return;
+  document.querySelector<HTMLDialogElement>('#importLogModal')?.close();
+  try {
+    await open(type.toLowerCase(), id, email);
+  } catch (error) {
+    showToast({ kind: 'error', title: 'Could not open that record', msg: (error as Error).message });
+  }
+}

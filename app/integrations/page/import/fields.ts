@@ -1,0 +1,21 @@
+import { html, type Html } from '#core/page/html.ts';
+import { icon } from '#core/page/kit.ts';
+import { definitionOf, destinations } from './destinations.ts';
+import { find, upload } from './state.ts';
+
+/** Lists the fields that a type takes from a sheet; those that a column goes to are marked. */
+export function renderUploadColRef(type: string): void {
+  const list = find('uploadColRef');
+  if (!list) return;
+  const { matchKey } = definitionOf(type);
+  const taken = new Set(Object.values(upload._headerMapping));
+  const line = (field: string): Html =>
+    html`<div role="listitem" class="${taken.has(field) ? '' : 'muted'}">
+      <span class="num cut grow">${field}</span>${field === matchKey && html`<span class="muted sm">match key</span>`}${taken.has(field) && icon('check', 'xs')}
+    </div>`;
+  list.innerHTML = html`${destinations(type).map(line)}`.text;
+}
+
+export function drawFields(): void {
+  renderUploadColRef(upload._uploadEntity);
+}

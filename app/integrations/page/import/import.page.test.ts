@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { showPanel } from '#core/page/panels.ts';
+import { openFrame, serve, type Served } from '#core/page/testing.ts';
+import { upload } from './state.ts';
+
+const table = {
+  headers: ['Account', 'Web', 'Web', '', 'Deal Size'],
+  rows: [['Harlow', 'harlow.example', 'h.example', 'x', ' 7 '], ['', '', '', '', '']],
+  total: 1,
+};
+let served: Served;
+
+beforeEach(async () => {
+  served = serve({
+    '/api/entity-types': { ok: true, types: { partner_firm: { type: 'partner_firm', label: 'Partner', fields: ['name', 'city', 'State'] } } },
+    '/api/custom-columns': { ok: true, companyColumns: ['state'], customColumns: ['Region'], columns: ['Tier'] },
+    '/api/table-file': table,
+    '/api/save-upload': { ok: true, summary: { created: 1, updated: 0, duplicate: 0, failed: 0, total: 1 }, logId: 'imp1' },
+  });
+  openFrame();
+  await import('../index.ts');
+  await showPanel('upload');
+  setType('company');
+});
+afterEach(() => void on.clearUpload());
+
+const text = (id: string): string => document.getElementById(id)?.textContent.replace(/\s+/g, ' ').trim() ?? '';
+const setType = (type: string): void => on.setUploadEntity(type);
+
+async function load(): Promise<void> {
+  on._uploadFile = new File(['x'], 'buyers.csv');
+  await on.previewUploadFile(upload._uploadFile!);
+}
+
+test('a file is read, mapped, and saved as records of the type that was chosen', async () => {
+  expect(text('uploadPreview')).toContain('No file yet.');
+  await load();
+  expect(upload._uploadHeaders).toEqual(['Account', 'Web', 'Web (2)', 'Column 4', 'Deal Size']);
+  expect(upload._headerMapping).toEqual({ Account: 'companyName', Web: 'companyUrl' });
+  const choice = document.querySelector<HTMLSelectElement>('select[data-column="Deal Size"]')!;
+  choice.value = '__KEEP__Deal Size';
+  on.updateHeaderMapping(choice);
+  expect(text('uploadMapStatus')).toBe('✓ 3 column(s) mapped — (1 kept as-is)');
+
+  expect(await on.saveUploadRows()).toBe(true);
+  const sent = served.asked.find(({ path }) => path === '/api/save-upload')!;
+  expect(Object.fromEntries(sent.query)).toEqual({ type: 'company', source: 'buyers.csv', total: '1' });
+  expect(sent.body).toEqual({ companyName: 'Harlow', companyUrl: 'harlow.example', 'Deal Size': '7' });
+  expect(text('uploadStatus')).toContain('✓ 1 new');
+
+  served.answers['/api/save-upload'] = { ok: false, error: 'Another import is running.' };
+  expect(await on.saveUploadRows()).toBe(false);
+  expect(text('uploadStatus')).toBe('Another import is running.');
+  on.clearUpload();
+  expect(upload).toMatchObject({ _uploadFile: null, _uploadHeaders: [], _uploadAllRows: [], _headerMapping: {} });
+  expect(document.getElementById('uploadFilePill')!.hidden).toBe(true);
+});
+
+test('the map says what a save will do with it', async () => {
+  await load();
+  on.clearMapping();
+  expect(text('uploadMapStatus')).toBe('⚠ No column mapped to match key "companyName" — records may not deduplicate correctly');
+  upload._headerMapping = { Account: 'companyName', Web: 'url', 'Web (2)': 'url', 'Column 4': '__KEEP__url' };
+  on.validateMapping();
+  expect(text('uploadMapStatus')).toBe('⚠ Multiple source columns mapped to: url — only last value wins+ 1 column(s) kept as-is (saved under original name)');
+  setType('contact');
+  expect(upload._headerMapping).toEqual({ Account: 'company', Web: 'url' });
+});
+
+test.each([
+  ['contact', { a: 'first name' }, [['Ann']], [{ firstName: 'Ann' }]],
+  ['company', { a: 'State' }, [['NY']], [{ companyState: 'NY' }]],
+  ['company', { a: 'state' }, [['NY']], [{ state: 'NY' }]],
+  ['partner_firm', { a: 'city', b: 'State' }, [['Bath', 'NY']], [{ city: 'Bath', State: 'NY' }]],
+  ['contact', { a: 'email', b: 'email' }, [['1', '2'], ['3', '']], [{ email: '2' }, { email: '3' }]],
+  ['contact', { a: '__KEEP__First Name', b: '' }, [{ a: 5, b: 'x' }, { a: null }, ['', 'y']], [{ 'First Name': '5' }]],
+])('for a %s the columns %o make records', (type, mapping, rows, records) => {
+  setType(type);
+  Object.assign(upload, { _uploadHeaders: ['a', 'b'], _headerMapping: mapping });
+  expect(on._applyHeaderMapping(rows)).toEqual(records);
+});
+
+test('types are named on the title and the button, and give a blank file with all their fields', async () => {
+  const click = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});
+  const made = vi.spyOn(URL, 'createObjectURL');
+  for (const [type, label, save] of [['opportunity', '→ Opportunity Data', 'Save Opportunity Data'], ['partner_firm', '→ Partner Data', 'Save Partner'], ['boat', '→ boat', 'Save boat']]) {
+    setType(type!);
+    expect([text('uploadTypeLabel'), text('uploadSaveLabel')]).toEqual([label, save]);
+  }
+  setType('contact');
+  on.downloadTemplate();
+  const [names, blank, end] = (await (made.mock.lastCall![0] as Blob).text()).split('\n');
+  expect(names).toMatch(/^email,firstName,lastName,company,.*,source,Region,Tier$/);
+  expect([blank, end]).toEqual([','.repeat(names!.split(',').length - 1), '']);
+  expect((click.mock.contexts[0] as HTMLAnchorElement).download).toBe('upload_contact_template.csv');
+  vi.restoreAllMocks();
+});
+
+test('a file that is no table says so and waits for another', async () => {
+  served.answers['/api/table-file'] = { ok: false, error: '“offer.pdf” is no table that can be read here.' };
+  await load();
+  expect(text('uploadPreview')).toContain('is no table that can be read here.');
+  expect(document.getElementById('uploadSaveBtn')!.hidden).toBe(true);
+});

@@ -1,0 +1,86 @@
+import { ask, askWith } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { tableName } from '#core/shared/records.ts';
+import type { ImportSummary } from '../../shared/import-log.ts';
+import { startWorker } from '../../shared/run.ts';
+import { saveUpload } from '../../shared/upload.ts';
+import { run } from '../run/state.ts';
+import { wholeFile } from './file.ts';
+import { _applyHeaderMapping } from './mapping.ts';
+import { find, showLine, upload, type Mode } from './state.ts';
+
+export function selectUploadMode(mode: Mode): void {
+  upload._uploadMode = mode;
+  for (const card of document.querySelectorAll<HTMLInputElement>('input[name=uploadMode]')) card.checked = card.value === mode;
+}
+
+const counts: readonly (readonly [key: keyof ImportSummary, words: string])[] = [
+  ['created', 'new'],
+  ['updated', 'updated'],
+  ['duplicate', 'already here'],
+  ['failed', 'failed'],
+];
+
+function wordsOf(summary: ImportSummary): string {
+  const parts = counts.filter(([key]) => summary[key]).map(([key, words]) => `${summary[key].toLocaleString()} ${words}`);
+  return parts.join(' · ') || 'No rows';
+}
+
+function showStatus(content: Html, isFailure = false): void {
+  const line = find('uploadStatus');
+  if (!line) return;
+  showLine('uploadStatus');
+  line.classList.toggle('late', isFailure);
+  line.innerHTML = content.text;
+}
+
+/** Saves the rows as records; true when they were taken. */
+export async function saveUploadRows(): Promise<boolean> {
+  const { _uploadFile: file, _uploadEntity: type } = upload;
+  const save = find<HTMLButtonElement>('uploadSaveBtn');
+  if (!file || save?.disabled) return false;
+  if (save) save.disabled = true;
+  showStatus(html`<span class="pulse running"></span>Saving the rows of ${file.name}…`);
+  const refused = await send(file, type);
+  if (save) save.disabled = upload._uploadFile !== file;
+  if (refused) {
+    showStatus(html`${refused}`, true);
+    showToast({ kind: 'error', title: 'The import failed', msg: refused });
+  }
+  return !refused;
+}
+
+/** Gives the sentence of a refusal, or an empty text. */
+async function send(file: File, type: string): Promise<string> {
+  const rows = await wholeFile();
+  if (typeof rows === 'string') return rows;
+  const records = _applyHeaderMapping(rows);
+  if (!records.length) return 'No column goes to a field yet, so there is nothing to save.';
+  const lines = records.map((record) => JSON.stringify(record)).join('\n');
+  const answer = await askWith(saveUpload, { type: tableName(type), source: file.name, total: records.length }, lines);
+  if (!answer.ok) return answer.error;
+  tellOutcome(file.name, type, answer.summary, answer.logId);
+  return '';
+}
+
+function tellOutcome(name: string, type: string, summary: ImportSummary, logId: string): void {
+  const words = wordsOf(summary);
+  const open = button({ label: 'Open the list', kind: 'quiet', press: call('goCustomEntity', type) });
+  const details = button({ label: 'What became of each row', kind: 'quiet', press: call('_importLogShow', logId) });
+  showStatus(html`<span class="ok">✓</span> ${words}${open}${details}`);
+  showToast({ kind: summary.failed ? 'warning' : 'success', title: `Imported ${name}`, msg: words });
+}
+
+/** Saves the rows; then, as the mode says, sends the worker out for what is new. */
+export async function runUpload(): Promise<void> {
+  if (!(await saveUploadRows()) || upload._uploadMode === 'import') return;
+  const [part, log] = [find('uploadRun'), find('uploadLog')];
+  if (part) part.hidden = false;
+  log?.replaceChildren();
+  run.logTarget = 'uploadLog';
+  const answer = await ask(startWorker, { mode: upload._uploadMode });
+  if (!answer.ok) showStatus(html`The rows are saved, but the worker did not start: ${answer.error}`, true);
+}

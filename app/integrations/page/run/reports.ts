@@ -1,0 +1,28 @@
+import { ask } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
+import { attributes, html } from '#core/page/html.ts';
+import { empty, row } from '#core/page/kit.ts';
+import { request } from '#core/shared/route.ts';
+import { workerReport, workerReports } from '../../shared/run.ts';
+import { _importLogWhen } from '../history/entry.ts';
+import { find } from '../import/state.ts';
+
+export async function drawReports(): Promise<void> {
+  const answer = await ask(workerReports, {});
+  const list = find('runReports');
+  if (!list) return;
+  const reports = 'reports' in answer ? answer.reports : [];
+  const lines = reports.map(({ path, name, at }) => row({ title: name, detail: _importLogWhen(at), press: call('viewReport', path, name) }));
+  list.innerHTML = html`${lines.length ? lines : empty({ text: 'error' in answer ? answer.error : 'No reports yet. “Audit” and “Reports” write them.' })}`.text;
+}
+
+/** Shows a report of the worker under the log. */
+export function viewReport(relPath: string, displayName: string): void {
+  const card = find('reportViewer');
+  if (!card) return;
+  const { path } = request(workerReport, { path: relPath });
+  card.hidden = false;
+  card.innerHTML = html`<header><h2>${displayName}</h2><span class="muted sm">ZUD Report</span><span class="grow"></span><a href="${path}" target="_blank" rel="noopener">Open in new tab</a></header>
+    <iframe${attributes({ src: path, title: displayName, sandbox: 'allow-popups', style: 'height:600px' })}></iframe>`.text;
+  card.scrollIntoView({ block: 'nearest' });
+}

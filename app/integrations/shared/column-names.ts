@@ -1,0 +1,79 @@
+/** For each field, the headings under which sheets bring it; the first that fits counts. */
+type Headings = readonly (readonly [field: string, heading: RegExp])[];
+
+/** The fields of an account. The first two tell whether a row of a sheet is the heading of an account list. */
+export const _ACC_SYN: Headings = [
+  ['companyName', /^(?:company|account|organi[sz]ation|business|firm|client|customer|supplier|vendor|employer)(?: ?name)?$|^name$/i],
+  ['companyUrl', /^(?:company )?(?:web ?site|web|url|domain|home ?page|www)(?: ?(?:url|address))?$/i],
+  ['companyLinkedinUrl', /^(?:company )?linked ?in(?: ?(?:url|page|profile))?$/i],
+  ['companyPhone', /^(?:company |main |office )?(?:tele)?phone(?: ?(?:number|no\.?))?$|^tel\.?$/i],
+  ['companyAddress', /^(?:company |street |hq )?address(?: ?(?:line )?1)?$|^street$/i],
+  ['companyCity', /^(?:company |hq )?(?:city|town)$/i],
+  ['companyState', /^(?:company |hq )?(?:state|province|region|county)$/i],
+  ['companyZip', /^(?:company )?(?:zip|postal|post)(?: ?code)?$/i],
+  ['companyCountry', /^(?:company |hq )?country$/i],
+  ['companyIndustry', /^(?:company )?(?:industry|sector|vertical)$/i],
+  ['companyRevenue', /^(?:company |annual )?(?:revenue|turnover|sales)$/i],
+  ['companyEmployees', /^(?:(?:number|no\.?|#) of )?(?:employees|staff)$|^(?:employee count|headcount|size)$/i],
+  ['companyDescription', /^(?:company )?(?:description|about|summary)$/i],
+];
+
+/** The columns of a list of people, or of the companies that they work for. */
+const listHeadings: Headings = [
+  ['email', /^(?:(?:work|business|contact) )?e-?mail(?: ?(?:address|1))?$/i],
+  ['firstName', /^(?:first|given|fore) ?name$|^first$/i],
+  ['lastName', /^(?:last|family) ?name$|^(?:last|surname)$/i],
+  ['name', /^(?:(?:full|contact|attendee|person) ?)?name$|^(?:contact|attendee|person|who)$/i],
+  ['jobTitle', /^(?:job ?)?title$|^(?:role|position|function)$/i],
+  ['company', /^(?:company|account|organi[sz]ation|employer|firm|business|client|customer)(?: ?name)?$/i],
+  ['companyUrl', _ACC_SYN[1]![1]],
+  ['companyIndustry', /^(?:company )?(?:industry|sector|vertical)$/i],
+  ['phone', /^(?:(?:work|direct|mobile|cell) ?)?(?:tele)?phone(?: ?(?:number|no\.?))?$|^(?:tel\.?|mobile|cell)$/i],
+];
+
+const dealHeadings: Headings = [
+  ['name', /^(?:deal|opportunity|opp)(?: ?name)?$/i],
+  ['company', /^(?:company|account|organi[sz]ation|client|customer)(?: ?name)?$/i],
+  ['amount', /^(?:(?:deal|contract) ?)?(?:amount|value|size)$/i],
+  ['closeDate', /^(?:expected )?clos(?:e|ing)(?: ?date)?$/i],
+  ['stage', /^(?:(?:deal|sales) ?)?(?:stage|phase)$/i],
+  ['contactName', /^(?:(?:primary|main) )?contact(?: ?name)?$/i],
+];
+
+/** On a person the site of their company goes by another name. */
+const people: Headings = listHeadings.map(([field, heading]) => [field === 'companyUrl' ? 'url' : field, heading]);
+const byType: { readonly [type: string]: Headings } = { company: _ACC_SYN, contact: people, lead: people, opportunity: dealHeadings };
+
+function fieldIn(headings: Headings, header: string): string {
+  const words = header.trim().replace(/[\s_]+/g, ' ');
+  return headings.find(([, heading]) => heading.test(words))?.[0] ?? '';
+}
+
+/** The field that a heading brings for records of a type; empty when nobody can tell. */
+export function fieldForHeading(header: string, type: string): string {
+  return fieldIn(Object.hasOwn(byType, type) ? byType[type]! : [], header);
+}
+
+/** What each column of a list of people or companies holds; empty for the others. */
+export function _listMap(headers: readonly string[]): string[] {
+  const taken = new Set<string>();
+  return headers.map((header) => {
+    const field = fieldIn(listHeadings, header);
+    const isNew = !taken.has(field);
+    taken.add(field);
+    return isNew ? field : '';
+  });
+}
+
+export interface ColumnKey {
+  key: string;
+  /** No field of an account: it is kept under a name made of the heading. */
+  custom: boolean;
+}
+
+export function _accKeyFor(header: string): ColumnKey {
+  const known = fieldForHeading(header, 'company');
+  if (known) return { key: known, custom: false };
+  const name = header.trim().replace(/[^\p{L}\p{N}]+(.?)/gu, (_, next: string) => next.toUpperCase());
+  return { key: name && `x_${name.charAt(0).toLowerCase()}${name.slice(1)}`, custom: true };
+}
