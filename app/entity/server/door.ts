@@ -15,3 +15,12 @@ export interface CoreLayouts {
   overlayPack<Pack>(pack: Pack): Pack;
 }
 export const coreLayouts: Service<CoreLayouts> = service('shipped record pages');
+
+/** The arrangement of a type's pages, as long as the type lives. */
+export interface RecordPages {
+  /** Gives the records of a new type a page with these cards. */
+  startWith(type: string, cards: readonly string[]): Promise<void>;
+  /** Lets go of what was arranged for a type that is no more. */
+  forget(type: string): Promise<void>;
+}
+export const recordPages: Service<RecordPages> = service('the pages of a record type');

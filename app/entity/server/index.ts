@@ -5,9 +5,10 @@ import type { LayoutEntry, LayoutScope } from '../shared/layout.ts';
 import { entitySignals, readLayout, saveLayout } from '../shared/layout-routes.ts';
 import { makeCoreLayouts } from './core-layouts.ts';
 import { answerCustomer } from './customer.ts';
-import { coreLayouts } from './door.ts';
+import { coreLayouts, recordPages } from './door.ts';
 import { makeLayoutRedesign, type LayoutRedesign } from './layout-redesign.ts';
 import { readRow, rowId } from './layout-rows.ts';
+import { makeRecordPages } from './record-pages.ts';
 import { answerSaveEml } from './save-eml.ts';
 import { signalsOf } from './signals.ts';
 
@@ -18,7 +19,7 @@ const layout = z.array(z.looseObject({ type: z.string() })) as unknown as z.ZodT
 const redesign: Service<LayoutRedesign> = service('the arrangement of record pages');
 
 export const entity: ServerFeature = {
-  services: [provide(coreLayouts, makeCoreLayouts), provide(redesign, makeLayoutRedesign)],
+  services: [provide(coreLayouts, makeCoreLayouts), provide(redesign, makeLayoutRedesign), provide(recordPages, makeRecordPages)],
   routes: [
     answer(readLayout, { type, scope }, (sent, { store }) => {
       return { ok: true, layout: readRow(store, sent.type, sent.scope)?.layout ?? null };

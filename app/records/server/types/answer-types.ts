@@ -4,10 +4,12 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { makePause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { tableName } from '#core/shared/records.ts';
+import { recordPages } from '#entity/server/door.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
 import { _cardLayoutClean, type CardDesign } from '../../shared/card-design.ts';
 import type { Capability, TypeDefinition } from '../../shared/type-definition.ts';
 import { addTypeField, removeType, saveCardDesign, savePageDefault, saveType, saveTypeFields, typeList, type PageDefault } from '../../shared/type-routes.ts';
+import { dropEntityColumnConfig } from '../columns/config.ts';
 import { customTypes } from '../door.ts';
 import { recordType } from '../record-type.ts';
 import { defineType, withFields } from './define-type.ts';
@@ -21,9 +23,9 @@ const fieldTypes = z.record(z.string(), z.string()).optional();
 const noSuchType = (type: string): Reply => refuse(404, `There is no type of your own called “${type}”.`);
 
 export const answerTypes: Answered[] = [
-  answer(typeList, {}, (_, { store, use }) => {
-    const pageDefault = store.get('entity_def', pageDefaultId) as unknown as PageDefault | null;
-    return { ok: true, types: Object.fromEntries(use(customTypes).all()), ...(pageDefault && { pageDefault }) };
+  answer(typeList, {}, (_, app) => {
+    const pageDefault = pageDefaultOf(app);
+    return { ok: true, types: Object.fromEntries(app.use(customTypes).all()), ...(pageDefault && { pageDefault }) };
   }),
   answer(
     saveType,
@@ -37,9 +39,11 @@ export const answerTypes: Answered[] = [
       if (isBuiltIn(type)) return refuse(400, `${type} is a built-in entity type`);
       if (edit && !stored) return noSuchType(type);
       if (stored && !edit) return refuse(409, `There is a type “${type}” already.`);
-      const typeDef = defineType(sent, stored, new Date(app.now()).toISOString());
+      const usual = stored ? null : pageDefaultOf(app);
+      const typeDef = defineType({ relatedCards: usual?.relatedCards, ...sent }, stored, new Date(app.now()).toISOString());
       await app.use(customTypes).change((types) => types.set(type, typeDef));
       app.store.ensureTable(tableName(type));
+      if (usual) await app.use(recordPages).startWith(type, [...usual.pageCards, ...usual.ccCards]);
       return { ok: true, typeDef };
     },
   ),
@@ -47,6 +51,8 @@ export const answerTypes: Answered[] = [
     if (!app.use(customTypes).all().has(type)) return noSuchType(type);
     const recordsDeleted = await removeRecords(app, type);
     await app.use(customTypes).change((types) => types.delete(type));
+    await dropEntityColumnConfig(app, type);
+    await app.use(recordPages).forget(type);
     return { ok: true, recordsDeleted };
   }),
   answer(
@@ -76,6 +82,12 @@ export const answerTypes: Answered[] = [
     return { ok: true };
   }),
 ];
+
+/** What the page of a new type's records starts with, once somebody chose. */
+function pageDefaultOf({ store }: App): PageDefault | null {
+  const { pageCards, ccCards, relatedCards } = (store.get('entity_def', pageDefaultId) ?? {}) as Partial<PageDefault>;
+  return pageCards && ccCards && relatedCards ? { pageCards, ccCards, relatedCards } : null;
+}
 
 async function changeType(app: App, type: string, edit: (stored: TypeDefinition) => TypeDefinition): Promise<TypeDefinition | null> {
   if (!app.use(customTypes).all().has(type)) return null;

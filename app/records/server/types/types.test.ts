@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { readLayout } from '#entity/shared/layout-routes.ts';
 import { features } from '#features.server.ts';
 import { writeConfig } from '#settings/shared/config-routes.ts';
 import { addTypeField, removeType, saveCardDesign, savePageDefault, saveType, saveTypeFields, typeList } from '../../shared/type-routes.ts';
@@ -53,4 +54,8 @@ test('the design of a card is kept within its bounds, for built-in types in the 
   expect(await app.api(typeList, {})).not.toHaveProperty('types.boat.cardLayout');
   await app.api(savePageDefault, { pageCards: ['notes'], relatedCards: [{ label: 'Owners', targetType: 'contact' }] });
   expect(await app.api(typeList, {})).toMatchObject({ pageDefault: { pageCards: ['notes'], ccCards: [], relatedCards: [{ targetType: 'contact' }] } });
+  expect(await app.api(saveType, { type: 'quay' })).toMatchObject({ typeDef: { relatedCards: [{ label: 'Owners', targetType: 'contact' }] } });
+  expect(await app.api(readLayout, { type: 'quay' })).toMatchObject({ layout: [{ type: 'entity_details' }, { type: 'notes', enabled: true }] });
+  await app.api(removeType, { type: 'quay' });
+  expect(await app.api(readLayout, { type: 'quay' })).toEqual({ ok: true, layout: null });
 });
