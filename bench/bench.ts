@@ -7,6 +7,7 @@ import { holds, tableOf } from './figure.ts';
 import { gridFigures } from './grid.ts';
 import { paletteFigure } from './palette.ts';
 import { serveFigures } from './serve.ts';
+import { recordPageFigure } from './record-page.ts';
 import { restFigures, startFigure } from './start.ts';
 import { unchangedFigure } from './unchanged.ts';
 import { writeFigure } from './write.ts';
@@ -18,6 +19,7 @@ const figures = [
   ...(await serveFigures(book)),
   ...(await gridFigures(book)),
   await paletteFigure(book),
+  await recordPageFigure(book),
   ...(await restFigures(book)),
   await startFigure(book),
   ...(await duplicateFigures(book)),

@@ -2,6 +2,9 @@ import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { call, on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import { writeHead } from './draw/head.ts';
+import { readAhead } from './draw/render.ts';
 import { endEditing } from './editing.ts';
 import { closePreview } from './preview.ts';
 import { readRecord } from './reload.ts';
@@ -35,15 +38,31 @@ function showHost(): HTMLElement | null {
   return viewEntityDetail();
 }
 
-/** Opens the page of a record from anywhere in the app. */
+/** Long enough for most records to be read, and too short to be noticed. */
+const blink = 40;
+let turn = 0;
+
+/**
+ * Opens the page of a record from anywhere in the app. What the caller holds of the record, its name for one, shows at
+ * once; without any, what was on screen stays for a blink, so that no empty page flashes by.
+ */
 export async function _openEntityPage(type: string, id: string, record?: Partial<AnyRecord>): Promise<void> {
   on._navTrack({ kind: 'entity', type, id });
-  opened = type;
+  const own = ++turn;
+  const from = shownPanel();
   closePreview();
   endEditing();
+  readAhead(type, id);
+  const reading = readRecord(type, id);
+  if (!record) await Promise.race([reading, new Promise((done) => setTimeout(done, blink))]);
+  // Somebody went elsewhere meanwhile.
+  if (own !== turn || shownPanel() !== from) return;
+  opened = type;
   const mount = showHost();
   if (!mount) return;
-  const found = record ? { ...record, id } : await readRecord(type, id);
+  mount.innerHTML = record ? writeHead({ type, id, record: { ...record, id }, mountEl: mount }).text : '';
+  const found = (await reading) ?? (record && { ...record, id });
+  if (own !== turn) return;
   if (found) return on.renderEntityDetail(type, id, found, mount);
   const back = button({ label: 'Go back', small: true, press: call('_navGoBack') });
   mount.innerHTML = empty({ text: 'This record is not there any more.', action: back, alert: true }).text;

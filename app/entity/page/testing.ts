@@ -41,6 +41,7 @@ export async function openBoard(entries: LayoutEntry[], type = 'boat'): Promise<
       '/api/entity-signals': { ok: true, address: false },
       '/api/entity-types': { ok: true, types: {} },
       '/api/config': {},
+      '/api/company-customer': { ok: false, error: 'none' },
     });
     expose(others);
     await import('./index.ts');

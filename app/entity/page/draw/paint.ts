@@ -63,13 +63,16 @@ function rememberFocus(): (mount: HTMLElement) => void {
   };
 }
 
-/** Writes a record's page into its place. A card that would look the same keeps its element. Gives the keys of the new ones. */
-export function paint(mount: HTMLElement, content: Html): Set<string> {
-  const { scrollTop } = mount;
+/**
+ * Writes a record's page into its place. A card that would look the same keeps its element. Gives the keys of the new ones.
+ * Everything is put in order before it enters the page, so that the browser lays it out once; `finish` adds what is left.
+ */
+export function paint(mount: HTMLElement, content: Html, finish: (page: HTMLElement) => void): Set<string> {
+  const before = cardsIn(mount);
+  const scrollTop = before.size ? mount.scrollTop : 0;
   const focusAgain = rememberFocus();
   const holder = document.createElement('div');
   holder.innerHTML = content.text;
-  const before = cardsIn(mount);
   const drawn = new Set<string>();
   const after: (() => void)[] = [];
   for (const [place, fresh] of cardsIn(holder)) {
@@ -84,8 +87,9 @@ export function paint(mount: HTMLElement, content: Html): Set<string> {
     drawn.add(fresh.dataset['edkey'] ?? '');
     written.set(fresh, { card, body: bodyOf(fresh)?.innerHTML ?? '' });
   }
+  finish(holder);
   mount.replaceChildren(...holder.childNodes);
-  mount.scrollTop = scrollTop;
+  if (scrollTop) mount.scrollTop = scrollTop;
   for (const step of after) step();
   focusAgain(mount);
   return drawn;

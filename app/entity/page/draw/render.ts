@@ -3,9 +3,9 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _lmEnsurePages } from '../../shared/layout.ts';
+import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
 import { entitySignals, type Signals } from '../../shared/layout-routes.ts';
-import { drawMap } from '../band/band.ts';
+import { drawMap, writeHeader } from '../band/band.ts';
 import { _zvLayoutScope } from '../layout/scope.ts';
 import type { PageState } from '../page-state.ts';
 import { previewPlace } from '../preview.ts';
@@ -37,8 +37,7 @@ const latest = new WeakMap<HTMLElement, Drawing>();
 
 function paintBoard(place: HTMLElement, { state }: Drawing, board: Board): void {
   board.context = board.loads.context();
-  const drawn = paint(place, html`${writeHead(state)}${writeBoard({ ...board, active: activePage(place) })}`);
-  _edTabBadges(place);
+  const drawn = paint(place, html`${writeHead(state)}${writeBoard({ ...board, active: activePage(place) })}`, _edTabBadges);
   markClipped(place);
   for (const type of sectionsOf(board.cards.filter((card) => drawn.has(card.type) || card.type === 'group'))) {
     if (board.loads.pending.has(type)) continue;
@@ -52,14 +51,39 @@ function paintBoard(place: HTMLElement, { state }: Drawing, board: Board): void 
   setTimeout(() => on._edPersistPlacementIfDirty());
 }
 
-async function loadBoard(drawing: Drawing): Promise<Board> {
-  const { state } = drawing;
-  const [layout, signals] = await Promise.all([on.loadEntityLayout(state.type, state.scope), _zvEntitySignals(state.type, state.id)]);
+interface Reads {
+  layout: Promise<LayoutEntry[]>;
+  signals: Promise<Signals | null>;
+}
+let ahead: (Reads & { of: string }) | undefined;
+
+function readPage(type: string, id: string): Reads {
+  return { layout: on.loadEntityLayout(type), signals: _zvEntitySignals(type, id) };
+}
+
+/** Asks for what a page needs beside its record, while that is still being read. */
+export function readAhead(type: string, id: string): void {
+  ahead = { of: `${type}/${id}`, ...readPage(type, id) };
+}
+
+/** The head shows what the server says beside the record as soon as it is there; only cards that need it wait. */
+async function takeSignals(state: PageState, place: HTMLElement, signals: Reads['signals']): Promise<void> {
+  const known = JSON.stringify(state.signals);
+  state.signals = await signals;
+  const head = place.querySelector('#edRecordHead');
+  if (head && latest.get(place)?.state === state && JSON.stringify(state.signals) !== known) head.innerHTML = writeHeader(state).text;
+}
+
+async function loadBoard({ state }: Drawing, place: HTMLElement): Promise<Board> {
+  const reads = ahead?.of === `${state.type}/${state.id}` ? ahead : readPage(state.type, state.id);
+  ahead = undefined;
+  const signalled = takeSignals(state, place, reads.signals);
+  const layout = await reads.layout;
+  if (layout.some(({ when, enabled }) => when && enabled)) await signalled;
   _lmEnsurePages(layout);
   state.layout = layout;
-  state.signals = signals;
   const context = makeContext(state);
-  const cards = cardsToDraw(layout, signals);
+  const cards = cardsToDraw(layout, state.signals);
   return { layout, cards, context, loads: startLoads(sectionsOf(cards), context) };
 }
 
@@ -88,7 +112,7 @@ export async function renderEntityDetail(type: string, id: string, record: AnyRe
   if (type === 'company') void on._edLoadCustomerStatus(id);
   if (!redraw) place.innerHTML = writeHead(state).text;
 
-  const board = await loadBoard(drawing);
+  const board = await loadBoard(drawing, place);
   if (!isLatest()) return;
   drawing.board = board;
   if (!redraw) {
