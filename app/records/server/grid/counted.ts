@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { measures } from '#analysis/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { columns } from '../door.ts';
@@ -51,24 +52,40 @@ export function makeCountedFields(app: App): CountedFields {
   async function count(type: Table): Promise<Kept> {
     const began = performance.now();
     const of = versionsOf(app);
-    const rows = await app.use(measures).all(type);
+    const before = kept.get(type) ?? nothing;
+    const byId = new Map<string, AnyRecord>();
+    let isSame = true;
+    await eachInSteps(await app.use(measures).all(type), (row) => {
+      byId.set(row.id, row);
+      isSame &&= sameCounts(row, before.byId.get(row.id), app.use(measures).of(type));
+    });
     const now = performance.now();
-    const took = now - began;
-    const isLong = took > patienceMs;
-    const byId = new Map(rows.map((row) => [row.id, row]));
-    const counted: Kept = { of, version: (version += 1), byId, usedAt: now, nextAt: isLong ? now + took * rest : now };
+    const isLong = now - began > patienceMs;
+    const nextAt = isLong ? now + (now - began) * rest : now;
+    const counted: Kept = { of, version: isSame && before !== nothing ? before.version : (version += 1), byId, usedAt: now, nextAt };
     kept.set(type, counted);
-    if (isLong) app.broadcast({ type: 'data', tables: { [type]: 1 } });
+    if (isLong && counted.version !== before.version) app.broadcast({ type: 'data', tables: { [type]: 1 } });
     return counted;
+  }
+
+  /** Whoever was answered from an older count hears of the new one when the server has rested. */
+  function countLater(type: Table, nextAt: number): void {
+    if (running.has(type)) return;
+    const failed = (error: Error): Kept => {
+      app.log(`[counts] ${type}: ${error.message}`);
+      return kept.get(type) ?? nothing;
+    };
+    const next = wait(Math.max(0, nextAt - performance.now()), undefined, { ref: false }).then(() => count(type));
+    running.set(type, next.catch(failed).finally(() => running.delete(type)));
   }
 
   async function countsOf(type: Table): Promise<Kept> {
     const last = kept.get(type);
     if (last) last.usedAt = performance.now();
-    if (last && (last.of === versionsOf(app) || last.usedAt < last.nextAt)) return last;
-    const next = running.get(type) ?? count(type).finally(() => running.delete(type));
-    running.set(type, next);
-    return Promise.race([next, wait(patienceMs, last ?? nothing, { ref: false })]);
+    if (last?.of === versionsOf(app)) return last;
+    countLater(type, last?.nextAt ?? 0);
+    if (last && last.usedAt < last.nextAt) return last;
+    return Promise.race([running.get(type)!, wait(patienceMs, last ?? nothing, { ref: false })]);
   }
 
   return {
@@ -80,6 +97,10 @@ export function makeCountedFields(app: App): CountedFields {
       return { version: counts.version, fields, of: (id) => counts.byId.get(id) };
     },
   };
+}
+
+function sameCounts(row: AnyRecord, before: AnyRecord | undefined, fields: readonly string[]): boolean {
+  return before !== undefined && fields.every((field) => row[field] === before[field]);
 }
 
 function versionsOf({ store }: App): string {
