@@ -29,8 +29,7 @@ export async function syncGmail(app: App, places: Places, token: string, intake:
   }
   for (const id of place.pending) {
     await takeMessage(app, token, account, id, intake);
-    place.pending = place.pending.slice(1);
-    places.write(account, folder, place);
+    places.done(account, folder, [id]);
   }
 }
 

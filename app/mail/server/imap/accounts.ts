@@ -10,6 +10,8 @@ export function _imapOptsFromCfg(config: Config | null): ImapOptions | null {
   return primaryLogin(config, 'imap');
 }
 
+/** Without the mailbox that Microsoft's sign-in connects: it takes no password from other programs. */
 export function imapAccounts(config: Config): ImapAccount[] {
-  return mailAccounts(config, 'imap');
+  const signedIn = config.outlookOAuth?.refreshToken && config.outlookOAuth.account?.toLowerCase();
+  return mailAccounts(config, 'imap').filter(({ email }) => email !== signedIn);
 }

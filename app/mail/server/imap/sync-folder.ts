@@ -66,9 +66,9 @@ async function readPending(client: ImapFlow, places: Places, intake: Intake, syn
     const arrival = { message, direction, account, handle, receivedAt, isUnread: !flags.has('\\Seen'), isFlagged: flags.has('\\Flagged') };
     return intake.take(arrival, inboxFolder);
   };
-  while (place.pending.length) {
-    await readMessages(client, place.pending.slice(0, BATCH), take);
-    place.pending = place.pending.slice(BATCH);
-    places.write(account, folder, place);
+  for (let at = 0; at < place.pending.length; at += BATCH) {
+    const batch = place.pending.slice(at, at + BATCH);
+    await readMessages(client, batch, take);
+    places.done(account, folder, batch);
   }
 }

@@ -15,20 +15,28 @@ export interface Place {
 export interface Places {
   read(account: string, folder: string): Place | undefined;
   write(account: string, folder: string, place: Place): void;
+  /** Takes messages that are stored now out of what is pending. */
+  done(account: string, folder: string, ids: string[]): void;
 }
 
-type Row = Omit<Place, 'pending'> & { pending: string };
-
 export function openPlaces(store: Store): Places {
-  store.rawExec(`CREATE TABLE IF NOT EXISTS _mail_places (account TEXT, folder TEXT, validity TEXT, next INTEGER, mark TEXT, pending TEXT,
-    PRIMARY KEY (account, folder)) WITHOUT ROWID`);
+  store.rawExec(`CREATE TABLE IF NOT EXISTS _mail_places (account TEXT, folder TEXT, validity TEXT, next INTEGER, mark TEXT,
+    PRIMARY KEY (account, folder)) WITHOUT ROWID;
+    CREATE TABLE IF NOT EXISTS _mail_pending (account TEXT, folder TEXT, id TEXT, turn INTEGER, PRIMARY KEY (account, folder, id)) WITHOUT ROWID`);
   return {
     read(account, folder) {
-      const [row] = store.rawAll<Row>('SELECT validity, next, mark, pending FROM _mail_places WHERE account = ? AND folder = ?', [account, folder]);
-      return row && { ...row, pending: JSON.parse(row.pending) as string[] };
+      const [place] = store.rawAll<Place>('SELECT validity, next, mark FROM _mail_places WHERE account = ? AND folder = ?', [account, folder]);
+      const pending = store.rawAll<{ id: string }>('SELECT id FROM _mail_pending WHERE account = ? AND folder = ? ORDER BY turn', [account, folder]);
+      return place && { ...place, pending: pending.map(({ id }) => id) };
     },
     write(account, folder, { validity, next, mark, pending }) {
-      store.rawRun('INSERT OR REPLACE INTO _mail_places VALUES (?, ?, ?, ?, ?, ?)', [account, folder, validity, next, mark, JSON.stringify(pending)]);
+      store.rawRun('DELETE FROM _mail_pending WHERE account = ? AND folder = ?', [account, folder]);
+      store.rawRun('INSERT INTO _mail_pending SELECT ?, ?, value, key FROM json_each(?)', [account, folder, JSON.stringify(pending)]);
+      // Last: were the app to stop before it, the messages would be listed again.
+      store.rawRun('INSERT OR REPLACE INTO _mail_places VALUES (?, ?, ?, ?, ?)', [account, folder, validity, next, mark]);
+    },
+    done(account, folder, ids) {
+      store.rawRun('DELETE FROM _mail_pending WHERE account = ? AND folder = ? AND id IN (SELECT value FROM json_each(?))', [account, folder, JSON.stringify(ids)]);
     },
   };
 }
