@@ -1,5 +1,5 @@
 import type { Config } from '#core/shared/config.ts';
-import { startStandIn, type Given, type Received, type StandIn } from './stand-in.ts';
+import { startStandIn, type Given, type Routes, type StandIn } from './stand-in.ts';
 
 /** A message as the Gmail API gives it. */
 interface Message {
@@ -25,13 +25,14 @@ export interface Google extends StandIn {
   sent: { source: string; threadId?: string }[];
 }
 
-type Work = (asked: Received, id: string) => Given | undefined;
+const signedIn = { access_token: 'google-access', refresh_token: 'google-refresh', expires_in: 3600 };
 
 export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
   const messages = new Map<string, Message>();
   /** One entry a change; its number is the mailbox's history id. */
   const history: object[] = [];
-  const inbox = (label: string | null): Message[] => [...messages.values()].filter(({ labelIds }) => !label || labelIds.includes(label)).reverse();
+  const newest = (label: string | null, count: number): object[] =>
+    [...messages.values()].filter(({ labelIds }) => !label || labelIds.includes(label)).reverse().slice(0, count).map(({ id }) => ({ id }));
 
   function change(id: string, labelIds: string[]): Given | undefined {
     const message = messages.get(id);
@@ -46,11 +47,11 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     return { json: { id: `sent ${google.sent.length}`, threadId: threadId ?? 'new' } };
   }
   const idToken = `.${Buffer.from(JSON.stringify({ email })).toString('base64url')}.`;
-  const routes: [RegExp, Work][] = [
-    [/^POST \/token$/, () => (google.refusal ? { status: 400, json: { error: google.refusal } } : { json: { access_token: 'google-access', refresh_token: 'google-refresh', expires_in: 3600, id_token: idToken } })],
+  const routes: Routes = [
+    [/^POST \/token$/, () => (google.refusal ? { status: 400, json: { error: google.refusal } } : { json: { ...signedIn, id_token: idToken } })],
     [/^POST \/gmail\/users\/me\/messages\/send$/, ({ body }) => send(JSON.parse(body) as { raw: string; threadId?: string })],
     [/^GET \/gmail\/users\/me\/profile$/, () => ({ json: { emailAddress: email, historyId: String(history.length) } })],
-    [/^GET \/gmail\/users\/me\/messages$/, ({ query }) => ({ json: { messages: inbox(query.get('labelIds')).slice(0, Number(query.get('maxResults'))).map(({ id, threadId }) => ({ id, threadId })) } })],
+    [/^GET \/gmail\/users\/me\/messages$/, ({ query }) => ({ json: { messages: newest(query.get('labelIds'), Number(query.get('maxResults'))) } })],
     [/^GET \/gmail\/users\/me\/history$/, ({ query }) => ({ json: { history: history.slice(Number(query.get('startHistoryId'))) } })],
     [/^GET \/gmail\/users\/me\/messages\/[^/]+\/attachments\/([^/]+)$/, (_, id) => ({ json: { data: google.files.get(id)?.toString('base64url') } })],
     [/^GET \/gmail\/users\/me\/messages\/([^/]+)$/, (_, id) => (messages.has(id) ? { json: messages.get(id)! } : undefined)],
@@ -66,16 +67,15 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     [/^POST \/calendar\/freeBusy$/, () => ({ json: { calendars: { primary: { busy: google.busy } } } })],
     [/^GET \/calendar\/calendars\/primary\/events$/, () => ({ json: { items: google.events } })],
   ];
-  const standIn = await startStandIn((asked) => {
-    if (!asked.token && asked.path !== '/token') return { status: 401, json: { error: { message: 'Invalid authentication credentials' } } };
-    for (const [route, work] of routes) {
-      const found = route.exec(`${asked.method} ${asked.path}`);
-      if (found) return work(asked, found[1] ?? '');
-    }
-    return undefined;
-  });
+  const unknown = { status: 401, json: { error: { message: 'Invalid authentication credentials' } } };
+  const standIn = await startStandIn(routes, ({ token, path }) => (token || path === '/token' ? undefined : unknown));
   const google: Google = Object.assign(standIn, {
-    settings: { googleTokenUrl: `${standIn.url}/token`, googleSignInUrl: `${standIn.url}/sign-in`, gmailUrl: `${standIn.url}/gmail`, googleCalendarUrl: `${standIn.url}/calendar` },
+    settings: {
+      googleTokenUrl: `${standIn.url}/token`,
+      googleSignInUrl: `${standIn.url}/sign-in`,
+      gmailUrl: `${standIn.url}/gmail`,
+      googleCalendarUrl: `${standIn.url}/calendar`,
+    },
     put(message: Message) {
       if (messages.has(message.id)) return void change(message.id, message.labelIds);
       messages.set(message.id, message);

@@ -1,5 +1,5 @@
 import type { Config } from '#core/shared/config.ts';
-import { startStandIn, type Given, type Received, type StandIn } from './stand-in.ts';
+import { startStandIn, type Given, type Received, type Routes, type StandIn } from './stand-in.ts';
 
 /** A message in a folder of the mailbox. */
 interface Message {
@@ -23,8 +23,6 @@ export interface Microsoft extends StandIn {
   /** What each call that sends or makes something is refused with. */
   refusal: Given | undefined;
 }
-
-type Work = (asked: Received, id: string) => Given | undefined;
 
 const secondsLater = (count: number): string => new Date(Date.UTC(2026, 0, 1, 0, 0, count)).toISOString();
 
@@ -54,7 +52,7 @@ export async function startMicrosoft(): Promise<Microsoft> {
     microsoft.sent.push(message);
     return { status: 202 };
   }
-  const routes: [RegExp, Work][] = [
+  const routes: Routes = [
     [/^POST \/[^/]+\/oauth2\/v2\.0\/token$/, () => ({ json: { access_token: 'graph-access', refresh_token: 'graph-refresh', expires_in: 3600 } })],
     [/^GET \/v1\.0\/me$/, () => ({ json: { mail: null, userPrincipalName: 'Me@Quill.example' } })],
     [/^POST \/v1\.0\/me\/sendMail$/, ({ body }) => microsoft.refusal ?? send(JSON.parse(body) as { message: object })],
@@ -62,15 +60,12 @@ export async function startMicrosoft(): Promise<Microsoft> {
     [/^GET \/v1\.0\/me\/mailFolders\/([^/]+)\/messages$/, list],
     [/^GET \/v1\.0\/me\/messages\/([^/]+)\/\$value$/, (_, id) => (messages.has(id) ? { bytes: Buffer.from(messages.get(id)!.source) } : undefined)],
     [/^PATCH \/v1\.0\/me\/messages\/([^/]+)$/, ({ body }, id) => change(id, JSON.parse(body) as Partial<Message>)],
-    [/^POST \/v1\.0\/me\/messages\/([^/]+)\/move$/, ({ body }, id) => change(id, { id: `${id}'`, folder: (JSON.parse(body) as { destinationId: string }).destinationId })],
+    [
+      /^POST \/v1\.0\/me\/messages\/([^/]+)\/move$/,
+      ({ body }, id) => change(id, { id: `${id}'`, folder: (JSON.parse(body) as { destinationId: string }).destinationId }),
+    ],
   ];
-  const standIn = await startStandIn((asked) => {
-    for (const [route, work] of routes) {
-      const found = route.exec(`${asked.method} ${asked.path}`);
-      if (found) return work(asked, found[1] ?? '');
-    }
-    return undefined;
-  });
+  const standIn = await startStandIn(routes);
   const microsoft: Microsoft = Object.assign(standIn, {
     sent: [],
     refusal: undefined,

@@ -25,17 +25,28 @@ export interface StandIn {
   close(): Promise<void>;
 }
 
-/** Answers as `work` says, and 404 where it says nothing. */
-export async function startStandIn(work: (asked: Received) => Given | undefined): Promise<StandIn> {
+/** What is answered to a method and path; the work is given the path's first group. */
+export type Routes = [path: RegExp, work: (asked: Received, part: string) => Given | undefined][];
+
+const notFound: Given = { status: 404, json: { error: { message: 'Not found' } } };
+
+/** `refuse` is asked first, and answers in the place of the routes. */
+export async function startStandIn(routes: Routes, refuse?: (asked: Received) => Given | undefined): Promise<StandIn> {
   const received: Received[] = [];
-  const server = createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost');
-    void text(request).then((body) => {
-      const asked = { method: request.method ?? '', path: decodeURIComponent(pathname), query: searchParams, token: /^Bearer (\S+)/.exec(request.headers.authorization ?? '')?.[1] ?? '', body };
-      received.push(asked);
-      const { status = 200, json = {}, bytes } = work(asked) ?? { status: 404, json: { error: { message: 'Not found' } } };
-      response.writeHead(status, { 'content-type': bytes ? 'application/octet-stream' : 'application/json' }).end(bytes ?? JSON.stringify(json));
-    });
+  function answerTo(asked: Received): Given {
+    received.push(asked);
+    for (const [path, work] of routes) {
+      const found = path.exec(`${asked.method} ${asked.path}`);
+      if (found) return refuse?.(asked) ?? work(asked, found[1] ?? '') ?? notFound;
+    }
+    return notFound;
+  }
+  const server = createServer(async (request, response) => {
+    const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://localhost');
+    const token = /^Bearer (\S+)/.exec(request.headers.authorization ?? '')?.[1] ?? '';
+    const asked = { method: request.method ?? '', path: decodeURIComponent(pathname), query, token, body: await text(request) };
+    const { status = 200, json = {}, bytes } = answerTo(asked);
+    response.writeHead(status, { 'content-type': bytes ? 'application/octet-stream' : 'application/json' }).end(bytes ?? JSON.stringify(json));
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');

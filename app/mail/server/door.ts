@@ -1,10 +1,12 @@
 import type { Config } from '#core/shared/config.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import type { Company } from '#companies/shared/company.ts';
 import type { Email, EmailSend } from '../shared/message.ts';
 import type { MailToSend, SendAnswer, SendChoice } from '../shared/outgoing.ts';
 import type { LoginTest } from '../shared/sending.ts';
 import type { SyncAnswer } from '../shared/sync.ts';
 import type { MailFiles } from './files/mail-files.ts';
+import type { Bucket } from './filing/buckets.ts';
 import type { BusyBlock, CalendarEvent } from './gmail/calendar.ts';
 import type { MailContexts } from './filing/context.ts';
 import type { ResolveCompany } from './filing/resolve-memo.ts';
@@ -27,6 +29,8 @@ export const mailSync: Service<MailSync> = service('mail sync');
 export interface MailFiling extends MailContexts {
   /** The company or partner that a mail belongs to; empty when there is none. Looks at an unchanged mail once. */
   _mailResolveCompanyMemo: ResolveCompany;
+  /** Every company as it is stored, then every partner in the same shape. */
+  _mailCompaniesPlusPartners(): Promise<(Company | Bucket)[]>;
 }
 export const mailFiling: Service<MailFiling> = service('mail filing');
 

@@ -3,8 +3,7 @@ import { syncRoute } from '../shared/sync.ts';
 import { makeAllMail } from './all-mail.ts';
 import { allMail, crmSignIns, googleCalendar, mailFiles, mailFiling, mailReading, mailSync, recentWrites, sending, tokens, writeBack } from './door.ts';
 import { makeMailFiles } from './files/mail-files.ts';
-import { makeMailContexts } from './filing/context.ts';
-import { makeResolveMemo } from './filing/resolve-memo.ts';
+import { makeMailFiling } from './filing/filing.ts';
 import { freeBusy, listEvents } from './gmail/calendar.ts';
 import { gmailRoutes } from './gmail/connect.ts';
 import { watchMailboxes } from './imap/watch.ts';
@@ -23,7 +22,7 @@ const pollEveryMs = 5 * 60_000;
 export const mail: ServerFeature = {
   services: [
     provide(allMail, makeAllMail),
-    provide(mailFiling, (app) => ({ ...makeMailContexts(app), _mailResolveCompanyMemo: makeResolveMemo(app.log) })),
+    provide(mailFiling, makeMailFiling),
     provide(mailFiles, makeMailFiles),
     provide(mailReading, (app) => ({ _sanitizeEmailHtml, _emlBestBody, _noteNotPersonSet: makeNotPersons(app) })),
     provide(mailSync, makeMailSync),
@@ -34,7 +33,13 @@ export const mail: ServerFeature = {
     provide(crmSignIns, makeCrmSignIns),
     provide(sending, makeSending),
   ],
-  routes: [answer(syncRoute, {}, (_, app) => app.use(mailSync)._inboxSyncAll(app.loadConfig())), ...gmailRoutes, ...signInRoutes, ...sendingRoutes, ...importRoutes],
+  routes: [
+    answer(syncRoute, {}, (_, app) => app.use(mailSync)._inboxSyncAll(app.loadConfig())),
+    ...gmailRoutes,
+    ...signInRoutes,
+    ...sendingRoutes,
+    ...importRoutes,
+  ],
   tables: {
     heavy: {
       email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],

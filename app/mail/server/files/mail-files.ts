@@ -11,15 +11,17 @@ export interface MailFiles {
   forget(mailId: string): void;
 }
 
+const table = 'CREATE TABLE IF NOT EXISTS _mail_files (mail TEXT, file INTEGER, piece INTEGER, bytes BLOB, PRIMARY KEY (mail, file, piece))';
+const selectPiece = 'SELECT bytes FROM _mail_files WHERE mail = ? AND file = ? AND piece = ?';
 /** What one write may hold the server with. */
 const pieceBytes = 256 * 1024;
 
 export function makeMailFiles({ store }: { store: Store }): MailFiles {
-  store.rawExec('CREATE TABLE IF NOT EXISTS _mail_files (mail TEXT, file INTEGER, piece INTEGER, bytes BLOB, PRIMARY KEY (mail, file, piece))');
+  store.rawExec(table);
 
   function* pieces(mail: string, file: number): Generator<Uint8Array> {
     for (let piece = 0; ; piece += 1) {
-      const [row] = store.rawAll<{ bytes: Uint8Array }>('SELECT bytes FROM _mail_files WHERE mail = ? AND file = ? AND piece = ?', [mail, file, piece]);
+      const [row] = store.rawAll<{ bytes: Uint8Array }>(selectPiece, [mail, file, piece]);
       if (!row) return;
       yield row.bytes;
     }

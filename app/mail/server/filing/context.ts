@@ -55,7 +55,8 @@ export function makeMailContexts({ store, use, now }: Pick<App, 'store' | 'use' 
 
 async function buildContext(store: Store, cfg: Config): Promise<MailContext> {
   const maps = await makeCompanyMaps(store);
-  const ruleMap = new Map(store.getAll('email_rule').flatMap(({ domain, companyId }) => (domain && companyId ? [[domain.toLowerCase(), companyId]] : [])));
+  const rules = store.getAll('email_rule').flatMap(({ domain, companyId }) => (domain && companyId ? [[domain.toLowerCase(), companyId] as const] : []));
+  const ruleMap = new Map(rules);
   const ownDoms = _ownMailDomains(cfg);
   const ctByEmail = await contactsByEmail(store);
   const signature = createHash('sha1').update(JSON.stringify([[...ruleMap], [...ownDoms], cfg.modeAccounts, [...maps.domainSide]]));

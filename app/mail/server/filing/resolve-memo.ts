@@ -16,7 +16,8 @@ export function makeResolveMemo(log: App['log']): ResolveCompany {
     if (_rsig === known) return;
     if (answers.size) {
       resets += 1;
-      log(`[mail] accounts, contacts or rules changed in a way that moves mail: ${answers.size} kept answers dropped (${resets} time(s) since start)`);
+      const dropped = `${answers.size} kept answers dropped (${resets} time(s) since start)`;
+      log(`[mail] accounts, contacts or rules changed in a way that moves mail: ${dropped}`);
     }
     answers.clear();
     known = _rsig;

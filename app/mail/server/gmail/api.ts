@@ -26,14 +26,21 @@ const purpose = 'Your Google mailbox and calendar';
 
 /** Reads what a Google service answers; a refusal ends with its status in parentheses. */
 export async function _get<Answer>({ fetch, loadConfig }: Ask, service: OutsideService, path: string, token: string): Promise<Answer> {
-  const response = await fetch(purpose, address(loadConfig(), service) + path, { headers: { authorization: `Bearer ${token}`, accept: 'application/json' } });
+  const headers = { authorization: `Bearer ${token}`, accept: 'application/json' };
+  const response = await fetch(purpose, address(loadConfig(), service) + path, { headers });
   const answer = parseAnswer<Answer & { error?: { message?: string } }>(await response.text());
   if (response.status < 400) return answer;
   const reason = answer.error?.message ?? (answer.error ? JSON.stringify(answer.error) : `HTTP ${response.status}`);
   throw new Error(`${reason} (${response.status})`);
 }
 
-export async function _postJson<Answer>({ fetch, loadConfig }: Ask, service: OutsideService, path: string, body: object, token: string): Promise<{ status: number; answer: Answer }> {
+export async function _postJson<Answer>(
+  { fetch, loadConfig }: Ask,
+  service: OutsideService,
+  path: string,
+  body: object,
+  token: string,
+): Promise<{ status: number; answer: Answer }> {
   const response = await fetch(purpose, address(loadConfig(), service) + path, {
     method: 'POST',
     headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
@@ -62,6 +69,7 @@ export function untrashMessage(app: Ask, token: string, id: string): Promise<Gma
 
 
 export async function getAttachment(app: Ask, token: string, messageId: string, attachmentId: string): Promise<Buffer> {
-  const { data = '' } = await _get<{ data?: string }>(app, 'gmailUrl', `${messagePath(messageId)}/attachments/${encodeURIComponent(attachmentId)}`, token);
+  const path = `${messagePath(messageId)}/attachments/${encodeURIComponent(attachmentId)}`;
+  const { data = '' } = await _get<{ data?: string }>(app, 'gmailUrl', path, token);
   return Buffer.from(data, 'base64url');
 }

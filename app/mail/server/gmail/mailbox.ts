@@ -28,7 +28,10 @@ export async function syncGmail(app: App, places: Places, token: string, intake:
     places.write(account, folder, place);
   }
   for (const id of place.pending) {
-    await takeMessage(app, token, account, id, intake);
+    await takeMessage(app, token, account, id, intake).catch((error: Error) => {
+      places.failed(account, folder, id);
+      throw error;
+    });
     places.done(account, folder, [id]);
   }
 }
@@ -49,10 +52,7 @@ async function changesSince(app: App, token: string, mark: string): Promise<{ ad
   let page: string | undefined = '';
   while (page !== undefined) {
     const query = new URLSearchParams({ startHistoryId: mark, maxResults: '500', ...(page && { pageToken: page }) });
-    const answer: HistoryPage | undefined = await _get<HistoryPage>(app, 'gmailUrl', `/users/me/history?${query}`, token).catch((error: Error) => {
-      if (!error.message.endsWith('(404)')) throw error;
-      return undefined;
-    });
+    const answer: HistoryPage | undefined = await _get<HistoryPage>(app, 'gmailUrl', `/users/me/history?${query}`, token).catch(ifGone);
     if (!answer) return undefined;
     for (const { messagesAdded = [], labelsAdded = [], labelsRemoved = [] } of answer.history ?? []) {
       added.unshift(...messagesAdded.map(({ message }) => message.id));
@@ -61,6 +61,11 @@ async function changesSince(app: App, token: string, mark: string): Promise<{ ad
     page = answer.nextPageToken;
   }
   return { added, changed };
+}
+
+/** Nothing for what Gmail no longer has. */
+function ifGone(error: Error): undefined {
+  if (!error.message.endsWith('(404)')) throw error;
 }
 
 async function applyLabels(app: App, changed: Listed[], readAt: number): Promise<void> {
@@ -75,11 +80,8 @@ async function applyLabels(app: App, changed: Listed[], readAt: number): Promise
 }
 
 async function takeMessage(app: App, token: string, account: string, id: string, intake: Intake): Promise<void> {
-  const message = await _get<GmailMessage>(app, 'gmailUrl', `/users/me/messages/${encodeURIComponent(id)}?format=full`, token).catch((error: Error) => {
-    // Deleted since it was listed.
-    if (!error.message.endsWith('(404)')) throw error;
-    return undefined;
-  });
+  // It may have been deleted since it was listed.
+  const message = await _get<GmailMessage>(app, 'gmailUrl', `/users/me/messages/${encodeURIComponent(id)}?format=full`, token).catch(ifGone);
   const { labelIds = [], threadId = '', internalDate } = message ?? {};
   if (!message || !(labelIds.includes('INBOX') || labelIds.includes('SENT')) || labelIds.includes('DRAFT')) return;
   await intake.take({

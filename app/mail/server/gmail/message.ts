@@ -32,7 +32,8 @@ async function mimePart(part: GmailPart, fetchFile?: () => Promise<Buffer>): Pro
 /** Gmail gives most texts in UTF-8, whatever charset their headers still name. */
 function headOf(part: GmailPart, content?: Buffer): Omit<MimePart, 'size'> {
   const head = partHead(headersOf(part));
-  return { ...head, name: part.filename || head.name, type: part.mimeType?.toLowerCase() || head.type, charset: content && isUtf8(content) ? 'utf-8' : head.charset };
+  const charset = content && isUtf8(content) ? 'utf-8' : head.charset;
+  return { ...head, name: part.filename || head.name, type: part.mimeType?.toLowerCase() || head.type, charset };
 }
 
 async function* inOne(content: Buffer): AsyncGenerator<Buffer> {

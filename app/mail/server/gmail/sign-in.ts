@@ -24,7 +24,8 @@ export async function exchangeCode(
 ): Promise<TokenAnswer> {
   const { clientId, clientSecret, redirectUri = '', verifier } = client;
   if (!clientId || !clientSecret) throw new Error('Gmail clientId and clientSecret required');
-  return askToken(fetch, config, 'Token exchange', { code, client_id: clientId, client_secret: clientSecret, redirect_uri: redirectUri, grant_type: 'authorization_code', ...(verifier && { code_verifier: verifier }) });
+  const sent = { code, client_id: clientId, client_secret: clientSecret, redirect_uri: redirectUri, grant_type: 'authorization_code' };
+  return askToken(fetch, config, 'Token exchange', { ...sent, ...(verifier && { code_verifier: verifier }) });
 }
 
 /** `client` is the sign-in whose access token has ended; the user's own Gmail client when absent. */
@@ -35,7 +36,8 @@ export async function refreshAccessToken(
 ): Promise<TokenAnswer> {
   const { clientId, clientSecret, refreshToken } = client;
   if (!clientId || !clientSecret || !refreshToken) throw new Error('Missing OAuth credentials for refresh');
-  return askToken(fetch, config, 'Token refresh', { client_id: clientId, client_secret: clientSecret, refresh_token: refreshToken, grant_type: 'refresh_token' });
+  const sent = { client_id: clientId, client_secret: clientSecret, refresh_token: refreshToken, grant_type: 'refresh_token' };
+  return askToken(fetch, config, 'Token refresh', sent);
 }
 
 async function askToken(fetch: App['fetch'], config: Config, what: string, form: Record<string, string>): Promise<TokenAnswer> {

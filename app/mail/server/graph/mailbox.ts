@@ -37,14 +37,15 @@ export function makeGraphMailbox(app: App, places: Places): GraphMailbox {
     const before = places.read(account, `graph:${folder}`)?.mark;
     const listed = await list(app, folder, before, depth);
     const known = await idsByGraphId(app, listed);
-    await applyStates(app, listed.flatMap((message) => (known.has(message.id) ? [{ id: known.get(message.id)!, ...stateOf(message) }] : [])), readAt);
+    const stored = listed.filter(({ id }) => known.has(id)).map((message) => ({ id: known.get(message.id)!, ...stateOf(message) }));
+    await applyStates(app, stored, readAt);
     for (const message of listed) {
       if (message.isDraft || known.has(message.id) || seen.has(message.id)) continue;
       await takeMessage(app, account, folder, message, intake);
       seen.add(message.id);
     }
     // Only now: a connection that broke before has the rest listed again.
-    const mark = listed.reduce((latest, { lastModifiedDateTime = '' }) => (lastModifiedDateTime > latest ? lastModifiedDateTime : latest), before ?? '');
+    const mark = [before ?? '', ...listed.map(({ lastModifiedDateTime = '' }) => lastModifiedDateTime)].sort().at(-1)!;
     places.write(account, `graph:${folder}`, { validity: '', next: 0, mark, pending: [] });
   }
   return {

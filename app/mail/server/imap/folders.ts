@@ -14,8 +14,14 @@ export function folderFor(folders: ListResponse[], use: '\\Sent' | '\\Trash' | '
 }
 
 /** Folders of mail programs and servers, which no user made. */
-const _IMAP_SYSTEM_FOLDERS =
-  /^(?:inbox|\[(?:gmail|google mail)\](?:\/.*)?|outbox|drafts?|templates|notes|calendar|contacts|journal|tasks|chats?|conversation history|sync issues(?:[/.].*)?|rss.*|(?:inbox[/.])?(?:spam|junk|trash|bin|deleted.*|sent.*|archives?))$/i;
+const _IMAP_SYSTEM_FOLDERS = new RegExp(
+  `^(?:${[
+    String.raw`inbox|\[(?:gmail|google mail)\](?:/.*)?`,
+    '(?:inbox[/.])?(?:drafts?|spam|junk|trash|bin|deleted.*|sent.*|archives?)',
+    'outbox|templates|notes|calendar|contacts|journal|tasks|chats?|conversation history|sync issues(?:[/.].*)?|rss.*',
+  ].join('|')})$`,
+  'i',
+);
 
 export function isUserFolder({ path, specialUse }: ListResponse): boolean {
   return !specialUse && !_IMAP_SYSTEM_FOLDERS.test(path.trim());

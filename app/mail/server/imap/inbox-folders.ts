@@ -7,7 +7,8 @@ const mostFolders = 12;
 
 /** The user's own folders in the mailbox, each with the inbox folder that mirrors it; makes those that are missing. */
 export async function inboxFoldersFor(app: App, client: ImapFlow): Promise<{ folder: string; inboxFolder: string }[]> {
-  const folders = (await _imapListFolders(client)).filter(isUserFolder).slice(0, mostFolders).map(({ path }) => ({ folder: path, name: nameOf(path) }));
+  const listed = (await _imapListFolders(client)).filter(isUserFolder).slice(0, mostFolders);
+  const folders = listed.map(({ path }) => ({ folder: path, name: nameOf(path) }));
   const names = new Map(folders.map(({ name }) => [name.toLowerCase(), name]));
   const mirrors = (config: { inboxFolders?: InboxFolder[] }): Map<string, InboxFolder> =>
     new Map((config.inboxFolders ?? []).filter(({ synced }) => synced).map((folder) => [folder.name.toLowerCase(), folder]));

@@ -15,10 +15,12 @@ export interface ImapRail {
   sentFolders: SentFolders;
 }
 
+type SyncOne = (folder: string, more: Pick<FolderSync, 'direction' | 'inboxFolder'>) => Promise<void>;
+
 /** Reads one mailbox: its inbox, its sent mail and, where the user wants them, its own folders. */
 export function syncAccount(app: App, { places, sentFolders }: ImapRail, account: ImapAccount, config: Config, intake: Intake): Promise<void> {
   return withConnection(account.options, async (client) => {
-    const sync = (folder: string, more: Pick<FolderSync, 'direction' | 'inboxFolder'>): Promise<void> =>
+    const sync: SyncOne = (folder, more) =>
       _imapSyncMailbox(app, client, places, intake, { account: account.email, folder, depth: depthOf(config), ...more });
     await sync('INBOX', { direction: 'in' });
     await sync(await sentFolders(client, account, config), { direction: 'out' });
@@ -26,7 +28,7 @@ export function syncAccount(app: App, { places, sentFolders }: ImapRail, account
   });
 }
 
-async function _inboxSyncFolders(app: App, client: ImapFlow, sync: (folder: string, more: Pick<FolderSync, 'direction' | 'inboxFolder'>) => Promise<void>): Promise<void> {
+async function _inboxSyncFolders(app: App, client: ImapFlow, sync: SyncOne): Promise<void> {
   for (const { folder, inboxFolder } of await inboxFoldersFor(app, client)) {
     try {
       await sync(folder, { direction: 'in', inboxFolder });

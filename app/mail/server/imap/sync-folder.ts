@@ -1,8 +1,8 @@
 import type { ImapFlow, MailboxObject } from 'imapflow';
 import type { App } from '#core/server/app.ts';
 import type { Intake } from '../sync/intake.ts';
-import { applyFlags } from './apply-flags.ts';
 import type { Place, Places } from '../sync/place.ts';
+import { applyFlags } from './apply-flags.ts';
 import { BATCH, readMessages, type ReadMessage } from './read-messages.ts';
 
 export interface FolderSync {
@@ -26,7 +26,8 @@ export async function _imapSyncMailbox(app: App, client: ImapFlow, places: Place
     const mailbox = client.mailbox as MailboxObject;
     const validity = String(mailbox.uidValidity);
     const known = before?.validity === validity ? before : undefined;
-    const place: Place = { validity, next: mailbox.uidNext, mark: await markOf(client, mailbox), pending: await newMessages(client, mailbox, known, sync.depth) };
+    const pending = await newMessages(client, mailbox, known, sync.depth);
+    const place: Place = { validity, next: mailbox.uidNext, mark: await markOf(client, mailbox), pending };
     if (known) await applyFlags(app, client, sync, known, place);
     // From here on a broken connection loses nothing: what is pending stays so until it is stored.
     places.write(account, folder, place);
@@ -38,7 +39,9 @@ export async function _imapSyncMailbox(app: App, client: ImapFlow, places: Place
 
 async function isUnchanged(client: ImapFlow, folder: string, { validity, next, mark }: Place): Promise<boolean> {
   const status = await client.status(folder, { uidValidity: true, uidNext: true, highestModseq: true, unseen: true });
-  return status !== false && String(status.uidValidity) === validity && status.uidNext === next && String(status.highestModseq || status.unseen) === mark;
+  if (!status) return false;
+  const { uidValidity, uidNext, highestModseq, unseen } = status;
+  return String(uidValidity) === validity && uidNext === next && String(highestModseq || unseen) === mark;
 }
 
 /** A server without change numbers tells at least how many messages are unread. */
@@ -61,14 +64,23 @@ async function newMessages(client: ImapFlow, { exists, uidNext }: MailboxObject,
 
 async function readPending(client: ImapFlow, places: Places, intake: Intake, sync: FolderSync, place: Place): Promise<void> {
   const { account, folder, direction, inboxFolder } = sync;
-  const take = ({ uid, message, flags, receivedAt }: ReadMessage): Promise<unknown> => {
-    const handle = { imapUid: uid, imapMailbox: folder, imapValidity: place.validity };
-    const arrival = { message, direction, account, handle, receivedAt, isUnread: !flags.has('\\Seen'), isFlagged: flags.has('\\Flagged') };
-    return intake.take(arrival, inboxFolder);
-  };
   for (let at = 0; at < place.pending.length; at += BATCH) {
-    const batch = place.pending.slice(at, at + BATCH);
-    await readMessages(client, batch, take);
-    places.done(account, folder, batch);
+    const left = new Set(place.pending.slice(at, at + BATCH));
+    const take = async ({ uid, message, flags, receivedAt }: ReadMessage): Promise<void> => {
+      const handle = { imapUid: uid, imapMailbox: folder, imapValidity: place.validity };
+      const state = { isUnread: !flags.has('\\Seen'), isFlagged: flags.has('\\Flagged') };
+      await intake.take({ message, direction, account, handle, receivedAt, ...state }, inboxFolder);
+      left.delete(String(uid));
+      places.done(account, folder, [String(uid)]);
+    };
+    try {
+      await readMessages(client, [...left], take);
+    } catch (error) {
+      // Some servers hang up at a message that they can't read. They answer in the order of the numbers.
+      if (left.size) places.failed(account, folder, String(Math.min(...[...left].map(Number))));
+      throw error;
+    }
+    // Deleted since they were listed.
+    places.done(account, folder, [...left]);
   }
 }

@@ -9,8 +9,13 @@ const text = z.string().optional();
 const message = { companyId: text, from: text, to: text, cc: text, subject: text, body: text, html: text, sentAt: text, messageId: text };
 
 export const importRoutes: Answered[] = [
-  answer(importRoute, { ...message, direction: text, contactEmail: text, source: text }, async (sent, app) => ({ ok: true, ...(await importMail(app, sent)) })),
-  answer(outlookImportRoute, { emails: z.array(z.object({ ...message, address: z.string(), folder: text })), domain: text }, ({ emails }, app) => importFromOutlook(app, emails)),
+  answer(importRoute, { ...message, direction: text, contactEmail: text, source: text }, async (sent, app) => ({
+    ok: true,
+    ...(await importMail(app, sent)),
+  })),
+  answer(outlookImportRoute, { emails: z.array(z.object({ ...message, address: z.string(), folder: text })), domain: text }, (sent, app) =>
+    importFromOutlook(app, sent.emails),
+  ),
 ];
 
 /** Only mail of people who are contacts: the search also finds strangers at the same firm. */

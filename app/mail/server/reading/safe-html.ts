@@ -1,8 +1,9 @@
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
 import { withoutPadding } from '../../shared/reading/padding.ts';
 
-const tag =
-  /<\/?(?:a|p|div|span|br|table|tr|td|th|tbody|thead|img|ul|ol|li|b|i|strong|em|h[1-6]|blockquote|font|center|hr|pre|u|s|small|sup|sub|figure|figcaption|article|section|header|footer|body|html|style|head)\b/i;
+const names = `a|p|div|span|br|table|tr|td|th|tbody|thead|img|ul|ol|li|b|i|strong|em|h[1-6]|blockquote|font|center|hr|pre|u|s|small|sup|sub|
+  figure|figcaption|article|section|header|footer|body|html|style|head`.replace(/\s*\n\s*/g, '');
+const tag = new RegExp(`</?(?:${names})\\b`, 'i');
 
 /** A mail's text or HTML, safe to stand in the app's own page. */
 export function _sanitizeEmailHtml(body: string): string {
@@ -16,6 +17,7 @@ const escapes: { readonly [mark: string]: string } = { '&': '&amp;', '<': '&lt;'
 function fromText(text: string): string {
   const escaped = (piece: string): string => piece.replace(/[&<>]/g, (mark) => escapes[mark]!);
   const pieces = text.split(/(https?:\/\/[^\s"'<>]+)/i);
-  const html = pieces.map((piece, at) => (at % 2 ? `<a href="${escaped(piece)}" target="_blank" rel="noopener">${escaped(piece)}</a>` : escaped(piece)));
+  const link = (url: string): string => `<a href="${url}" target="_blank" rel="noopener">${url}</a>`;
+  const html = pieces.map((piece, at) => (at % 2 ? link(escaped(piece)) : escaped(piece)));
   return html.join('').replace(/\r\n?|\n/g, '<br>');
 }

@@ -19,7 +19,9 @@ export function makeMailSync(app: App): MailSync {
   let _zvSyncRunning = false;
 
   function railsOf(config: Config): Rail[] {
-    const byPassword = imapAccounts(config).map((account): Rail => ({ account: account.email, sync: (intake) => syncAccount(app, imap, account, config, intake) }));
+    const byPassword = imapAccounts(config).map(
+      (account): Rail => ({ account: account.email, sync: (intake) => syncAccount(app, imap, account, config, intake) }),
+    );
     const { refreshToken, account = 'outlook' } = config.outlookOAuth ?? {};
     const outlook: Rail[] = refreshToken ? [{ account, sync: (intake) => graph.sync(account, intake, depthOf(config)) }] : [];
     // A mailbox that has an app password as well as a sign-in is read once.
@@ -57,5 +59,6 @@ async function syncRails({ log }: App, rails: Rail[], intake: Intake): Promise<S
   }
   const { inbox, sent, added, filled, skipped } = intake.counts;
   const ok = errors.length === 0;
-  return { ...nothing(), added, filled, skipped, ok: ok || errors.length < rails.length, inbox: { ...inbox, ok }, sent: { ...sent, ok }, ...(!ok && { error: errors.join(' ') }) };
+  const answer = { ...nothing(), added, filled, skipped, inbox: { ...inbox, ok }, sent: { ...sent, ok } };
+  return ok ? answer : { ...answer, ok: errors.length < rails.length, error: errors.join(' ') };
 }

@@ -26,7 +26,14 @@ export function makeIntake(app: App, config: Config): Intake {
   const { store } = app;
   const routes = _mailRouteRules(store);
   const folders = _mailFolderRules(store);
-  const counts: Intake['counts'] = { added: 0, filled: 0, known: 0, skipped: 0, inbox: { ok: true, count: 0, inIds: [] }, sent: { ok: true, count: 0 } };
+  const counts: Intake['counts'] = {
+    added: 0,
+    filled: 0,
+    known: 0,
+    skipped: 0,
+    inbox: { ok: true, count: 0, inIds: [] },
+    sent: { ok: true, count: 0 },
+  };
   // Read when the first message comes: most syncs bring none.
   let reading: Promise<{ context: MailContext; ids: Map<string, string> }> | undefined;
   const known = (): NonNullable<typeof reading> =>

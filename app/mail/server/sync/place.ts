@@ -17,26 +17,43 @@ export interface Places {
   write(account: string, folder: string, place: Place): void;
   /** Takes messages that are stored now out of what is pending. */
   done(account: string, folder: string, ids: string[]): void;
+  /** The connection broke at this message. After three times it is tried once an hour, so that it holds up no other for long. */
+  failed(account: string, folder: string, id: string): void;
 }
 
+const tables = `
+  CREATE TABLE IF NOT EXISTS _mail_places (account TEXT, folder TEXT, validity TEXT, next INTEGER, mark TEXT, PRIMARY KEY (account, folder)) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS _mail_pending (account TEXT, folder TEXT, id TEXT, turn INTEGER, tries INTEGER DEFAULT 0, due INTEGER DEFAULT 0,
+    PRIMARY KEY (account, folder, id)) WITHOUT ROWID`;
+const ofFolder = 'account = ? AND folder = ?';
+const hourMs = 60 * 60_000;
+
 export function openPlaces(store: Store): Places {
-  store.rawExec(`CREATE TABLE IF NOT EXISTS _mail_places (account TEXT, folder TEXT, validity TEXT, next INTEGER, mark TEXT,
-    PRIMARY KEY (account, folder)) WITHOUT ROWID;
-    CREATE TABLE IF NOT EXISTS _mail_pending (account TEXT, folder TEXT, id TEXT, turn INTEGER, PRIMARY KEY (account, folder, id)) WITHOUT ROWID`);
+  store.rawExec(tables);
   return {
     read(account, folder) {
-      const [place] = store.rawAll<Place>('SELECT validity, next, mark FROM _mail_places WHERE account = ? AND folder = ?', [account, folder]);
-      const pending = store.rawAll<{ id: string }>('SELECT id FROM _mail_pending WHERE account = ? AND folder = ? ORDER BY turn', [account, folder]);
+      const [place] = store.rawAll<Place>(`SELECT validity, next, mark FROM _mail_places WHERE ${ofFolder}`, [account, folder]);
+      const due = [account, folder, Date.now()];
+      const pending = store.rawAll<{ id: string }>(`SELECT id FROM _mail_pending WHERE ${ofFolder} AND due <= ? ORDER BY tries, turn`, due);
       return place && { ...place, pending: pending.map(({ id }) => id) };
     },
     write(account, folder, { validity, next, mark, pending }) {
-      store.rawRun('DELETE FROM _mail_pending WHERE account = ? AND folder = ?', [account, folder]);
-      store.rawRun('INSERT INTO _mail_pending SELECT ?, ?, value, key FROM json_each(?)', [account, folder, JSON.stringify(pending)]);
+      const [before] = store.rawAll<Place>(`SELECT validity FROM _mail_places WHERE ${ofFolder}`, [account, folder]);
+      if (before?.validity !== validity) store.rawRun(`DELETE FROM _mail_pending WHERE ${ofFolder}`, [account, folder]);
+      const [first] = store.rawAll<{ turn: number }>(`SELECT coalesce(min(turn), 0) AS turn FROM _mail_pending WHERE ${ofFolder}`, [account, folder]);
+      store.rawRun(
+        'INSERT OR IGNORE INTO _mail_pending (account, folder, id, turn) SELECT ?, ?, value, key + ? FROM json_each(?)',
+        [account, folder, first!.turn - pending.length, JSON.stringify(pending)],
+      );
       // Last: were the app to stop before it, the messages would be listed again.
       store.rawRun('INSERT OR REPLACE INTO _mail_places VALUES (?, ?, ?, ?, ?)', [account, folder, validity, next, mark]);
     },
     done(account, folder, ids) {
-      store.rawRun('DELETE FROM _mail_pending WHERE account = ? AND folder = ? AND id IN (SELECT value FROM json_each(?))', [account, folder, JSON.stringify(ids)]);
+      store.rawRun(`DELETE FROM _mail_pending WHERE ${ofFolder} AND id IN (SELECT value FROM json_each(?))`, [account, folder, JSON.stringify(ids)]);
+    },
+    failed(account, folder, id) {
+      const later = [Date.now() + hourMs, account, folder, id];
+      store.rawRun(`UPDATE _mail_pending SET tries = tries + 1, due = iif(tries < 2, 0, ?) WHERE ${ofFolder} AND id = ?`, later);
     },
   };
 }

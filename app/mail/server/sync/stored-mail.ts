@@ -68,7 +68,8 @@ export function storedMail(arrival: Arrival): Email {
 export function contentOf({ body, html, plainAll, dsnText, attachments }: ParsedMessage): Partial<Email> {
   const files: StoredFile[] | undefined = attachments.length ? attachments : undefined;
   const attMeta = _zvAttMetaOf(files);
-  return { body, html, ...(plainAll && { plainAll }), ...(dsnText && { dsnText }), ...(files && { attachments: files }), ...(attMeta && { attMeta }) };
+  const texts = { body, html, ...(plainAll && { plainAll }), ...(dsnText && { dsnText }) };
+  return { ...texts, ...(files && { attachments: files }), ...(attMeta && { attMeta }) };
 }
 
 /** A sender's clock may be wrong, but no mail was written after it came. */

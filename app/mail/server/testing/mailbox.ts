@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chownSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,6 +16,8 @@ export interface TestMailbox {
   settings: Config;
   /** Puts a message into a folder as another server's delivery would. */
   deliver(raw: string | Buffer, folder?: string): void;
+  /** Makes the messages that hold a text unreadable for the server. */
+  damage(text: string): void;
   /** Ends each connection once this many bytes have gone to the client; the server sees the line go dead. */
   cutAfter: number;
   /** Commands as the server was given them. */
@@ -78,6 +80,10 @@ export async function startMailbox(email = 'me@quill.example'): Promise<TestMail
       const file = join(place, 'new', `${1_700_000_000 + delivered++}.test.local`);
       writeFileSync(file, raw);
       chownSync(file, uid, gid);
+    },
+    damage(text) {
+      const inbox = join(folder, 'mail/new');
+      for (const name of readdirSync(inbox)) if (readFileSync(join(inbox, name), 'utf8').includes(text)) chmodSync(join(inbox, name), 0);
     },
     renumber() {
       for (const file of ['dovecot-uidlist', 'dovecot.index', 'dovecot.index.log', 'dovecot.index.cache']) rmSync(join(folder, 'mail', file), { force: true });

@@ -3,7 +3,11 @@ import type { App } from '#core/server/app.ts';
 const quietMs = 1500;
 
 /** Gathers entries and hands them on together, once none has come for a moment: a burst of clicks is one batch. */
-export function makeQueue<Entry>({ after, now }: Pick<App, 'after' | 'now'>, name: string, flush: (entries: Entry[]) => Promise<void>): (entry: Entry) => void {
+export function makeQueue<Entry>(
+  { after, now }: Pick<App, 'after' | 'now'>,
+  name: string,
+  flush: (entries: Entry[]) => Promise<void>,
+): (entry: Entry) => void {
   let entries: Entry[] = [];
   let lastAt = 0;
 

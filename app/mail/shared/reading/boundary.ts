@@ -27,7 +27,7 @@ const isForward = (line: string): boolean => line.includes('forwarded message') 
 const isOriginal = (line: string): boolean => line.includes('-----original message-----');
 /** Headings and footers of the history that the app adds to its own mails. */
 const isOwnHistory = (line: string): boolean =>
-  line === 'conversation history' || line === 'people on this email' || line.startsWith('threading provided by zovira') || line.startsWith('threaded by zovira');
+  /^(?:conversation history$|people on this email$|threading provided by zovira|threaded by zovira)/.test(line);
 
 /** The quoted message that begins at a line, if one does. */
 export function _ebBoundaryAt(lines: readonly string[], at: number): Boundary | undefined {

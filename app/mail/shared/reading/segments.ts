@@ -24,7 +24,9 @@ const longestSignature = 40;
 /** The text without its sign-off and signature; empty when nothing else is there. */
 export function _ebStripSignature(text: string): string {
   const lines = text.split('\n');
-  const end = lines.findIndex((line, at) => /^-- ?$/.test(line) || (lines.length - at <= longestSignature && signOff.test(line) && lines.slice(at + 1).every(isOfSignature)));
+  const isSignOff = (line: string, at: number): boolean =>
+    lines.length - at <= longestSignature && signOff.test(line) && lines.slice(at + 1).every(isOfSignature);
+  const end = lines.findIndex((line, at) => /^-- ?$/.test(line) || isSignOff(line, at));
   return (end < 0 ? text : lines.slice(0, end).join('\n')).trim();
 }
 

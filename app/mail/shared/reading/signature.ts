@@ -10,9 +10,13 @@ const streets = /\b(?:road|rd|street|st|suite|ste|floor|fl|avenue|ave|blvd|boule
 const contactLabel = /^(?:office|mobile|cell|tel|phone|fax|direct|[motpew]) *[:.]/i;
 const webAddress = /@|https?:|www\.|\.(?:com|net|org)\b/i;
 
+const endings = [
+  '(?:best|kind|warm|many|with (?:best|kind))?\\s*(?:regards|wishes|thanks)',
+  'thanks(?: again| so much)?|thank you|thx|cheers|sincerely|best|yours (?:truly|sincerely)|respectfully',
+  'sent from my \\w+.*|get outlook for .*',
+];
 /** A line that ends a letter. */
-export const signOff: RegExp =
-  /^\s*(?:(?:best|kind|warm|many|with (?:best|kind))?\s*(?:regards|wishes|thanks)|thanks(?: again| so much)?|thank you|thx|cheers|sincerely|best|yours (?:truly|sincerely)|respectfully|sent from my \w+.*|get outlook for .*)\s*[,.!]?\s*$/i;
+export const signOff: RegExp = new RegExp(`^\\s*(?:${endings.join('|')})\\s*[,.!]?\\s*$`, 'i');
 const label = /^(?:office|mobile|cell|tel|telephone|phone|fax|direct|main|email|e-mail|web|website|linkedin|address|[motpefw])\b\s*[:.|]/i;
 
 /** Whether a line of a signature reads as a job title. */
@@ -35,7 +39,9 @@ export function _titleNotTheirs(title: string, contact: { firstName?: string; la
   return other !== undefined && !_SIG_TITLE_RE.test(other);
 }
 
-const organisation = /\b(?:inc|llc|ltd|limited|gmbh|corp|corporation|company|co|group|partners|associates|holdings|plc|ag|s\.?a|b\.?v|university|bank|agency|realty|properties)\b\.?/i;
+const forms = `inc|llc|ltd|limited|gmbh|corp|corporation|company|co|group|partners|associates|holdings|plc|ag|s\\.?a|b\\.?v|university|bank|
+  agency|realty|properties`.replace(/\s*\n\s*/g, '');
+const organisation = new RegExp(`\\b(?:${forms})\\b`, 'i');
 
 /** The title and the organisation among the lines between a person's name and what the name was found by. */
 export function _capPickTitleOrg(
