@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { startGoogle, type Google } from '../../../../services/google.ts';
 import { startMicrosoft, type Microsoft } from '../../../../services/microsoft.ts';
-import { startStandIn, type Given, type Received } from '../../../../services/stand-in.ts';
+import { startStandIn, type Given, type Received, type StandIn } from '../../../../services/stand-in.ts';
 import { googleAuthUrl, googleStatus, outlookStatus, salesforceAuthUrl } from '../../shared/sign-ins.ts';
 import { crmSignIns, tokens } from '../door.ts';
 import { mail } from '../index.ts';
@@ -109,10 +109,10 @@ test('Dynamics has a token for each environment, asked for once', async () => {
 
 test('Salesforce is asked again once when its access token has ended', async () => {
   let answer: Given = { json: { ok: 1 } };
-  const salesforce = await startStandIn(({ path }) => {
-    if (path === '/services/oauth2/token') return { json: { access_token: 'fresh', refresh_token: 'lasting', instance_url: salesforce.url } };
-    return answer;
-  });
+  const salesforce: StandIn = await startStandIn([
+    [/ \/services\/oauth2\/token$/, () => ({ json: { access_token: 'fresh', refresh_token: 'lasting', instance_url: salesforce.url } })],
+    [/./, () => answer],
+  ]);
   await app.saveConfig({ sfLoginHost: salesforce.url, sfClientId: 'key', sfClientSecret: 'secret' });
   const address = await app.api(salesforceAuthUrl, {});
   const state = address.ok ? new URL(address.url).searchParams.get('state') : '';
