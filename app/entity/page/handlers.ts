@@ -26,7 +26,7 @@ export { _edtFieldType } from './fields/field-type.ts';
 export { _edtRenderFieldVal } from './fields/field-value.ts';
 export { _edtHumanize } from './fields/humanize.ts';
 export { _zvHeaderAsk, _zvHeaderQuickActions } from './header/ask.ts';
-export { _ccStatusBadge, _edToggleInactive } from './header/contact-status.ts';
+export { _ccStatusBadge, _edToggleInactive, _edToggleOptOut } from './header/contact-status.ts';
 export { _edLoadCustomerStatus, _edToggleCustomer } from './header/customer.ts';
 export { _entityComposeContact, _oneoffContactSearch } from './header/one-off.ts';
 export { _defaultEntityLayout } from './layout/default-layout.ts';

@@ -1,4 +1,4 @@
-import { call, on } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
 import { saveNote } from '../arrange/save.ts';
@@ -6,6 +6,7 @@ import { writeHeader } from '../band/band.ts';
 import { bandStyle } from '../band/paint.ts';
 import { canEdit, isEditing } from '../editing.ts';
 import { _zvHeaderQuickActions } from '../header/ask.ts';
+import { contactButtons } from '../header/contact-status.ts';
 import { customerButton } from '../header/customer.ts';
 import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
@@ -13,7 +14,7 @@ import type { PageState } from '../page-state.ts';
 /** What can be done with the record and its page. A mode that is on is outlined; pressing again leaves it. */
 function ways(state: PageState): Html {
   const inMode = (on: boolean): object => (on ? { on } : {});
-  return html`${state.type === 'company' && customerButton(state.id)}${_zvHeaderQuickActions(state)}
+  return html`${state.type === 'company' && customerButton(state.id)}${contactButtons(state)}${_zvHeaderQuickActions(state)}
     ${canEdit(state) && button({ label: 'Edit fields', icon: 'pencil', ...inMode(isEditing()), press: call('_edEditFields'), more: { id: 'edEdit' } })}
     ${neighbours.openShareAccountModal && button({ label: 'Share', icon: 'share', press: call('_edShare'), more: { id: 'edShare' } })}
     ${button({ label: 'Arrange cards', icon: 'move', ...inMode(on._edInlineEdit), press: call('_edToggleInline'), more: { id: 'edInline' } })}
@@ -27,6 +28,7 @@ function topRow(state: PageState): Html {
     : button({ label: 'Open its page', icon: 'external', press: call('_edOpenPreviewed') });
   return html`<div class="ed-top">${leave}<span class="ok" id="edEditState" role="status">${saveNote()}</span><span class="grow"></span>
     ${state.mountEl && ways(state)}${iconButton({ label: 'Refresh', icon: 'refresh', press: call('_entityReloadRecord'), more: { id: 'edRefresh' } })}
+    ${!state.mountEl && iconButton({ label: 'Close', icon: 'close', press: call('_dialogClose', element) })}
   </div>`;
 }
 

@@ -1,8 +1,11 @@
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit/button.ts';
 import { bulkUpdate } from '#records/shared/bulk-routes.ts';
-import { firstText } from '#records/shared/first-text.ts';
+import { type Fields, firstText } from '#records/shared/first-text.ts';
+import { neighbours } from '../neighbours.ts';
+import type { PageState } from '../page-state.ts';
 
 type Tone = 'red' | 'amber' | 'green' | 'muted';
 const known: { readonly [status: string]: readonly [label: string, tone: Tone] } = {
@@ -24,11 +27,33 @@ export function _ccStatusBadge(status: unknown): Html | '' {
   return html`<span${attributes({ class: `pill ${tone}`, title: `Contact status: ${value}` })}>${label}</span>`;
 }
 
+function isInactive(record: Fields): boolean {
+  return firstText(record, 'status').toLowerCase() === 'inactive';
+}
+
+/** What the head of a contact's page offers: to mark who left, and to stop all mail to who asked for it. */
+export function contactButtons({ type, record }: Pick<PageState, 'type' | 'record'>): Html | '' {
+  if (type !== 'contact') return '';
+  const optedOut = firstText(record, 'status').toLowerCase() === 'opt-out';
+  const departed = button({ label: isInactive(record) ? 'Reactivate' : 'Mark inactive', small: true, kind: 'quiet', press: call('_edToggleInactive') });
+  const optOut = neighbours.toggleOptOut && button({ label: optedOut ? '✓ Opted out' : 'Opt-out', small: true, kind: 'quiet', press: call('_edToggleOptOut') });
+  return html`${departed}${optOut}`;
+}
+
+/** Takes the open contact out of all mail, or lets them back in, after asking. */
+export async function _edToggleOptOut(): Promise<void> {
+  const state = on._entityDetailState;
+  if (!state || !neighbours.toggleOptOut) return;
+  neighbours.currentContactDetail = state.record;
+  await neighbours.toggleOptOut();
+  await on._entityReloadRecord();
+}
+
 /** Marks the open contact as departed, or as active again. */
 export async function _edToggleInactive(): Promise<void> {
   const state = on._entityDetailState;
   if (!state) return;
-  const wasInactive = firstText(state.record, 'status').toLowerCase() === 'inactive';
+  const wasInactive = isInactive(state.record);
   const value = wasInactive ? '' : 'inactive';
   const answer = await ask(bulkUpdate, { type: 'contact', ids: [state.id], field: 'status', mode: wasInactive ? 'clear' : 'set', value });
   const result = answer.ok ? answer.results[0] : answer;
