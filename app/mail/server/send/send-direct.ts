@@ -11,12 +11,14 @@ import { _smtpSend } from './smtp.ts';
 
 type Transport = (app: App, message: OutgoingMessage, config: Config, account: string) => Promise<Accepted | NotSent>;
 
+const noMailbox: NotSent = { ok: false, error: 'No mailbox is set up to send from. Save one under Mail accounts first.' };
+
 const transports: Record<SendMethod, Transport> = {
   gmailapi: sendByGmail,
   graph: _graphSend,
   async smtp(_, message, config, account) {
     const login = mailAccounts(config, 'smtp').find(({ email }) => email === account);
-    if (!login) return { ok: false, error: 'No mailbox with an app password is set up to send from.' };
+    if (!login) return noMailbox;
     return _smtpSend(login.options, message);
   },
 };
@@ -24,7 +26,7 @@ const transports: Record<SendMethod, Transport> = {
 /** The one way a message leaves from the user's own mailbox. What fails comes back as a sentence. */
 export async function _sendEmailDirect(app: App, config: Config, { method: requested, fromAccount, ...message }: MailToSend): Promise<SendAnswer> {
   const { method } = _resolveSendMethod(config, requested);
-  if (!method) return { ok: false, error: 'No mailbox is set up to send from. Connect one under Mail accounts.' };
+  if (!method) return noMailbox;
   if (!isTransport(method)) return { ok: false, error: `There is no way of sending called “${method}”.` };
   if (![...message.to, ...(message.cc ?? []), ...(message.bcc ?? [])].some(Boolean)) return { ok: false, error: 'No recipients' };
 

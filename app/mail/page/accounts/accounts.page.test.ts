@@ -1,0 +1,55 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { showPanel } from '#core/page/panels.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const { asked, answers } = serve({
+  'GET /api/config': { emailProvider: 'gmail', gmailLoginAs: 'owner@quill.example' },
+  'POST /api/config': { ok: true },
+  '/api/outlook/oauth/status': { connected: false, account: '', clientIdSet: true },
+});
+await import('../index.ts');
+await showPanel('mail-accounts');
+
+const input = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
+const words = (id: string): string | null | undefined => document.getElementById(id)?.textContent;
+const sent = (path: string): unknown[] => asked.filter((one) => one.path === path && one.body).map(({ body }) => body);
+
+test('a mailbox is saved as it was typed, without the spaces of its password', async () => {
+  await on.testEmailConfig();
+  expect([words('cfgEmailStatus'), sent('/api/email/test')]).toEqual(['✗ Email + app password required', []]);
+  input('cfgGmailEmail').value = ' me@quill.example ';
+  input('cfgGmailAppPassword').value = 'abcd efgh ijkl mnop';
+  input('cfgGmailLoginAs').value = '';
+  answers['GET /api/config'] = { emailProvider: 'gmail', gmailEmail: 'me@quill.example', gmailAppPassword: '••••', outlookAccount: 'me@outlook.example' };
+  await on.saveEmailConfig();
+  expect(sent('/api/config')).toMatchObject([{ emailProvider: 'gmail', gmailEmail: 'me@quill.example', gmailLoginAs: '', gmailAppPassword: 'abcdefghijklmnop' }]);
+  expect(words('zvMailConnectedText')).toBe('Connected: me@quill.example via Gmail');
+  expect(input('zvProvChooser').hidden).toBe(true);
+});
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }));
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+const signInWindow = { closed: false, close: vi.fn<() => void>() };
+
+test('one sign-in window is watched, until it is closed or Outlook is connected', async () => {
+  vi.spyOn(window, 'open').mockReturnValue(signInWindow as unknown as Window);
+  on.connectOutlook();
+  on.connectOutlook();
+  expect(vi.getTimerCount()).toBe(1);
+  signInWindow.closed = true;
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(vi.getTimerCount()).toBe(0);
+  await expect.poll(() => words('cfgOutlookStatus')).toBe('Not connected — click Connect Outlook');
+
+  signInWindow.closed = false;
+  on.connectOutlook();
+  answers['/api/outlook/oauth/status'] = { connected: true, account: 'me@outlook.example', clientIdSet: true };
+  await vi.advanceTimersByTimeAsync(2000);
+  await expect.poll(() => words('cfgOutlookStatus')).toBe('✓ Connected as me@outlook.example');
+  expect([vi.getTimerCount(), signInWindow.close.mock.calls.length]).toEqual([0, 1]);
+});

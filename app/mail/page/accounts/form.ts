@@ -1,0 +1,16 @@
+type Tone = 'muted' | 'soon' | 'ok' | 'late';
+
+/** Says how a card's work goes, in its own line. */
+export function say(id: string, words: string, tone: Tone = 'muted'): void {
+  const line = document.getElementById(id);
+  if (line) Object.assign(line, { textContent: words, className: `says ${tone}` });
+}
+
+export function typed(id: string): string {
+  return (document.getElementById(id) as HTMLInputElement | HTMLSelectElement | null)?.value.trim() ?? '';
+}
+
+export function show(id: string, isShown: boolean): void {
+  const element = document.getElementById(id);
+  if (element) element.hidden = !isShown;
+}

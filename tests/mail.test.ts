@@ -1,0 +1,46 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { trustedCertificate } from '#mail/server/testing/certificate.ts';
+import { startMailbox } from '#mail/server/testing/mailbox.ts';
+import { startSmtp } from '#mail/server/testing/smtp.ts';
+import { startApp } from './kit/app.ts';
+
+test('a person connects a mailbox and sends a first message', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zovira-certificate-'));
+  const certificate = join(folder, 'cert.pem');
+  writeFileSync(certificate, trustedCertificate().cert);
+  const [smtp, mailbox] = await Promise.all([startSmtp(), startMailbox()]);
+  await using app = await startApp({ environment: { ZOVIRA_STAY: '1', NODE_EXTRA_CA_CERTS: certificate } });
+  const page = await app.open();
+  await page.evaluate("goPanel('mail-accounts')");
+
+  await page.getByRole('button', { name: 'Gmail or another mailbox' }).click();
+  const type = (label: string, text: unknown): Promise<void> => page.getByLabel(label, { exact: true }).fill(String(text));
+  await type('Address', 'me@quill.example');
+  await type('App password', 'ri ght');
+  await page.getByText('Servers and sending').click();
+  await page.getByLabel('Provider').selectOption('custom');
+  await type('SMTP server', 'localhost');
+  await type('SMTP port', 1);
+  await type('IMAP server', 'localhost');
+  await type('IMAP port', mailbox.settings.imapPort);
+  const press = (name: string): Promise<void> => page.getByRole('button', { name }).click();
+  const says = page.locator('#cfgEmailStatus');
+  await press('Test the sign-in');
+  await expect.poll(() => says.textContent()).toBe('✗ Send failed  ·  ✓ Receive (IMAP) OK');
+  await type('SMTP port', smtp.settings.smtpPort);
+  await press('Test the sign-in');
+  await expect.poll(() => says.textContent()).toBe('✓ Send + receive both working');
+
+  await press('Save');
+  await expect.poll(() => page.locator('#zvMailConnectedText').textContent()).toContain('me@quill.example');
+  await press('Send a test message');
+  await expect.poll(() => says.textContent()).toBe('✓ Test sent via smtp');
+  expect(smtp.deliveries).toMatchObject([{ from: 'me@quill.example', to: ['me@quill.example'] }]);
+
+  await smtp.close();
+  mailbox.close();
+  rmSync(folder, { recursive: true });
+});
