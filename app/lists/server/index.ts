@@ -9,6 +9,7 @@ import { answerRules } from './answer-rules.ts';
 import { lists as listsService } from './door.ts';
 import { makeGrow } from './grow.ts';
 import { answerImportList } from './import-list.ts';
+import { answerImportMembers } from './import-members.ts';
 import { answerExportList } from './list-file.ts';
 import { _listItemsFor } from './members.ts';
 import { answerNearby } from './nearby.ts';
@@ -31,6 +32,6 @@ export const lists: ServerFeature = {
     })),
     provide(growing, makeGrow),
   ],
-  routes: [...answerLists, ...answerMembers, answerNearby, ...answerRules, answerExportList, answerImportList],
+  routes: [...answerLists, ...answerMembers, answerNearby, ...answerRules, answerExportList, answerImportList, answerImportMembers],
   onWrite: (write, { use }) => use(growing)(write),
 };

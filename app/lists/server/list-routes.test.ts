@@ -6,7 +6,7 @@ import { readWorkbook } from '#core/server/workbook/workbook.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { allLists, deleteList, filledLists, markInsert, parseLinks, saveList, type FilledList } from '../shared/list-routes.ts';
-import { changeMembers, listMembers, nearbyContacts } from '../shared/member-routes.ts';
+import { changeMembers, importMembers, listMembers, nearbyContacts } from '../shared/member-routes.ts';
 import { evaluateList, exportList, importList, saveListRules, syncList, type ListBundle, type ListFile } from '../shared/rule-routes.ts';
 
 async function startApp(): Promise<TestApp> {
@@ -103,4 +103,28 @@ test('a list goes to another install as a bundle that makes no company twice, an
   expect(await app.api(importList, { bundle })).toMatchObject({ created: 0, matched: 3, failed: 1 });
   expect(app.store.count('company')).toBe(2);
   expect(app.store.getAll('import_log').map(({ kind, summary }) => [kind, summary?.created, summary?.duplicate])).toEqual([['list', 1, 2], ['list', 0, 3]]);
+});
+
+test('the people of a file come onto a list once, with the companies they name', async () => {
+  const app = await startApp();
+  await app.store.put(list, { id: 'l1', name: 'Fair' });
+  await app.store.put('contact', { id: 'p1', email: 'Ana@x.example', jobTitle: 'Buyer' });
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow Inc.', companyUrl: 'https://harlow.example' });
+  const rows = [
+    'Name,E-mail,Company,Job title',
+    'Ana Berg,ana@x.example,,Clerk',
+    'Ben Okafor,ben@harlow.example,,',
+    '"Dia Lund",dia@gmail.com,"Corvane, Ltd",',
+    'Eli Moss,eli@corvane.example,Corvane,',
+    'Cem Aydin,,Corvane,',
+    ',,Nobody,',
+  ];
+  const file = { recordId: 'l1', filename: 'fair.csv', base64: Buffer.from(rows.join('\n')).toString('base64') };
+  expect(await app.api(importMembers, file)).toEqual({ ok: true, added: 4, wanted: 1, newContacts: 3, newCompanies: 1, skipped: 1 });
+  expect(await app.api(importMembers, file)).toEqual({ ok: true, added: 0, wanted: 0, newContacts: 0, newCompanies: 0, skipped: 1 });
+  expect(app.store.get('contact', 'p1')).toMatchObject({ jobTitle: 'Buyer' });
+  const ben = app.store.getAll('contact').find(({ email }) => email === 'ben@harlow.example');
+  expect(ben).toMatchObject({ firstName: 'Ben', lastName: 'Okafor', companyId: 'c1' });
+  expect(await app.api(listMembers, { recordId: 'l1' })).toMatchObject({ members: { length: 4 }, wanted: [{ name: 'Cem Aydin', company: 'Corvane' }] });
+  expect(await app.api(importMembers, { ...file, base64: Buffer.from('Price\n3').toString('base64') })).toMatchObject({ ok: false });
 });

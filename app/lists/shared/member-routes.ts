@@ -52,3 +52,21 @@ export interface Nearby extends Done {
 }
 /** People around a city and state who are not on the list. */
 export const nearbyContacts: Route<{ recordId: string; q?: string }, Nearby> = route('GET', '/api/lists/nearby');
+
+export interface MembersFile {
+  recordId: string;
+  /** The file's bytes. */
+  base64: string;
+  filename: string;
+}
+export interface MembersImport extends Done {
+  /** People put on the list who were not there. */
+  added: number;
+  /** People without an address, who are to be found. */
+  wanted: number;
+  newContacts: number;
+  newCompanies: number;
+  skipped: number;
+}
+/** Puts the people of a spreadsheet on a list; who is not on file yet is made, with their company. */
+export const importMembers: Route<MembersFile, MembersImport> = route('POST', '/api/lists/members-import');
