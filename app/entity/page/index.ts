@@ -2,8 +2,8 @@ import { expose } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import './cards/details.ts';
 import * as handlers from './handlers.ts';
-import { hostPanel, listPage } from './open.ts';
 import './news.ts';
+import { hostPanel, listPage } from './open.ts';
 import './page-state.ts';
 import './record-page.css';
 

@@ -1,11 +1,14 @@
+import { call, on } from '#core/page/handlers.ts';
 import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
-import { call, on } from '#core/page/handlers.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
 import { shownPanel } from '#core/page/panels.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { firstText } from '#records/shared/first-text.ts';
+import { singularLabel } from '#records/shared/type-label.ts';
 import { writeHead } from './draw/head.ts';
 import { readAhead } from './draw/render.ts';
 import { endEditing } from './editing.ts';
+import { nameOf } from './name.ts';
 import { closePreview } from './preview.ts';
 import { readRecord } from './reload.ts';
 
@@ -38,6 +41,13 @@ function showHost(): HTMLElement | null {
   return viewEntityDetail();
 }
 
+/** Puts the record among those that were viewed last. */
+function noteVisit(type: string, record: AnyRecord): void {
+  const definition = on._edtDef(type);
+  const sub = firstText(record, 'company', 'companyIndustry', 'industry');
+  on.trackRecentView({ type, id: record.id, label: nameOf(record, record.id), sub, entityLabel: singularLabel(type, definition), icon: definition?.icon });
+}
+
 /** Long enough for most records to be read, and too short to be noticed. */
 const blink = 40;
 let turn = 0;
@@ -63,7 +73,10 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   mount.innerHTML = record ? writeHead({ type, id, record: { ...record, id }, mountEl: mount }).text : '';
   const found = (await reading) ?? (record && { ...record, id });
   if (own !== turn) return;
-  if (found) return on.renderEntityDetail(type, id, found, mount);
+  if (found) {
+    noteVisit(type, found);
+    return on.renderEntityDetail(type, id, found, mount);
+  }
   const back = button({ label: 'Go back', small: true, press: call('_navGoBack') });
   mount.innerHTML = empty({ text: 'This record is not there any more.', action: back, alert: true }).text;
 }

@@ -1,6 +1,6 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import type { LayoutEntry } from '../shared/layout.ts';
 import type { Signals } from '../shared/layout-routes.ts';
+import type { LayoutEntry } from '../shared/layout.ts';
 
 /** The record page that is open in this window. */
 export interface PageState {

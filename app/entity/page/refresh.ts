@@ -1,6 +1,6 @@
 import { on } from '#core/page/handlers.ts';
-import type { PageState } from './page-state.ts';
 import { neighbours } from './neighbours.ts';
+import type { PageState } from './page-state.ts';
 
 /** A shared view is drawn by its own feature: here it would paint an owned record into the view's place. */
 async function redraw(state: PageState): Promise<void> {

@@ -15,6 +15,7 @@ const others = {
   _navTrack: () => {},
   _zvUiMode: () => 'work',
   switchPanel: showPanel,
+  trackRecentView: () => {},
 };
 
 export interface Board extends Served {

@@ -1,7 +1,7 @@
 import { on } from '#core/page/handlers.ts';
-import { _lmClampWidth, _lmEnsureXY, _lmPushDown, _lmSettleUp } from '../../shared/placing.ts';
 import { _lmFits, _lmRect, _lmSetPos, LM_COLS, peersOf, widthOf } from '../../shared/grid.ts';
 import { cardKey, isPages, type LayoutEntry } from '../../shared/layout.ts';
+import { _lmClampWidth, _lmEnsureXY, _lmPushDown, _lmSettleUp } from '../../shared/placing.ts';
 import { showArranged } from '../draw/render.ts';
 import type { PageState } from '../page-state.ts';
 
@@ -11,7 +11,7 @@ export function findCard(key: string): LayoutEntry | undefined {
 }
 
 /** Shows what was changed at once, stores it, and reads the page again when it is stored. */
-async function keep(): Promise<void> {
+export async function keepArranged(): Promise<void> {
   showArranged();
   if (await on._edSaveLayoutNow()) await on._edReRender();
 }
@@ -42,7 +42,7 @@ export async function _edPlaceCard(key: string, pageId: string | undefined, x: n
   if (!_lmFits(peers, moved, page, column, row, entry.w, entry.h)) return showArranged();
   if (page && entry.page !== page) Object.assign(entry, { page, alsoPages: [] });
   _lmSetPos(entry, page, column, row);
-  await keep();
+  await keepArranged();
 }
 
 /** Moves a card in front of another, on whose page it then lives. */
@@ -54,7 +54,7 @@ export async function _edMoveCard(srcKey: string, tgtKey: string): Promise<void>
   entry.alsoPages = [];
   layout.splice(layout.indexOf(entry), 1);
   layout.splice(layout.indexOf(target), 0, entry);
-  await keep();
+  await keepArranged();
 }
 
 export async function _edMoveCardToPage(key: string, pageId: string): Promise<void> {
@@ -65,7 +65,7 @@ export async function _edMoveCardToPage(key: string, pageId: string): Promise<vo
   if (entry.page !== pageId) Object.assign(entry, { x: 0, y: 0 });
   Object.assign(entry, { page: pageId, alsoPages: [] });
   layout.push(...layout.splice(layout.indexOf(entry), 1));
-  await keep();
+  await keepArranged();
 }
 
 /** Takes a card off the record's pages; it keeps its place and can be switched on again. */
@@ -76,7 +76,7 @@ export async function _edRemoveCard(key: string): Promise<void> {
     if (entry.type === 'group') layout.splice(layout.indexOf(entry), 1);
     else entry.enabled = false;
   }
-  await keep();
+  await keepArranged();
 }
 
 /** Gives a card a size. It takes the room it needs from the cards below it, never from one beside it. */
@@ -94,5 +94,5 @@ export async function resizeCard(key: string, size: { w?: number; h?: number }):
   const entry = findCard(key);
   if (!state || !entry) return;
   resize(_edPeersFor(state, entry), entry, size);
-  await keep();
+  await keepArranged();
 }

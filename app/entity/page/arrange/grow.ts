@@ -2,6 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { heightOf, peersOf } from '../../shared/grid.ts';
 import { cardKey, isPages } from '../../shared/layout.ts';
 import { _lmEnsureXY, _lmPushDown, _lmSettleUp } from '../../shared/placing.ts';
+import { keepArranged } from './edits.ts';
 
 const rowPitch = 88;
 const rowGap = 12;
@@ -28,8 +29,7 @@ export async function _cardGrowToggle(btn: HTMLElement): Promise<void> {
     entry.h = Math.min(most, wanted > now ? wanted : now + 4);
     _lmPushDown(peers, entry, page);
   }
-  await on._edSaveLayoutNow();
-  await on._edReRender();
+  await keepArranged();
 }
 
 /** What the card would need to show everything: its body scrolls what doesn't fit. */

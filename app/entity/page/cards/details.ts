@@ -1,7 +1,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
-import { coreFields, coreValue } from '../core/core-types.ts';
 import { _zvCoreDesign } from '../core/core-design.ts';
+import { coreFields, coreValue } from '../core/core-types.ts';
 import { _entityExtraKeys } from '../core/extra-fields.ts';
 import { _zvFieldLocked } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';

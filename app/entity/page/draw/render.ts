@@ -3,8 +3,8 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
 import { entitySignals, type Signals } from '../../shared/layout-routes.ts';
+import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
 import { drawMap, writeHeader } from '../band/band.ts';
 import { _zvLayoutScope } from '../layout/scope.ts';
 import type { PageState } from '../page-state.ts';
@@ -83,7 +83,7 @@ async function loadBoard({ state }: Drawing, place: HTMLElement): Promise<Board>
   _lmEnsurePages(layout);
   state.layout = layout;
   const context = makeContext(state);
-  const cards = cardsToDraw(layout, state.signals);
+  const cards = cardsToDraw(layout, state.signals, on._edInlineEdit);
   return { layout, cards, context, loads: startLoads(sectionsOf(cards), context) };
 }
 
@@ -94,7 +94,7 @@ export function showArranged(): void {
   const drawing = place ? latest.get(place) : undefined;
   if (!place || state?.scope === 'room' || !drawing?.board) return void on._edReRender();
   const layout = drawing.state.layout ?? [];
-  drawing.board = { ...drawing.board, layout, cards: cardsToDraw(layout, drawing.state.signals) };
+  drawing.board = { ...drawing.board, layout, cards: cardsToDraw(layout, drawing.state.signals, on._edInlineEdit) };
   paintBoard(place, drawing, drawing.board);
 }
 

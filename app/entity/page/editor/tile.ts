@@ -1,8 +1,8 @@
 import { call, element, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import type { IconKey } from '#core/page/icons/icon.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import { figure } from '#core/page/kit/marks.ts';
-import type { IconKey } from '#core/page/icons/icon.ts';
 import { _lmPos, _lmRect } from '../../shared/grid.ts';
 import { cardKey, type LayoutEntry } from '../../shared/layout.ts';
 import { titleOf } from '../layout/labels.ts';

@@ -1,8 +1,8 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { _listTypeIsListish } from '#lists/shared/list-type.ts';
-import type { LayoutEntry, LayoutScope } from '../../shared/layout.ts';
 import { readLayout } from '../../shared/layout-routes.ts';
+import type { LayoutEntry, LayoutScope } from '../../shared/layout.ts';
 import { loadTypeDefinitions } from '../type-definitions.ts';
 import { _defaultEntityLayout, lifeCompany } from './default-layout.ts';
 import { afterSaves } from './save-layout.ts';

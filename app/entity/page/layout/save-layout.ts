@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import type { LayoutEntry } from '../../shared/layout.ts';
 import { saveLayout } from '../../shared/layout-routes.ts';
+import type { LayoutEntry } from '../../shared/layout.ts';
 import type { Moved } from '../../shared/placing.ts';
 import { neighbours } from '../neighbours.ts';
 import { _zvLayoutScope } from './scope.ts';

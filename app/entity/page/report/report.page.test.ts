@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
-import { openBoard } from '../testing.ts';
 import { neighbours } from '../neighbours.ts';
+import { openBoard } from '../testing.ts';
 
 const text = (): string => document.querySelector('#companyReport .dialog-body')?.textContent ?? '';
 
