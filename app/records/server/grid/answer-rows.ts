@@ -14,18 +14,22 @@ const mostFields = 300;
 export const answerGridRows: Answered = answer(gridRows, { type: recordType, fields: z.string() }, async ({ type, fields }, app, asked) => {
   const names = fieldNames(fields);
   if (!names) return refuse(400, `The fields of a grid are sent as a list of at most ${mostFields} names.`);
-  const counts = await app.use(countedFields).read(type, names);
-  const version = Buffer.from(`${type}.${app.store.tableVersion(type)}.${counts.version}.${fields}`).toString('base64url');
+  const counted = app.use(countedFields).among(type, names);
+  const stored = app.store.tableVersion(type);
   const spellings = spellingsIn(app, type);
-  const rows = await app.store.cellTexts(type, names.map((name) => (counts.fields.includes(name) ? [] : spellings(name))));
-  return listReply(asked, 'rows', version, () => listOf(withCounts(rows, counts)), { fields: names });
+  const [counts, rows] = await Promise.all([
+    counted.length ? app.use(countedFields).read(type) : undefined,
+    app.store.cellTexts(type, names.map((name) => (counted.includes(name) ? [] : spellings(name)))),
+  ]);
+  const version = Buffer.from(`${type}.${stored}.${counts?.version}.${fields}`).toString('base64url');
+  return listReply(asked, 'rows', version, () => listOf(counts ? withCounts(rows, counted, counts) : rows.map(({ text }) => text)), { fields: names });
 });
 
-function* withCounts(rows: readonly Cells[], { fields, of }: Counts): Iterable<string> {
+function* withCounts(rows: readonly Cells[], fields: readonly string[], counts: Counts): Iterable<string> {
   for (const { id, text } of rows) {
-    const counted = fields.length ? of(id) : undefined;
+    const counted = counts.of(id);
     let at = 0;
-    yield fields.length ? text.replaceAll(hole, () => String(counted?.[fields[at++]!] ?? null)) : text;
+    yield text.replaceAll(hole, () => String(counted?.[fields[at++]!] ?? null));
   }
 }
 

@@ -11,23 +11,25 @@ import { columns } from '../door.ts';
 export interface Counts {
   /** Changes with the counts. */
   version: number;
-  /** Those among the fields asked for that are counted, in their order. */
-  fields: readonly string[];
   /** Nothing for a record that came since, or while nothing was counted yet. */
   of(id: string): AnyRecord | undefined;
 }
 export interface CountedFields {
+  /** Those among some fields that are counted, in their order. */
+  among(type: Table, fields: readonly string[]): string[];
   /**
    * Where counting takes long, this answers from the last count, and the windows hear of the new one as of a change
    * of the records.
    */
-  read(type: Table, fields: readonly string[]): Promise<Counts>;
+  read(type: Table): Promise<Counts>;
 }
 export const countedFields: Service<CountedFields> = service('counted fields');
 
 const countedFrom: readonly Table[] = ['company', 'contact', 'email', 'email_send', 'activity', tableName('email_track')];
 const keptForMs = 30 * 60_000;
 const patienceMs = 150;
+/** Nobody waits longer for the first count either: the rows are worth more. */
+const firstPatienceMs = 500;
 /** The server rests this many times as long as a long count took. */
 const rest = 20;
 
@@ -85,16 +87,18 @@ export function makeCountedFields(app: App): CountedFields {
     if (last?.of === versionsOf(app)) return last;
     countLater(type, last?.nextAt ?? 0);
     if (last && last.usedAt < last.nextAt) return last;
-    return Promise.race([running.get(type)!, wait(patienceMs, last ?? nothing, { ref: false })]);
+    return Promise.race([running.get(type)!, wait(last ? patienceMs : firstPatienceMs, last ?? nothing, { ref: false })]);
   }
 
   return {
-    async read(type, asked) {
+    among(type, fields) {
       const derived = app.use(columns).readonlyFields(type);
       const measured = app.use(measures).of(type);
-      const fields = asked.filter((field) => derived.includes(field) && measured.includes(field));
-      const counts = fields.length ? await countsOf(type) : nothing;
-      return { version: counts.version, fields, of: (id) => counts.byId.get(id) };
+      return fields.filter((field) => derived.includes(field) && measured.includes(field));
+    },
+    async read(type) {
+      const { version: now, byId } = await countsOf(type);
+      return { version: now, of: (id) => byId.get(id) };
     },
   };
 }
