@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer';
-import { _decodeMimeWords, type MailHeaders } from '../mime/headers.ts';
+import { decodeHeader, type MailHeaders } from '../mime/headers.ts';
 import { assemble, type ParsedMessage } from '../mime/parse-message.ts';
 import { partHead, type MimePart } from '../mime/parts.ts';
 import { getAttachment, type Ask, type GmailMessage, type GmailPart } from './api.ts';
@@ -41,7 +41,7 @@ async function* inOne(content: Buffer): AsyncGenerator<Buffer> {
 }
 
 function headersOf({ headers = [] }: GmailPart): MailHeaders {
-  return new Map(headers.map(({ name, value }) => [name.toLowerCase(), _decodeMimeWords(value.trim())]));
+  return new Map(headers.map(({ name, value }) => [name.toLowerCase(), decodeHeader(name.toLowerCase(), value.trim())]));
 }
 
 function leavesOf(part: GmailPart): GmailPart[] {

@@ -4,11 +4,22 @@ import { decodeText } from './text.ts';
 /** By name in lower case; of a header that comes twice, the last. */
 export type MailHeaders = ReadonlyMap<string, string>;
 
-const withWords = new Set(['subject', 'from', 'to', 'cc', 'bcc']);
+const withPeople = new Set(['from', 'to', 'cc', 'bcc']);
 
 /** Encoded words of a header, such as `=?utf-8?Q?caf=C3=A9?=`, as text. */
 export function _decodeMimeWords(value: string): string {
   return value.includes('=?') ? libmime.decodeWords(value) : value;
+}
+
+const encodedName = /"?(=\?[^?\s]+\?[bq]\?[^?]*\?=(?:\s+=\?[^?\s]+\?[bq]\?[^?]*\?=)*)"?/gi;
+
+/** A header's value as text. A name that was sent encoded may hold a comma, which must not end its address. */
+export function decodeHeader(name: string, value: string): string {
+  if (!withPeople.has(name)) return name === 'subject' ? _decodeMimeWords(value) : value;
+  return value.replace(encodedName, (_, words: string) => {
+    const person = _decodeMimeWords(words).replaceAll('"', '');
+    return /[,;<>]/.test(person) ? `"${person}"` : person;
+  });
 }
 
 export function _imapParseHeaders(block: string): MailHeaders {
@@ -17,10 +28,7 @@ export function _imapParseHeaders(block: string): MailHeaders {
     const colon = line.indexOf(':');
     if (colon > 0) headers.set(line.slice(0, colon).trim().toLowerCase(), line.slice(colon + 1).trim());
   }
-  for (const name of withWords) {
-    const value = headers.get(name);
-    if (value) headers.set(name, _decodeMimeWords(value));
-  }
+  for (const [name, value] of headers) headers.set(name, decodeHeader(name, value));
   return headers;
 }
 

@@ -11,7 +11,7 @@ let app: TestApp;
 let smtp: TestSmtp;
 beforeEach(async () => {
   [app, smtp] = await Promise.all([startTestApp([mail]), startSmtp()]);
-  await app.saveConfig({ ...smtp.settings, userName: 'Jörg "Jo" Berg' });
+  await app.saveConfig({ ...smtp.settings, userName: 'Berg, "Jörg"' });
 });
 afterEach(async () => {
   await app.close();
@@ -52,7 +52,8 @@ test('a message with a picture, a file and a reply header reads at the other end
   mailbox.close();
   const [read] = app.store.getAll('email');
   expect(read).toMatchObject({
-    from: 'Jörg Jo Berg <me@quill.example>',
+    from: '"Berg, Jörg" <me@quill.example>',
+    fromName: 'Jörg Berg',
     to: expect.stringContaining('Lee, Ann'),
     subject: letter.subject,
     body: letter.text.trim(),
