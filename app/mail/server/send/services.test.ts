@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { startGoogle, type Google } from '../../../../services/google.ts';
 import { startMicrosoft, type Microsoft } from '../../../../services/microsoft.ts';
-import { sendEmail } from '../../shared/sending.ts';
+import { sendEmail, sendReady } from '../../shared/sending.ts';
 import { syncRoute } from '../../shared/sync.ts';
 import { allMail, sending } from '../door.ts';
 import { mail } from '../index.ts';
@@ -46,6 +46,15 @@ test('Outlook sends a mail with its files, and its copy in the mailbox is no sec
   await app.api(syncRoute, {});
   const rows = await app.use(allMail)._allMailRows();
   expect(rows.filter(({ subject }) => subject === 'Grüße')).toMatchObject([{ status: 'sent', messageId: '<named@outlook>', graphId: 'copy' }]);
+});
+
+test('whether and how mail would leave is told without sending any', async () => {
+  expect(await app.api(sendEmail, { dryRun: true })).toEqual({ ok: true, dryRun: true });
+  expect(await app.api(sendReady, {})).toEqual({ ready: false, from: '' });
+  await app.saveConfig({ outlookOAuth: { ...signIn, account: 'Me@quill.example' } });
+  expect(await app.api(sendEmail, { ...letter, dryRun: true })).toEqual({ ok: true, dryRun: true, method: 'graph' });
+  expect(await app.api(sendReady, {})).toEqual({ ready: true, from: 'me@quill.example' });
+  expect(microsoft.sent).toEqual([]);
 });
 
 test('Outlook says itself what it refuses', async () => {
