@@ -1,6 +1,14 @@
+import { realpath } from 'node:fs/promises';
+import { join, sep } from 'node:path';
 import type { Shell } from './shell.ts';
 import { takeSiteLook } from './site-look.ts';
 import type { WindowSession } from './window-session.ts';
+
+/** A page may hand out what the server wrote for that, and no other file of this computer. */
+async function stagedFile(dataDir: string, path: string): Promise<string | undefined> {
+  const [folder, file] = await Promise.all([join(dataDir, 'out/exports'), path].map((one) => realpath(one).catch(() => '')));
+  return folder && file?.startsWith(folder + sep) ? file : undefined;
+}
 
 /** Answers what the app's pages tell the shell about themselves. */
 export function answerPages(shell: Shell, session: WindowSession): void {
@@ -11,6 +19,10 @@ export function answerPages(shell: Shell, session: WindowSession): void {
   });
   platform.answer('zv:win-panel', ({ window }, panel) => {
     if (window.isOpen()) session.panelShown(window, String(panel));
+  });
+  platform.answer('zv:drag-file', async ({ window }, path) => {
+    const file = await stagedFile(platform.dataDir, String(path));
+    if (file) window.dragFile?.(file, join(import.meta.dirname, 'icons/icon.png'));
   });
   platform.answer('zv:site-look', (asker, address) => takeSiteLook(platform, asker, address));
   platform.answer('zv:quit-app', ({ window }) => {

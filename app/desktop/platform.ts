@@ -74,6 +74,8 @@ export interface ShellWindow {
   /** Runs code in the page once its document is ready, as if the user had asked for it. */
   run(code: string): Promise<unknown>;
   download(address: string): void;
+  /** Hands a file to the drag that has begun in the page; absent where windows can't. */
+  dragFile?(path: string, icon: string): void;
   setZoom(factor: number): void;
   /** Shows it, also from a minimized or hidden state, with the focus. */
   raise(): void;

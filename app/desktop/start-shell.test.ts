@@ -78,7 +78,7 @@ describe('the desktop shell', { timeout: 60_000 }, () => {
     const first = await start();
     await first.main.run(`void window.open('/?zvwin=inbox', 'zvInboxWindow', 'width=800,height=600,left=40,top=30')`);
     const inbox = await until(() => others(first)[0] ?? expect.fail('no window'));
-    await inbox.run(`zvWinPanel('<compan>ies')`);
+    await inbox.run(`goPanel('companies').then(() => zvWinPanel('<compan>ies'))`);
     await quit(first);
     await expect(fetch(first.main.address())).rejects.toThrow('fetch failed');
 

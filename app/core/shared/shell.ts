@@ -51,18 +51,21 @@ export interface ShellBridge {
   zvFocusSelf(): Promise<void>;
   /** Tells which panel this secondary window shows now, so that it comes back on it. */
   zvWinPanel(panel: string): Promise<void>;
+  /** Makes the drag that has just begun one of a file that the server has staged, for other apps to take. */
+  zvDragFile(path: string): Promise<void>;
   zvZoomGet(): Promise<Zoom & { platform: string }>;
   zvZoomSet(factor: number | 'fit'): Promise<Zoom>;
   /** Opens the site in a window of its own, and gives its look once the user takes it. */
   zvSiteLook(address: string): Promise<SiteLook>;
 }
 
-export type ShellMessage = 'zv:quit-app' | 'zv:focus-self' | 'zv:win-panel' | 'zv:zoom-get' | 'zv:zoom-set' | 'zv:site-look';
+export type ShellMessage = 'zv:quit-app' | 'zv:focus-self' | 'zv:win-panel' | 'zv:drag-file' | 'zv:zoom-get' | 'zv:zoom-set' | 'zv:site-look';
 /** The message that each function of the bridge sends to the shell. */
 export const shellMessages: Record<keyof ShellBridge, ShellMessage> = {
   zvQuitApp: 'zv:quit-app',
   zvFocusSelf: 'zv:focus-self',
   zvWinPanel: 'zv:win-panel',
+  zvDragFile: 'zv:drag-file',
   zvZoomGet: 'zv:zoom-get',
   zvZoomSet: 'zv:zoom-set',
   zvSiteLook: 'zv:site-look',

@@ -101,6 +101,9 @@ export function joinPage(host: Host, window: ChromiumWindow, session: Session, t
   };
 }
 
+/** A browser can't make a drag in a page one of a file: the page offers a download instead. */
+const { zvDragFile: _, ...bridged } = shellMessages;
+
 /** Sends everything before the page may run, and waits for nothing: a page that is held back answers only afterwards. */
 function prepare(host: Host, session: Session, bridge: boolean, source: Source): void {
   const rules = source.window.session as ChromiumWindow['session'];
@@ -115,7 +118,7 @@ function prepare(host: Host, session: Session, bridge: boolean, source: Source):
   if (bridge) {
     now(
       session.send('Runtime.addBinding', { name: 'zvAsk' }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageCode(addBridge, shellMessages, 'zvAsk') }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageCode(addBridge, bridged, 'zvAsk') }),
     );
   }
   rules.gate(session, source);

@@ -92,6 +92,7 @@ export function joinWindow(window: BrowserWindow, session: WebSession): ShellWin
       return (await contents.mainFrame.executeJavaScript(code, true)) as unknown;
     },
     download: (address) => contents.downloadURL(address),
+    dragFile: (file, icon) => contents.startDrag({ file, icon }),
     setZoom: (factor) => isOpen() && contents.setZoomFactor(factor),
     raise() {
       if (!isOpen()) return;
