@@ -11,3 +11,7 @@ export { UPLOAD_ENTITY_FIELDS } from '../shared/import-definition.ts';
 export { appendLog } from './run/log.ts';
 export { viewReport } from './run/reports.ts';
 export { quickRunScript, selectMode, setRunning, setRunStatus, startRun, stopRun } from './run/run.ts';
+export { _zvExportChip } from './export-chip.ts';
+export { _zvToContactsApp } from './mac/contacts-app.ts';
+export { _zvSpotlightRebuild } from './mac/spotlight.ts';
+export { _zvSheetImportOpen, _zvSheetOffer, _zvSheetSeen } from './sheet-offer.ts';

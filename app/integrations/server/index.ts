@@ -4,11 +4,13 @@ import { importLog, importProgress } from './door.ts';
 import { answerImportLog, makeImportLog } from './import-log.ts';
 import { makeImportProgress } from './import-progress.ts';
 import { answerUpload } from './upload/answer-upload.ts';
+import { answerMac } from './mac/answer-mac.ts';
+import { answerSheets } from './sheets/observe.ts';
 
 export const integrations: ServerFeature = {
   services: [provide(importProgress, makeImportProgress), provide(importLog, makeImportLog)],
-  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload],
-  tables: { unaudited: ['import_log'] },
+  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerSheets, ...answerMac],
+  tables: { unaudited: ['import_log', 'sheet_offer'] },
   config: {
     secrets: ['hubspotToken', 'sfClientSecret', 'pipelineCrmToken', 'pipelineCrmAppKey', 'apolloApiKey', 'censusApiKey', 'exportFirebaseAuth'],
     withheld: ['sfOAuth', 'dynOAuth'],

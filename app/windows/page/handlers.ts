@@ -4,6 +4,7 @@ export { _composeGoBig } from './composer/size.ts';
 export { _zvComposePopOut, _zvComposeReplyPopOut } from './composer/window.ts';
 export { _zvBusOpen, _zvHandOff, _zvRouteOpen, _zvWinArm } from './open-here.ts';
 export { _zvComposeFrame, _zvInboxFrame, _zvSplitFrame, _zvWinFrame } from './opened-as.ts';
+export { _zvPageToContacts } from './page-chips.ts';
 export { _zvInboxWinOpen, _zvPagePopOut, _zvPanelPopOut, _zvPopWindow } from './pop-window.ts';
 export { _zvDockDragEnd, _zvDockDragStart, _zvDockDrop, _zvDockKey, _zvDockOver, _zvSplitZoneDrop } from './shelf/drag.ts';
 export { _zvDockIconFor, _zvDockLogoFailed, _zvPageMinimize, _zvPanelMinimize } from './shelf/minimise.ts';

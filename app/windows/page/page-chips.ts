@@ -1,27 +1,46 @@
 import { call, on } from '#core/page/handlers.ts';
+import type { Call, Html } from '#core/page/html.ts';
+import type { IconKey } from '#core/page/icons/icon.ts';
 import { panelOf, shownPanel } from '#core/page/panels.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 
 const homePage = 'summary';
-const ids = ['zvPagePopBtn', 'zvPageMinBtn'];
+const ids = ['zvPagePopBtn', 'zvPageMinBtn', 'zvPageCardBtn', 'zvPageContactsBtn'];
+const onMac = /mac/i.test(navigator.platform);
 
 /** Takes the buttons off a page that is being put aside. */
 export function removePageChips(): void {
   for (const id of ids) document.getElementById(id)?.remove();
 }
 
+function chip(id: string | undefined, label: string, icon: IconKey, press?: Call): Html {
+  return iconButton({ label, icon, small: true, ...(press && { press }), more: { id, 'data-page-chip': true } });
+}
+
+/** A person or a company can leave the app as a card. */
+function cardChips({ type, id }: { type: string; id: string }): Html[] {
+  if (type !== 'contact' && type !== 'company') return [];
+  const card = chip(ids[2], 'Save as a contact card, or drag it to another app', 'contact');
+  return onMac ? [chip(ids[3], 'Add to the Contacts app', 'useradd', call('_zvPageToContacts', type, id)), card] : [card];
+}
+
+export function _zvPageToContacts(type: string, id: string): Promise<void> {
+  const name = on._navLocLabel(on._navCur);
+  return on._zvToContactsApp(type, id, name, document.querySelector<HTMLButtonElement>(`#${ids[3]}`) ?? undefined);
+}
+
 /** Puts the page's own buttons beside the chat's: into a window of its own, and onto the shelf. */
 export function drawPageChips(): void {
   removePageChips();
   const panel = shownPanel();
-  const isRecord = on._navCur?.kind === 'entity';
-  if (panel === homePage || (!isRecord && panelOf(panel)?.within)) return;
-  const popOut = isRecord ? call('_zvPagePopOut') : call('_zvPanelPopOut', panel);
-  const minimise = isRecord ? call('_zvPageMinimize') : call('_zvPanelMinimize', panel);
-  const chips = [
-    iconButton({ label: 'Open in its own window', icon: 'external', small: true, press: popOut, more: { id: ids[0], 'data-page-chip': true } }),
-    iconButton({ label: 'Put aside', icon: 'shrink', small: true, press: minimise, more: { id: ids[1], 'data-page-chip': true } }),
-  ];
+  const stop = on._navCur;
+  const record = stop?.kind === 'entity' ? stop : undefined;
+  if (panel === homePage || (!record && panelOf(panel)?.within)) return;
+  const popOut = record ? call('_zvPagePopOut') : call('_zvPanelPopOut', panel);
+  const minimise = record ? call('_zvPageMinimize') : call('_zvPanelMinimize', panel);
+  const chips = [...(record ? cardChips(record) : []), chip(ids[0], 'Open in its own window', 'external', popOut), chip(ids[1], 'Put aside', 'shrink', minimise)];
   document.body.insertAdjacentHTML('beforeend', chips.join(''));
+  const card = document.getElementById('zvPageCardBtn');
+  if (card && record) on._zvExportChip(card, { type: record.type, id: record.id });
   on._zvChatStackSync();
 }

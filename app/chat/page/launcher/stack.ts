@@ -40,7 +40,8 @@ export function _zvChatStackSync(): void {
   const whole = stack();
   for (const chip of document.querySelectorAll<HTMLElement>('body > [data-page-chip]')) {
     whole.insertBefore(chip, document.getElementById('zvChatLaunch'));
-    _zvChipDragWire(chip);
+    // One that hands out a file is dragged for that.
+    if (!chip.draggable) _zvChipDragWire(chip);
   }
   const corner = storedCorner();
   const zoom = whole.currentCSSZoom;

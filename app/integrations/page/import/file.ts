@@ -23,7 +23,7 @@ export function _uploadChoose(): void {
 
 export function handleUploadFile(input: HTMLInputElement): void {
   const file = input.files?.[0];
-  if (file) take(file);
+  if (file) takeFile(file);
 }
 
 export function _uploadDragOver(drag: DragEvent): void {
@@ -42,10 +42,11 @@ export function _uploadDrop(drop: DragEvent): void {
   const file = drop.dataTransfer?.files[0];
   if (!file) return;
   drop.preventDefault();
-  take(file);
+  takeFile(file);
 }
 
-function take(file: File): void {
+/** Makes a file the one to import, as a pick does. */
+export function takeFile(file: File): void {
   upload._uploadFile = file;
   showFile();
   void previewUploadFile(file);

@@ -6,6 +6,7 @@ import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { ImportSummary } from '../../shared/import-log.ts';
 import { startWorker } from '../../shared/run.ts';
+import { resolveSheet } from '../../shared/sheet-offer.ts';
 import { saveUpload } from '../../shared/upload.ts';
 import { run } from '../run/state.ts';
 import { wholeFile } from './file.ts';
@@ -62,6 +63,7 @@ async function send(file: File, type: string): Promise<string> {
   const lines = records.map((record) => JSON.stringify(record)).join('\n');
   const answer = await askWith(saveUpload, { type: tableName(type), source: file.name, total: records.length }, lines);
   if (!answer.ok) return answer.error;
+  if (upload._zvSheetCur) void ask(resolveSheet, { id: upload._zvSheetCur, status: 'imported' });
   tellOutcome(file.name, type, answer.summary, answer.logId);
   return '';
 }

@@ -7,16 +7,15 @@ import { readBody } from '#core/server/http/body.ts';
 import { refuse, Reply, storedJson } from '#core/server/reply.ts';
 import { readTableFile } from '#core/server/table-file.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
-import { isTableName, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#records/server/door.ts';
 import { isProtected } from '#records/shared/columns.ts';
 import { importDefinition } from '../../shared/import-definition.ts';
 import { readTable, saveUpload, type Upload, type Uploaded } from '../../shared/upload.ts';
 import { importLog, importProgress } from '../door.ts';
+import { recordType } from '../record-type.ts';
 import { takeRows, type Row } from './take-rows.ts';
 
 const largestFile = 200 * 1024 * 1024;
-const type = z.custom<TableName>((name) => typeof name === 'string' && isTableName(name), 'this is no record type');
 
 export const answerUpload: Answered[] = [
   answer(readTable, { name: z.string(), whole: z.coerce.number().pipe(z.literal(1)).optional() }, async ({ name, whole }, _, { req }) => {
@@ -25,7 +24,7 @@ export const answerUpload: Answered[] = [
     return readTableFile(file, name, whole ? Infinity : mostRows).then((json) => storedJson([json]), (error: Error) => refuse(400, error.message));
   }, { rawBody: true }),
 
-  answer(saveUpload, { type, source: z.string(), total: z.coerce.number() }, async (upload, app, { req }) => {
+  answer(saveUpload, { type: recordType, source: z.string(), total: z.coerce.number() }, async (upload, app, { req }) => {
     const { importStart, importEnd, importProgress: now } = app.use(importProgress);
     if (now().running) return refuse(409, 'Another import is running. Start this one when it is done.');
     importStart(upload.total);

@@ -1,0 +1,76 @@
+import { createHash } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import { basename, isAbsolute } from 'node:path';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { _sheetParse } from '#core/server/table-file.ts';
+import { tellShell } from '#core/server/tell-shell.ts';
+import type { SheetOffer } from '#core/shared/shell.ts';
+import { displayName, plain } from '#records/shared/record-texts.ts';
+import { observeSheet, resolveSheet, sheetFile } from '../../shared/sheet-offer.ts';
+import { judgeSheet, type Listed } from './judge.ts';
+
+const largest = 25 * 1024 * 1024;
+const mostSamples = 3;
+
+/** How much of a list is not on file yet. */
+function countNew({ store }: App, { companies, people }: Listed): Pick<SheetOffer, 'newCompanies' | 'newPeople'> {
+  const known = new Set<string>();
+  if (people.length) {
+    for (const contact of store.findLite('contact', ['email', 'firstName', 'lastName', 'name'])) {
+      known.add(plain(String(contact.email ?? ''))).add(plain(displayName('contact', contact)));
+    }
+  }
+  const accounts = companies.length ? store.findLite('company', ['companyName', 'name']) : [];
+  const named = new Set(accounts.map((company) => plain(displayName('company', company))));
+  return {
+    newCompanies: companies.filter((name) => !named.has(plain(name))).length,
+    newPeople: people.filter(({ name, email }) => !known.has(plain(email || name))).length,
+  };
+}
+
+function offerOf(app: App, id: string, name: string, listed: Listed): SheetOffer {
+  const { kind, companies, people } = listed;
+  const names = companies.length ? companies : people.map((person) => person.name || person.email);
+  return { id, name, kind, companies: companies.length, people: people.length, ...countNew(app, listed), sample: names.slice(0, mostSamples) };
+}
+
+/** Offers a sheet once; one that the user opened with the app is offered again. */
+async function observe(app: App, path: string, source: string | undefined): Promise<boolean> {
+  const file = isAbsolute(path) ? await stat(path).catch(() => undefined) : undefined;
+  if (!file?.isFile() || file.size > largest) return false;
+  const id = createHash('sha256').update(`${path}|${file.mtimeMs}|${file.size}`).digest('hex').slice(0, 16);
+  if (app.store.get('sheet_offer', id) && source !== 'shell') return false;
+  const table = await _sheetParse(await readFile(path), basename(path)).catch(() => undefined);
+  const listed = table && judgeSheet(table);
+  if (!listed) return false;
+  const offer = offerOf(app, id, basename(path), listed);
+  await app.store.put('sheet_offer', { id, path, name: offer.name, kind: offer.kind, status: 'offered' });
+  app.broadcast({ type: 'sheet_offered', offer });
+  tellShell({ __zvSheet: offer });
+  return true;
+}
+
+async function fileReply(app: App, id: string): Promise<Reply> {
+  const offer = app.store.get('sheet_offer', id);
+  const bytes = offer && (await readFile(offer.path).catch(() => undefined));
+  if (!bytes) return refuse(404, 'The file is not there any more.');
+  const headers = {
+    'content-type': 'application/octet-stream',
+    'content-disposition': `attachment; filename="${offer.name.replace(/[^\x20-\x7e]|["\\]/g, '_')}"; filename*=UTF-8''${encodeURIComponent(offer.name)}`,
+    'x-sheet-entity': offer.kind === 'companies' ? 'company' : 'contact',
+  };
+  return new Reply(200, headers, bytes);
+}
+
+export const answerSheets: Answered[] = [
+  answer(observeSheet, { path: z.string(), source: z.string().optional() }, async ({ path, source }, app) => ({ ok: true, offered: await observe(app, path, source) })),
+  answer(sheetFile, { id: z.string() }, ({ id }, app) => fileReply(app, id)),
+  answer(resolveSheet, { id: z.string(), status: z.enum(['dismissed', 'imported']) }, async ({ id, status }, app) => {
+    await app.store.patch('sheet_offer', id, { status });
+    app.broadcast({ type: 'sheet_settled', id });
+    return { ok: true };
+  }),
+];
