@@ -26,16 +26,21 @@ async function placesOf(app: RunningApp): Promise<string[]> {
   return layout.flatMap(({ type, x, y }) => (type === '__pages' ? [] : [`${type} ${x},${y}`]));
 }
 
-test('cards that are added to a page land below all others, and stay there after a restart', async () => {
-  await using app = await startApp({ companies: 10 });
+/** A window on the page of a company whose layout has the six cards. */
+async function openPage(app: RunningApp): Promise<Page> {
   const layout = cells.map(([x, y, w], at) => ({ type: names[at]?.toLowerCase(), enabled: true, x, y, w, h: 1 }));
   await app.request('/api/entity-layout', { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ type: 'company', layout }) });
   const page = await app.open();
-  await page.getByText('Marsvik Seafood').first().waitFor();
+  await page.getByRole('button', { name: 'Find anything' }).waitFor();
   await addSections(page);
   await page.evaluate(() => (window as unknown as { _openEntityPage(type: string, id: string): unknown })._openEntityPage('company', 'company-1'));
   await page.getByRole('heading', { name: 'Marsvik Seafood' }).waitFor();
+  return page;
+}
 
+test('cards that are added to a page land below all others, and stay there after a restart', async () => {
+  await using app = await startApp({ companies: 10 });
+  const page = await openPage(app);
   await page.getByRole('button', { name: 'Customize layout' }).click();
   for (const name of ['Anchor', 'Bell']) await page.getByLabel('Cards to add').getByRole('button', { name }).click();
   await page.getByRole('button', { name: 'Save', exact: true }).click();
@@ -45,4 +50,22 @@ test('cards that are added to a page land below all others, and stay there after
 
   await app.restart();
   expect(await placesOf(app)).toEqual(expected);
+});
+
+test('a card is dragged to a free place and pulled taller by hand', async () => {
+  await using app = await startApp({ companies: 10 });
+  const page = await openPage(app);
+  await page.getByRole('button', { name: 'Arrange cards' }).click();
+  const drag = async (handle: string, right: number, down: number): Promise<void> => {
+    const { x, y, width, height } = (await page.getByRole('button', { name: handle }).boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+    await page.mouse.move(x + width / 2, y + height / 2);
+    await page.mouse.down();
+    await page.mouse.move(x + right, y + down, { steps: 5 });
+    await page.mouse.up();
+  };
+  await drag('Move Hull', 0, 2 * 88);
+  await expect.poll(() => placesOf(app)).toContain('hull 1,3');
+  await drag('Resize Sail', 0, 88);
+  await expect.poll(() => placesOf(app)).toContain('keel 7,3');
+  await page.getByText('✓ Saved').waitFor();
 });

@@ -45,33 +45,63 @@ function drop(key: string, target: Target | undefined, under: Element | null): v
   else showArranged();
 }
 
+/** Scrolls the page while something is held near its upper or lower edge. */
+function edgeScroll(scroller: HTMLElement, scrolled: () => void): { near(y: number): void; stop(): void } {
+  const edge = 56;
+  const step = 14;
+  let by = 0;
+  let frame = 0;
+  const turn = (): void => {
+    const before = scroller.scrollTop;
+    scroller.scrollTop += by;
+    if (scroller.scrollTop !== before) scrolled();
+    frame = by ? requestAnimationFrame(turn) : 0;
+  };
+  return {
+    near(y) {
+      const { top, bottom } = scroller.getBoundingClientRect();
+      by = y < top + edge ? -step : y > bottom - edge ? step : 0;
+      if (by && !frame) frame = requestAnimationFrame(turn);
+    },
+    stop: () => cancelAnimationFrame(frame),
+  };
+}
+
 /** Drags a card by its head to a free cell, onto the head of a page, or in front of a card of another page. */
 export function _edTake(press: PointerEvent, key: string): void {
   const pressed = press.target as Element;
   const mover = pressed.closest<HTMLElement>('[data-edmove]');
   const card = pressed.closest<HTMLElement>('.card');
-  if (!card || press.button !== 0 || (pressed.closest('button') && !mover && !pressed.closest('.take'))) return;
   const scroller = on._entityDetailState?.mountEl;
-  const from = scroller?.scrollTop ?? 0;
+  if (!card || !scroller || press.button !== 0 || (pressed.closest('button') && !mover && !pressed.closest('.take'))) return;
+  const from = scroller.scrollTop;
   const mark = document.createElement('div');
   const columns = Number(card.dataset['edw']);
+  const held = { x: 0, y: 0 };
   let target: Target | undefined;
   let under: Element | null = null;
   let moved = false;
+  const place = (): void => {
+    card.style.translate = `${held.x}px ${held.y + scroller.scrollTop - from}px`;
+    under = document.elementFromPoint(press.clientX + held.x, press.clientY + held.y);
+    const grid = under?.closest<HTMLElement>('.arranging');
+    target = grid ? cellUnder(grid, card.getBoundingClientRect(), columns) : undefined;
+    for (const header of document.querySelectorAll('[data-edpagehdr]')) header.classList.toggle('is-over', header.contains(under));
+    showTarget(mark, key, target);
+  };
+  const edges = edgeScroll(scroller, place);
   followDrag(press, {
     cursor: 'grabbing',
     move(x, y) {
       moved ||= Math.hypot(x, y) > 4;
       if (!moved) return;
       card.classList.add('held');
-      card.style.translate = `${x}px ${y + (scroller?.scrollTop ?? 0) - from}px`;
-      under = document.elementFromPoint(press.clientX + x, press.clientY + y);
-      const grid = under?.closest<HTMLElement>('.arranging');
-      target = grid ? cellUnder(grid, card.getBoundingClientRect(), columns) : undefined;
-      for (const header of document.querySelectorAll('[data-edpagehdr]')) header.classList.toggle('is-over', header.contains(under));
-      showTarget(mark, key, target);
+      Object.assign(held, { x, y });
+      place();
+      edges.near(press.clientY + y);
     },
     end() {
+      edges.stop();
       mark.remove();
       if (moved) drop(key, target, under);
       // A menu that opens while the press still ends would be closed by it.
