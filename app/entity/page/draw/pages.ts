@@ -32,7 +32,12 @@ export function _edPageTabStrip(pages: readonly LayoutPage[], activeId: string):
 export function markClipped(root: ParentNode): void {
   const bodies = [...root.querySelectorAll<HTMLElement>('.card > [data-cardbody]')].filter(({ clientHeight }) => clientHeight > 0);
   const clipped = bodies.map((body) => body.scrollHeight > body.clientHeight + 4);
-  for (const [at, body] of bodies.entries()) body.parentElement?.toggleAttribute('data-more', clipped[at]);
+  for (const [at, body] of bodies.entries()) {
+    body.parentElement?.toggleAttribute('data-more', clipped[at]);
+    // what scrolls can be reached by keyboard
+    if (clipped[at]) body.tabIndex = 0;
+    else body.removeAttribute('tabindex');
+  }
 }
 
 /** Shows one page of the open record. */

@@ -39,7 +39,7 @@ function isOfOtherPack(section: string): boolean {
 
 function isHidden({ type, only }: Section, recordType: string): boolean {
   const otherMode = only !== undefined && only !== on._zvUiMode();
-  const older = type === 'account' && core.has(recordType);
+  const older = /^(account|entity_details)$/.test(type) && core.has(recordType);
   const elsewhere = onlyOn[type]?.includes(recordType) === false;
   return otherMode || older || elsewhere || isOfOtherPack(type) || !_cardFitsType(type, recordType);
 }

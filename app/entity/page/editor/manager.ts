@@ -74,8 +74,8 @@ export async function openEditor(type: string, onDone?: () => unknown, scope?: s
   // Its tiles have fields of their own, in which Enter must not close it.
   const frame = document.createElement('div');
   frame.className = 'lm-frame';
-  frame.innerHTML = html`<header><h2>Layout of ${pluralLabel(type, on._edtDef(type))}</h2><span id="lmSaveState" role="status"></span><span class="grow"></span>
-    ${button({ label: 'Save', kind: 'primary', press: call('_lmSave') })}</header><div id="layoutMgr"></div>`.text;
+  frame.innerHTML = html`<div class="lm-head"><h2>Layout of ${pluralLabel(type, on._edtDef(type))}</h2><span id="lmSaveState" role="status"></span><span class="grow"></span>
+    ${button({ label: 'Save', kind: 'primary', press: call('_lmSave') })}</div><div id="layoutMgr"></div>`.text;
   dialog.querySelector('form')?.replaceWith(frame);
   _layoutMgrRender();
 }

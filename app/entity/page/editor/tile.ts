@@ -39,7 +39,7 @@ export function tile(entry: LayoutEntry, pageId: string): Html {
     ondragstart: call('_lmDragStart', event, key),
   };
   return html`<div${attributes(own)}>
-    <header><b class="cut">${titleOf(entry)}</b>${figure(`${w}×${h}`, 'muted')}<span class="grow"></span>${act(key, 'off', 'Take off this page', 'close')}</header>
+    <div class="lm-title"><b class="cut">${titleOf(entry)}</b>${figure(`${w}×${h}`, 'muted')}<span class="grow"></span>${act(key, 'off', 'Take off this page', 'close')}</div>
     <div class="lm-more">
       <div class="lm-size">${sizes.map(([name, label, icon]) => act(key, name, label, icon))}${_lmMovePageSelect(key, entry.page ?? '')}</div>
       ${_lmChromeRow(entry, key)}${_lmAlsoControl(key, entry)}
