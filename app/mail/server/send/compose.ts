@@ -1,8 +1,10 @@
+import { Readable } from 'node:stream';
 import MailComposer from 'nodemailer/lib/mail-composer';
 import type MimeNode from 'nodemailer/lib/mime-node';
 import type { OutgoingMessage } from '../../shared/outgoing.ts';
+import { fromBase64 } from '../files/from-base64.ts';
 
-/** The message as it travels. Blind copies stand in its envelope alone. */
+/** The message as it travels, to be read once. Blind copies stand in its envelope alone. */
 export function compose({ attachments = [], headers = {}, html, text, ...head }: OutgoingMessage): MimeNode {
   return new MailComposer({
     ...head,
@@ -10,7 +12,7 @@ export function compose({ attachments = [], headers = {}, html, text, ...head }:
     ...(html && { html }),
     text: text || (html ? undefined : ''),
     textEncoding: 'quoted-printable',
-    attachments: attachments.map(({ name, mime, data, cid }) => ({ filename: name, contentType: mime, content: data, encoding: 'base64', cid })),
+    attachments: attachments.map(({ name, mime, data, cid }) => ({ filename: name, contentType: mime, content: Readable.from(fromBase64(data)), cid })),
     disableFileAccess: true,
     disableUrlAccess: true,
   }).compile();

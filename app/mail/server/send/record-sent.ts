@@ -1,4 +1,3 @@
-import { Readable } from 'node:stream';
 import type { App } from '#core/server/app.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
@@ -6,6 +5,7 @@ import type { EmailSend, StoredFile } from '../../shared/message.ts';
 import type { MailToSend, Sent } from '../../shared/outgoing.ts';
 import type { SendRequest } from '../../shared/sending.ts';
 import { mailFiles, mailFiling } from '../door.ts';
+import { fromBase64 } from '../files/from-base64.ts';
 
 /** Puts a mail that went out on file, under its company and contact. */
 export async function recordSent(app: App, { kind, source, companyId, contactId, ...asked }: SendRequest, message: MailToSend, sent: Sent): Promise<void> {
@@ -45,7 +45,7 @@ export async function recordSent(app: App, { kind, source, companyId, contactId,
 async function keepFiles({ use }: App, id: string, { attachments = [] }: MailToSend): Promise<StoredFile[]> {
   const kept: StoredFile[] = [];
   for (const [index, { name, mime, data }] of attachments.entries()) {
-    const size = await use(mailFiles).keep(id, index, Readable.from([Buffer.from(data, 'base64')]));
+    const size = await use(mailFiles).keep(id, index, fromBase64(data));
     kept.push({ name, mime: mime.toLowerCase(), size, hasFile: true });
   }
   return kept;

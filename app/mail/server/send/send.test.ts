@@ -19,6 +19,9 @@ afterEach(async () => {
 });
 
 const base64 = (text: string | Buffer): string => Buffer.from(text).toString('base64');
+/** More than one piece, its base64 in lines as some programs give it. */
+const plan = Buffer.alloc(300_001, 'Größe');
+const inLines = (content: Buffer): string => base64(content).replace(/.{76}/g, '$&\r\n');
 const picture = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0xfb, 0xff, 0]);
 
 test('a message with a picture, a file and a reply header reads at the other end as it was written', async () => {
@@ -33,7 +36,7 @@ test('a message with a picture, a file and a reply header reads at the other end
     ...letter,
     to: '"Lee, Ann" <ann@harlow.example>, ben@harlow.example',
     bcc: 'boss@quill.example',
-    attachments: [{ name: 'Übersicht "Größe".pdf', mime: 'application/pdf\r\nX-Evil: 1', data: base64('%PDF-1.7') }],
+    attachments: [{ name: 'Übersicht "Größe".pdf', mime: 'application/pdf\r\nX-Evil: 1', data: inLines(plan) }],
     inReplyTo: 'question@harlow.example',
     references: '<first@harlow.example>',
   });
@@ -61,11 +64,11 @@ test('a message with a picture, a file and a reply header reads at the other end
     references: '<first@harlow.example> <question@harlow.example>',
     html: expect.stringMatching(/<img src="cid:zvimg1\.\w+@zovira">/),
   });
-  expect(read!.attachments).toMatchObject([{ name: 'inline-1.png', inline: true, b64: base64(picture) }, { name: 'Übersicht "Größe".pdf', b64: base64('%PDF-1.7') }]);
+  expect(read!.attachments).toMatchObject([{ name: 'inline-1.png', inline: true, b64: base64(picture) }, { name: 'Übersicht "Größe".pdf', b64: base64(plan) }]);
 
   const [sent] = app.store.getAll('email_send');
   expect(sent).toMatchObject({ status: 'sent', via: 'smtp', accountEmail: 'me@quill.example', companyId: 'c1', contactId: 'p1', messageId: read!.messageId });
-  expect(Buffer.concat([...app.use(mailFiles).read(sent!, 0)!]).toString()).toBe('%PDF-1.7');
+  expect(Buffer.concat([...app.use(mailFiles).read(sent!, 0)!]).equals(plan)).toBe(true);
 });
 
 const letter = { to: 'ann@harlow.example', subject: 'Hello', text: 'Hello' };

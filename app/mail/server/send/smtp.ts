@@ -55,7 +55,7 @@ export async function _smtpSend(server: MailLogin, message: OutgoingMessage): Pr
   try {
     const mail = compose(message);
     const messageId = mail.messageId();
-    const { rejectedErrors = [] } = await transport.sendMail({ envelope: mail.getEnvelope(), raw: await mail.build() });
+    const { rejectedErrors = [] } = await transport.sendMail({ envelope: mail.getEnvelope(), raw: mail.createReadStream() });
     const refused = (rejectedErrors as SmtpError[]).map(({ recipient, response }) => `${recipient}: ${response}`);
     return { ok: true, messageId, ...(refused.length && { refused }) };
   } catch (error) {
