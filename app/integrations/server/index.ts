@@ -1,6 +1,7 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { importProgressRoute } from '../shared/import-progress.ts';
 import { importLog, importProgress } from './door.ts';
+import { answerAccounts } from './accounts/answer-accounts.ts';
 import { answerImportLog, makeImportLog } from './import-log.ts';
 import { makeImportProgress } from './import-progress.ts';
 import { answerUpload } from './upload/answer-upload.ts';
@@ -9,7 +10,7 @@ import { answerSheets } from './sheets/observe.ts';
 
 export const integrations: ServerFeature = {
   services: [provide(importProgress, makeImportProgress), provide(importLog, makeImportLog)],
-  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerSheets, ...answerMac],
+  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerAccounts, ...answerSheets, ...answerMac],
   tables: { unaudited: ['import_log', 'sheet_offer'] },
   config: {
     secrets: ['hubspotToken', 'sfClientSecret', 'pipelineCrmToken', 'pipelineCrmAppKey', 'apolloApiKey', 'censusApiKey', 'exportFirebaseAuth'],

@@ -1,0 +1,50 @@
+import { readFile } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import type { App } from '#core/server/app.ts';
+import { _parseCsvBuffer } from '#core/server/csv.ts';
+import { insideFolder } from '#core/server/inside-folder.ts';
+import { readWorkbook, type Sheet } from '#core/server/workbook/workbook.ts';
+import { _ACC_SYN } from '../../shared/column-names.ts';
+
+/** Where a document's file is. */
+export interface DocumentFile {
+  absPath?: string;
+  relPath?: string;
+}
+interface Place {
+  sheets: string[];
+  sheet: number;
+}
+/** `numbers` are those of the rows in the sheet, from 1. */
+export type AccountsSheet = Place & ({ ok: true; headerRow: number; headers: string[]; rows: string[][]; numbers: number[] } | { ok: false; error: string });
+
+const searchedRows = 15;
+const isFigure = (cell: string): boolean => /^[\d$€£,. %()-]+$/.test(cell);
+const namesAccount = (cell: string): boolean => _ACC_SYN.slice(0, 2).some(([, heading]) => heading.test(cell.replace(/[\s_]+/g, ' ')));
+
+/** A title above the columns is no header: the columns' names are words, and one of them is the company's or its website's. */
+function isHeader(row: readonly string[]): boolean {
+  const cells = row.map((cell) => cell.trim()).filter(Boolean);
+  const words = cells.filter((cell) => !isFigure(cell)).length;
+  return cells.length >= 2 && words >= Math.ceil(cells.length / 2) && cells.some(namesAccount);
+}
+
+async function readSheets(path: string): Promise<Sheet[]> {
+  if (!/\.csv$/i.test(path)) return readWorkbook(path);
+  const { headers, rows } = _parseCsvBuffer(await readFile(path));
+  return [{ name: 'Sheet1', rows: [headers, ...rows] }];
+}
+
+export async function _accountsSheetRead({ loadConfig, dataDir }: App, { absPath = '', relPath = '' }: DocumentFile, sheetIdx?: string | number): Promise<AccountsSheet> {
+  const path = isAbsolute(absPath) ? absPath : await insideFolder(loadConfig().scriptDir || dataDir, relPath);
+  if (!path) throw new Error('The file of this document is gone.');
+  const all = await readSheets(path);
+  const sheet = Math.min(Math.max(Number.parseInt(String(sheetIdx ?? 0), 10) || 0, 0), Math.max(0, all.length - 1));
+  const place = { sheets: all.map(({ name }) => name), sheet };
+  const grid = all[sheet]?.rows ?? [];
+  const headerRow = grid.slice(0, searchedRows).findIndex(isHeader);
+  if (headerRow < 0) return { ok: false, ...place, error: 'No header row names a company or website column, so this does not read as an account list.' };
+  const filled = [...grid.entries()].filter(([at, row]) => at > headerRow && row.some((cell) => cell?.trim()));
+  const headers = (grid[headerRow] ?? []).map((cell) => cell.trim());
+  return { ok: true, ...place, headerRow, headers, rows: filled.map(([, row]) => row), numbers: filled.map(([at]) => at + 1) };
+}

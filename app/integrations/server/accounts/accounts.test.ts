@@ -1,0 +1,72 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { accountsImport, accountsPreview, type AccountsPreview } from '../../shared/accounts.ts';
+import { makeRowCompanies } from './company-for-row.ts';
+import { nearHit } from './near-name.ts';
+
+async function startApp(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  return app;
+}
+
+test.each([
+  ['Harlow', ['harlow foods', 'orme'], 'harlow foods'],
+  ['Harlow', ['harlow foods', 'harlow marine'], null],
+  ['Harlow Inc', ['harlow'], null],
+  ['Orme', ['orme foods'], null],
+  ['Marsh', ['marsh holdings group'], 'marsh holdings group'],
+  ['Marsh', ['marsh foods'], null],
+  ['Harlow marine supply north', ['harlow'], null],
+  ['', ['harlow'], null],
+])('%s is close to one of %o: %s', (name, known, near) => expect(nearHit(name, known)).toBe(near));
+
+test('each row finds the account that it names, or makes it once', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow, Inc.', companyUrl: 'https://www.harlow.example/about' });
+  const { coFor, counts } = await makeRowCompanies(app, { source: 'fair', mayCreate: true });
+  expect(await coFor({ company: 'harlow' })).toMatchObject({ id: 'Comp-1', source: 'fair' });
+  expect(await coFor({ company: 'Harlow Marine', email: 'ann@harlow.example' })).toMatchObject({ id: 'Comp-1' });
+  expect(await coFor({ email: 'ann@orme.example' })).toBeNull();
+  const made = await coFor({ companyUrl: 'http://tolland-ice.example/x' });
+  expect(made).toMatchObject({ companyName: 'Tolland Ice', companyUrl: 'https://tolland-ice.example', source: 'fair', cardId: `Card-${made?.id}` });
+  expect((await coFor({ company: 'Tolland Ice Ltd' }))?.id).toBe(made?.id);
+  expect(await coFor({ company: 'Marsh', email: 'm@gmail.com' })).not.toHaveProperty('companyUrl');
+  expect(counts).toEqual({ companiesMatched: 2, matchedIds: new Set(['Comp-1']), sourced: 1, companiesCreated: 2, companyIds: expect.any(Set) });
+
+  const closed = await makeRowCompanies(app, { mayCreate: false });
+  expect(await closed.coFor({ company: 'Nobody' })).toBeNull();
+});
+
+test('a sheet among the documents is read from its heading on, and brings accounts in', async () => {
+  const app = await startApp();
+  const absPath = join(app.dataDir, 'buyers.csv');
+  writeFileSync(absPath, 'Buyers 2026,,\n,,\nCompany,Website,City,Dock doors\nHarlow,harlow.example,Bath,6\nTolland,,Rockland,\n\nTolland Ltd,,,\nOrmeholt,,Lund,2\n');
+  const id = 'doc-1';
+  await app.store.put(tableName('document'), { id, absPath });
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow GmbH', companyCity: 'Wells' });
+  await app.store.put('company', { id: 'Comp-2', companyName: 'Ormeholt Group' });
+
+  const preview = (await app.api(accountsPreview, { id })) as AccountsPreview;
+  expect(preview.rows.map(({ row, status, accountId, changes }) => [row, status, accountId, changes])).toEqual([
+    [4, 'known', 'Comp-1', 2],
+    [5, 'new', undefined, 0],
+    [7, 'duplicate', undefined, 0],
+    [8, 'near', 'Comp-2', 2],
+  ]);
+  expect(preview.counts).toEqual({ known: 2, nearMatched: 1, new: 1 });
+
+  const mapping = Object.fromEntries(preview.columns.map(({ header, key }) => [header, key]));
+  expect(await app.api(accountsImport, { id, mapping, createNew: true, updateExisting: true })).toEqual({ ok: true, created: 1, updated: 2, fieldsSet: 5 });
+  expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Harlow GmbH', companyCity: 'Wells', companyUrl: 'harlow.example', x_dockDoors: '6' });
+  expect(await app.api(accountsImport, { id, mapping, createNew: true, updateExisting: true })).toMatchObject({ created: 0, updated: 0 });
+
+  writeFileSync(absPath, 'Colour,Size\nred,4\n');
+  expect(await app.api(accountsPreview, { id })).toMatchObject({ ok: false, error: 'No header row names a company or website column, so this does not read as an account list.' });
+  await app.store.put(tableName('document'), { id, relPath: '../../etc/passwd' });
+  expect(await app.api(accountsPreview, { id })).toMatchObject({ ok: false, error: 'The file of this document is gone.' });
+});

@@ -1,0 +1,79 @@
+import type { App } from '#core/server/app.ts';
+import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Company } from '#companies/shared/company.ts';
+import { indexFields, makeCompanyIndex } from '#companies/shared/company-index.ts';
+import { isFreeMail } from '#mail/shared/free-mail.ts';
+
+export interface AccountRow {
+  company?: string;
+  companyUrl?: string;
+  companyIndustry?: string;
+  email?: string;
+}
+export interface RowSettings {
+  /** Where the accounts come from; given to those that don't say. */
+  source?: string;
+  /** Off where only people at known accounts are wanted. */
+  mayCreate: boolean;
+}
+export interface RowCounts {
+  /** Rows that found an account on file, and those accounts. */
+  companiesMatched: number;
+  matchedIds: Set<string>;
+  /** Accounts on file that got the import's source. */
+  sourced: number;
+  companiesCreated: number;
+  companyIds: Set<string>;
+}
+export interface RowCompanies {
+  /** The row's account, made where it is missing; null for a row that names none. */
+  coFor(row: AccountRow): Promise<Company | null>;
+  counts: RowCounts;
+}
+
+/** Finds or makes the accounts that the rows of one import name. */
+export async function makeRowCompanies({ store, now }: App, { source = '', mayCreate }: RowSettings): Promise<RowCompanies> {
+  await store.findLiteWarm('company', indexFields);
+  const index = makeCompanyIndex(store.findLite('company', indexFields));
+  const counts: RowCounts = { companiesMatched: 0, matchedIds: new Set(), sourced: 0, companiesCreated: 0, companyIds: new Set() };
+
+  async function matched(id: string): Promise<Company | null> {
+    const company = store.get('company', id);
+    if (counts.companyIds.has(id)) return company;
+    counts.companiesMatched += 1;
+    const isFirst = !counts.matchedIds.has(id);
+    counts.matchedIds.add(id);
+    if (!isFirst || !source || !company || company.source) return company;
+    const sourced = await store.patch('company', id, { source }).catch(() => null);
+    if (sourced) counts.sourced += 1;
+    return sourced ?? company;
+  }
+
+  async function create(name: string, site: string, industry = ''): Promise<Company> {
+    const id = newId('Comp-');
+    const at = new Date(now()).toISOString();
+    const url = site && { companyUrl: `https://${site}`, url: `https://${site}` };
+    const made = { id, companyName: name, name, source: source || 'list-import', createdAt: at, updatedAt: at, cardId: `Card-${id}`, ...url, ...(industry && { companyIndustry: industry }) };
+    const company = await store.put('company', made);
+    index.add({ ...company });
+    counts.companiesCreated += 1;
+    counts.companyIds.add(id);
+    return company;
+  }
+
+  return {
+    counts,
+    async coFor({ company = '', companyUrl = '', companyIndustry, email = '' }) {
+      const site = domOf(companyUrl);
+      const mailDomain = email.indexOf('@') > 0 ? email.slice(email.indexOf('@') + 1).trim().toLowerCase() : '';
+      const workDomain = isFreeMail(mailDomain) ? '' : mailDomain;
+      const name = company.trim() || (site && (_domainBrand(site).brand || site));
+      if (!name) return null;
+      const known = index.named(name) ?? (site && index.at(companyUrl)) ?? '';
+      const found = known || (workDomain && index.at(workDomain));
+      if (found) return matched(found);
+      return mayCreate ? create(name, site || workDomain, companyIndustry) : null;
+    },
+  };
+}
