@@ -1,1 +1,21 @@
-export {};
+import { expose, wrap } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+import { takeStaged } from './start-up.ts';
+import { shared, type CaptureState } from './state.ts';
+import './capture.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {
+    readonly _captureState: CaptureState | null;
+  }
+}
+expose(handlers);
+Object.defineProperty(window, '_captureState', { get: () => shared.state });
+
+wrap('onEvent', 'clips', (before) => (event) => {
+  before(event);
+  // A window in view comes first; the others find the clip taken.
+  if (event.type === 'clip') setTimeout(() => void takeStaged(event.token), document.hidden ? 400 : 0);
+});
+window.addEventListener('load', () => void handlers._captureCheckUrl(), { once: true });

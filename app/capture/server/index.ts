@@ -1,7 +1,13 @@
 import { mintedKey } from '#core/server/config/minted.ts';
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answerCapture, stagedClips } from './answer-capture.ts';
+import { makeCompanyScan } from './discovery/company-scan.ts';
+import { discovery } from './door.ts';
+import { makeStagedClips } from './staged-clips.ts';
 
 export const capture: ServerFeature = {
+  services: [provide(stagedClips, makeStagedClips), provide(discovery, (app) => ({ scan: () => makeCompanyScan(app) }))],
+  routes: answerCapture,
   config: { secrets: ['clipToken'], mintedOnce: ['clipToken'] },
   start(app) {
     app.config.whenOpen(() => mintedKey(app.config, 'clipToken', 24));

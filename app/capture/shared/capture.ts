@@ -45,3 +45,26 @@ export interface ClippedText {
 export const captureExtract: Route<ClippedText, { ok: true } & Captured> = route('POST', '/api/capture-extract');
 /** Gives a clip that waits on the server, once. */
 export const captureStaged: Route<{ token: string }, { ok: true } & ClippedText> = route('GET', '/api/capture-staged');
+
+export interface Kept {
+  ok: true;
+  /** How many records came of each list; what was on file already is among `known`. */
+  saved: { [List in keyof Captured]: number };
+  known: number;
+  /** The record to look at next. */
+  first: { type: 'company' | 'contact'; id: string } | null;
+}
+/** Files what the user chose of a capture: people under their companies, notes and dates on the first of them. */
+export const captureSave: Route<Captured & Omit<ClippedText, 'text'>, Kept> = route('POST', '/api/capture-save');
+
+/** The key by which a clip from a web page proves to be the user's own. */
+export const clipperKey: Route<object, { ok: true; key: string }> = route('GET', '/api/capture-clipper');
+/** Keeps a clip until a window takes it; `taken` tells whether one did at once. Other sites prove themselves by `key` in the query. */
+export const stageClip: Route<ClippedText, { ok: true; token: string; taken: boolean }> = route('POST', '/api/capture-stage');
+
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    /** A web page was clipped; the first window that asks for the clip gets it. */
+    clip: { token: string };
+  }
+}

@@ -1,15 +1,22 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { importProgressRoute } from '../shared/import-progress.ts';
-import { importLog, importProgress } from './door.ts';
+import { makeRowCompanies } from './accounts/company-for-row.ts';
+import { importLog, importProgress, listAccounts, recordImports } from './door.ts';
 import { answerAccounts } from './accounts/answer-accounts.ts';
 import { answerImportLog, makeImportLog } from './import-log.ts';
 import { makeImportProgress } from './import-progress.ts';
+import { takeRows } from './upload/take-rows.ts';
 import { answerUpload } from './upload/answer-upload.ts';
 import { answerMac } from './mac/answer-mac.ts';
 import { answerSheets } from './sheets/observe.ts';
 
 export const integrations: ServerFeature = {
-  services: [provide(importProgress, makeImportProgress), provide(importLog, makeImportLog)],
+  services: [
+    provide(importProgress, makeImportProgress),
+    provide(importLog, makeImportLog),
+    provide(recordImports, (app) => ({ take: (given) => takeRows(app, given) })),
+    provide(listAccounts, (app) => ({ forRows: (settings) => makeRowCompanies(app, settings) })),
+  ],
   routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerAccounts, ...answerSheets, ...answerMac],
   tables: { unaudited: ['import_log', 'sheet_offer'] },
   config: {

@@ -4,33 +4,7 @@ import { newId } from '#core/shared/records.ts';
 import type { Company } from '#companies/shared/company.ts';
 import { indexFields, makeCompanyIndex } from '#companies/shared/company-index.ts';
 import { isFreeMail } from '#mail/shared/free-mail.ts';
-
-export interface AccountRow {
-  company?: string;
-  companyUrl?: string;
-  companyIndustry?: string;
-  email?: string;
-}
-export interface RowSettings {
-  /** Where the accounts come from; given to those that don't say. */
-  source?: string;
-  /** Off where only people at known accounts are wanted. */
-  mayCreate: boolean;
-}
-export interface RowCounts {
-  /** Rows that found an account on file, and those accounts. */
-  companiesMatched: number;
-  matchedIds: Set<string>;
-  /** Accounts on file that got the import's source. */
-  sourced: number;
-  companiesCreated: number;
-  companyIds: Set<string>;
-}
-export interface RowCompanies {
-  /** The row's account, made where it is missing; null for a row that names none. */
-  coFor(row: AccountRow): Promise<Company | null>;
-  counts: RowCounts;
-}
+import type { RowCompanies, RowCounts, RowSettings } from '../door.ts';
 
 /** Finds or makes the accounts that the rows of one import name. */
 export async function makeRowCompanies({ store, now }: App, { source = '', mayCreate }: RowSettings): Promise<RowCompanies> {

@@ -11,9 +11,9 @@ import { customTypes } from '#records/server/door.ts';
 import { isProtected } from '#records/shared/columns.ts';
 import { importDefinition } from '../../shared/import-definition.ts';
 import { readTable, saveUpload, type Upload, type Uploaded } from '../../shared/upload.ts';
-import { importLog, importProgress } from '../door.ts';
+import { importLog, importProgress, type Row } from '../door.ts';
 import { recordType } from '../record-type.ts';
-import { takeRows, type Row } from './take-rows.ts';
+import { takeRows } from './take-rows.ts';
 
 const largestFile = 200 * 1024 * 1024;
 

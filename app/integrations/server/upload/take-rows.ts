@@ -1,21 +1,11 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, makePause } from '#core/server/pause.ts';
-import { newId, type AnyRecord, type Table, type TableName } from '#core/shared/records.ts';
+import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { text } from '#records/shared/first-text.ts';
 import { displayName, type Fields } from '#records/shared/record-texts.ts';
 import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
+import type { GivenRows, Row, Taken } from '../door.ts';
 import { makeFinder, withRow, type Match } from './find-record.ts';
-
-export type Row = { [field: string]: string };
-export interface Upload {
-  type: Table;
-  /** By which a row is found among the records. */
-  matchKey: string;
-  rows: readonly Row[];
-}
-export interface Taken {
-  summary: ImportSummary;
-  items: ImportItem[];
-}
 
 /** What the rows of one record say together. */
 interface Gathered {
@@ -30,14 +20,15 @@ interface Gathered {
  * Writes the rows of a file as records. A row whose record is on file changes it where it says something else. Each
  * record is written once, whatever number of rows it has, so that the same file changes nothing when it comes again.
  */
-export async function takeRows(app: App, upload: Upload, wrote: (rows: number) => void): Promise<Taken> {
-  const { type, matchKey, rows } = upload;
+export async function takeRows(app: App, given: GivenRows, wrote: (rows: number) => void = () => {}): Promise<Taken> {
+  const { type, rows } = given;
   const items: ImportItem[] = [];
   const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: rows.length };
   const pause = makePause();
+  const { ids, records } = await gather(app, given);
   let done = 0;
-  for (const gathered of await gather(app, upload)) {
-    const item = await write(app, type as TableName, matchKey, gathered);
+  for (const gathered of records) {
+    const item = await write(app, given, gathered);
     const others = gathered.rows - 1;
     items.push(item);
     summary[item.outcome] += 1;
@@ -47,11 +38,12 @@ export async function takeRows(app: App, upload: Upload, wrote: (rows: number) =
     const due = pause();
     if (due) await due;
   }
-  return { summary, items };
+  return { summary, items, ids };
 }
 
 /** Finds the record of each row; of the rows of one record the later ones count, but its key stays as it came first. */
-async function gather(app: App, { type, matchKey, rows }: Upload): Promise<Iterable<Gathered>> {
+async function gather(app: App, { type, matchKey, rows }: GivenRows): Promise<{ ids: string[]; records: Iterable<Gathered> }> {
+  const ids: string[] = [];
   const shaped: Fields[] = [];
   await eachInSteps(rows, (row) => {
     const { id: _, ...fields } = app.store.shape(type, row);
@@ -64,18 +56,25 @@ async function gather(app: App, { type, matchKey, rows }: Upload): Promise<Itera
     const id = match?.id ?? newId(`${type.charAt(0).toUpperCase()}${type.slice(1, 4)}-`, 8);
     const known = gathered.get(id);
     finder.add(id, shaped[at]!);
+    ids.push(id);
     if (known) gathered.set(id, { ...known, fields: withRow(known.fields, row, matchKey), rows: known.rows + 1 });
     else gathered.set(id, { id, fields: row, rows: 1, ...(match && { match }) });
   });
-  return gathered.values();
+  return { ids, records: gathered.values() };
+}
+
+function missing(record: Fields, fields: Row): Row {
+  return Object.fromEntries(Object.entries(fields).filter(([field]) => !text(record[field])));
 }
 
 /** Automations that fire for new records count as fired: nobody welcomes a thousand people at once. */
 const fired: Fields = { _autoCFired: ['*'] };
 
-async function write({ store }: App, type: TableName, matchKey: string, { id, match, fields }: Gathered): Promise<ImportItem> {
+async function write({ store }: App, { matchKey, onFile = 'update', ...given }: GivenRows, { id, match, fields }: Gathered): Promise<ImportItem> {
+  const type = given.type as TableName;
   const stored = match && store.get(type, id);
-  const record: AnyRecord = stored ? withRow(stored, fields, matchKey) : { ...fields, ...fired, id };
+  const said = onFile === 'update' ? fields : onFile === 'fill' ? missing(stored ?? {}, fields) : {};
+  const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...fields, ...fired, id };
   const item = { entityType: type, name: displayName(type, record) };
   try {
     const written = await store.put(type, record, { reason: 'import', onlyChanges: true });

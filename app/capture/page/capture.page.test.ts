@@ -1,0 +1,58 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve, type Served } from '#core/page/testing.ts';
+
+let served: Served;
+const found = { ok: true, companies: [{ name: 'Harlow' }], contacts: [{ name: 'Ann Lee' }, { name: 'Ben Orr' }], notes: [], events: [{ title: 'Fair', date: '2027-01-08' }] };
+const text = (id: string): string => document.getElementById(id)?.textContent.trim() ?? '';
+
+beforeEach(async () => {
+  served = serve({ '/api/capture-clipper': { ok: true, key: 'k' }, '/api/capture-extract': found, '/api/capture-staged': { ok: true, text: 'Harlow', sourceTitle: 'A page' } });
+  openFrame();
+  await import('./index.ts');
+});
+
+test('what is found starts ticked, and only what stays ticked is filed', async () => {
+  on._captureOpen({ text: 'Harlow', sourceTitle: 'A page' });
+  expect(text('captureSource')).toBe('from A page');
+  await on._captureExtract();
+  expect(text('captureCount')).toBe('1 company, 2 contacts, 0 notes, 1 event selected');
+  on._captureTick('events', 0, false);
+  on._captureTick('contacts', 1, false);
+  expect(on._captureCounts()).toEqual({ co: 1, ct: 1, nt: 0, ev: 0 });
+  expect(text('captureCount')).toBe('1 company, 1 contact, 0 notes selected');
+  served.answers['/api/capture-save'] = { ok: true, saved: { companies: 1, contacts: 1, notes: 0, events: 0 }, known: 0, first: null };
+  await on._captureCommit();
+  expect(served.asked.at(-1)?.body).toMatchObject({ companies: [{ name: 'Harlow' }], contacts: [{ name: 'Ann Lee' }], events: [], sourceTitle: 'A page' });
+  expect(document.getElementById('captureModal')).toBeNull();
+});
+
+test('a text without records is offered as a list of its links', async () => {
+  Object.assign(served.answers, { '/api/capture-extract': { ok: false, error: '' }, '/api/lists/parse': { ok: true, items: [{ url: 'a' }] }, '/api/lists': { ok: true, list: { name: 'Links' } } });
+  on._captureOpen();
+  await on._captureExtract();
+  expect(text('captureStatus')).toBe('Paste some text first.');
+  on._captureOpen({ text: 'a.example' });
+  await on._captureExtract();
+  await vi.waitFor(() => expect(text('captureStatus')).toBe('Extraction failed. Save 1 link as a list instead'));
+  await on._captureSaveAsList();
+  expect(served.asked.at(-1)).toMatchObject({ path: '/api/lists', body: { items: [{ url: 'a' }] } });
+});
+
+test('a clip or a link that the page was opened with is followed once', async () => {
+  const before = location.href;
+  const opened: unknown[] = [];
+  Object.assign(window, { _edGoRecordFor: (...given: unknown[]) => opened.push(given) });
+  const openWith = async (query: string): Promise<void> => {
+    history.replaceState(null, '', `?${query}`);
+    await on._captureCheckUrl();
+    expect(location.search).toBe('');
+  };
+  await openWith('capture=abc');
+  expect(served.asked.find(({ path }) => path === '/api/capture-staged')?.query.get('token')).toBe('abc');
+  expect(text('captureSource')).toBe('from A page');
+  await openWith('open=:x');
+  await openWith('open=company:Comp-1:a');
+  await vi.waitFor(() => expect(opened).toEqual([['company', 'Comp-1:a']]));
+  history.replaceState(null, '', before);
+});

@@ -1,0 +1,68 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { captureExtract, captureSave, captureStaged, clipperKey, type Kept } from '../shared/capture.ts';
+import { _clipFieldSuggestions } from '../shared/clip-fields.ts';
+import { discovery } from './door.ts';
+import { makeResolveCo } from './resolve-company.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp(features);
+  await app.saveConfig({ userEmail: 'elin@ourfirm.example' });
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow, Inc.', companyUrl: 'https://harlow.example' });
+});
+afterAll(() => app.close());
+
+test('a pass over mail finds the domains of businesses and proposes those that are not on file', async () => {
+  const scan = await app.use(discovery).scan();
+  const passed = ['news.orme.example', 'www.orme.example', 'gmail.com', 'mail.ourfirm.example', 'eur01.safelinks.protection.outlook.com', 'www.linkedin.com', 'teams.microsoft.com', 'localhost', '.example'];
+  for (const domain of [...passed, 'microsoft.com', 'x.company.example']) scan.pushDS(domain);
+  expect([...scan.domains]).toEqual(['orme.example', 'microsoft.com', 'company.example']);
+
+  for (const name of ['Harlow Ltd', 'Al', 'x'.repeat(81), 'Marsh  Foods.,', 'MARSH foods GmbH']) scan._pushNew(name, '', 'text');
+  scan._pushNew('Harlow Marine', 'harlow.example', 'mail');
+  expect(scan.suggestions()).toEqual([{ name: 'Marsh Foods', domain: '', url: '', via: 'text' }]);
+});
+
+test('a captured person belongs where their mail is, before any name', () => {
+  const [one, two] = [{ id: '1', name: 'Harlow Marine', domain: '' }, { id: '2', name: 'Orme Ltd', domain: 'https://www.orme.example' }];
+  const resolveCo = makeResolveCo([], [one, two]);
+  expect(resolveCo({ name: 'Ann', email: 'ann@mail.orme.example', company: 'Harlow Marine' })).toBe(two);
+  expect(resolveCo({ name: 'Ann', email: 'ann@gmail.com', company: 'harlow' })).toBe(one);
+  expect(resolveCo({ name: 'Ann', company: 'Marin' })).toBeNull();
+  expect(makeResolveCo([one], [two])({ name: 'Ann', email: 'ann@orme.example' })).toBe(one);
+});
+
+test('a clipped page fills what the company lacks', () => {
+  const text = `${'x '.repeat(20)} 12 Main St., Coeur d'Alene, ID 83814-0001 · call +1 (208) 555-0142.`;
+  const fields = _clipFieldSuggestions({ text, companyFacts: { website: ' https://a.example ' } }, { id: 'a', companyCity: 'Boise' });
+  expect(fields.map(({ label, value }) => `${label}: ${value}`)).toEqual(['Address: 12 Main St.', 'State: ID', 'Zip: 83814-0001', 'Phone: +1 (208) 555-0142', 'Website: https://a.example']);
+  expect(_clipFieldSuggestions(null, { id: 'a' })).toEqual([]);
+});
+
+test('what the user chose is filed once, people under their company', async () => {
+  const text = 'We met at the fair and they want a quote.\n\nAnn Lee\nBuyer\nann@harlow.example';
+  const found = await app.api(captureExtract, { text });
+  if (!found.ok) throw new Error(found.error);
+  const { ok: _, ...chosen } = found;
+  const kept = (await app.api(captureSave, { ...chosen, sourceTitle: 'The fair' })) as Kept;
+  expect(kept).toMatchObject({ saved: { companies: 0, contacts: 1, notes: 1, events: 0 }, known: 1, first: { type: 'company', id: 'Comp-1' } });
+  expect(app.store.getAll('contact')).toMatchObject([{ firstName: 'Ann', lastName: 'Lee', companyId: 'Comp-1', company: 'Harlow, Inc.' }]);
+  expect(app.store.getAll('note')).toMatchObject([{ entityId: 'Comp-1', title: 'The fair' }]);
+  await app.api(captureSave, { ...chosen, notes: [] });
+  expect([app.store.count('contact'), app.store.count('company')]).toEqual([1, 1]);
+  expect(await app.api(captureExtract, { text: 'harlow.example' })).toMatchObject({ ok: false });
+});
+
+test('a web page hands over a clip with the clipper’s key alone, and one window takes it', async () => {
+  const clip = { text: 'Harlow', sourceUrl: 'https://a.example', sourceTitle: 'A' };
+  const stage = (key: string): Promise<Response> =>
+    fetch(`http://127.0.0.1:${app.port}/api/capture-stage?key=${key}`, { method: 'POST', body: JSON.stringify(clip), headers: { origin: 'https://a.example' } });
+  expect((await stage('guess')).status).toBe(403);
+  const { key } = (await app.api(clipperKey, {})) as { key: string };
+  const { token, taken } = (await (await stage(key)).json()) as { token: string; taken: boolean };
+  expect(taken).toBe(false);
+  expect(await app.api(captureStaged, { token })).toEqual({ ok: true, ...clip });
+  expect(await app.api(captureStaged, { token })).toMatchObject({ ok: false });
+});
