@@ -55,6 +55,8 @@ export interface Store {
   /** The id and the named fields of every record, from a kept copy that only re-reads what changed. */
   findLite<Field extends string>(type: Table, fields: readonly Field[]): Lite<Field>[];
   findLiteIds<Field extends string>(type: Table, fields: readonly Field[], ids: readonly string[]): Lite<Field>[];
+  /** The same rows for a pass over a large table: read in steps, and shared by all who ask, so change none. */
+  findLiteSoon<Field extends string>(type: Table, fields: readonly Field[]): Promise<readonly Readonly<Lite<Field>>[]>;
   /** Builds the copy that `findLite` answers from, in steps; gives its number of rows. */
   findLiteWarm(type: Table, fields: readonly string[]): Promise<number>;
   /**

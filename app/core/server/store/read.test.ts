@@ -91,6 +91,7 @@ test('a projection takes fields of any name, and the id of the row', async () =>
   ];
   expect(store.findLite(deal, fields)).toEqual(rows);
   expect(store.findLiteIds(deal, fields, ['c', 'b', 'gone', '', 'b'])).toEqual(rows.slice(1));
+  expect(await store.findLiteSoon(deal, fields)).toEqual(rows);
   expect(await store.findLiteWarm(deal, fields)).toBe(2);
   expect((await store.cellTexts(deal, [['Won', 'won'], [], [`x') --`, 'close-date']])).map(({ text }) => text)).toEqual(['["a",true,\u001f,"x"]', '["b",null,\u001f,null]']);
   expect(store.findLeanIds(deal, ['b', 'c', 'a']).map(({ id }) => id)).toEqual(['a', 'b']);

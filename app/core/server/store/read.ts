@@ -16,6 +16,7 @@ export interface Reader {
   find(type: string, query?: object): Promise<AnyRecord[]>;
   findLite(type: string, fields: readonly string[]): Lite[];
   findLiteIds(type: string, fields: readonly string[], ids: readonly string[]): Lite[];
+  findLiteSoon(type: string, fields: readonly string[]): Promise<readonly Lite[]>;
   findLiteWarm(type: string, fields: readonly string[]): Promise<number>;
   cellTexts(type: string, fields: readonly (readonly string[])[]): Promise<readonly Cells[]>;
   findLeanIds(type: string, ids: readonly string[]): AnyRecord[];
@@ -60,6 +61,7 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy:
       return tables.find(type) ? kept.now(type, view).map(view.copy) : [];
     },
     findLiteIds: (type, fields, ids) => (tables.find(type) ? kept.some(type, projection(fields), ids) : []),
+    findLiteSoon: async (type, fields) => (tables.find(type) ? (await kept.soon(type, projection(fields))).all() : []),
     findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, projection(fields))).all().length : 0),
     cellTexts: async (type, fields) => (tables.find(type) ? (await kept.soon(type, cells(fields))).all() : []),
     findLeanIds: (type, ids) => (tables.find(type) ? kept.some(type, viewOf(type), ids).map(viewOf(type).copy) : []),
