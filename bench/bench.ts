@@ -5,6 +5,7 @@ import { largeBook } from './book.ts';
 import { duplicateFigures } from './duplicates.ts';
 import { holds, tableOf } from './figure.ts';
 import { gridFigures } from './grid.ts';
+import { mailFigures } from './mail.ts';
 import { paletteFigure } from './palette.ts';
 import { serveFigures } from './serve.ts';
 import { recordPageFigure } from './record-page.ts';
@@ -23,6 +24,7 @@ const figures = [
   ...(await restFigures(book)),
   await startFigure(book),
   ...(await duplicateFigures(book)),
+  ...(await mailFigures(book)),
   unchangedFigure(book),
 ];
 console.log(`\n${tableOf(figures)}`);

@@ -1,6 +1,6 @@
 import { getDomain } from 'tldts';
 import { domOf } from '#core/shared/domain.ts';
-import { makePause } from '#core/server/pause.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { isFreeMail } from '../../shared/free-mail.ts';
 
@@ -40,14 +40,9 @@ export const firstWord = (text: string): string => /[\p{L}\p{N}]+/u.exec(text)?.
 /** In steps: a large book has a hundred thousand companies. */
 export async function makeCompanyMaps(store: Store): Promise<CompanyMaps> {
   const maps: CompanyMaps = { byId: new Map(), domainMap: new Map(), nameList: new Map(), domainAll: new Map(), domainSide: new Map() };
-  const pause = makePause();
   for (const [type, fields] of [['company', companyFields], ['partner', partnerFields]] as const) {
-    await store.findLiteWarm(type, fields);
-    for (const row of store.findLite(type, fields) as Row[]) {
-      addBucket(maps, row, type === 'partner' || Boolean(row.isPartner));
-      const due = pause();
-      if (due) await due;
-    }
+    const rows: readonly Row[] = await store.findLiteSoon(type, fields);
+    await eachInSteps(rows, (row) => addBucket(maps, row, type === 'partner' || Boolean(row.isPartner)));
   }
   return maps;
 }

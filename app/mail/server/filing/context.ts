@@ -67,8 +67,7 @@ async function buildContext(store: Store, cfg: Config): Promise<MailContext> {
 
 async function contactsByEmail(store: Store): Promise<Map<string, ContactEntry>> {
   const byEmail = new Map<string, ContactEntry>();
-  await store.findLiteWarm('contact', contactFields);
-  await eachInSteps(store.findLite('contact', contactFields), (contact) => {
+  await eachInSteps(await store.findLiteSoon('contact', contactFields), (contact) => {
     const email = String(contact.email ?? '').trim().toLowerCase();
     if (email && !byEmail.has(email)) byEmail.set(email, contact);
   });

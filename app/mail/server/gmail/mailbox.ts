@@ -72,7 +72,7 @@ async function applyLabels(app: App, changed: Listed[], readAt: number): Promise
   if (!changed.length) return;
   const labels = new Map(changed.map(({ id, labelIds = [] }) => [id, labelIds]));
   const states: MailState[] = [];
-  await eachInSteps(app.store.findLite('email', ['gmailId']), ({ id, gmailId }) => {
+  await eachInSteps(await app.store.findLiteSoon('email', ['gmailId']), ({ id, gmailId }) => {
     const now = labels.get(String(gmailId ?? ''));
     if (now) states.push({ id, isUnread: now.includes('UNREAD'), isFlagged: now.includes('STARRED') });
   });

@@ -81,7 +81,7 @@ async function list(app: App, folder: Folder, mark: string | undefined, depth: n
 async function idsByGraphId({ store }: App, listed: Listed[]): Promise<Map<string, string>> {
   const wanted = new Set(listed.map(({ id }) => id));
   const found = new Map<string, string>();
-  await eachInSteps(wanted.size ? store.findLite('email', ['graphId']) : [], ({ id, graphId }) => {
+  await eachInSteps(wanted.size ? await store.findLiteSoon('email', ['graphId']) : [], ({ id, graphId }) => {
     if (wanted.has(String(graphId ?? ''))) found.set(String(graphId), id);
   });
   return found;

@@ -13,7 +13,7 @@ export async function applyFlags(app: App, client: ImapFlow, sync: FolderSync, b
   const readAt = app.now();
   const changed = await changedFlags(client, sync, before);
   const found: MailState[] = [];
-  await eachInSteps(changed.size ? app.store.findLite('email', handleFields) : [], (row) => {
+  await eachInSteps(changed.size ? await app.store.findLiteSoon('email', handleFields) : [], (row) => {
     const isHere = row.accountEmail === sync.account && (row.imapMailbox ?? 'INBOX') === sync.folder && row.imapValidity === now.validity;
     const flags = isHere && changed.get(String(row.imapUid));
     if (flags) found.push({ id: row.id, isUnread: !flags.has('\\Seen'), isFlagged: flags.has('\\Flagged') });

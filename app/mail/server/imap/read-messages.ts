@@ -1,5 +1,5 @@
+import { setImmediate as turn } from 'node:timers/promises';
 import type { FetchMessageObject, ImapFlow } from 'imapflow';
-import { makePause } from '#core/server/pause.ts';
 import { _imapParseMessage, type ParsedMessage } from '../mime/parse-message.ts';
 import { readInParts } from './read-in-parts.ts';
 
@@ -18,15 +18,14 @@ export interface ReadMessage {
 
 /** Reads whole messages and hands each over before the next is read; the server's other work goes on meanwhile. */
 export async function readMessages(client: ImapFlow, uids: string[], take: (read: ReadMessage) => Promise<unknown>): Promise<void> {
-  const pause = makePause();
   const long: FetchMessageObject[] = [];
   const query = { uid: true, flags: true, size: true, internalDate: true, source: { start: 0, maxLength: readWhole } };
   for await (const { source, ...found } of client.fetch(uids.join(), query, { uid: true })) {
     const isWhole = source && source.length >= (found.size ?? 0);
     if (isWhole) await take({ ...about(found), message: _imapParseMessage(source) });
     else long.push(found);
-    const due = pause();
-    if (due) await due;
+    // A message is work enough for one turn.
+    await turn();
   }
   for (const found of long) {
     const message = await readInParts(client, found.uid, readWhole);

@@ -63,24 +63,30 @@ async function newMessages(client: ImapFlow, { exists, uidNext }: MailboxObject,
 }
 
 async function readPending(client: ImapFlow, places: Places, intake: Intake, sync: FolderSync, place: Place): Promise<void> {
-  const { account, folder, direction, inboxFolder } = sync;
   for (let at = 0; at < place.pending.length; at += BATCH) {
-    const left = new Set(place.pending.slice(at, at + BATCH));
-    const take = async ({ uid, message, flags, receivedAt }: ReadMessage): Promise<void> => {
-      const handle = { imapUid: uid, imapMailbox: folder, imapValidity: place.validity };
-      const state = { isUnread: !flags.has('\\Seen'), isFlagged: flags.has('\\Flagged') };
-      await intake.take({ message, direction, account, handle, receivedAt, ...state }, inboxFolder);
-      left.delete(String(uid));
-      places.done(account, folder, [String(uid)]);
-    };
-    try {
-      await readMessages(client, [...left], take);
-    } catch (error) {
-      // Some servers hang up at a message that they can't read. They answer in the order of the numbers.
-      if (left.size) places.failed(account, folder, String(Math.min(...[...left].map(Number))));
-      throw error;
-    }
-    // Deleted since they were listed.
-    places.done(account, folder, [...left]);
+    const batch = place.pending.slice(at, at + BATCH);
+    await readBatch(client, places, intake, sync, place.validity, batch);
+  }
+}
+
+async function readBatch(client: ImapFlow, places: Places, intake: Intake, sync: FolderSync, validity: string, batch: string[]): Promise<void> {
+  const { account, folder, direction, inboxFolder } = sync;
+  const left = new Set(batch);
+  const take = async ({ uid, message, flags, receivedAt }: ReadMessage): Promise<void> => {
+    const handle = { imapUid: uid, imapMailbox: folder, imapValidity: validity };
+    const state = { isUnread: !flags.has('\\Seen'), isFlagged: flags.has('\\Flagged') };
+    await intake.take({ message, direction, account, handle, receivedAt, ...state }, inboxFolder);
+    left.delete(String(uid));
+  };
+  try {
+    await readMessages(client, batch, take);
+    // What did not come was deleted since it was listed.
+    left.clear();
+  } catch (error) {
+    // Some servers hang up at a message that they can't read. They answer in the order of the numbers.
+    if (left.size) places.failed(account, folder, String(Math.min(...[...left].map(Number))));
+    throw error;
+  } finally {
+    places.done(account, folder, batch.filter((uid) => !left.has(uid)));
   }
 }

@@ -32,7 +32,7 @@ function makeTest(mail: Email): (stored: Stored) => Duplicate {
 async function findDuplicate({ store }: App, mail: Email): Promise<{ id: string; duplicate: Duplicate }> {
   const _test = makeTest(mail);
   let found: { id: string; duplicate: Duplicate } = { id: mail.id, duplicate: '' };
-  await eachInSteps(store.findLite('email', fields), (stored) => {
+  await eachInSteps(await store.findLiteSoon('email', fields), (stored) => {
     const duplicate = found.duplicate ? '' : _test(stored);
     if (duplicate) found = { id: stored.id, duplicate };
   });

@@ -21,7 +21,7 @@ export function makeNotPersons(app: App): () => ReadonlySet<string> {
   async function build(): Promise<void> {
     const names = new Set([_deriveOrg(app.loadConfig()).orgName.toLowerCase()]);
     for (const [table, fields] of sources) {
-      await eachInSteps(app.store.findLite(table, fields), (row) => {
+      await eachInSteps(await app.store.findLiteSoon(table, fields), (row) => {
         for (const field of fields) names.add(String(row[field] ?? '').trim().toLowerCase());
       });
     }

@@ -103,8 +103,7 @@ async function keepLarge({ store, use }: App, id: string, { large }: ParsedMessa
 /** Mails stored under another id, as older books and imports have them. */
 async function idsByMessageId({ store }: App): Promise<Map<string, string>> {
   const ids = new Map<string, string>();
-  await store.findLiteWarm('email', ['messageId']);
-  await eachInSteps(store.findLite('email', ['messageId']), ({ id, messageId }) => {
+  await eachInSteps(await store.findLiteSoon('email', ['messageId']), ({ id, messageId }) => {
     const bare = bareMessageId(String(messageId ?? ''));
     if (bare && !/^em_[0-9a-f]{32}$/.test(id)) ids.set(bare, id);
   });
