@@ -6,7 +6,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { singularLabel } from '#records/shared/type-label.ts';
 import { writeHead } from './draw/head.ts';
-import { readAhead } from './draw/render.ts';
+import { prepare, readPage } from './draw/render.ts';
 import { endEditing } from './editing.ts';
 import { nameOf } from './name.ts';
 import { closePreview } from './preview.ts';
@@ -48,8 +48,8 @@ function noteVisit(type: string, record: AnyRecord): void {
   on.trackRecentView({ type, id: record.id, label: nameOf(record, record.id), sub, entityLabel: singularLabel(type, definition), icon: definition?.icon });
 }
 
-/** Long enough for most records to be read, and too short to be noticed. */
-const blink = 40;
+/** Long enough for most pages to load, and too short to be noticed. */
+const blink = 50;
 let turn = 0;
 
 /**
@@ -62,9 +62,10 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   const from = shownPanel();
   closePreview();
   endEditing();
-  readAhead(type, id);
+  const beside = readPage(type, id);
   const reading = readRecord(type, id);
-  if (!record) await Promise.race([reading, new Promise((done) => setTimeout(done, blink))]);
+  const loading = reading.then((found) => found && prepare(type, id, found, beside));
+  if (!record) await Promise.race([loading, new Promise((done) => setTimeout(done, blink))]);
   // Somebody went elsewhere meanwhile.
   if (own !== turn || shownPanel() !== from) return;
   opened = type;

@@ -55,29 +55,22 @@ interface Reads {
   layout: Promise<LayoutEntry[]>;
   signals: Promise<Signals | null>;
 }
-let ahead: (Reads & { of: string }) | undefined;
 
-function readPage(type: string, id: string): Reads {
+/** Asks for what a page needs beside its record. */
+export function readPage(type: string, id: string): Reads {
   return { layout: on.loadEntityLayout(type), signals: _zvEntitySignals(type, id) };
 }
 
-/** Asks for what a page needs beside its record, while that is still being read. */
-export function readAhead(type: string, id: string): void {
-  ahead = { of: `${type}/${id}`, ...readPage(type, id) };
-}
-
 /** The head shows what the server says beside the record as soon as it is there; only cards that need it wait. */
-async function takeSignals(state: PageState, place: HTMLElement, signals: Reads['signals']): Promise<void> {
+async function takeSignals(state: PageState, signals: Reads['signals']): Promise<void> {
   const known = JSON.stringify(state.signals);
   state.signals = await signals;
-  const head = place.querySelector('#edRecordHead');
-  if (head && latest.get(place)?.state === state && JSON.stringify(state.signals) !== known) head.innerHTML = writeHeader(state).text;
+  const head = on._entityDetailState === state && document.querySelector(state.mountEl ? '#viewEntityDetail #edRecordHead' : '#entityPreview #edRecordHead');
+  if (head && JSON.stringify(state.signals) !== known) head.innerHTML = writeHeader(state).text;
 }
 
-async function loadBoard({ state }: Drawing, place: HTMLElement): Promise<Board> {
-  const reads = ahead?.of === `${state.type}/${state.id}` ? ahead : readPage(state.type, state.id);
-  ahead = undefined;
-  const signalled = takeSignals(state, place, reads.signals);
+async function loadBoard(state: PageState, reads: Reads): Promise<Board> {
+  const signalled = takeSignals(state, reads.signals);
   const layout = await reads.layout;
   if (layout.some(({ when, enabled }) => when && enabled)) await signalled;
   _lmEnsurePages(layout);
@@ -85,6 +78,29 @@ async function loadBoard({ state }: Drawing, place: HTMLElement): Promise<Board>
   const context = makeContext(state);
   const cards = cardsToDraw(layout, state.signals, on._edInlineEdit);
   return { layout, cards, context, loads: startLoads(sectionsOf(cards), context) };
+}
+
+interface Prepared {
+  state: PageState;
+  loading: Promise<Board>;
+  /** All of its cards have loaded. */
+  ready: boolean;
+}
+let prepared: Prepared | undefined;
+
+/** Loads a page that is about to be drawn; resolves when all of its cards have what they need. */
+export async function prepare(type: string, id: string, record: AnyRecord, reads: Reads): Promise<void> {
+  const state: PageState = { type, id, record, scope: _zvLayoutScope() };
+  const own: Prepared = (prepared = { state, loading: loadBoard(state, reads), ready: false });
+  await (await own.loading).loads.all;
+  own.ready = true;
+}
+
+/** The page that was prepared for this record, once. */
+function takePrepared(record: AnyRecord): Prepared | undefined {
+  const found = prepared?.state.record === record ? prepared : undefined;
+  prepared = undefined;
+  return found;
 }
 
 /** Draws the open page as its layout is in this window now, from what its cards have loaded already. */
@@ -102,20 +118,23 @@ export function showArranged(): void {
 export async function renderEntityDetail(type: string, id: string, record: AnyRecord, mount?: HTMLElement): Promise<void> {
   const place = mount ?? previewPlace();
   const redraw = on._edInternalRerender;
-  const before = latest.get(place);
+  const before = redraw ? latest.get(place)?.state : undefined;
   on._edInternalRerender = false;
-  const state: PageState = { type, id, record, scope: _zvLayoutScope(), mountEl: mount, ...(redraw && before && { layout: before.state.layout, signals: before.state.signals }) };
+  const ahead = redraw ? undefined : takePrepared(record);
+  const state: PageState = ahead?.state ?? { type, id, record, scope: _zvLayoutScope(), layout: before?.layout, ...(before && { signals: before.signals }) };
+  state.mountEl = mount;
   const drawing: Drawing = { state };
   const isLatest = (): boolean => latest.get(place) === drawing;
   latest.set(place, drawing);
   on._entityDetailState = state;
   if (type === 'company') void on._edLoadCustomerStatus(id);
-  if (!redraw) place.innerHTML = writeHead(state).text;
+  // Nothing of another record stays, not even what was typed there.
+  if (!redraw) place.innerHTML = ahead?.ready ? '' : writeHead(state).text;
 
-  const board = await loadBoard(drawing, place);
+  const board = await (ahead?.loading ?? loadBoard(state, readPage(type, id)));
   if (!isLatest()) return;
   drawing.board = board;
-  if (!redraw) {
+  if (!redraw && board.loads.pending.size) {
     await Promise.race([board.loads.all, new Promise((done) => setTimeout(done, patience))]);
     if (isLatest() && board.loads.pending.size) paintBoard(place, drawing, board);
   }
