@@ -82,6 +82,22 @@ test('what is typed in a card outlives a redraw that another card asked for', as
   expect([card('log').querySelector('input')?.value, document.activeElement === input, card('crew').textContent]).toEqual(['fair wind', true, expect.stringContaining('Bo')]);
 });
 
+test('the page’s Edit fields opens the form of the details card, which nothing cuts off', async () => {
+  let editing = false;
+  const editFields = (): unknown => {
+    editing = !editing;
+    (editing ? on._cardEditExpand : on._cardEditShrink)(['hull']);
+    return on._entityDetailRefresh();
+  };
+  section('hull', { editFields, renderEntity: () => html`${editing ? 'a form' : 'facts'}` });
+  await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6)]);
+  const edit = (): HTMLElement => document.getElementById('edEdit')!;
+  edit().click();
+  await vi.waitFor(() => expect([card('hull').className, card('hull').textContent.includes('a form'), edit().ariaPressed]).toEqual(['card editing', true, 'true']));
+  edit().click();
+  await vi.waitFor(() => expect([card('hull').className, edit().ariaPressed]).toEqual(['card', 'false']));
+});
+
 test('in Arrange mode a card goes where there is room, and nowhere else', async () => {
   const { stored, asked } = await openBoard([at('hull', 1, 1, 6, 2), at('sail', 7, 1, 6, 2), at('log', 1, 3, 6, 1)]);
   await on._edToggleInline();

@@ -6,6 +6,7 @@ import { SECTION_REGISTRY, type CardContext, type Section } from '#core/page/sec
 import { _lmPos, heightOf, widthOf } from '../../shared/grid.ts';
 import { cardKey, type LayoutEntry } from '../../shared/layout.ts';
 import { bandInCard } from '../band/band.ts';
+import { isEditing } from '../editing.ts';
 import { titleOf } from '../layout/labels.ts';
 import { foldButton, foldMarks, sizeButtons } from './card-chrome.ts';
 import { _zvCardPos } from './card-style.ts';
@@ -58,7 +59,7 @@ export function cardFrame({ entry, context, head, body, arranged }: Frame): Html
   const open = [place, accent, `--rows:${heightOf(entry.h)}`].filter(Boolean).join(';');
   const folding = arranged ? undefined : foldMarks(entry, context, open);
   const own = {
-    class: arranged ? 'card arrange' : 'card',
+    class: arranged ? 'card arrange' : isEditing(entry.type) ? 'card editing' : 'card',
     'data-edkey': cardKey(entry),
     'data-edpage': on._edPageLabels[context._edPageId ?? ''] ?? '',
     'data-edw': widthOf(entry.w),
