@@ -32,7 +32,7 @@ export function sidePanel(side: Side, head: Html, cards: Html): Html {
   return html`<aside id="${id}" class="dash-panel ${side}" aria-label="${label}">
     <header>${head}</header>
     <div class="dash-cards">${cards}</div>
-    <div id="${handle}" class="dash-resize" role="separator" aria-orientation="vertical" aria-label="Resize" tabindex="0"></div>
+    <div id="${handle}" class="dash-resize" role="separator" aria-orientation="vertical" aria-label="Resize" aria-valuenow="220" tabindex="0"></div>
     <button type="button" class="dash-strip" aria-label="Show this panel" onclick="${toggle}"></button>
   </aside>`;
 }

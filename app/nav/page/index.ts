@@ -6,6 +6,7 @@ import { _navResolvePanelId } from '../shared/default-items.ts';
 import { applyNav } from './bars.ts';
 import * as handlers from './handlers.ts';
 import { drawHeader } from './header.ts';
+import { _navCur } from './history.ts';
 import { _navItems, takeItems } from './items.ts';
 import { watchKeys } from './keys.ts';
 import { _zvModePaint, followOtherWindows } from './mode.ts';
@@ -47,6 +48,7 @@ async function start(): Promise<void> {
   applyNav();
   watchTopBar();
   requestIdleCallback(() => void loadPalette());
-  if (!shownPanel()) await goPanel(firstPage());
+  // A record may be on its way already.
+  if (!shownPanel() && !_navCur) await goPanel(firstPage());
 }
 void start();

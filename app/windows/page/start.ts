@@ -1,7 +1,7 @@
 import { call, on } from '#core/page/handlers.ts';
 import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
-import { followPages, panelOf, revealPanel, shownPanel } from '#core/page/panels.ts';
+import { followPages, panelOf, shownPanel } from '#core/page/panels.ts';
 import { announce, joinBus } from './bus.ts';
 import { composerOptions } from './composer/window.ts';
 import { neighbours } from './neighbours.ts';
@@ -16,11 +16,8 @@ async function openFirst(): Promise<void> {
   const { panel, record, composer, split } = here;
   if (composer) return openComposer(composer);
   const first = split ?? (panel === recordsPanel ? record : undefined);
-  if (first) {
-    // The place of record pages stands first, or the usual first page would come up meanwhile.
-    revealPanel('record');
-    await on._openEntityPage(first.type, first.id);
-  } else if (panel) await on.goPanel(panel);
+  if (first) await on._openEntityPage(first.type, first.id);
+  else if (panel) await on.goPanel(panel);
 }
 
 function openComposer(given: { to: string; reply: string }): void {

@@ -29,8 +29,9 @@ function attempt<Value>(read: () => Value, otherwise: Value): Value {
   }
 }
 
+/** A window that is the chat alone has no page to tell of. */
 export function _zvChatCtxOn(): boolean {
-  return kept(storedUnder) !== '0';
+  return !on.__zvDockOnly && kept(storedUnder) !== '0';
 }
 
 export function _zvChatCtxSet(isOn: boolean): void {

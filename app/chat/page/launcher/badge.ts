@@ -18,6 +18,7 @@ export function _zvChatBadgeRender(): void {
   const count = unread + people;
   dot.hidden = !count;
   dot.textContent = count > 9 ? '9+' : String(count);
+  launcher.ariaLabel = count ? `Ask zovira, ${dot.textContent} new` : 'Ask zovira';
   launcher.classList.toggle('ringing', count > 0);
   if (!count) {
     launcher.title = quietTitle;

@@ -1,0 +1,58 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startApp } from './kit/app.ts';
+
+const heading = (page: Page): ReturnType<Page['locator']> => page.locator('#viewEntityDetail h1');
+
+async function popUp(from: Page, press: () => Promise<unknown>): Promise<Page> {
+  const [opened] = await Promise.all([from.waitForEvent('popup'), press()]);
+  return opened;
+}
+
+async function rename(page: Page, name: string): Promise<void> {
+  const edit = { entityType: 'company', entityId: 'company-1', key: 'companyName', value: name };
+  const answer = await page.evaluate(`fetch('/api/entity/field-value', { method: 'POST', headers: { 'content-type': 'application/json' }, body: ${JSON.stringify(JSON.stringify(edit))} }).then((answer) => answer.json())`);
+  expect(answer).toMatchObject({ ok: true });
+}
+
+test('windows beside the main one hand one another their records, and all show what one of them changed', async () => {
+  await using app = await startApp({ companies: 20 });
+  const main = await app.open();
+  const list = await popUp(main, async () => {
+    await main.getByRole('button', { name: 'Companies' }).click();
+    await main.locator('#zvChatLaunch').hover();
+    await main.getByRole('button', { name: 'Open in its own window' }).click();
+  });
+  await list.getByText('Accounts and deals you open from here go to the main app.').waitFor();
+  await list.getByText('Marsvik Seafood').first().click();
+  await heading(main).getByText('Marsvik Seafood').waitFor();
+
+  const record = await popUp(main, async () => {
+    await main.locator('#zvChatLaunch').hover();
+    await main.getByRole('button', { name: 'Open in its own window' }).click();
+  });
+  await heading(record).getByText('Marsvik Seafood').waitFor();
+  await list.getByText('Accounts and deals you open from here go to Companies.').waitFor();
+  await list.getByText('Corvane Cold Logistics').first().click();
+  await heading(record).getByText('Corvane Cold Logistics').waitFor();
+  expect(await main.evaluate('_activePanel')).not.toBe('record');
+
+  await list.getByText('Marsvik Seafood').first().click();
+  await heading(record).getByText('Marsvik Seafood').waitFor();
+  await rename(main, 'Marsvik Fish');
+  await heading(record).getByText('Marsvik Fish').waitFor();
+  await list.getByText('Marsvik Fish').first().waitFor();
+
+  await record.close();
+  await list.getByText('Accounts and deals you open from here go to the main app.').waitFor();
+  await list.getByText('Marsvik Fish').first().click();
+  await heading(main).getByText('Marsvik Fish').waitFor();
+
+  await list.locator('#pages input:not([type=checkbox])').first().pressSequentially('m');
+  await rename(main, 'Marsvik & Daughters');
+  const news = list.locator('#zvWinBar').getByRole('button', { name: 'Newer data — refresh' });
+  await news.waitFor();
+  expect(await list.getByText('Marsvik & Daughters').count()).toBe(0);
+  await news.click();
+  await list.getByText('Marsvik & Daughters').first().waitFor();
+});
