@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, chownSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
@@ -32,8 +32,12 @@ const nobody = 65534;
 const isRoot = process.getuid?.() === 0;
 const [uid, gid] = isRoot ? [nobody, nobody] : [process.getuid?.() ?? nobody, process.getgid?.() ?? nobody];
 
-const configOf = (folder: string): string => `
-mail_location = maildir:${folder}/mail
+/** Where mail is kept, as version 2.4 of the server and the versions before it are told. */
+const storages: ((folder: string) => string)[] = [
+  (folder) => `dovecot_config_version = 2.4.0\ndovecot_storage_version = 2.4.0\nmail_driver = maildir\nmail_path = ${folder}/mail`,
+  (folder) => `mail_location = maildir:${folder}/mail`,
+];
+const settings = (folder: string): string => `
 mail_uid = ${uid}
 mail_gid = ${gid}
 first_valid_uid = 1
@@ -54,10 +58,24 @@ namespace inbox {
 }
 `;
 
+/** How the IMAP program is started; it answers on its output. */
+function startOf(folder: string): [program: string, args: string[], options: { env: NodeJS.ProcessEnv; uid?: number; gid?: number }] {
+  const env = { USER: 'me', HOME: folder, DOVECOT_PRESERVE_ENVS: 'USER HOME', PATH: process.env['PATH'] };
+  return [findProgram(imapServer)!, ['-c', join(folder, 'imap.conf')], { env, ...(isRoot && { uid, gid }) }];
+}
+
+function configure(folder: string): void {
+  for (const storage of storages) {
+    writeFileSync(join(folder, 'imap.conf'), storage(folder) + settings(folder));
+    const [program, args, options] = startOf(folder);
+    if (!spawnSync(program, args, { ...options, input: '', encoding: 'utf8' }).stderr.includes('Error in configuration')) return;
+  }
+}
+
 export async function startMailbox(email = 'me@quill.example'): Promise<TestMailbox> {
   const folder = mkdtempSync(join(tmpdir(), 'zovira-mail-'));
-  writeFileSync(join(folder, 'imap.conf'), configOf(folder));
   chownSync(folder, uid, gid);
+  configure(folder);
   const sockets = new Set<TLSSocket>();
   const server = createServer(trustedCertificate(), (socket) => {
     sockets.add(socket);
@@ -124,11 +142,8 @@ function signIn(socket: TLSSocket, accepted: () => void): void {
 }
 
 function serve(socket: TLSSocket, folder: string, mailbox: TestMailbox): void {
-  const program = spawn(findProgram(imapServer)!, ['-c', join(folder, 'imap.conf')], {
-    env: { USER: 'me', HOME: folder, PATH: process.env['PATH'] },
-    stdio: ['pipe', 'pipe', 'ignore'],
-    ...(isRoot && { uid, gid }),
-  });
+  const [path, args, options] = startOf(folder);
+  const program = spawn(path, args, { ...options, stdio: ['pipe', 'pipe', 'ignore'] });
   let sent = 0;
   let greeted = false;
   program.stdout.on('data', (data: Buffer) => {
