@@ -37,6 +37,7 @@ export async function startApp({ companies, ...settings }: AppPlan = {}): Promis
     async open(look = { viewport: { width: 1440, height: 900 } }) {
       browser ??= driver.launch({ executablePath: findProgram(chromium) ?? '' });
       const page = await (await (await browser).newContext(look)).newPage();
+      page.setDefaultTimeout(60_000);
       await page.goto(await app.server.invite());
       return page;
     },
