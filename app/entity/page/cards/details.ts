@@ -6,6 +6,7 @@ import { _entityExtraKeys } from '../core/extra-fields.ts';
 import { _zvFieldLocked } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
 import { _edtRenderFieldVal } from '../fields/field-value.ts';
+import { _edtRefWith } from '../ref-context.ts';
 
 /** The fields that a built-in type is known by, each under its usual name. */
 function coreLines({ type, record }: CardContext): Html[] {
@@ -32,7 +33,7 @@ for (const type of ['entity_details', ...core.map((name) => `${name}_details`)])
     defaultSize: { w: 3, h: 6 },
     ...(type !== 'entity_details' && { fits: [type.replace('_details', '')] }),
     renderEntity(context) {
-      const lines = coreFields(context.type).length ? coreLines(context) : ownLines(context);
+      const lines = _edtRefWith(context.record, context.type, () => (coreFields(context.type).length ? coreLines(context) : ownLines(context)));
       const rest = _zvCoreDesign(context.type, context.record)?.body;
       return lines.length || rest ? html`<dl class="facts">${lines}</dl>${rest}` : '';
     },

@@ -5,7 +5,7 @@ import { _recKey } from '#records/shared/cell-value.ts';
 import type { Fields } from '#records/shared/first-text.ts';
 import { statCell } from '../band/stats.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
-import { _edtRenderFieldVal } from '../fields/field-value.ts';
+import { _edtRenderFieldVal, editMarks } from '../fields/field-value.ts';
 import { _edtHumanize } from '../fields/humanize.ts';
 import { _edtRefWith } from '../ref-context.ts';
 import { coreFields, coreLabel, coreValue, isCoreType } from './core-types.ts';
@@ -33,9 +33,9 @@ function group(label: string, content: Html[]): Html {
 /** Blank fields by name alone, each to be filled in where it stands. */
 function notFilled(keys: string[], recordType: string): Html | '' {
   const one = (key: string): Html => {
-    const locked = _zvFieldLocked(key);
-    const edit = locked ? { 'data-flocked': '1' } : { 'data-fedit': '1', title: 'Click to fill in', tabindex: 0 };
-    return html`<span${attributes({ 'data-fk': key, 'data-ftype': typeOf(key, '', recordType), 'data-fraw': '', ...edit })}>${_edtHumanize(key)}</span>`;
+    const type = typeOf(key, '', recordType);
+    if (_zvFieldLocked(key)) return html`<span${attributes({ 'data-fk': key, 'data-ftype': type, 'data-fraw': '', 'data-flocked': '1' })}>${_edtHumanize(key)}</span>`;
+    return html`<span${attributes({ ...editMarks(key, '', type), title: 'Click to fill in' })}><button type="button">${_edtHumanize(key)}</button></span>`;
   };
   return keys.length ? html`<p class="blank-fields"><b>Not filled in</b> ${keys.map(one)}</p>` : '';
 }

@@ -1,3 +1,4 @@
+import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 
@@ -8,6 +9,13 @@ interface Written {
 /** What each card on screen was written as, before anybody typed, scrolled or folded anything in it. */
 const written = new WeakMap<Element, Written>();
 
+/** Cards that stayed as they were because somebody typed in them, though the record says something new. */
+const behind = new WeakSet<Element>();
+
+export function isBehind(card: Element | null): boolean {
+  return card !== null && behind.has(card);
+}
+
 function bodyOf(card: Element): HTMLElement | null {
   return card.querySelector<HTMLElement>(':scope > [data-cardbody]');
 }
@@ -15,6 +23,11 @@ function bodyOf(card: Element): HTMLElement | null {
 /** Whether two drawings of a card were written alike. */
 export function looksLike(old: Element, fresh: Element): boolean {
   return written.has(old) && written.get(old)?.card === written.get(fresh)?.card;
+}
+
+/** Somebody types in it, as a form or in one field: what changes meanwhile waits until they are done. */
+function isTypedIn(card: HTMLElement, fresh: HTMLElement): boolean {
+  return [card, fresh].every(({ classList }) => classList.contains('editing')) || card.contains(on._zvInlineActive?.cell ?? null);
 }
 
 function isTicked(card: Element): boolean {
@@ -25,11 +38,12 @@ function isTicked(card: Element): boolean {
  * Whether a card on screen can stay where `text` is to stand. What somebody else changed in it, or a tick that the
  * record doesn't have, is drawn anew; text that is being typed is not.
  */
-function canStay(card: HTMLElement, text: string): boolean {
+function canStay(card: HTMLElement, fresh: HTMLElement, text: string): boolean {
+  if (isTypedIn(card, fresh)) return true;
   const was = written.get(card);
   const hasAfterwork = SECTION_REGISTRY[card.dataset['edkey'] ?? '']?.afterRender !== undefined;
   if (was?.card !== text || hasAfterwork || bodyOf(card)?.innerHTML !== was.body) return false;
-  return card.classList.contains('editing') || !isTicked(card);
+  return !isTicked(card);
 }
 
 function cardsIn(root: ParentNode): Map<string, HTMLElement> {
@@ -78,9 +92,10 @@ export function paint(mount: HTMLElement, content: Html, finish: (page: HTMLElem
   for (const [place, fresh] of cardsIn(holder)) {
     const card = fresh.outerHTML;
     const old = before.get(place);
-    const stays = old !== undefined && canStay(old, card);
+    const stays = old !== undefined && canStay(old, fresh, card);
     if (old) after.push(scrollAgain(old, stays ? old : fresh));
     if (stays) {
+      if (written.get(old)?.card !== card) behind.add(old);
       fresh.replaceWith(old);
       continue;
     }

@@ -1,8 +1,13 @@
+import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { iconButton } from '#core/page/kit/button.ts';
 import { figure, pill } from '#core/page/kit/marks.ts';
 import { cellText } from '#records/shared/cell-value.ts';
+import { fmtPhoneUS } from '#records/shared/phone-number.ts';
 import { _grp, _num, _trim } from '../band/figures.ts';
 import { _rcDate } from '../band/stat.ts';
+import { isSystemField } from '../core/system-field.ts';
+import { _detCellCtx } from './cell-context.ts';
 import { _edtHumanize } from './humanize.ts';
 
 function link(address: string, words: string): Html {
@@ -16,7 +21,7 @@ export function writeValue(key: string, value: unknown, type: string): Html {
   const number = _num(value);
   if (type === 'url') return link(/^https?:/i.test(text) ? text : `https://${text}`, text.replace(/^https?:\/\/(www\.)?|\/$/gi, ''));
   if (type === 'email') return link(`mailto:${text}`, text);
-  if (type === 'phone') return html`<a href="${`tel:${text.replace(/[^\d+]/g, '')}`}" class="link num">${text}</a>`;
+  if (type === 'phone') return html`<a href="${`tel:${text.replace(/[^\d+]/g, '')}`}" class="link num">${fmtPhoneUS(text)}</a>`;
   if (type === 'currency' && number !== undefined) return figure(`$${_grp(number)}`);
   if (type === 'percent' && number !== undefined) return figure(`${_trim(number)}%`);
   if (type === 'number' && number !== undefined) return figure(_grp(number));
@@ -26,7 +31,21 @@ export function writeValue(key: string, value: unknown, type: string): Html {
   return date ? html`<span title="${date.rel}">${figure(date.text, tone)}</span>` : html`<span title="${text}">${text}</span>`;
 }
 
+/** A value can be changed where it stands on the record's own page, when it is a plain one that people set. */
+function isEditable(key: string, value: unknown): boolean {
+  const here = _detCellCtx();
+  return here !== null && typeof value !== 'object' && !isSystemField(here.t, key, on._edtRefCtx ?? {});
+}
+
+/** The marks by which a value is changed where it stands, for the element that holds it. */
+export function editMarks(key: string, value: unknown, type: string): Record<string, unknown> {
+  return { 'data-fk': key, 'data-ftype': type, 'data-fraw': value ?? '', 'data-fedit': '1', onclick: call('_zvInlineOpen', event) };
+}
+
 /** One line of a card: what the field is called, and its value. */
 export function _edtRenderFieldVal(key: string, value: unknown, type: string, label: string = _edtHumanize(key)): Html {
-  return html`<div data-fk="${key}"><dt class="cut">${label}</dt><dd class="cut">${writeValue(key, value, type)}</dd></div>`;
+  const shown = writeValue(key, value, type);
+  if (!isEditable(key, value)) return html`<div data-fk="${key}"><dt class="cut">${label}</dt><dd class="cut">${shown}</dd></div>`;
+  const edit = iconButton({ label: `Edit ${label}`, icon: 'pencil', small: true });
+  return html`<div data-fk="${key}"><dt class="cut">${label}</dt><dd${attributes({ class: 'cut', ...editMarks(key, value, type) })}>${shown}<span class="tools">${edit}</span></dd></div>`;
 }

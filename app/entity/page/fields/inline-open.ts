@@ -1,0 +1,67 @@
+import { on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { type CardFormat, typedIn } from '#records/shared/card-field.ts';
+import { choicesOf } from './choices.ts';
+import { controlIn, type InlineEdit } from './inline-edit.ts';
+
+/** How what is typed into a field is stored, by how the field is drawn. */
+const formats: { readonly [drawnAs: string]: CardFormat } = { currency: 'currency', number: 'integer', phone: 'phoneUS', url: 'url' };
+const longText = 60;
+
+function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
+  const value = String(raw ?? '');
+  const own = { class: 'inline-edit', 'aria-label': on._edtHumanize(field) };
+  const choices = choicesOf(type, field, value);
+  if (choices) return html`<select${attributes(own)}>${choices.map((one) => html`<option${attributes({ value: one, selected: one === value })}>${one || 'None'}</option>`)}</select>`;
+  if (value.length > longText || /description|summary|about|notes?$/i.test(field)) return html`<textarea${attributes({ ...own, rows: 5 })}>${value}</textarea>`;
+  const isDay = drawnAs === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(value);
+  return html`<input${attributes({ ...own, value, type: isDay ? 'date' : 'text', autocomplete: 'off' })} />`;
+}
+
+/** Puts what was typed in the form in which its field is stored; an untouched value stays as it is. */
+function tidy({ cell, raw, field }: InlineEdit, drawnAs: string): void {
+  const typed = controlIn(cell);
+  const format = formats[drawnAs];
+  if (!typed || !format || typed.value === String(raw ?? '')) return;
+  const isLinkedIn = format === 'url' && /linkedin/i.test(field);
+  typed.value = String(typedIn({ key: field, format: isLinkedIn ? 'linkedinUrl' : format }, typed.value));
+}
+
+/** The keys of an open editor are its own: no shortcut of the page hears them. */
+function watch(edit: InlineEdit, drawnAs: string): void {
+  const typed = controlIn(edit.cell);
+  const finish = (back = false): void => {
+    if (on._zvInlineActive !== edit) return;
+    tidy(edit, drawnAs);
+    void on._zvInlineCommit();
+    if (back) edit.cell.querySelector<HTMLElement>('button')?.focus();
+  };
+  typed?.addEventListener('keydown', (press) => {
+    const { key, ctrlKey, metaKey } = press as KeyboardEvent;
+    press.stopPropagation();
+    if (key === 'Escape') typed.value = String(edit.raw ?? '');
+    else if (key !== 'Enter' || (typed instanceof HTMLTextAreaElement && !ctrlKey && !metaKey)) return;
+    press.preventDefault();
+    finish(true);
+  });
+  if (typed instanceof HTMLSelectElement) typed.addEventListener('change', () => finish(true));
+  // A redraw of the page takes the focus for a moment and gives it back.
+  typed?.addEventListener('blur', () => queueMicrotask(() => document.activeElement !== typed && finish()));
+}
+
+/** Opens the field whose value was pressed, to be changed where it stands. Links in it still lead where they lead. */
+export function _zvInlineOpen(press: Event): void {
+  const cell = press.currentTarget as HTMLElement;
+  const state = on._entityDetailState;
+  const { fk: field = '', ftype: drawnAs = '', fraw: raw = '' } = cell.dataset;
+  const pressedOther = (press.target as Element).closest('a, input, select, textarea, [data-own]');
+  if (!state || pressedOther || !getSelection()?.isCollapsed) return;
+  void on._zvInlineCommit();
+  const edit: InlineEdit = { cell, raw, html: cell.innerHTML, type: state.type, id: state.id, field };
+  on._zvInlineActive = edit;
+  cell.innerHTML = control(edit, drawnAs).text;
+  watch(edit, drawnAs);
+  const typed = controlIn(cell);
+  typed?.focus();
+  if (typed instanceof HTMLInputElement && typed.type === 'text') typed.select();
+}

@@ -1,0 +1,20 @@
+const minute = 60_000;
+const hour = 60 * minute;
+const day = 24 * hour;
+
+function ago(count: number, unit: string): string {
+  return `${count} ${unit}${count === 1 ? '' : 's'} ago`;
+}
+
+/** How long ago something happened, in its largest unit; empty for what is no time. */
+export function _coAgoLabel(ts: unknown): string {
+  const at = ts ? new Date(ts as string | number).getTime() : NaN;
+  if (Number.isNaN(at)) return '';
+  const age = Math.max(0, Date.now() - at);
+  if (age < 2 * minute) return 'just now';
+  if (age < hour) return `${Math.floor(age / minute)} min ago`;
+  if (age < day) return ago(Math.floor(age / hour), 'hour');
+  const days = Math.floor(age / day);
+  if (days < 30) return ago(days, 'day');
+  return days < 360 ? ago(Math.floor(days / 30), 'month') : ago(Math.max(1, Math.floor(days / 365)), 'year');
+}

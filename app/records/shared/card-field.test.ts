@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { _fmtApply, type CardFormat, typedIn } from './card-field.ts';
+
+test.each<[CardFormat | undefined, string, string | number, string]>([
+  ['currency', 'Over $100 million annually', 100_000_000, '$100,000,000'],
+  ['currency', 'n/a', '', ''],
+  ['currency', '', '', ''],
+  ['integer', '1,200 people', 1200, '1,200'],
+  ['phoneUS', '(503) 555-0148', '5035550148', '+1 503 555 0148'],
+  ['url', 'example.com', 'https://www.example.com', 'https://www.example.com'],
+  ['url', ' ', '', ''],
+  ['linkedinUrl', 'marsvik', 'https://www.linkedin.com/company/marsvik', 'https://www.linkedin.com/company/marsvik'],
+  [undefined, ' Astoria ', 'Astoria', 'Astoria'],
+])('as %s, %s is stored as %s and shown as %s', (format, typed, stored, shown) => {
+  const value = typedIn({ key: 'companyField', ...(format && { format }) }, typed);
+  expect([value, _fmtApply(format, value)]).toEqual([stored, shown]);
+});

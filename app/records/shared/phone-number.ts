@@ -1,0 +1,25 @@
+interface PhoneNumber {
+  /** With a plus sign for a number of another country. */
+  digits: string;
+  extension: string;
+}
+
+function read(typed: unknown): PhoneNumber {
+  const text = String(typed ?? '').trim();
+  const [, extension = ''] = /(?:ext\.?|x|#)\s*(\d{1,6})$/i.exec(text) ?? [];
+  const digits = (extension ? text.slice(0, text.search(/(?:ext\.?|x|#)\s*\d+$/i)) : text).replace(/\D/g, '');
+  return { digits: /^\+(?!\s*1)/.test(text) && digits ? `+${digits}` : digits, extension };
+}
+
+/** The digits of a phone number, as it is stored. What they alone would lose stays: another country's `+`, an extension. */
+export function _digits(typed: unknown): string {
+  const { digits, extension } = read(typed);
+  return digits && extension ? `${digits}x${extension}` : digits;
+}
+
+/** A number of ten digits as `+1 503 555 0148`; any other as it is written. */
+export function fmtPhoneUS(stored: unknown): string {
+  const { digits, extension } = read(stored);
+  const [, area, exchange, line] = /^1?(\d{3})(\d{3})(\d{4})$/.exec(digits) ?? [];
+  return area ? [`+1 ${area} ${exchange} ${line}`, extension && `x${extension}`].filter(Boolean).join(' ') : String(stored ?? '').trim();
+}

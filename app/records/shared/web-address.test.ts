@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { normalizeLinkedinUrl, normalizeUrl } from './web-address.ts';
+
+test.each([
+  ['example.com/about', 'https://www.example.com/about'],
+  ['http://shop.example.com', 'https://shop.example.com'],
+  ['HTTP://Example.com', 'https://www.Example.com'],
+  ['WWW.example.com', 'https://WWW.example.com'],
+  ['localhost:3000', 'https://localhost:3000'],
+  ['example.com?a=1.5', 'https://example.com?a=1.5'],
+  ['  ', ''],
+  [undefined, ''],
+])('%s can be followed as %s', (typed, address) => {
+  expect(normalizeUrl(typed)).toBe(address);
+});
+
+test.each([
+  ['marsvik-seafood', 'https://www.linkedin.com/company/marsvik-seafood'],
+  ['/in/ada', 'https://www.linkedin.com/in/ada'],
+  ['linkedin.com/company/x', 'https://www.linkedin.com/company/x'],
+  ['http://uk.linkedin.com/in/ada', 'https://uk.linkedin.com/in/ada'],
+  [' ', ''],
+])('%s on LinkedIn is %s', (typed, address) => {
+  expect(normalizeLinkedinUrl(typed, 'company')).toBe(address);
+});
