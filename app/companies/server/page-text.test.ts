@@ -2,7 +2,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
-import { grab, pageText } from './page-text.ts';
+import { pageText } from '../shared/page-text.ts';
+import { grab } from './page-text.ts';
 
 test('a page reads as its title, its description and its words', () => {
   const page = `<!doctype html><head><title>Harlow &amp; Sons</title><META charset=utf-8>

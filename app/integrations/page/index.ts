@@ -17,3 +17,4 @@ wrap('onEvent', 'runs of the worker', (before) => (event) => {
   if (event.type === 'run') followRun(event);
 });
 panel({ key: 'upload', label: 'Import', icon: 'import', open: async (place) => (await import('./import/screen.ts')).openImport(place) });
+panel({ key: 'run', label: 'Run', icon: 'play', open: async (place) => (await import('./run/screen.ts')).openRun(place) });

@@ -5,6 +5,8 @@ import { importLog, importProgress, listAccounts, recordImports } from './door.t
 import { answerAccounts } from './accounts/answer-accounts.ts';
 import { answerImportLog, makeImportLog } from './import-log.ts';
 import { makeImportProgress } from './import-progress.ts';
+import { answerRun, workerRuns } from './run/answer-run.ts';
+import { makeRuns } from './run/runs.ts';
 import { takeRows } from './upload/take-rows.ts';
 import { answerUpload } from './upload/answer-upload.ts';
 import { answerMac } from './mac/answer-mac.ts';
@@ -15,9 +17,10 @@ export const integrations: ServerFeature = {
     provide(importProgress, makeImportProgress),
     provide(importLog, makeImportLog),
     provide(recordImports, (app) => ({ take: (given) => takeRows(app, given) })),
+    provide(workerRuns, makeRuns),
     provide(listAccounts, (app) => ({ forRows: (settings) => makeRowCompanies(app, settings) })),
   ],
-  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerAccounts, ...answerSheets, ...answerMac],
+  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerAccounts, ...answerSheets, ...answerMac, ...answerRun],
   tables: { unaudited: ['import_log', 'sheet_offer'] },
   config: {
     secrets: ['hubspotToken', 'sfClientSecret', 'pipelineCrmToken', 'pipelineCrmAppKey', 'apolloApiKey', 'censusApiKey', 'exportFirebaseAuth'],

@@ -5,12 +5,13 @@ import { readCustomFields } from './destinations.ts';
 import { readTypes, setUploadEntity } from './entity.ts';
 import { drawStart, showFile } from './file.ts';
 import { find, upload, type Mode } from './state.ts';
+import '../with-side.css';
 import './import.css';
 
 const modes: readonly (readonly [mode: Mode, name: string, says: string])[] = [
   ['import', 'Import', 'Saves the rows and stops'],
   ['detect', 'Detect', 'Then reads each website'],
-  ['main', 'Main', 'Then prepares the first mails'],
+  ['main', 'Main', 'Then also checks and reports'],
 ];
 
 function modeCard([mode, name, says]: (typeof modes)[number]): Html {
@@ -37,7 +38,7 @@ function aside(): Html {
 }
 
 function content(): Html {
-  const zone = { id: 'uploadDrop', class: 'upload', ondragover: call('_uploadDragOver', event), ondragleave: call('_uploadDragLeave', event), ondrop: call('_uploadDrop', event) };
+  const zone = { id: 'uploadDrop', class: 'with-side upload', ondragover: call('_uploadDragOver', event), ondragleave: call('_uploadDragLeave', event), ondrop: call('_uploadDrop', event) };
   const input = { type: 'file', id: 'uploadFileInput', accept: '.csv,.tsv,.txt,.xlsx,.xlsm', hidden: true, onchange: call('handleUploadFile', element) };
   return html`<div${attributes(zone)}>
     ${headOf()}

@@ -8,9 +8,9 @@ import { _importLogWhen } from '../history/entry.ts';
 import { find } from '../import/state.ts';
 
 export async function drawReports(): Promise<void> {
-  const answer = await ask(workerReports, {});
   const list = find('runReports');
   if (!list) return;
+  const answer = await ask(workerReports, {});
   const reports = 'reports' in answer ? answer.reports : [];
   const lines = reports.map(({ path, name, at }) => row({ title: name, detail: _importLogWhen(at), press: call('viewReport', path, name) }));
   list.innerHTML = html`${lines.length ? lines : empty({ text: 'error' in answer ? answer.error : 'No reports yet. “Audit” and “Reports” write them.' })}`.text;

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { glow, dim, pulse, writeLine, writeStep } from '#core/page/footer-line.ts';
 import { startWorker, stopWorker, type RunMode, type RunNews } from '../../shared/run.ts';
 import { find } from '../import/state.ts';
+import { drawReports } from './reports.ts';
 import { run } from './state.ts';
 
 export function selectMode(mode: RunMode): void {
@@ -39,6 +40,7 @@ export async function startRun(): Promise<void> {
   Object.assign(run, { domainCount: 0, emailCount: 0, errorCount: 0, logTarget: 'logBox' });
   for (const metric of ['metricDomains', 'metricEmails', 'metricErrors', 'metricDuration']) show(metric, '—');
   find('logBox')?.replaceChildren();
+  find('runStart')?.setAttribute('hidden', '');
   for (const id of ['logBox', 'runMetrics', 'runProgress']) find(id)?.removeAttribute('hidden');
   const refused = await start(run.selectedMode);
   if (refused) setRunStatus('error', refused);
@@ -113,4 +115,5 @@ export function followRun(news: RunNews): void {
   setRunning(false);
   setRunStatus(news.error ? 'error' : 'done', news.error ?? 'Done');
   find('runProgress')?.setAttribute('hidden', '');
+  void drawReports();
 }

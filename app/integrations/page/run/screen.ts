@@ -1,10 +1,11 @@
 import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, card, pageHead } from '#core/page/kit.ts';
+import { button, card, empty, pageHead } from '#core/page/kit.ts';
 import type { RunMode } from '../../shared/run.ts';
 import { find } from '../import/state.ts';
 import { drawReports } from './reports.ts';
 import { run } from './state.ts';
+import '../with-side.css';
 import './run.css';
 
 const modes: readonly (readonly [mode: RunMode, name: string, says: string])[] = [
@@ -30,11 +31,12 @@ function content(): Html {
     button({ label: 'Stop', icon: 'stop', press: call('stopRun'), more: { id: 'stopBtn', hidden: !run.isRunning } }),
     button({ label: 'Run', icon: 'play', kind: 'primary', disabled: run.isRunning, press: call('startRun'), more: { id: 'runBtn' } }),
   ];
-  return html`<div class="upload">
+  return html`<div class="with-side">
     ${pageHead({ title: 'Run', actions })}
     <div class="tools"><span id="runStatus" role="status" class="muted">${run.isRunning ? 'Running...' : 'Nothing is running.'}</span></div>
     <div class="map2">
       <div>
+        <div id="runStart">${empty({ text: 'The log of a run stands here, and stays until the next one.' })}</div>
         <dl class="run-metrics" id="runMetrics" hidden>${metric('metricDomains', 'Domains')}${metric('metricEmails', 'Emails')}${metric('metricErrors', 'Errors')}${metric('metricDuration', 'Duration')}</dl>
         <span class="track moving" id="runProgress" hidden><i></i></span>
         <div class="log" id="logBox" role="log" tabindex="0" aria-label="Log" hidden></div>

@@ -1,0 +1,75 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { ServerEvent } from '#core/shared/events.ts';
+import { features } from '#features.server.ts';
+import { startWorker, stopWorker, workerReports, type ReportFile, type RunMode } from '../../shared/run.ts';
+
+interface Site {
+  app: TestApp;
+  events: ServerEvent[];
+  /** Runs the worker to its end; gives its lines. */
+  run(mode: RunMode): Promise<string[]>;
+}
+
+/** The app with a company whose website is a server of the test's own. */
+async function openSite(answer: () => string | undefined): Promise<Site> {
+  const site = createServer((_, res) => void (answer() === undefined ? undefined : res.end(answer()))).listen(0, '127.0.0.1');
+  await new Promise((done) => site.once('listening', done));
+  const app = await startTestApp(features, { mayReach: () => true });
+  onTestFinished(async () => {
+    await app.api(stopWorker, {});
+    site.closeAllConnections();
+    site.close();
+    await app.close();
+  });
+  const events: ServerEvent[] = [];
+  app.broadcast = (event) => void events.push(event);
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow & Sons', companyUrl: url, companyCity: 'Wells' });
+  const ended = (): boolean => events.some((event) => event.type === 'run' && event.state === 'ended');
+  return {
+    app,
+    events,
+    async run(mode) {
+      events.length = 0;
+      expect(await app.api(startWorker, { mode })).toEqual({ ok: true });
+      await vi.waitFor(() => expect(ended()).toBe(true), 30_000);
+      return events.flatMap((event) => (event.type === 'log' ? [event.text] : []));
+    },
+  };
+}
+
+test('the worker reads a website for what the company lacks, and goes to others next time', async () => {
+  const { app, events, run } = await openSite(() => '<title>Harlow</title><footer>12 Main Street, Bath, ME 04530 <b>(207) 555-0190</b></footer>');
+  const lines = await run('detect');
+  expect(lines).toContain('STATUS: Harlow & Sons: Address, State, Zip, Phone');
+  expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyAddress: '12 Main Street', companyCity: 'Wells', companyPhone: '(207) 555-0190' });
+  expect(events).toContainEqual({ type: 'run', state: 'going', domains: 1, emails: 0, errors: 0 });
+  expect(events.at(-1)).toEqual({ type: 'run', state: 'ended' });
+  await app.store.patch('company', 'Comp-1', { companyPhone: '' });
+  expect((await run('detect')).join()).toContain('its website was read this month');
+});
+
+test('a run writes reports that can be read, and settles the mails of those who opted out', async () => {
+  const { app, run } = await openSite(() => '<h1>Harlow</h1>');
+  await app.store.put('contact', { id: 'Cont-1', status: 'opt-out' });
+  await app.store.put('scheduled_email', { id: 's1', contactId: 'Cont-1', status: 'pending' });
+  const lines = await run('all');
+  expect(lines).toContain('1 queued mails follow the status of their people now.');
+  expect(app.store.get('scheduled_email', 's1')).toMatchObject({ status: 'cancelled' });
+  const { reports } = (await app.api(workerReports, {})) as { reports: ReportFile[] };
+  expect(reports.map(({ name }) => name).toSorted()).toEqual(['Overview', 'Website audit']);
+  const audit = reports.find(({ name }) => name.startsWith('Website'))!;
+  expect(await (await app.request(`/api/report?path=${audit.path}`)).text()).toContain('<td>Harlow &amp; Sons</td>');
+  expect((await app.request('/api/report?path=../zovira.config.json')).status).toBe(404);
+});
+
+test('one run at a time, until it is stopped', async () => {
+  const { app, events } = await openSite(() => undefined);
+  expect(await app.api(startWorker, { mode: 'audit' })).toEqual({ ok: true });
+  expect(await app.api(startWorker, { mode: 'sync' })).toMatchObject({ ok: false, error: expect.stringContaining('already running') });
+  await app.api(stopWorker, {});
+  await vi.waitFor(() => expect(events.at(-1)).toEqual({ type: 'run', state: 'ended' }), 10_000);
+});

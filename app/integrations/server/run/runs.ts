@@ -1,0 +1,63 @@
+import { fork, type ChildProcess } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+import type { App } from '#core/server/app.ts';
+import type { RunCounts, RunMode } from '../../shared/run.ts';
+import type { HostAnswer, HostCall, WorkerJob } from './host.ts';
+import { makeHost } from './make-host.ts';
+
+const script = fileURLToPath(new URL('./worker/outreach-worker.ts', import.meta.url));
+
+export interface Runs {
+  /** Gives the sentence of a refusal; one run at a time. */
+  start(mode: RunMode): string;
+  stop(): void;
+  reportsFolder(): string;
+}
+
+export function makeRuns(app: App): Runs {
+  const host = makeHost(app);
+  let worker: ChildProcess | undefined;
+
+  const reportsFolder = (): string => join(app.loadConfig().scriptDir || app.dataDir, 'reports');
+
+  async function serve(child: ChildProcess, { id, name, given }: HostCall): Promise<void> {
+    const work = host[name] as (...given: unknown[]) => Promise<unknown>;
+    const answer: HostAnswer = await work(...given).then((result) => ({ id, answer: result }), (error: Error) => ({ id, error: error.message }));
+    if (child.connected) child.send(answer);
+  }
+
+  function follow(child: ChildProcess): void {
+    for (const output of [child.stdout, child.stderr]) {
+      if (output) createInterface({ input: output }).on('line', (line) => tell(line, output === child.stderr));
+    }
+    child.on('message', (said: HostCall | RunCounts) => ('name' in said ? void serve(child, said) : app.broadcast({ type: 'run', state: 'going', ...said })));
+    child.on('close', (code, signal) => {
+      if (worker === child) worker = undefined;
+      app.broadcast({ type: 'run', state: 'ended', ...(code && !signal && { error: `The worker stopped with code ${code}. Its last lines say why.` }) });
+    });
+  }
+
+  /** A line may begin with its level in brackets. */
+  function tell(line: string, isError: boolean): void {
+    const [, level, text = line] = /^\[(ok|error|warning)\] (.*)$/.exec(line) ?? [];
+    if (text.trim()) app.broadcast({ type: 'log', text, level: isError ? 'error' : ((level ?? 'info') as 'info') });
+  }
+
+  return {
+    reportsFolder,
+    start(mode) {
+      if (worker) return 'The worker is already running. Stop it first, or wait until it is done.';
+      const job: WorkerJob = { mode, path: app.store.path, reportsFolder: reportsFolder() };
+      mkdirSync(job.reportsFolder, { recursive: true });
+      for (const table of ['company', 'contact', 'opportunity', 'scheduled_email'] as const) app.store.ensureTable(table);
+      worker = fork(script, [JSON.stringify(job)], { execArgv: [], stdio: ['ignore', 'pipe', 'pipe', 'ipc'], env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' } });
+      app.broadcast({ type: 'run', state: 'started', mode });
+      follow(worker);
+      return '';
+    },
+    stop: () => void worker?.kill(),
+  };
+}

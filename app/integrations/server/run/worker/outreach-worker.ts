@@ -1,0 +1,23 @@
+import Database from 'better-sqlite3';
+import type { WorkerJob } from '../host.ts';
+import { audit } from './audit.ts';
+import { detect } from './detect.ts';
+import { say } from './link.ts';
+import { overview } from './overview.ts';
+import { sync } from './sync.ts';
+
+const { mode, path, reportsFolder } = JSON.parse(process.argv[2] ?? '{}') as WorkerJob;
+
+const work: { readonly [mode: string]: (db: Database.Database) => unknown } = {
+  sync,
+  detect,
+  audit: (db) => audit(db, reportsFolder),
+  reports: (db) => overview(db, reportsFolder),
+};
+
+say(`outreach-worker running in mode ${mode}`);
+const db = new Database(path, { readonly: true });
+for (const one of work[mode] ? [mode] : Object.keys(work)) await work[one]?.(db);
+db.close();
+say('Done.', 'ok');
+process.disconnect?.();
