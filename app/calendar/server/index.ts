@@ -1,3 +1,6 @@
 import type { ServerFeature } from '#core/server/feature.ts';
+import { answerActivities } from './activities.ts';
 
-export const calendar: ServerFeature = {};
+export const calendar: ServerFeature = {
+  routes: answerActivities,
+};

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
-import type { Note } from '../shared/note.ts';
-import { _parseFollowupOffsetDays } from '../shared/follow-up.ts';
+import { instantOf } from '#records/shared/calendar-day.ts';
+import { followUpDay } from '../shared/follow-up.ts';
+import { taggedPeople, type Note } from '../shared/note.ts';
 import { notes } from './door.ts';
 
 const idFields: { [entityType: string]: 'companyId' | 'contactId' | 'opportunityId' } = {
@@ -15,42 +16,48 @@ export async function followNote(app: App, note: Note): Promise<void> {
   }
 }
 
-/** A note that promises to follow up in some days becomes a task for that day, once however often it is saved. */
+/** The task that a note's promise became; a note has one at most. */
+export function promisedActivityId(note: Pick<Note, 'id'>): string {
+  return `Act-${note.id}`;
+}
+
+/** A note that promises to follow up by some day becomes a task for that day, once however often it is saved. */
 async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
   const { entityType = '', entityId = '', text = '', companyId, contactId, opportunityId } = note;
-  const offset = note.system || note.imported ? null : _parseFollowupOffsetDays(text);
-  const id = `Act-${note.id}`;
-  if (offset === null || app.store.get('activity', id)) return;
-  const due = new Date(Date.parse(note.date ?? '') || app.now());
-  due.setDate(due.getDate() + offset);
+  const id = promisedActivityId(note);
+  const dueDate = note.system || note.imported ? null : followUpDay(text, new Date(instantOf(note.date ?? '') || app.now()));
+  if (!dueDate || app.store.get('activity', id)) return;
+  const contactIds = taggedPeople(note);
   await app.use(notes).addActivityToEntity(entityType, entityId, {
     companyId,
     contactId,
     opportunityId,
+    ...(contactIds.length && { contactIds }),
     [idFields[entityType] ?? 'companyId']: entityId,
     id,
     activityType: 'follow_up',
     subject: 'Follow up',
     notes: text,
     status: 'open',
-    dueDate: due.toLocaleDateString('sv'),
+    dueDate,
     source: 'note',
   });
 }
 
 /** People tagged in a note about a deal join the deal; a tag that goes takes nobody off it. */
-async function _noteMentionsToOpp({ store, log }: App, note: Note): Promise<void> {
+export async function _noteMentionsToOpp({ store, log }: App, note: Note): Promise<{ id: string; name: string }[]> {
   const dealId = note.opportunityId || (note.entityType === 'opportunity' && note.entityId) || '';
   const deal = dealId ? store.get('opportunity', dealId) : null;
-  if (!deal) return;
+  if (!deal) return [];
   const linked = new Set(store.getLinked(deal.id));
-  const tagged = new Set((note.mentions ?? []).filter(({ id, type }) => id && (type ?? 'contact') === 'contact').map(({ id }) => id));
-  const joined: string[] = [];
-  for (const id of tagged) {
+  const joined: { id: string; name: string }[] = [];
+  for (const id of taggedPeople(note)) {
     const contact = linked.has(id) ? null : store.get('contact', id);
     if (!contact) continue;
     await store.link(deal.id, id);
-    joined.push(contact.name || contact.email || id);
+    joined.push({ id, name: contact.name || contact.email || id });
   }
-  if (joined.length) log(`[note] ${note.id}: ${joined.length} tagged contact(s) joined deal ${deal.name || deal.title || deal.id} — ${joined.join(', ')}`);
+  const names = joined.map(({ name }) => name).join(', ');
+  if (joined.length) log(`[note] ${note.id}: ${joined.length} tagged contact(s) joined deal ${deal.name || deal.title || deal.id} — ${names}`);
+  return joined;
 }

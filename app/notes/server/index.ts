@@ -1,9 +1,13 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { notes as notesService } from './door.ts';
+import { answerNoteEdits } from './edit-note.ts';
+import { answerEvaluate } from './evaluate.ts';
 import { makeFinders } from './find-record.ts';
 import { followNote } from './follow-note.ts';
 import { healOrphans } from './heal-orphans.ts';
+import { answerRelateNote } from './relate-note.ts';
 import { _syncEntityNotes } from './sync-notes.ts';
+import { answerTimeline } from './timeline.ts';
 import { makeWriters } from './writers.ts';
 
 export const notes: ServerFeature = {
@@ -15,6 +19,7 @@ export const notes: ServerFeature = {
       _syncEntityNotes: (...given) => _syncEntityNotes(app, ...given),
     })),
   ],
+  routes: [...answerNoteEdits, answerRelateNote, answerEvaluate, ...answerTimeline],
   start(app) {
     app.after('filing notes on the partner they name', 25_000, () => healOrphans(app));
   },

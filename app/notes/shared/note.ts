@@ -6,6 +6,11 @@ export interface Mention {
   label?: string;
 }
 
+export interface TaggedContact {
+  id: string;
+  name?: string;
+}
+
 export interface Note extends BaseRecord {
   cardId?: string;
   /** The record the note is filed on. */
@@ -32,7 +37,10 @@ export interface Note extends BaseRecord {
   origin?: string;
   source?: string;
   url?: string;
-  mentions?: Mention[];
+  mentions?: (Mention | string)[];
+  /** In place of `mentions` on older notes: people, or their names alone. */
+  taggedContacts?: (TaggedContact | string)[];
+  opportunityName?: string;
   /** Written by the system and not by a person. */
   system?: boolean;
   imported?: boolean;
@@ -41,6 +49,36 @@ export interface Note extends BaseRecord {
   isTranscript?: boolean;
   /** Kept to the team. */
   internal?: boolean;
+  /** Set by hand; else the tone is read from the text, and the scope from its words. */
+  toneOverride?: 'positive' | 'negative' | 'neutral';
+  scopeOverride?: 'internal' | 'external';
+  editedAt?: string;
+  /** The text before the last edit; an undo puts it back. */
+  previousText?: string;
+  aiEvaluation?: string;
+  aiHighlights?: unknown[];
+  aiNextSteps?: unknown[];
+  /** What the customer said they would do. */
+  aiCustomerActions?: unknown[];
+  aiOpenPricing?: string;
+  /** What of a long transcript the evaluation read. */
+  aiRead?: string;
+}
+
+/** Older notes keep their words under other names. */
+export function textOf({ text, content, body }: Pick<Note, 'text' | 'content' | 'body'>): string {
+  return text || content || body || '';
+}
+
+/** The records that a note names, whichever way it was saved; a plain name has no id. */
+export function mentionsOf({ mentions, taggedContacts }: Pick<Note, 'mentions' | 'taggedContacts'>): Partial<Mention>[] {
+  if (mentions?.length) return mentions.map((mention) => (typeof mention === 'string' ? { label: mention } : mention));
+  return (taggedContacts ?? []).map((tag) => (typeof tag === 'string' ? { label: tag } : { type: 'contact', id: tag.id, label: tag.name ?? '' }));
+}
+
+/** The people among them, each once. */
+export function taggedPeople(note: Pick<Note, 'mentions' | 'taggedContacts'>): string[] {
+  return [...new Set(mentionsOf(note).flatMap(({ id, type = 'contact' }) => (id && type === 'contact' ? [id] : [])))];
 }
 
 declare module '#core/shared/records.ts' {

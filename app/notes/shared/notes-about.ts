@@ -4,7 +4,7 @@ import type { Note } from './note.ts';
 export function notesAbout(notes: readonly Note[], about: string): readonly Note[] {
   if (!about) return notes;
   return notes.filter(({ id, entityId, contactId, opportunityId, companyId, mentions }) => {
-    const named = Array.isArray(mentions) ? mentions.map((mention) => mention?.id) : [];
+    const named = Array.isArray(mentions) ? mentions.map((mention) => (typeof mention === 'object' ? mention?.id : '')) : [];
     return [id, entityId, contactId, opportunityId, companyId, ...named].some((one) => String(one ?? '') === about);
   });
 }

@@ -1,0 +1,53 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { activityList, createActivity, settleActivity, updateActivity } from '../shared/activity-routes.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp(features);
+  await app.store.put('contact', { id: 'Cont-1', companyId: 'Comp-1' });
+  await app.store.put('opportunity', { id: 'Opp-1', companyId: 'Comp-1' });
+});
+afterAll(() => app.close());
+
+async function add(activity: object): Promise<string> {
+  const answer = await app.api(createActivity, { action: 'create', activity });
+  return answer.ok ? answer.activity.id : '';
+}
+
+test('an account’s activities are also those of its people and deals', async () => {
+  const own = await add({ companyId: 'Comp-1' });
+  const person = await add({ contactIds: ['Cont-0', 'Cont-1'] });
+  const deal = await add({ oppId: 'Opp-1' });
+  await add({ companyId: 'Comp-2' });
+  const found = async (query: object): Promise<string[]> => {
+    const answer = await app.api(activityList, query);
+    return answer.ok ? answer.activities.map(({ id }) => id) : [];
+  };
+  expect(new Set(await found({ companyId: 'Comp-1', rollup: '1' }))).toEqual(new Set([own, person, deal]));
+  expect(await found({ companyId: 'Comp-1' })).toEqual([own]);
+  expect(await found({ contactId: 'Cont-1' })).toEqual([person]);
+  expect(await found({})).toHaveLength(4);
+});
+
+test('a meeting that is given another day keeps its hour and its length', async () => {
+  const at = (day: number, hour: number, minute = 0): string => new Date(2026, 2, day, hour, minute).toISOString();
+  const activityId = await add({ dueDate: '2026-03-04', meetingStart: at(4, 14), meetingEnd: at(4, 14, 45) });
+  expect(await app.api(updateActivity, { action: 'update', activityId, updates: { dueDate: '2026-03-31' } })).toMatchObject({
+    activity: { meetingStart: at(31, 14), meetingEnd: at(31, 14, 45) },
+  });
+  expect(await app.api(updateActivity, { action: 'update', activityId, updates: { dueDate: '2026-04-01', meetingStart: '', meetingEnd: '' } })).toMatchObject({
+    activity: { meetingStart: '', dueDate: '2026-04-01' },
+  });
+});
+
+test('activities are done, taken up again and deleted', async () => {
+  const activityId = await add({ subject: 'Call', status: 'open' });
+  await app.api(settleActivity, { action: 'complete', activityId });
+  expect(app.store.get('activity', activityId)).toMatchObject({ status: 'done', completedAt: expect.any(String) });
+  await app.api(settleActivity, { action: 'reopen', activityId });
+  expect(app.store.get('activity', activityId)).not.toHaveProperty('completedAt');
+  expect(await app.api(settleActivity, { action: 'delete', activityId })).toEqual({ ok: true });
+  expect(await app.api(settleActivity, { action: 'delete', activityId })).toMatchObject({ ok: false, error: expect.any(String) });
+});

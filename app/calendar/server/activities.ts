@@ -1,0 +1,87 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { listReply } from '#core/server/list-reply.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Route } from '#core/shared/route.ts';
+import type { Activity } from '#notes/shared/activity.ts';
+import { localDay } from '#records/shared/calendar-day.ts';
+import { activityList, createActivity, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
+
+const owners = ['companyId', 'entityId', 'contactId', 'contactIds', 'opportunityId', 'oppId'] as const;
+
+/** The ids by which an account, a person or a deal owns activities. */
+async function idsOf({ store }: App, { companyId, rollup, contactId, oppId, entityId }: ActivityQuery): Promise<string[]> {
+  const near = companyId && rollup ? await Promise.all([store.find('contact', { companyId }), store.find('opportunity', { companyId })]) : [];
+  return [companyId, contactId, oppId, entityId, ...near.flat().map(({ id }) => id)].flatMap((id) => id || []);
+}
+
+async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]> {
+  const ids = new Set(await idsOf(app, query));
+  const { store } = app;
+  await store.findLiteWarm('activity', owners);
+  const isTheirs = (value: unknown): boolean => {
+    if (typeof value !== 'string') return false;
+    return ids.has(value) || (value.startsWith('[') && (JSON.parse(value) as unknown[]).some((id) => ids.has(String(id))));
+  };
+  const theirs = store.findLite('activity', owners).filter((activity) => owners.some((field) => isTheirs(activity[field])));
+  return store.findLeanIds('activity', theirs.map(({ id }) => id));
+}
+
+/** A meeting that is only given another day stays at its time of day, and as long as it was. */
+function moved(activity: Activity, { dueDate, meetingStart }: Partial<Activity>): Partial<Activity> {
+  const start = new Date(activity.meetingStart ?? '');
+  if (!dueDate || meetingStart !== undefined || Number.isNaN(start.getTime()) || localDay(start) === dueDate) return {};
+  const length = Date.parse(activity.meetingEnd ?? '') - start.getTime();
+  const [year = 0, month = 1, day = 1] = dueDate.slice(0, 10).split('-').map(Number);
+  start.setFullYear(year, month - 1, day);
+  return { meetingStart: start.toISOString(), ...(length > 0 && { meetingEnd: new Date(start.getTime() + length).toISOString() }) };
+}
+
+interface Change {
+  action: 'create' | 'update' | 'complete' | 'reopen' | 'delete';
+  activity?: Partial<Activity>;
+  activityId?: string;
+  updates?: Partial<Activity>;
+}
+const change: Route<Change, Stored | { ok: true }> = { method: createActivity.method, path: createActivity.path };
+const fields = z.record(z.string(), z.unknown()) as z.ZodType<Partial<Activity>>;
+
+/** What an action does to the fields of an activity. */
+function edits(app: App, { action, updates = {} }: Change, activity: Activity): Partial<Activity> {
+  if (action === 'complete') return { status: 'done', completedAt: new Date(app.now()).toISOString() };
+  if (action === 'reopen') return { status: 'open', completedAt: undefined } as object;
+  return { ...updates, ...moved(activity, updates) };
+}
+
+async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Reply> {
+  const { store } = app;
+  if (sent.action === 'create') {
+    const id = sent.activity?.id || newId('Act-');
+    const activity = await store.put('activity', { date: new Date(app.now()).toISOString(), ...sent.activity, id, cardId: sent.activity?.cardId || `Card-${id}` });
+    return { ok: true, activity };
+  }
+  const known = sent.activityId ? store.get('activity', sent.activityId) : null;
+  if (!known) return refuse(404, 'This activity is not there any more.');
+  if (sent.action === 'delete') {
+    await store.remove('activity', known.id);
+    return { ok: true };
+  }
+  const activity = await store.patch('activity', known.id, edits(app, sent, known));
+  return activity ? { ok: true, activity } : refuse(404, 'This activity is not there any more.');
+}
+
+const key = z.string().optional();
+export const answerActivities: Answered[] = [
+  answer(activityList, { companyId: key, rollup: key, name: key, contactId: key, oppId: key, entityId: key }, async (query, app, asked) => {
+    const { store } = app;
+    if (query.companyId || query.contactId || query.oppId || query.entityId) return { ok: true, activities: await activitiesOf(app, query) };
+    return listReply(asked, 'activities', `activity.${store.tableVersion('activity')}`, () => store.texts('activity'));
+  }),
+  answer(
+    change,
+    { action: z.enum(['create', 'update', 'complete', 'reopen', 'delete']), activity: fields.optional(), activityId: key, updates: fields.optional() },
+    (sent, app) => apply(app, sent),
+  ),
+];

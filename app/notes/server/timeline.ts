@@ -1,0 +1,15 @@
+import { z } from 'zod';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { hiddenOnTimeline, hideOnTimeline } from '../shared/note-routes.ts';
+
+const place = { type: z.string().min(1), id: z.string().min(1) };
+const rowOf = (type: string, id: string): string => `${type}/${id}`;
+
+export const answerTimeline: Answered[] = [
+  answer(hideOnTimeline, { ...place, key: z.string().min(1), undo: z.boolean() }, async ({ type, id, key, undo }, { store }) => {
+    const others = (store.get('timeline_hidden', rowOf(type, id))?.keys ?? []).filter((one) => one !== key);
+    await store.put('timeline_hidden', { id: rowOf(type, id), keys: undo ? others : [...others, key] });
+    return { ok: true };
+  }),
+  answer(hiddenOnTimeline, place, ({ type, id }, { store }) => ({ ok: true, keys: store.get('timeline_hidden', rowOf(type, id))?.keys ?? [] })),
+];

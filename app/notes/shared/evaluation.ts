@@ -1,0 +1,44 @@
+const heads = ['topic', 'title', 'label', 'heading', 'name', 'subject'];
+const bodies = ['detail', 'text', 'description', 'summary', 'content', 'note', 'action', 'step', 'value'];
+const owners = ['owner', 'owners', 'assignee', 'who'];
+
+function firstOf(item: Record<string, unknown>, names: readonly string[]): string {
+  const found = names.map((name) => item[name]).find((value) => value !== undefined && value !== null && value !== '');
+  return found === undefined ? '' : typeof found === 'object' ? _noteEvalItemText(found) : String(found).trim();
+}
+
+function fromObject(item: Record<string, unknown>): string {
+  const said = [firstOf(item, heads), firstOf(item, bodies)].filter(Boolean).join(': ');
+  const owner = firstOf(item, owners);
+  if (said) return owner && !said.includes(owner) ? `${said} (${owner})` : said;
+  const values = Object.values(item).filter((value) => typeof value !== 'object' || Array.isArray(value));
+  return owner || values.map((value) => String(value).trim()).filter(Boolean).join(' — ');
+}
+
+/** One item of an AI's list in one line, also where the AI gave a structure in place of a sentence. */
+export function _noteEvalItemText(item: unknown): string {
+  if (item === null || item === undefined) return '';
+  if (Array.isArray(item)) return item.map(_noteEvalItemText).filter(Boolean).join(' — ');
+  if (typeof item === 'object') return fromObject(item as Record<string, unknown>);
+  return ['string', 'number', 'boolean'].includes(typeof item) ? String(item).trim() : '';
+}
+
+export function itemTexts(items: unknown): string[] {
+  return Array.isArray(items) ? items.map(_noteEvalItemText).filter(Boolean) : [];
+}
+
+const pairs = ['[]', '()', '{}', '<>', ['**', '**'], '**', '__', '``', '""', "''", '“”', '‘’'] as const;
+
+function unwrapped(label: string): string {
+  for (const [open = '', close = ''] of pairs) {
+    const inner = label.slice(open.length, -close.length).trim();
+    const isWhole = label.length > open.length + close.length && label.startsWith(open) && label.endsWith(close);
+    if (isWhole && inner && !inner.includes(close)) return inner;
+  }
+  return label;
+}
+
+/** A label without the brackets, quotes and marks that an AI put around the whole of it. */
+export function _noteEvalHeadClean(label: string): string {
+  return unwrapped(unwrapped(unwrapped(label.trim())));
+}

@@ -1,0 +1,68 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { Mention, Note } from './note.ts';
+
+interface Done {
+  ok: true;
+}
+
+export interface NoteEdit {
+  id: string;
+  text: string;
+  /** `note` for a plain one. */
+  noteType: string;
+  isTranscript: boolean;
+  /** A day or a time; empty to leave it. */
+  date: string;
+}
+export type EditedNote = Pick<Note, 'text' | 'noteType' | 'isTranscript' | 'date' | 'editedAt'> & { canUndo: boolean };
+export const editNote: Route<NoteEdit, Done & { note: EditedNote }> = route('POST', '/api/note-edit');
+/** Puts the text back that the last edit replaced; there is one step and no more. */
+export const undoNoteEdit: Route<{ id: string }, Done & { note: Note }> = route('POST', '/api/note-edit-undo');
+export const deleteNote: Route<{ noteId: string }, Done> = route('POST', '/api/note-delete');
+
+export type Tone = NonNullable<Note['toneOverride']>;
+export type Scope = NonNullable<Note['scopeOverride']>;
+/** `auto` takes away what was set by hand. */
+export interface NoteMeta {
+  noteId: string;
+  toneOverride?: Tone | 'auto' | undefined;
+  scopeOverride?: Scope | 'auto' | undefined;
+}
+export const setNoteMeta: Route<NoteMeta, Done> = route('POST', '/api/note-meta');
+
+export interface Relation {
+  id: string;
+  /** The people of the note, whole. */
+  mentions: Mention[];
+  /** Empty for none. */
+  opportunityId: string;
+}
+export interface Related extends Done {
+  note: Note;
+  /** The tasks made from the note that follow it. */
+  backfilled: number;
+  /** Who joined the deal by this. */
+  joinedDeal: { id: string; name: string }[];
+}
+export const relateNote: Route<Relation, Related> = route('POST', '/api/note-relate');
+
+/** Asks an AI what came out of a meeting, and keeps its answer on the note. */
+export const evaluateMeeting: Route<{ noteId: string }, Done> = route('POST', '/api/note/evaluate-meeting');
+
+/** What the user took off the timeline of one record. */
+export interface TimelineHidden extends BaseRecord {
+  keys?: string[];
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    timeline_hidden: TimelineHidden;
+  }
+}
+interface Place {
+  type: string;
+  id: string;
+}
+/** Takes a thread of mails off a record's timeline, or puts it back; the mails themselves stay where they are. */
+export const hideOnTimeline: Route<Place & { key: string; undo: boolean }, Done> = route('POST', '/api/timeline/hide');
+export const hiddenOnTimeline: Route<Place, Done & { keys: string[] }> = route('GET', '/api/timeline/hidden');
