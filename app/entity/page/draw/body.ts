@@ -1,5 +1,6 @@
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.ts';
@@ -40,9 +41,15 @@ function grid(board: Board, page: LayoutPage, entries: LayoutEntry[], single: bo
   const context = _edCardCtx(board.context, page.id);
   const cards = entries.map((entry) => ({ entry, context }));
   const own = { id: single && 'edGrid', 'data-edpageid': page.id };
-  const draw = (card: PageCard): Html | undefined => drawCard(card, board);
+  let shown = 0;
+  const draw = (card: PageCard): Html | undefined => {
+    const drawn = drawCard(card, board);
+    if (drawn) shown++;
+    return drawn;
+  };
   const flowing = lanePages.has(context.type) ? 'edGridPage edFlowPage' : 'edGridPage';
   const inLanes = _zvFlowPageHtml(cards, page.id, draw, { ...own, class: flowing });
+  if (!shown) return empty({ text: 'Nothing to show here yet.', action: button({ label: 'Choose cards', small: true, press: call('_edCustomize') }) });
   return inLanes || html`<div${attributes({ ...own, class: 'ed-grid edGridPage' })}>${cards.map(draw)}</div>`;
 }
 
@@ -66,7 +73,7 @@ export function writeBoard(board: Board): Html {
   const split = _edSplitPages(layout, cards);
   if (on._edInlineEdit) return arrangedPages(board, split);
   on._edEmptyCards = {};
-  if (!split) return html`<div class="ed-body" id="edBody">${first && grid(board, first, cards, true)}${!cards.length && empty({ text: 'No cards are switched on for this page.' })}</div>`;
+  if (!split) return html`<div class="ed-body" id="edBody">${first && grid(board, first, cards, true)}</div>`;
   const active = split.find(({ page }) => page.id === board.active)?.page.id ?? split[0]?.page.id ?? '';
   const pages = split.map(({ page, cards: own }) => container(page, grid(board, page, own, false), page.id === active));
   return html`${_edPageTabStrip(split.map(({ page }) => page), active)}<div class="ed-body" id="edBody">${pages}</div>`;

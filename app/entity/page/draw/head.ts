@@ -3,6 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
 import { saveNote } from '../arrange/save.ts';
 import { writeHeader } from '../band/band.ts';
+import { designOf } from '../band/design.ts';
 import { bandStyle } from '../band/paint.ts';
 import { canEdit, isEditing } from '../editing.ts';
 import { _zvHeaderQuickActions } from '../header/ask.ts';
@@ -33,6 +34,6 @@ function topRow(state: PageState): Html {
 
 /** The row of buttons and the record's head; while the cards are arranged the head steps aside. */
 export function writeHead(state: PageState): Html {
-  const own = { class: 'rcx-head', id: 'edRecordHead', 'data-type': state.type, style: bandStyle() };
+  const own = { class: 'rcx-head', id: 'edRecordHead', 'data-type': state.type, style: bandStyle(designOf(state.type)?.accent) };
   return html`${topRow(state)}${!on._edInlineEdit && html`<div${attributes(own)}>${writeHeader(state)}</div>`}`;
 }
