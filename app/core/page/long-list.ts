@@ -17,23 +17,26 @@ export function makePause(): () => Promise<void> | undefined {
 
 /**
  * Takes in a list that the server writes with its rows on lines of their own, while it comes and in steps that never
- * hold up a key. `key` names the list in an answer of a single line.
+ * hold up a key. `take` is given some rows at a time, with the rest of the answer, whose list named `key` is empty.
  */
-export async function readLongList<Row>(answer: Response, key: string, take: (rows: Row[]) => void): Promise<void> {
+export async function readLongList<Row, Answer extends object>(answer: Response, key: string, take: (rows: Row[], rest: Answer) => void): Promise<void> {
   const reader = answer.body?.pipeThrough(new TextDecoderStream()).getReader();
   const pause = makePause();
   let text = '';
-  let inList = false;
+  let rest: Answer | undefined;
   for (let piece = await reader?.read(); piece && !piece.done; piece = await reader?.read()) {
     text += piece.value;
     const end = text.lastIndexOf('\n');
     if (end < 0) continue;
-    const from = inList ? 0 : text.indexOf('\n') + 1;
-    inList = true;
-    const lines = text.slice(from, end).replace(/,\s*$/, '');
-    if (lines) take(JSON.parse(`[${lines}]`) as Row[]);
+    const from = rest ? 0 : text.indexOf('\n') + 1;
+    rest ??= JSON.parse(`${text.slice(0, from)}]}`) as Answer;
+    // A line that more will follow ends with a comma.
+    const last = text.charAt(end - 1) === ',' ? end - 1 : end;
+    if (last > from) take(JSON.parse(`[${text.slice(from, last)}]`) as Row[], rest);
     text = text.slice(end + 1);
     await pause();
   }
-  if (!inList) take((JSON.parse(text) as { [key: string]: Row[] })[key] ?? []);
+  if (rest) return;
+  const whole = JSON.parse(text) as Answer & { [key: string]: Row[] };
+  take(whole[key] ?? [], whole);
 }

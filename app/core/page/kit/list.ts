@@ -16,22 +16,22 @@ let made = 0;
 export function openList<Row>(place: HTMLElement, options: ListOptions<Row>): RowsView<Row> {
   const id = `list-${++made}`;
   place.classList.add('rows');
-  place.innerHTML = html`<div id="${id}" role="grid" tabindex="0" aria-label="${options.label}"></div>`.text;
-  const grid = place.firstElementChild as HTMLElement;
+  place.innerHTML = html`<div id="${id}" role="grid" tabindex="0" aria-label="${options.label}"></div><div hidden>${options.empty}</div>`.text;
+  const [grid, none] = place.children as unknown as [HTMLElement, HTMLElement];
   const waiting = waitingRows({ rows: 1 });
   return viewRows(options, {
     scroller: place,
     grid,
     body: grid,
     rowHeight: options.rowHeight ?? 44,
-    writeSpace: (height) => (height ? `<div aria-hidden="true" style="height:${height}px"></div>` : ''),
+    space: '<div aria-hidden="true"></div>',
     writeRow(row, index, state) {
       const classes = [state.current && 'current', state.ticked && 'selected'].filter(Boolean).join(' ');
       const own = { id: `${id}-${index}`, role: 'row', class: classes || undefined, 'data-at': index, 'aria-rowindex': index + 1 };
       return html`<div${attributes(own)}><div role="gridcell">${row === undefined ? waiting : options.write(row, state)}</div></div>`;
     },
-    drawn() {
-      if (grid.ariaRowCount === '0') grid.innerHTML = html`<div role="row"><div role="gridcell">${options.empty}</div></div>`.text;
+    drawn(_, { count }) {
+      none.hidden = count > 0;
     },
   });
 }

@@ -1,4 +1,5 @@
 import type { Html } from '../html.ts';
+import { type DrawnRows, makeDrawnRows } from './drawn-rows.ts';
 import { extendTo, keyAt, type Rows, type Selection, toggleAll, toggleRow } from './selection.ts';
 
 export interface RowsOptions<Row> {
@@ -20,7 +21,8 @@ export interface RowsParts<Row> {
   body: HTMLElement;
   rowHeight: number;
   writeRow(row: Row | undefined, index: number, state: { current: boolean; ticked: boolean }): Html;
-  writeSpace(height: number): string;
+  /** An element that takes the room of the rows that are not drawn. */
+  space: string;
   drawn?(selection: Selection, rows: Rows<unknown>): void;
 }
 
@@ -49,6 +51,7 @@ interface View<Row> {
   current: number;
   from: number;
   to: number;
+  drawn: DrawnRows;
 }
 
 function inView<Row>({ parts, rows }: View<Row>): [first: number, last: number] {
@@ -57,24 +60,26 @@ function inView<Row>({ parts, rows }: View<Row>): [first: number, last: number] 
   return [first, Math.min(rows.count, first + Math.ceil(scroller.clientHeight / rowHeight) + 1)];
 }
 
-function redraw<Row>(view: View<Row>): void {
-  const { parts, rows, selection, current } = view;
-  const { grid, body, rowHeight } = parts;
+/** With `keep` the rows that stand there already stay as they are. */
+function redraw<Row>(view: View<Row>, keep = false): void {
+  const { parts, rows, selection, current, drawn } = view;
+  const { grid, rowHeight } = parts;
   const [first, last] = inView(view);
   const [from, to] = ([view.from, view.to] = [Math.max(0, first - spare), Math.min(rows.count, last + spare)]);
-  let text = parts.writeSpace(from * rowHeight);
   let missing = false;
-  for (let index = from; index < to; index++) {
+  const write = (index: number): string => {
     const row = rows.at(index);
     missing ||= row === undefined;
-    text += parts.writeRow(row, index, { current: index === current, ticked: row !== undefined && selection.keys.has(rows.key(row)) }).text;
-  }
-  body.innerHTML = text + parts.writeSpace((rows.count - to) * rowHeight);
+    return parts.writeRow(row, index, { current: index === current, ticked: row !== undefined && selection.keys.has(rows.key(row)) }).text;
+  };
+  drawn.draw(from, to, write, keep);
+  drawn.space(from * rowHeight, (rows.count - to) * rowHeight);
+  if (missing) rows.want?.(from, to);
+  if (keep) return;
   grid.ariaRowCount = String(rows.count);
   if (rows.count) grid.setAttribute('aria-activedescendant', `${grid.id}-${current}`);
   else grid.removeAttribute('aria-activedescendant');
   parts.drawn?.(selection, rows as Rows<unknown>);
-  if (missing) rows.want?.(from, to);
 }
 
 function goTo<Row>(view: View<Row>, index: number): void {
@@ -160,10 +165,10 @@ function show<Row>(view: View<Row>, rows: Rows<Row>): void {
 
 /** Draws only the rows in view, moves among them by keyboard and ticks them. */
 export function viewRows<Row>(options: RowsOptions<Row>, parts: RowsParts<Row>): RowsView<Row> {
-  const view: View<Row> = { options, parts, rows: options.rows, selection: { keys: options.ticked ?? new Set(), anchor: 0 }, current: 0, from: 0, to: 0 };
+  const view: View<Row> = { options, parts, rows: options.rows, selection: { keys: options.ticked ?? new Set(), anchor: 0 }, current: 0, from: 0, to: 0, drawn: makeDrawnRows(parts.body, parts.space) };
   const scrolled = (): void => {
     const [first, last] = inView(view);
-    if (first < view.from || last > view.to) redraw(view);
+    if (first < view.from || last > view.to) redraw(view, true);
   };
   parts.scroller.addEventListener('scroll', scrolled, { passive: true });
   new ResizeObserver(scrolled).observe(parts.scroller);

@@ -108,7 +108,7 @@ export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): 
     grid: find('table'),
     body: find('tbody'),
     rowHeight: options.rowHeight ?? 32,
-    writeSpace: (height) => (height ? `<tr aria-hidden="true" style="height:${height}px"></tr>` : ''),
+    space: '<tr aria-hidden="true"></tr>',
     writeRow(row, index, { current, ticked }) {
       const more = row && options.row?.(row);
       const classes = [more?.['class'], current && 'current', ticked && 'selected'].filter(Boolean).join(' ');

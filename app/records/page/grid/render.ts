@@ -92,7 +92,7 @@ function draw(container: HTMLElement, options: GridOptions, config: ColumnChoice
   if (first && options.empty) first.innerHTML = options.empty.text;
   syncFilterRow(container, options.colFilters);
   drawToolbar(container, options);
-  _etSizeScrollWrap(container.querySelector('.et'));
+  if (view !== known) _etSizeScrollWrap(container.querySelector('.et'));
 }
 
 /**

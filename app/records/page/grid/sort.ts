@@ -1,7 +1,7 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _etRowVal, _rowVal } from '../../shared/cell-value.ts';
 import { _seqStatusForRow } from '../cells/sequence-status.ts';
-import { inOrder } from '../rows/in-order.ts';
+import { inOrder, ranksOf } from '../rows/ranks.ts';
 import { _entitySort } from './state.ts';
 
 interface Audits {
@@ -42,5 +42,5 @@ export function _etSortVal(type: string, row: AnyRecord, field: string): unknown
 /** The rows in the order that the user chose for the type's grid; as they are where none is chosen. */
 export function sortedRows(type: string, rows: AnyRecord[]): AnyRecord[] {
   const sort = _entitySort[type];
-  return sort ? inOrder(rows, (row) => _etSortVal(type, row, sort.field), sort.dir === 'desc') : rows;
+  return sort ? inOrder(rows, ranksOf(rows, (row) => _etSortVal(type, row, sort.field)), sort.dir === 'desc') : rows;
 }

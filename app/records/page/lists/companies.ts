@@ -1,7 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _invalidateColumnCache } from '../grid/column-config.ts';
-import { inOrder } from '../rows/in-order.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, drawList, loadList } from './list.ts';
 
@@ -22,7 +21,7 @@ export function addCompanies(): void {
       row['name'] = row['companyName'] || row['name'] || '';
       row['url'] = row['companyUrl'] || row['url'] || '';
     },
-    inOrder: (rows) => inOrder(rows, (row) => row['contactsCount'], true),
+    usual: { valueOf: (row) => row['contactsCount'], descending: true },
     empty: firstStep('company'),
     noMatch: noMatch('company'),
   });

@@ -4,7 +4,6 @@ import { icon } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill } from '../cells/sequence-status.ts';
 import { neighbours } from '../neighbours.ts';
-import { inOrder } from '../rows/in-order.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, allRows, drawList, loadList } from './list.ts';
 import { replaceFilters } from './list-filters.ts';
@@ -37,7 +36,7 @@ export function addContacts(): void {
     complete(row) {
       row['contactId'] = row.id;
     },
-    inOrder: (rows) => inOrder(rows, (row) => `${row['firstName'] ?? ''} ${row['lastName'] ?? ''}`.trim() || row['email']),
+    usual: { valueOf: (row) => `${row['firstName'] ?? ''} ${row['lastName'] ?? ''}`.trim() || row['email'] },
     formatters: { status: (_, row) => _renderSeqStatusPill(row), currentSequence: (_, row) => _renderSeqNameOnly(row) },
     tools: search,
     empty: firstStep('contact'),

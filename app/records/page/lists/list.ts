@@ -1,27 +1,25 @@
 import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
-import { _etRowVal } from '../../shared/cell-value.ts';
-import { _cfActive, cellTest, type ColumnFilters } from '../../shared/column-filter.ts';
+import type { ColumnFilters } from '../../shared/column-filter.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { renderEntityTable } from '../grid/render.ts';
-import { sortedRows } from '../grid/sort.ts';
 import { _entityFullRows, _entityRenderOpts, _entityRows, _entitySort, changesInPlace, type Formatters } from '../grid/state.ts';
 import { readRows } from '../rows/held-rows.ts';
 import { listFields } from './list-fields.ts';
 import { filtersOf, replaceFilters } from './list-filters.ts';
+import { makeOrdered, type Ordered, passing, type RowTest, type UsualOrder } from './list-rows.ts';
 
 /** A page that lists the records of one type. */
 export interface List {
   type: string;
   containerId: string;
   loadingMessage: string;
-  /** Leaves rows out before any filter of the user's. */
-  keeps?(): (row: AnyRecord) => boolean;
+  /** Leaves rows out beside the filters of the columns. */
+  keeps?(): RowTest;
   /** Adds to each record, once it is read, what other screens expect of it. */
   complete?(row: AnyRecord): void;
-  /** The order while the user has chosen none. */
-  inOrder?(rows: AnyRecord[]): AnyRecord[];
+  usual?: UsualOrder;
   formatters?: Formatters;
   tools?: Html;
   /** What the list says when it has no rows at all, and when the filters leave none. */
@@ -33,12 +31,14 @@ export interface List {
 interface Loaded {
   list: List;
   rows: AnyRecord[] | null;
-  ordered: { by: string; rows: AnyRecord[] } | undefined;
+  ordered: Ordered;
+  /** The number of values changed in place when the rows were last put in order. */
+  changes: number;
 }
 const loaded = new Map<string, Loaded>();
 
 export function addList(list: List): void {
-  loaded.set(list.type, { list, rows: null, ordered: undefined });
+  loaded.set(list.type, { list, rows: null, ordered: () => [], changes: 0 });
 }
 
 /** Every row of a type's list, whatever its filters say. */
@@ -46,22 +46,19 @@ export function allRows(type: string): AnyRecord[] {
   return loaded.get(type)?.rows ?? [];
 }
 
-/** The rows that pass every filter. */
-export function passing(rows: AnyRecord[], filters: ColumnFilters): AnyRecord[] {
-  const tests = Object.entries(filters).flatMap(([field, filter]) => (_cfActive(filter) ? [{ field, passes: cellTest(filter) }] : []));
-  return tests.length ? rows.filter((row) => tests.every(({ field, passes }) => passes(_etRowVal(row, field)))) : rows;
+function takeRows(state: Loaded, rows: AnyRecord[]): void {
+  const { type, usual } = state.list;
+  Object.assign(state, { rows, ordered: makeOrdered(type, rows, usual), changes: changesInPlace[type] ?? 0 });
+  _entityFullRows[type] = rows;
 }
 
 /** The whole list is put in order once, so that a filter only has to leave rows out. */
-function orderedRows(state: Loaded): AnyRecord[] {
+function shownRows(state: Loaded): AnyRecord[] | null {
   const { list, rows } = state;
-  const sort = _entitySort[list.type];
-  const by = JSON.stringify([sort, changesInPlace[list.type]]);
-  if (state.ordered?.by !== by) {
-    const ordered = sort || !list.inOrder ? sortedRows(list.type, rows ?? []) : list.inOrder(rows ?? []);
-    state.ordered = { by, rows: ordered };
-  }
-  return state.ordered.rows;
+  const { type } = list;
+  if (!rows) return null;
+  if (state.changes !== (changesInPlace[type] ?? 0)) takeRows(state, rows);
+  return passing(state.ordered(_entitySort[type]), filtersOf(type), list.keeps?.());
 }
 
 /** Filters, sorts and draws a type's list from the rows that are here. */
@@ -69,12 +66,10 @@ export async function drawList(type: string): Promise<void> {
   const state = loaded.get(type);
   if (!state) return;
   const { list, rows } = state;
-  const filters = filtersOf(type);
-  const left = rows && passing(orderedRows(state), filters).filter(list.keeps?.() ?? Boolean);
   await renderEntityTable({
     ...list,
-    rows: left,
-    colFilters: filters,
+    rows: shownRows(state),
+    colFilters: filtersOf(type),
     enableColFilters: true,
     empty: rows?.length ? list.noMatch : list.empty,
     isNew: rows?.length === 0,
@@ -115,9 +110,8 @@ export async function loadList(type: string): Promise<void> {
   read.set(type, new Set(fields));
   if (rows !== state.rows) {
     if (state.list.complete) rows.forEach(state.list.complete);
-    Object.assign(state, { rows, ordered: undefined });
+    takeRows(state, rows);
   }
-  _entityFullRows[type] = rows;
   await drawList(type);
 }
 
@@ -148,9 +142,7 @@ export async function rowsWith(type: string, fields: readonly string[]): Promise
 export function dropRows(type: string, ids: ReadonlySet<string>): void {
   const state = loaded.get(type);
   if (!state?.rows) return;
-  state.rows = state.rows.filter(({ id }) => !ids.has(id));
-  state.ordered = undefined;
-  _entityFullRows[type] = state.rows;
+  takeRows(state, state.rows.filter(({ id }) => !ids.has(id)));
   void drawList(type);
 }
 

@@ -1,7 +1,7 @@
 import { readLongList } from '#core/page/long-list.ts';
 import { request } from '#core/shared/route.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
-import { gridRows, type GridRow } from '../../shared/grid-rows.ts';
+import { gridRows, type GridRow, type GridRows } from '../../shared/grid-rows.ts';
 
 /** Every record of a type, with the fields that its list needs. */
 interface Held {
@@ -24,8 +24,8 @@ async function read(type: Table, fields: string[], before: Held | undefined): Pr
   if (before && answer.status === 304) return before;
   if (!answer.ok) throw new Error(((await answer.json().catch(() => ({}))) as { error?: string }).error || `HTTP ${answer.status}`);
   const rows: AnyRecord[] = [];
-  await readLongList<GridRow>(answer, 'rows', (some) => {
-    for (const row of some) rows.push(recordOf(fields, row));
+  await readLongList<GridRow, GridRows>(answer, 'rows', (some, { fields: order }) => {
+    for (const row of some) rows.push(recordOf(order, row));
   });
   return { fields, rows, tag: answer.headers.get('etag') ?? '' };
 }
