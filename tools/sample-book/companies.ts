@@ -75,9 +75,9 @@ export function makeCompany(at: number, calendar: Calendar): Company {
     companyDescription: `Keeps ${trade.goods} cold in ${city.city}, ${random.whole(2, 9)} rooms in all.`,
     ...(logo && { companyLogo: logo, companyLogoFrom: 'user' }),
     accountOwner: colleagues[team[0] ?? 0]?.name,
-    accountTeam: team.map((number) => {
+    accountTeam: team.map((number, place) => {
       const { name: member = '', role = '' } = colleagues[number] ?? {};
-      return { name: member, email: emailOf(member, own.domain), role };
+      return { name: member, email: emailOf(member, own.domain), role, ...(place === 0 && { isOwner: true }) };
     }),
     ...(isCustomer && { customerOverride: 'on' }),
     ...fit(random),

@@ -41,7 +41,7 @@ export interface Company extends BaseRecord {
   companyLogoTriedAt?: string;
   companyLogoTriedDomain?: string;
   accountOwner?: string;
-  accountTeam?: { name: string; email?: string; role?: string }[];
+  accountTeam?: { name: string; email?: string; role?: string; isOwner?: boolean }[];
   customerOverride?: string;
   icpGrade?: string;
   parentCompanyId?: string;

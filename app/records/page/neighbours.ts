@@ -13,8 +13,6 @@ interface Neighbours {
   _hintOnce(key: string, under: Element): void;
   _openEntityPage(type: string, id: string, record?: AnyRecord): unknown;
   openBulkEnrollModal(): unknown;
-  /** Sets the import to a record type. */
-  setUploadEntity(type: string): unknown;
   openShareModal(type: string, id: string, label: string, payload: object): unknown;
   openShareModalBulk(items: ShareItem[], summary: string): unknown;
   _availableSequences: { id: string; name?: string }[];

@@ -32,7 +32,7 @@ export const SUPERSEDED: FieldsByType = {
 
 /** What a grid shows until somebody chooses; other types show their first six fields. */
 export const SHOWN_AT_FIRST: FieldsByType = {
-  company: ['companyName', 'companyIndustry', 'companyCity', 'companyState', 'companyUrl', 'accountTeam', 'rating'],
+  company: ['companyName', 'companyIndustry', 'companyCity', 'companyRevenue', 'companyEmployees', 'icpScore', 'contactsCount', 'accountTeam'],
   contact: ['firstName', 'lastName', 'email', 'jobTitle', 'company', 'phone', 'status'],
   opportunity: ['name', 'company', 'stage', 'amount', 'closeDate', 'product'],
   lead: ['name', 'email', 'company', 'source', 'status'],
@@ -41,7 +41,7 @@ export const SHOWN_AT_FIRST: FieldsByType = {
 
 const labels: { readonly [field: string]: string } = {
   companyName: 'Company', companyId: 'Company ID', companyUrl: 'Website', companyLinkedinUrl: 'LinkedIn', linkedIn: 'LinkedIn', url: 'Website',
-  nam: 'Account manager', icpScore: 'Fit score', openOpp: 'Open deal', sku: 'SKU', personState: 'State', personCity: 'City',
+  nam: 'Account manager', icpScore: 'Fit score', contactsCount: 'Contacts', openOpp: 'Open deal', sku: 'SKU', personState: 'State', personCity: 'City',
 };
 
 /** A column's heading, made from its field: `companyRevenue` is "Revenue", `tech_stack` is "Tech stack". */

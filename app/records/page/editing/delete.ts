@@ -6,12 +6,13 @@ import { isTableName } from '#core/shared/records.ts';
 import { deleteRecord } from '../../shared/record-routes.ts';
 import { _etClearSelection, _getSelectionForType } from '../grid/selection.ts';
 import { dropRows } from '../lists/list.ts';
+import { wordFor } from '../types.ts';
 
 /** Removes the ticked records one after another; one that can't be removed stops none of the others. */
 export async function _etDeleteSelected(type: string): Promise<void> {
   const { ids } = _getSelectionForType(type);
   if (!ids.length || !isTableName(type)) return;
-  const what = `${ids.length} ${type}${ids.length > 1 ? 's' : ''}`;
+  const what = `${ids.length} ${wordFor(type, ids.length)}`;
   if (!(await showConfirm(`Delete ${what}?`, [`This will permanently remove ${what} and cannot be undone.`], `Delete ${ids.length}`))) return;
   const deleted = new Set<string>();
   for (const entityId of ids) if ((await ask(deleteRecord, { entityType: type, entityId })).ok) deleted.add(entityId);

@@ -7,6 +7,7 @@ import { chip as drawChip } from '#core/page/kit.ts';
 import type { ColumnFilter } from '../../shared/column-filter.ts';
 import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
 import { _entityRenderOpts } from '../grid/state.ts';
+import { activeFilters } from './active.ts';
 
 type Answer = Pick<QuickFilters, 'chips'> & Partial<QuickFilters> & { ok: boolean };
 /** The filter that the user turned on last; `cleared` once they wanted none. */
@@ -102,8 +103,9 @@ export function _qfRestore(type: string, answer: Answer): boolean {
   if (!answer.chips.length || _qfSeen.has(type)) return false;
   _qfSeen.add(type);
   const given = choose(type, answer);
-  const change = _entityRenderOpts[type]?.onColFilterChange;
-  if (!given || !change || _qfOn(type, given)) return false;
+  const { onColFilterChange: change, colFilters = {} } = _entityRenderOpts[type] ?? {};
+  // Whoever led here with filters wants to see what they leave.
+  if (!given || !change || activeFilters(colFilters).length) return false;
   change(given.key, filterOf(given));
   return true;
 }

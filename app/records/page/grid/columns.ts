@@ -14,7 +14,7 @@ import { storedWidths } from './widths.ts';
 
 /** The width of a column that nobody has touched: what it holds may need more room, or less. */
 const usualWidth = 140;
-const roomOf: { readonly [field: string]: number } = { companyName: 228, name: 228, accountTeam: 224, company: 190, stage: 150, companyIndustry: 160, url: 200, companyUrl: 200 };
+const roomOf: { readonly [field: string]: number } = { companyName: 228, name: 228, accountTeam: 224, company: 190, stage: 164, companyIndustry: 160, url: 200, companyUrl: 200 };
 const roomOfKind: { readonly [Kind in ColumnKind]: number } = { text: usualWidth, currency: 122, number: 100, percent: 90, date: 100 };
 
 function widthOf({ key, width }: StoredColumn, kind: ColumnKind): number {

@@ -3,7 +3,7 @@ import { openTable } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { commitBeforeScroll } from '../editing/cell-edit.ts';
 import { syncFilterRow } from '../filters/filter-row.ts';
-import { _qfLoad } from '../filters/quick-filters.ts';
+import { _qfLoad, _qfRestore } from '../filters/quick-filters.ts';
 import { listLabel } from '../types.ts';
 import { _getColumnConfig, type ColumnChoice } from './column-config.ts';
 import { gridColumns, type GridColumn } from './columns.ts';
@@ -46,7 +46,7 @@ function open(container: HTMLElement, options: GridOptions, columns: GridColumn[
     row: (row) => ({ class: 'body-row', 'data-type': type, 'data-id': idOf(row, options.idField) }),
     tick: () => ({ class: 'chk row-tick entity-row-chk', 'data-type': type }),
   });
-  const view = { container, table, columns, layout: layoutOf(columns), at: 0, ticked };
+  const view = { container, place, table, columns, layout: layoutOf(columns), at: 0, ticked };
   keepView(type, view);
   place.addEventListener('keydown', (press) => moveInGrid(type, press), { capture: true });
   container.addEventListener('scroll', commitBeforeScroll, { capture: true, passive: true });
@@ -102,9 +102,11 @@ function draw(container: HTMLElement, options: GridOptions, config: ColumnChoice
 export async function renderEntityTable(options: GridOptions): Promise<void> {
   const { type, containerId } = options;
   _entityRenderOpts[type] = options;
-  const [config] = await Promise.all([_getColumnConfig(type), options.enableColFilters && _qfLoad(type)]);
+  const [config, quick] = await Promise.all([_getColumnConfig(type), options.enableColFilters ? _qfLoad(type) : undefined]);
   const container = document.getElementById(containerId);
   if (!container || _entityRenderOpts[type] !== options) return;
+  // The filter that comes back draws the list itself.
+  if (options.rows && quick && _qfRestore(type, quick)) return;
   const hasRows = viewOf(type)?.container === container && (_entityRows[type]?.length ?? 0) > 0;
   if (options.rows || !hasRows) draw(container, options, config);
   else container.ariaBusy = 'true';

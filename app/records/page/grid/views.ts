@@ -5,6 +5,8 @@ import type { GridColumn } from './columns.ts';
 /** A grid as it stands in the page. */
 export interface GridView {
   container: HTMLElement;
+  /** The sheet within the container. */
+  place: HTMLElement;
   table: TableView<AnyRecord>;
   columns: GridColumn[];
   /** Tells whether the headings can stay when the grid is drawn again. */
@@ -20,7 +22,7 @@ const views = new Map<string, GridView>();
 /** The drawn grid of a type, as long as it stands in the page. */
 export function viewOf(type: string): GridView | undefined {
   const view = views.get(type);
-  if (view && !view.container.isConnected) views.delete(type);
+  if (view && !view.place.isConnected) views.delete(type);
   return views.get(type);
 }
 

@@ -28,7 +28,7 @@ export async function _etNewRecord(type: string): Promise<void> {
 /** Leads to the import, set to bring in records of this type. */
 export async function _etImportInto(type: string): Promise<void> {
   await on.goPanel('upload');
-  neighbours.setUploadEntity?.(type);
+  on.setUploadEntity(type);
 }
 
 /** Tries again to open a list that could not be read. */

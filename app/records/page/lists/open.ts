@@ -4,6 +4,7 @@ import { listLabel } from '../types.ts';
 import { addCompanies, loadContacts } from './companies.ts';
 import { addContacts, loadAllContacts } from './contacts.ts';
 import { addCustom, openCustom } from './custom.ts';
+import { takeDroppedFiles } from './drop-file.ts';
 import { listHead } from './head.ts';
 import { hasList, listOf } from './list.ts';
 import { addOpportunities, loadOpportunities } from './opportunities.ts';
@@ -28,7 +29,10 @@ export async function openListPage(place: HTMLElement, type: string): Promise<vo
   const { add, load } = wayFor(type);
   if (!hasList(type)) add();
   const { containerId } = listOf(type);
-  if (!document.getElementById(containerId)) place.innerHTML = listHead(type, listLabel(type), containerId).text;
+  if (!document.getElementById(containerId)) {
+    place.innerHTML = listHead(type, listLabel(type), containerId).text;
+    takeDroppedFiles(document.getElementById(containerId) ?? place, type);
+  }
   try {
     await load();
   } catch (error) {

@@ -1,0 +1,88 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import type { Served } from '#core/page/testing.ts';
+import { find, openLists } from '../testing.ts';
+
+let served: Served;
+const sent = (path: string): unknown[] => served.asked.filter((asked) => asked.path === path && asked.body).map(({ body }) => body);
+const toast = (): string => [...document.querySelectorAll('.toast')].at(-1)?.textContent.replace(/\s+/g, ' ').trim() ?? '';
+const choices = (): string[] => [...document.querySelectorAll('.pick > :first-child')].map((choice) => choice.textContent);
+const choose = (label: string): void => [...document.querySelectorAll<HTMLElement>('.pick')].find((pick) => pick.firstElementChild?.textContent === label)?.click();
+
+beforeAll(async () => (served = await openLists()));
+beforeEach(() => {
+  served.asked.length = 0;
+  on._etClearSelection('company');
+  for (const id of ['c1', 'c2', 'c3']) on._etRowCheck('company', id, true);
+});
+
+test('one field is set on all ticked records; those that can be written are offered, hidden ones last', async () => {
+  served.answers['/api/entity/company/bulk-update'] = { ok: true, total: 3, succeeded: 2, failed: 1, results: [] };
+  await on.openBulkUpdate('company');
+  const field = find<HTMLSelectElement>('#bulkFieldSelect');
+  expect([...field.options].map(({ text }) => text)).toEqual([
+    '— Select a field —', 'companyCity (companyCity)', 'companyName (companyName)', 'companyRevenue (companyRevenue)', 'seenAt (seenAt)', 'companyZip (companyZip) — hidden',
+  ]);
+  field.value = 'companyCity';
+  find<HTMLInputElement>('#bulkValueInput').value = 'Salem';
+  on._bulkPreview();
+  expect(find('#bulkPreview').textContent).toContain('Astoria → Salem');
+  await on.applyBulkUpdate();
+  expect(sent('/api/entity/company/bulk-update')).toEqual([{ ids: ['c1', 'c2', 'c3'], field: 'companyCity', mode: 'set', value: 'Salem' }]);
+  expect(toast()).toContain('Updated 2 / 3 1 failed');
+});
+
+test('records go to a list, the one that they are gathered for first; one that fails stops none', async () => {
+  served.answers['/api/entity-types'] = { ok: true, types: { lists: { type: 'lists', label: 'Lists' } } };
+  served.answers['/api/lists/all'] = { ok: true, lists: [{ type: 'lists', id: 'l1', name: 'Spring' }, { type: 'lists', id: 'l2', name: 'Trade fair' }] };
+  served.answers['/api/entity/lists'] = ({ toId }: { toId: string }) => (toId === 'c2' ? { ok: false, error: 'gone' } : { ok: true });
+  on._zvAddToListTarget = { id: 'l2', name: 'Trade fair' };
+  await on._etAddSelectedToList('company');
+  expect(choices()).toEqual(['➕ New list…', 'Trade fair', 'Spring']);
+  choose('Trade fair');
+  await expect.poll(toast).toContain('Added 2 to Trade fair');
+  expect(sent('/api/entity/lists')).toMatchObject([{ action: 'link', fromId: 'l2', toId: 'c1' }, { toId: 'c2' }, { toId: 'c3' }]);
+  expect([on._zvAddToListTarget, on._getSelectionForType('company').ids]).toEqual([null, []]);
+});
+
+test('tags are added as typed and taken off by a press', async () => {
+  served.answers['/api/tags/bulk'] = { ok: true, updated: 1 };
+  await on._etOpenTags('company');
+  await on._tagApply();
+  expect(toast()).toContain('Nothing to do');
+  const input = find<HTMLInputElement>('#tagAddInput');
+  input.value = 'vip, VIP';
+  const chip = Object.assign(document.createElement('button'), { textContent: 'Vip' });
+  chip.dataset['tag'] = 'Vip';
+  on._tagSuggest(chip);
+  on._tagRmToggle(chip);
+  expect([input.value, chip.classList.contains('leaves')]).toEqual(['vip, VIP', true]);
+  await on._tagApply();
+  expect(sent('/api/tags/bulk')).toEqual([{ type: 'company', ids: ['c1', 'c2', 'c3'], add: ['vip', 'VIP'], remove: ['vip'] }]);
+  expect(toast()).toContain('1 record updated · +vip, VIP · −vip');
+});
+
+test('an export is offered to every place that the settings know', async () => {
+  await on._etExportPick('company');
+  expect([choices().length, find('dialog').textContent]).toEqual([3, expect.stringContaining('Add a sync folder or Firebase')]);
+  find<HTMLDialogElement>('dialog').close();
+  served.answers['/api/config'] = { exportFolder: '/backups', exportFirebaseUrl: ' ' };
+  await on._etExportPick('company');
+  expect([choices(), find('dialog').textContent.includes('Add a sync folder')]).toEqual([expect.arrayContaining(['Save to folder — Excel']), false]);
+  expect(choices()).toHaveLength(6);
+  find<HTMLDialogElement>('dialog').close();
+});
+
+test('a list shows what is related to a record by links, by its fields and by a shared account, until the chip is pressed', async () => {
+  served.answers['/api/entity-links/p1'] = { ok: true, links: [{ id: 'c1', entityType: 'company' }, { id: 'x', entityType: 'contact' }, { id: 'c2', entityType: '' }] };
+  served.answers['/api/entity-related-ids'] = { ok: true, ids: ['c3', ''] };
+  await on._etApplyRelFilter('company', { id: 'p1', type: 'partner', label: 'Ostrander Meats', group: 'Partners' });
+  const ids = (): (string | undefined)[] => [...document.querySelectorAll<HTMLElement>('.body-row')].map(({ dataset }) => dataset['id']).sort();
+  expect([ids(), find('#et-relchip-company').textContent.trim()]).toEqual([['c1', 'c2', 'c3', 'c4'], 'Related to: Ostrander Meats']);
+  served.answers['/api/entity-links/p2'] = { ok: true, links: [] };
+  served.answers['/api/entity-related-ids'] = { ok: false, error: 'no' };
+  await on._etApplyRelFilter('company', { id: 'p2', type: 'partner', label: 'Nobody', group: '' });
+  expect([ids(), toast()]).toEqual([[], expect.stringContaining('No company records are linked to "Nobody"')]);
+  find('#et-relchip-company button').click();
+  await expect.poll(() => ids().length).toBe(4);
+});

@@ -1,0 +1,73 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import type { Served } from '#core/page/testing.ts';
+import type { Column } from '../../shared/columns.ts';
+import { companyColumns, find, openLists } from '../testing.ts';
+
+let served: Served;
+let columns = companyColumns as Column[];
+
+beforeAll(async () => {
+  served = await openLists({
+    '/api/entity-columns': () => ({ ok: true, columns, availableFields: [], readonlyFields: [] }),
+    'POST /api/entity-columns': (sent: { columns: Column[] }) => ({ ok: true, columns: (columns = sent.columns.toSorted((a, b) => a.order - b.order)) }),
+  });
+});
+
+const headings = (): (string | undefined)[] => [...document.querySelectorAll<HTMLElement>('th[data-column]')].map(({ dataset }) => dataset['column']);
+const writes = (): number => served.asked.filter(({ path, body }) => path === '/api/entity-columns' && body).length;
+const drag = (kind: string): DragEvent => new DragEvent(kind, { bubbles: true, cancelable: true });
+
+test('a heading dragged onto another takes its place', async () => {
+  find('th[data-column=companyName]').dispatchEvent(drag('dragstart'));
+  find('th[data-column=companyRevenue]').dispatchEvent(drag('drop'));
+  await expect.poll(headings).toEqual(['companyCity', 'companyRevenue', 'companyName', 'seenAt']);
+  find('th[data-column=companyName]').dispatchEvent(drag('dragstart'));
+  find('th[data-column=companyCity]').dispatchEvent(drag('drop'));
+  await expect.poll(headings).toEqual(['companyName', 'companyCity', 'companyRevenue', 'seenAt']);
+  expect(columns.map(({ order }) => order)).toEqual([0, 1, 2, 3, 4]);
+});
+
+test('a column is renamed and hidden from its menu; the same name sends nothing', async () => {
+  const before = writes();
+  const renamed = on._etRenameCol('company', 'companyCity');
+  await expect.poll(() => document.querySelector('dialog h2')?.textContent).toBe('New label for "companyCity"');
+  find('dialog .btn.primary').click();
+  await renamed;
+  expect(writes()).toBe(before);
+  const again = on._etRenameCol('company', 'companyCity');
+  await expect.poll(() => document.querySelector('dialog input')).toBeTruthy();
+  find<HTMLInputElement>('dialog input').value = ' Town ';
+  find('dialog .btn.primary').click();
+  await again;
+  expect(find('th[data-column=companyCity] .name').textContent).toBe('Town');
+  await on._etHideCol('company', 'seenAt');
+  expect(headings()).toEqual(['companyName', 'companyCity', 'companyRevenue']);
+});
+
+test('the column manager saves its order and ticks at once, or says why not', async () => {
+  await on.openManageColumns('company');
+  on._mcShow(4, true);
+  on._mcDragStart(drag('dragstart'), 4);
+  on._mcDrop({ preventDefault() {}, currentTarget: document.body } as unknown as Event, 0);
+  const save = served.answers['POST /api/entity-columns'];
+  served.answers['POST /api/entity-columns'] = { ok: false, error: 'columns must be an array' };
+  await on.applyManageColumns();
+  expect(find('#manageColumnsError').textContent).toBe('✗ columns must be an array');
+  served.answers['POST /api/entity-columns'] = save;
+  await on.applyManageColumns();
+  expect([headings(), document.querySelector('#manageColumnsModal')]).toEqual([['companyZip', 'companyName', 'companyCity', 'companyRevenue'], null]);
+});
+
+test('a column keeps the width it is dragged to, no less than 56 pixels', () => {
+  const edge = find('th[data-column=companyCity] .edge');
+  edge.setPointerCapture = vi.fn();
+  edge.hasPointerCapture = () => false;
+  const point = (kind: string, clientX: number): void => void edge.dispatchEvent(new PointerEvent(kind, { clientX, pointerId: 1, bubbles: true }));
+  for (const [to, width] of [[60, 200], [-900, 56]] as const) {
+    point('pointerdown', 0);
+    point('pointermove', to);
+    point('pointerup', to);
+    expect(JSON.parse(localStorage.getItem('zv_et_colw_company') ?? '')).toEqual({ companyCity: width });
+  }
+});

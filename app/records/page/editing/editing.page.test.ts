@@ -1,0 +1,89 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { on } from '#core/page/handlers.ts';
+import type { Served } from '#core/page/testing.ts';
+import { find, openLists } from '../testing.ts';
+
+let served: Served;
+const saved = (): unknown[] => served.asked.filter(({ path }) => path === '/api/entity-field').map(({ body }) => body);
+const city = (id: string): HTMLElement => find(`[data-id=${id}] [data-field=companyCity]`);
+
+beforeAll(async () => (served = await openLists()));
+beforeEach(() => {
+  served.asked.length = 0;
+  served.answers['/api/entity-field'] = { ok: true };
+});
+
+test('a cell is edited in place and keeps what was typed, also when its row is drawn anew', async () => {
+  await userEvent.click(city('c1'));
+  await userEvent.keyboard('Salem{Enter}');
+  expect(city('c1').textContent).toBe('Salem');
+  await expect.poll(saved).toEqual([{ entityType: 'company', entityId: 'c1', field: 'companyCity', value: 'Salem' }]);
+  await on.filterCompanyList();
+  expect([city('c1').textContent, on.allCompanies.find(({ id }) => id === 'c1')?.['companyCity']]).toEqual(['Salem', 'Salem']);
+});
+
+test('Escape, and an editor left as it was, send nothing; another cell saves the one before', async () => {
+  await userEvent.click(city('c2'));
+  await userEvent.keyboard('Macon{Escape}');
+  expect(city('c2').textContent).toBe('Savannah');
+  await userEvent.click(city('c2'));
+  await userEvent.keyboard('{Tab}');
+  expect(saved()).toEqual([]);
+  await userEvent.click(city('c2'));
+  await userEvent.keyboard('Macon');
+  await userEvent.click(city('c3'));
+  await expect.poll(saved).toMatchObject([{ entityId: 'c2', value: 'Macon' }]);
+  on._cancelCellEdit();
+});
+
+test('a value that can not be saved goes back, with the reason', async () => {
+  served.answers['/api/entity-field'] = { ok: false, error: 'This record was not found.' };
+  on._cellEdit({ stopPropagation() {}, currentTarget: city('c4') } as unknown as Event, 'company', 'c4', 'companyCity');
+  find<HTMLInputElement>('.cell-edit').value = 'Omaha';
+  await on._commitCellEdit();
+  expect([city('c4').textContent, city('c4').dataset['raw'], on.allCompanies.find(({ id }) => id === 'c4')?.['companyCity']]).toEqual(['', '', '']);
+  expect(find('#toasts').textContent).toContain('Save failed: This record was not found.');
+});
+
+test('a status that the list does not know stays, unless another is chosen', async () => {
+  const cell = document.createElement('td');
+  cell.textContent = 'On holiday';
+  document.body.append(cell);
+  const open = (): HTMLSelectElement => {
+    on._cellEdit({ stopPropagation() {}, currentTarget: cell } as unknown as Event, 'contact', 'p1', 'status');
+    return cell.querySelector('select') as HTMLSelectElement;
+  };
+  expect([open().value, [...open().options].map(({ text }) => text)]).toEqual(['On holiday', ['On holiday', '(none)', 'replied', 'opt-out', 'REMOVE', 'paused', 'stopped', 'call booked']]);
+  await on._commitCellEdit();
+  expect([saved(), cell.textContent]).toEqual([[], 'On holiday']);
+  const choice = open();
+  choice.value = 'paused';
+  choice.dispatchEvent(new Event('change'));
+  await expect.poll(saved).toMatchObject([{ entityType: 'contact', field: 'status', value: 'paused' }]);
+});
+
+test('deleting goes on past a record that fails, and says how many of each there were', async () => {
+  served.answers['/api/entity-delete'] = ({ entityId }: { entityId: string }) => (entityId === 'c2' ? { ok: false, error: 'locked' } : { ok: true });
+  const pruned = vi.spyOn(on, '_pruneRecentlyViewed');
+  for (const id of ['c1', 'c2', 'c3']) on._etRowCheck('company', id, true);
+  const done = on._etDeleteSelected('company');
+  expect(find('#confirmModal').textContent).toContain('This will permanently remove 3 companies and cannot be undone.');
+  find('#confirmOkBtn').click();
+  await done;
+  expect([...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('2 deleted, 1 failed');
+  await expect.poll(() => [...document.querySelectorAll<HTMLElement>('.body-row')].map(({ dataset }) => dataset['id']).sort()).toEqual(['c2', 'c4']);
+  expect(pruned).toHaveBeenCalledWith('company', ['c1', 'c3']);
+  expect(on._getSelectionForType('company').ids).toEqual([]);
+});
+
+test('an account opens by its id, also when it is a partner', async () => {
+  const opened = vi.fn();
+  vi.stubGlobal('_openEntityPage', opened);
+  served.answers['/api/entity-types'] = { ok: true, types: { partner: { type: 'partner' } } };
+  served.answers['/api/entity/partner/x1'] = { ok: true, record: { id: 'x1', name: 'Birch Lane' } };
+  await on.openCompanyById('c4');
+  await on.openCompanyById('x1');
+  await on.openCompanyById('nobody');
+  expect(opened.mock.calls.map(([type, id]) => [type, id])).toEqual([['company', 'c4'], ['partner', 'x1']]);
+});

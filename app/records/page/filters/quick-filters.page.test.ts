@@ -1,0 +1,34 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { find, openLists } from '../testing.ts';
+
+const chips = [
+  { key: 'companyCity', label: 'Mine', n: 1, value: 'Astoria', mine: true, icon: 'building' },
+  { key: 'companyName', label: 'Cold', n: 2, vals: ['Corvane Cold Logistics', 'Marsvik Seafood'], status: true },
+];
+const lit = (): string[] => [...document.querySelectorAll('.chips .on')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());
+const names = (): number => document.querySelectorAll('.body-row').length;
+
+beforeAll(() => openLists({ '/api/grid/quick-filters': { ok: true, chips, total: 4, defaultMine: true } }));
+
+test("the user's own records show first, until they choose otherwise", async () => {
+  await expect.poll(lit).toEqual(['Mine 1']);
+  expect(on._companyColFilters).toEqual({ companyCity: { op: 'eq', val: 'Astoria' } });
+  expect(on._qfRestore('company', { ok: true, chips, total: 4, defaultMine: true })).toBe(false);
+  find('.chips .on').click();
+  await expect.poll(names).toBe(4);
+  expect([lit(), document.querySelectorAll('.chips .vr').length]).toEqual([[], 1]);
+});
+
+test('a chip is lit whenever its column is filtered as it would, however that came about', async () => {
+  const change = (field: string, filter: Parameters<NonNullable<(typeof on._entityRenderOpts)[string]['onColFilterChange']>>[1]): unknown =>
+    on._entityRenderOpts['company']?.onColFilterChange?.(field, filter);
+  await change('companyName', { vals: ['Marsvik Seafood', 'Corvane Cold Logistics'], blanks: false });
+  await change('companyCity', { op: 'contains', val: 'Astoria' });
+  expect(lit()).toEqual(['Mine 1', 'Cold 2']);
+  await change('companyName', { vals: ['Marsvik Seafood'], blanks: false });
+  expect(lit()).toEqual(['Mine 1']);
+  const again = vi.spyOn(on._entityRenderOpts['company']!, 'onColFilterChange');
+  on._qfClick('company', 7);
+  expect(again).not.toHaveBeenCalled();
+});

@@ -1,0 +1,104 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { on } from '#core/page/handlers.ts';
+import type { Served } from '#core/page/testing.ts';
+import { cells, find, openLists } from '../testing.ts';
+
+let served: Served;
+beforeAll(async () => (served = await openLists()));
+beforeEach(async () => {
+  delete on._entitySort['company'];
+  await on._clearNavFilters('company');
+  on._etClearSelection('company');
+});
+
+const names = (): string[] => [...document.querySelectorAll('.body-row .strong')].map((name) => name.textContent);
+const filter = (field: string): HTMLInputElement => find(`.et-col-filter[data-field=${field}]`);
+
+test('a press on a heading sorts by its column, the next the other way; empty cells stand first, then last', async () => {
+  const press = (): void => find('th[data-column=companyCity] .name').click();
+  press();
+  await expect.poll(() => cells(1)).toEqual(['', 'Astoria', 'Savannah', 'Trenton']);
+  press();
+  await expect.poll(() => cells(1)).toEqual(['Trenton', 'Savannah', 'Astoria', '']);
+  expect(find('th[data-column=companyCity]').getAttribute('aria-sort')).toBe('descending');
+  expect(JSON.parse(localStorage.getItem('zv_et_sort') ?? '')).toMatchObject({ company: { field: 'companyCity', dir: 'desc' } });
+});
+
+test('what is typed under a heading filters on Enter, and stays while the list is drawn anew', async () => {
+  await userEvent.click(filter('companyName'));
+  await userEvent.keyboard('co{Enter}');
+  await expect.poll(names).toEqual(['Corvane Cold Logistics']);
+  expect([document.activeElement === filter('companyName'), filter('companyName').value]).toEqual([true, 'co']);
+  expect(find('.filters-on').textContent).toContain('1 filter');
+  find('#companyClearFiltersBtn').click();
+  await expect.poll(() => names().length).toBe(4);
+  expect(filter('companyName').value).toBe('co');
+  filter('companyName').blur();
+  await on.filterCompanyList();
+  expect(filter('companyName').value).toBe('');
+});
+
+test('typing filters once the user has paused, and an operator without a value at once', async () => {
+  vi.useFakeTimers();
+  const change = vi.spyOn(on._entityRenderOpts['company']!, 'onColFilterChange');
+  for (const text of ['h', 'ha', 'hal']) {
+    filter('companyName').value = text;
+    on._etColFire(filter('companyName'));
+    vi.advanceTimersByTime(700);
+  }
+  expect(change).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(100);
+  vi.useRealTimers();
+  expect(change.mock.calls).toEqual([['companyName', { op: 'contains', val: 'hal' }]]);
+  await expect.poll(names).toEqual(['Halden Pharma']);
+  const operator = find<HTMLSelectElement>('.et-col-op[data-field=companyCity]');
+  await on._clearNavFilters('company');
+  operator.value = 'empty';
+  operator.dispatchEvent(new Event('change'));
+  await expect.poll(names).toEqual(['Ostrander Meats']);
+  expect([filter('companyCity').disabled, filter('companyCity').placeholder]).toEqual([true, '—']);
+});
+
+test('the funnel counts the days of a column and leaves the rows of those that are ticked', async () => {
+  find('th[data-column=seenAt] .funnel').click();
+  const items = (): string[] => [...document.querySelectorAll('#etColFilterPop [role=row]')].map((row) => row.textContent.replace(/\s+/g, ' ').trim());
+  expect(items()).toEqual(['(empty)1', '8/14/20262', '8/15/20261']);
+  find('#etCfAll').click();
+  find('#etColFilterPop [role=row]:nth-child(3) .chk').click();
+  on._etColFilterApply('company', 'seenAt');
+  await expect.poll(() => names().sort()).toEqual(['Marsvik Seafood', 'Ostrander Meats']);
+  expect(on._companyColFilters).toEqual({ seenAt: { vals: ['2026-08-14'], blanks: false } });
+  expect(filter('seenAt').placeholder).toBe('1 value');
+});
+
+test('ticks outlast a filter; the box over them tells of the rows that show', async () => {
+  on._etRowCheck('company', 'c1', true);
+  await on._entityRenderOpts['company']?.onColFilterChange?.('companyCity', { op: 'eq', val: 'Trenton' });
+  const all = find<HTMLInputElement>('#et-chk-all-company');
+  expect([all.checked, all.classList.contains('part')]).toEqual([false, true]);
+  all.click();
+  expect(on._getSelectionForType('company')).toMatchObject({ ids: ['c1', 'c3'], items: [{ id: 'c1' }, { id: 'c3', companyName: 'Halden Pharma' }] });
+  expect([all.checked, find('#et-selcount-company').textContent]).toEqual([true, '2 selected']);
+  all.click();
+  expect(on._getSelectionForType('company').ids).toEqual(['c1']);
+});
+
+test('clearing several filters draws once', async () => {
+  Object.assign(on._companyColFilters, { companyName: 'a', companyCity: { op: 'contains', val: '' }, seenAt: { op: 'notempty' } });
+  const change = vi.spyOn(on._entityRenderOpts['company']!, 'onColFilterChange');
+  on._etClearColFilters('company');
+  expect(change).toHaveBeenCalledTimes(1);
+  await expect.poll(() => names().length).toBe(4);
+  expect(on._companyColFilters).toEqual({ companyCity: { op: 'contains', val: '' } });
+});
+
+test('a list that can not be read says so and can be asked for again', async () => {
+  const rows = served.answers['/api/grid/rows'];
+  served.answers['/api/grid/rows'] = Response.json({ ok: false, error: 'The disk is full.' }, { status: 500 });
+  await on.goPanel('companies');
+  expect(find('#companyList').textContent).toContain('Error loading');
+  served.answers['/api/grid/rows'] = rows;
+  find('#companyList button').click();
+  await expect.poll(() => names().length).toBe(4);
+});
