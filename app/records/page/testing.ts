@@ -1,4 +1,5 @@
-import { on } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
+import { showPanel } from '#core/page/panels.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 
 const column = (key: string, order: number, more: object = {}): object => ({ key, label: key, visible: true, width: 140, order, ...more });
@@ -31,7 +32,7 @@ export async function openLists(answers: Record<string, unknown> = {}): Promise<
   });
   localStorage.clear();
   openFrame();
-  await import('#nav/page/index.ts');
+  expose({ goPanel: showPanel, _zvUiMode: () => 'work', _pruneRecentlyViewed() {} });
   await import('./index.ts');
   await on.goPanel('companies');
   return served;

@@ -56,7 +56,8 @@ test('the column manager saves its order and ticks at once, or says why not', as
   expect(find('#manageColumnsError').textContent).toBe('✗ columns must be an array');
   served.answers['POST /api/entity-columns'] = save;
   await on.applyManageColumns();
-  expect([headings(), document.querySelector('#manageColumnsModal')]).toEqual([['companyZip', 'companyName', 'companyCity', 'companyRevenue'], null]);
+  expect(headings()).toEqual(['companyZip', 'companyName', 'companyCity', 'companyRevenue']);
+  await expect.poll(() => document.querySelector('#manageColumnsModal')).toBeNull();
 });
 
 test('a column keeps the width it is dragged to, no less than 56 pixels', () => {

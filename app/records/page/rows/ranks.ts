@@ -106,7 +106,7 @@ export function inOrder<Row>(rows: readonly Row[], { ofRow, count, numbers }: Ra
   const next = new Uint32Array(count + 1);
   for (let at = 0; at < rows.length; at++) next[rankOf(at) + 1]! += 1;
   for (let rank = 0; rank < count; rank++) next[rank + 1]! += next[rank]!;
-  const ordered = new Array<Row>(rows.length);
+  const ordered: Row[] = Array.from({ length: rows.length });
   for (let at = 0; at < rows.length; at++) ordered[next[rankOf(at)]!++] = rows[at] as Row;
   return ordered;
 }
