@@ -75,7 +75,7 @@ test('the dock borrows the one chat and hands it back; with nowhere to go it is 
   on._zvChatOpen();
   expect([home?.contains(document.getElementById('dashMessages')), text('zvChatEmptyWhere')]).toEqual([false, 'You’re on Companies. "How do I…" is answered from this page’s help.']);
   await say('What did we promise?');
-  expect(messages()).toEqual(['What did we promise?', 'No assistant is set up yet.Open Settings']);
+  expect(messages()).toEqual(['What did we promise?', 'No assistant is set up yet.']);
   on._zvChatClose();
   expect([home?.contains(document.getElementById('dashMessages')), document.getElementById('zvChatDock')]).toEqual([true, null]);
 

@@ -1,6 +1,11 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { z } from 'zod';
+import { sendToRoom } from '#chat/shared/conversations.ts';
+import { answer, type ServerFeature } from '#core/server/feature.ts';
+
+const nobodyToCarryIt = { ok: false, error: 'Sharing is not set up yet, so no message can leave this computer.' } as const;
 
 export const sharing: ServerFeature = {
+  routes: [answer(sendToRoom, { roomId: z.string(), text: z.string() }, () => nobodyToCarryIt)],
   config: {
     secrets: ['appToken', 'firebaseAuth', 'supabaseAnonKey'],
     withheld: ['e2ePrivKey', 'e2ePrevKeys'],

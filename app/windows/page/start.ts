@@ -51,7 +51,7 @@ export function startWindow(): void {
   if (!here.split) {
     joinBus({ open: (msg) => void _zvBusOpen(msg), comeForward, peersChanged: () => on._zvWinBarRender() });
     followPages(announce);
-    followPages(drawPageChips);
+    if (!here.composer) followPages(drawPageChips);
   }
   if (here.role === 'main') _zvWinArm();
   if (_zvWinFrame) {

@@ -88,10 +88,11 @@ export async function _zvChatOpenThread(roomId: string): Promise<void> {
   on._zvChatThread = { roomId, title };
   rememberView('thread', roomId);
   const list = messageList();
-  if (list) list.textContent = 'Loading…';
+  if (list) list.innerHTML = '<p class="muted">Loading…</p>';
   showThread(true);
   on._zvChatEmptyRender();
   _zvChatSetInputMode();
+  document.getElementById('dashInput')?.focus();
   await refreshThread();
 }
 
