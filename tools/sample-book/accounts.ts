@@ -135,6 +135,7 @@ export const marsvik = {
     companyEmployees: 240,
     companyRevenue: 38_000_000,
     companyDescription: 'Freezes the catch of eleven boats on the pier, then trucks it to Ilwaco and Warrenton. A second plant opens in spring.',
+    rating: 88,
     icpScore: 91,
     icpGrade: 'Strong',
     source: 'Trade fair, Seattle',

@@ -4,6 +4,7 @@ import { tableName, type AnyRecord, type BaseRecord, type RecordType, type Recor
 import { makeCalendar, type Calendar } from './calendar.ts';
 import { makeCompany } from './companies.ts';
 import { makeDeal } from './deals.ts';
+import { makeLead } from './leads.ts';
 import { makeLists, makePartners } from './lists.ts';
 import { inventThread, noticeThread, threadMails, toldThread, type Thread } from './mails.ts';
 import { makePerson } from './people.ts';
@@ -32,6 +33,8 @@ export interface Row {
   record: BaseRecord | AnyRecord;
 }
 export type Entry = Row | { link: readonly [string, string] };
+
+const mostLeads = 500;
 
 /** What a firm has gathered in a year. A very large book is a bought list with little behind most names. */
 export function sizeFor(companies: number): Size {
@@ -102,6 +105,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   for (const { at, client } of shareOut('notes', size.notes, clients)) yield row('note', makeNote(at, client, calendar));
   for (const { at, client } of shareOut('activities', size.activities, clients)) yield row('activity', makeActivity(at, client, calendar));
   for (const [at, product] of products.entries()) yield row('product', { id: `product-${at + 1}`, ...product });
+  for (let at = 0; at < clients.length / 5 && at < mostLeads; at += 1) yield row('lead', makeLead(at, clients.length, calendar));
   yield* makeLists(clients, calendar);
   yield* makePartners(clients, calendar);
   yield* makeMails(size.mails, clients, calendar);

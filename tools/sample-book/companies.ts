@@ -14,7 +14,7 @@ interface Named {
 }
 
 /** Every number gives another name, up to some two hundred thousand. */
-function inventName(at: number): { name: string; trade: Trade } {
+export function inventName(at: number): { name: string; trade: Trade } {
   const nounsEach = 6;
   const all = nameStarts.length * nameEnds.length * trades.length * nounsEach;
   const mixed = (at * 104_729) % all;
@@ -81,6 +81,7 @@ export function makeCompany(at: number, calendar: Calendar): Company {
     }),
     ...(isCustomer && { customerOverride: 'on' }),
     ...fit(random),
+    rating: random.whole(28, 97),
     source: random.pick(['Trade fair, Seattle', 'Website', 'Recommended', 'Cold call', 'Partner']),
     ...(at === 0 && marsvik.facts),
     createdAt: created,

@@ -12,6 +12,8 @@ const lostReasons = ['Price', 'Stayed with paper logs', 'Budget moved to next ye
 interface Plan {
   name: string;
   amount: number;
+  /** Its number among the products. */
+  product: number;
   stage: string;
   /** Days from now; negative for a deal that is closed. */
   closes: number;
@@ -23,18 +25,20 @@ function toldDeals(client: Client): Plan[] {
   const account = accounts[client.at];
   if (!account) return [];
   const { deal, amount, stage, next, dueIn } = account.open;
-  const more = client.at === 0 ? marsvik.deals.map(([name, amount, stage, closes]) => ({ name, amount, stage, closes })) : [];
-  return [{ name: deal, amount, stage, closes: 12 + client.at * 3, next: { step: next, dueIn } }, ...more];
+  const more = client.at === 0 ? marsvik.deals.map(([name, amount, stage, closes]) => ({ name, amount, stage, closes, product: 0 })) : [];
+  return [{ name: deal, amount, stage, closes: 12 + client.at * 3, next: { step: next, dueIn }, product: client.at % products.length }, ...more];
 }
 
 function inventDeal(random: Random): Plan {
-  const product = random.pick(products);
+  const number = random.whole(0, products.length - 1);
+  const product = products[number] as (typeof products)[number];
   const count = random.whole(3, 40);
   const isOpen = random.chance(0.55);
   const end = random.chance(0.6) ? 'Closed Won' : 'Closed Lost';
   return {
     name: `${product.name}${count > 12 ? 's' : ''}, ${random.pick(['main site', 'second site', 'all sites', 'renewal', 'pilot', 'new building'])}`,
     amount: Math.round((product.price * count) / 50) * 50,
+    product: number,
     stage: isOpen ? random.pick(stages) : end,
     closes: isOpen ? random.whole(3, 150) : -random.whole(5, 360),
     ...(isOpen && { next: { step: random.pick(['Send the quote', 'Call about the start date', 'Book the demo', 'Ask who signs']), dueIn: random.whole(-4, 25) } }),
@@ -75,6 +79,8 @@ export function makeDeal(at: number, inCompany: number, client: Client, calendar
     amount: plan.amount,
     stage: plan.stage,
     closeDate: calendar.day(plan.closes),
+    product: products[plan.product]?.name,
+    productIds: [`product-${plan.product + 1}`],
     companyId: client.company.id,
     company: client.company.companyName,
     contactId: contact?.id,

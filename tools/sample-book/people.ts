@@ -29,6 +29,7 @@ export function makePerson(at: number, inCompany: number, company: Company): Con
     personState: company.companyState,
     company: company.companyName,
     companyId: company.id,
+    rating: random.whole(20, 98),
     ...(photo && { photo }),
     ...(random.chance(0.1) && { status: 'replied' }),
     createdAt: company.createdAt,
