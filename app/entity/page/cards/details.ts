@@ -3,7 +3,7 @@ import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { _zvCoreDesign } from '../core/core-design.ts';
 import { coreFields, coreValue } from '../core/core-types.ts';
 import { _entityExtraKeys } from '../core/extra-fields.ts';
-import { _zvFieldLocked } from '../core/system-field.ts';
+import { isSystemField } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
 import { _edtRenderFieldVal } from '../fields/field-value.ts';
 import { _edtRefWith } from '../ref-context.ts';
@@ -17,7 +17,7 @@ function coreLines({ type, record }: CardContext): Html[] {
 }
 
 function ownLines({ type, record }: CardContext): Html[] {
-  const keys = _entityExtraKeys(type, record).filter((key) => !_zvFieldLocked(key));
+  const keys = _entityExtraKeys(type, record).filter((key) => !isSystemField(type, key, record));
   return keys.map((key) => _edtRenderFieldVal(key, record[key], _edtFieldType(key, record[key], type)));
 }
 
