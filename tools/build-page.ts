@@ -15,5 +15,5 @@ function isFresh(): boolean {
 
 /** Builds what the windows show, unless nothing has changed since the last time. */
 export async function buildPage(): Promise<void> {
-  if (!isFresh()) await build({ root, logLevel: 'warn' });
+  if (!isFresh()) await build({ root, logLevel: 'error' });
 }
