@@ -3,6 +3,7 @@ import { importProgressRoute } from '../shared/import-progress.ts';
 import { makeRowCompanies } from './accounts/company-for-row.ts';
 import { importLog, importProgress, listAccounts, recordImports } from './door.ts';
 import { answerAccounts } from './accounts/answer-accounts.ts';
+import { answerHubspot } from './hubspot/answer-hubspot.ts';
 import { answerImportLog, makeImportLog } from './import-log.ts';
 import { makeImportProgress } from './import-progress.ts';
 import { answerRun, workerRuns } from './run/answer-run.ts';
@@ -20,7 +21,7 @@ export const integrations: ServerFeature = {
     provide(workerRuns, makeRuns),
     provide(listAccounts, (app) => ({ forRows: (settings) => makeRowCompanies(app, settings) })),
   ],
-  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerAccounts, ...answerSheets, ...answerMac, ...answerRun],
+  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerAccounts, ...answerSheets, ...answerMac, ...answerRun, ...answerHubspot],
   tables: { unaudited: ['import_log', 'sheet_offer'] },
   config: {
     secrets: ['hubspotToken', 'sfClientSecret', 'pipelineCrmToken', 'pipelineCrmAppKey', 'apolloApiKey', 'censusApiKey', 'exportFirebaseAuth'],

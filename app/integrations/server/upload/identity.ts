@@ -70,5 +70,26 @@ function named(nameOf: (record: Fields) => string, fields: readonly string[]): I
 const known: { readonly [type: string]: Identity } = { contact: person, lead: person, company, partner: company, vendor: company, opportunity: deal };
 
 export function identityOf(type: string, matchKey: string): Identity {
-  return Object.hasOwn(known, type) ? known[type]! : named((record) => plain(firstText(record, matchKey)), [matchKey]);
+  return withOutsideId(Object.hasOwn(known, type) ? known[type]! : named((record) => plain(firstText(record, matchKey)), [matchKey]));
+}
+
+/** The ids that records have in the CRMs they came from. */
+const outsideIds = ['hubspotId', 'pipelineCrmId'] as const;
+
+/** A record that came from another CRM is known by its id there. Only others can be taken for it by a vague name. */
+function withOutsideId(identity: Identity): Identity {
+  const idsOf = (record: Fields): string[] => outsideIds.flatMap((field) => (firstText(record, field) ? [`${field} ${firstText(record, field)}`] : []));
+  const own = (keys: string[]): string[] => keys.map((key) => `${key} (of our own)`);
+  return {
+    ...identity,
+    fields: [...identity.fields, ...outsideIds],
+    kept(record) {
+      const [ids, keys] = [idsOf(record), identity.kept(record)];
+      return [...ids, ...keys, ...(ids.length ? [] : own(keys))];
+    },
+    asked(row) {
+      const [ids, keys] = [idsOf(row), identity.asked(row)];
+      return [...ids, ...(ids.length && identity.isVague ? own(keys) : keys)];
+    },
+  };
 }
