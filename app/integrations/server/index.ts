@@ -6,6 +6,8 @@ import { answerAccounts } from './accounts/answer-accounts.ts';
 import { answerHubspot } from './hubspot/answer-hubspot.ts';
 import { answerImportLog, makeImportLog } from './import-log.ts';
 import { makeImportProgress } from './import-progress.ts';
+import { answerPipeline, pipelineJob } from './pipeline-crm/answer-pipeline.ts';
+import { makePipelineJob } from './pipeline-crm/job.ts';
 import { answerRun, workerRuns } from './run/answer-run.ts';
 import { makeRuns } from './run/runs.ts';
 import { takeRows } from './upload/take-rows.ts';
@@ -19,9 +21,10 @@ export const integrations: ServerFeature = {
     provide(importLog, makeImportLog),
     provide(recordImports, (app) => ({ take: (given) => takeRows(app, given) })),
     provide(workerRuns, makeRuns),
+    provide(pipelineJob, makePipelineJob),
     provide(listAccounts, (app) => ({ forRows: (settings) => makeRowCompanies(app, settings) })),
   ],
-  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerAccounts, ...answerSheets, ...answerMac, ...answerRun, ...answerHubspot],
+  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerAccounts, ...answerSheets, ...answerMac, ...answerRun, ...answerHubspot, ...answerPipeline],
   tables: { unaudited: ['import_log', 'sheet_offer'] },
   config: {
     secrets: ['hubspotToken', 'sfClientSecret', 'pipelineCrmToken', 'pipelineCrmAppKey', 'apolloApiKey', 'censusApiKey', 'exportFirebaseAuth'],
