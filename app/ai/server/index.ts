@@ -1,10 +1,13 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { assistant } from './door.ts';
+import { assistant, recordContext } from './door.ts';
+import { makeRecordContext } from './record-context.ts';
+import { answerRunPrompt } from './run-prompt.ts';
 
 const noneYet = { ok: false, error: 'No assistant is set up yet. Choose one in Settings, under AI.', needsSetup: true } as const;
 
 export const ai: ServerFeature = {
-  services: [provide(assistant, () => ({ answer: () => noneYet }))],
+  services: [provide(assistant, () => ({ answer: () => noneYet })), provide(recordContext, makeRecordContext)],
+  routes: [answerRunPrompt],
   config: {
     secrets: ['aiApiKey', 'aiCustomKey'],
     defaults: ({ aiProvider = '', aiApiKey = '', aiModel = '' }) => ({ aiProvider, aiApiKey, aiModel }),

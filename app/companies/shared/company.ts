@@ -34,6 +34,8 @@ export interface Company extends BaseRecord {
   city?: string;
   description?: string;
 
+  /** What it uses, by category; older copies hold one text. */
+  companyTechStack?: string | { [category: string]: string };
   companyLogo?: string;
   /** Where the logo came from; `user` when it was set by hand. */
   companyLogoFrom?: string;

@@ -19,6 +19,9 @@ export interface Contact extends BaseRecord {
   altEmail?: string;
   /** The addresses that the person may have, the likeliest first; `email` is the one in use. */
   emailCandidates?: EmailCandidate[];
+  /** `email` was guessed, and no mail to it has shown yet that it is right. */
+  emailIsGuess?: boolean;
+  emailGuessed?: boolean;
   jobTitle?: string;
   title?: string;
   linkedIn?: string;

@@ -30,6 +30,8 @@ export interface Note extends BaseRecord {
   date?: string;
   meetingDate?: string;
   kind?: string;
+  /** Of an answer by an AI: the prompt it was given. */
+  promptName?: string;
   noteType?: string;
   channel?: string;
   reason?: string;

@@ -1,0 +1,25 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+export interface PromptRun {
+  /** The record that the prompt is about; none for one that stands by itself. */
+  entityType?: string;
+  entityId?: string;
+  promptName: string;
+  /** With everything filled in that the prompt asks of the record. */
+  userPrompt: string;
+  webSearch?: boolean;
+  /** Keeps the answer on the record as an AI note, labelled `noteLabel`. */
+  saveAsNote?: boolean;
+  noteLabel?: string;
+  /** The note takes the place of earlier ones with its label. */
+  latestOnly?: boolean;
+  maxTokens?: number;
+}
+export interface PromptAnswer {
+  ok: true;
+  text: string;
+  webSearchUsed: boolean;
+  /** The web was to be searched and this AI can't: the answer rests on what it knows. */
+  searchUnavailable: boolean;
+}
+export const runPrompt: Route<PromptRun, PromptAnswer> = route('POST', '/api/ai/run-prompt');
