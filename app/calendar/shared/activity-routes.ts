@@ -15,6 +15,11 @@ export interface ActivityQuery {
   /** Any record, by its id. */
   entityId?: string;
 }
+/** Whose activities a record's page shows; an account's are also those of its people and deals. */
+export function activitiesFor(type: string, id: string): ActivityQuery {
+  if (type === 'company') return { companyId: id, rollup: '1' };
+  return type === 'contact' ? { contactId: id } : { entityId: id };
+}
 export const activityList: Route<ActivityQuery, Done & { activities: Activity[] }> = route('GET', '/api/activities');
 
 export interface Stored extends Done {

@@ -1,1 +1,36 @@
-export {};
+import { ask } from '#core/page/ask.ts';
+import { expose } from '#core/page/handlers.ts';
+import { registerSection } from '#core/page/sections.ts';
+import { activitiesFor, activityList } from '#calendar/shared/activity-routes.ts';
+import { noteList } from '#records/shared/record-routes.ts';
+import type { Note } from '../shared/note.ts';
+import { drawHistory } from './card/card.ts';
+import { learnMyNames } from './card/me.ts';
+import { historyHead } from './card/note-box.ts';
+import { drawRoomNotes } from './card/room.ts';
+import * as handlers from './handlers.ts';
+import './notes.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+registerSection({
+  type: 'notes',
+  label: 'Activity',
+  desc: 'Notes, calls, meetings and mail, the newest first',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 6, h: 4 },
+  tables: ['note', 'activity', 'email', 'email_send'],
+  async loadEntity({ type, id }) {
+    const [notes, activities] = await Promise.all([ask(noteList, { about: id }), ask(activityList, activitiesFor(type, id)), learnMyNames()]);
+    return { notes: 'records' in notes ? (notes.records as Note[]) : [], noteActivities: activities.ok ? activities.activities : [] };
+  },
+  headerActions: historyHead,
+  renderEntity: drawHistory,
+  renderRoom: drawRoomNotes,
+});

@@ -21,6 +21,9 @@ export interface Activity extends BaseRecord {
   cancelledAt?: string;
   meetingStart?: string;
   meetingEnd?: string;
+  /** The local start, `HH:MM`, as it was typed. */
+  meetingTime?: string;
+  assignee?: string;
   meetingUrl?: string;
   joinUrl?: string;
   attendees?: unknown;

@@ -1,0 +1,74 @@
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, checkbox, chip, field, select, type Choice } from '#core/page/kit.ts';
+import type { CardContext } from '#core/page/sections.ts';
+import { _isMeetingType, typesFrom } from '../../shared/activity-types.ts';
+
+export function typeChoices(chosen = ''): Choice[] {
+  const known = typesFrom(on._activityTypes).map(({ key, label }) => ({ value: key, label: label || key }));
+  return !chosen || known.some(({ value }) => value === chosen) ? known : [...known, { value: chosen, label: chosen }];
+}
+
+const invite = 'Invite sends the meeting to your calendar program, with the people tagged.';
+const log = 'Without a due date it is logged as done.';
+
+/** The fields of a new activity; shown when the card is asked for one. */
+export function addForm({ id, type, activityContacts = [] }: CardContext): Html {
+  const check = call('_actCalConflictCheck');
+  const people = activityContacts.map(({ id: cid, name }) => chip({ label: name, press: call('_actToggleContact', element), more: { 'data-cid': cid, 'data-sel': '0' } }));
+  const record = { 'data-cid': id, 'data-etype': type };
+  return html`<div class="form activity-form" hidden>
+    ${select({ label: 'Type', over: true, choices: typeChoices(), change: call('_actTypeChanged'), more: { id: 'actNewType' } })}
+    ${field({ label: 'Due', over: true, type: 'date', change: check, more: { id: 'actNewDue' } })}
+    <div class="full">${field({ label: 'Description', over: true, more: { id: 'actNewSubject' } })}</div>
+    ${field({ label: 'Time', over: true, type: 'time', change: check, more: { id: 'actNewTime' } })}
+    ${field({ label: 'Minutes', over: true, type: 'number', value: 30, change: check, more: { id: 'actNewDur', min: 5, step: 5 } })}
+    <div class="full" id="actNewVideoRow">${checkbox({ label: 'Video call', more: { id: 'actNewVideo' } })}</div>
+    <p class="full num" id="actCalConflict" role="status" hidden></p>
+    ${people.length > 0 && html`<div class="full chips" id="actContactChips">${people}</div>`}
+    <p class="full hint" id="actMeetingHint">${invite}</p><p class="full hint" id="actDefaultHint">${log}</p>
+    <div class="full ways">
+      ${button({ label: 'Cancel', small: true, press: call('_actAddClose', element) })}<span class="grow"></span>
+      ${button({ label: 'Invite', icon: 'calendar', small: true, press: call('_activityInvite', element), more: { id: 'actInviteBtn', ...record } })}
+      ${button({ label: 'Add', small: true, kind: 'primary', press: call('_activityAdd', element), more: record })}
+    </div>
+  </div>`;
+}
+
+/** Opens the form at the top of its card; nobody else's news redraws the card while it is open. */
+export function _actAddOpen(from: Element): void {
+  const card = from.closest('.card');
+  const form = card?.querySelector<HTMLElement>('.activity-form');
+  if (!card || !form) return;
+  form.hidden = false;
+  card.classList.add('editing');
+  _actTypeChanged();
+  document.getElementById('actNewSubject')?.focus();
+  form.scrollIntoView({ block: 'nearest' });
+}
+
+export function _actAddClose(from: Element): void {
+  const card = from.closest('.card');
+  const form = card?.querySelector<HTMLElement>('.activity-form');
+  if (form) form.hidden = true;
+  card?.classList.remove('editing');
+}
+
+/** A meeting has a time and can be sent as an invitation; anything else has neither. */
+export function _actTypeChanged(): void {
+  const isMeeting = _isMeetingType((document.getElementById('actNewType') as HTMLSelectElement | null)?.value ?? '');
+  const show = (id: string, shown: boolean): void => {
+    const control = document.getElementById(id);
+    const holder = control?.closest<HTMLElement>('.cell') ?? control;
+    if (holder) holder.hidden = !shown;
+  };
+  for (const id of ['actNewTime', 'actNewDur', 'actInviteBtn', 'actNewVideoRow', 'actMeetingHint']) show(id, isMeeting);
+  show('actDefaultHint', !isMeeting);
+}
+
+export function _actToggleContact(tag: HTMLElement): void {
+  const chosen = tag.dataset['sel'] !== '1';
+  tag.dataset['sel'] = chosen ? '1' : '0';
+  tag.classList.toggle('on', chosen);
+  tag.ariaPressed = String(chosen);
+}

@@ -1,0 +1,36 @@
+/** A kind of activity, as the user's settings list them. */
+export interface ActivityType {
+  key: string;
+  label: string;
+  /** A key of the icon set. */
+  icon?: string;
+}
+
+/** Stand until the user has a list of their own. */
+export const DEFAULT_ACTIVITY_TYPES: readonly ActivityType[] = [
+  { key: 'task', label: 'Task', icon: 'task' },
+  { key: 'call', label: 'Call', icon: 'phone' },
+  { key: 'meeting', label: 'Meeting', icon: 'calendar' },
+  { key: 'online_meeting', label: 'Online meeting', icon: 'video' },
+  { key: 'demo', label: 'Demo', icon: 'monitor' },
+  { key: 'onsite', label: 'Site visit', icon: 'place' },
+  { key: 'internal_meeting', label: 'Internal meeting', icon: 'users' },
+  { key: 'email', label: 'Email', icon: 'mail' },
+  { key: 'follow_up', label: 'Follow-up', icon: 'clock' },
+];
+
+/** The types to offer and to look labels up in; `own` is the user's list, which may be empty or not read yet. */
+export function typesFrom(own: readonly ActivityType[] | undefined): readonly ActivityType[] {
+  return own?.length ? own : DEFAULT_ACTIVITY_TYPES;
+}
+
+/** Whether an activity of this type has a place on the calendar. */
+export function _isMeetingType(key: string): boolean {
+  return /meet|demo|on.?site|visit/i.test(key);
+}
+
+/** A key in words: `intro_call` reads "Intro call". */
+export function wordsOf(key: string): string {
+  const words = key.replaceAll('_', ' ');
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}

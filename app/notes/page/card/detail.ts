@@ -1,0 +1,54 @@
+import { call, element } from '#core/page/handlers.ts';
+import { html, trusted, type Html } from '#core/page/html.ts';
+import { button, iconButton } from '#core/page/kit.ts';
+import { textOf, type Note } from '../../shared/note.ts';
+import { _noteIsMeeting, type HistoryRow } from '../../shared/row.ts';
+import { evaluationOf } from '../meeting/evaluation.ts';
+import { _noteMeetingPills } from '../meeting/pills.ts';
+import { _noteMentionChips } from '../mentions/chips.ts';
+import { neighbours } from '../neighbours.ts';
+import { scopeChip, toneChip } from './meta.ts';
+import { _zvNoteTxBody } from './transcript.ts';
+
+function noteWays(note: Note): Html {
+  const { id, aiEvaluation, previousText } = note;
+  const evaluate = aiEvaluation ? 'Evaluate again' : 'Evaluate';
+  return html`<div class="ways">
+    ${toneChip(note)}${scopeChip(note)}<span class="grow"></span>
+    ${_noteIsMeeting(note) && button({ label: evaluate, icon: 'sparkle', small: true, press: call('_noteEvaluateMeeting', id, element) })}
+    ${previousText !== undefined && button({ label: 'Undo edit', icon: 'undo', small: true, press: call('_zvNoteEditUndo', id) })}
+    ${button({ label: 'Tag', icon: 'tag', small: true, press: call('_noteRelateOpen', id) })}
+    ${button({ label: 'Edit', icon: 'pencil', small: true, press: call('_zvNoteEditOpen', id) })}
+    ${iconButton({ label: 'Tone, scope, delete', icon: 'more', small: true, press: call('_noteMetaModal', id) })}
+  </div>`;
+}
+
+function ofNote(note: Note): Html {
+  return html`${_noteMeetingPills(note)}${_zvNoteTxBody(note, textOf(note), note.id)}${_noteMentionChips(note)}${evaluationOf(note)}${noteWays(note)}`;
+}
+
+function ofActivity({ id, notes = '', description, details }: NonNullable<HistoryRow['_act']> & { description?: string; details?: string }): Html {
+  const open = button({ label: 'Open', icon: 'pencil', small: true, press: call('_activityDetailModal', id) });
+  return html`<div class="note-text">${notes || description || details || 'Nothing was noted.'}</div><div class="ways"><span class="grow"></span>${open}</div>`;
+}
+
+function ofMail(thread: NonNullable<HistoryRow['_mail']>): Html {
+  const drawn = neighbours._zvMailThreadDetailHtml?.(thread) ?? '';
+  const hide = call('_zvTlMailHide', encodeURIComponent(thread.key), false);
+  return html`${typeof drawn === 'string' ? trusted(drawn) : drawn}
+    <div class="ways"><span class="grow"></span>${button({ label: 'Take off this timeline', icon: 'eyeoff', small: true, press: hide })}</div>`;
+}
+
+/** All of a row, as it shows once the row is opened. */
+export function detailOf(row: HistoryRow): Html {
+  if (row._mail) return ofMail(row._mail);
+  return row._act ? ofActivity(row._act) : ofNote(row);
+}
+
+/** Draws an open row anew, as it is read. */
+export function redrawDetail(row: HistoryRow): void {
+  const place = document.getElementById(`ntdet_${row.id}`);
+  if (!place) return;
+  place.innerHTML = detailOf(row).text;
+  place.classList.remove('editing');
+}

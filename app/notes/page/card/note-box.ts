@@ -1,0 +1,43 @@
+import { call, element, event, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, icon, iconButton } from '#core/page/kit.ts';
+import type { CardContext } from '#core/page/sections.ts';
+
+/** In the head of the history: a line to begin a note in, the log of a call, and the filters. */
+export function historyHead({ type, id }: CardContext): Html {
+  const filtering = document.querySelector(`[data-ntwrap="${CSS.escape(`${type}/${id}`)}"] > [data-ntbar]:not([hidden])`) !== null;
+  const hint = 'Add a note, or paste a transcript… (⌘⇧N)';
+  const tip = 'Open the note with this text -- pick a type, mark it a transcript, mention people';
+  return html`<span class="note-box">${icon('note', 's')}
+      <input type="text" aria-label="Add a note" autocomplete="off" placeholder="${hint}" onkeydown="${call('_noteBoxKey', event, element)}" />
+      ${button({ label: 'Save', small: true, press: call('_zvTlNoteCompose', element), more: { title: tip } })}
+    </span>
+    ${button({ label: 'Call', icon: 'phone', small: true, press: call('_noteLogCall') })}
+    ${iconButton({ label: 'Filter', icon: 'filter', small: true, on: filtering, press: call('_zvNotesFiltersToggle', element) })}`;
+}
+
+export function _noteBoxKey(press: KeyboardEvent, field: HTMLElement): void {
+  if (press.key !== 'Enter' || press.isComposing) return;
+  press.preventDefault();
+  _zvTlNoteCompose(field);
+}
+
+/** Takes what stands in the box to the note window, where its type and mentions are chosen. */
+export function _zvTlNoteCompose(control: Element): void {
+  const field = control.closest('.note-box')?.querySelector('input');
+  if (!field) return;
+  const typed = field.value.trim();
+  try {
+    on._zvNoteOpen();
+  } catch (error) {
+    console.error('[notes]', error);
+    return;
+  }
+  const box = document.getElementById('entityNoteText') as HTMLTextAreaElement | null;
+  if (box && typed && !box.value.trim()) {
+    box.value = typed;
+    box.setSelectionRange(typed.length, typed.length);
+    box.dispatchEvent(new Event('input'));
+  }
+  field.value = '';
+}

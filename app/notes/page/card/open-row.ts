@@ -1,0 +1,30 @@
+import { on } from '#core/page/handlers.ts';
+import { drawnRows } from './cache.ts';
+import { detailOf } from './detail.ts';
+
+/** Opens a row to show all of it, or shuts it. */
+export function _zvNoteRowToggle(head: HTMLElement, key: string): void {
+  const row = drawnRows.get(key);
+  const place = head.closest('[data-ntrow]')?.querySelector<HTMLElement>(`#${CSS.escape(`ntdet_${key}`)}`);
+  if (!place || !row) return;
+  if (!place.innerHTML) place.innerHTML = detailOf(row).text;
+  place.hidden = !place.hidden;
+  head.ariaExpanded = String(!place.hidden);
+}
+
+const tintFor = 1200;
+
+/** Brings a row into view, open. One that the filters hide shows alone; the filters stay as they are. */
+export function _zvNoteJumpTo(id: string): void {
+  const row = document.querySelector<HTMLElement>(`[data-ntrow="${CSS.escape(id.replaceAll('"', ''))}"]`);
+  if (!row) {
+    on.showToast({ kind: 'info', title: 'That note is not in this view', msg: 'It may be hidden by the Yours/Team or AI filter.' });
+    return;
+  }
+  row.hidden = false;
+  const head = row.querySelector<HTMLElement>('[aria-expanded]');
+  if (head?.ariaExpanded === 'false') head.click();
+  row.scrollIntoView({ block: 'center', behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth' });
+  row.classList.add('found');
+  setTimeout(() => row.classList.remove('found'), tintFor);
+}

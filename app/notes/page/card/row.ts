@@ -1,0 +1,62 @@
+import { call, element, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { avatar, icon } from '#core/page/kit.ts';
+import { textOf } from '../../shared/note.ts';
+import { _zvNoteBucket, _zvNoteFirstLine, _zvNoteHeadline, type HistoryRow } from '../../shared/row.ts';
+import { timeOf } from './history.ts';
+import { iconOf } from './kinds.ts';
+import { isTeammates } from './me.ts';
+
+/** The headline, and in the line under it the words that come after. A long first sentence doesn't push them out. */
+function wordsOf(row: HistoryRow): [headline: string, rest: string] {
+  const headline = _zvNoteHeadline(row, on._activityTypes);
+  if (row._mail) return [headline, row._mail.said ?? ''];
+  if (row._act) return [headline, _zvNoteFirstLine(row._act.notes ?? '')];
+  const [, first, second] = /^(.{8,}?[.!?:;])\s+(.+)$/.exec(headline) ?? [];
+  if (first && second) return [first.replace(/[.:;]$/, ''), second];
+  const text = textOf(row);
+  return [headline, _zvNoteFirstLine(text.slice(text.indexOf(headline) + headline.length))];
+}
+
+function whoOf(row: HistoryRow): string {
+  return (row._mail ? row._mail.who : (row._act ?? row).createdBy) ?? '';
+}
+
+const today = (): string => new Date().toDateString();
+
+function dayLabel(at: Date): string {
+  return at.toDateString() === today() ? 'Today' : `${at.toLocaleDateString('en', { weekday: 'short' })} ${at.getDate()}`;
+}
+
+function clock(at: Date): string {
+  const isBareDay = !at.getHours() && !at.getMinutes() && !at.getSeconds();
+  return isBareDay ? '' : at.toLocaleTimeString('en-GB', { hour: 'numeric', minute: '2-digit' });
+}
+
+function lineOf(row: HistoryRow, at: Date, isOpen: boolean): Html {
+  const [headline, rest] = wordsOf(row);
+  const who = whoOf(row);
+  const press = { type: 'button', class: 'two', 'aria-expanded': String(isOpen), 'aria-controls': `ntdet_${row.id}`, onclick: call('_zvNoteRowToggle', element, row.id) };
+  return html`<div class="li can-press">
+    <span class="when">${at.getTime() > 0 && dayLabel(at)}</span><span class="num muted at">${at.getTime() > 0 && clock(at)}</span>${icon(iconOf(row), 's')}
+    <button${attributes(press)}>
+      <span><span class="cut">${headline}</span><span class="chevron" data-ntchev>${icon('right', 's')}</span></span>
+      <span>${who && avatar({ name: who, size: 16 })}<span class="cut">${who}<span class="said">${rest}</span></span></span>
+    </button>
+  </div>`;
+}
+
+/** One row of the history, and under it the place where all of it shows once it is opened. */
+export function writeRow(row: HistoryRow, more?: Html): Html {
+  const at = new Date(timeOf(row));
+  const kind = _zvNoteBucket(row);
+  const own = {
+    class: 'entry',
+    'data-ntrow': row.id,
+    'data-day': at.toDateString(),
+    'data-ntkind': kind,
+    'data-nteam': isTeammates(row._act ?? row) ? '1' : undefined,
+    'data-ntai': kind === 'ai' ? '1' : undefined,
+  };
+  return html`<div${attributes(own)}>${lineOf(row, at, more !== undefined)}<div id="ntdet_${row.id}" class="more" ${!more && 'hidden'}>${more}</div></div>`;
+}

@@ -1,0 +1,38 @@
+import { openNoteWindow } from './window/window.ts';
+import type { NoteTarget } from './window/composer.ts';
+
+export { _ceNotesCache } from './card/cache.ts';
+export { _zvNoteEditCancel, _zvNoteEditOpen, _zvNoteEditSave, _zvNoteEditUndo } from './card/edit.ts';
+export { _zvNotesAiToggle, _zvNotesApplyFilters, _zvNotesFiltersToggle, _zvNotesKindSet, _zvNotesShowAi, _zvNotesViewSet } from './card/filters.ts';
+export { _deleteNote, _noteMetaModal, _setNoteMeta } from './card/meta.ts';
+export { _noteBoxKey, _zvTlNoteCompose } from './card/note-box.ts';
+export { _zvNoteJumpTo, _zvNoteRowToggle } from './card/open-row.ts';
+export { _roomNoteSave } from './card/room.ts';
+export { _zvNoteTxBody, _zvNoteTxToggle } from './card/transcript.ts';
+export { _zvTlMailHide } from './card/hide-mail.ts';
+export { _noteEvaluateMeeting } from './meeting/evaluate.ts';
+export { _noteEvalPricingHtml } from './meeting/evaluation.ts';
+export { _clientIsMeeting, _noteMeetingPills } from './meeting/pills.ts';
+export { _mentionAttach, _mentionCtx, _mentionOnInput, _mentionParseAt } from './mentions/box.ts';
+export { _mentionRemove, _mentionRenderChips, _noteMentionChips } from './mentions/chips.ts';
+export { _mentionClear, _mentionGet, _mentionInit, _mentions, _noteMentionsTake } from './mentions/lists.ts';
+export { _noteRelateOpen, _noteRelateSave, _noteRelState } from './mentions/relate.ts';
+export { _mentionGroupHead, _mentionSearch, _mentionSelect, _mentionShowDD } from './mentions/suggestions.ts';
+export { _autoTagContactsFromText } from './mentions/tag-names.ts';
+export { _noteBodyHtml, _noteToggleNid } from './text/body.ts';
+export { _noteHasTable, _noteTableHtml } from './text/table.ts';
+export { _entityNoteTypeChange, _entityPullNoteContacts, _entitySaveNote, _noteDateIso, _noteTextTyped, _zvNoteTypeLabel } from './window/composer.ts';
+export { _zvNoteFileClear, _zvNoteFilePick, _zvNoteFileSearch } from './window/filing.ts';
+export { _zvNoteClose, _zvNoteEsc, _zvNoteSave } from './window/window.ts';
+export { _noteEvalHeadClean, _noteEvalItemText } from '../shared/evaluation.ts';
+export { _noteDateOf, _noteIsMeeting, _noteTs, _sortNotesDesc, _zvActLabel, _zvNoteBucket, _zvNoteFirstLine, _zvNoteHeadline, _zvNoteIsTx } from '../shared/row.ts';
+export { _notesClauseIsSpeech, _notesLooksLikeTranscript } from '../shared/speech.ts';
+export { _clientToneScore, _noteToneInfo } from '../shared/tone.ts';
+
+/** Opens the note window, from any page and for any record. */
+export function _zvNoteOpen(target?: Partial<NoteTarget>): void {
+  openNoteWindow(target);
+}
+export function _noteLogCall(): void {
+  openNoteWindow(undefined, 'call');
+}

@@ -1,0 +1,31 @@
+import type { Html } from '#core/page/html.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import type { MailThread } from '../shared/row.ts';
+
+/** What notes call of other features. Each may be absent: the step is left out then. */
+interface Neighbours {
+  /** The account workspace over the page, and its part that shows. */
+  _ddState: { section?: string; entityType?: string; companyId?: string } | null;
+  _ddLoadSection(section: string): unknown;
+  /** The records behind the older pages' note boxes. */
+  _currentOppDetail: { id?: string } | null;
+  currentCompany: { companyId?: string } | null;
+  currentContactDetail: { contactId?: string } | null;
+  _customEntityCurrentType: string;
+  _customEntityCurrentRecord: AnyRecord | null;
+  loadOppNotes(): unknown;
+  /** The account's people, by their address. */
+  _entityContactObjs: { [email: string]: { id: string; name?: string; firstName?: string } };
+  /** Looks for people in a text who are not on the account yet, and offers to add them. */
+  _autoExtractContactsFromNote(text: string, companyId: string, domain: string, options: { notify: boolean; entityType: string }): unknown;
+  /** Shares what was added where the user has a standing rule for it. */
+  _maybeShare(shared: object): unknown;
+  /** The conversation of a thread. */
+  _zvMailThreadDetailHtml(thread: MailThread): Html | string;
+  _activityDetailModal(id: string): unknown;
+  /** A one-time hint beside an element. */
+  _zvHint(element: Element, key: string): unknown;
+  /** Saves a note of a shared view. */
+  _roomAddNoteInline(roomId: string): unknown;
+}
+export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neighbours>;
