@@ -1,7 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
-import type { Contact, EmailCandidate } from '#contacts/shared/contact.ts';
 import type { EmailSend } from '#mail/shared/message.ts';
-import type { Person } from '../shared/email-guesses.ts';
 
 export interface Effects {
   cancelled: number;
@@ -31,16 +29,3 @@ export interface Bounces {
   _requeueBouncedStep(contact: { id: string }, lastSend: EmailSend | null): Promise<void>;
 }
 export const bounces: Service<Bounces> = service('mails that came back');
-
-export interface AccountDomain {
-  domain: string;
-  /** What told it: what the caller knew, the website, or the addresses of the account's people. */
-  source: 'hint' | 'url' | 'siblings' | '';
-}
-export interface EmailGuesses {
-  /** Where an account has its mail: the first of these that names a domain. */
-  _resolveAcctDomain(known: { hint?: string | undefined; urlHint?: string | undefined; companyId?: string | undefined; contacts?: readonly Person[] }): AccountDomain;
-  /** The addresses that a person may have at their account, written as their colleagues' are before all others. */
-  guess(person: Pick<Contact, 'id' | 'firstName' | 'lastName' | 'companyId'>): Promise<EmailCandidate[]>;
-}
-export const emailGuesses: Service<EmailGuesses> = service('guesses of addresses');

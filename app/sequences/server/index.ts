@@ -1,14 +1,12 @@
 import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import { makeBounces } from './bounces.ts';
-import { bounces, emailGuesses, statusEffects } from './door.ts';
-import { answerSuggestEmails, makeEmailGuesses } from './email-guesses.ts';
+import { bounces, statusEffects } from './door.ts';
 import { makeStatusEffects, type StatusWatch } from './status-effects.ts';
 
 const statusWatch: Service<StatusWatch> = service('the watch over statuses');
 
 export const sequences: ServerFeature = {
-  services: [provide(statusWatch, makeStatusEffects), provide(statusEffects, ({ use }) => use(statusWatch)), provide(bounces, makeBounces), provide(emailGuesses, makeEmailGuesses)],
-  routes: [answerSuggestEmails],
+  services: [provide(statusWatch, makeStatusEffects), provide(statusEffects, ({ use }) => use(statusWatch)), provide(bounces, makeBounces)],
   tables: { unaudited: ['scheduled_email'] },
   onWrite: (write, { use }) => use(statusWatch).noteWrite(write),
 };
