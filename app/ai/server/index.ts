@@ -1,5 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { assistant, recordContext } from './door.ts';
+import { answerDraftType } from './draft-type.ts';
 import { makeRecordContext } from './record-context.ts';
 import { answerRunPrompt } from './run-prompt.ts';
 
@@ -7,7 +8,7 @@ const noneYet = { ok: false, error: 'No assistant is set up yet. Choose one in S
 
 export const ai: ServerFeature = {
   services: [provide(assistant, () => ({ answer: () => noneYet })), provide(recordContext, makeRecordContext)],
-  routes: [answerRunPrompt],
+  routes: [answerDraftType, answerRunPrompt],
   config: {
     secrets: ['aiApiKey', 'aiCustomKey'],
     defaults: ({ aiProvider = '', aiApiKey = '', aiModel = '' }) => ({ aiProvider, aiApiKey, aiModel }),

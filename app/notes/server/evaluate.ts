@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { assistant } from '#ai/server/door.ts';
+import { answerObject } from '#ai/shared/answer-object.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
@@ -37,20 +38,10 @@ export function partsOf(text: string): string[] {
   return parts;
 }
 
-/** The JSON object in an answer that may have words or marks around it. */
-function readObject(text: string): Record<string, unknown> | null {
-  try {
-    const found: unknown = JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
-    return typeof found === 'object' ? (found as Record<string, unknown>) : null;
-  } catch {
-    return null;
-  }
-}
-
 async function read(app: App, part: string): Promise<Reading | Refused> {
   const said = await app.use(assistant).answer({ text: `${task}\n\n${part}`, history: [], context: '' });
   if (!said.ok) return said;
-  const found = readObject(said.text);
+  const found = answerObject(said.text);
   const evaluation = String(found?.['evaluation'] ?? '').trim();
   if (!found || !evaluation) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
   const lists: Reading['lists'] = [itemTexts(found['highlights']), itemTexts(found['nextSteps']), itemTexts(found['customerActions'])];

@@ -2,7 +2,9 @@ import { expose } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import * as handlers from './handlers.ts';
 import { allRows } from './lists/list.ts';
-import { addListPanels, syncTypePanels } from './lists/panels.ts';
+import { addListPanels } from './lists/panels.ts';
+import './types/index.ts';
+import { _loadCustomEntityNav } from './types/nav.ts';
 import './grid.css';
 
 type Own = typeof handlers;
@@ -21,4 +23,4 @@ Object.defineProperties(window, {
   _allContactsFull: { get: () => allRows('contact') },
 });
 addListPanels();
-void syncTypePanels();
+void _loadCustomEntityNav();

@@ -1,4 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
+import type { CustomCard } from './types/custom-cards.ts';
 
 export interface ShareItem {
   entityType: string;
@@ -15,6 +16,19 @@ interface Neighbours {
   openBulkEnrollModal(): unknown;
   openShareModal(type: string, id: string, label: string, payload: object): unknown;
   openShareModalBulk(items: ShareItem[], summary: string): unknown;
+  /** Reads the cards that users wrote into `_ccRegCache`. */
+  _ccRegistryLoad(): unknown;
+  _ccRegCache: { [id: string]: CustomCard };
+  /** Draws the industry packs among the record types. */
+  _vpRender(): unknown;
+  /** An installed pack has no use for this card. */
+  _packHidesCard(section: string): boolean;
+  /** Cards that are of use only where homes are sold, and whether that is so here. */
+  _RE_PACK_CARDS: ReadonlySet<string>;
+  _reZonesOn(): boolean;
+  /** The fields that the open company or contact hides, and the way to show one again. */
+  _hiddenFields: ReadonlySet<string>;
+  unhideField(field: string): unknown;
   _availableSequences: { id: string; name?: string }[];
   /** Answers whether another window took the record. */
   _zvRouteOpen(message: { kind: string; id: string }): Promise<boolean>;

@@ -32,7 +32,7 @@ export async function openLists(answers: Record<string, unknown> = {}): Promise<
   });
   localStorage.clear();
   openFrame();
-  expose({ goPanel: showPanel, _zvUiMode: () => 'work', _pruneRecentlyViewed() {} });
+  expose({ goPanel: showPanel, _zvUiMode: () => 'work', _pruneRecentlyViewed() {}, _navItems: [], applyNav() {}, saveNavItems() {} });
   await import('./index.ts');
   await on.goPanel('companies');
   return served;

@@ -25,7 +25,10 @@ export interface TypeRequest {
   fieldTypes?: { [field: string]: string };
   /** Chosen by the type's name and description when absent. */
   capabilities?: Capability[];
-  relatedCards?: Omit<RelatedCard, 'id'>[];
+  /** One that the type has already comes with its id. */
+  relatedCards?: Partial<RelatedCard>[];
+  /** The custom cards that the pages of a new type start with. */
+  ccCards?: string[];
   /** Changes the type of this name, which must be there; else a new one is made, which must not. */
   edit?: boolean;
 }

@@ -4,7 +4,8 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { makePause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { tableName } from '#core/shared/records.ts';
-import { recordPages } from '#entity/server/door.ts';
+import { coreLayouts, recordPages } from '#entity/server/door.ts';
+import { CORE_LAYOUTS } from '#entity/shared/core-layouts-data.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
 import { _cardLayoutClean, type CardDesign } from '../../shared/card-design.ts';
 import type { Capability, TypeDefinition } from '../../shared/type-definition.ts';
@@ -31,10 +32,10 @@ export const answerTypes: Answered[] = [
     saveType,
     {
       type: recordType, label: text, labelSingular: text, icon: text, description: text, fields: texts.optional(), fieldTypes,
-      capabilities: texts.optional() as z.ZodType<Capability[] | undefined>, relatedCards: cards.optional(), edit: z.boolean().optional(),
+      capabilities: texts.optional() as z.ZodType<Capability[] | undefined>, relatedCards: z.array(card).optional(), ccCards: texts.optional(), edit: z.boolean().optional(),
     },
     async (sent, app) => {
-      const { type, edit } = sent;
+      const { type, edit, ccCards } = sent;
       const stored = app.use(customTypes).all().get(type);
       if (isBuiltIn(type)) return refuse(400, `${type} is a built-in entity type`);
       if (edit && !stored) return noSuchType(type);
@@ -43,7 +44,7 @@ export const answerTypes: Answered[] = [
       const typeDef = defineType({ relatedCards: usual?.relatedCards, ...sent }, stored, new Date(app.now()).toISOString());
       await app.use(customTypes).change((types) => types.set(type, typeDef));
       app.store.ensureTable(tableName(type));
-      if (usual) await app.use(recordPages).startWith(type, [...usual.pageCards, ...usual.ccCards]);
+      if (!stored) await startPage(app, typeDef, usual, ccCards);
       return { ok: true, typeDef };
     },
   ),
@@ -87,6 +88,14 @@ export const answerTypes: Answered[] = [
 function pageDefaultOf({ store }: App): PageDefault | null {
   const { pageCards, ccCards, relatedCards } = (store.get('entity_def', pageDefaultId) ?? {}) as Partial<PageDefault>;
   return pageCards && ccCards && relatedCards ? { pageCards, ccCards, relatedCards } : null;
+}
+
+/** Lists and events come with a page of their own; others start with what the user chose for all new types. */
+async function startPage(app: App, { type, capabilities = [] }: TypeDefinition, usual: PageDefault | null, ccCards = usual?.ccCards ?? []): Promise<void> {
+  await app.use(coreLayouts).apply();
+  if (Object.hasOwn(CORE_LAYOUTS.pageLayouts, type) || (!usual && !ccCards.length)) return;
+  const own = capabilities.filter((word) => word !== 'event');
+  await app.use(recordPages).startWith(type, [...(usual?.pageCards ?? own), ...ccCards]);
 }
 
 async function changeType(app: App, type: string, edit: (stored: TypeDefinition) => TypeDefinition): Promise<TypeDefinition | null> {

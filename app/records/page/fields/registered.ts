@@ -1,0 +1,63 @@
+import { ask } from '#core/page/ask.ts';
+import { wrap } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { CUSTOM_LISTS } from '../../shared/column-registry.ts';
+import { customColumns } from '../../shared/column-routes.ts';
+
+export type FieldType = keyof typeof CUSTOM_LISTS;
+export { CUSTOM_LISTS as _fmKeyMap };
+type ByType = { [Type in FieldType]?: string[] };
+
+/** The fields that users added to the built-in types; while they are edited, as the editor shows them. */
+export const _fmFields: ByType = {};
+/** Those that were removed again and can be restored. */
+export const _fmDeleted: ByType = {};
+/** The fields that no contact's card shows, whichever type they were removed from. */
+export const _hiddenMetaFields: Set<string> = new Set();
+/** The fields that users added to contacts; undefined until they are known. */
+export let _globalCustomColumns: string[] | undefined;
+
+export const FM_TYPES: readonly FieldType[] = Object.keys(CUSTOM_LISTS) as FieldType[];
+/** Names by which the app finds its records: never listed, and nobody can add one. */
+export const FM_PROTECTED: ReadonlySet<string> = new Set(['id', 'cardId', 'contactId', 'companyId', 'opportunityId', 'oppId', 'leadId', 'productId']);
+
+export function isProtected(field: string): boolean {
+  return FM_PROTECTED.has(field) || [...FM_PROTECTED].some((name) => name.toLowerCase() === field.toLowerCase());
+}
+
+export function takeRegistered(): void {
+  _globalCustomColumns = [...(_fmFields.contact ?? [])];
+  _hiddenMetaFields.clear();
+  for (const type of FM_TYPES) for (const field of _fmDeleted[type] ?? []) _hiddenMetaFields.add(field);
+}
+
+/** Reads the lists anew; gives why when that fails, and leaves them as they were. */
+export async function readRegistered(): Promise<string> {
+  const answer = await ask(customColumns, {});
+  if (!answer.ok) return answer.error;
+  for (const type of FM_TYPES) {
+    const { added, removed } = CUSTOM_LISTS[type];
+    _fmFields[type] = answer[added].filter((field) => !isProtected(field));
+    _fmDeleted[type] = answer[removed].filter((field) => !isProtected(field));
+  }
+  takeRegistered();
+  return '';
+}
+
+/** Reads the fields of contacts that users added, and lists them where the import shows them. */
+export async function loadGlobalCustomColumns(): Promise<void> {
+  const answer = await ask(customColumns, {});
+  _globalCustomColumns = answer.ok ? answer.columns : [];
+  const list = document.getElementById('uploadCustomColsList');
+  if (list) list.innerHTML = html`${_globalCustomColumns.map((field) => html`<div class="li">${field}<span class="muted">custom</span></div>`)}`.text;
+}
+
+/** What is being edited on the screen is not read over. */
+function isEdited(): boolean {
+  return document.querySelector('.panel.active #fmBuiltIn') !== null;
+}
+
+wrap('_zvDataApply', 'registered fields', (before) => (changed) => {
+  before(changed);
+  if ((changed.has('entity_def') || changed.has('*')) && !isEdited()) void readRegistered();
+});
