@@ -56,6 +56,10 @@ test('the design of a card is kept within its bounds, for built-in types in the 
   expect(await app.api(typeList, {})).toMatchObject({ pageDefault: { pageCards: ['notes'], ccCards: [], relatedCards: [{ targetType: 'contact' }] } });
   expect(await app.api(saveType, { type: 'quay' })).toMatchObject({ typeDef: { relatedCards: [{ label: 'Owners', targetType: 'contact' }] } });
   expect(await app.api(readLayout, { type: 'quay' })).toMatchObject({ layout: [{ type: 'entity_details' }, { type: 'notes', enabled: true }] });
+  await app.api(saveType, { type: 'pier', ccCards: ['cc_1'] });
+  expect(await app.api(readLayout, { type: 'pier' })).toMatchObject({ layout: [{ type: 'entity_details' }, { type: 'notes' }, { type: 'cc_1' }] });
+  await app.api(saveType, { type: 'list' });
+  expect(await app.api(readLayout, { type: 'list' })).toMatchObject({ layout: [{ type: 'list_members' }, { type: 'related_records' }, {}, {}, {}] });
   await app.api(removeType, { type: 'quay' });
   expect(await app.api(readLayout, { type: 'quay' })).toEqual({ ok: true, layout: null });
 });
