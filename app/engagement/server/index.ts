@@ -1,3 +1,4 @@
 import type { ServerFeature } from '#core/server/feature.ts';
+import { answerStanding } from './standing.ts';
 
-export const engagement: ServerFeature = {};
+export const engagement: ServerFeature = { routes: answerStanding };

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { companyDealRatings, companyRelationship } from '../shared/relationship-routes.ts';
+import { engagement } from './index.ts';
+
+const ago = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
+
+test('an account’s standing is made of what went back and forth with each of its people', async () => {
+  const app = await startTestApp([engagement]);
+  const { store } = app;
+  const companyId = 'sea';
+  await store.put('contact', { id: 'ann', companyId, firstName: 'Ann', lastName: 'Lee', email: 'Ann@sea.example', jobTitle: 'COO' });
+  await store.put('contact', { id: 'bo', companyId, firstName: 'Bo', lastName: 'Kay', email: 'bo@sea.example', jobTitle: 'CEO' });
+  await store.put('email_send', { id: 's1', companyId, email: 'ann@sea.example', messageId: '<1>', status: 'sent', sentAt: ago(9) });
+  await store.put('email', { id: 'copy', companyId, addr: 'ann@sea.example', messageId: '<1>', dir: 'out', date: ago(9) });
+  await store.put('email', { id: 'answer', companyId, addr: 'ann@sea.example', dir: 'in', date: ago(60) });
+  await store.put('email_send', { id: 'draft', companyId, email: 'bo@sea.example', status: 'draft' });
+  await store.put('activity', { id: 'task', companyId, contactId: 'bo', activityType: 'task', status: 'done', completedAt: ago(1) });
+  await store.put('note', { id: 'n', companyId, entityType: 'contact', entityId: 'ann', text: 'Very happy with the pilot' });
+
+  const ask = async () => {
+    const answer = await app.api(companyRelationship, { companyId, name: 'Sea' });
+    if (!answer.ok) throw new Error(answer.error);
+    return answer;
+  };
+  const quiet = await ask();
+  expect(quiet).toMatchObject({ ghosted: true, metrics: { engagedCount: 1, contactCount: 2 }, power: { letter: 'A', label: 'C-level / Owner' }, depth: { letter: 'D' } });
+  expect(quiet.perContact).toMatchObject([
+    { id: 'ann', engaged: true, toneLabel: 'Positive', evidence: '1 reply' },
+    { id: 'bo', engaged: false, evidence: '', engagement: '' },
+  ]);
+  await store.put('activity', { id: 'call', companyId, contactId: 'ann', contactIds: ['ann', 'bo'], activityType: 'online_meeting', status: 'done', meetingStart: ago(2) });
+  expect(await ask()).toMatchObject({ ghosted: false, metrics: { engagedCount: 2 } });
+
+  await store.put('opportunity', { id: 'd1', companyId, name: 'Loggers', dealGrade: 'B', dealScore: '71' });
+  await store.put('opportunity', { id: 'd2', companyId, name: 'Unrated' });
+  expect(await app.api(companyDealRatings, { companyId })).toEqual({ ok: true, deals: [{ id: 'd1', name: 'Loggers', grade: 'B', score: 71 }] });
+  await app.close();
+});

@@ -1,0 +1,120 @@
+export type Letter = 'A' | 'B' | 'C' | 'D' | 'F' | '—';
+
+/** What went back and forth with one person, or with several added up. */
+export interface CommunicationMetrics {
+  /** Mails that the user sent, and those that came back. */
+  outbound?: number;
+  inbound?: number;
+  meetings?: number;
+  /** Completed activities, meetings among them. */
+  activities?: number;
+  /** Null when no touch has a date. */
+  daysSinceLastTouch?: number | null;
+}
+export interface Rating {
+  letter: Letter;
+  /** From 0 to 100; null when there is nothing to rate. */
+  score: number | null;
+  /** One sentence. */
+  reason: string;
+}
+
+function letterFrom(score: number, [a, b, c, d]: readonly [number, number, number, number]): Letter {
+  return score >= a ? 'A' : score >= b ? 'B' : score >= c ? 'C' : score >= d ? 'D' : 'F';
+}
+const rungs = [85, 70, 55, 40] as const;
+
+export function _ratingLetter(score: number): Letter {
+  return letterFrom(score, [80, 65, 50, 40]);
+}
+
+const count = (number: number, one: string, many = `${one}s`): string => (number ? `${number} ${number === 1 ? one : many}` : '');
+
+/** What came back, counted: `1 meeting + 3 replies`. */
+export function tallyOf(meetings: number, inbound: number, other: number): string {
+  return [count(meetings, 'meeting'), count(inbound, 'reply', 'replies'), count(other, 'text/call')].filter(Boolean).join(' + ');
+}
+
+/** Says in words what a letter stands for. */
+export function _ratingReason(letter: Letter, meetings: number, other: number, inbound: number, days: number | null): string {
+  const counted = tallyOf(meetings, inbound, other);
+  const tally = counted && ` (${counted})`;
+  const quietFor = (most: number): boolean => (days ?? 0) > most;
+  if (letter === 'A') return `Strong two-way relationship${tally}.`;
+  if (letter === 'B') return `Active back-and-forth${tally}${quietFor(30) ? ', cooling lately' : ''}.`;
+  if (letter === 'C') return `Some engagement${tally}${quietFor(30) ? ', going quiet' : ''}.`;
+  if (meetings) return `A meeting happened${tally} but two-way traction is still thin${quietFor(45) ? ', and cooling' : ''}.`;
+  return `Limited engagement — ${inbound || other ? 'thin two-way activity' : 'mostly one-sided so far'}.`;
+}
+
+function recency(days: number | null): number {
+  if (days === null) return 7;
+  return days <= 14 ? 15 : days <= 30 ? 11 : days <= 90 ? 6 : 2;
+}
+
+/** How well the user knows somebody, by what went back and forth. */
+export function _ratingFromMetrics({ outbound = 0, inbound = 0, meetings = 0, activities = 0, daysSinceLastTouch: days = null }: CommunicationMetrics): Rating {
+  const other = Math.max(0, activities - meetings);
+  if (!(outbound + inbound + activities)) return { letter: '—', score: null, reason: 'No logged communication yet.' };
+  const twoWay = inbound + other + meetings;
+  if (!twoWay) return { letter: 'F', score: Math.min(25, outbound * 2), reason: 'All outreach is one-directional — no replies, texts, or meetings yet.' };
+  const reciprocity = 32 * Math.min(1, twoWay / Math.max(1, outbound) / 0.5);
+  const depth = 26 * Math.min(1, twoWay / 12);
+  const sum = Math.min(100, Math.round(reciprocity + depth + Math.min(30, 16 * meetings) + recency(days)));
+  const score = meetings ? Math.max(42, sum) : sum;
+  const letter = _ratingLetter(score);
+  return { letter, score, reason: _ratingReason(letter, meetings, other, inbound, days) };
+}
+
+export interface Depth {
+  letter: Letter;
+  score: number | null;
+  label: string;
+  engaged?: number;
+  total?: number;
+}
+
+/** On how many people a relationship with an account stands. */
+export function _depthRating(engaged: number, total: number): Depth {
+  if (!total) return { letter: '—', score: null, label: 'No contacts on account' };
+  const score = engaged > 4 ? Math.min(96, 85 + 3 * (engaged - 4)) : ([12, 45, 62, 75, 85][engaged] ?? 12);
+  const label = engaged ? `${engaged} of ${total} contact${total === 1 ? '' : 's'} engaged` : 'No contacts engaged yet';
+  return { letter: letterFrom(score, rungs), score, label, engaged, total };
+}
+
+/** What titles hold, from the top; blanks keep an entry to whole words. */
+const tiers: readonly (readonly [tier: number, label: string, entries: RegExp])[] = [
+  [5, 'C-level / Owner', / (?:ceo|cto|cfo|coo|cmo|ciso|cio|cro|cpo|cxo) |chief (?!of staff)| owner | founder|co founder|(?<! vice) president |managing director| managing partner/],
+  [4, 'VP / Head', / [es]?vp |vice president| head of | chief of staff| partner /],
+  [3, 'Director', / director | dir |general manager| gm /],
+  [2, 'Manager / Lead', / manager | mgr | lead | supervisor| principal /],
+];
+
+export function _powerTier(title = ''): { tier: number; label: string } {
+  const text = ` ${title.toLowerCase().replace(/[.,/]/g, ' ').trim()} `;
+  if (!text.trim()) return { tier: 0, label: 'Unknown role' };
+  const [tier, label] = tiers.find(([, , entries]) => entries.test(text)) ?? [1, 'Individual contributor'];
+  return { tier, label };
+}
+
+export interface Power {
+  letter: Letter;
+  score: number;
+  tier: number;
+  label: string;
+}
+/** The user's own words for whom they sell to. */
+export type Persona = { readonly [Key in 'contacts' | 'targetPersona' | 'targetCustomer' | 'valueProp']?: string | undefined };
+
+const asksForExecutives = /c-level|c level|ceo|cto|cfo|coo|chief|executive|owner|founder|president|\bvp\b|decision[- ]?maker/;
+const asksForManagers = /director|manager|head of|team lead|\blead\b/;
+
+/** How much a person decides, read from their title; a role that the user sells to counts a little more. */
+export function _powerRating(title: string | undefined, persona?: Persona | null): Power {
+  const { tier, label } = _powerTier(title);
+  const wanted = (persona?.contacts || persona?.targetPersona || persona?.targetCustomer || persona?.valueProp || '').toLowerCase();
+  const managers = tier >= 1 && asksForManagers.test(wanted);
+  const more = tier >= 4 && asksForExecutives.test(wanted) ? 4 : managers && tier === 2 ? 6 : managers && tier === 3 ? 4 : 0;
+  const score = Math.min(100, ([20, 32, 48, 62, 78, 95][tier] ?? 20) + more);
+  return { letter: letterFrom(score, rungs), score, tier, label };
+}
