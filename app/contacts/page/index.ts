@@ -1,1 +1,11 @@
-export {};
+import { expose } from '#core/page/handlers.ts';
+import './card/contacts-card.ts';
+import './card/lead-origin.ts';
+import './contacts.css';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);

@@ -1,8 +1,32 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { Contact, EmailCandidate } from '../shared/contact.ts';
 import type { MasterLogRow } from '../shared/master-log.ts';
+import type { Account, Member } from '../shared/people-routes.ts';
 
 export interface MasterLog {
   /** The contacts as rows of the master log, from the store or, for a book never imported into it, from the spreadsheet. */
   readMasterlog(): Promise<MasterLogRow[]>;
 }
 export const masterLog: Service<MasterLog> = service('contact master log');
+
+export interface People {
+  /** The people of an account, in the order in which they were added. */
+  of(account: Account): Promise<Member[]>;
+}
+export const people: Service<People> = service('the people of accounts');
+
+export interface AccountDomain {
+  /** Empty when nothing tells it. */
+  domain: string;
+  source: 'hint' | 'url' | 'siblings' | '';
+}
+
+/** What address a person probably has, told by their name and their account. */
+export interface AddressGuesses {
+  /** One address for each way of writing them at the domain; the way named by `orderFirst` comes first. */
+  _buildEmailCandidates(first: string | undefined, last: string | undefined, domain: string, orderFirst?: string): EmailCandidate[];
+  /** The domain and the way of writing addresses that most of these people share. */
+  _inferAccountEmailProfile(contacts: readonly Partial<Contact>[]): { domain: string; convention: string };
+  _resolveAcctDomain(given: { hint?: string; urlHint?: string; companyId?: string | undefined; contacts?: readonly Partial<Contact>[] }): Promise<AccountDomain>;
+}
+export const addressGuesses: Service<AddressGuesses> = service('address guesses');

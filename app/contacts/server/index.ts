@@ -1,13 +1,20 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answerAddresses } from './addresses/answer-addresses.ts';
+import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain } from './addresses/guesses.ts';
 import { _canonicalizeContact } from './canonical.ts';
 import { answerContactSearch } from './contact-search.ts';
-import { masterLog } from './door.ts';
+import { addressGuesses, masterLog, people } from './door.ts';
 import { makeMasterLog } from './master-log.ts';
 import { answerContactMerge } from './merge.ts';
+import { answerPeople, makePeople } from './people.ts';
 
 export const contacts: ServerFeature = {
-  services: [provide(masterLog, makeMasterLog)],
-  routes: [answerContactMerge, answerContactSearch],
+  services: [
+    provide(masterLog, makeMasterLog),
+    provide(people, makePeople),
+    provide(addressGuesses, (app) => ({ _buildEmailCandidates, _inferAccountEmailProfile, _resolveAcctDomain: makeResolveAcctDomain(app) })),
+  ],
+  routes: [answerContactMerge, answerContactSearch, ...answerPeople, ...answerAddresses],
   beforeWrite({ table, record, previous }) {
     if (table === 'contact') _canonicalizeContact(record, previous);
   },

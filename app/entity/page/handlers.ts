@@ -46,6 +46,7 @@ export { _coAgoLabel } from './marks/age.ts';
 export { _engChip, _gradeTone, _oppStatusLabel, _scorePill, _toneChip } from './marks/grades.ts';
 export { _zvBootT, _zvCardWatermark, _zvWatermarkGone } from './marks/watermark.ts';
 export { _edCustomize, openLayoutManager } from './open-editor.ts';
+export { _edGoRecordFor } from './go-record.ts';
 export { _entityOpenContact, _entityOpenLinked, _openEntityPage } from './open.ts';
 export { _previewCompanyOnEngine, _previewContactOnEngine } from './preview-classic.ts';
 export { _edOpenPreviewed } from './preview.ts';

@@ -92,6 +92,8 @@ test('people and deals move to another account with their link', async () => {
   expect(await app.api(recordDeals, { id: 'c2', type: 'company' })).toMatchObject({ links: [{ id: 'o1', name: 'Rollout', record: { companyId: 'c2' } }] });
   await app.api(saveRecord, { type: 'contact', record: { id, companyId: '', partnerId: 'p1' } });
   expect(app.store.getLinked(id)).toEqual(['p1']);
+  await app.api(linkRecords, { type: 'company', action: 'unlink', fromId: 'c2', toId: 'o1' });
+  expect([app.store.get('opportunity', 'o1')?.companyId, app.store.getLinked('o1')]).toEqual([undefined, []]);
 });
 
 test('notes are found by whom they are about, and keep what the record page wrote', async () => {

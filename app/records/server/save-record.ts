@@ -51,7 +51,20 @@ function refusal(type: Table, known: AnyRecord): Repeated {
 
 async function join({ store }: App, action: 'link' | 'unlink', fromId: string, toId: string): Promise<Done> {
   await store[action](fromId, toId);
+  if (action === 'unlink') for (const [child, parent] of [[toId, fromId], [fromId, toId]] as const) await leave(store, child, parent);
   return { ok: true };
+}
+
+/** Who is taken off a record isn't named by it any more: else the two would be linked again. */
+async function leave(store: App['store'], child: string, parent: string): Promise<void> {
+  if (store.get('opportunity', child)?.contactId === parent) {
+    await store.patch('opportunity', child, { contactId: undefined, contactEmail: undefined, contactName: undefined });
+  }
+  for (const type of ['contact', 'opportunity'] as const) {
+    const record = store.get(type, child);
+    if (record?.companyId === parent) await store.patch(type, child, { companyId: undefined, company: undefined });
+    if (record?.partnerId === parent) await store.patch(type, child, { partnerId: undefined, partnerName: undefined });
+  }
 }
 
 /** Its links stay, and count as dangling until they are pruned. */

@@ -1,0 +1,79 @@
+import { ask } from '#core/page/ask.ts';
+import { call, checked, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, empty, iconButton } from '#core/page/kit.ts';
+import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
+import { firstText } from '#records/shared/first-text.ts';
+import { recordLinks } from '#records/shared/link-routes.ts';
+import { oneRecord } from '#records/shared/record-routes.ts';
+import { type Sequence, sequenceList } from '#sequences/shared/sequence.ts';
+import { companyContacts, type Member } from '../../shared/people-routes.ts';
+import { neighbours } from '../neighbours.ts';
+import { fillDirectory, keepSequences } from './directory.ts';
+import { personRow } from './person-row.ts';
+import { samePeople } from './same-person.ts';
+import { _zvCselLabel } from './ticks.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    /** Absent when they could not be read. */
+    contacts?: readonly Member[];
+    sequences?: readonly Sequence[];
+  }
+}
+
+/** An account knows its people by itself; other records are linked to theirs, and a deal names one of them. */
+async function readPeople({ type, id, record }: CardContext): Promise<readonly Member[] | undefined> {
+  if (type === 'company') {
+    const account = { companyId: firstText(record, 'companyId', 'id') || id, name: firstText(record, 'companyName', 'name'), url: firstText(record, 'companyUrl', 'url') };
+    const answer = await ask(companyContacts, account);
+    return answer.ok ? answer.links : undefined;
+  }
+  const named = firstText(record, 'contactId');
+  const [answer, contact] = await Promise.all([ask(recordLinks, { id }), named ? ask(oneRecord, { type: 'contact', id: named }) : undefined]);
+  if (!answer.ok) return undefined;
+  const linked = answer.links.filter(({ entityType }) => entityType === 'contact') as Member[];
+  if (!contact?.ok || linked.some(({ entityId }) => entityId === named)) return linked;
+  const name = firstText(contact.record, 'name', 'email');
+  return [{ id: named, entityId: named, entityType: 'contact', entityLabel: 'Contact', name, record: contact.record }, ...linked];
+}
+
+/** Takes the place of the card's head while somebody is ticked. */
+function selectionBar(type: string): Html {
+  const all = { type: 'checkbox', class: 'chk part', id: 'entityContactsAll', 'aria-label': 'Select all', onchange: call('_entityContactsTickAll', checked) };
+  const engage = neighbours._openEntityEngageModal && [
+    button({ label: 'Email', icon: 'mail', small: true, press: call('_entityEngageCard', 'email') }),
+    button({ label: 'Enroll', icon: 'steps', small: true, press: call('_entityEngageCard', 'enroll') }),
+  ];
+  const remove = type === 'company' && button({ label: 'Delete', icon: 'trash', small: true, kind: 'danger', press: call('_entityContactsDeleteSelected') });
+  return html`<div class="picked-bar"><input${attributes(all)} /><span id="entityContactsSelCount">${_zvCselLabel()}</span><span class="grow"></span>${engage}${remove}</div>`;
+}
+
+const add = ({ type, id }: CardContext): ReturnType<typeof call> => (type === 'company' ? call('_coAddContact') : call('_entityAddContact', type, id));
+
+registerSection({
+  type: 'contacts',
+  label: 'Contacts',
+  desc: 'The people of the record, their roles, and when you were last in touch',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 4, h: 4 },
+  tables: ['contact'],
+  async loadEntity(context) {
+    const [contacts, sequences] = await Promise.all([readPeople(context), ask(sequenceList, {})]);
+    if (sequences.ok) keepSequences(sequences.sequences);
+    fillDirectory(contacts ?? []);
+    return { ...(contacts && { contacts }), sequences: sequences.ok ? sequences.sequences : [] };
+  },
+  count: ({ contacts }) => (contacts?.length ? samePeople(contacts).length : undefined),
+  headerActions: (context) => (context.mode === 'room' || on._isMirror(context) ? '' : iconButton({ label: 'Add a contact', icon: 'plus', small: true, press: add(context) })),
+  renderEntity(context) {
+    const { contacts, mode, type } = context;
+    if (!contacts) return unread('Contacts', 'contacts');
+    const isReadOnly = mode === 'room' || on._isMirror(context);
+    if (!contacts.length) return empty({ text: 'Nobody here yet.', ...(!isReadOnly && { action: button({ label: 'Add a contact', small: true, press: add(context) }) }) });
+    return html`${!isReadOnly && selectionBar(type)}${samePeople(contacts).map((person) => personRow(person, isReadOnly))}`;
+  },
+});

@@ -1,0 +1,54 @@
+import { call, element, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { avatar, iconButton, row } from '#core/page/kit.ts';
+import { firstText } from '#records/shared/first-text.ts';
+import { neighbours } from '../neighbours.ts';
+import { idOf, type Person } from './same-person.ts';
+import { _zvCselHas } from './ticks.ts';
+
+/** `Oct 22`, with the year when it is another than this one. */
+export function shortDay(when: string | undefined): string {
+  const at = new Date(when ?? '');
+  if (Number.isNaN(at.getTime())) return '';
+  const year = at.getFullYear() === new Date().getFullYear() ? undefined : 'numeric';
+  return at.toLocaleDateString('en', { month: 'short', day: 'numeric', year });
+}
+
+/** The face, and over it the box that ticks the person while the pointer or the focus is in the row. */
+function pick({ member }: Person, name: string): Html {
+  const { email = '' } = member.record;
+  const box = {
+    type: 'checkbox',
+    class: 'chk entity-contact-chk',
+    'aria-label': `Select ${name}`,
+    'data-cid': idOf(member),
+    'data-email': email,
+    checked: _zvCselHas(email || idOf(member)),
+    onchange: call('_entityContactsOnCheck'),
+  };
+  const picture = firstText({ ...member.record }, 'photo', 'photoUrl') || undefined;
+  return html`<label class="face-tick"><input${attributes(box)} />${avatar({ name, picture })}</label>`;
+}
+
+function roleOf({ member, others }: Person): Html {
+  const { jobTitle, title, email, status } = member.record;
+  const more = others.length > 0 && html`<span title="${others.map(({ name }) => name).join(', ')}">${others.length + 1} records</span>`;
+  const badge = neighbours._ccStatusBadge?.(status);
+  return html`${badge}<span class="cut">${jobTitle || title || (!badge && email)}</span>${more}`;
+}
+
+/** A person: face, name and role, and when the user was last in touch. */
+export function personRow(person: Person, isReadOnly = false): Html {
+  const { member } = person;
+  const id = idOf(member);
+  const name = member.name || firstText({ ...member.record }, 'name', 'email') || id;
+  const isPrimary = on._entityDetailState?.record['primaryContactId'] === id;
+  const more = iconButton({ label: `More about ${name}`, icon: 'more', small: true, press: call('_entityContactMenu', element, id) });
+  return row({
+    title: html`<span class="cut">${name}</span>${isPrimary && html`<span class="star" title="Primary contact">★</span>`}`,
+    detail: roleOf(person),
+    detailFigure: shortDay(member.lastTouchAt),
+    mark: isReadOnly ? avatar({ name }) : pick(person, name),
+    ...(!isReadOnly && { press: call('_entityOpenContact', id), actions: html`<span class="tools">${more}</span>` }),
+  });
+}

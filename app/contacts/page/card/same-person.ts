@@ -1,0 +1,53 @@
+import { _firstNameCanon } from '../../shared/first-names.ts';
+import type { Member } from '../../shared/people-routes.ts';
+
+/** What stands behind a name after a comma: it says what a person is, not who. */
+const credentials = new Set('jr sr ii iii iv phd ph.d mba cpa pmp esq cfa dds cissp csm mph msc bsc llb llm cscp cfp cma md rn pe shrm-cp shrm-scp'.split(' '));
+
+function withoutCredentials(name: string): string {
+  const parts = name.split(',').map((part) => part.trim());
+  while (parts.length > 1 && (parts.at(-1) ?? '').split(/\s+/).every((word) => credentials.has(word.replace(/\.$/, '')))) parts.pop();
+  return parts.join(',');
+}
+
+const squash = (text: string): string => text.normalize('NFD').replace(/[^\p{L}\p{N}]/gu, '');
+
+/** Under which two rows are the same person; empty for a row without a name. */
+export function nameKeyOf(name: string): string {
+  const plain = name.toLowerCase().replace(/\s*\([^)]*\)\s*/g, ' ').trim();
+  const [first = '', ...rest] = withoutCredentials(plain).split(/\s+/);
+  return rest.length ? `${_firstNameCanon(first)}|${squash(rest.join(''))}` : squash(first);
+}
+
+export interface Person {
+  member: Member;
+  /** Other rows of the same person, such as one whose name tells in brackets where it came from. */
+  others: Member[];
+}
+
+function nameOf({ name, record }: Member): string {
+  return name || `${record?.firstName ?? ''} ${record?.lastName ?? ''}`.trim();
+}
+
+const hasBrackets = (member: Member): boolean => /\([^)]*\)/.test(nameOf(member));
+export const idOf = ({ record, entityId }: Member): string => record?.id || entityId;
+
+/** Each person once, in the order of the list; a row with a plain name stands for those with brackets. */
+export function samePeople(members: readonly Member[]): Person[] {
+  const byKey = new Map<string, Person>();
+  const people: Person[] = [];
+  for (const member of members) {
+    const key = nameKeyOf(nameOf(member));
+    const known = key ? byKey.get(key) : undefined;
+    if (!known) {
+      const person = { member, others: [] };
+      people.push(person);
+      if (key) byKey.set(key, person);
+    } else if (idOf(member) && idOf(member) !== idOf(known.member)) {
+      const takesPlace = hasBrackets(known.member) && !hasBrackets(member);
+      known.others.push(takesPlace ? known.member : member);
+      if (takesPlace) known.member = member;
+    }
+  }
+  return people;
+}

@@ -1,0 +1,68 @@
+import { on } from '#core/page/handlers.ts';
+import { neighbours } from '../neighbours.ts';
+import { _entityContactObjs } from './directory.ts';
+
+/** Who is ticked on the open record's card. A page that is drawn anew ticks them again; another record begins with nobody. */
+const _zvCsel = { rec: '', on: new Set<string>() };
+
+function _zvCselRec(): string {
+  const page = on._entityDetailState;
+  return page ? `${page.type}:${page.id}` : '';
+}
+
+function boxes(): HTMLInputElement[] {
+  return [...document.querySelectorAll<HTMLInputElement>('.entity-contact-chk')];
+}
+
+/** People without an address are known by their id. */
+function keyOf({ dataset }: HTMLInputElement): string {
+  return (dataset['email'] || dataset['cid'] || '').toLowerCase();
+}
+
+export function _zvCselSync(): void {
+  _zvCsel.rec = _zvCselRec();
+  _zvCsel.on = new Set(boxes().filter(({ checked }) => checked).map(keyOf).filter(Boolean));
+}
+
+export function _zvCselHas(email: string): boolean {
+  return _zvCsel.rec === _zvCselRec() && _zvCsel.on.has(email.toLowerCase());
+}
+
+export function _zvCselCount(): number {
+  return _zvCsel.rec === _zvCselRec() ? _zvCsel.on.size : 0;
+}
+
+export function _zvCselLabel(): string {
+  return _zvCselCount() ? `${_zvCselCount()} selected` : 'all';
+}
+
+export function _entityContactsOnCheck(): void {
+  _zvCselSync();
+  const all = document.querySelector<HTMLInputElement>('#entityContactsAll');
+  const count = document.getElementById('entityContactsSelCount');
+  if (count) count.textContent = _zvCselLabel();
+  if (!all) return;
+  all.checked = boxes().every(({ checked }) => checked);
+  all.classList.toggle('part', !all.checked);
+}
+
+export function _entityContactsTickAll(ticked: boolean): void {
+  for (const box of boxes()) box.checked = ticked;
+  _entityContactsOnCheck();
+}
+
+/** The addresses of the people who are ticked. */
+export function _entitySelectedContactEmails(): string[] {
+  return boxes().flatMap(({ checked, dataset }) => (checked && dataset['email'] ? [dataset['email']] : []));
+}
+
+/** Writes to, or enrols, the ticked people, or everybody on the card when nobody is. */
+export function _entityEngageCard(mode: 'email' | 'enroll', roomId?: string): void {
+  const ticked = _entitySelectedContactEmails();
+  const to = ticked.length ? ticked : boxes().flatMap(({ dataset }) => dataset['email'] || []);
+  try {
+    neighbours._openEntityEngageModal?.(mode, to.length ? to : Object.keys(_entityContactObjs), roomId);
+  } catch (error) {
+    on.showToast({ kind: 'error', title: 'Could not open the composer', msg: error instanceof Error ? error.message : String(error) });
+  }
+}

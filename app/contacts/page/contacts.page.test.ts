@@ -1,0 +1,120 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+const redraw = vi.fn(async () => {});
+const page = { type: 'company', id: 'c1', record: { id: 'c1', primaryContactId: 'p1' } as Record<string, unknown> };
+const served = serve({});
+expose({
+  _ccStatusBadge: () => '',
+  _entityDetailRefresh: redraw,
+  _entityReloadRecord: redraw,
+  _entityOpenContact: () => {},
+  _isMirror: () => false,
+  openCompanyById: redraw,
+});
+await import('./index.ts');
+
+const member = (id: string, name: string, email = `${id}@x.example`): object => ({ id, entityId: id, entityType: 'contact', name, record: { id, name, email } });
+
+/** Draws the card of a company with these people. */
+async function drawCard(...links: object[]): Promise<HTMLElement> {
+  Object.assign(served.answers, { '/api/company-contacts': { ok: true, links }, '/api/sequences': { ok: true, sequences: [] } });
+  const section = SECTION_REGISTRY['contacts']!;
+  const context = { mode: 'entity', scope: 'company', docs: [], ...page } as unknown as CardContext;
+  Object.assign(context, await section.loadEntity?.(context));
+  document.body.insertAdjacentHTML('beforeend', `<section class="card"><header></header>${String(section.renderEntity?.(context))}</section>`);
+  return document.body.lastElementChild as HTMLElement;
+}
+const toasts = (): string => document.getElementById('toasts')?.textContent?.replace(/\s+/g, ' ').trim() ?? '';
+const answerQuestion = async (): Promise<void> => (await vi.waitFor(() => document.querySelector<HTMLElement>('#confirmOkBtn')!)).click();
+
+beforeEach(() => {
+  openFrame();
+  Object.assign(window, { _entityDetailState: page });
+  served.asked.length = 0;
+  redraw.mockClear();
+});
+
+test('a person of two records shows once, and ticks outlive a redraw but not the record', async () => {
+  const card = await drawCard(member('p1', 'Ann Lee (import)'), member('p2', 'Ann Lee'), member('p3', 'Bo Kay'));
+  const boxes = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('.entity-contact-chk')];
+  expect(boxes().map(({ dataset }) => dataset['cid'])).toEqual(['p2', 'p3']);
+  boxes()[1]?.click();
+  expect([card.querySelector('#entityContactsSelCount')?.textContent, on._entitySelectedContactEmails()]).toEqual(['1 selected', ['p3@x.example']]);
+  card.remove();
+  await drawCard(member('p2', 'Ann Lee'), member('p3', 'Bo Kay'));
+  expect(boxes().map(({ checked }) => checked)).toEqual([false, true]);
+  Object.assign(window, { _entityDetailState: { ...page, id: 'c2' } });
+  expect([on._zvCselHas('p3@x.example'), on._zvCselLabel()]).toEqual([false, 'all']);
+});
+
+test('a card whose people can’t be read says so', async () => {
+  const card = await drawCard();
+  expect(card.textContent).toContain('Nobody here yet.');
+  served.answers['/api/company-contacts'] = { ok: false, error: 'broken' };
+  const section = SECTION_REGISTRY['contacts']!;
+  const loaded = await section.loadEntity?.({ ...page } as unknown as CardContext);
+  expect(String(section.renderEntity?.({ ...page, ...loaded } as unknown as CardContext))).toContain('could not be read');
+});
+
+test('deleting the ticked people counts those that went', async () => {
+  await drawCard(member('p1', 'Ann'), member('p2', 'Bo'), member('p3', 'Cy'));
+  on._entityContactsTickAll(true);
+  served.answers['POST /api/entity/contact'] = ({ id }: { id: string }) => (id === 'p2' ? { ok: false, error: 'gone' } : { ok: true });
+  const deleting = on._entityContactsDeleteSelected();
+  await answerQuestion();
+  await deleting;
+  expect(toasts()).toContain('Deleted 2 contacts');
+});
+
+test.each([
+  [{ ok: true }, 'Created Marsvik The contact is linked to it now.'],
+  [{ ok: false, error: 'That contact is not on file.' }, 'Created Marsvik The contact could not be linked to it: That contact is not on file.'],
+])('an account made for a contact tells whether the two are linked', async (moved, told) => {
+  Object.assign(served.answers, { 'POST /api/entity/company': { ok: true, record: { id: 'c9' } }, '/api/contact-move': moved });
+  on._edCoCreatePend = { name: '  ' };
+  await on._edCoCreateGo();
+  on._edCoCreatePend = { name: ' Marsvik ', contactId: 'p1' };
+  await Promise.all([on._edCoCreateGo(), on._edCoCreateGo()]);
+  expect(served.asked.map(({ path }) => path)).toEqual(['/api/entity/company', '/api/contact-move']);
+  expect(toasts()).toContain(told);
+});
+
+test('the primary contact is set, and taken away by the same press', async () => {
+  served.answers['/api/company-primary-contact'] = { ok: true };
+  await on._setPrimaryContact('c1', 'p1');
+  await on._setPrimaryContact('c1', 'p1');
+  expect(served.asked.map(({ body }) => body)).toEqual([{ companyId: 'c1', contactId: '' }, { companyId: 'c1', contactId: 'p1' }]);
+});
+
+test('a half typed address is not sent; a full one is, in lower case', async () => {
+  served.answers['/api/entity/contact/p1'] = { ok: true, record: { id: 'p1', email: 'b@x.io', emailCandidates: [{ address: 'a@x.io', deliverable: 'bounced' }, { address: 'c@x.io' }] } };
+  served.answers['/api/contact-email-status'] = { ok: true };
+  await on._contactEmailsModal('p1');
+  await on._contactEmailsModal('p1');
+  expect(document.querySelectorAll('#contactEmails')).toHaveLength(1);
+  expect([...document.querySelectorAll('#contactEmails .li .cut')].map(({ textContent }) => textContent)).toEqual(['b@x.io', 'c@x.io', 'a@x.io']);
+  const typed = document.querySelector<HTMLInputElement>('#contactEmailNew')!;
+  for (const text of ['ann@x', '@x.io', ' Ann@X.io ']) {
+    typed.value = text;
+    await on._contactEmailAdd('p1');
+  }
+  expect(served.asked.filter(({ path }) => path.endsWith('status')).map(({ body }) => body)).toEqual([{ contactId: 'p1', address: 'ann@x.io', add: true }]);
+  on._contactEmailsClose();
+});
+
+test('contacts on file are found once typing pauses, and put on a company by moving them', async () => {
+  const contacts = [{ id: 'p1', firstName: 'Ann' }, { id: 'p2', firstName: 'Bo', company: 'Birch' }];
+  Object.assign(served.answers, { '/api/allcontacts': { contacts }, '/api/company-contacts': { ok: true, links: [member('p1', 'Ann')] }, '/api/contact-move': { ok: true } });
+  await on._coAddContact();
+  const states = (): (string | null)[] => [...document.querySelectorAll('.ec-pick-state')].map(({ textContent }) => textContent);
+  await vi.waitFor(() => expect(states()).toEqual(['✓ on here', '+ Add']));
+  for (const typed of ['b', 'bo', 'bo ']) on._ecPickSearch('company', 'c1', typed);
+  await vi.waitFor(() => expect(served.asked.filter(({ path }) => path === '/api/allcontacts').map(({ query }) => query.get('q'))).toEqual(['', 'bo']));
+  await vi.waitFor(() => expect(states()).toHaveLength(2));
+  for (const row of document.querySelectorAll('#ecPickList .two')) await Promise.all([on._ecPickLink('company', 'c1', row), on._ecPickLink('company', 'c1', row)]);
+  expect(served.asked.filter(({ path }) => path === '/api/contact-move').map(({ body }) => body)).toEqual([{ contactId: 'p2', toCompanyId: 'c1' }]);
+  expect(states()).toEqual(['✓ on here', '✓ added']);
+});

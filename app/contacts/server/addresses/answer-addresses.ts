@@ -1,0 +1,64 @@
+import { z } from 'zod';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { contactAddress, suggestAddresses, type AddressChange } from '../../shared/address-routes.ts';
+import type { Contact, EmailCandidate } from '../../shared/contact.ts';
+import { addressGuesses, people } from '../door.ts';
+
+function known({ email, emailCandidates = [] }: Contact): EmailCandidate[] {
+  const own = email?.trim().toLowerCase();
+  return own && !emailCandidates.some(({ address }) => address === own) ? [{ address: own, deliverable: 'unknown' }, ...emailCandidates] : emailCandidates;
+}
+
+/** What a contact's address fields become. Every address that was on file stays there, the one in use included. */
+export function changeAddresses(contact: Contact, { address, add, makePrimary, deliverable }: AddressChange): Pick<Contact, 'email' | 'emailCandidates'> {
+  const list = known(contact);
+  const isKnown = list.some((one) => one.address === address);
+  const all = isKnown || !(add || makePrimary) ? list : [...list, { address, deliverable: 'unknown' }];
+  if (add) return { emailCandidates: all };
+  if (makePrimary) return { email: address, emailCandidates: all };
+  const emailCandidates = all.map((one) => (one.address === address ? { ...one, deliverable: deliverable ?? 'unknown' } : one));
+  const next = deliverable === 'bounced' && contact.email?.trim().toLowerCase() === address && emailCandidates.find((one) => one.deliverable !== 'bounced');
+  return { emailCandidates, ...(next && { email: next.address }) };
+}
+
+/** Addresses that somebody typed are surer than new guesses; what is known of an address outlives them. */
+export function mergeGuesses(contact: Contact, guesses: readonly EmailCandidate[]): EmailCandidate[] {
+  const list = contact.emailCandidates ?? [];
+  const guessed = new Set(guesses.map(({ address }) => address));
+  const status = new Map(list.map(({ address, deliverable }) => [address, deliverable]));
+  const others = list.filter(({ address }) => !guessed.has(address));
+  const kept = guesses.map((guess) => ({ ...guess, deliverable: status.get(guess.address) ?? 'unknown' }));
+  return [...others.filter(({ convention }) => !convention), ...kept, ...others.filter(({ convention }) => convention)];
+}
+
+const address = z.string().trim().toLowerCase().regex(/^[^\s@]+@[^\s@]+\.[^\s@]+$/, 'that is no full email address');
+
+export const answerAddresses: Answered[] = [
+  answer(
+    contactAddress,
+    { contactId: z.string(), address, add: z.boolean().optional(), makePrimary: z.boolean().optional(), deliverable: z.enum(['unknown', 'bounced']).optional() },
+    async (change, { store }) => {
+      const contact = store.get('contact', change.contactId);
+      if (!contact) return { ok: false, error: 'That contact is not on file.' };
+      await store.patch('contact', contact.id, changeAddresses(contact, change));
+      return { ok: true };
+    },
+  ),
+  answer(suggestAddresses, { contactId: z.string(), store: z.boolean().optional() }, async ({ contactId, store: keep }, { store, use }) => {
+    const contact = store.get('contact', contactId);
+    if (!contact) return { ok: false, error: 'That contact is not on file.' };
+    const members = await use(people).of({ ...(contact.companyId && { companyId: contact.companyId }), ...(contact.company && { name: contact.company }) });
+    const colleagues = members.flatMap(({ record }) => (record.id === contactId ? [] : [record]));
+    const guesses = use(addressGuesses);
+    const { domain } = await guesses._resolveAcctDomain({ companyId: contact.companyId, contacts: colleagues });
+    if (!domain) return { ok: false, error: 'Neither the company’s website nor a colleague’s address tells the domain.' };
+    const { convention } = guesses._inferAccountEmailProfile(colleagues);
+    const candidates = guesses._buildEmailCandidates(contact.firstName, contact.lastName, domain, convention);
+    if (!candidates.length) return { ok: false, error: 'This contact has no name to make an address of.' };
+    if (keep) {
+      const now = store.get('contact', contactId);
+      if (now) await store.patch('contact', contactId, { emailCandidates: mergeGuesses(now, candidates) });
+    }
+    return { ok: true, candidates, domain };
+  }),
+];
