@@ -1,3 +1,11 @@
+import { expose } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
+import * as handlers from './handlers.ts';
+import './threads/threads.css';
 
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
 panel({ key: 'mail-accounts', label: 'Mail accounts', icon: 'mail', open: async (place) => (await import('./accounts/index.ts')).openAccounts(place) });

@@ -10,6 +10,7 @@ import { watchMailboxes } from './imap/watch.ts';
 import { makeCrmSignIns, makeTokens, signInRoutes } from './oauth/sign-ins.ts';
 import { makeSending, sendingRoutes } from './send/sending.ts';
 import { importRoutes } from './import/routes.ts';
+import { recordMailRoutes } from './record-mail.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
 import { makeNotPersons } from './reading/not-persons.ts';
 import { _sanitizeEmailHtml } from './reading/safe-html.ts';
@@ -39,6 +40,7 @@ export const mail: ServerFeature = {
     ...signInRoutes,
     ...sendingRoutes,
     ...importRoutes,
+    ...recordMailRoutes,
   ],
   tables: {
     heavy: {

@@ -1,9 +1,11 @@
 import { ask } from '#core/page/ask.ts';
-import { expose } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { activitiesFor, activityList } from '#calendar/shared/activity-routes.ts';
+import { recordMail } from '#mail/shared/record-mail.ts';
 import { noteList } from '#records/shared/record-routes.ts';
 import type { Note } from '../shared/note.ts';
+import { hiddenOnTimeline } from '../shared/note-routes.ts';
 import { drawHistory } from './card/card.ts';
 import { learnMyNames } from './card/me.ts';
 import { historyHead } from './card/note-box.ts';
@@ -27,8 +29,20 @@ registerSection({
   defaultSize: { w: 6, h: 4 },
   tables: ['note', 'activity', 'email', 'email_send'],
   async loadEntity({ type, id }) {
-    const [notes, activities] = await Promise.all([ask(noteList, { about: id }), ask(activityList, activitiesFor(type, id)), learnMyNames()]);
-    return { notes: 'records' in notes ? (notes.records as Note[]) : [], noteActivities: activities.ok ? activities.activities : [] };
+    const [notes, activities, mail, hidden] = await Promise.all([
+      ask(noteList, { about: id }),
+      ask(activityList, activitiesFor(type, id)),
+      ask(recordMail, { type, id }),
+      ask(hiddenOnTimeline, { type, id }),
+      learnMyNames(),
+    ]);
+    const offIt = new Set(hidden.ok ? hidden.keys : []);
+    return {
+      notes: 'records' in notes ? (notes.records as Note[]) : [],
+      noteActivities: activities.ok ? activities.activities : [],
+      historyPhotos: 'photos' in mail ? mail.photos : {},
+      mailThreads: on._zvMailThreads('emails' in mail ? mail.emails : []).filter(({ key }) => !offIt.has(key)),
+    };
   },
   headerActions: historyHead,
   renderEntity: drawHistory,

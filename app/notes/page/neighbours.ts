@@ -1,6 +1,4 @@
-import type { Html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import type { MailThread } from '../shared/row.ts';
 
 /** What notes call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
@@ -18,13 +16,6 @@ interface Neighbours {
   _entityContactObjs: { [email: string]: { id: string; name?: string; firstName?: string } };
   /** Looks for people in a text who are not on the account yet, and offers to add them. */
   _autoExtractContactsFromNote(text: string, companyId: string, domain: string, options: { notify: boolean; entityType: string }): unknown;
-  /** Shares what was added where the user has a standing rule for it. */
-  _maybeShare(shared: object): unknown;
-  /** The conversation of a thread. */
-  _zvMailThreadDetailHtml(thread: MailThread): Html | string;
-  _activityDetailModal(id: string): unknown;
-  /** A one-time hint beside an element. */
-  _zvHint(element: Element, key: string): unknown;
   /** Saves a note of a shared view. */
   _roomAddNoteInline(roomId: string): unknown;
 }

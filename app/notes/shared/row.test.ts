@@ -1,15 +1,17 @@
 import { expect, test } from 'vitest';
+import type { MailThread } from '#mail/shared/record-mail.ts';
 import type { Activity } from './activity.ts';
 import { _noteEvalHeadClean, _noteEvalItemText } from './evaluation.ts';
 import { _noteTs, _zvNoteBucket, _zvNoteHeadline, type HistoryRow, type RowKind } from './row.ts';
 import { _notesClauseIsSpeech, _notesLooksLikeTranscript } from './speech.ts';
 import { _noteToneInfo } from './tone.ts';
 
+const mail = (subject: string): MailThread => ({ key: 'k', subject, msgs: [], n: 0, out: 0, in: 0, people: 0, opened: 0, clicked: 0, seq: false, last: '' });
 const act = (given: Partial<Activity>): Partial<HistoryRow> => ({ _act: { id: 'a', ...given }, ...(given.activityType && { activityType: given.activityType }) });
 
 test.each<[Partial<HistoryRow>, RowKind, string]>([
-  [{ _mail: { key: 'k', subject: ' ', last: '' } }, 'email', ''],
-  [{ _mail: { key: 'k', subject: '', last: '' } }, 'email', '(no subject)'],
+  [{ _mail: mail(' ') }, 'email', ''],
+  [{ _mail: mail('') }, 'email', '(no subject)'],
   [act({ activityType: 'site_visit', subject: ' Warrenton ' }), 'meeting', 'Warrenton'],
   [act({ activityType: 'follow_up' }), 'task', 'Follow-up'],
   [act({ activityType: 'intro_chat' }), 'task', 'Intro chat'],

@@ -1,4 +1,5 @@
 import { typesFrom, wordsOf, type ActivityType } from '#calendar/shared/activity-types.ts';
+import type { MailThread } from '#mail/shared/record-mail.ts';
 import { instantOf } from '#records/shared/calendar-day.ts';
 import type { Activity } from './activity.ts';
 import { textOf, type Note } from './note.ts';
@@ -10,16 +11,6 @@ export interface HistoryRow extends Partial<Note> {
   _act?: Activity;
   _mail?: MailThread;
 }
-export interface MailThread {
-  key: string;
-  subject: string;
-  /** When its newest mail came or went. */
-  last: string;
-  /** Who wrote that, and how it begins. */
-  who?: string;
-  said?: string;
-}
-
 export type RowKind = 'email' | 'meeting' | 'task' | 'ai' | 'file' | 'intel' | 'system' | 'note';
 
 const isMeeting = /call|meet|onsite|visit|demo/i;

@@ -50,12 +50,12 @@ function monthOf(row: HistoryRow): string {
 }
 
 /** The days of this month speak for themselves; an earlier one has its heading. */
-function writeRows(rows: readonly HistoryRow[], open: ReadonlySet<string>): Html[] {
+function writeRows(rows: readonly HistoryRow[], open: ReadonlySet<string>, photos: { [address: string]: string } = {}): Html[] {
   let month = new Date().toLocaleDateString('en', { month: 'long', year: 'numeric' });
   return rows.map((row) => {
     const isNew = monthOf(row) !== month;
     month = monthOf(row);
-    return html`${isNew && html`<h3 data-ntmonth="${month}">${month}</h3>`}${writeRow(row, open.has(row.id) ? detailOf(row) : undefined)}`;
+    return html`${isNew && html`<h3 data-ntmonth="${month}">${month}</h3>`}${writeRow(row, photos, open.has(row.id) ? detailOf(row) : undefined)}`;
   });
 }
 
@@ -69,7 +69,7 @@ export function drawHistory(context: CardContext): Html {
   const first = button({ label: 'Write the first note', small: true, press: call('_zvNoteOpen') });
   const holder = document.createElement('template');
   holder.innerHTML = html`<div${attributes(own)}>
-    ${rows.length > 0 && filterBar(rows, stood)}${writeRows(rows, stood.open)}
+    ${rows.length > 0 && filterBar(rows, stood)}${writeRows(rows, stood.open, context.historyPhotos)}
     ${rows.length > 0 && html`<div data-ntnone hidden>${empty({ text: 'Nothing of this kind.' })}</div>`}
     ${!rows.length && empty({ text: 'Nothing has happened here yet.', action: first })}
   </div>`.text;

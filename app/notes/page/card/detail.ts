@@ -1,12 +1,13 @@
-import { call, element } from '#core/page/handlers.ts';
-import { html, trusted, type Html } from '#core/page/html.ts';
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
+import { mailTexts } from '#mail/shared/record-mail.ts';
 import { textOf, type Note } from '../../shared/note.ts';
 import { _noteIsMeeting, type HistoryRow } from '../../shared/row.ts';
 import { evaluationOf } from '../meeting/evaluation.ts';
 import { _noteMeetingPills } from '../meeting/pills.ts';
 import { _noteMentionChips } from '../mentions/chips.ts';
-import { neighbours } from '../neighbours.ts';
 import { scopeChip, toneChip } from './meta.ts';
 import { _zvNoteTxBody } from './transcript.ts';
 
@@ -33,9 +34,8 @@ function ofActivity({ id, notes = '', description, details }: NonNullable<Histor
 }
 
 function ofMail(thread: NonNullable<HistoryRow['_mail']>): Html {
-  const drawn = neighbours._zvMailThreadDetailHtml?.(thread) ?? '';
   const hide = call('_zvTlMailHide', encodeURIComponent(thread.key), false);
-  return html`${typeof drawn === 'string' ? trusted(drawn) : drawn}
+  return html`${on._zvMailThreadDetailHtml(thread)}
     <div class="ways"><span class="grow"></span>${button({ label: 'Take off this timeline', icon: 'eyeoff', small: true, press: hide })}</div>`;
 }
 
@@ -45,10 +45,20 @@ export function detailOf(row: HistoryRow): Html {
   return row._act ? ofActivity(row._act) : ofNote(row);
 }
 
+/** Brings what a row shows only once it is opened: the words of its mails. */
+export async function loadDetail({ _mail: thread }: HistoryRow): Promise<void> {
+  const missing = thread?.msgs.filter(({ text }) => text === undefined) ?? [];
+  if (!missing.length) return;
+  const answer = await ask(mailTexts, { ids: missing.map(({ id }) => id).join(',') });
+  if ('texts' in answer) for (const mail of missing) mail.text = answer.texts[mail.id] ?? '';
+}
+
 /** Draws an open row anew, as it is read. */
 export function redrawDetail(row: HistoryRow): void {
   const place = document.getElementById(`ntdet_${row.id}`);
   if (!place) return;
   place.innerHTML = detailOf(row).text;
   place.classList.remove('editing');
+  // The newest of its mails stands last.
+  place.querySelector('.thread-box')?.lastElementChild?.lastElementChild?.scrollIntoView({ block: 'nearest' });
 }

@@ -2,7 +2,8 @@ import type { CardContext } from '#core/page/sections.ts';
 import { instantOf } from '#records/shared/calendar-day.ts';
 import type { Activity } from '../../shared/activity.ts';
 import type { Note } from '../../shared/note.ts';
-import { _noteTs, type HistoryRow, type MailThread } from '../../shared/row.ts';
+import type { MailThread } from '#mail/shared/record-mail.ts';
+import { _noteTs, type HistoryRow } from '../../shared/row.ts';
 
 /** What is still to come stands among the record's tasks. */
 function hasHappened({ status, meetingStart }: Activity): boolean {
@@ -30,5 +31,7 @@ declare module '#core/page/sections.ts' {
     notes?: Note[];
     noteActivities?: Activity[];
     mailThreads?: MailThread[];
+    /** Pictures of those who wrote, by their address. */
+    historyPhotos?: { [address: string]: string };
   }
 }

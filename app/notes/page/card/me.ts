@@ -1,14 +1,12 @@
-import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
-import { readConfig } from '#settings/shared/config-routes.ts';
 
 let names: ReadonlySet<string> = new Set();
 
 /** Learns by which names the user's own records are signed. */
 export async function learnMyNames(): Promise<void> {
   if (names.size) return;
-  const config = await ask(readConfig, {});
-  if ('ok' in config) return;
+  const config = await on._zvCfgEnsure();
   names = new Set([config.userName, config.callerName, config.userEmail].flatMap((name) => name?.trim().toLowerCase() || []));
 }
 

@@ -1,13 +1,16 @@
 import { on } from '#core/page/handlers.ts';
 import { drawnRows } from './cache.ts';
-import { detailOf } from './detail.ts';
+import { detailOf, loadDetail, redrawDetail } from './detail.ts';
 
-/** Opens a row to show all of it, or shuts it. */
+/** Opens a row to show all of it, or shuts it. Words that are still on their way follow. */
 export function _zvNoteRowToggle(head: HTMLElement, key: string): void {
   const row = drawnRows.get(key);
   const place = head.closest('[data-ntrow]')?.querySelector<HTMLElement>(`#${CSS.escape(`ntdet_${key}`)}`);
   if (!place || !row) return;
-  if (!place.innerHTML) place.innerHTML = detailOf(row).text;
+  if (!place.innerHTML) {
+    place.innerHTML = detailOf(row).text;
+    if (row._mail) void loadDetail(row).then(() => redrawDetail(row));
+  }
   place.hidden = !place.hidden;
   head.ariaExpanded = String(!place.hidden);
 }

@@ -10,7 +10,7 @@ import { isTeammates } from './me.ts';
 /** The headline, and in the line under it the words that come after. A long first sentence doesn't push them out. */
 function wordsOf(row: HistoryRow): [headline: string, rest: string] {
   const headline = _zvNoteHeadline(row, on._activityTypes);
-  if (row._mail) return [headline, row._mail.said ?? ''];
+  if (row._mail) return [headline, _zvNoteFirstLine(row._mail.msgs.at(-1)?.snippet ?? '')];
   if (row._act) return [headline, _zvNoteFirstLine(row._act.notes ?? '')];
   const [, first, second] = /^(.{8,}?[.!?:;])\s+(.+)$/.exec(headline) ?? [];
   if (first && second) return [first.replace(/[.:;]$/, ''), second];
@@ -18,10 +18,15 @@ function wordsOf(row: HistoryRow): [headline: string, rest: string] {
   return [headline, _zvNoteFirstLine(text.slice(text.indexOf(headline) + headline.length))];
 }
 
-function whoOf(row: HistoryRow): string {
-  return (row._mail ? row._mail.who : (row._act ?? row).createdBy) ?? '';
+/** Who did it, and their address where a mail tells it. */
+function whoOf(row: HistoryRow): { name: string; address: string } {
+  const mail = row._mail?.msgs.at(-1);
+  const address = on._zvMailAddrOf(mail?.from);
+  const named = on._zvMailHeaderName(mail?.from) || (mail?.direction === 'inbound' && mail.contactName);
+  return { name: mail ? named || address : ((row._act ?? row).createdBy ?? ''), address };
 }
 
+type Photos = { readonly [address: string]: string };
 const today = (): string => new Date().toDateString();
 
 function dayLabel(at: Date): string {
@@ -33,21 +38,21 @@ function clock(at: Date): string {
   return isBareDay ? '' : at.toLocaleTimeString('en-GB', { hour: 'numeric', minute: '2-digit' });
 }
 
-function lineOf(row: HistoryRow, at: Date, isOpen: boolean): Html {
+function lineOf(row: HistoryRow, at: Date, isOpen: boolean, photos: Photos): Html {
   const [headline, rest] = wordsOf(row);
-  const who = whoOf(row);
+  const { name: who, address } = whoOf(row);
   const press = { type: 'button', class: 'two', 'aria-expanded': String(isOpen), 'aria-controls': `ntdet_${row.id}`, onclick: call('_zvNoteRowToggle', element, row.id) };
   return html`<div class="li can-press">
     <span class="when">${at.getTime() > 0 && dayLabel(at)}</span><span class="num muted at">${at.getTime() > 0 && clock(at)}</span>${icon(iconOf(row), 's')}
     <button${attributes(press)}>
       <span><span class="cut">${headline}</span><span class="chevron" data-ntchev>${icon('right', 's')}</span></span>
-      <span>${who && avatar({ name: who, size: 16 })}<span class="cut">${who}<span class="said">${rest}</span></span></span>
+      <span>${who && avatar({ name: who, picture: photos[address], size: 16 })}<span class="cut">${who}<span class="said">${rest}</span></span></span>
     </button>
   </div>`;
 }
 
 /** One row of the history, and under it the place where all of it shows once it is opened. */
-export function writeRow(row: HistoryRow, more?: Html): Html {
+export function writeRow(row: HistoryRow, photos: Photos, more?: Html): Html {
   const at = new Date(timeOf(row));
   const kind = _zvNoteBucket(row);
   const own = {
@@ -58,5 +63,5 @@ export function writeRow(row: HistoryRow, more?: Html): Html {
     'data-nteam': isTeammates(row._act ?? row) ? '1' : undefined,
     'data-ntai': kind === 'ai' ? '1' : undefined,
   };
-  return html`<div${attributes(own)}>${lineOf(row, at, more !== undefined)}<div id="ntdet_${row.id}" class="more" ${!more && 'hidden'}>${more}</div></div>`;
+  return html`<div${attributes(own)}>${lineOf(row, at, more !== undefined, photos)}<div id="ntdet_${row.id}" class="more" ${!more && 'hidden'}>${more}</div></div>`;
 }

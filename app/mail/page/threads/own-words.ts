@@ -1,0 +1,39 @@
+const banner =
+  /^(?:\[?external\b.*|caution\b.*|warning\b.*(?:sender|outside|external|email).*|this (?:e-?mail|message) (?:originated|came|was sent) from outside.*|you don['’]t often get (?:e-?mail|mail) from.*|.*learn why this is important.*|do not click (?:any )?links.*)$/i;
+const longestBanner = 200;
+const mostBanners = 3;
+
+/** Whether a line is the notice that a mail system puts over mail from outside. */
+export function _ZV_MAIL_BANNER(line: string): boolean {
+  return banner.test(line);
+}
+
+export function _zvMailStripBanner(text: string): string {
+  const lines = text.split('\n');
+  let dropped = 0;
+  while (dropped < mostBanners && lines.length > 1) {
+    const first = (lines[0] ?? '').trim();
+    if (first && (first.length > longestBanner || !_ZV_MAIL_BANNER(first))) break;
+    lines.shift();
+    if (first) dropped++;
+  }
+  return lines.join('\n').trim() || text.trim();
+}
+
+const markers = ['From: ', '-----Original Message-----', '_'.repeat(32), 'Sent from my ', ...['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'].map((day) => `On ${day},`)];
+
+/** Where "On …, … wrote:" begins; it may wrap over lines. */
+function attribution(text: string): number {
+  for (let at = text.indexOf('\nOn '); at >= 0; at = text.indexOf('\nOn ', at + 1)) {
+    const end = text.indexOf('\n', at + 1);
+    if (text.slice(at, (end < 0 ? text.length : end) + 160).includes(' wrote:')) return at;
+  }
+  return -1;
+}
+
+/** What the writer of a mail wrote, without the mails that it quotes. */
+export function _zvMailTrimQuote(given: string): string {
+  const text = given.replaceAll('\r', '');
+  const cuts = [...markers.map((marker) => text.indexOf(`\n${marker}`)), attribution(text)].filter((at) => at > 0);
+  return _zvMailStripBanner(cuts.length ? text.slice(0, Math.min(...cuts)) : text);
+}

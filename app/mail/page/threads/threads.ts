@@ -1,0 +1,73 @@
+import { on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _ownMailIdentity } from '../../shared/own-mail.ts';
+import type { HistoryMail, MailThread } from '../../shared/record-mail.ts';
+import { _zvMailTrimQuote } from './own-words.ts';
+
+const prefixes = /^(?:\s*(?:re|fwd?)\s*:\s*)+/i;
+
+/** Replies of one conversation have the same key. */
+export function _zvMailThreadKey(subject: string): string {
+  return subject.replace(prefixes, '').replace(/\s+/g, ' ').trim().toLowerCase();
+}
+
+/** Mail that somebody wrote to somebody, and no notice, receipt or newsletter. */
+export function _zvMailIsCorrespondence({ mailClass }: HistoryMail): boolean {
+  return !mailClass;
+}
+
+const isOut = ({ direction, status }: HistoryMail): boolean => direction === 'outbound' || status === 'sent';
+
+function threadOf(key: string, given: HistoryMail[]): MailThread {
+  const msgs = given.toSorted((a, b) => a.sentAt.localeCompare(b.sentAt));
+  const count = (fits: (mail: HistoryMail) => unknown): number => msgs.filter(fits).length;
+  const out = count(isOut);
+  const subject = (msgs[0]?.subject || msgs.at(-1)?.subject || '').replace(prefixes, '').trim() || '(no subject)';
+  const people = new Set(msgs.flatMap(({ contactName, contactEmail }) => contactName || contactEmail || [])).size;
+  const [opened, clicked, seq] = [count((mail) => mail.opened), count((mail) => mail.clicked), count((mail) => mail.sequenceName) > 0];
+  return { key, subject, msgs, n: msgs.length, out, in: msgs.length - out, people, opened, clicked, seq, last: msgs.at(-1)?.sentAt ?? '' };
+}
+
+/** An account's mails, given newest first, as conversations in the same order. */
+export function _zvMailThreads(emails: readonly HistoryMail[]): MailThread[] {
+  const timed = emails.filter((mail) => mail.sentAt && _zvMailIsCorrespondence(mail));
+  // Mails without a subject have nothing in common.
+  const threads = Map.groupBy(timed, ({ id, subject }) => _zvMailThreadKey(subject) || `no subject ${id}`);
+  return [...threads].map(([key, mails]) => threadOf(key, mails));
+}
+
+export function _zvMailAddrOf(header = ''): string {
+  return _emailHeaderAddrs(header)[0]?.email ?? '';
+}
+export function _zvMailHeaderName(header = ''): string {
+  return _emailHeaderAddrs(header)[0]?.name ?? '';
+}
+
+/** Whether an address is one of the user's own; one that can't be placed never is. */
+export function _zvMailIsMine(address: string): boolean {
+  const wanted = address.trim().toLowerCase();
+  const linked = (window as { _inboxMeEmails?: string[] })._inboxMeEmails ?? [];
+  const own = [...linked, ..._ownMailIdentity(on._zvCfgCache ?? {}).emails];
+  return wanted !== '' && own.some((one) => one.trim().toLowerCase() === wanted);
+}
+
+/** Names a colleague who sent it; the user's own mails are headed as everywhere. */
+function senderOf(mail: HistoryMail): string {
+  return isOut(mail) && !_zvMailIsMine(_zvMailAddrOf(mail.from)) ? _zvMailHeaderName(mail.from) : '';
+}
+
+/** A conversation as it is read, each message with its writer's own words alone. */
+export function _zvMailThreadDetailHtml({ key, msgs }: MailThread): Html {
+  if (!msgs.length) return html`<p class="muted">No messages in this thread.</p>`;
+  const turns = msgs.map((mail) => ({
+    dir: isOut(mail) ? ('out' as const) : ('in' as const),
+    who: mail.from || mail.contactName || '',
+    whoOut: senderOf(mail),
+    text: _zvMailTrimQuote(mail.text ?? mail.snippet ?? '') || '(no text)',
+    date: mail.sentAt,
+  }));
+  const hash = `zvtl_${key.replace(/[^\p{L}\p{N}]+/gu, '_').slice(0, 40)}`;
+  return html`<div class="thread-box">${on._msgConvoBodyHtml(turns.toReversed(), hash)}</div>
+    <p class="muted">Quoted reply chains are trimmed — each message shows what that person actually wrote.</p>`;
+}
