@@ -1,1 +1,16 @@
-export {};
+import { expose, on } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {
+    /** The company card shows its form, or the list of fields to choose from. */
+    readonly _coEdit: boolean;
+    readonly _coFieldsManage: boolean;
+  }
+}
+expose(handlers);
+Object.defineProperties(window, {
+  _coEdit: { get: () => on._cardEditing('company_details') === 'fields' },
+  _coFieldsManage: { get: () => on._cardEditing('company_details') === 'choice' },
+});

@@ -2,6 +2,8 @@ import { provide, service, type ServerFeature, type Service } from '#core/server
 import type { Write } from '#core/server/store.ts';
 import { companyLogo } from '../shared/logo.ts';
 import { _canonicalizeCompany } from './canonical.ts';
+import { answerCompanyBrief } from './company-brief.ts';
+import { answerCompanyCore, answerCompanyFamily } from './company-core.ts';
 import { answerCompanyList } from './company-list.ts';
 import { makeContactCompany } from './contact-company.ts';
 import { companies as companiesService, companyPages } from './door.ts';
@@ -28,7 +30,7 @@ export const companies: ServerFeature = {
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
-  routes: [answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo],
+  routes: [answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo],
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },

@@ -80,8 +80,10 @@ export interface Section {
   count?(context: CardContext): number | undefined;
   /** Small buttons at the right end of the card's head. */
   headerActions?(context: CardContext): Html | '';
-  /** Of a details card: opens its form, or leaves it. The page's "Edit fields" calls it. */
+  /** Of a details card: opens its form, or leaves it. The page's "Edit fields" and the form's Cancel call it. */
   editFields?(): unknown;
+  /** Saves the form that the card shows. */
+  saveFields?(): unknown;
   /** For what needs the drawn elements: listeners, maps, charts. `root` is the whole page. */
   afterRender?(context: CardContext, root: ParentNode): void;
 }

@@ -3,20 +3,28 @@ import { SECTION_REGISTRY, type Section } from '#core/page/sections.ts';
 import { isPages } from '../shared/layout.ts';
 import type { PageState } from './page-state.ts';
 
+/** A form of the record's fields, or the list in which people choose the fields that a card shows. */
+export type FormKind = 'fields' | 'choice';
+
 /** The sections whose cards show a form. */
-const editing = new Set<string>();
+const editing = new Map<string, FormKind>();
 
 /** A card that becomes a form grows with it: nothing in it is cut off. */
-export function _cardEditExpand(types: readonly string[]): void {
-  for (const type of types) editing.add(type);
+export function _cardEditExpand(types: readonly string[], kind: FormKind = 'fields'): void {
+  for (const type of types) editing.set(type, kind);
 }
 
 export function _cardEditShrink(types: readonly string[]): void {
   for (const type of types) editing.delete(type);
 }
 
-export function isEditing(type?: string): boolean {
-  return type === undefined ? editing.size > 0 : editing.has(type);
+/** Which form a card shows; undefined while it is read. */
+export function _cardEditing(type: string): FormKind | undefined {
+  return editing.get(type);
+}
+
+export function isEditing(): boolean {
+  return editing.size > 0;
 }
 
 /** Another record was opened: its cards begin as they are read. */
@@ -37,4 +45,26 @@ export function canEdit(state: PageState): boolean {
 export function _edEditFields(): void {
   const state = on._entityDetailState;
   if (state) detailsOf(state)?.editFields?.();
+}
+
+function sectionAround(pressed: Element): Section | undefined {
+  return SECTION_REGISTRY[pressed.closest<HTMLElement>('.card[data-edkey]')?.dataset['edkey'] ?? ''];
+}
+
+/** Leaves the form around a button; what was typed in it is given up. */
+export function _cardEditCancel(pressed: Element): unknown {
+  return sectionAround(pressed)?.editFields?.();
+}
+
+export function _cardEditSave(pressed: Element): unknown {
+  return sectionAround(pressed)?.saveFields?.();
+}
+
+/** Says beside Save how it goes; a failure stands in red until the next try. */
+export function _cardEditSay(type: string, text: string, failed = false): void {
+  const line = document.querySelector<HTMLElement>(`.card[data-edkey="${CSS.escape(type)}"] > header [role=status]`);
+  if (!line) return;
+  line.textContent = text;
+  line.title = text;
+  line.className = failed ? 'why cut sm' : 'muted cut sm';
 }

@@ -1,6 +1,6 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
-import './cards/details.ts';
+import './details/section.ts';
 import * as handlers from './handlers.ts';
 import './news.ts';
 import { hostPanel, listPage } from './open.ts';
@@ -9,9 +9,13 @@ import './record-page.css';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
+  interface Handlers extends Own {
+    /** The details card of a record is a form. */
+    readonly _edtEdit: boolean;
+  }
 }
 expose(handlers);
+Object.defineProperty(window, '_edtEdit', { get: () => on._cardEditing('entity_details') === 'fields' });
 panel({
   key: hostPanel,
   label: 'Record',

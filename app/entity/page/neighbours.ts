@@ -8,6 +8,10 @@ interface Neighbours {
   _ccRegistrySyncFromLayout(type: string, layout: LayoutEntry[]): unknown;
   /** The fields that were added for all records of a built-in type. */
   _fmFields: { [type: string]: (string | { key: string })[] };
+  /** Opens the list in which fields are added to a type and hidden on its cards; `recordOnly` are those that only the open record has. */
+  _ceFieldsOpen(state: { type: string; fields: string[]; hidden: Set<string>; recordOnly: string[]; fieldTypes: { [field: string]: string } }): unknown;
+  /** The buttons that an event adds to the head of its details card. */
+  _edtEventHeaderBtns(record: Fields): Html | string;
   /** What a type's events call the things on their cards. */
   _evWordsOf(type: string): { [word: string]: string } | undefined;
   _EV_CARD_WORD: { [section: string]: string };

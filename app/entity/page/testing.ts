@@ -7,6 +7,7 @@ import type { LayoutEntry } from '../shared/layout.ts';
 
 /** What the record page calls of the menus and the lists. */
 const others = {
+  _builtinEntityDef: () => null,
   _edtDef: () => undefined,
   _edtDefByType: {},
   _navGoBack: () => true,

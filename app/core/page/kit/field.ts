@@ -7,6 +7,8 @@ export interface FieldOptions {
   value?: string | number | undefined;
   /** The label stands over the value, as in a card that is being edited. */
   over?: boolean;
+  /** Takes the whole width of a card that is being edited, not half of it. */
+  full?: boolean;
   /** The label is only read out, where a title says it already. */
   bare?: boolean;
   /** A line of help under the field. */
@@ -43,9 +45,9 @@ function controlAttributes({ name, disabled, error, hint, change, input, more }:
 }
 
 function framed(options: FieldOptions, draw: (given: Record<string, unknown>) => Html, classes = ''): Html {
-  const { over, bare, hint, error, disabled, end, more } = options;
+  const { over, full, bare, hint, error, disabled, end, more } = options;
   const id = String(more?.['id'] ?? `field-${++made}`);
-  const names = [over ? 'cell' : 'field', classes, error && 'bad', disabled && 'locked'].filter(Boolean).join(' ');
+  const names = [over ? 'cell' : 'field', classes || (full && 'full'), error && 'bad', disabled && 'locked'].filter(Boolean).join(' ');
   const label = html`<label for="${id}" class="${bare ? 'unseen' : ''}">${options.label}</label>`;
   const why = error && html`<span class="why" id="${id}-why">${error}</span>`;
   const control = draw(controlAttributes(options, id));

@@ -19,14 +19,15 @@ async function read(): Promise<void> {
   const config = await ask(readConfig, {});
   const stored = 'ok' in config ? undefined : config.coreCardLayouts;
   const first = on._zvCoreCardL === null;
-  on._hiddenCardFields ??= 'ok' in config ? {} : (config.hiddenCardFields ?? {});
+  if ('ok' in config) reading = undefined;
+  else on._hiddenCardFields ??= config.hiddenCardFields ?? {};
   if (stored && typeof stored === 'object') on._zvCoreCardL = { ...stored, ...on._zvCoreCardL };
   else on._zvCoreCardL ??= {};
   const open = on._entityDetailState?.type;
   if (first && open && on._zvCoreCardL[open]) await on._entityDetailRefresh();
 }
 
-/** Reads the saved designs once; a page that was drawn without its own is drawn again when they are there. */
+/** Reads the saved designs and what cards leave out, until that has succeeded once; a page that was drawn without its own is drawn again when they are there. */
 export function loadCoreDesigns(): Promise<void> {
   return (reading ??= read());
 }

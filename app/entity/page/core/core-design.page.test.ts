@@ -34,7 +34,7 @@ test.each([
 test('a deal shows its other fields plainly, also those that wait to be filled in', () => {
   neighbours._fmFields = { opportunity: ['Region', { key: 'poNumber' }, 'stage'] };
   const { body, heroStrip } = on._zvCoreDesign('opportunity', { id: 'd1', stage: 'Proposal', region: 'North', syncedAt: '2026-01-01T08:00' })!;
-  expect(plain(body)).toMatch(/^Additional fieldsRegionNorthNot filled in Po Number Kept by the appSynced AtThu, Jan 1 · 8:00\sAM$/);
+  expect(plain(body)).toMatch(/^Additional fieldsRegionNorthNot filled in Po NumberKept by the appSynced AtThu, Jan 1 · 8:00\sAM$/);
   expect([heroStrip, on._zvCoreDesign('boat', {})]).toEqual(['', null]);
 });
 

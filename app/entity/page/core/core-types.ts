@@ -1,3 +1,6 @@
+import { COMPANY_CORE_FIELDS } from '#companies/shared/core-fields.ts';
+import { CONTACT_CORE_FIELDS } from '#contacts/shared/core-fields.ts';
+import type { CardField, CardFormat } from '#records/shared/card-field.ts';
 import { _recKey, _rowVal } from '#records/shared/cell-value.ts';
 import type { Fields } from '#records/shared/first-text.ts';
 
@@ -10,44 +13,22 @@ export interface CoreField {
   or?: readonly string[];
 }
 
+const drawnAs: { readonly [Format in CardFormat]: string } = { currency: 'currency', integer: 'number', phoneUS: 'phone', url: 'url', linkedinUrl: 'url' };
+
+/** The fields of a details card, but for the name, which the head of the page says already. */
+function shownOf(fields: readonly CardField[], more: readonly CoreField[] = []): CoreField[] {
+  const own = fields.filter(({ key }) => !/^(company|first|last)Name$/.test(key));
+  const draw = ({ key, label, format, or }: CardField): CoreField => {
+    const type = format ? drawnAs[format] : /email$/i.test(key) ? 'email' : undefined;
+    return { key, label, ...(type && { type }), ...(or && { or }) };
+  };
+  const isLong = ({ type }: CardField): boolean => type === 'textarea';
+  return [...own.filter((field) => !isLong(field)).map(draw), ...more, ...own.filter(isLong).map(draw)];
+}
+
 const CORE: { readonly [type: string]: { readonly label: string; readonly fields: readonly CoreField[] } } = {
-  company: {
-    label: 'Company',
-    fields: [
-      { key: 'companyUrl', label: 'Website', type: 'url', or: ['url', 'website'] },
-      { key: 'companyPhone', label: 'Phone', type: 'phone', or: ['phone'] },
-      { key: 'companyIndustry', label: 'Industry', or: ['industry'] },
-      { key: 'companyEmployees', label: 'Employees', type: 'number', or: ['employees'] },
-      { key: 'companyRevenue', label: 'Revenue', type: 'currency', or: ['revenue'] },
-      { key: 'accountTeam', label: 'Account team' },
-      { key: 'accountOwner', label: 'Owner' },
-      { key: 'companyLinkedinUrl', label: 'LinkedIn', type: 'url', or: ['linkedinUrl', 'linkedIn'] },
-      { key: 'companyAddress', label: 'Address', or: ['address', 'street'] },
-      { key: 'companyCity', label: 'City', or: ['city'] },
-      { key: 'companyState', label: 'State', or: ['state'] },
-      { key: 'companyZip', label: 'ZIP', or: ['zip'] },
-      { key: 'companyCountry', label: 'Country', or: ['country'] },
-      { key: 'source', label: 'Source' },
-      { key: 'companyDescription', label: 'About', or: ['description'] },
-    ],
-  },
-  contact: {
-    label: 'Contact',
-    fields: [
-      { key: 'email', label: 'Email', type: 'email' },
-      { key: 'altEmail', label: 'Second email', type: 'email' },
-      { key: 'phone', label: 'Phone', type: 'phone' },
-      { key: 'mobile', label: 'Mobile', type: 'phone' },
-      { key: 'workPhone', label: 'Work phone', type: 'phone' },
-      { key: 'directPhone', label: 'Direct line', type: 'phone' },
-      { key: 'jobTitle', label: 'Job title', or: ['title'] },
-      { key: 'company', label: 'Company' },
-      { key: 'linkedIn', label: 'LinkedIn', type: 'url' },
-      { key: 'personCity', label: 'City', or: ['city'] },
-      { key: 'personState', label: 'State', or: ['state'] },
-      { key: 'source', label: 'Source' },
-    ],
-  },
+  company: { label: 'Company', fields: shownOf(COMPANY_CORE_FIELDS, [{ key: 'accountTeam', label: 'Account team' }, { key: 'accountOwner', label: 'Owner' }, { key: 'source', label: 'Source' }]) },
+  contact: { label: 'Contact', fields: shownOf(CONTACT_CORE_FIELDS, [{ key: 'source', label: 'Source' }]) },
   opportunity: {
     label: 'Opportunity',
     fields: [

@@ -1,12 +1,13 @@
-import { on } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit/button.ts';
 import { figure } from '#core/page/kit/marks.ts';
 import { empty, waitingRows } from '#core/page/kit/waiting.ts';
 import { SECTION_REGISTRY, type CardContext, type Section } from '#core/page/sections.ts';
 import { _lmPos, heightOf, widthOf } from '../../shared/grid.ts';
 import { cardKey, type LayoutEntry } from '../../shared/layout.ts';
 import { bandInCard } from '../band/band.ts';
-import { isEditing } from '../editing.ts';
+import { _cardEditing } from '../editing.ts';
 import { titleOf } from '../layout/labels.ts';
 import { foldButton, foldMarks, sizeButtons } from './card-chrome.ts';
 import { _zvCardPos } from './card-style.ts';
@@ -59,7 +60,7 @@ export function cardFrame({ entry, context, head, body, arranged }: Frame): Html
   const open = [place, accent, `--rows:${heightOf(entry.h)}`].filter(Boolean).join(';');
   const folding = arranged ? undefined : foldMarks(entry, context, open);
   const own = {
-    class: arranged ? 'card arrange' : isEditing(entry.type) ? 'card editing' : 'card',
+    class: arranged ? 'card arrange' : _cardEditing(entry.type) ? 'card editing' : 'card',
     'data-edkey': cardKey(entry),
     'data-edpage': on._edPageLabels[context._edPageId ?? ''] ?? '',
     'data-edw': widthOf(entry.w),
@@ -72,8 +73,16 @@ export function cardFrame({ entry, context, head, body, arranged }: Frame): Html
   return html`<section${attributes(own)}>${headed}${arranged?.grip}${bandInCard(entry.type, context)}<div${content}>${body}</div></section>`;
 }
 
+/** The head of a form: what it is a form of, how saving goes, and the two ways out. */
+function formHead(title: Html): Html {
+  return html`${title}<span class="muted cut sm" role="status"></span><span class="grow"></span>
+    ${button({ label: 'Cancel', small: true, press: call('_cardEditCancel', element) })}
+    ${button({ label: 'Save', small: true, kind: 'primary', press: call('_cardEditSave', element) })}`;
+}
+
 /** The head of a card: its title and count, what a reader may do to any card, and the card's own buttons. */
 export function cardHead(entry: LayoutEntry, context: CardContext, title: Html = html`<h2>${titleOf(entry)}</h2>`): Html {
+  if (_cardEditing(entry.type)) return formHead(title);
   const section = SECTION_REGISTRY[entry.type];
   const count = section && attempt(section, () => section.count?.(context));
   const actions = section && attempt(section, () => section.headerActions?.(context));

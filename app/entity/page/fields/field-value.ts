@@ -42,10 +42,12 @@ export function editMarks(key: string, value: unknown, type: string): Record<str
   return { 'data-fk': key, 'data-ftype': type, 'data-fraw': value ?? '', 'data-fedit': '1', onclick: call('_zvInlineOpen', event) };
 }
 
-/** One line of a card: what the field is called, and its value. */
+const longText = 60;
+
+/** One line of a card: what the field is called, and its value. A long text takes a few. */
 export function _edtRenderFieldVal(key: string, value: unknown, type: string, label: string = _edtHumanize(key)): Html {
-  const shown = writeValue(key, value, type);
-  if (!isEditable(key, value)) return html`<div data-fk="${key}"><dt class="cut">${label}</dt><dd class="cut">${shown}</dd></div>`;
-  const edit = iconButton({ label: `Edit ${label}`, icon: 'pencil', small: true });
-  return html`<div data-fk="${key}"><dt class="cut">${label}</dt><dd${attributes({ class: 'cut', ...editMarks(key, value, type) })}>${shown}<span class="tools">${edit}</span></dd></div>`;
+  const own = { class: type === 'text' && String(value).length > longText ? 'long' : 'cut' };
+  const editable = isEditable(key, value);
+  const edit = editable && html`<span class="tools">${iconButton({ label: `Edit ${label}`, icon: 'pencil', small: true })}</span>`;
+  return html`<div data-fk="${key}"><dt class="cut">${label}</dt><dd${attributes({ ...own, ...(editable && editMarks(key, value, type)) })}>${writeValue(key, value, type)}${edit}</dd></div>`;
 }

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Served } from '#core/page/testing.ts';
 import { on } from '#core/page/handlers.ts';
-import { openBoard } from '../testing.ts';
+import { html } from '#core/page/html.ts';
+import type { Served } from '#core/page/testing.ts';
+import { openBoard, section } from '../testing.ts';
 
 let served: Served;
 const path = '/api/entity/field-value';
@@ -18,6 +19,7 @@ function type(key: string, value: string, leave: string): void {
 }
 
 beforeEach(async () => {
+  section('company_details', { renderEntity: (context) => html`<dl>${on._cardCoreRows(context)}</dl>` });
   served = await openBoard([{ type: 'company_details', enabled: true, x: 1, y: 1, w: 4, h: 6 }], 'company');
   Object.assign(on._entityDetailState!.record, { companyCity: 'Astoria', companyRevenue: 38_000_000, companyState: 'Bavaria' });
   await on._entityDetailRefresh();

@@ -1,11 +1,9 @@
 import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { type CardFormat, typedIn } from '#records/shared/card-field.ts';
 import { choicesOf } from './choices.ts';
 import { controlIn, type InlineEdit } from './inline-edit.ts';
+import { asStored } from './stored.ts';
 
-/** How what is typed into a field is stored, by how the field is drawn. */
-const formats: { readonly [drawnAs: string]: CardFormat } = { currency: 'currency', number: 'integer', phone: 'phoneUS', url: 'url' };
 const longText = 60;
 
 function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
@@ -19,12 +17,9 @@ function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
 }
 
 /** Puts what was typed in the form in which its field is stored; an untouched value stays as it is. */
-function tidy({ cell, raw, field }: InlineEdit, drawnAs: string): void {
+function tidy({ cell, raw, type, field }: InlineEdit, drawnAs: string): void {
   const typed = controlIn(cell);
-  const format = formats[drawnAs];
-  if (!typed || !format || typed.value === String(raw ?? '')) return;
-  const isLinkedIn = format === 'url' && /linkedin/i.test(field);
-  typed.value = String(typedIn({ key: field, format: isLinkedIn ? 'linkedinUrl' : format }, typed.value));
+  if (typed && typed.value !== String(raw ?? '')) typed.value = String(asStored(type, field, drawnAs, typed.value));
 }
 
 /** The keys of an open editor are its own: no shortcut of the page hears them. */

@@ -1,0 +1,59 @@
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { iconButton } from '#core/page/kit/button.ts';
+import { openMenu } from '#core/page/kit/menu.ts';
+import { registerSection } from '#core/page/sections.ts';
+import { companyFamily, type Kin } from '../../shared/company-core.ts';
+import { _coFieldsCandidates, _coFieldsManageSave } from './choice.ts';
+import { _coDetailsSave, companyForm } from './form.ts';
+import { companyView } from './view.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    family?: { parent?: Kin; divisions: Kin[] };
+  }
+}
+
+const section = 'company_details';
+
+async function show(kind?: 'fields' | 'choice'): Promise<void> {
+  if (kind) on._cardEditExpand([section], kind);
+  else on._cardEditShrink([section, 'life_details']);
+  await on._entityDetailRefresh();
+}
+
+/** What can be done with the card, beside the editing of its fields. */
+export function _coDetailsMenu(button: Element): void {
+  const { id = '', record } = on._entityDetailState ?? {};
+  const name = String(record?.['companyName'] ?? record?.['name'] ?? '');
+  openMenu(button, [
+    { label: 'Choose the fields shown', icon: 'eye', run: () => show('choice') },
+    'line',
+    { label: 'Set the parent company', icon: 'up', run: () => on._coOrgPick('parent', id, name) },
+    { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },
+  ], 'Details');
+}
+
+registerSection({
+  type: section,
+  label: 'Details',
+  desc: 'The fields of the company, its team and its group',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 3, h: 6 },
+  fits: ['company'],
+  async loadEntity({ type, id }) {
+    if (type !== 'company') return {};
+    const [family] = await Promise.all([ask(companyFamily, { id }), on._cardDesignsLoad()]);
+    return family.ok ? { family } : {};
+  },
+  headerActions: (context) => !on._isMirror(context) && iconButton({ label: 'More', icon: 'more', small: true, press: call('_coDetailsMenu', element) }) || '',
+  editFields: () => show(on._cardEditing(section) ? undefined : 'fields'),
+  saveFields: () => (on._cardEditing(section) === 'choice' ? _coFieldsManageSave() : _coDetailsSave()),
+  renderEntity(context) {
+    const editing = on._cardEditing(section);
+    if (editing === 'choice') return on._cardChoiceList('company', _coFieldsCandidates(context.record));
+    return editing ? companyForm(context.record) : companyView(context);
+  },
+});

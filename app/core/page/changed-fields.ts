@@ -1,0 +1,16 @@
+type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+function asDrawn(control: Control): string {
+  if (!(control instanceof HTMLSelectElement)) return control.defaultValue;
+  const options = [...control.options];
+  return (options.find((option) => option.defaultSelected) ?? options[0])?.value ?? '';
+}
+
+/**
+ * What somebody changed among the named controls of a form since it was drawn. Only that is to be saved: of the other
+ * fields a colleague may have changed one meanwhile.
+ */
+export function changedFields(form: ParentNode): Map<string, string> {
+  const controls = [...form.querySelectorAll<Control>('input[name], select[name], textarea[name]')];
+  return new Map(controls.filter((control) => control.value !== asDrawn(control)).map(({ name, value }) => [name, value]));
+}
