@@ -11,6 +11,7 @@ export function _zvFieldLocked(key: string): boolean {
 const DERIVED: { readonly [type: string]: readonly string[] } = {
   company: ['count', 'contactscount', 'emailed', 'lastemailed', 'lastactivityat', 'lastinat', 'rowtype', 'notessummary', 'lighthouse', 'lighthousescore', 'customeroverride', 'space', 'inboxgroup', 'ownedproducts'],
   contact: ['currentsequence', 'insequence', 'openopp'],
+  lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat'],
   opportunity: ['dealscore', 'dealgrade', 'forecastcategory'],
 };
 /** The shape of an id that was made: a prefix and digits, or a long run of both. */

@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
+import type { Fields } from '#records/shared/first-text.ts';
 import type { TypeDefinition } from '#records/shared/type-definition.ts';
-import { _zvFieldLocked } from '../core/system-field.ts';
+import { _zvFieldLocked, isSystemField } from '../core/system-field.ts';
 
 const ownKeys: ReadonlySet<string> = new Set(['name', 'id', 'cardid', 'createdat', 'updatedat', 'entitytype', 'entityid', '_pendingconfirm', '_hiddenfields', 'links']);
 
@@ -41,4 +42,11 @@ export function _edtGroupKeys(keys: readonly string[], type: string): FieldGroup
     more: open.filter((key) => placeOf(key) === undefined),
     sys: keys.filter(_zvFieldLocked),
   };
+}
+
+/** The same groups, with what the app works out itself among what it sets. */
+export function keptApart({ main, more, sys }: FieldGroups, type: string, record: Fields): FieldGroups {
+  const isOpen = (key: string): boolean => !isSystemField(type, key, record);
+  const kept = [...main, ...more].filter((key) => !isOpen(key));
+  return { main: main.filter(isOpen), more: more.filter(isOpen), sys: [...kept, ...sys] };
 }

@@ -4,9 +4,9 @@ import { icon } from '#core/page/icons/icon.ts';
 import { button } from '#core/page/kit/button.ts';
 import { field, select, textArea } from '#core/page/kit/field.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
-import { _zvFieldLocked } from '../core/system-field.ts';
+import { isSystemField } from '../core/system-field.ts';
 import { _edtHumanize } from '../fields/humanize.ts';
-import { _edtFieldKeys, _edtGroupKeys, definitionOf } from './field-keys.ts';
+import { _edtFieldKeys, _edtGroupKeys, definitionOf, keptApart } from './field-keys.ts';
 import { eyeLooks, willHide } from './hide.ts';
 
 const longValue = 70;
@@ -41,7 +41,7 @@ function row(key: string, { type, record }: CardContext): Html {
   const value = record[key];
   const label = _edtHumanize(key);
   const multi = _edtIsMulti(key, value);
-  if (_zvFieldLocked(key) || (value && typeof value === 'object')) return on._zvLockedRow(label, typeof value === 'object' ? JSON.stringify(value) : value, multi ? 'grid-column:1/-1' : '');
+  if (isSystemField(type, key, record) || (value && typeof value === 'object')) return on._zvLockedRow(label, typeof value === 'object' ? JSON.stringify(value) : value, multi ? 'grid-column:1/-1' : '');
   if (isPageOwned(key)) return pageOwnedRow(key, value);
   const describe = /description/i.test(key) && html`<button${attributes({ type: 'button', class: 'ai', title: 'Generate a brief with AI', onclick: call('_edtAiDescribe', key) })}>${icon('sparkle', 'xs')}Populate via AI</button>`;
   const end = html`${describe}${eye(type, key)}`;
@@ -57,7 +57,7 @@ export function _edtDetailsForm(context: CardContext): Html {
   const own = Object.keys(record).filter((key) => !key.startsWith('_') && !/^(id|name|links)$/i.test(key) && !hidden.has(key.toLowerCase()));
   const declared = _edtFieldKeys(type);
   const known = new Set(own.map((key) => key.toLowerCase()));
-  const { main, more, sys } = _edtGroupKeys([...own, ...declared.filter((key) => !known.has(key.toLowerCase()))], type);
+  const { main, more, sys } = keptApart(_edtGroupKeys([...own, ...declared.filter((key) => !known.has(key.toLowerCase()))], type), type, record);
   return html`<div class="form" id="edtForm">
     ${field({ label: 'Name', name: 'name', value: String(record['name'] ?? ''), over: true, full: true })}
     ${[...main, ...more].map((key) => row(key, context))}

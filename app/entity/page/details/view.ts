@@ -7,7 +7,7 @@ import { designOf } from '../band/design.ts';
 import { _cardFieldHidden } from '../core/extra-fields.ts';
 import { _edtRefWith } from '../ref-context.ts';
 import { type Drawn, keptFields, placedFields, plainFields } from './body.ts';
-import { _edtFieldKeys, _edtGroupKeys, definitionOf, type FieldGroups } from './field-keys.ts';
+import { _edtFieldKeys, _edtGroupKeys, definitionOf, type FieldGroups, keptApart } from './field-keys.ts';
 
 /** What the card shows of a record: the fields of its type, filled or not, and what else the record holds. */
 function groupsOf(type: string, record: Fields): FieldGroups {
@@ -19,7 +19,7 @@ function groupsOf(type: string, record: Fields): FieldGroups {
     return !key.startsWith('_') && !key.endsWith('Ref') && !left.has(key.toLowerCase()) && value !== undefined && value !== null && typeof value !== 'object';
   });
   const keys = [...held, ..._edtFieldKeys(type)].filter((key) => !_cardFieldHidden(type, key) && take(key));
-  return _edtGroupKeys(keys, type);
+  return keptApart(_edtGroupKeys(keys, type), type, record);
 }
 
 /** A record's card through a layout; fields that the layout doesn't place come after its groups. */
