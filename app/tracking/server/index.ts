@@ -1,8 +1,10 @@
 import { mintedKey } from '#core/server/config/minted.ts';
 import type { ServerFeature } from '#core/server/feature.ts';
 import { makeKeyRegistration } from './register-key.ts';
+import { answerTrackingSummary } from './summary.ts';
 
 export const tracking: ServerFeature = {
+  routes: [answerTrackingSummary],
   config: { secrets: ['trackLinkKey'], mintedOnce: ['trackLinkKey'] },
   start(app) {
     const { _trackKeyRegisterSoon } = makeKeyRegistration(app);
