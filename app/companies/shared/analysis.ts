@@ -1,0 +1,30 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+/** What an audit of a web page gave, each from 0 to 100; one that was not measured is absent. */
+export interface AuditScores {
+  performance?: number | null;
+  accessibility?: number | null;
+  seo?: number | null;
+  bestPractices?: number | null;
+}
+export interface Fit {
+  /** A letter. */
+  icpGrade: string;
+  /** From 0 to 100. */
+  icpScore: number;
+}
+export interface StoredAnalysis extends Partial<Fit> {
+  ok: true;
+  /** One finding a line, most of them beginning with a short label and a colon. */
+  fit: string;
+  /** When the fit was looked at, an ISO time; empty when it never was. */
+  analyzedAt: string;
+  lighthouse: { hasData: boolean; mobile: AuditScores; desktop: AuditScores; ranAt?: string };
+}
+/** What is stored; it runs neither an audit nor an AI. */
+export const companyAnalysis: Route<{ companyId: string }, StoredAnalysis> = route('GET', '/api/company-analysis');
+/** Scores how well the account fits the customer whom the user looks for, and keeps the result on it. */
+export const analyzeCompany: Route<{ companyId: string; name?: string; url?: string }, { ok: true; fit: string } & Fit> = route('POST', '/api/company-analysis');
+
+/** Audits a website and keeps the scores on the record. */
+export const auditSite: Route<{ entityType: string; entityId: string; url: string }, { ok: true }> = route('POST', '/api/entity-lighthouse');
