@@ -27,7 +27,7 @@ beforeEach(async () => {
     '/api/entity-layout': { ok: true, layout: [{ type: 'activities', enabled: true, x: 1, y: 1, w: 12, h: 6 }] },
     '/api/entity-signals': { ok: true },
     '/api/entity/company/co-1': { ok: true, record: { id: 'co-1', companyName: 'Marsvik' } },
-    '/api/company-contacts': { links: [{ entityId: 'c1', name: 'Dana' }, { record: { id: 'c2', firstName: 'Tomas', lastName: 'W' } }, { name: 'nobody' }] },
+    '/api/company-contacts': { ok: true, links: [{ entityId: 'c1', name: 'Dana', record: { id: 'c1' } }, { entityId: 'c2', name: 'Tomas W', record: { id: 'c2' } }] },
     'GET /api/activities': { ok: true, activities },
     'POST /api/activities': (body: { activity?: object; updates?: object }) => ({ ok: true, activity: { id: 'a2', ...body.activity, ...body.updates } }),
   });

@@ -8,6 +8,7 @@ const sharedPaths = [
   '/api/entity/partner',
   '/api/entity/contract',
   '/api/activities',
+  '/api/company-contacts',
   '/api/auto-drafts',
   '/api/qa-draft',
   '/api/entity-opportunities/__bulk__',

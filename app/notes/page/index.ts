@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { expose, on } from '#core/page/handlers.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { activitiesFor, activityList } from '#calendar/shared/activity-routes.ts';
 import { recordMail } from '#mail/shared/record-mail.ts';
 import { noteList } from '#records/shared/record-routes.ts';
@@ -38,13 +39,13 @@ registerSection({
     ]);
     const offIt = new Set(hidden.ok ? hidden.keys : []);
     return {
-      notes: 'records' in notes ? (notes.records as Note[]) : [],
+      ...('records' in notes && { notes: notes.records as Note[] }),
       noteActivities: activities.ok ? activities.activities : [],
       historyPhotos: 'photos' in mail ? mail.photos : {},
       mailThreads: on._zvMailThreads('emails' in mail ? mail.emails : []).filter(({ key }) => !offIt.has(key)),
     };
   },
   headerActions: historyHead,
-  renderEntity: drawHistory,
+  renderEntity: (context) => (context.notes ? drawHistory(context) : unread('Notes', 'notes')),
   renderRoom: drawRoomNotes,
 });

@@ -1,4 +1,6 @@
+import type { Html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import type { InternalSummary, WaitingJob } from '../shared/internal-routes.ts';
 
 /** What notes call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
@@ -16,6 +18,13 @@ interface Neighbours {
   _entityContactObjs: { [email: string]: { id: string; name?: string; firstName?: string } };
   /** Looks for people in a text who are not on the account yet, and offers to add them. */
   _autoExtractContactsFromNote(text: string, companyId: string, domain: string, options: { notify: boolean; entityType: string }): unknown;
+  /** Changes the team of an account. */
+  _accountTeamSaveOp(type: string, id: string, change: { op: 'add'; member: { name: string; email: string; role: string; source: string } }): unknown;
+  /** Shows the wait for a text that an outside assistant writes; calls back when the job has ended. */
+  _zvClaudeWait(job: WaitingJob, place: Element | null, done: (job: { status: string; summary?: InternalSummary | string; error?: string }) => unknown): unknown;
+  /** The AI assistant of a record, its element ids beginning with `prefix`. */
+  _aiInsightsCardHtml(prefix: string): Html | string;
+  _aiRenderPinnedPrompts(prefix: string): unknown;
   /** Saves a note of a shared view. */
   _roomAddNoteInline(roomId: string): unknown;
 }

@@ -5,6 +5,7 @@ import { answerEvaluate } from './evaluate.ts';
 import { makeFinders } from './find-record.ts';
 import { followNote } from './follow-note.ts';
 import { healOrphans } from './heal-orphans.ts';
+import { answerInternal } from './internal.ts';
 import { answerRelateNote } from './relate-note.ts';
 import { _syncEntityNotes } from './sync-notes.ts';
 import { answerTimeline } from './timeline.ts';
@@ -19,7 +20,7 @@ export const notes: ServerFeature = {
       _syncEntityNotes: (...given) => _syncEntityNotes(app, ...given),
     })),
   ],
-  routes: [...answerNoteEdits, answerRelateNote, answerEvaluate, ...answerTimeline],
+  routes: [...answerNoteEdits, answerRelateNote, answerEvaluate, ...answerTimeline, ...answerInternal],
   start(app) {
     app.after('filing notes on the partner they name', 25_000, () => healOrphans(app));
   },

@@ -7,6 +7,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Table } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { noteList, saveRecord } from '#records/shared/record-routes.ts';
+import { internalActivity, internalSummary } from '../shared/internal-routes.ts';
 import type { Note } from '../shared/note.ts';
 import { deleteNote, editNote, evaluateMeeting, hiddenOnTimeline, hideOnTimeline, relateNote, setNoteMeta, undoNoteEdit } from '../shared/note-routes.ts';
 
@@ -103,4 +104,26 @@ test('a transcript is read in parts, and what an AI answers is kept as plain sen
   await app.store.put('note', { id: 'note-5', text: 'short' });
   expect(await app.api(evaluateMeeting, { noteId: 'note-5' })).toMatchObject({ ok: false });
   expect(app.store.get('note', 'note-5')).not.toHaveProperty('aiEvaluation');
+});
+
+test('what the own side did about an account is told from what it did with it, and summed up', async () => {
+  await app.saveConfig({ userEmail: 'elin@quorvel.example' });
+  const { store } = app;
+  await store.put('company', { id: 'Comp-9', companyName: 'Harlow' });
+  const about = { entityType: 'company', entityId: 'Comp-9', companyId: 'Comp-9' };
+  await store.put('note', { ...about, id: 'n-ours', text: 'Team sync: we offer 10 %', date: '2026-03-02' });
+  await store.put('note', { ...about, id: 'n-set', text: 'Price floor', scopeOverride: 'internal', date: '2026-03-03' });
+  await store.put('note', { ...about, id: 'n-theirs', text: 'Met with the customer, our team was there', date: '2026-03-04' });
+  await store.put('activity', { ...about, id: 'a-ours', subject: 'Plan', status: 'done', attendees: [{ email: 'Idris@quorvel.example', name: 'Idris Kaya' }], meetingStart: '2026-03-01T10:00:00Z' });
+  await store.put('activity', { ...about, id: 'a-theirs', subject: 'Team sync', attendees: 'idris@quorvel.example, dana@harlow.example' });
+  const account = { companyId: 'Comp-9', name: 'Harlow' };
+  expect(await app.api(internalActivity, account)).toMatchObject({
+    notes: [{ id: 'n-set' }, { id: 'n-ours' }],
+    meetings: [{ id: 'a-ours' }],
+    teamEmails: [{ email: 'idris@quorvel.example', name: 'Idris Kaya' }],
+  });
+  said = ' Idris offers 10 %. ';
+  expect(await app.api(internalSummary, account)).toMatchObject({ summary: 'Idris offers 10 %.' });
+  expect(store.get('company', 'Comp-9')).toMatchObject({ internalSummary: { text: 'Idris offers 10 %.' } });
+  expect(await app.api(internalSummary, { companyId: 'Comp-1', name: '' })).toMatchObject({ ok: false });
 });

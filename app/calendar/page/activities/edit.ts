@@ -13,7 +13,9 @@ import { slotOf, valueOf } from './conflicts.ts';
 export function _activityDetailModal(id: string): void {
   const activity = _activitiesCache[id];
   if (!activity) return;
-  document.querySelector<HTMLDialogElement>('#activityDetail')?.close();
+  const earlier = document.querySelector<HTMLDialogElement>('#activityDetail');
+  earlier?.close();
+  earlier?.remove();
   const { activityType = '', subject, notes, dueDate, assignee, meetingTime } = activity;
   const settle = isOpen(activity) ? (['Mark as done', 'complete'] as const) : (['Take it up again', 'reopen'] as const);
   openDialog({

@@ -1,0 +1,27 @@
+import { call, element } from '#core/page/handlers.ts';
+import { html, trusted, type Html } from '#core/page/html.ts';
+import { button, openDialog } from '#core/page/kit.ts';
+import { neighbours } from '../neighbours.ts';
+
+const prefix = 'custom_entity';
+
+function content(): Html {
+  try {
+    const drawn = neighbours._aiInsightsCardHtml?.(prefix);
+    if (drawn) return typeof drawn === 'string' ? trusted(drawn) : drawn;
+  } catch (error) {
+    console.error('[ai insights]', error);
+  }
+  return html`<p>AI insights unavailable.</p>`;
+}
+
+/** Shows the whole AI assistant of a record over its page. */
+export function _aiInsightsModal(): void {
+  const earlier = document.querySelector<HTMLDialogElement>('#aiInsightsOverlay');
+  earlier?.close();
+  earlier?.remove();
+  const close = button({ label: 'Close', press: call('_dialogClose', element) });
+  const opened = openDialog({ id: 'aiInsightsOverlay', title: 'AI insights', width: 700, body: content(), actions: close });
+  opened.addEventListener('click', (press) => press.target === opened && opened.close());
+  neighbours._aiRenderPinnedPrompts?.(prefix);
+}

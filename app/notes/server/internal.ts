@@ -1,0 +1,80 @@
+import { z } from 'zod';
+import { assistant } from '#ai/server/door.ts';
+import { activitiesFor, activityList } from '#calendar/shared/activity-routes.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _ownMailIdentity } from '#mail/shared/own-mail.ts';
+import { noteList } from '#records/shared/record-routes.ts';
+import type { Activity } from '../shared/activity.ts';
+import { internalActivity, internalSummary, type Colleague, type InternalItem } from '../shared/internal-routes.ts';
+import { textOf, type Note } from '../shared/note.ts';
+import { _noteTs, _sortNotesDesc, _zvNoteFirstLine } from '../shared/row.ts';
+import { _meetingScope } from '../shared/scope.ts';
+
+interface Found {
+  meetings: Activity[];
+  notes: Note[];
+}
+
+function isInternalNote(note: Note, domains: readonly string[]): boolean {
+  const { scopeOverride, internal, system } = note;
+  if (scopeOverride || system) return scopeOverride === 'internal';
+  return internal === true || _meetingScope(textOf(note), domains).internal;
+}
+
+/** The guests of a meeting, as invitations and people write them. */
+function guestsOf({ attendees }: Activity): Colleague[] {
+  const list = Array.isArray(attendees) ? attendees : [attendees];
+  return list.flatMap((one) => {
+    if (typeof one !== 'object' || one === null) return _emailHeaderAddrs(one);
+    const { email = '', name = '' } = one as Partial<Colleague>;
+    return email ? [{ email: email.toLowerCase(), name }] : [];
+  });
+}
+
+function isInternalMeeting(activity: Activity, domains: readonly string[]): boolean {
+  if (activity.activityType === 'internal_meeting') return true;
+  const guests = guestsOf(activity).map(({ email }) => email);
+  return guests.length > 0 && _meetingScope(`${activity.subject ?? ''} ${guests.join(' ')}`, domains).internal;
+}
+
+async function find(app: App, companyId: string): Promise<Found> {
+  const { domains } = _ownMailIdentity(app.loadConfig());
+  const [activities, notes] = await Promise.all([app.api(activityList, activitiesFor('company', companyId)), app.api(noteList, { about: companyId })]);
+  return {
+    meetings: activities.ok ? activities.activities.filter((one) => isInternalMeeting(one, domains)) : [],
+    notes: 'records' in notes ? _sortNotesDesc((notes.records as Note[]).filter((one) => isInternalNote(one, domains))) : [],
+  };
+}
+
+const newest = (items: InternalItem[]): InternalItem[] => items.toSorted((a, b) => b.at.localeCompare(a.at));
+const longestText = 60_000;
+const task = `Below are a seller's internal notes about one account, the newest first. In three to six plain sentences, say what the seller's own side knows,
+has decided and does next, and who does it. Use only what the notes say.`;
+
+const account = { companyId: z.string().min(1), name: z.string() };
+export const answerInternal: Answered[] = [
+  answer(internalActivity, account, async ({ companyId }, app) => {
+    const { meetings, notes } = await find(app, companyId);
+    const { domains } = _ownMailIdentity(app.loadConfig());
+    const guests = meetings.flatMap(guestsOf).filter(({ email }) => domains.includes(email.slice(email.indexOf('@') + 1)));
+    return {
+      ok: true,
+      meetings: newest(meetings.map(({ id, subject, meetingStart, dueDate, date }) => ({ id, title: subject || 'Internal meeting', at: meetingStart || dueDate || date || '' }))),
+      notes: notes.map((note) => ({ id: note.id, title: _zvNoteFirstLine(textOf(note)), at: new Date(_noteTs(note)).toISOString() })),
+      teamEmails: [...new Map(guests.map((guest) => [guest.email, guest])).values()],
+    };
+  }),
+  answer(internalSummary, { ...account, claudeFirst: z.boolean().optional() }, async ({ companyId, name }, app) => {
+    const { notes } = await find(app, companyId);
+    if (!notes.length) return refuse(400, 'There are no internal notes about this account yet.');
+    const text = notes.map((note) => `${new Date(_noteTs(note)).toDateString()}: ${textOf(note)}`).join('\n\n');
+    const said = await app.use(assistant).answer({ text: `${task}\n\nThe account: ${name}\n\n${text.slice(0, longestText)}`, history: [], context: '' });
+    if (!said.ok) return said;
+    const written = { text: said.text.trim(), generatedAt: new Date(app.now()).toISOString() };
+    await app.store.patch('company', companyId, { internalSummary: written }, { actor: 'system' });
+    return { ok: true, summary: written.text, generatedAt: written.generatedAt };
+  }),
+];
