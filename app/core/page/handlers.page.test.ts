@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { call, checked, element, event, expose, on, value, wrap } from './handlers.ts';
+import { call, checked, element, event, expose, later, on, value, wrap } from './handlers.ts';
 import { html, type Html } from './html.ts';
 
 const seen = vi.fn();
@@ -53,4 +53,10 @@ test('a function is wrapped once by each feature, whichever came first, and a ta
   expose(state);
   state._tstCount = 2;
   expect(on._tstCount).toBe(2);
+});
+
+test('a stand-in loads its code once, when it is first called', async () => {
+  const load = vi.fn<() => Promise<{ double(count: number): number }>>(async () => ({ double: (count) => 2 * count }));
+  const { double } = later(load, ['double']);
+  expect([load.mock.calls.length, await double(2), double(3), load.mock.calls.length]).toEqual([0, 4, 6, 1]);
 });

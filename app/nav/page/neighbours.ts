@@ -9,7 +9,7 @@ interface Neighbours {
   _navOpenEntity(stop: Stop): unknown;
   openCompanyById(id: string): unknown;
   openEntity(type: string, record: object): unknown;
-  _customEntityOpenDetail(type: string, record: AnyRecord): unknown;
+  _customEntityOpenDetail(record: AnyRecord): unknown;
   _updateClearFiltersBtn(type: string): unknown;
   _companyColFilters: object;
   _oppColFilters: object;

@@ -37,7 +37,7 @@ export { _etColResizeStart } from './grid/widths.ts';
 export { _ceClearFilters, _clearNavFilters, _etClearFilters, _updateClearFiltersBtn } from './lists/clear-filters.ts';
 export { filterCompanyList, loadCompanyList, loadContacts } from './lists/companies.ts';
 export { _allContactsNarrow, _allContactsParams, drillAllContact, fetchAllContacts, loadAllContacts } from './lists/contacts.ts';
-export { _customEntityLoad, _customEntityType, goCustomEntity } from './lists/custom.ts';
+export { _customEntityLoad, goCustomEntity } from './lists/custom.ts';
 export { _etImportInto, _etNewRecord, _etOpenAgain } from './lists/new-record.ts';
 export { filterOppList, loadOpportunities } from './lists/opportunities.ts';
 export { _etApplyRelFilter, _etClearRelFilter, _etOpenRelFilter } from './lists/related-filter.ts';

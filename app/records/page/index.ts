@@ -1,5 +1,6 @@
 import { expose } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import './custom/index.ts';
 import * as handlers from './handlers.ts';
 import { allRows } from './lists/list.ts';
 import { addListPanels } from './lists/panels.ts';

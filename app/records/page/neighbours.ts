@@ -26,6 +26,8 @@ interface Neighbours {
   /** Cards that are of use only where homes are sold, and whether that is so here. */
   _RE_PACK_CARDS: ReadonlySet<string>;
   _reZonesOn(): boolean;
+  /** Opens a zone on a page of its own; tells whether it did. */
+  _zaOpenList(record: AnyRecord): boolean;
   /** The fields that the open company or contact hides, and the way to show one again. */
   _hiddenFields: ReadonlySet<string>;
   unhideField(field: string): unknown;

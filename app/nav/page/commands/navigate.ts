@@ -45,7 +45,7 @@ function toGrid({ page, type, take }: Grid, filters: Record<string, unknown>): v
 async function openRecord(type: string, id: string): Promise<void> {
   if (!isTableName(type)) return;
   const answer = await ask(oneRecord, { type, id });
-  if (answer.ok) neighbours._customEntityOpenDetail?.(type, answer.record);
+  if (answer.ok) neighbours._customEntityOpenDetail?.(answer.record);
 }
 
 function toSettings({ tab, sub }: Destination): void {

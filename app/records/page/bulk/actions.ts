@@ -1,14 +1,21 @@
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, type ButtonOptions } from '#core/page/kit.ts';
+import { _listTypeIsListish } from '#lists/shared/list-type.ts';
+import { _edtDef } from '../types.ts';
 
 const deleteButtons: { readonly [type: string]: string } = { company: 'companyDeleteBtn', contact: 'allContactDeleteBtn', opportunity: 'oppDeleteBtn' };
+
+function isList(type: string): boolean {
+  return _listTypeIsListish(type, _edtDef(type) ?? { type });
+}
 
 /** What can be done with the ticked rows of a type. */
 export function selectionActions(type: string): Html {
   const actions: (ButtonOptions | false)[] = [
     { label: 'Edit field', icon: 'pencil', press: call('openBulkUpdate', type) },
     { label: 'Tags', icon: 'tag', press: call('_etOpenTags', type) },
+    isList(type) && { label: 'Add records', icon: 'plus', press: call('_ceAddRecordsToSelected') },
     { label: 'Add to list', icon: 'addlist', press: call('_etAddSelectedToList', type), more: { 'aria-label': '+ Add to list' } },
     { label: 'Share', icon: 'share', press: call('_etShareSelected', type) },
     { label: 'Export', icon: 'download', press: call('_etExportPick', type) },

@@ -1,4 +1,3 @@
-import { call, event } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { button, card } from '#core/page/kit.ts';
 
@@ -13,13 +12,14 @@ interface FieldCard {
 
 /** The fields of one type, with a line to type another. */
 export function fieldCard({ title, rows, inputId, add, below }: FieldCard): Html {
-  const input = { id: inputId, placeholder: 'New field', 'aria-label': `New field of ${title}`, autocomplete: 'off', onkeydown: call('_fmKey', event) };
+  const input = { id: inputId, placeholder: 'New field', 'aria-label': `New field of ${title}`, autocomplete: 'off', 'data-new-field': true };
   return card({ title, body: html`${rows}<div class="field"><input${attributes(input)} />${button({ label: 'Add', small: true, press: add })}</div>${below}` });
 }
 
 /** Enter adds what is typed. */
-export function _fmKey(press: KeyboardEvent): void {
-  if (press.key !== 'Enter') return;
+export function addByEnter(press: KeyboardEvent): void {
+  const input = press.target as HTMLElement;
+  if (press.key !== 'Enter' || input.dataset['newField'] === undefined) return;
   press.preventDefault();
-  (press.target as Element).closest('.field')?.querySelector('button')?.click();
+  input.closest('.field')?.querySelector('button')?.click();
 }

@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, sectionHead } from '#core/page/kit.ts';
 import { pluralLabel } from '../../shared/type-label.ts';
 import { _fmCap, drawBuiltIn } from './built-in-fields.ts';
-import { fieldCard } from './card.ts';
+import { addByEnter, fieldCard } from './card.ts';
 import { loadCustomTypes } from './custom-fields.ts';
 import { type FieldType, FM_TYPES, readRegistered } from './registered.ts';
 
@@ -26,6 +26,7 @@ function write(): Html {
 /** Shows which fields users added to every record type. */
 export async function openFields(place: HTMLElement): Promise<void> {
   place.innerHTML = '<div id="fieldManager"></div>';
+  place.querySelector<HTMLElement>('#fieldManager')?.addEventListener('keydown', addByEnter);
   await loadFieldManager();
 }
 

@@ -1,18 +1,16 @@
 import { on } from '#core/page/handlers.ts';
 import { panelOf } from '#core/page/panels.ts';
+import { listedType, showListOf } from '../custom/state.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, loadList } from './list.ts';
 import { panelFor, syncTypePanels } from './panels.ts';
-
-/** The record type whose list or record is on screen. */
-export let _customEntityType = '';
 
 export function addCustom(type: string): void {
   addList({ type, containerId: `list-${type}`, loadingMessage: 'Loading…', empty: firstStep(type), noMatch: noMatch(type) });
 }
 
 export async function openCustom(type: string): Promise<void> {
-  _customEntityType = type;
+  showListOf(type);
   await loadList(type);
 }
 
@@ -25,5 +23,6 @@ export async function goCustomEntity(type: string): Promise<void> {
 
 /** Reads the records of the type on screen again and draws their list. */
 export async function _customEntityLoad(): Promise<void> {
-  if (_customEntityType) await loadList(_customEntityType);
+  const type = listedType();
+  if (type) await loadList(type);
 }

@@ -1,7 +1,7 @@
-import { call } from '#core/page/handlers.ts';
+import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
-import { wordFor } from '../types.ts';
+import { _edtDef, wordFor } from '../types.ts';
 
 /** The title of a list and what can be done with it as a whole. */
 export function listHead(type: string, title: string, containerId: string): Html {
@@ -11,6 +11,7 @@ export function listHead(type: string, title: string, containerId: string): Html
       <span class="row with-rows">
         ${button({ label: 'Saved views', icon: 'bookmark', press: call('_svOpenMenu', type), more: { 'data-views': type, 'aria-haspopup': 'dialog' } })}
         ${button({ label: 'Manage columns', icon: 'columns', press: call('openManageColumns', type) })}
+        ${_edtDef(type) && button({ label: 'Edit type', icon: 'layers', press: call('_ceEditTypeClick', element), more: { 'data-et-type': type } })}
       </span>
       ${button({ label: `New ${wordFor(type, 1)}`, kind: 'primary', press: call('_etNewRecord', type), more: { class: 'btn primary new' } })}
     </div>

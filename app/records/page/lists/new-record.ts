@@ -6,14 +6,15 @@ import { isTableName } from '#core/shared/records.ts';
 import { saveRecord } from '../../shared/record-routes.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { neighbours } from '../neighbours.ts';
-import { wordFor } from '../types.ts';
+import { _builtinEntityDef, _edtDef, wordFor } from '../types.ts';
 import { loadList } from './list.ts';
 import { panelFor } from './panels.ts';
 
 const fieldsAsked = 6;
 
-/** Asks for the first fields of a new record, saves it and opens it. */
+/** Asks for a new record: by all of its fields where a definition names them, else by the first columns; then it opens. */
 export async function _etNewRecord(type: string): Promise<void> {
+  if (_edtDef(type) ?? _builtinEntityDef(type)) return on._customEntityModalOpen();
   const { columns, readonlyFields = [] } = await _getColumnConfig(type);
   const asked = columns.filter(({ key, visible }) => visible && !readonlyFields.includes(key) && key !== 'accountTeam').slice(0, fieldsAsked);
   const typed = await _zvAskModal(`New ${wordFor(type, 1)}`, asked.map(({ key, label }) => ({ key, label })), { ok: 'Create' });

@@ -127,7 +127,7 @@ export async function _etPopulateCcCards(def?: TypeDefinition | null): Promise<v
 }
 
 /** Opens the editor: on a type, or empty for a new one. */
-export async function openEditor(def?: TypeDefinition | null): Promise<void> {
+export async function _etModalOpen(def?: TypeDefinition | null): Promise<void> {
   const answer = await ask(typeList, {});
   targets = targetsOf(answer.ok ? answer.types : {});
   _etEditing = Boolean(def);
@@ -151,10 +151,10 @@ export async function openEditor(def?: TypeDefinition | null): Promise<void> {
 }
 
 /** Opens the editor on a type by its key, or says why it has none. */
-export async function editType(type: string): Promise<void> {
+export async function _etEditType(type: string): Promise<void> {
   const answer = await ask(typeList, {});
   if (!answer.ok) return void showToast({ kind: 'error', title: `Error: ${answer.error}` });
-  if (Object.hasOwn(answer.types, type)) return openEditor(answer.types[type]);
+  if (Object.hasOwn(answer.types, type)) return _etModalOpen(answer.types[type]);
   const fixed = _builtinEntityDef(type);
   if (!fixed) return void showToast({ kind: 'error', title: 'Entity type not found', msg: `No custom type named "${type}".` });
   showToast({ kind: 'info', title: `${fixed.label} is a built-in type`, msg: 'Its type definition is fixed. Use Columns to add, hide or reorder its fields.' });

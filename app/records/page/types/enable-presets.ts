@@ -28,7 +28,8 @@ export async function _etEnablePreset(type: string, pressed?: HTMLButtonElement)
 }
 
 /** A pack that was installed stays so, whatever becomes of the types it would like beside its own. */
-export async function enablePresets(keys: readonly string[]): Promise<string[]> {
+export async function _etEnablePackPresets(keys?: readonly string[] | null): Promise<string[]> {
+  if (!keys?.length) return [];
   const answer = await ask(typeList, {});
   const registered = answer.ok ? answer.types : {};
   const added: string[] = [];

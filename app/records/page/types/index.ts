@@ -1,12 +1,24 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, type Later, later } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import { readRegistered } from '../fields/registered.ts';
 import * as handlers from './handlers.ts';
 
+const load = (): Promise<typeof import('./screen.ts')> => import('./screen.ts');
+const ofScreen = [
+  '_epdAllCards', '_epdRender', '_epdRenderCards', '_epdRenderCc', '_epdRenderCustom', '_epdSave', '_epdToggle', '_epdToggleCc',
+  '_etAiDraft', '_etChooseIcon', '_etDelete', '_etEditType', '_etEnablePackPresets', '_etEnablePreset', '_etModalOpen', '_etPopulateCcCards',
+  '_etRenderList', '_etSave', '_etShowKinds', '_etShowView', '_etSuggest',
+  '_fmCustomAdd', '_fmCustomRemove', '_fmCustomSave', '_fmToggleDeleted', '_renderFmDeletedList', '_renderFmList',
+  'fmAddField', 'fmRemove', 'fmRestore', 'fmSave', 'loadFieldManager',
+  '_vpAuthorFill', '_vpExport', '_vpImportFile', '_vpTogglePick',
+] as const;
+
 type Own = typeof handlers;
+type OfScreen = Later<typeof import('./screen.ts'), (typeof ofScreen)[number]>;
 declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
+  interface Handlers extends Own, OfScreen {}
 }
 expose(handlers);
-panel({ key: 'entity-types', label: 'Entity types', icon: 'layers', open: async (place) => (await import('./screen.ts')).openTypes(place) });
+expose(later(load, ofScreen));
+panel({ key: 'entity-types', label: 'Entity types', icon: 'layers', open: async (place) => (await load()).openTypes(place) });
 requestIdleCallback(() => void readRegistered());

@@ -7,7 +7,7 @@ import type { ColumnFilters } from '../../shared/column-filter.ts';
 import { removeView, saveView, type SavedView } from '../../shared/saved-view.ts';
 import { activeFilters } from '../filters/active.ts';
 import { _entityRenderOpts, _entityRows, _entitySort, _persistEntitySort } from '../grid/state.ts';
-import { _customEntityType } from '../lists/custom.ts';
+import { customType } from '../custom/state.ts';
 import { filterList } from '../lists/list.ts';
 import { filtersOf, isBuiltIn } from '../lists/list-filters.ts';
 import { panelFor } from '../lists/panels.ts';
@@ -56,7 +56,7 @@ export async function _svApply(view: SavedView): Promise<void> {
   const { entityType: type, name } = view;
   takeSort(view);
   try {
-    if (isBuiltIn(type) || _customEntityType === type) await filterList(type, filtersIn(view));
+    if (isBuiltIn(type) || customType() === type) await filterList(type, filtersIn(view));
     else {
       on._ceColFilters[type] = filtersIn(view);
       await on.goCustomEntity(type);

@@ -1,0 +1,1 @@
+export { _ceCollectModalRecord, _ceModalFieldList, _ceModalTimeKey } from './modal.ts';

@@ -1,0 +1,29 @@
+import { expose, type Later, later, wrap } from '#core/page/handlers.ts';
+import { _edtDef } from '../types.ts';
+import * as handlers from './handlers.ts';
+import { type CustomState, exposeState } from './state.ts';
+
+const load = (): Promise<typeof import('./functions.ts')> => import('./functions.ts');
+const loaded = [
+  '_ceAddRecordsToSelected', '_ceCustomCardLink', '_ceDrillLinkSelect', '_ceDrillSearchInput', '_ceDvLoadByType', '_ceGatherRecordsOfType',
+  '_ceRemoveCustomCard', '_ceRenderCustomCards', '_ceRenderDrillCards', '_ceSaveRelatedCards',
+  '_customEntityDeleteCurrent', '_customEntityLinkOpen', '_customEntityLinkSearchInput', '_customEntityLinkSelect', '_customEntityLoadRelated',
+  '_customEntityModalClose', '_customEntityModalOpen', '_customEntitySave', '_customEntitySaveForce', '_customEntityUnlink',
+] as const;
+
+type Own = typeof handlers;
+type Loaded = Later<typeof import('./functions.ts'), (typeof loaded)[number]>;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own, Loaded, CustomState {}
+}
+expose(handlers);
+expose(later(load, loaded));
+exposeState();
+
+/** Each card that a type's definition asks for is one of its records' page. */
+wrap('loadEntityLayout', 'relationship cards', (before) => async (type, scope) => {
+  const layout = await before(type, scope);
+  const cards = (!scope && _edtDef(type)?.relatedCards) || [];
+  const has = cards.length > 0 || layout.some((entry) => entry.type.startsWith('rc-'));
+  return has ? (await load()).withCards(type, layout, cards) : layout;
+});

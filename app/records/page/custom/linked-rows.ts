@@ -1,0 +1,28 @@
+import { ask } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { empty, iconButton, row } from '#core/page/kit.ts';
+import { firstText } from '../../shared/first-text.ts';
+import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
+
+function linkedRow({ entityType, entityId, name, record }: LinkEntry): Html {
+  return row({
+    title: html`<span class="cut">${name}</span>`,
+    detail: html`<span class="cut">${firstText(record, 'company', 'email', 'stage')}</span>`,
+    press: call('_ceOpenLinkedRecord', entityType, entityId, firstText(record, 'email')),
+    actions: iconButton({ label: 'Unlink', icon: 'close', small: true, press: call('_customEntityUnlink', entityId) }),
+  });
+}
+
+export function linkedRows(links: readonly LinkEntry[], targetType: string): Html {
+  const linked = links.filter(({ entityType }) => entityType === targetType);
+  return linked.length ? html`${linked.map(linkedRow)}` : empty({ text: 'None linked yet.' });
+}
+
+/** Fills a place with the records of one type that are linked to a record. */
+export async function _ceDvLoadByType(recordId: string, targetType: string, containerId: string): Promise<void> {
+  const place = document.getElementById(containerId);
+  if (!place) return;
+  const answer = await ask(recordLinks, { id: recordId });
+  place.innerHTML = (answer.ok ? linkedRows(answer.links, targetType) : empty({ text: 'Error loading.', alert: true })).text;
+}

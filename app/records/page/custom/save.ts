@@ -1,0 +1,61 @@
+import { ask } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, icon } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { saveRecord } from '../../shared/record-routes.ts';
+import { type Duplicate, preCheck } from '../../shared/review-routes.ts';
+import { _customEntityLoad } from '../lists/custom.ts';
+import { _ceCollectModalRecord, _customEntityModalClose } from './modal.ts';
+import { _customEntityOpenDetail } from './open.ts';
+import { customDefinition, customType, editId, openRecord } from './state.ts';
+
+function collected(): Partial<AnyRecord> {
+  const record = _ceCollectModalRecord(customDefinition());
+  const id = editId();
+  return id ? { ...record, id } : record;
+}
+
+/** What can't be checked counts as new. */
+async function repeats(record: Partial<AnyRecord>): Promise<Duplicate[]> {
+  const type = customType();
+  const answer = isTableName(type) ? await ask(preCheck, { entityType: type, record }) : undefined;
+  return answer?.ok ? answer.duplicates : [];
+}
+
+function warn(found: readonly Duplicate[]): void {
+  document.getElementById('_ceSaveDupWarn')?.remove();
+  const names = found.map(({ name, score }) => `${name} (${score}%)`).join(', ');
+  const anyway = button({ label: 'Save anyway', small: true, press: call('_customEntitySaveForce') });
+  const warning = html`<p id="_ceSaveDupWarn" role="alert">${icon('warning', 's')}<span><b>Possible duplicates:</b> ${names} — ${anyway}</span></p>`;
+  document.getElementById('customEntityModalFields')?.insertAdjacentHTML('beforebegin', warning.text);
+}
+
+async function store(record: Partial<AnyRecord>): Promise<void> {
+  const type = customType();
+  if (!isTableName(type)) return;
+  const answer = await ask(saveRecord, { type, record });
+  if (!answer.ok) return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });
+  const isOpen = openRecord() !== null;
+  _customEntityModalClose();
+  showToast({ kind: 'success', title: 'Saved' });
+  if (isOpen) await _customEntityOpenDetail(answer.record);
+  else await _customEntityLoad();
+}
+
+/** Stores what the form holds; a new record that may be on file already is shown beside those it repeats first. */
+export async function _customEntitySave(): Promise<void> {
+  const record = collected();
+  if (!record.id) {
+    if (!record['name']) return void showToast({ kind: 'warning', title: 'Name is required' });
+    const found = await repeats(record);
+    if (found.length) return warn(found);
+  }
+  await store(record);
+}
+
+/** Stores it whatever it may repeat. */
+export async function _customEntitySaveForce(): Promise<void> {
+  await store(collected());
+}
