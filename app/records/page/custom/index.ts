@@ -5,10 +5,11 @@ import { type CustomState, exposeState } from './state.ts';
 
 const load = (): Promise<typeof import('./functions.ts')> => import('./functions.ts');
 const loaded = [
-  '_ceAddRecordsToSelected', '_ceCustomCardLink', '_ceDrillLinkSelect', '_ceDrillSearchInput', '_ceDvLoadByType', '_ceGatherRecordsOfType',
+  '_ceAddRecordsToSelected', '_ceCustomCardLink', '_ceDrillLinkSelect', '_ceDrillSearchInput', '_ceDvLoadByType', '_ceDvSaveInline', '_ceDvShowEdit', '_ceGatherRecordsOfType',
   '_ceRemoveCustomCard', '_ceRenderCustomCards', '_ceRenderDrillCards', '_ceSaveRelatedCards',
-  '_customEntityDeleteCurrent', '_customEntityLinkOpen', '_customEntityLinkSearchInput', '_customEntityLinkSelect', '_customEntityLoadRelated',
-  '_customEntityModalClose', '_customEntityModalOpen', '_customEntitySave', '_customEntitySaveForce', '_customEntityUnlink',
+  '_customEntityDeleteCurrent', '_customEntityLinkOpen', '_customEntityLinkSearchInput', '_customEntityLinkSelect', '_customEntityLoadNotes', '_customEntityLoadRelated',
+  '_customEntityModalClose', '_customEntityModalOpen', '_customEntityRenderFields', '_customEntitySave', '_customEntitySaveForce',
+  '_customEntitySaveNote', '_customEntityUnlink',
 ] as const;
 
 type Own = typeof handlers;
