@@ -1,5 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { fieldsOf } from '#records/shared/columns.ts';
+import { answerSiteAudit } from './audits/site-audit.ts';
 import { measures, reports } from './door.ts';
 import { _dataReportRun } from './reports/data-report.ts';
 import { measured, measureAll } from './reports/measures.ts';
@@ -10,6 +11,7 @@ export const analysis: ServerFeature = {
     provide(reports, (app) => ({ _rptSchema: () => _rptSchema(app), _dataReportRun: (spec) => _dataReportRun(app, spec) })),
     provide(measures, (app) => ({ of: (type) => fieldsOf(measured, type) ?? [], all: (type) => measureAll(app, type) })),
   ],
+  routes: [answerSiteAudit],
   config: {
     secrets: ['psiApiKey'],
     defaults: (config) => ({

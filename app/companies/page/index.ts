@@ -1,4 +1,6 @@
 import { expose, on } from '#core/page/handlers.ts';
+import './analysis/section.ts';
+import './companies.css';
 import * as handlers from './handlers.ts';
 
 type Own = typeof handlers;

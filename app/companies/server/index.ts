@@ -1,6 +1,7 @@
 import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
 import { companyLogo } from '../shared/logo.ts';
+import { answerAnalysis } from './analysis.ts';
 import { _canonicalizeCompany } from './canonical.ts';
 import { answerCompanyBrief } from './company-brief.ts';
 import { answerCompanyCore, answerCompanyFamily } from './company-core.ts';
@@ -30,7 +31,7 @@ export const companies: ServerFeature = {
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
-  routes: [answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo],
+  routes: [...answerAnalysis, answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo],
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },

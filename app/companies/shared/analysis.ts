@@ -7,6 +7,24 @@ export interface AuditScores {
   seo?: number | null;
   bestPractices?: number | null;
 }
+/** What an audit keeps on a record; older ones hold scores as parts of one. */
+export interface Audit {
+  mobile?: AuditScores & { error?: string };
+  desktop?: AuditScores & { error?: string };
+  url?: string;
+  /** An ISO time. */
+  ranAt?: string;
+}
+
+/** Whole numbers up to 100; null for what was not measured. */
+export function scoresOf(scores: AuditScores | undefined): Required<AuditScores> {
+  const one = (key: keyof AuditScores): number | null => {
+    const score = scores?.[key];
+    return typeof score === 'number' ? Math.round(score <= 1 ? score * 100 : score) : null;
+  };
+  return { performance: one('performance'), accessibility: one('accessibility'), seo: one('seo'), bestPractices: one('bestPractices') };
+}
+
 export interface Fit {
   /** A letter. */
   icpGrade: string;

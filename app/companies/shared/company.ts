@@ -1,4 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import type { Audit } from './analysis.ts';
 
 /** An account. What begins with `company` is what the app shows; the plain names are older copies that imports still send. */
 export interface Company extends BaseRecord {
@@ -46,6 +47,11 @@ export interface Company extends BaseRecord {
   accountTeam?: { name: string; email?: string; role?: string; isOwner?: boolean }[];
   customerOverride?: string;
   icpGrade?: string;
+  /** Why it fits the customer whom the user looks for, or doesn't: one finding a line. */
+  icpAnalysis?: string;
+  icpAnalyzedAt?: string;
+  /** The latest audit of its website. */
+  lighthouse?: Audit;
   parentCompanyId?: string;
   primaryContactId?: string;
   source?: string;
