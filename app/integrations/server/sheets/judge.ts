@@ -1,6 +1,7 @@
 import type { Table } from '#core/server/csv.ts';
 import type { SheetOffer } from '#core/shared/shell.ts';
 import { plain } from '#records/shared/record-texts.ts';
+import { _listMap } from '../../shared/column-names.ts';
 
 export interface Person {
   name: string;
@@ -13,28 +14,7 @@ export interface Listed {
   people: Person[];
 }
 
-const columns = {
-  email: /e-?mail/,
-  first: /^(first|given)\b/,
-  last: /^(last|family|sur) ?(name)?\b/,
-  name: /^(full |contact |person )?name$|^(contact|person)$/,
-  company: /^(company|account|organi[sz]ation|firm|employer|customer)( name)?$/,
-  website: /^(company )?(web ?site|url|domain|homepage)$/,
-};
-type Column = keyof typeof columns;
-
 const fewestRows = 2;
-
-/** Under which index each known column stands. */
-function columnsOf(headers: string[]): Partial<Record<Column, number>> {
-  const known: Partial<Record<Column, number>> = {};
-  headers.forEach((header, index) => {
-    const title = plain(header.replaceAll('_', ' '));
-    const column = (Object.keys(columns) as Column[]).find((key) => known[key] === undefined && columns[key].test(title));
-    if (column) known[column] = index;
-  });
-  return known;
-}
 
 /** Most rows have what makes the column worth reading. */
 function isMostly(values: string[], fits: (value: string) => boolean): boolean {
@@ -44,12 +24,12 @@ function isMostly(values: string[], fits: (value: string) => boolean): boolean {
 /** Reads a table as a list of companies, of people, or of both; nothing for any other table. */
 export function judgeSheet({ headers, rows }: Table): Listed | undefined {
   const filled = rows.filter((row) => row.some((cell) => cell.trim()));
-  const known = columnsOf(headers);
-  const cells = (column: Column): string[] => filled.map((row) => row[known[column] ?? -1]?.trim() ?? '');
-  const [emails, firsts, lasts] = [cells('email'), cells('first'), cells('last')];
+  const map = _listMap(headers);
+  const cells = (field: string): string[] => filled.map((row) => row[map.indexOf(field)]?.trim() ?? '');
+  const [emails, firsts, lasts] = [cells('email'), cells('firstName'), cells('lastName')];
   const hasPeople = isMostly(emails, (value) => value.includes('@')) || (isMostly(firsts, Boolean) && isMostly(lasts, Boolean));
   // A list that names only companies calls their column "Name" as often as not.
-  const ownColumn = known.company === undefined && known.website !== undefined && !hasPeople ? 'name' : 'company';
+  const ownColumn = !map.includes('company') && map.includes('companyUrl') && !hasPeople ? 'name' : 'company';
   const companies = cells(ownColumn);
   const hasCompanies = isMostly(companies, Boolean);
   if (filled.length < fewestRows || (!hasPeople && !hasCompanies)) return undefined;

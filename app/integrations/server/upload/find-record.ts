@@ -1,7 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Table } from '#core/shared/records.ts';
-import { rows as recordRows } from '#records/server/door.ts';
 import { text } from '#records/shared/first-text.ts';
 import type { Fields } from '#records/shared/record-texts.ts';
 import { identityOf } from './identity.ts';
@@ -27,24 +26,27 @@ export function withRow<Record extends Fields>(record: Record, row: Fields, matc
  * Rows and records are compared by their keys. Where a key tells nothing, because there is none or because it stands for
  * several records, all values must be the same: so no two rows of one name become one record, and none comes in twice.
  */
-export async function makeFinder({ store, use }: App, type: Table, matchKey: string, rows: readonly Fields[]): Promise<Finder> {
+export async function makeFinder({ store }: App, type: Table, matchKey: string, rows: readonly Fields[]): Promise<Finder> {
   const identity = identityOf(type, matchKey);
   const known = new Map<string, Fields>();
   const byKey = new Map<string, Set<string>>();
   const byValues = new Map<string, string>();
+  const asked = new Set<string>();
   const inFile = new Map<string, number>();
   const fields = new Set<string>();
 
+  /** Only what some row asks for is kept, however large the book is. */
   const keysOf = (record: Fields): string[] => {
     const keys = identity.kept(record);
-    return keys.length ? keys : [''];
+    return (keys.length ? keys : ['']).filter((key) => asked.has(key));
   };
   const keep = (id: string, row: Fields): void => {
     const before = known.get(id);
     const record = before ? withRow(before, row, matchKey) : row;
+    const keys = keysOf(record);
     for (const key of before ? keysOf(before) : []) byKey.get(key)?.delete(id);
-    for (const key of keysOf(record)) byKey.set(key, (byKey.get(key) ?? new Set()).add(id));
-    known.set(id, record);
+    for (const key of keys) byKey.set(key, (byKey.get(key) ?? new Set()).add(id));
+    if (before || keys.length) known.set(id, record);
   };
   const firstKey = (row: Fields): string => identity.asked(row)[0] ?? '';
   const tellsNothing = (key: string): boolean => !key || (identity.isVague === true && ((inFile.get(key) ?? 0) > 1 || (byKey.get(key)?.size ?? 0) > 1));
@@ -52,9 +54,12 @@ export async function makeFinder({ store, use }: App, type: Table, matchKey: str
 
   await eachInSteps(rows, (row) => {
     for (const field of Object.keys(row)) fields.add(field);
-    inFile.set(firstKey(row), (inFile.get(firstKey(row)) ?? 0) + 1);
+    const keys = identity.asked(row);
+    for (const key of keys.length ? keys : ['']) asked.add(key);
+    inFile.set(keys[0] ?? '', (inFile.get(keys[0] ?? '') ?? 0) + 1);
   });
-  await eachInSteps(await use(recordRows).read(type, identity.fields), (record) => keep(record.id, record));
+  await store.findLiteWarm(type, identity.fields);
+  await eachInSteps(store.findLite(type, identity.fields), (record) => keep(record.id, record));
   await eachInSteps([...inFile.keys()].filter(tellsNothing).flatMap((key) => [...(byKey.get(key) ?? [])]), (id) => {
     byValues.set(valuesOf((store.get(type, id) ?? {}) as Fields), id);
   });

@@ -85,7 +85,7 @@ function withOutsideId(identity: Identity): Identity {
     fields: [...identity.fields, ...outsideIds],
     kept(record) {
       const [ids, keys] = [idsOf(record), identity.kept(record)];
-      return [...ids, ...keys, ...(ids.length ? [] : own(keys))];
+      return [...ids, ...keys, ...(identity.isVague && !ids.length ? own(keys) : [])];
     },
     asked(row) {
       const [ids, keys] = [idsOf(row), identity.asked(row)];
