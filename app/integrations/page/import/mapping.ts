@@ -54,7 +54,7 @@ function drawMapping(): void {
 export function sheet(rows: readonly Html[]): Html {
   return html`<table>
     <colgroup><col style="width:24px" /><col style="width:18%" /><col /><col /><col style="width:34px" /><col style="width:32%" /></colgroup>
-    <thead><tr><th class="c0"></th><th>Source (your file)</th><th>Row 1</th><th>Row 2</th><th></th><th>Destination</th></tr></thead>
+    <thead><tr><td class="c0 rest"></td><th>Source (your file)</th><th>Row 1</th><th>Row 2</th><td class="rest"></td><th>Destination</th></tr></thead>
     <tbody>${rows}</tbody>
   </table>`;
 }

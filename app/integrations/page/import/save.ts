@@ -44,7 +44,7 @@ export async function saveUploadRows(): Promise<boolean> {
   const save = find<HTMLButtonElement>('uploadSaveBtn');
   if (!file || save?.disabled) return false;
   if (save) save.disabled = true;
-  showStatus(html`<span class="pulse running"></span>Saving the rows of ${file.name}…`);
+  showStatus(html`<span class="row"><span class="pulse running"></span>Saving the rows of ${file.name}…</span>`);
   const refused = await send(file, type);
   if (save) save.disabled = upload._uploadFile !== file;
   if (refused) {
