@@ -11,15 +11,12 @@ async function startApp(): Promise<TestApp> {
   return app;
 }
 
-test('an account’s people name it by its id, or by its name alone; each shows the last touch', async () => {
+test('an account’s people name it by its id, or by its name alone', async () => {
   const app = await startApp();
   await app.store.put('contact', { id: 'p2', name: 'Bo', company: 'Harlow' });
   await app.store.put('contact', { id: 'p3', name: 'Cy', company: 'Harlow', companyId: 'c2' });
-  await app.store.put('email', { id: 'm1', companyId: 'c1', addr: 'ann@harlow.example', date: '2026-10-02T08:00:00.000Z' });
-  await app.store.put('email_send', { id: 'm2', companyId: 'c1', contactId: 'p1', status: 'draft', sentAt: '2026-12-01T08:00:00.000Z' });
-  await app.store.put('activity', { id: 'a1', companyId: 'c1', contactId: 'p1', status: 'open', date: '2027-01-01T08:00:00.000Z' });
   const answer = await app.api(companyContacts, { companyId: 'c1', name: '', url: '' });
-  expect(answer).toMatchObject({ links: [{ entityId: 'p1', name: 'Ann Lee', lastTouchAt: '2026-10-02T08:00:00.000Z' }, { entityId: 'p2', name: 'Bo' }] });
+  expect(answer).toMatchObject({ links: [{ entityId: 'p1', name: 'Ann Lee' }, { entityId: 'p2', name: 'Bo' }] });
   expect(await app.api(companyContacts, {})).toMatchObject({ links: [] });
   await app.close();
 });

@@ -6,7 +6,6 @@ import type { Store } from '#core/server/store.ts';
 import type { Contact } from '../shared/contact.ts';
 import { companyContacts, moveContact, primaryContact, type Account, type Member } from '../shared/people-routes.ts';
 import { people, type People } from './door.ts';
-import { lastTouches } from './last-touch.ts';
 
 /** Who is linked to the account, names its id, or names it without any. */
 async function idsOf(store: Store, ids: readonly string[], name: string): Promise<Set<string>> {
@@ -15,10 +14,10 @@ async function idsOf(store: Store, ids: readonly string[], name: string): Promis
   return new Set([...naming.flat(), ...byName].map(({ id }) => id).concat(ids.flatMap((id) => store.getLinked(id))));
 }
 
-function memberOf(record: Contact, lastTouchAt: string | undefined): Member {
+function memberOf(record: Contact): Member {
   const { id, firstName, lastName, name, email } = record;
   const called = `${firstName ?? ''} ${lastName ?? ''}`.trim() || name || email || id;
-  return { id, entityId: id, entityType: 'contact', entityLabel: 'Contact', name: called, record, ...(lastTouchAt && { lastTouchAt }) };
+  return { id, entityId: id, entityType: 'contact', entityLabel: 'Contact', name: called, record };
 }
 
 export function makePeople({ store, use }: App): People {
@@ -28,9 +27,7 @@ export function makePeople({ store, use }: App): People {
       const id = company?.id ?? companyId;
       const named = String(company?.companyName || name);
       if (!id && !named) return [];
-      const found = store.findLeanIds('contact', [...(await idsOf(store, [...new Set([id, companyId])].filter(Boolean), named))]);
-      const touched = id ? await lastTouches(store, id) : () => undefined;
-      return found.map((contact) => memberOf(contact, touched(contact)));
+      return store.findLeanIds('contact', [...(await idsOf(store, [...new Set([id, companyId])].filter(Boolean), named))]).map(memberOf);
     },
   };
 }

@@ -5,8 +5,6 @@ import type { Contact } from './contact.ts';
 /** A person of an account. */
 export interface Member extends Omit<LinkEntry, 'record'> {
   record: Contact;
-  /** When the user and this person last wrote, called or met; absent when they never did. */
-  lastTouchAt?: string;
 }
 export interface Account {
   companyId?: string;

@@ -6,6 +6,8 @@ import { dealProducts } from './door.ts';
 import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
 import { _pmInterpret } from './pricing/interpret.ts';
 import { _pmGridFromUpload } from './pricing/upload.ts';
+import { answerRating } from './rating/answer-rating.ts';
+import { answerExtract } from './summary/extract.ts';
 
 /** What a list of deals shows; `all` sends them whole. */
 const fields = ['name', 'company', 'companyId', 'stage', 'amount', 'closeDate', 'createdAt', 'updatedAt'] as const;
@@ -26,5 +28,7 @@ export const deals: ServerFeature = {
       await store.findLiteWarm('opportunity', fields);
       return listReply(asked, 'opps', version, () => listOf(store.findLite('opportunity', fields)));
     }),
+    ...answerRating,
+    answerExtract,
   ],
 };

@@ -1,4 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import type { DealSummary } from './summary-fields.ts';
 
 export interface StageChange {
   stage: string;
@@ -47,6 +48,14 @@ export interface Opportunity extends BaseRecord {
   closeReason?: string;
   wonReason?: string;
   lostReason?: string;
+
+  dealSummary?: DealSummary;
+  /** The contract runs for so many months; the amount is that of a year when absent. */
+  termMonths?: number;
+  /** The day on which the contract of a won deal was ended. */
+  contractEndDate?: string;
+  /** The won deal whose contract this one renews. */
+  renewalOf?: string;
 }
 
 declare module '#core/shared/records.ts' {

@@ -1,4 +1,13 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { addUp, communicationWith, metricsOf } from './communication.ts';
+import { communications } from './door.ts';
 import { answerStanding } from './standing.ts';
 
-export const engagement: ServerFeature = { routes: answerStanding };
+export const engagement: ServerFeature = {
+  services: [
+    provide(communications, ({ store, now }) => ({
+      with: async (companyId, people) => metricsOf(addUp((await communicationWith(store, companyId, people)).values()), now()),
+    })),
+  ],
+  routes: answerStanding,
+};

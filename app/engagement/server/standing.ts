@@ -47,6 +47,7 @@ function personStanding(contact: Contact, { communication, notes, persona, now }
     engaged,
     evidence: evidenceOf(communication),
     engagement: engaged ? levels[rating.letter] : '',
+    lastAt: communication.lastAt ? new Date(communication.lastAt).toISOString() : '',
     toneLabel: toneOf(notes),
   };
 }

@@ -14,6 +14,8 @@ export interface PersonStanding {
   /** Why they count as engaged or not. */
   evidence: string;
   engagement: string;
+  /** When the user and they last wrote, talked or met; empty for never. */
+  lastAt: string;
   /** How the notes about them sound; empty without any that says so. */
   toneLabel: string;
 }

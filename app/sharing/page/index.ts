@@ -1,1 +1,2 @@
-export {};
+import './shares-card.ts';
+import './sharing.css';

@@ -4,6 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { companyRelationship, type PersonStanding } from '#engagement/shared/relationship-routes.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { recordLinks } from '#records/shared/link-routes.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
@@ -12,7 +13,7 @@ import { companyContacts, type Member } from '../../shared/people-routes.ts';
 import { neighbours } from '../neighbours.ts';
 import { fillDirectory, keepSequences } from './directory.ts';
 import { personRow } from './person-row.ts';
-import { samePeople } from './same-person.ts';
+import { idOf, samePeople } from './same-person.ts';
 import { _zvCselLabel } from './ticks.ts';
 
 declare module '#core/page/sections.ts' {
@@ -20,6 +21,8 @@ declare module '#core/page/sections.ts' {
     /** Absent when they could not be read. */
     contacts?: readonly Member[];
     sequences?: readonly Sequence[];
+    /** How the user stands with each of them, by their id. */
+    relByContact?: { readonly [contactId: string]: PersonStanding };
   }
 }
 
@@ -37,6 +40,12 @@ async function readPeople({ type, id, record }: CardContext): Promise<readonly M
   if (!contact?.ok || linked.some(({ entityId }) => entityId === named)) return linked;
   const name = firstText(contact.record, 'name', 'email');
   return [{ id: named, entityId: named, entityType: 'contact', entityLabel: 'Contact', name, record: contact.record }, ...linked];
+}
+
+async function readStanding({ type, id, record }: CardContext): Promise<{ [contactId: string]: PersonStanding }> {
+  const companyId = firstText(record, 'companyId') || (type === 'company' ? id : '');
+  const answer = companyId ? await ask(companyRelationship, { companyId, name: firstText(record, 'companyName', 'company', 'name') }) : undefined;
+  return answer?.ok ? Object.fromEntries(answer.perContact.map((person) => [person.id, person])) : {};
 }
 
 /** Takes the place of the card's head while somebody is ticked. */
@@ -62,18 +71,18 @@ registerSection({
   defaultSize: { w: 4, h: 4 },
   tables: ['contact'],
   async loadEntity(context) {
-    const [contacts, sequences] = await Promise.all([readPeople(context), ask(sequenceList, {})]);
+    const [contacts, sequences, relByContact] = await Promise.all([readPeople(context), ask(sequenceList, {}), readStanding(context)]);
     if (sequences.ok) keepSequences(sequences.sequences);
     fillDirectory(contacts ?? []);
-    return { ...(contacts && { contacts }), sequences: sequences.ok ? sequences.sequences : [] };
+    return { ...(contacts && { contacts }), sequences: sequences.ok ? sequences.sequences : [], relByContact };
   },
   count: ({ contacts }) => (contacts?.length ? samePeople(contacts).length : undefined),
   headerActions: (context) => (context.mode === 'room' || on._isMirror(context) ? '' : iconButton({ label: 'Add a contact', icon: 'plus', small: true, press: add(context) })),
   renderEntity(context) {
-    const { contacts, mode, type } = context;
+    const { contacts, relByContact = {}, mode, type } = context;
     if (!contacts) return unread('Contacts', 'contacts');
     const isReadOnly = mode === 'room' || on._isMirror(context);
     if (!contacts.length) return empty({ text: 'Nobody here yet.', ...(!isReadOnly && { action: button({ label: 'Add a contact', small: true, press: add(context) }) }) });
-    return html`${!isReadOnly && selectionBar(type)}${samePeople(contacts).map((person) => personRow(person, isReadOnly))}`;
+    return html`${!isReadOnly && selectionBar(type)}${samePeople(contacts).map((person) => personRow(person, relByContact[idOf(person.member)], isReadOnly))}`;
   },
 });

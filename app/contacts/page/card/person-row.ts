@@ -1,18 +1,12 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, iconButton, row } from '#core/page/kit.ts';
+import type { PersonStanding } from '#engagement/shared/relationship-routes.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { nearDay } from '#records/shared/near-day.ts';
 import { neighbours } from '../neighbours.ts';
 import { idOf, type Person } from './same-person.ts';
 import { _zvCselHas } from './ticks.ts';
-
-/** `Oct 22`, with the year when it is another than this one. */
-export function shortDay(when: string | undefined): string {
-  const at = new Date(when ?? '');
-  if (Number.isNaN(at.getTime())) return '';
-  const year = at.getFullYear() === new Date().getFullYear() ? undefined : 'numeric';
-  return at.toLocaleDateString('en', { month: 'short', day: 'numeric', year });
-}
 
 /** The face, and over it the box that ticks the person while the pointer or the focus is in the row. */
 function pick({ member }: Person, name: string): Html {
@@ -38,7 +32,7 @@ function roleOf({ member, others }: Person): Html {
 }
 
 /** A person: face, name and role, and when the user was last in touch. */
-export function personRow(person: Person, isReadOnly = false): Html {
+export function personRow(person: Person, standing?: PersonStanding, isReadOnly = false): Html {
   const { member } = person;
   const id = idOf(member);
   const name = member.name || firstText({ ...member.record }, 'name', 'email') || id;
@@ -47,7 +41,7 @@ export function personRow(person: Person, isReadOnly = false): Html {
   return row({
     title: html`<span class="cut">${name}</span>${isPrimary && html`<span class="star" title="Primary contact">★</span>`}`,
     detail: roleOf(person),
-    detailFigure: shortDay(member.lastTouchAt),
+    detailFigure: html`<span title="${standing?.evidence}">${nearDay(standing?.lastAt || member.record.lastContactedAt)}</span>`,
     mark: isReadOnly ? avatar({ name }) : pick(person, name),
     ...(!isReadOnly && { press: call('_entityOpenContact', id), actions: html`<span class="tools">${more}</span>` }),
   });

@@ -1,0 +1,3 @@
+export async function _entityAddOpp(type: string, id: string): Promise<void> {
+  await (await import('./dialog.ts')).openAddDeal(type, id);
+}

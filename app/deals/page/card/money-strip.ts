@@ -1,0 +1,29 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { figure } from '#core/page/kit.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { localDay } from '#records/shared/calendar-day.ts';
+import { recordDeals } from '#records/shared/link-routes.ts';
+import { worthOf } from '../../shared/money.ts';
+import type { Opportunity } from '../../shared/opportunity.ts';
+
+const short = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
+const money = (amount: number): string => `$${short.format(amount)}`;
+
+/** What the deals of a record are worth; nothing without any. */
+export function moneyStrip(deals: readonly Opportunity[]): Html | '' {
+  if (!deals.length) return '';
+  const { won, open, byProduct } = worthOf(deals, localDay(new Date()));
+  const split = byProduct.map(([product, revenue]) => `${product} ${money(revenue)}`);
+  const products = split.length > 0 && html`<div title="${split.join('\n')}"><dt>By product</dt><dd class="cut">${split.join(', ')}</dd></div>`;
+  return html`<dl class="slim"><div><dt>Won a year</dt><dd>${figure(money(won))}</dd></div><div><dt>Open pipeline</dt><dd>${figure(money(open))}</dd></div>${products}</dl>`;
+}
+
+/** Writes the strip of a record anew. */
+export async function _edArrFill(recordId: string): Promise<void> {
+  const type = on._entityDetailState?.type ?? 'company';
+  const answer = isTableName(type) ? await ask(recordDeals, { id: recordId, type }) : undefined;
+  const place = document.getElementById('edArrSum');
+  if (answer?.ok && place) place.innerHTML = String(moneyStrip(answer.links.map(({ record }) => record as Opportunity)));
+}

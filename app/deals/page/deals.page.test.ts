@@ -1,0 +1,84 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { inOrder } from './card/deal-row.ts';
+
+const redraw = vi.fn(async () => {});
+const served = serve({});
+expose({ _entityDetailRefresh: redraw, _entityOpenLinked: () => {}, _isMirror: () => false, _edtDef: () => undefined });
+await import('./index.ts');
+
+const page = { type: 'company', id: 'c1', record: { id: 'c1' } };
+const section = SECTION_REGISTRY['opportunities']!;
+const link = (record: { id: string }): object => ({ entityType: 'opportunity', entityId: record.id, record });
+async function draw(given: object): Promise<HTMLElement> {
+  const context = { mode: 'entity', ...page, ...given } as unknown as CardContext;
+  Object.assign(context, context.mode === 'room' ? {} : await section.loadEntity?.(context));
+  document.body.innerHTML = String(section.renderEntity?.(context));
+  return document.body;
+}
+const toasts = (): string => document.getElementById('toasts')?.textContent?.replace(/\s+/g, ' ').trim() ?? '';
+
+beforeEach(() => {
+  openFrame();
+  Object.assign(window, { _entityDetailState: page });
+  served.asked.length = 0;
+});
+
+test('the next deal to close stands first, closed ones last, the latest first', () => {
+  const deals = [
+    { id: 'old', stage: 'Closed Won', closeDate: '2026-03-14' },
+    { id: 'whenever', stage: 'Proposal' },
+    { id: 'later', closeDate: '2027-02-26' },
+    { id: 'lost', stage: 'Closed Lost', closeDate: '2026-08-07' },
+    { id: 'next', stage: 'Qualified', closeDate: '2027-01-07' },
+  ];
+  expect(inOrder(deals).map(({ id }) => id)).toEqual(['next', 'later', 'whenever', 'lost', 'old']);
+});
+
+test('an account’s deals show also when their ratings can’t be read; other records list those linked to them', async () => {
+  Object.assign(served.answers, {
+    '/api/entity-opportunities/c1': { ok: true, links: [link({ id: 'o1', name: 'Loggers', amount: '48600', stage: 'Proposal' } as never)] },
+    '/api/entity-links/b1': { ok: true, links: [link({ id: 'o2' }), { entityType: 'contact', record: { id: 'p1' } }] },
+  });
+  expect((await draw({})).querySelector('.li')?.textContent).toMatch(/Loggers\s*\$48,600\s*Proposal/);
+  expect((await draw({ type: 'boat', id: 'b1' })).querySelectorAll('.li')).toHaveLength(1);
+  expect(served.asked.filter(({ path }) => path.endsWith('ratings'))).toHaveLength(1);
+  served.answers['/api/entity-links/b1'] = { ok: true, links: [] };
+  expect((await draw({ type: 'boat', id: 'b1' })).textContent).toContain('No opportunities linked yet.');
+});
+
+test('in a shared view the deals are those shared, without the money strip', async () => {
+  const room = { room: { id: 'r1' }, shared: [] as object[], mode: 'room' };
+  expect((await draw(room)).textContent).toContain('No opportunities shared yet.');
+  room.shared.push({ entityType: 'opportunity', label: 'Label', payload: { name: 'Loggers', value: 500 } }, { entityType: 'note' });
+  const body = await draw(room);
+  expect([body.querySelectorAll('.li').length, body.querySelector('#edArrSum'), body.textContent?.includes('Loggers')]).toEqual([1, null, true]);
+});
+
+test('a summary that was pulled fills the form, and overrides neither the chosen risk nor what it has nothing for', async () => {
+  Object.assign(served.answers, {
+    '/api/opportunity-rating': { ok: true, grade: 'B', score: 70, factors: [], riskPenalty: 0, note: '' },
+    '/api/entity/opportunity/o1': { ok: true, record: { id: 'o1', dealSummary: { riskLevel: 'High', risks: 'Typed', objections: 'Old' } } },
+    '/api/opp-extract-summary': { ok: true, extracted: { riskLevel: 'Low', risks: '', objections: 'New', budget: 'Likely', why: { budget: 'They said so' } }, counts: { notes: 2 } },
+    'POST /api/opportunity-summary': { ok: false, error: 'broken' },
+  });
+  await on._oppDealModal('o1');
+  const [pull, save] = [...document.querySelectorAll<HTMLButtonElement>('#oppDealOverlay footer button')].filter(({ textContent }) => /Pull|Save/.test(textContent ?? ''));
+  await on._oppDealPull(pull!);
+  const value = (key: string): string | undefined => on._dsfScope().q(key)?.value;
+  expect(['riskLevel', 'risks', 'objections', 'budget'].map(value)).toEqual(['High', 'Typed', 'New', 'Likely']);
+  expect(toasts()).toContain('2 notes · 0 activities · 0 docs');
+  await on._oppDealSave(save!);
+  expect([save?.disabled, save?.textContent, value('objections')]).toEqual([false, 'Save & rescore', 'New']);
+  on._oppDealClose();
+});
+
+test('an ended contract tells of the renewal that was closed with it', async () => {
+  served.answers['POST /api/opportunities'] = { ok: true, renewalClosed: true };
+  const ending = on._oppEndContract('o1', 'Pilot');
+  (await vi.waitFor(() => document.querySelector<HTMLElement>('#confirmOkBtn')!)).click();
+  await ending;
+  expect(toasts()).toContain('Pilot — ARR removed from the rollup. Pending renewal closed.');
+});

@@ -1,0 +1,16 @@
+import { html, trusted } from '#core/page/html.ts';
+import { neighbours } from './neighbours.ts';
+
+/** Prints the deal report on screen. Its name becomes that of the printed document. */
+export async function _zvOppReportPrint(): Promise<void> {
+  const { default: purify } = await import('dompurify');
+  const page = window.open('', '_blank');
+  if (!page) return;
+  const report = trusted(purify.sanitize(neighbours._zvOppReportHtml ?? ''));
+  const title = neighbours._zvOppReportName || 'Deal report';
+  // The report's logo is asked of the app.
+  page.document.write(html`<!doctype html><head><base href="${location.origin}/" /><title>${title}</title></head><body>${report}</body>`.text);
+  page.document.close();
+  page.focus();
+  setTimeout(() => page.print(), 300);
+}

@@ -1,0 +1,39 @@
+import { z } from 'zod';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { dealRating, endContract, saveSummary } from '../../shared/rating-routes.ts';
+import { isOpen, isWon } from '../../shared/stages.ts';
+import { choiceFields, DEAL_SUMMARY_FIELDS } from '../../shared/summary-fields.ts';
+import { _computeOppRating } from './rate-deal.ts';
+
+const gone = { ok: false, error: 'That deal is not on file.' } as const;
+
+const keys = new Set(DEAL_SUMMARY_FIELDS.map(({ key }) => key));
+
+export const answerRating: Answered[] = [
+  answer(dealRating, { oppId: z.string() }, async ({ oppId }, app) => {
+    const deal = app.store.get('opportunity', oppId);
+    return deal ? { ok: true, ...(await _computeOppRating(app, deal)) } : gone;
+  }),
+  answer(saveSummary, { oppId: z.string(), summary: z.record(z.string(), z.string()) }, async ({ oppId, summary }, app) => {
+    const deal = app.store.get('opportunity', oppId);
+    if (!deal) return gone;
+    const wrong = choiceFields.find(({ key, options }) => summary[key] && !options.includes(summary[key]));
+    if (wrong) return { ok: false, error: `${wrong.label} has no choice “${summary[wrong.key]}”.` };
+    const known = Object.fromEntries(Object.entries(summary).filter(([key]) => keys.has(key)));
+    const dealSummary = { ...deal.dealSummary, ...known };
+    await app.store.patch('opportunity', oppId, { dealSummary });
+    const rating = await _computeOppRating(app, { ...deal, dealSummary });
+    // Lists of deals show the rating without working it out.
+    await app.store.patch('opportunity', oppId, { dealGrade: rating.grade, dealScore: rating.score });
+    return { ok: true, ...rating };
+  }),
+  answer(endContract, { action: z.literal('cancel-contract'), oppId: z.string(), endDate: z.iso.date() }, async ({ oppId, endDate }, { store }) => {
+    const deal = store.get('opportunity', oppId);
+    if (!deal) return gone;
+    if (!isWon(deal)) return { ok: false, error: 'Only a won deal has a contract to end.' };
+    await store.patch('opportunity', oppId, { contractEndDate: endDate });
+    const renewals = (await store.find('opportunity', { renewalOf: oppId })).filter(isOpen);
+    for (const { id } of renewals) await store.patch('opportunity', id, { stage: 'Closed Lost', lostReason: 'The contract was ended' });
+    return { ok: true, renewalClosed: renewals.length > 0 };
+  }),
+];

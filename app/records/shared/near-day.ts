@@ -1,0 +1,11 @@
+const dayMs = 86_400_000;
+
+/** A day as a row names it, `Oct 22`; with the year when it is so far off that it could be taken for another. */
+export function nearDay(when: unknown, now: Date = new Date()): string {
+  const text = String(when ?? '');
+  // A bare day is that day wherever the user is.
+  const at = new Date(/^\d{4}-\d{2}-\d{2}$/.test(text) ? `${text}T12:00` : text);
+  if (!text || Number.isNaN(at.getTime())) return '';
+  const isNear = Math.abs(at.getTime() - now.getTime()) < 300 * dayMs;
+  return at.toLocaleDateString('en', { month: 'short', day: 'numeric', ...(!isNear && { year: 'numeric' }) });
+}

@@ -1,0 +1,21 @@
+import { z } from 'zod';
+import { people } from '#contacts/server/door.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { sharedRooms, zoneShares } from '../shared/share-routes.ts';
+
+/** The addresses of the people of a record. */
+async function addressesOf({ store, use }: App, id: string): Promise<ReadonlySet<string>> {
+  const members = await use(people).of({ companyId: id });
+  const linked = store.findLeanIds('contact', [id, ...store.getLinked(id)]);
+  return new Set([...members.map(({ record }) => record), ...linked].flatMap(({ email }) => email?.trim().toLowerCase() || []));
+}
+
+export const answerShares: Answered[] = [
+  answer(sharedRooms, {}, (_, { store }) => ({ ok: true, rooms: store.getAll('shared_room') })),
+  answer(zoneShares, { forEntity: z.string().min(1) }, async ({ forEntity }, app) => {
+    const all = app.store.getAll('zone_share');
+    const addresses = all.length ? await addressesOf(app, forEntity) : new Set();
+    return { ok: true, shares: all.filter(({ toEmail }) => addresses.has(toEmail.toLowerCase())) };
+  }),
+];

@@ -1,0 +1,25 @@
+/** Something that was shared into a view; `payload` is the record as it was sent. */
+export interface SharedNode {
+  entityType?: string;
+  label?: string;
+  payload?: { readonly [field: string]: unknown };
+}
+export interface Collaborator {
+  name?: string;
+  email?: string;
+  company?: string;
+  partnerRef?: string;
+  status?: string;
+  contactId?: string;
+}
+/** What a card knows while it is drawn in a shared view. */
+export interface RoomView {
+  room: { id: string; title?: string; collaborators?: readonly Collaborator[] };
+  shared: readonly SharedNode[];
+}
+
+/** The shared view that a card is drawn in; undefined on a record's own page. */
+export function roomOf(context: object): RoomView | undefined {
+  const { room, shared = [] } = context as Partial<RoomView>;
+  return room && { room, shared };
+}

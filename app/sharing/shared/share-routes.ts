@@ -1,0 +1,29 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { Collaborator } from './room-view.ts';
+
+/** A view of an account that is shared with others. */
+export interface SharedRoom extends BaseRecord {
+  title?: string;
+  /** The name of the account at its root, and the id of that record. */
+  rootLabel?: string;
+  rootType?: string;
+  rootOriginId?: string;
+  collaborators?: Collaborator[];
+}
+/** A zone that was shared with a person. */
+export interface ZoneShare extends BaseRecord {
+  zoneId: string;
+  title?: string;
+  toEmail: string;
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    shared_room: SharedRoom;
+    zone_share: ZoneShare;
+  }
+}
+
+export const sharedRooms: Route<object, { ok: true; rooms: SharedRoom[] }> = route('GET', '/api/shared/rooms');
+/** The zones that were shared with the people of a record, or with the person that it is. */
+export const zoneShares: Route<{ forEntity: string }, { ok: true; shares: ZoneShare[] }> = route('GET', '/api/room/shares');
