@@ -57,5 +57,5 @@ export function drawActivities(context: CardContext): Html {
     ${group('Overdue', due((days) => days < 0), 'late')}${group('Today', due((days) => days === 0), 'soon')}
     ${group('Next', due((days) => days > 0 || Number.isNaN(days)), 'muted')}
     ${!open.length && empty({ text: 'Nothing is planned.', action: first })}
-    ${done.length > 0 && html`<details class="done-activities"><summary>Done (${done.length})</summary>${done.slice(0, mostDone).map((one) => oneRow(one, 'muted'))}</details>`}`;
+    ${done.length > 0 && html`<details class="older"><summary>Done (${done.length})</summary>${done.slice(0, mostDone).map((one) => oneRow(one, 'muted'))}</details>`}`;
 }

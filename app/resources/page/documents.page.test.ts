@@ -1,0 +1,40 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { badge, dayOf, docRow, folded } from './documents/rows.ts';
+import { neighbours } from './neighbours.ts';
+
+openFrame();
+serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} }, '/api/mail-file/m1/0': () => Response.json({ ok: false, error: 'It is not kept here.' }, { status: 404 }) });
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('../../features.page.ts');
+
+const drawn = (html: { text: string }): HTMLElement => Object.assign(document.createElement('div'), { innerHTML: html.text });
+const file = { name: 'Plan.pdf', mime: 'application/pdf', at: '2020-03-04' };
+
+test('a file says who sent it, in words and to the pointer', () => {
+  const received = drawn(docRow({ ...file, emailId: 'm1', idx: 0, dir: 'in', from: 'Tomas Whitlock <t@x.example>', subject: 'Cold room' }));
+  expect([received.textContent.replace(/\s+/g, ' ').trim(), received.querySelector('.li')?.getAttribute('title')]).toEqual([
+    'Plan.pdf From Tomas WhitlockMar 4, 2020',
+    'Plan.pdf · from Tomas Whitlock · Cold room',
+  ]);
+  expect(drawn(docRow({ ...file, dir: 'out' })).textContent).toContain('Sent by you');
+  expect(['a.b.DOCX', 'README', 'x.numbers'].map(badge)).toEqual(['DOC', 'FILE', 'NUMB']);
+  expect([dayOf('soon and later'), dayOf('')]).toEqual(['soon and l', '']);
+});
+
+test('a long list ends in the number of its older rows', () => {
+  const rows = Array.from({ length: 5 }, () => docRow(file));
+  expect([folded(rows, 3), folded(rows, 5)].map((list) => drawn(list).querySelector('summary')?.textContent)).toEqual(['Show 2 older files →', undefined]);
+});
+
+test('a document opens over the page and goes with its viewer; a file that is gone is told', async () => {
+  neighbours._zvDocOpenViewer = (id, _name, _mime, host) => (host.innerHTML = `<p>${id}</p>`);
+  on._zvTlDocOpen('d1', 'NDA.pdf', '');
+  on._zvTlDocOpen('d2', 'Plan.pdf', '');
+  expect([...document.querySelectorAll('#zvTlDocHost')].map(({ textContent }) => textContent)).toEqual(['d2']);
+  document.querySelector<HTMLElement>('#zvTlDocHost p')!.hidden = true;
+  await vi.waitFor(() => expect(document.querySelector('#zvTlDoc')).toBeNull());
+  await on._mailFileSave('m1', 0, 'Plan.pdf');
+  expect(document.querySelector('.toast')?.textContent).toMatch(/Could not open Plan\.pdf\s*It is not kept here\./);
+});

@@ -1,0 +1,55 @@
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { row } from '#core/page/kit.ts';
+import type { FileEntry } from '../../shared/files.ts';
+import { neighbours } from '../neighbours.ts';
+
+/** `Mar 4`, with the year when it is another one; a bare day is that day wherever the user is. */
+export function dayOf(iso: string): string {
+  const at = new Date(/^\d{4}-\d{2}-\d{2}$/.test(iso) ? `${iso}T00:00` : iso);
+  if (Number.isNaN(at.getTime())) return iso.slice(0, 10);
+  const year = at.getFullYear() === new Date().getFullYear() ? undefined : 'numeric';
+  return at.toLocaleDateString('en', { month: 'short', day: 'numeric', year });
+}
+
+const kinds: { readonly [extension: string]: string } = { docx: 'DOC', xlsx: 'XLS', pptx: 'PPT', jpeg: 'JPG' };
+
+/** What kind of file it is, by its name. */
+export function badge(name: string): string {
+  const extension = name.includes('.') ? (name.toLowerCase().split('.').at(-1) ?? '') : 'file';
+  return kinds[extension] ?? extension.slice(0, 4).toUpperCase();
+}
+
+function whoOf({ src, dir, from }: FileEntry): string {
+  if (src === 'filed') return '';
+  return dir === 'in' ? `from ${on._zvMailHeaderName(from) || from}` : 'sent by you';
+}
+
+/** How a file opens: a document in its viewer, what a mail brought as a download. */
+function pressOf({ docId, emailId, idx = 0, name, mime }: FileEntry): ReturnType<typeof call> | undefined {
+  if (docId) return neighbours._zvDocOpenViewer && call('_zvTlDocOpen', docId, name, mime);
+  return emailId ? call('_mailFileSave', emailId, idx, name) : undefined;
+}
+
+/** A file: its name, what it is and who sent it, and its day. */
+export function docRow(file: FileEntry): Html {
+  const { name, docCategory, subject, at } = file;
+  const who = whoOf(file);
+  const about = [docCategory, who].filter(Boolean).join(', ') || badge(name);
+  const press = pressOf(file);
+  return row({
+    title: html`<span class="cut">${name}</span>`,
+    detail: html`<span class="cut">${about.charAt(0).toUpperCase() + about.slice(1)}</span>`,
+    detailFigure: dayOf(at),
+    more: { title: [name, who, subject].filter(Boolean).join(' · ') },
+    ...(press && { press }),
+  });
+}
+
+const mostShown = 12;
+
+/** The first of many rows, the others behind a line that says how many there are. */
+export function folded(rows: readonly Html[], shown: number = mostShown, what = 'files'): Html {
+  if (rows.length <= shown) return html`${rows}`;
+  return html`${rows.slice(0, shown)}<details class="older"><summary>Show ${rows.length - shown} older ${what} →</summary>${rows.slice(shown)}</details>`;
+}

@@ -1,0 +1,1 @@
+export { _mailFileSave, _zvTlDocOpen } from './documents/open.ts';

@@ -1,0 +1,34 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { recordFiles } from '../shared/files.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp(features);
+  const file = { name: 'Quote <2>.html', mime: 'text/html', size: 5, inline: false };
+  const picture = { name: 'logo.png', mime: 'image/png', size: 1, inline: true };
+  const mail = { id: 'm1', companyId: 'Comp-1', dir: 'in' as const, date: '2026-03-02', from: 'Dana <dana@x.example>', subject: 'Prices' };
+  await app.store.put('email', { ...mail, attMeta: [picture, file], attachments: [{ ...picture }, { ...file, b64: btoa('<b>1</b>') }] });
+  await app.store.put(tableName('document'), { id: 'd1', entityId: 'Comp-1', filename: 'NDA.pdf', uploadedAt: '2026-03-03' });
+});
+afterAll(() => app.close());
+
+test('a record’s files are its documents and what came by mail, but for the pictures in a text', async () => {
+  const files = [
+    { docId: 'd1', name: 'NDA.pdf', docCategory: 'Contract', src: 'filed' },
+    { emailId: 'm1', idx: 1, name: 'Quote <2>.html', dir: 'in', subject: 'Prices' },
+  ];
+  expect(await app.api(recordFiles, { type: 'company', id: 'Comp-1' })).toMatchObject({ ok: true, files });
+});
+
+test('a file from a mail is saved, and never runs as a page of the app', async () => {
+  const sent = await app.request('/api/mail-file/m1/1');
+  expect([sent.headers.get('content-type'), sent.headers.get('content-disposition'), await sent.text()]).toEqual([
+    'application/octet-stream',
+    "attachment; filename*=UTF-8''Quote%20%3C2%3E.html",
+    '<b>1</b>',
+  ]);
+  expect((await app.request('/api/mail-file/m1/9')).status).toBe(404);
+});

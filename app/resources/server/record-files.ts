@@ -1,0 +1,56 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { tableName } from '#core/shared/records.ts';
+import { mailFiles } from '#mail/server/door.ts';
+import type { Email } from '#mail/shared/message.ts';
+import { recordMail, type HistoryMail } from '#mail/shared/record-mail.ts';
+import { _docCategoryOf } from '#records/shared/document-category.ts';
+import { firstText } from '#records/shared/first-text.ts';
+import { mailFile, recordFiles, type FileEntry } from '../shared/files.ts';
+
+async function filed({ store }: App, entityId: string): Promise<FileEntry[]> {
+  const documents = await store.find(tableName('document'), { entityId });
+  return documents.map((one) => {
+    const name = firstText(one, 'filename', 'name') || '(no name)';
+    const docCategory = firstText(one, 'docCategory') || _docCategoryOf(name);
+    return { docId: one.id, name, mime: firstText(one, 'mimeType'), src: 'filed', at: firstText(one, 'uploadedAt', 'createdAt'), ...(docCategory && { docCategory }) };
+  });
+}
+
+/** What a mail brought along, but for the pictures in its text. */
+function filesOf({ id, attMeta = [] }: Email, { direction, from = '', subject, sentAt }: HistoryMail): FileEntry[] {
+  return attMeta.flatMap(({ name, mime, inline, cleared }, idx): FileEntry[] => {
+    if (inline || !name) return [];
+    const docCategory = _docCategoryOf(name);
+    const mail = { emailId: id, idx, dir: direction === 'outbound' ? ('out' as const) : ('in' as const), from, subject, at: sentAt };
+    return [{ ...mail, name, mime, ...(docCategory && { docCategory }), ...(cleared && { gone: true }) }];
+  });
+}
+
+async function mailed(app: App, type: string, id: string): Promise<FileEntry[]> {
+  const answered = await app.api(recordMail, { type, id });
+  const mails = new Map(('emails' in answered ? answered.emails : []).map((mail) => [mail.id, mail]));
+  const rows = app.store.findLeanIds('email', [...mails.keys()]);
+  return rows.flatMap((row) => filesOf(row, mails.get(row.id)!));
+}
+
+/** Always saved and never shown: a page from outside must not run as one of the app's. */
+function asDownload(name: string, bytes: Iterable<Uint8Array>): Reply {
+  const disposition = `attachment; filename*=UTF-8''${encodeURIComponent(name).replace(/['()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16)}`)}`;
+  return new Reply(200, { 'content-type': 'application/octet-stream', 'x-content-type-options': 'nosniff', 'content-disposition': disposition }, bytes);
+}
+
+export const answerFiles: Answered[] = [
+  answer(recordFiles, { id: z.string(), type: z.string() }, async ({ id, type }, app) => {
+    const files = (await Promise.all([filed(app, id), mailed(app, type, id)])).flat();
+    return { ok: true, files: files.toSorted((a, b) => b.at.localeCompare(a.at)) };
+  }),
+  answer(mailFile, { emailId: z.string(), idx: z.string().regex(/^\d+$/) }, ({ emailId, idx }, app) => {
+    const mail = app.store.get('email', emailId);
+    const bytes = mail && app.use(mailFiles).read(mail, Number(idx));
+    const name = mail?.attachments?.[Number(idx)]?.name;
+    return bytes ? asDownload(name || 'file', bytes) : refuse(404, 'This file is not kept here; it is still in your mailbox.');
+  }),
+];

@@ -1,0 +1,26 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+/** A file that has to do with a record: filed as a document, or sent along with a mail. */
+export interface FileEntry {
+  /** Of one that is filed. */
+  docId?: string;
+  /** The mail it came with, and its place there. */
+  emailId?: string;
+  idx?: number;
+  name: string;
+  mime: string;
+  /** `filed` for one that no mail brought. */
+  src?: 'filed';
+  dir?: 'in' | 'out';
+  /** The sender, as the mail names them. */
+  from?: string;
+  subject?: string;
+  docCategory?: string;
+  at: string;
+  /** Its bytes are not kept here. */
+  gone?: boolean;
+}
+/** The files of a record, the newest first. */
+export const recordFiles: Route<{ id: string; type: string }, { ok: true; files: FileEntry[] }> = route('GET', '/api/record-files/:id');
+/** The bytes of a file that came with a mail. */
+export const mailFile: Route<{ emailId: string; idx: string }, unknown> = route('GET', '/api/mail-file/:emailId/:idx');
