@@ -9,3 +9,10 @@ export { _entityContactsDeleteSelected, _entityDeleteContact, _entityUnlinkConta
 export {
   _entityContactsOnCheck, _entityContactsTickAll, _entityEngageCard, _entitySelectedContactEmails, _zvCselCount, _zvCselHas, _zvCselLabel, _zvCselSync,
 } from './card/ticks.ts';
+export { _ctFieldsCandidates, _ctFieldsManageSave } from './details/choice.ts';
+export { _ctDetailsSave, _ctExtraRows } from './details/form.ts';
+export { _ctMoveBrand, _ctMoveCreateFromDomain, _ctMoveDo, _ctMoveDom, _ctMoveOpen, _ctMoveSearch } from './details/move.ts';
+export { _ctFindLinkedIn } from './details/reach.ts';
+export { _ctDetailsMenu } from './details/section.ts';
+export { _ctV } from './details/values.ts';
+export { CONTACT_CORE_FIELDS } from '../shared/core-fields.ts';

@@ -1,4 +1,4 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import './card/contacts-card.ts';
 import './card/lead-origin.ts';
 import './contacts.css';
@@ -6,6 +6,14 @@ import * as handlers from './handlers.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
+  interface Handlers extends Own {
+    /** The contact card shows its form, or the list of fields to choose from. */
+    readonly _ctEdit: boolean;
+    readonly _ctFieldsManage: boolean;
+  }
 }
 expose(handlers);
+Object.defineProperties(window, {
+  _ctEdit: { get: () => on._cardEditing('contact_details') === 'fields' },
+  _ctFieldsManage: { get: () => on._cardEditing('contact_details') === 'choice' },
+});

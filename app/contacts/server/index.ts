@@ -2,6 +2,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerAddresses } from './addresses/answer-addresses.ts';
 import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain } from './addresses/guesses.ts';
 import { _canonicalizeContact } from './canonical.ts';
+import { answerContacts } from './contact-routes.ts';
 import { answerContactSearch } from './contact-search.ts';
 import { addressGuesses, masterLog, people } from './door.ts';
 import { makeMasterLog } from './master-log.ts';
@@ -14,7 +15,7 @@ export const contacts: ServerFeature = {
     provide(people, makePeople),
     provide(addressGuesses, (app) => ({ _buildEmailCandidates, _inferAccountEmailProfile, _resolveAcctDomain: makeResolveAcctDomain(app) })),
   ],
-  routes: [answerContactMerge, answerContactSearch, ...answerPeople, ...answerAddresses],
+  routes: [answerContactMerge, answerContactSearch, ...answerContacts, ...answerPeople, ...answerAddresses],
   beforeWrite({ table, record, previous }) {
     if (table === 'contact') _canonicalizeContact(record, previous);
   },

@@ -3,6 +3,8 @@ import { wrap } from './handlers.ts';
 /** Lists that a page, its cards and its side panels all read while they draw. */
 const sharedPaths = [
   '/api/tracking/summary',
+  '/api/contact-relationship',
+  '/api/company-relationship',
   '/api/entity-types',
   '/api/entity/event',
   '/api/entity/partner',

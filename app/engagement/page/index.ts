@@ -1,1 +1,1 @@
-export {};
+import './relationship/section.ts';

@@ -1,5 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { addUp, communicationWith, metricsOf } from './communication.ts';
+import { answerContactRelationship } from './contact-relationship.ts';
 import { communications } from './door.ts';
 import { answerStanding } from './standing.ts';
 
@@ -9,5 +10,5 @@ export const engagement: ServerFeature = {
       with: async (companyId, people) => metricsOf(addUp((await communicationWith(store, companyId, people)).values()), now()),
     })),
   ],
-  routes: answerStanding,
+  routes: [answerContactRelationship, ...answerStanding],
 };

@@ -14,10 +14,10 @@ const day = 86_400_000;
 /** So long without an answer, after mails that asked for one, means that nobody is going to write. */
 const patience = 45 * day;
 
-const levels = { A: 'High', B: 'High', C: 'Medium', D: 'Low', F: '', '—': '' } as const;
+export const levels = { A: 'High', B: 'High', C: 'Medium', D: 'Low', F: '', '—': '' } as const;
 
 /** How the newest note about a person sounds that has any tone. */
-function toneOf(notes: readonly Note[]): string {
+export function toneOf(notes: readonly Note[]): string {
   const newest = notes.toSorted((a, b) => String(b.date ?? b.createdAt).localeCompare(String(a.date ?? a.createdAt)));
   return newest.map((note) => _noteToneInfo(note).label).find((label) => label !== 'Neutral') ?? '';
 }

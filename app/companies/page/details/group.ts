@@ -3,8 +3,10 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
+import { field } from '#core/page/kit/field.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { empty } from '#core/page/kit/waiting.ts';
+import { typedSearch } from '#core/page/typing-pause.ts';
 import { type RecordHit, recordSearch } from '#search/shared/record-search.ts';
 import { companyLink } from '../../shared/link.ts';
 
@@ -23,13 +25,10 @@ export function _coOrgPick(mode: OrgMode, companyId: string, companyName: string
     title: isParent ? `Set parent company for ${companyName}` : `Add a division / brand to ${companyName}`,
     width: 460,
     body: html`<p class="muted">${isParent ? 'Search for the main / parent company this one belongs to.' : 'Search for a company to link as a division or brand.'}</p>
-      <label class="find wide">${icon('search', 's')}<input class="grow" id="coOrgPickText" autofocus autocomplete="off" placeholder="Search companies…" aria-label="Search companies" oninput="${search}" /></label>
-      <div id="coOrgPickList" class="found" role="status"></div>`,
+      ${field({ label: 'Search companies', bare: true, type: 'search', input: search, more: { id: 'coOrgPickText', autofocus: true, placeholder: 'Search companies…' } })}
+      <div id="coOrgPickList" class="wide found" role="status"></div>`,
   });
 }
-
-let waiting: ReturnType<typeof setTimeout> | undefined;
-let latest = 0;
 
 function show(content: Html): void {
   const list = document.getElementById('coOrgPickList');
@@ -40,21 +39,23 @@ function hit(mode: OrgMode, companyId: string, { id, name, sub }: RecordHit): Ht
   return row({ title: html`<span class="cut">${name}</span>`, detail: sub, press: call('_coOrgLink', mode, companyId, id), actions: icon('plus', 's') });
 }
 
-async function search(mode: OrgMode, companyId: string, typed: string): Promise<void> {
-  const turn = ++latest;
-  const answer = await ask(recordSearch, { q: typed, type: 'company', exclude: companyId });
-  if (turn !== latest) return;
-  const found = answer.ok ? answer.results.filter(({ id }) => id !== companyId) : [];
-  show(found.length ? html`${found.map((one) => hit(mode, companyId, one))}` : empty({ text: 'No matching companies.' }));
-}
+let asked: { mode: OrgMode; companyId: string } = { mode: '', companyId: '' };
+const companies = typedSearch(
+  pause,
+  (q) => ask(recordSearch, { q, type: 'company', exclude: asked.companyId }),
+  (answer) => {
+    const found = answer.ok ? answer.results.filter(({ id }) => id !== asked.companyId) : [];
+    show(found.length ? html`${found.map((one) => hit(asked.mode, asked.companyId, one))}` : empty({ text: 'No matching companies.' }));
+  },
+);
 
-/** Searches once the typing pauses; a newer text takes the place of one that waits. */
+/** Searches for what is typed in the open dialog. */
 export function _coOrgPickSearch(mode: OrgMode, companyId: string): void {
   const typed = document.querySelector<HTMLInputElement>('#coOrgPickText')?.value ?? '';
-  clearTimeout(waiting);
-  latest++;
+  asked = { mode, companyId };
+  companies.cancel();
   if (typed.trim().length < leastLetters) return show(empty({ text: 'Type at least 2 characters to search…' }));
-  waiting = setTimeout(() => void search(mode, companyId, typed), pause);
+  companies.search(typed);
 }
 
 /** Puts one company above another and shows it. */

@@ -12,7 +12,7 @@ export interface CardChoice {
 
 /** Each field once, the first one of a key. */
 export function _cardChoices(all: readonly CardChoice[]): CardChoice[] {
-  return [...new Map(all.toReversed().map((one) => [one.key, one])).values()].toReversed();
+  return [...Map.groupBy(all, ({ key }) => key).values()].map(([first]) => first!);
 }
 
 /** The list in which people choose what the cards of a type show. */

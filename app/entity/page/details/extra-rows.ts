@@ -10,7 +10,7 @@ export function _cardExtraRows(type: string, record: Fields, valueOf: (key: stri
   const keys = _entityExtraKeys(type, record);
   const row = (key: string): Html => {
     const value = valueOf(key);
-    return isSystemField(type, key, record) ? on._zvLockedRow(key, value) : field({ label: key, name: key, value: String(value ?? ''), over: true, more: { 'data-extra': 1 } });
+    return isSystemField(type, key, record) || /^data:/i.test(String(value)) ? on._zvLockedRow(key, value) : field({ label: key, name: key, value: String(value ?? ''), over: true, more: { 'data-extra': 1 } });
   };
   return keys.length ? html`<h3>Additional fields</h3>${keys.map(row)}` : '';
 }

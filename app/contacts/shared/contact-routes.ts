@@ -1,0 +1,12 @@
+import { route, type Route } from '#core/shared/route.ts';
+import type { Contact } from './contact.ts';
+
+export interface ContactChange {
+  contactId?: string;
+  /** Finds the person for callers that have no id. */
+  email?: string;
+  /** Fields with their new values; others stay as they are. */
+  updates: { readonly [field: string]: unknown };
+}
+export const updateContact: Route<ContactChange, { ok: true }> = route('POST', '/api/update-contact');
+export const contactById: Route<{ contactId: string }, { ok: true; contact?: Contact }> = route('GET', '/api/contact-by-id');
