@@ -8,20 +8,13 @@ export async function readRecord(type: string, id: string): Promise<AnyRecord | 
   return answer.ok ? answer.record : undefined;
 }
 
-declare module '#core/page/handlers.ts' {
-  interface Handlers {
-    /** The record whose page was read last. */
-    _customEntityCurrentRecord: AnyRecord | null;
-  }
-}
-
 /** Reads the open record again and redraws its page; one that can't be read stays as it is held here. */
 export async function _entityReloadRecord(): Promise<void> {
   const state = on._entityDetailState;
   if (!state) return;
   const record = state.scope === 'room' ? undefined : await readRecord(state.type, state.id);
   if (on._entityDetailState !== state) return;
-  if (record) state.record = on._customEntityCurrentRecord = record;
+  if (record) state.record = record;
   await on._entityDetailRefresh();
 }
 
