@@ -13,6 +13,8 @@ import { makeEvidence } from './evidence.ts';
 import { makeHierarchy } from './hierarchy.ts';
 import { answerCompanyLink } from './link.ts';
 import { answerCompanyLogo } from './logo.ts';
+import { answerNews } from './news/answer-news.ts';
+import { _newsWatchTick } from './news/watch.ts';
 import { grab } from './page-text.ts';
 import { _linkParentBackfill, moveParentLink } from './parent-links.ts';
 import { restamp } from './restamp.ts';
@@ -31,10 +33,13 @@ export const companies: ServerFeature = {
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
-  routes: [...answerAnalysis, answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo],
+  routes: [...answerAnalysis, ...answerNews, answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo],
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },
   onWrite: (write, app) => Promise.all([moveParentLink(write, app), app.use(websiteRule)(write)]),
-  start: (app) => app.after('the links to accounts', 20_000, () => _linkParentBackfill(app)),
+  start(app) {
+    app.after('the links to accounts', 20_000, () => _linkParentBackfill(app));
+    app.every('the news watch', 900_000, () => _newsWatchTick(app));
+  },
 };

@@ -1,8 +1,9 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import type { Audit } from './analysis.ts';
+import type { NewsFields } from './news.ts';
 
 /** An account. What begins with `company` is what the app shows; the plain names are older copies that imports still send. */
-export interface Company extends BaseRecord {
+export interface Company extends BaseRecord, NewsFields {
   companyName?: string;
   companyUrl?: string;
   companyPhone?: string;

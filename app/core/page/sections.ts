@@ -64,7 +64,7 @@ export interface Section {
   needs?: string[];
   /** Columns of twelve and rows of 88 px that the card takes when it is switched on. */
   defaultSize?: { w: number; h: number };
-  /** The record types that may have it, or `carried`, `place`, `event` for all such types; every type when absent. */
+  /** The record types that may have it, or `custom`, `carried`, `place`, `event` for all such types; every type when absent. */
   fits?: string[];
   /** The tables whose records the card shows; when one changes while the page is up, the card is drawn anew. */
   tables?: string[];
@@ -80,7 +80,7 @@ export interface Section {
   count?(context: CardContext): number | undefined;
   /** Small buttons at the right end of the card's head. */
   headerActions?(context: CardContext): Html | '';
-  /** Of a details card: opens its form, or leaves it. The page's "Edit fields" and the form's Cancel call it. */
+  /** Opens the card's form, or leaves it. The form's Cancel calls it, and for a details card the page's "Edit fields". */
   editFields?(): unknown;
   /** Saves the form that the card shows. */
   saveFields?(): unknown;

@@ -28,6 +28,7 @@ export const publicAddresses = {
 
   pageSpeedUrl: 'https://www.googleapis.com/pagespeedonline/v5',
   firebaseHostingUrl: 'https://firebasehosting.googleapis.com/v1beta1',
+  newsUrl: 'https://news.google.com',
   faviconUrl: 'https://www.google.com/s2/favicons',
   dnsUrl: 'https://dns.google/resolve',
 

@@ -23,8 +23,11 @@ export function _cardEditing(type: string): FormKind | undefined {
   return editing.get(type);
 }
 
+const isDetails = (type: string): boolean => type.endsWith('_details');
+
+/** Whether the record's own fields are being edited. */
 export function isEditing(): boolean {
-  return editing.size > 0;
+  return [...editing.keys()].some(isDetails);
 }
 
 /** Another record was opened: its cards begin as they are read. */
@@ -34,7 +37,7 @@ export function endEditing(): void {
 
 function detailsOf({ layout = [] }: Pick<PageState, 'layout'>): Section | undefined {
   const shown = layout.filter((entry) => !isPages(entry) && entry.enabled === true);
-  return shown.map(({ type }) => SECTION_REGISTRY[type]).find((section) => section?.editFields);
+  return shown.filter(({ type }) => isDetails(type)).map(({ type }) => SECTION_REGISTRY[type]).find((section) => section?.editFields);
 }
 
 export function canEdit(state: PageState): boolean {

@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { SECTION_REGISTRY, type Section } from '#core/page/sections.ts';
+import { isBuiltIn } from '#records/shared/built-in-types.ts';
 import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
 import { neighbours } from '../neighbours.ts';
 import type { EditorState } from './state.ts';
@@ -21,7 +22,7 @@ function familiesOf(recordType: string): string[] {
   const definition = on._edtDef(recordType);
   const hasAgent = definition?.fields?.some((field) => /agent/i.test(field));
   const isEvent = /^(marketing_)?event$/.test(recordType) || definition?.capabilities?.includes('event');
-  return [definition?.isPlace && 'place', definition?.isPlace && hasAgent && 'carried', isEvent && 'event'].filter((family) => typeof family === 'string');
+  return [!isBuiltIn(recordType) && 'custom', definition?.isPlace && 'place', definition?.isPlace && hasAgent && 'carried', isEvent && 'event'].filter((family) => typeof family === 'string');
 }
 
 /** Whether a card has anything to say about records of a type. */
