@@ -7,6 +7,7 @@ import { addListPanels } from './lists/panels.ts';
 import './types/index.ts';
 import { _loadCustomEntityNav } from './types/nav.ts';
 import './grid.css';
+import './related/related.css';
 
 type Own = typeof handlers;
 interface LoadedLists {

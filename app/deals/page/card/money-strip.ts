@@ -5,19 +5,17 @@ import { figure } from '#core/page/kit.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { localDay } from '#records/shared/calendar-day.ts';
 import { recordDeals } from '#records/shared/link-routes.ts';
+import { shortMoney } from '#records/shared/short-money.ts';
 import { worthOf } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
-
-const short = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
-const money = (amount: number): string => `$${short.format(amount)}`;
 
 /** What the deals of a record are worth; nothing without any. */
 export function moneyStrip(deals: readonly Opportunity[]): Html | '' {
   if (!deals.length) return '';
   const { won, open, byProduct } = worthOf(deals, localDay(new Date()));
-  const split = byProduct.map(([product, revenue]) => `${product} ${money(revenue)}`);
+  const split = byProduct.map(([product, revenue]) => `${product} ${shortMoney(revenue)}`);
   const products = split.length > 0 && html`<div title="${split.join('\n')}"><dt>By product</dt><dd class="cut">${split.join(', ')}</dd></div>`;
-  return html`<dl class="slim"><div><dt>Won a year</dt><dd>${figure(money(won))}</dd></div><div><dt>Open pipeline</dt><dd>${figure(money(open))}</dd></div>${products}</dl>`;
+  return html`<dl class="slim"><div><dt>Won a year</dt><dd>${figure(shortMoney(won))}</dd></div><div><dt>Open pipeline</dt><dd>${figure(shortMoney(open))}</dd></div>${products}</dl>`;
 }
 
 /** Writes the strip of a record anew. */
