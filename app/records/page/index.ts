@@ -3,6 +3,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import './custom/index.ts';
 import * as handlers from './handlers.ts';
 import { allRows } from './lists/list.ts';
+import { readLastList } from './lists/open.ts';
 import { addListPanels } from './lists/panels.ts';
 import './types/index.ts';
 import { _loadCustomEntityNav } from './types/nav.ts';
@@ -26,3 +27,4 @@ Object.defineProperties(window, {
 });
 addListPanels();
 void _loadCustomEntityNav();
+requestIdleCallback(readLastList);

@@ -48,11 +48,17 @@ export function _cfMatch(raw: unknown, filter: unknown): boolean {
 
 /** The one rule by which grids, lists and the server filter. */
 export function cellTest(filter: unknown): (raw: unknown) => boolean {
-  const test = isValueList(filter) ? listTest(filter) : conditionTest(_cfNorm(filter));
-  return (raw) => test(cellText(raw).trim());
+  const passes = textTest(filter);
+  return (raw) => passes(cellText(raw).trim());
 }
 
-type TextTest = (text: string) => boolean;
+/** Whether a cell's text passes, without blanks around it. */
+export type TextTest = (text: string) => boolean;
+
+/** The same rule for cells that are texts already, as a grid keeps those of a column that is filtered again and again. */
+export function textTest(filter: unknown): TextTest {
+  return isValueList(filter) ? listTest(filter) : conditionTest(_cfNorm(filter));
+}
 
 function listTest({ vals, blanks = false }: ValueList): TextTest {
   const ticked = new Set(vals.map(String));

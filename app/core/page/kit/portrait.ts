@@ -1,5 +1,5 @@
 import { call, element, expose } from '../handlers.ts';
-import { html, type Html } from '../html.ts';
+import { attributes, html, type Html } from '../html.ts';
 import { icon, type IconKey } from '../icons/icon.ts';
 
 /** 28 in rows of 44 px, 20 in rows of 32 px and chips, 16 in a line of small words, 44 in a record's band. */
@@ -11,6 +11,8 @@ export interface PortraitOptions {
   size?: PortraitSize;
   /** Stand in place of the name's first letters. */
   letters?: string | undefined;
+  /** For the rows of a long list: the picture comes once the list stands still. */
+  late?: boolean;
 }
 
 const tints = ['#a855f7', '#3b82f6', '#14b8a6', '#f59e0b', '#ec4899'];
@@ -30,23 +32,36 @@ function tintOf(name: string): string {
   return tints[sum % tints.length] ?? '#a855f7';
 }
 
-function content({ picture }: PortraitOptions, letters: string, without: IconKey): Html {
-  if (!picture) return html`${letters || icon(without)}`;
+function image(picture: string, letters: string): Html {
   return html`<img src="${picture}" alt="" loading="lazy" data-letters="${letters}" onerror="${call('_portraitFailed', element)}" />`;
+}
+
+function portrait(look: string, style: string, { picture, late }: PortraitOptions, letters: string, without: IconKey): Html {
+  const own = { class: look, style, 'aria-hidden': 'true', 'data-picture': late && picture };
+  return html`<span${attributes(own)}>${picture && !late ? image(picture, letters) : letters || icon(without)}</span>`;
 }
 
 /** A person: a disc with the photograph, else initials on a tint of their own. */
 export function avatar(options: PortraitOptions): Html {
   const { name, size = 28 } = options;
   const letters = (options.letters ?? initials(name)).slice(0, size < 24 ? 1 : 2);
-  return html`<span class="face" style="--z:${size};--p:${tintOf(name)}" aria-hidden="true">${content(options, letters, 'user')}</span>`;
+  return portrait('face', `--z:${size};--p:${tintOf(name)}`, options, letters, 'user');
 }
 
 /** A company: a tile with its logo, else letters. */
 export function logoTile(options: PortraitOptions): Html {
   const { name, size = 28 } = options;
   const letters = (options.letters ?? initials(name)).slice(0, size < 20 ? 1 : 2);
-  return html`<span class="logo" style="--z:${size}" aria-hidden="true">${content(options, letters, 'building')}</span>`;
+  return portrait('logo', `--z:${size}`, options, letters, 'building');
+}
+
+/** Puts the late pictures within an element in the place of their letters. */
+export function showLatePictures(within: Element): void {
+  for (const tile of within.querySelectorAll<HTMLElement>('[data-picture]')) {
+    const { picture = '' } = tile.dataset;
+    delete tile.dataset['picture'];
+    tile.innerHTML = image(picture, tile.textContent).text;
+  }
 }
 
 export function _portraitFailed(image: HTMLImageElement): void {

@@ -1,5 +1,6 @@
 import type { Html } from '../html.ts';
 import { type DrawnRows, makeDrawnRows } from './drawn-rows.ts';
+import { showLatePictures } from './portrait.ts';
 import { extendTo, keyAt, type Rows, type Selection, toggleAll, toggleRow } from './selection.ts';
 
 export interface RowsOptions<Row> {
@@ -52,12 +53,22 @@ interface View<Row> {
   from: number;
   to: number;
   drawn: DrawnRows;
+  /** Runs once the rows have stood still. */
+  stands: ReturnType<typeof setTimeout> | undefined;
 }
 
 function inView<Row>({ parts, rows }: View<Row>): [first: number, last: number] {
   const { scroller, rowHeight } = parts;
   const first = Math.floor(scroller.scrollTop / rowHeight);
   return [first, Math.min(rows.count, first + Math.ceil(scroller.clientHeight / rowHeight) + 1)];
+}
+
+const stillMs = 100;
+
+/** To load the pictures of rows that fly by would hold the list up. */
+function standStill<Row>(view: View<Row>): void {
+  clearTimeout(view.stands);
+  view.stands = setTimeout(() => showLatePictures(view.parts.body), stillMs);
 }
 
 /** With `keep` the rows that stand there already stay as they are. */
@@ -73,6 +84,7 @@ function redraw<Row>(view: View<Row>, keep = false): void {
     return parts.writeRow(row, index, { current: index === current, ticked: row !== undefined && selection.keys.has(rows.key(row)) }).text;
   };
   drawn.draw(from, to, write, keep);
+  standStill(view);
   drawn.space(from * rowHeight, (rows.count - to) * rowHeight);
   if (missing) rows.want?.(from, to);
   if (keep) return;
@@ -165,10 +177,11 @@ function show<Row>(view: View<Row>, rows: Rows<Row>): void {
 
 /** Draws only the rows in view, moves among them by keyboard and ticks them. */
 export function viewRows<Row>(options: RowsOptions<Row>, parts: RowsParts<Row>): RowsView<Row> {
-  const view: View<Row> = { options, parts, rows: options.rows, selection: { keys: options.ticked ?? new Set(), anchor: 0 }, current: 0, from: 0, to: 0, drawn: makeDrawnRows(parts.body, parts.space) };
+  const view: View<Row> = { options, parts, rows: options.rows, selection: { keys: options.ticked ?? new Set(), anchor: 0 }, current: 0, from: 0, to: 0, drawn: makeDrawnRows(parts.body, parts.space), stands: undefined };
   const scrolled = (): void => {
     const [first, last] = inView(view);
     if (first < view.from || last > view.to) redraw(view, true);
+    else standStill(view);
   };
   parts.scroller.addEventListener('scroll', scrolled, { passive: true });
   new ResizeObserver(scrolled).observe(parts.scroller);

@@ -31,7 +31,7 @@ function markOf(type: string, row: AnyRecord): Html {
   const letters = _entityInitials({ ...row, name });
   if (isPerson(type, row)) return avatar({ name, letters, size: 20 });
   const hasLogo = type === 'company' && row['companyLogoFrom'];
-  return logoTile({ name, letters, size: 20, picture: hasLogo ? request(companyLogo, { id: row.id }).path : undefined });
+  return logoTile({ name, letters, size: 20, late: true, picture: hasLogo ? request(companyLogo, { id: row.id }).path : undefined });
 }
 
 const nameFields = new Set(['companyName', 'name', 'firstName', 'title']);

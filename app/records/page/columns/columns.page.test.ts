@@ -72,3 +72,22 @@ test('a column keeps the width it is dragged to, no less than 56 pixels', () => 
     expect(JSON.parse(localStorage.getItem('zv_et_colw_company') ?? '')).toEqual({ companyCity: width });
   }
 });
+
+test('a field is added to a type once, however it is written, and kept hidden in both places', async () => {
+  const posted = (path: string): unknown => served.asked.findLast((asked) => asked.path === path && asked.body)?.body;
+  served.answers['/api/config'] = { hiddenCardFields: { company: ['url'] } };
+  served.answers['POST /api/config'] = { ok: true };
+  served.answers['/api/entity-types/deal/fields'] = ({ fields }: { fields: string[] }) => ({ ok: true, typeDef: { type: 'deal', fields } });
+  Object.assign(window, { _entityDetailRefresh: vi.fn(), _hiddenCardFields: undefined });
+  on._ceFieldsOpen({ type: 'deal', fields: ['name', 'lastName'], hidden: new Set(['name']), recordOnly: ['Budget'], fieldTypes: {} });
+  const add = async (name: string): Promise<void> => {
+    find<HTMLInputElement>('#ceFieldsNew').value = name;
+    await on._ceFieldsAdd();
+  };
+  await add('Last Name');
+  expect([...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('It is listed as lastName.');
+  await add('  Deal   Size! ');
+  expect(posted('/api/entity-types/deal/fields')).toEqual({ fields: ['name', 'lastName', 'deal_size'], hiddenFields: ['name'], fieldTypes: {} });
+  expect(posted('/api/config')).toEqual({ hiddenCardFields: { company: ['url'], deal: ['name'] } });
+  expect([on._hiddenCardFields, on._edtDefByType['deal']]).toMatchObject([{ deal: ['name'] }, { fields: ['name', 'lastName', 'deal_size'] }]);
+});

@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { removeRecord } from '../../shared/record-routes.ts';
-import { goCustomEntity } from '../lists/custom.ts';
+import { goCustomEntity } from '../lists/panels.ts';
 import { openRecord } from './state.ts';
 
 /** Removes the open record, after asking. */

@@ -1,7 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { goCustomEntity } from '../lists/custom.ts';
+import { goCustomEntity } from '../lists/panels.ts';
 import { neighbours } from '../neighbours.ts';
 import { customDefinition, customType } from './state.ts';
 

@@ -21,6 +21,7 @@ export function filterControls(type: string, field: string, label: string, kind:
     'aria-label': `Filter ${label}`,
     autocomplete: 'off',
     spellcheck: 'false',
+    onfocus: call('_etApproach', type, field),
     oninput: call('_etColFire', element, false),
     onkeydown: call('_etColKey', event),
   };

@@ -110,10 +110,20 @@ export function _qfRestore(type: string, answer: Answer): boolean {
   return true;
 }
 
+/** Whether the list has to wait for its quick filters, since one of them was left on. */
+export function hasQuickFilterOn(type: string): boolean {
+  const memory = remembered(type);
+  return !_qfSeen.has(type) && memory !== undefined && !('cleared' in memory);
+}
+
+const roomKey = (type: string): string => `zv_qf_room_${type}`;
+
+/** Until the chips are there, their row takes the room that it took the last time. */
 export function drawQuickFilters(container: HTMLElement, type: string): void {
   const row = container.querySelector<HTMLElement>('.chips');
   const answer = _qfCache[type];
-  if (!row || !answer) return;
-  row.hidden = !answer.chips.length;
-  row.innerHTML = _qfHtml(type, answer).text;
+  if (!row) return;
+  if (answer) keep(roomKey(type), answer.chips.length ? 'yes' : '');
+  row.hidden = !kept(roomKey(type));
+  if (answer) row.innerHTML = _qfHtml(type, answer).text;
 }

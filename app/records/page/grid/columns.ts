@@ -37,6 +37,7 @@ function headAttributes(type: string, { key, label }: StoredColumn): Record<stri
     ondragover: call('_etHdrDragOver', event),
     ondragleave: call('_etHdrDragLeave', event),
     ondrop: call('_etHdrDrop', event, type, key),
+    onpointerenter: call('_etApproach', type, key),
     oncontextmenu: call('_etHeaderContextMenu', event, type, key),
   };
 }

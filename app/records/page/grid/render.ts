@@ -3,7 +3,7 @@ import { openTable } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { commitBeforeScroll } from '../editing/cell-edit.ts';
 import { syncFilterRow } from '../filters/filter-row.ts';
-import { _qfLoad, _qfRestore } from '../filters/quick-filters.ts';
+import { _qfCache, _qfLoad, _qfRestore, drawQuickFilters, hasQuickFilterOn } from '../filters/quick-filters.ts';
 import { listLabel } from '../types.ts';
 import { _getColumnConfig, type ColumnChoice } from './column-config.ts';
 import { gridColumns, type GridColumn } from './columns.ts';
@@ -100,14 +100,18 @@ function draw(container: HTMLElement, options: GridOptions, config: ColumnChoice
  * their way, and keeps those of before where there are some.
  */
 export async function renderEntityTable(options: GridOptions): Promise<void> {
-  const { type, containerId } = options;
+  const { type, containerId, enableColFilters } = options;
   _entityRenderOpts[type] = options;
-  const [config, quick] = await Promise.all([_getColumnConfig(type), options.enableColFilters ? _qfLoad(type) : undefined]);
+  // The server counts what the quick filters leave: that can wait for the rows, unless one of them was left on.
+  const isNeeded = hasQuickFilterOn(type);
+  const quick = enableColFilters && (options.rows || isNeeded) ? _qfLoad(type) : undefined;
+  const [config] = await Promise.all([_getColumnConfig(type), isNeeded && quick]);
   const container = document.getElementById(containerId);
   if (!container || _entityRenderOpts[type] !== options) return;
   // The filter that comes back draws the list itself.
-  if (options.rows && quick && _qfRestore(type, quick)) return;
+  if (options.rows && _qfCache[type] && _qfRestore(type, _qfCache[type])) return;
   const hasRows = viewOf(type)?.container === container && (_entityRows[type]?.length ?? 0) > 0;
   if (options.rows || !hasRows) draw(container, options, config);
   else container.ariaBusy = 'true';
+  if (quick && !_qfCache[type]) void quick.then((answer) => _qfRestore(type, answer) || drawQuickFilters(container, type));
 }

@@ -11,3 +11,8 @@ export function _etSortBy(type: string, field: string): void {
   if (options?.onSort) options.onSort(field, dir);
   else if (options) void renderEntityTable(options);
 }
+
+/** The user is about to sort or filter by a column. */
+export function _etApproach(type: string, field: string): void {
+  _entityRenderOpts[type]?.onApproach?.(field);
+}

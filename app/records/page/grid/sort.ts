@@ -42,5 +42,7 @@ export function _etSortVal(type: string, row: AnyRecord, field: string): unknown
 /** The rows in the order that the user chose for the type's grid; as they are where none is chosen. */
 export function sortedRows(type: string, rows: AnyRecord[]): AnyRecord[] {
   const sort = _entitySort[type];
-  return sort ? inOrder(rows, ranksOf(rows, (row) => _etSortVal(type, row, sort.field)), sort.dir === 'desc') : rows;
+  if (!sort) return rows;
+  const places = inOrder(ranksOf(rows, (row) => _etSortVal(type, row, sort.field)), sort.dir === 'desc');
+  return Array.from(places, (at) => rows[at]!);
 }

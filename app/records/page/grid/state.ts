@@ -26,6 +26,8 @@ export interface GridOptions {
   onColFilterChange?(field: string, filter: ColumnFilter | null): unknown;
   /** With it the caller puts the rows in order and draws again. */
   onSort?(field: string, dir: Sort['dir']): unknown;
+  /** The pointer or the keyboard is at a column's heading or filter: what that needs can be made ready. */
+  onApproach?(field: string): unknown;
   onSelectionChange?(ids: Set<string>): unknown;
   formatters?: Formatters;
   /** Runs when a row is opened; without it the record's own page opens. */

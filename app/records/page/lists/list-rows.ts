@@ -1,6 +1,6 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _recKey, asCell } from '../../shared/cell-value.ts';
-import { _cfActive, cellTest, type ColumnFilters } from '../../shared/column-filter.ts';
+import { _recKey, asCell, cellText } from '../../shared/cell-value.ts';
+import { _cfActive, type ColumnFilter, type ColumnFilters, textTest } from '../../shared/column-filter.ts';
 import type { Sort } from '../../shared/saved-view.ts';
 import { _etSortVal } from '../grid/sort.ts';
 import { inOrder, type Ranks, ranksOf } from '../rows/ranks.ts';
@@ -13,42 +13,59 @@ export interface UsualOrder {
   descending?: boolean;
 }
 
-/** All rows of a type in any order; what one order took to find serves the next. */
-export type Ordered = (sort: Sort | undefined) => AnyRecord[];
+/** All rows of a list. What one sort or filter had to work out serves the next. */
+export interface ListRows {
+  /** The rows that pass, in order. */
+  show(sort: Sort | undefined, filters: ColumnFilters, own?: RowTest): AnyRecord[];
+  /** Makes a column ready to be sorted and filtered by, while the user is on the way there. */
+  prepare(field: string): void;
+}
 
-export function makeOrdered(type: string, rows: AnyRecord[], usual?: UsualOrder): Ordered {
+export function makeListRows(type: string, rows: AnyRecord[], usual?: UsualOrder): ListRows {
   const ranks = new Map<string, Ranks>();
-  const last = { by: '', rows };
-  function order(field: string, { valueOf, descending = false }: UsualOrder): AnyRecord[] {
-    const by = `${field} ${descending}`;
-    if (by === last.by) return last.rows;
+  const texts = new Map<string, string[]>();
+  let last = { by: '', places: Uint32Array.from(rows, (_, at) => at) };
+
+  /** The column's cells as texts, side by side: many times quicker to go through than the rows. */
+  function textsOf(field: string): string[] {
+    const known = texts.get(field);
+    if (known) return known;
+    // Rows that were read together have the same fields.
+    const key = _recKey(rows[0], field) ?? field;
+    const made = rows.map((row) => cellText(asCell(field, row[key])).trim());
+    texts.set(field, made);
+    return made;
+  }
+  function ranksBy(field: string, valueOf = (row: AnyRecord): unknown => _etSortVal(type, row, field)): Ranks {
     const found = ranks.get(field) ?? ranksOf(rows, valueOf);
     ranks.set(field, found);
-    return Object.assign(last, { by, rows: inOrder(rows, found, descending) }).rows;
+    return found;
   }
-  return (sort) => {
-    if (sort) return order(sort.field, { valueOf: (row) => _etSortVal(type, row, sort.field), descending: sort.dir === 'desc' });
-    return usual ? order('', usual) : rows;
+  function order(field: string, descending = false, valueOf?: UsualOrder['valueOf']): Uint32Array<ArrayBuffer> {
+    const by = `${field} ${descending}`;
+    if (by !== last.by) last = { by, places: inOrder(ranksBy(field, valueOf), descending) };
+    return last.places;
+  }
+  function placesBy(sort: Sort | undefined): Uint32Array<ArrayBuffer> {
+    if (sort) return order(sort.field, sort.dir === 'desc');
+    return usual ? order('', usual.descending, usual.valueOf) : Uint32Array.from(rows, (_, at) => at);
+  }
+  function leaveOut(out: Uint8Array, field: string, filter: ColumnFilter): void {
+    const passes = textTest(filter);
+    const cells = textsOf(field);
+    for (let at = 0; at < cells.length; at++) if (!out[at] && !passes(cells[at]!)) out[at] = 1;
+  }
+  return {
+    prepare(field) {
+      textsOf(field);
+      ranksBy(field);
+    },
+    show(sort, filters, own) {
+      const out = new Uint8Array(rows.length);
+      for (const [field, filter] of Object.entries(filters)) if (_cfActive(filter)) leaveOut(out, field, filter);
+      const shown: AnyRecord[] = [];
+      for (const at of placesBy(sort)) if (!out[at] && (!own || own(rows[at]!))) shown.push(rows[at]!);
+      return shown;
+    },
   };
-}
-
-/** Rows that were read together have the same fields, so the first one tells where a field's value stands. */
-function cellOf(rows: readonly AnyRecord[], field: string): (row: AnyRecord) => unknown {
-  const key = _recKey(rows[0], field) ?? field;
-  return (row) => asCell(field, row[key]);
-}
-
-/** The rows that pass every filter, and the list's own test. */
-export function passing(rows: AnyRecord[], filters: ColumnFilters, own?: RowTest): AnyRecord[] {
-  const tests = Object.entries(filters)
-    .filter(([, filter]) => _cfActive(filter))
-    .map(([field, filter]): RowTest => {
-      const cell = cellOf(rows, field);
-      const passes = cellTest(filter);
-      return (row) => passes(cell(row));
-    });
-  if (own) tests.push(own);
-  const [only] = tests;
-  if (tests.length < 2) return only ? rows.filter(only) : rows;
-  return rows.filter((row) => tests.every((test) => test(row)));
 }

@@ -8,7 +8,7 @@ import { _entityFullRows, _entityRenderOpts, _entityRows, _entitySort, changesIn
 import { readRows } from '../rows/held-rows.ts';
 import { listFields } from './list-fields.ts';
 import { filtersOf, replaceFilters } from './list-filters.ts';
-import { makeOrdered, type Ordered, passing, type RowTest, type UsualOrder } from './list-rows.ts';
+import { type ListRows, makeListRows, type RowTest, type UsualOrder } from './list-rows.ts';
 
 /** A page that lists the records of one type. */
 export interface List {
@@ -31,14 +31,14 @@ export interface List {
 interface Loaded {
   list: List;
   rows: AnyRecord[] | null;
-  ordered: Ordered;
+  shows: ListRows;
   /** The number of values changed in place when the rows were last put in order. */
   changes: number;
 }
 const loaded = new Map<string, Loaded>();
 
 export function addList(list: List): void {
-  loaded.set(list.type, { list, rows: null, ordered: () => [], changes: 0 });
+  loaded.set(list.type, { list, rows: null, shows: makeListRows(list.type, []), changes: 0 });
 }
 
 /** Every row of a type's list, whatever its filters say. */
@@ -48,7 +48,7 @@ export function allRows(type: string): AnyRecord[] {
 
 function takeRows(state: Loaded, rows: AnyRecord[]): void {
   const { type, usual } = state.list;
-  Object.assign(state, { rows, ordered: makeOrdered(type, rows, usual), changes: changesInPlace[type] ?? 0 });
+  Object.assign(state, { rows, shows: makeListRows(type, rows, usual), changes: changesInPlace[type] ?? 0 });
   _entityFullRows[type] = rows;
 }
 
@@ -58,7 +58,7 @@ function shownRows(state: Loaded): AnyRecord[] | null {
   const { type } = list;
   if (!rows) return null;
   if (state.changes !== (changesInPlace[type] ?? 0)) takeRows(state, rows);
-  return passing(state.ordered(_entitySort[type]), filtersOf(type), list.keeps?.());
+  return state.shows.show(_entitySort[type], filtersOf(type), list.keeps?.());
 }
 
 /** Filters, sorts and draws a type's list from the rows that are here. */
@@ -73,6 +73,7 @@ export async function drawList(type: string): Promise<void> {
     enableColFilters: true,
     empty: rows?.length ? list.noMatch : list.empty,
     isNew: rows?.length === 0,
+    onApproach: (field) => requestIdleCallback(() => state.shows.prepare(field)),
     onSort: () => void drawOrLoad(type),
     onColFilterChange(field, filter) {
       const now = filtersOf(type);
@@ -113,6 +114,25 @@ export async function loadList(type: string): Promise<void> {
     takeRows(state, rows);
   }
   await drawList(type);
+}
+
+/** A list rests this many times as long as its last reading took, so that a stream of writes costs a large one little. */
+const rest = 20;
+const refreshes = new Map<string, { nextAt: number; timer?: ReturnType<typeof setTimeout> }>();
+
+/** Reads a list again because its records changed: at once, or when it has rested. */
+export async function refreshList(type: string): Promise<void> {
+  const state = refreshes.get(type) ?? { nextAt: 0 };
+  refreshes.set(type, state);
+  const began = performance.now();
+  clearTimeout(state.timer);
+  if (began < state.nextAt) {
+    state.timer = setTimeout(() => void refreshList(type), state.nextAt - began);
+    return;
+  }
+  await loadList(type);
+  const now = performance.now();
+  state.nextAt = now + (now - began) * rest;
 }
 
 /** Draws a type's grid anew after its columns changed, whoever owns it. */

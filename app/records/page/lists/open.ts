@@ -1,4 +1,5 @@
 import { call } from '#core/page/handlers.ts';
+import { keep, kept } from '#core/page/kept.ts';
 import { button, empty } from '#core/page/kit.ts';
 import { listLabel } from '../types.ts';
 import { addCompanies, loadContacts } from './companies.ts';
@@ -6,7 +7,7 @@ import { addContacts, loadAllContacts } from './contacts.ts';
 import { addCustom, openCustom } from './custom.ts';
 import { takeDroppedFiles } from './drop-file.ts';
 import { listHead } from './head.ts';
-import { hasList, listOf } from './list.ts';
+import { hasList, listOf, loadList } from './list.ts';
 import { addOpportunities, loadOpportunities } from './opportunities.ts';
 
 interface Way {
@@ -24,10 +25,21 @@ function wayFor(type: string): Way {
   return own ?? { add: () => addCustom(type), load: () => openCustom(type) };
 }
 
+const lastKey = 'zv_last_list';
+
+/** Reads the list that was open last before anybody asks for it, so that it is there at once. */
+export function readLastList(): void {
+  const type = kept(lastKey);
+  if (!type || hasList(type)) return;
+  wayFor(type).add();
+  void loadList(type).catch((error: unknown) => console.warn(`[records] ${type}:`, error));
+}
+
 /** Shows the list of a record type in its page, as it was left. */
 export async function openListPage(place: HTMLElement, type: string): Promise<void> {
   const { add, load } = wayFor(type);
   if (!hasList(type)) add();
+  keep(lastKey, type);
   const { containerId } = listOf(type);
   if (!document.getElementById(containerId)) {
     place.innerHTML = listHead(type, listLabel(type), containerId).text;

@@ -1,7 +1,10 @@
+import { on } from '#core/page/handlers.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
 import { _navIconKey } from '#core/page/icons/stored.ts';
 import { panel, panelOf, removePanel } from '#core/page/panels.ts';
 import { _edtDefByType, listLabel, readTypes } from '../types.ts';
+import { refreshList } from './list.ts';
+import { openListPage } from './open.ts';
 
 interface ListPanel {
   key: string;
@@ -19,9 +22,7 @@ const builtIn: ListPanel[] = [
 ];
 
 function addPanel({ key, type, icon }: ListPanel): void {
-  const open = async (place: HTMLElement): Promise<void> => (await import('./open.ts')).openListPage(place, type);
-  const refresh = async (): Promise<void> => (await import('./list.ts')).loadList(type);
-  panel({ key, label: listLabel(type), icon, open, refresh, tables: [type] });
+  panel({ key, label: listLabel(type), icon, open: (place) => openListPage(place, type), refresh: () => refreshList(type), tables: [type] });
 }
 
 const added = new Set<string>();
@@ -44,4 +45,11 @@ export function addListPanels(): void {
 
 export function panelFor(type: string): string {
   return builtIn.find((one) => one.type === type)?.key ?? `custom:${type}`;
+}
+
+/** Opens the list of a record type; resolves when its rows are drawn. */
+export async function goCustomEntity(type: string): Promise<void> {
+  const key = panelFor(type);
+  if (!panelOf(key)) await syncTypePanels();
+  await on.goPanel(key);
 }

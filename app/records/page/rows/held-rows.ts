@@ -18,7 +18,7 @@ function recordOf(fields: readonly string[], row: GridRow): AnyRecord {
   return record;
 }
 
-async function read(type: Table, fields: string[], before: Held | undefined): Promise<Held> {
+async function readAll(type: Table, fields: string[], before: Held | undefined): Promise<Held> {
   const { path } = request(gridRows, { type, fields: JSON.stringify(fields) });
   const answer = await fetch(path, before && { headers: { 'if-none-match': before.tag } });
   if (before && answer.status === 304) return before;
@@ -30,12 +30,17 @@ async function read(type: Table, fields: string[], before: Held | undefined): Pr
   return { fields, rows, tag: answer.headers.get('etag') ?? '' };
 }
 
+const reading = new Map<string, Promise<Held>>();
+
 /** All records of a type with at least these fields: the same array as before while none of them changed. */
 export async function readRows(type: Table, fields: readonly string[]): Promise<AnyRecord[]> {
   const before = held.get(type);
   const isCovered = before && fields.every((field) => field === 'id' || before.fields.includes(field));
   const wanted = isCovered ? before.fields : [...new Set([...(before?.fields ?? []), ...fields])].filter((field) => field !== 'id');
-  const now = await read(type, wanted, isCovered ? before : undefined);
+  const key = JSON.stringify([type, wanted]);
+  const read = reading.get(key) ?? readAll(type, wanted, isCovered ? before : undefined).finally(() => reading.delete(key));
+  reading.set(key, read);
+  const now = await read;
   held.set(type, now);
   return now.rows;
 }

@@ -13,8 +13,8 @@ test('rows stand as comparing each two would put them, in both directions, equal
     const ranks = ranksOf(list, ({ value }) => value);
     for (const descending of [false, true]) {
       const expected = list.toSorted((a, b) => comparePlaces(placeOf(a.value), placeOf(b.value), descending));
-      expect(inOrder(list, ranks, descending)).toEqual(expected);
+      expect(Array.from(inOrder(ranks, descending), (at) => list[at])).toEqual(expected);
     }
   }
-  expect(inOrder([], ranksOf([], () => 1))).toEqual([]);
+  expect(inOrder(ranksOf([], () => 1))).toHaveLength(0);
 });
