@@ -7,7 +7,8 @@ import { usedTime } from './processor.ts';
 // The floor: the same texts, from the same file, with nothing around them.
 const db = new Database(join(process.env['ZOVIRA_DATA_DIR'] ?? '', 'out/storage/zovira.db'), { readonly: true });
 const all = db.prepare<[], Buffer>('SELECT CAST(data AS BLOB) FROM company ORDER BY rowid').pluck();
-const one = db.prepare<[string], string>('SELECT data FROM company WHERE id = ?').pluck().get('company-1') ?? '';
+const record = db.prepare<[string], string>('SELECT data FROM company WHERE id = ?').pluck().get('company-1') ?? '';
+const one = `{"ok":true,"record":${record}}`;
 
 function writeAll(res: ServerResponse): void {
   let pieces: Buffer[] = [];

@@ -22,7 +22,7 @@ async function answerLength(target: Target): Promise<number> {
       const length = Number(/content-length: (\d+)/i.exec(text)?.[1]);
       if (head < 4 || text.length < head + length) return;
       socket.destroy();
-      if (text.startsWith('HTTP/1.1 200')) known(head + length);
+      if (text.startsWith('HTTP/1.1 200') && length) known(head + length);
       else failed(new Error(text));
     });
   });

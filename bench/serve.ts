@@ -7,13 +7,16 @@ function here(script: string): string {
   return join(import.meta.dirname, script);
 }
 
+/** The rounds after which both servers' code is compiled for speed. */
+const warmUp = 4;
+
 async function recordFigure(ours: RunningServer, bare: RunningServer): Promise<Figure> {
   const rounds: [number, number][] = [];
-  for (let round = 0; round < 6; round += 1) {
-    const of = await requestsPerSecond({ address: `${ours.address}/api/bench/company/company-1`, key: ours.key }, `${ours.address}/api/bench/clock`);
+  for (let round = 0; round < warmUp + 5; round += 1) {
+    const of = await requestsPerSecond({ address: `${ours.address}/api/entity/company/company-1`, key: ours.key }, `${ours.address}/api/bench/clock`);
     rounds.push([of, await requestsPerSecond({ address: `${bare.address}/one` }, `${bare.address}/clock`)]);
   }
-  const [our, floor] = [median(rounds.slice(1).map(([rate]) => rate)), median(rounds.slice(1).map(([, rate]) => rate))];
+  const [our, floor] = [median(rounds.slice(warmUp).map(([rate]) => rate)), median(rounds.slice(warmUp).map(([, rate]) => rate))];
   const rate = (value: number): string => `${Math.round(value).toLocaleString('en-US')}/s`;
   return { what: 'one record over HTTP, beside a bare answer', ours: rate(our), floor: rate(floor), value: our / floor, limit: { atLeast: 0.7 } };
 }
@@ -25,13 +28,13 @@ async function listFigure(ours: RunningServer, bare: RunningServer): Promise<Fig
     for await (const piece of answer.body ?? []) bytes += piece.length;
     if (bytes < 1e6) throw new Error(`${address} answered only ${bytes} bytes`);
   };
-  const times = await inTurns(9, read(`${ours.address}/api/bench/company`, ours.key), read(`${bare.address}/all`));
+  const times = await inTurns(9, read(`${ours.address}/api/entity/company`, ours.key), read(`${bare.address}/all`));
   const ms = (value: number): string => `${value.toFixed(0)} ms`;
   return { what: 'the list of all companies, beside reading and writing out', ours: ms(times.ours), floor: ms(times.floor), value: times.ours / times.floor, limit: { atMost: 1.3 } };
 }
 
 export async function serveFigures(dataDir: string): Promise<Figure[]> {
-  const ours = await runServer({ dataDir, script: here('record-server.ts'), environment: { ZOVIRA_STAY: '1' } });
+  const ours = await runServer({ dataDir, script: here('measured-server.ts'), environment: { ZOVIRA_STAY: '1' } });
   const bare = await runServer({ dataDir, script: here('bare-server.ts') });
   const figures = [await recordFigure(ours, bare), await listFigure(ours, bare)];
   await Promise.all([ours.stop('SIGKILL'), bare.stop('SIGKILL')]);

@@ -20,7 +20,7 @@ export async function startFigure(dataDir: string): Promise<Figure> {
 
 /** What the server keeps after its first minute, when its first jobs are done, and how long they held it at most. */
 export async function restFigures(dataDir: string): Promise<Figure[]> {
-  const server = await runServer({ dataDir, environment, script: join(import.meta.dirname, 'record-server.ts') });
+  const server = await runServer({ dataDir, environment, script: join(import.meta.dirname, 'measured-server.ts') });
   await wait(60_000);
   const memory = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(server.process.pid)], { encoding: 'utf8' })) / 1024;
   const hold = Number(await (await fetch(`${server.address}/api/bench/hold`, { headers: { 'x-zv-key': server.key } })).text());

@@ -27,7 +27,7 @@ export const answerReads: Answered[] = [
 
 function readOne({ type, id }: { type: Table; id: string }, { store }: App): Reply {
   const record = store.text(type, id);
-  return record ? storedJson([`{"ok":true,"record":${record}}`]) : refuse(404, 'This record is not there any more.');
+  return record ? storedJson(`{"ok":true,"record":${record}}`) : refuse(404, 'This record is not there any more.');
 }
 
 const named = ['entityId', 'contactId', 'opportunityId', 'companyId', 'mentions'] as const;
