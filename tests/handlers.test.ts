@@ -4,13 +4,17 @@ import { expect, test } from 'vitest';
 import { root } from '../tools/build-page.ts';
 import { startApp } from './kit/app.ts';
 
-/** Written with `call`, asked for through `on`, or by hand into HTML that no type looks at. */
-const patterns = [/\bcall\(\s*'([\w$]+)'/g, /\bon\.([\w$]+)\(/g, /\son[a-z]+=\\?["']\s*([\w$]+)\(/g];
+/** Written with `call`, or by hand into HTML that no type looks at. */
+const written = [/\bcall\(\s*'([\w$]+)'/g, /\son[a-z]+=\\?["']\s*([\w$]+)\(/g];
+/** Asked for through `on`, in files that import it. */
+const importsOn = /import \{[^}]*\bon\b[^}]*\} from '[^']*\/handlers\.ts'/;
+const throughOn = /(?<![\w$.])on\.([\w$]+)\(/g;
 
 function namesAskedFor(): Map<string, string> {
   const asked = new Map<string, string>();
   for (const file of globSync(['*.html', 'app/*/{page,shared}/**/*.ts'], { cwd: root, exclude: ['**/*.test.ts', '**/testing.ts'] })) {
     const text = readFileSync(join(root, file), 'utf8').replace(/^\s*(?:\/?\*|\/\/).*$/gm, '');
+    const patterns = importsOn.test(text) ? [...written, throughOn] : written;
     for (const pattern of patterns) for (const [, name = ''] of text.matchAll(pattern)) asked.set(name, file);
   }
   return asked;

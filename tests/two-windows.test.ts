@@ -1,19 +1,17 @@
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { tableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
+import { saveRecord } from '#records/shared/record-routes.ts';
 import { startApp, type RunningApp } from './kit/app.ts';
-import { writeRecord } from './kit/record-routes.ts';
-
-const script = join(import.meta.dirname, 'kit/record-server.ts');
 
 async function write(app: RunningApp, id: string): Promise<void> {
-  const { path, body = '' } = request(writeRecord, { id, fields: { name: id } });
-  await app.request(path, { method: writeRecord.method, body });
+  const { path, body = '' } = request(saveRecord, { type: tableName('journey'), record: { id, name: id } });
+  await app.request(path, { method: saveRecord.method, body });
 }
 
 test('a write shows in an open window without a reload; one where the user types marks the news and waits', async () => {
-  await using app = await startApp({ script });
+  await using app = await startApp();
   const page = await app.open();
   await page.evaluate(`
     document.getElementById('pages').innerHTML = '<input id="typed"><output id="drawn"></output>';
@@ -38,7 +36,7 @@ test('a write shows in an open window without a reload; one where the user types
 });
 
 test('any number of windows hear of a write, also after the first of them has closed', async () => {
-  await using app = await startApp({ script });
+  await using app = await startApp();
   const first = await app.open();
   const pages: Page[] = [];
   for (let count = 0; count < 8; count++) {

@@ -1,14 +1,12 @@
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openStore } from '#core/server/store/open.ts';
 import { tableName } from '#core/shared/records.ts';
 import { request, type Route } from '#core/shared/route.ts';
+import { saveRecord } from '#records/shared/record-routes.ts';
 import { readConfig, writeConfig } from '#settings/shared/config-routes.ts';
 import { startApp, type RunningApp } from './kit/app.ts';
-import { changeRecord, writeRecord } from './kit/record-routes.ts';
 
-const script = join(import.meta.dirname, 'kit/record-server.ts');
-const table = tableName('journey');
+const type = tableName('journey');
 
 /** True once the server has acknowledged it; false when it died first. */
 async function acknowledged<Sent>(app: RunningApp, route: Route<Sent, unknown>, sent: Sent): Promise<boolean> {
@@ -19,7 +17,7 @@ async function acknowledged<Sent>(app: RunningApp, route: Route<Sent, unknown>, 
 }
 
 test('every acknowledged write outlives a server that is killed without warning', async () => {
-  await using app = await startApp({ script });
+  await using app = await startApp();
   const kept = new Map<string, string>();
   let count = 0;
   let savedName = 0;
@@ -28,7 +26,7 @@ test('every acknowledged write outlives a server that is killed without warning'
     const writers = Array.from({ length: 16 }, async () => {
       for (;;) {
         const id = `write-${(count += 1)}`;
-        if (!(await acknowledged(app, writeRecord, { id, fields: { text: `${id} of ${killAt}` } }))) return;
+        if (!(await acknowledged(app, saveRecord, { type, record: { id, text: `${id} of ${killAt}` } }))) return;
         kept.set(id, `${id} of ${killAt}`);
         if (kept.size >= killAt) app.server.process.kill('SIGKILL');
       }
@@ -44,7 +42,7 @@ test('every acknowledged write outlives a server that is killed without warning'
   await app.server.stop();
 
   const store = openStore(app.dataDir);
-  const stored = new Map(store.getAll(table).map((record) => [record.id, record['text']]));
+  const stored = new Map(store.getAll(type).map((record) => [record.id, record['text']]));
   expect([...kept].filter(([id, text]) => stored.get(id) !== text)).toEqual([]);
   const audited = new Set(store.rawAll<{ id: string }>(`SELECT data ->> 'entityId' AS id FROM audit_log WHERE data ->> 'entityType' = 'journey'`).map(({ id }) => id));
   expect([...kept.keys()].filter((id) => !audited.has(id))).toEqual([]);
@@ -53,15 +51,14 @@ test('every acknowledged write outlives a server that is killed without warning'
 });
 
 test('thirty changes at once to one record, and to the configuration, all survive', async () => {
-  await using app = await startApp({ script });
-  await acknowledged(app, writeRecord, { id: 'one', fields: {} });
+  await using app = await startApp();
   const fields = Array.from({ length: 30 }, (_, at) => ({ [`field${at}`]: `value ${at}` }));
-  await Promise.all(fields.map((change) => acknowledged(app, changeRecord, { id: 'one', fields: change })));
+  await Promise.all(fields.map((change) => acknowledged(app, saveRecord, { type, record: { id: 'one', ...change } })));
   await Promise.all(fields.map((change) => acknowledged(app, writeConfig, change)));
   const all = Object.assign({}, ...fields);
   expect(await (await app.request(readConfig.path)).json()).toMatchObject(all);
   await app.server.stop();
   const store = openStore(app.dataDir);
-  expect(store.get(table, 'one')).toMatchObject(all);
+  expect(store.get(type, 'one')).toMatchObject(all);
   store.close();
 });

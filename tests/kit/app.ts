@@ -38,7 +38,10 @@ export async function startApp({ companies, ...settings }: AppPlan = {}): Promis
       browser ??= driver.launch({ executablePath: findProgram(chromium) ?? '' });
       const page = await (await (await browser).newContext(look)).newPage();
       page.setDefaultTimeout(60_000);
+      // Before it listens, a window hears nothing of what is written.
+      const listens = page.waitForResponse((answer) => new URL(answer.url()).pathname === '/events');
       await page.goto(await app.server.invite());
+      await listens;
       return page;
     },
     async restart() {

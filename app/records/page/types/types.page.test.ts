@@ -58,6 +58,7 @@ test('what can’t be saved stays in the editor and says why', async () => {
   await on._etSave();
   expect([find('#etError').textContent, saved()]).toMatchObject(['The store is full.', { edit: true, type: 'ferries' }]);
   find<HTMLDialogElement>('#entityTypeModal').close();
+  await vi.waitFor(() => expect(document.querySelector('#entityTypeModal')).toBeNull());
   await on._etEditType('lead');
   expect([toast(), document.querySelector('#entityTypeModal')]).toEqual(['Leads is a built-in type', null]);
   await on._etEditType('constructor');
