@@ -9,24 +9,45 @@ import type { Activity } from '#notes/shared/activity.ts';
 import { localDay } from '#records/shared/calendar-day.ts';
 import { activityList, createActivity, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
 
-const owners = ['companyId', 'entityId', 'contactId', 'contactIds', 'opportunityId', 'oppId'] as const;
+type Owner = 'companyId' | 'entityId' | 'contactId' | 'opportunityId' | 'oppId';
 
-/** The ids by which an account, a person or a deal owns activities. */
-async function idsOf({ store }: App, { companyId, rollup, contactId, oppId, entityId }: ActivityQuery): Promise<string[]> {
-  const near = companyId && rollup ? await Promise.all([store.find('contact', { companyId }), store.find('opportunity', { companyId })]) : [];
-  return [companyId, contactId, oppId, entityId, ...near.flat().map(({ id }) => id)].flatMap((id) => id || []);
+/** The activities that name one of these records in one of these fields. */
+async function naming({ store }: App, fields: readonly Owner[], ids: readonly string[]): Promise<Activity[]> {
+  const found = await Promise.all(fields.flatMap((field) => ids.map((id) => store.find('activity', { [field]: id }))));
+  return found.flat();
 }
 
-async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]> {
-  const ids = new Set(await idsOf(app, query));
-  const { store } = app;
-  await store.findLiteWarm('activity', owners);
-  const isTheirs = (value: unknown): boolean => {
-    if (typeof value !== 'string') return false;
-    return ids.has(value) || (value.startsWith('[') && (JSON.parse(value) as unknown[]).some((id) => ids.has(String(id))));
+/** Those that tag one of these people among others. */
+async function tagging({ store }: App, people: readonly string[]): Promise<Activity[]> {
+  const wanted = new Set(people);
+  const texts = await store.cellTexts('activity', [['contactIds']]);
+  const isTagged = ({ text }: { text: string }): boolean => {
+    if (text.endsWith(',null]')) return false;
+    const [, tagged] = JSON.parse(text) as [string, unknown];
+    return Array.isArray(tagged) && tagged.some((id) => wanted.has(String(id)));
   };
-  const theirs = store.findLite('activity', owners).filter((activity) => owners.some((field) => isTheirs(activity[field])));
-  return store.findLeanIds('activity', theirs.map(({ id }) => id));
+  return store.findLeanIds('activity', texts.filter(isTagged).map(({ id }) => id));
+}
+
+const onDeal: readonly Owner[] = ['opportunityId', 'oppId', 'entityId'];
+
+async function ofAccount(app: App, companyId: string, rollup = ''): Promise<Activity[]> {
+  const own = naming(app, ['companyId', 'entityId'], [companyId]);
+  if (!rollup) return own;
+  const [people, deals] = await Promise.all([app.store.find('contact', { companyId }), app.store.find('opportunity', { companyId })]);
+  const [persons, sales] = [people, deals].map((records) => records.map(({ id }) => id)) as [string[], string[]];
+  return (await Promise.all([own, naming(app, ['contactId'], persons), tagging(app, persons), naming(app, onDeal, sales)])).flat();
+}
+
+async function activitiesOf(app: App, { companyId, rollup, contactId, oppId, entityId }: ActivityQuery): Promise<Activity[]> {
+  const deal = oppId || entityId;
+  const found = await Promise.all([
+    companyId ? ofAccount(app, companyId, rollup) : [],
+    contactId ? naming(app, ['contactId', 'entityId'], [contactId]) : [],
+    contactId ? tagging(app, [contactId]) : [],
+    deal ? naming(app, onDeal, [deal]) : [],
+  ]);
+  return [...new Map(found.flat().map((activity) => [activity.id, activity])).values()];
 }
 
 /** A meeting that is only given another day stays at its time of day, and as long as it was. */

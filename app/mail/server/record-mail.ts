@@ -8,67 +8,53 @@ import { firstText } from '#records/shared/first-text.ts';
 import { _mailHappened, otherAddress, wasSent, type Email, type EmailSend } from '../shared/message.ts';
 import { mailTexts, recordMail, type HistoryMail } from '../shared/record-mail.ts';
 
-/** By what a mail is known to be a record's. */
-interface Owners {
-  companyId: string;
-  contactIds: ReadonlySet<string>;
-  addresses: ReadonlySet<string>;
-}
+type Mark = 'companyId' | 'contactId' | 'contactEmail' | 'addr' | 'email';
 
-function addressesOf(records: readonly AnyRecord[]): string[] {
-  return records.flatMap((record) => [firstText(record, 'email', 'contactEmail'), firstText(record, 'altEmail')]).flatMap((email) => email.toLowerCase() || []);
-}
-
-function ownersOf({ store }: App, type: string, id: string): Owners {
-  if (type === 'company') return { companyId: id, contactIds: new Set(), addresses: new Set() };
+/** The fields by which a mail is a record's, each with a value that it may hold. */
+function marksOf({ store }: App, type: string, id: string): [Mark, string][] {
+  if (type === 'company') return [['companyId', id]];
   const record = isTableName(type) ? store.get(type, id) : null;
   const linked = type === 'opportunity' ? [record?.['contactId'], ...store.getLinked(id)] : [id];
   const people = linked.flatMap((one) => (typeof one === 'string' && store.get('contact', one)) || []) as AnyRecord[];
-  return { companyId: '', contactIds: new Set(people.map((one) => one.id)), addresses: new Set(addressesOf(record ? [record, ...people] : people)) };
+  const addresses = [record ?? { id }, ...people].flatMap((one) => [firstText(one, 'email', 'contactEmail'), firstText(one, 'altEmail')]);
+  const known = new Set(addresses.flatMap((address) => address.toLowerCase() || []));
+  const byAddress = [...known].flatMap((address) => (['contactEmail', 'addr', 'email'] as const).map((field): [Mark, string] => [field, address]));
+  return [...people.map((one): [Mark, string] => ['contactId', one.id]), ...byAddress];
 }
 
-const marks = ['companyId', 'contactId', 'contactEmail', 'addr', 'email', 'date', 'sentAt'] as const;
 const most = 300;
 
-/** The ids of a record's latest mails in one table, found without reading a mail whole. */
-async function latest({ store }: App, table: 'email' | 'email_send', { companyId, contactIds, addresses }: Owners): Promise<string[]> {
-  await store.findLiteWarm(table, marks);
-  const theirs = store.findLite(table, marks).filter((row) => {
-    if (companyId) return row.companyId === companyId;
-    return contactIds.has(String(row.contactId)) || [row.contactEmail, row.addr, row.email].some((address) => address && addresses.has(String(address).toLowerCase()));
-  });
-  const time = (row: (typeof theirs)[number]): string => String(row.sentAt ?? row.date ?? '');
-  return theirs.toSorted((a, b) => time(b).localeCompare(time(a))).slice(0, most).map((row) => row.id);
+async function rowsOf<Type extends 'email' | 'email_send'>({ store }: App, table: Type, marks: readonly [Mark, string][]): Promise<(Email & EmailSend)[]> {
+  const found = await Promise.all(marks.map(([field, value]) => store.find(table, { [field]: value } as object)));
+  const rows = new Map((found.flat() as (Email & EmailSend)[]).map((row) => [row.id, row]));
+  return [...rows.values()].filter((row) => !row.inboxHidden);
 }
 
 function shown(row: Email | EmailSend, isOut: boolean): HistoryMail {
-  const { id, subject = '', kind, status, sequenceName, snippet, mailClass, from, fromAddr, date, sentAt, createdAt } = row as Email & EmailSend;
+  const { id, subject = '', kind, status, sequenceName, snippet, mailClass, contactId, from, fromAddr, date, sentAt, createdAt } = row as Email & EmailSend;
   const [other] = _emailHeaderAddrs(isOut ? row.to : from);
   const contactEmail = otherAddress(isOut ? { ...row, from: String(row.to ?? '') } : row);
-  const given = { from: from || fromAddr, kind, status, sequenceName, snippet, mailClass, contactName: (row as EmailSend).contactName || other?.name };
+  const given = { from: from || fromAddr, kind, status, sequenceName, snippet, mailClass, contactId, contactName: (row as EmailSend).contactName || other?.name };
   const known = Object.fromEntries(Object.entries(given).filter(([, value]) => value));
   return { id, subject, sentAt: sentAt || date || createdAt || '', direction: isOut ? 'outbound' : 'inbound', ...(contactEmail && { contactEmail }), ...known };
 }
 
 async function mailOf(app: App, type: string, id: string): Promise<HistoryMail[]> {
-  const owners = ownersOf(app, type, id);
-  const sent = app.store.findLeanIds('email_send', await latest(app, 'email_send', owners)).filter((row) => _mailHappened(row) && !row.inboxHidden);
+  const marks = marksOf(app, type, id);
+  const [sent, synced] = await Promise.all([rowsOf(app, 'email_send', marks), rowsOf(app, 'email', marks)]);
+  const happened = sent.filter(_mailHappened);
   // A message of the app's own also comes back from the mailbox, as a copy in its Sent folder.
-  const known = new Set(sent.flatMap(({ messageId }) => messageId || []));
-  const synced = app.store.findLeanIds('email', await latest(app, 'email', owners)).filter((row) => !row.inboxHidden && !known.has(row.messageId ?? ''));
-  const all = [...sent.map((row) => shown(row, row.kind !== 'inbound')), ...synced.map((row) => shown(row, wasSent(row)))];
+  const known = new Set(happened.flatMap(({ messageId }) => messageId || []));
+  const others = synced.filter(({ messageId }) => !messageId || !known.has(messageId));
+  const all = [...happened.map((row) => shown(row, row.kind !== 'inbound')), ...others.map((row) => shown(row, wasSent(row)))];
   return all.toSorted((a, b) => b.sentAt.localeCompare(a.sentAt)).slice(0, most);
 }
 
-/** The pictures that the people with these addresses have. */
-async function photosOf({ store }: App, people: ReadonlySet<string>): Promise<{ [address: string]: string }> {
-  await store.findLiteWarm('contact', ['email']);
-  const known = store.findLite('contact', ['email']).filter(({ email }) => people.has(String(email ?? '').toLowerCase()));
-  const contacts = store.findLeanIds('contact', known.map(({ id }) => id));
-  return Object.fromEntries(contacts.flatMap((contact) => {
-    const photo = firstText(contact as object as AnyRecord, 'photo', 'photoUrl');
-    return photo ? [[(contact.email ?? '').toLowerCase(), photo]] : [];
-  }));
+/** The pictures of the people who are on file, by their address. */
+function photosOf({ store }: App, emails: readonly HistoryMail[]): { [address: string]: string } {
+  const people = new Map(emails.flatMap(({ contactId, contactEmail }) => (contactId && contactEmail ? [[contactEmail, contactId]] : [])));
+  const photos = [...people].map(([address, id]) => [address, firstText((store.get('contact', id) ?? {}) as AnyRecord, 'photo', 'photoUrl')]);
+  return Object.fromEntries(photos.filter(([, photo]) => photo));
 }
 
 const longest = 20_000;
@@ -88,7 +74,7 @@ export const recordMailRoutes: Answered[] = [
   answer(recordMail, { id: z.string(), type: z.string().optional() }, async ({ id, type = 'company' }, app) => {
     const emails = await mailOf(app, type, id);
     const people = new Set(emails.flatMap(({ contactEmail }) => contactEmail || []));
-    return { emails, contactCount: people.size, photos: await photosOf(app, people) };
+    return { emails, contactCount: people.size, photos: photosOf(app, emails) };
   }),
   answer(mailTexts, { ids: z.string() }, async ({ ids }, app) => ({ texts: await textsOf(app, ids.split(',')) })),
 ];

@@ -8,6 +8,7 @@ export interface HistoryMail {
   sentAt: string;
   direction: 'inbound' | 'outbound';
   /** The person it is filed under: on one that went out, who got it. */
+  contactId?: string;
   contactName?: string;
   contactEmail?: string;
   from?: string;

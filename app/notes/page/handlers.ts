@@ -2,6 +2,7 @@ import { openNoteWindow } from './window/window.ts';
 import type { NoteTarget } from './window/composer.ts';
 
 export { _ceNotesCache } from './card/cache.ts';
+export { _zvNotesShowOlder } from './card/card.ts';
 export { _zvNoteEditCancel, _zvNoteEditOpen, _zvNoteEditSave, _zvNoteEditUndo } from './card/edit.ts';
 export { _zvNotesAiToggle, _zvNotesApplyFilters, _zvNotesFiltersToggle, _zvNotesKindSet, _zvNotesShowAi, _zvNotesViewSet } from './card/filters.ts';
 export { _deleteNote, _noteMetaModal, _setNoteMeta } from './card/meta.ts';

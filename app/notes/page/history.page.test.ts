@@ -62,6 +62,16 @@ test('notes, what was done and their months stand in one history; filters never 
   expect(shown()).toHaveLength(6);
 });
 
+test('a long history begins with its latest rows; filters and jumps look at all of it', async () => {
+  const many = Array.from({ length: 80 }, (_, at) => ({ id: `m${at}`, text: `Note ${at}`, date: new Date(2025, 5, 1, 0, 1000 - at).toISOString() }));
+  answers['GET /api/entity/note'] = { ok: true, records: many };
+  await on._zvCardRefresh(['notes']);
+  const rows = (): number => document.querySelectorAll('[data-ntrow]').length;
+  expect([rows(), document.querySelector('[data-ntolder]')?.textContent]).toEqual([60, 'Show 21 older']);
+  on._zvNoteJumpTo('m79');
+  expect([rows(), document.getElementById('ntdet_m79')?.hidden]).toEqual([81, false]);
+});
+
 test('a jump opens one row, also one that is filtered out', () => {
   on._zvNoteJumpTo('n3');
   expect(shown()).toContain('All is well');

@@ -3,7 +3,7 @@ import { attributes, html, trusted, type Html } from '#core/page/html.ts';
 import { button, chip, empty } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { _zvNoteBucket, type HistoryRow, type RowKind } from '../../shared/row.ts';
-import { _ceNotesCache, drawnRows } from './cache.ts';
+import { contextOf, keepHistory } from './cache.ts';
 import { detailOf } from './detail.ts';
 import { _zvNotesApplyFilters, _zvNotesShowAi, aiLabel, type View } from './filters.ts';
 import { historyOf, timeOf } from './history.ts';
@@ -15,6 +15,8 @@ interface Before {
   view: View;
   kind: string;
   filtering: boolean;
+  /** All of its rows show, and not only the latest. */
+  whole: boolean;
   open: ReadonlySet<string>;
 }
 
@@ -23,7 +25,7 @@ function before(record: string): Before {
   const open = [...(wrap?.querySelectorAll<HTMLElement>('[data-ntrow]:has([aria-expanded=true])') ?? [])];
   const { ntview = 'all', ntkindsel = '' } = wrap?.dataset ?? {};
   const filtering = wrap?.querySelector<HTMLElement>('[data-ntbar]')?.hidden === false;
-  return { view: ntview as View, kind: ntkindsel, filtering, open: new Set(open.map(({ dataset }) => dataset['ntrow'] ?? '')) };
+  return { view: ntview as View, kind: ntkindsel, filtering, open: new Set(open.map(({ dataset }) => dataset['ntrow'] ?? '')), whole: wrap?.dataset['ntwhole'] === '1' };
 }
 
 /** One quick filter for a kind of row. */
@@ -45,34 +47,56 @@ function filterBar(rows: readonly HistoryRow[], { view, kind, filtering }: Befor
   </div>`;
 }
 
-function monthOf(row: HistoryRow): string {
-  return new Date(timeOf(row)).toLocaleDateString('en', { month: 'long', year: 'numeric' });
+const month = new Intl.DateTimeFormat('en', { month: 'long', year: 'numeric' });
+
+function monthHead(time: number): Html {
+  const name = month.format(time);
+  return html`<h3 data-ntmonth="${name}">${name}</h3>`;
 }
 
 /** The days of this month speak for themselves; an earlier one has its heading. */
 function writeRows(rows: readonly HistoryRow[], open: ReadonlySet<string>, photos: { [address: string]: string } = {}): Html[] {
-  let month = new Date().toLocaleDateString('en', { month: 'long', year: 'numeric' });
+  const monthOf = (time: Date): number => time.getFullYear() * 12 + time.getMonth();
+  let shown = monthOf(new Date());
   return rows.map((row) => {
-    const isNew = monthOf(row) !== month;
-    month = monthOf(row);
-    return html`${isNew && html`<h3 data-ntmonth="${month}">${month}</h3>`}${writeRow(row, photos, open.has(row.id) ? detailOf(row) : undefined)}`;
+    const time = timeOf(row);
+    const isNew = monthOf(new Date(time)) !== shown;
+    shown = monthOf(new Date(time));
+    return html`${isNew && monthHead(time)}${writeRow(row, photos, open.has(row.id) ? detailOf(row) : undefined)}`;
   });
+}
+
+/** More than this are drawn when somebody wants to see them, or filters them. */
+const latest = 60;
+
+function olderRows(count: number): Html {
+  return button({ label: `Show ${count} older`, small: true, press: call('_zvNotesShowOlder', element), more: { 'data-ntolder': '', class: 'btn small older-rows' } });
 }
 
 export function drawHistory(context: CardContext): Html {
   const rows = historyOf(context);
-  for (const row of rows) drawnRows.set(row.id, row);
-  for (const note of context.notes ?? []) _ceNotesCache[note.id] = note;
   const record = `${context.type}/${context.id}`;
+  keepHistory(record, context, rows);
   const stood = before(record);
-  const own = { class: 'log history', 'data-ntwrap': record, 'data-ntview': stood.view, 'data-ntkindsel': stood.kind };
+  const shown = stood.whole ? rows : rows.slice(0, latest);
+  const own = { class: 'log history', 'data-ntwrap': record, 'data-ntview': stood.view, 'data-ntkindsel': stood.kind, 'data-ntwhole': stood.whole && '1' };
   const first = button({ label: 'Write the first note', small: true, press: call('_zvNoteOpen') });
   const holder = document.createElement('template');
   holder.innerHTML = html`<div${attributes(own)}>
-    ${rows.length > 0 && filterBar(rows, stood)}${writeRows(rows, stood.open, context.historyPhotos)}
+    ${rows.length > 0 && filterBar(rows, stood)}${writeRows(shown, stood.open, context.historyPhotos)}
+    ${shown.length < rows.length && olderRows(rows.length - shown.length)}
     ${rows.length > 0 && html`<div data-ntnone hidden>${empty({ text: 'Nothing of this kind.' })}</div>`}
     ${!rows.length && empty({ text: 'Nothing has happened here yet.', action: first })}
   </div>`.text;
   _zvNotesApplyFilters(holder.content.firstElementChild as HTMLElement);
   return trusted(holder.innerHTML);
+}
+
+/** Draws the rows that were left out of a long history. */
+export function _zvNotesShowOlder(inside: Element): void {
+  const wrap = inside.closest<HTMLElement>('[data-ntwrap]');
+  const context = contextOf(wrap?.dataset['ntwrap'] ?? '');
+  if (!wrap || !context) return;
+  wrap.dataset['ntwhole'] = '1';
+  wrap.outerHTML = drawHistory(context).text;
 }

@@ -1,3 +1,4 @@
+import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 
 const keptUnder = 'zovira_notes_showai';
@@ -84,7 +85,10 @@ export function _zvNotesAiToggle(chip: HTMLElement): void {
 
 /** Shows the filters under the card's head, or puts them away with nothing filtered. */
 export function _zvNotesFiltersToggle(button: Element): void {
-  const wrap = button.closest('.card')?.querySelector<HTMLElement>('[data-ntwrap]');
+  const card = button.closest('.card');
+  const older = card?.querySelector('[data-ntolder]');
+  if (older) on._zvNotesShowOlder(older);
+  const wrap = card?.querySelector<HTMLElement>('[data-ntwrap]');
   const bar = wrap?.querySelector<HTMLElement>('[data-ntbar]');
   if (!wrap || !bar) return;
   bar.hidden = !bar.hidden;

@@ -1,10 +1,10 @@
 import { on } from '#core/page/handlers.ts';
-import { drawnRows } from './cache.ts';
+import { rowBy } from './cache.ts';
 import { detailOf, loadDetail, redrawDetail } from './detail.ts';
 
 /** Opens a row to show all of it, or shuts it. Words that are still on their way follow. */
 export function _zvNoteRowToggle(head: HTMLElement, key: string): void {
-  const row = drawnRows.get(key);
+  const row = rowBy(key);
   const place = head.closest('[data-ntrow]')?.querySelector<HTMLElement>(`#${CSS.escape(`ntdet_${key}`)}`);
   if (!place || !row) return;
   if (!place.innerHTML) {
@@ -19,7 +19,9 @@ const tintFor = 1200;
 
 /** Brings a row into view, open. One that the filters hide shows alone; the filters stay as they are. */
 export function _zvNoteJumpTo(id: string): void {
-  const row = document.querySelector<HTMLElement>(`[data-ntrow="${CSS.escape(id.replaceAll('"', ''))}"]`);
+  const find = (): HTMLElement | null => document.querySelector<HTMLElement>(`[data-ntrow="${CSS.escape(id.replaceAll('"', ''))}"]`);
+  if (!find()) for (const older of document.querySelectorAll('[data-ntolder]')) on._zvNotesShowOlder(older);
+  const row = find();
   if (!row) {
     on.showToast({ kind: 'info', title: 'That note is not in this view', msg: 'It may be hidden by the Yours/Team or AI filter.' });
     return;

@@ -27,15 +27,16 @@ function whoOf(row: HistoryRow): { name: string; address: string } {
 }
 
 type Photos = { readonly [address: string]: string };
-const today = (): string => new Date().toDateString();
+const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 
 function dayLabel(at: Date): string {
-  return at.toDateString() === today() ? 'Today' : `${at.toLocaleDateString('en', { weekday: 'short' })} ${at.getDate()}`;
+  return at.toDateString() === new Date().toDateString() ? 'Today' : `${weekdays[at.getDay()]} ${at.getDate()}`;
 }
 
+/** A bare day has no time. */
 function clock(at: Date): string {
   const isBareDay = !at.getHours() && !at.getMinutes() && !at.getSeconds();
-  return isBareDay ? '' : at.toLocaleTimeString('en-GB', { hour: 'numeric', minute: '2-digit' });
+  return isBareDay ? '' : `${at.getHours()}:${String(at.getMinutes()).padStart(2, '0')}`;
 }
 
 function lineOf(row: HistoryRow, at: Date, isOpen: boolean, photos: Photos): Html {
