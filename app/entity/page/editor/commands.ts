@@ -129,7 +129,7 @@ export function _lmRemoveEmpty(): void {
 }
 
 /** Puts a card on the page that shows: a new one, one that was switched off, or a copy of one that lives on another page. */
-export function _lmAdd(type: string): void {
+export function _lmAddCard(type: string): void {
   const state = _layoutMgrState;
   if (!state) return;
   const entry = state.layout[_lmIdxByKey(type)];

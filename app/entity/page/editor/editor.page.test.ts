@@ -61,7 +61,7 @@ test('the list offers what fits the type and is not on the page; a card from ano
   await edit(at('hull', 1, 1, 6));
   const offered = (): string[] => [...document.querySelectorAll('.lm-palette .li')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());
   expect(offered().filter((text) => /hull|sail|crew|log/.test(text))).toEqual(['sail+']);
-  on._lmAdd('sail');
+  on._lmAddCard('sail');
   expect(cell('sail')).toBe('1,2 6x1');
   _lmEnsurePages(on._layoutMgrState!.layout).push({ id: 'two', label: 'Two' });
   on._lmShowPage('two');

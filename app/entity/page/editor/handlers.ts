@@ -1,5 +1,5 @@
 export { _lmAutoSave } from './autosave.ts';
-export { _lmAct, _lmAdd, _lmDragStart, _lmDrop, _lmMoveToPage, _lmPull, _lmRemoveEmpty, _lmTidy, _lmToggleAlso } from './commands.ts';
+export { _lmAct, _lmAddCard, _lmDragStart, _lmDrop, _lmMoveToPage, _lmPull, _lmRemoveEmpty, _lmTidy, _lmToggleAlso } from './commands.ts';
 export { _cardFitsType } from './fits.ts';
 export { _layoutMgrRender, _lmDragOver, _lmSave } from './manager.ts';
 export { _lmAddPage, _lmRemovePage, _lmRenamePage, _lmShowPage } from './pages.ts';

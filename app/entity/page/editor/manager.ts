@@ -38,7 +38,7 @@ function pageRow({ layout, activePage }: EditorState): Html {
 }
 
 function offer({ section, copy }: Offer): Html {
-  return row({ title: section.labelEntity || section.label, detail: copy ? 'On another page; adds a copy here' : section.desc, figure: '+', press: call('_lmAdd', section.type) });
+  return row({ title: section.labelEntity || section.label, detail: copy ? 'On another page; adds a copy here' : section.desc, figure: '+', press: call('_lmAddCard', section.type) });
 }
 
 function palette(state: EditorState): Html {
