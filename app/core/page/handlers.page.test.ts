@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { call, checked, element, event, expose, later, on, value, wrap } from './handlers.ts';
+import { call, checked, element, event, expose, later, loader, on, value, wrap } from './handlers.ts';
 import { html, type Html } from './html.ts';
 
 const seen = vi.fn();
@@ -56,7 +56,8 @@ test('a function is wrapped once by each feature, whichever came first, and a ta
 });
 
 test('a stand-in loads its code once, when it is first called', async () => {
-  const load = vi.fn<() => Promise<{ double(count: number): number }>>(async () => ({ double: (count) => 2 * count }));
-  const { double } = later(load, ['double']);
+  const load = vi.fn(async () => ({ double: (count: number) => 2 * count }));
+  const code = loader(load);
+  const { double } = later(code, ['double']);
   expect([load.mock.calls.length, await double(2), double(3), load.mock.calls.length]).toEqual([0, 4, 6, 1]);
 });

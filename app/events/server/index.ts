@@ -1,3 +1,17 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { z } from 'zod';
+import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { tableName } from '#core/shared/records.ts';
+import { recordSearch } from '#search/shared/record-search.ts';
+import { linkableSearch } from '../shared/linkable-search.ts';
 
-export const events: ServerFeature = {};
+const kinds = ['contact', 'partner'].map(tableName);
+
+export const events: ServerFeature = {
+  routes: [
+    answer(linkableSearch, { q: z.string() }, async ({ q }, app) => {
+      const answers = await Promise.all(kinds.map((type) => app.api(recordSearch, { q, type })));
+      const found = answers.flatMap((one) => (one.ok ? one.results : []));
+      return { ok: true, results: found.map(({ entityType, id, name, sub, email = '' }) => ({ kind: entityType, id, name, sub, email })) };
+    }),
+  ],
+};

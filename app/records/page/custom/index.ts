@@ -1,9 +1,9 @@
-import { expose, type Later, later, wrap } from '#core/page/handlers.ts';
+import { expose, later, type LaterOf, loader, wrap } from '#core/page/handlers.ts';
 import { _edtDef } from '../types.ts';
 import * as handlers from './handlers.ts';
 import { type CustomState, exposeState } from './state.ts';
 
-const load = (): Promise<typeof import('./functions.ts')> => import('./functions.ts');
+const functions = loader(() => import('./functions.ts'));
 const loaded = [
   '_ceAddRecordsToSelected', '_ceCustomCardLink', '_ceDrillLinkSelect', '_ceDrillSearchInput', '_ceDvLoadByType', '_ceDvSaveInline', '_ceDvShowEdit', '_ceGatherRecordsOfType',
   '_ceRemoveCustomCard', '_ceRenderCustomCards', '_ceRenderDrillCards', '_ceSaveRelatedCards',
@@ -13,12 +13,12 @@ const loaded = [
 ] as const;
 
 type Own = typeof handlers;
-type Loaded = Later<typeof import('./functions.ts'), (typeof loaded)[number]>;
+type Loaded = LaterOf<typeof functions, (typeof loaded)[number]>;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own, Loaded, CustomState {}
 }
 expose(handlers);
-expose(later(load, loaded));
+expose(later(functions, loaded));
 exposeState();
 
 /** Each card that a type's definition asks for is one of its records' page. */
@@ -26,5 +26,5 @@ wrap('loadEntityLayout', 'relationship cards', (before) => async (type, scope) =
   const layout = await before(type, scope);
   const cards = (!scope && _edtDef(type)?.relatedCards) || [];
   const has = cards.length > 0 || layout.some((entry) => entry.type.startsWith('rc-'));
-  return has ? (await load()).withCards(type, layout, cards) : layout;
+  return has ? (await functions()).withCards(type, layout, cards) : layout;
 });

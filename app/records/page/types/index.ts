@@ -1,9 +1,9 @@
-import { expose, type Later, later } from '#core/page/handlers.ts';
+import { expose, later, type LaterOf, loader } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import { readRegistered } from '../fields/registered.ts';
 import * as handlers from './handlers.ts';
 
-const load = (): Promise<typeof import('./screen.ts')> => import('./screen.ts');
+const screen = loader(() => import('./screen.ts'));
 const ofScreen = [
   '_epdAllCards', '_epdRender', '_epdRenderCards', '_epdRenderCc', '_epdRenderCustom', '_epdSave', '_epdToggle', '_epdToggleCc',
   '_etAiDraft', '_etChooseIcon', '_etDelete', '_etEditType', '_etEnablePackPresets', '_etEnablePreset', '_etModalOpen', '_etPopulateCcCards',
@@ -14,11 +14,11 @@ const ofScreen = [
 ] as const;
 
 type Own = typeof handlers;
-type OfScreen = Later<typeof import('./screen.ts'), (typeof ofScreen)[number]>;
+type OfScreen = LaterOf<typeof screen, (typeof ofScreen)[number]>;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own, OfScreen {}
 }
 expose(handlers);
-expose(later(load, ofScreen));
-panel({ key: 'entity-types', label: 'Entity types', icon: 'layers', open: async (place) => (await load()).openTypes(place) });
+expose(later(screen, ofScreen));
+panel({ key: 'entity-types', label: 'Entity types', icon: 'layers', open: async (place) => (await screen()).openTypes(place) });
 requestIdleCallback(() => void readRegistered());

@@ -1,0 +1,54 @@
+import { ask } from '#core/page/ask.ts';
+import { showToast } from '#core/page/toast.ts';
+import { importMembers } from '../../shared/member-routes.ts';
+import { _lmRerender, changeBy } from './change.ts';
+import { search } from './state.ts';
+
+async function add(ids: string[], title: string, control: HTMLButtonElement | null = null): Promise<void> {
+  for (const id of ids) search._lmAdded.add(id);
+  const isAdded = await changeBy(control, { add: ids }, { kind: 'success', title });
+  if (!isAdded) for (const id of ids) search._lmAdded.delete(id);
+}
+
+export async function _lmAdd(id: string): Promise<void> {
+  await add([id], 'Added to the list');
+}
+
+export async function _lmAddNear(pressed: HTMLButtonElement): Promise<void> {
+  const ids = [...document.querySelectorAll<HTMLInputElement>('[name=lmNearPick]:checked')].map(({ value }) => value);
+  if (!ids.length) return void showToast({ kind: 'warning', title: 'Check contacts first' });
+  await add(ids, `Added ${ids.length} to the list`, pressed);
+}
+
+function base64Of(file: File): Promise<string> {
+  return new Promise((read, failed) => {
+    const reader = new FileReader();
+    reader.onload = () => read(String(reader.result).split(',')[1] ?? '');
+    reader.onerror = () => failed(new Error('Could not read the file'));
+    reader.readAsDataURL(file);
+  });
+}
+
+async function importFile(file: File): Promise<void> {
+  const answer = await ask(importMembers, { recordId: search._lmState?.recId ?? '', base64: await base64Of(file), filename: file.name });
+  if (!answer.ok) throw new Error(answer.error);
+  const { added, wanted, newContacts, newCompanies, skipped } = answer;
+  const parts = [newContacts && `${newContacts} new contacts`, newCompanies && `${newCompanies} new companies`, skipped && `${skipped} rows skipped`].filter(Boolean);
+  const title = `Added ${added} member${added === 1 ? '' : 's'}${wanted ? ` + ${wanted} to find` : ''}`;
+  showToast({ kind: 'success', title, msg: parts.join(' · ') || 'All were existing contacts.' });
+}
+
+/** Puts the people of a spreadsheet on the list. */
+export async function _lmFile(input: HTMLInputElement): Promise<void> {
+  const [file] = input.files ?? [];
+  if (!file) return;
+  input.disabled = true;
+  try {
+    await importFile(file);
+    await _lmRerender();
+  } catch (error) {
+    showToast({ kind: 'error', title: 'Import failed', msg: (error as Error).message });
+  } finally {
+    Object.assign(input, { disabled: false, value: '' });
+  }
+}

@@ -1,0 +1,64 @@
+import { call, element } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { avatar, button, empty, iconButton, row, sectionHead } from '#core/page/kit.ts';
+import type { CardContext } from '#core/page/sections.ts';
+import type { Member, Wanted } from '../../shared/member-routes.ts';
+
+const second = (...parts: (string | undefined)[]): Html => html`<span class="cut">${parts.filter(Boolean).join(' · ')}</span>`;
+
+function memberRow({ id, name, email, jobTitle, company }: Member): Html {
+  return row({
+    mark: avatar({ name }),
+    title: html`<span class="cut">${name}</span>`,
+    detail: second(jobTitle, company || email),
+    press: call('_entityOpenLinked', 'contact', id),
+    actions: iconButton({ label: `Take ${name} off the list`, icon: 'close', small: true, press: call('_lmRemove', id, element) }),
+  });
+}
+
+function wantedRow({ key, name, company, email }: Wanted): Html {
+  return row({
+    title: html`<span class="cut">${name || email || company}</span>`,
+    detail: second(company, email),
+    actions: html`${button({ label: 'Find', small: true, press: call('_lmWantedFind', key, name || email || '') })}
+      ${iconButton({ label: 'Look for them no longer', icon: 'close', small: true, press: call('_lmWantedDrop', key, element) })}`,
+  });
+}
+
+/** Enter in a box searches by what is typed there. */
+export function searchByEnter(root: ParentNode): void {
+  root.querySelector('.list-members .searches')?.addEventListener('keydown', (press) => {
+    if ((press as KeyboardEvent).key === 'Enter') (press.target as Element).closest('.field')?.querySelector('button')?.click();
+  });
+}
+
+interface SearchLine {
+  id: string;
+  label: string;
+  go: Html;
+}
+
+/** A line to search by; Enter searches, too. */
+function searchLine({ id, label, go }: SearchLine): Html {
+  const input = { id, type: 'search', placeholder: label, 'aria-label': label, autocomplete: 'off' };
+  return html`<div class="field"><input${attributes(input)} />${go}</div><div id="${id}Rs" class="found" hidden></div>`;
+}
+
+export function membersHead({ lmMembers = [] }: CardContext): Html {
+  const file = { type: 'file', id: 'lmFile', accept: '.csv,.tsv,.txt,.xlsx,.xlsm', class: 'unseen', onchange: call('_lmFile', element) };
+  return html`<label class="btn small" title="A CSV or a spreadsheet with people">Import a file<input${attributes(file)} /></label>
+    ${lmMembers.length > 0 && button({ label: 'Clear', small: true, press: call('_lmClearAll', element) })}`;
+}
+
+export function drawMembers({ lmMembers = [], lmWanted = [], lmEvents = [] }: CardContext): Html {
+  const clear = button({ label: 'Clear', small: true, press: call('_lmWantedClearAll', element) });
+  return html`<div class="list-members">
+    <div class="searches">
+      ${searchLine({ id: 'lmSearch', label: 'Find people to add', go: button({ label: 'Search', small: true, press: call('_lmSearch') }) })}
+      ${searchLine({ id: 'lmNear', label: 'City, state: who is nearby?', go: button({ label: 'Look around', small: true, press: call('_lmNearby') }) })}
+    </div>
+    ${lmMembers.length ? lmMembers.map(memberRow) : empty({ text: 'Nobody is on this list yet. Find people above, or import a file.' })}
+    ${lmWanted.length > 0 && html`${sectionHead({ title: 'To find', count: lmWanted.length, actions: clear })}${lmWanted.map(wantedRow)}`}
+    ${lmEvents.length > 0 && html`${sectionHead({ title: 'Invited to' })}${lmEvents.map(({ id, name, entityType }) => row({ title: name, press: call('_entityOpenLinked', entityType, id) }))}`}
+  </div>`;
+}

@@ -1,0 +1,19 @@
+import { expose } from '#core/page/handlers.ts';
+import { search } from './state.ts';
+import './members.css';
+
+type Search = Readonly<typeof search>;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Search {}
+}
+expose(search);
+
+export { _lmAdd, _lmAddNear, _lmFile } from './add.ts';
+export { drawMembers, membersHead, searchByEnter } from './card.ts';
+export { _lmClearAll, _lmMutate, _lmRemove, _lmRerender, _lmWantedClearAll, _lmWantedDrop, _lmWantedResolve } from './change.ts';
+export { _lmNearby, _lmRenderNear, _lmRenderSearch, _lmRestorePanels, _lmSearch, _lmWantedFind } from './searches.ts';
+
+/** Notes the list whose page shows the card. */
+export function showMembersOf(recId: string): void {
+  if (search._lmState?.recId !== recId) search._lmState = { recId, wanted: '' };
+}

@@ -1,0 +1,82 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import type { Member, MemberChange } from '../../shared/member-routes.ts';
+import { choose, find, openCard, toast } from '../testing.ts';
+
+const person = (id: string, name: string): Member => ({ id, name, email: `${id}@quill.example`, jobTitle: 'Buyer', company: 'Quill' });
+const members = [person('c1', 'Dana Castell')];
+const wanted = [{ key: 'w1', name: 'Petra Lind' }];
+const { answers, asked } = await openCard('list_members', {
+  'GET /api/lists/members': () => ({ ok: true, members, wanted, events: [{ id: 'e1', name: 'Fair', entityType: 'event' }] }),
+  'POST /api/lists/members': ({ add = [], removeWanted = [] }: MemberChange) => {
+    members.push(...add.map((id) => person(id, `New ${id}`)));
+    if (removeWanted.length) wanted.length = 0;
+    return { ok: true };
+  },
+  '/api/events/linkable-search': { ok: true, results: [{ kind: 'contact', id: 'c2', name: 'Tomas', sub: 'Plant', email: '' }, { kind: 'partner', id: 'p1', name: 'Other', sub: '', email: '' }] },
+});
+const sent = (): unknown => asked.findLast(({ path, body }) => path === '/api/lists/members' && body)?.body;
+const words = (selector: string): string => find(selector).textContent.replace(/\s+/g, ' ').trim();
+
+beforeEach(() => void vi.spyOn(window, 'confirm').mockReturnValue(true));
+
+test('a contact that was found is added, and the search stays as it was', async () => {
+  expect(words('.card')).toContain('Dana Castell');
+  find('#lmSearch').value = ' to ';
+  find('#lmSearch').dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await vi.waitFor(() => expect(words('#lmSearchRs')).toBe('Tomas Plant+ Add'));
+  find('#lmSearchRs button').click();
+  await vi.waitFor(() => expect(words('#lmSearchRs')).toBe('Tomas Plant✓ Added'));
+  expect([sent(), find('#lmSearch').value, words('.card')]).toEqual([{ recordId: 'l1', add: ['c2'], remove: [] }, 'to', expect.stringContaining('New c2')]);
+});
+
+test('somebody who was to be found leaves that part of the list once they are', async () => {
+  await on._lmWantedFind('w1', 'Petra Lind');
+  on._lmAdded.delete('c2');
+  on._lmRenderSearch();
+  find('#lmSearchRs button').click();
+  await vi.waitFor(() => expect(words('.card')).not.toContain('Petra'));
+  expect([sent(), toast()]).toEqual([{ recordId: 'l1', add: ['c2'], remove: [], removeWanted: ['w1'] }, expect.stringContaining('The to-find row is cleared.')]);
+});
+
+test('a search around a place says what it lacks or found, and adds those that are ticked', async () => {
+  answers['/api/lists/nearby'] = { ok: true, noGeo: true, contacts: [] };
+  await on._lmNearby();
+  expect(words('#lmNearRs')).toBe('Type a city/state above — a list has no location of its own.');
+  find('#lmNear').value = 'Astoria, OR';
+  answers['/api/lists/nearby'] = { ok: true, city: 'Astoria', state: 'OR', contacts: [] };
+  await on._lmNearby();
+  expect(words('#lmNearRs')).toBe('No un-listed contacts around Astoria, OR.');
+  answers['/api/lists/nearby'] = { ok: true, city: 'Astoria', state: 'OR', contacts: [{ ...person('c7', 'Ruth'), city: 'Astoria', state: 'OR', src: 'contact', score: 1 }] };
+  await on._lmNearby();
+  const add = find<HTMLButtonElement>('#lmNearRs button');
+  await on._lmAddNear(add);
+  expect(toast()).toBe('Check contacts first');
+  find('[name=lmNearPick]').checked = true;
+  await on._lmAddNear(add);
+  expect([toast(), sent()]).toMatchObject(['Added 1 to the list', { add: ['c7'] }]);
+});
+
+test('a refused change leaves the card as it was and says why', async () => {
+  const accept = answers['POST /api/lists/members'];
+  answers['POST /api/lists/members'] = { ok: false, error: '' };
+  const clear = find<HTMLButtonElement>('header button');
+  await on._lmClearAll(clear);
+  expect([toast(), clear.disabled]).toEqual(['Clear failed save failed', false]);
+  answers['POST /api/lists/members'] = accept;
+});
+
+test('an imported file says what was new', async () => {
+  const input = find('#lmFile');
+  answers['/api/lists/members-import'] = { ok: true, added: 1, wanted: 2, newContacts: 0, newCompanies: 0, skipped: 0 };
+  choose(input, 'Name\nAna', 'people.csv');
+  await on._lmFile(input);
+  expect([toast(), asked.find(({ path }) => path === '/api/lists/members-import')?.body]).toEqual([
+    'Added 1 member + 2 to find All were existing contacts.',
+    { recordId: 'l1', base64: btoa('Name\nAna'), filename: 'people.csv' },
+  ]);
+  answers['/api/lists/members-import'] = { ok: false, error: 'This is no table.' };
+  choose(input, 'x', 'x.csv');
+  await on._lmFile(input);
+  expect([toast(), input.value, input.disabled]).toEqual(['Import failed This is no table.', '', false]);
+});

@@ -1,0 +1,37 @@
+import { ask } from '#core/page/ask.ts';
+import { type Loader, loader } from '#core/page/handlers.ts';
+import { registerSection } from '#core/page/sections.ts';
+import { type ListMembers, listMembers } from '../../shared/member-routes.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    lmMembers?: ListMembers['members'];
+    lmWanted?: ListMembers['wanted'];
+    lmEvents?: ListMembers['events'];
+  }
+}
+
+export const membersCode: Loader<typeof import('./functions.ts')> = loader(() => import('./functions.ts'));
+
+registerSection({
+  type: 'list_members',
+  label: 'Members',
+  desc: 'Who is on the list, and ways to find more',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 7, h: 8 },
+  tables: ['contact'],
+  async loadEntity({ id }) {
+    const [answer] = await Promise.all([ask(listMembers, { recordId: id }), membersCode()]);
+    const { members, wanted, events } = answer.ok ? answer : { members: [], wanted: [], events: [] };
+    return { lmMembers: members, lmWanted: wanted, lmEvents: events };
+  },
+  count: ({ lmMembers }) => lmMembers?.length,
+  headerActions: (context) => membersCode.loaded?.membersHead(context) ?? '',
+  renderEntity(context) {
+    membersCode.loaded?.showMembersOf(context.id);
+    return membersCode.loaded?.drawMembers(context) ?? '';
+  },
+  afterRender: (_context, root) => membersCode.loaded?.searchByEnter(root),
+});

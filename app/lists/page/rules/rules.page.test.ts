@@ -1,0 +1,61 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { choose, find, openCard, toast } from '../testing.ts';
+import { bundleName } from './export.ts';
+
+const matched = [{ id: 'c1', name: 'Marsvik', sub: 'Seafood', entityType: 'company' }];
+const { answers, asked } = await openCard('list_rules', {
+  '/api/list-evaluate': { ok: true, count: 1, matched },
+  '/api/list-fields': { ok: true, fields: ['city', 'status'] },
+  '/api/list-rules': { ok: true },
+  '/api/list-sync': { ok: true, added: 0, total: 1 },
+});
+const status = (): string => find('#lrStatus_l1').textContent;
+const sentRules = (): unknown => asked.filter(({ path }) => path === '/api/list-rules').map(({ body }) => (body as { rules: unknown }).rules).at(-1);
+
+test('rules are kept as they are typed, saved without their empty rows, and show what they match', async () => {
+  expect([find('#lrF_l1_0').value, find('.card').textContent]).toEqual(['city', expect.stringContaining('Marsvik')]);
+  on._lrAddRow('l1', 'list');
+  find('#lrV_l1_0').value = 'Warrenton';
+  on._lrSetOperator('l1', 'list');
+  expect([find('#lrV_l1_0').value, document.querySelector('#lrF_l1_1')]).toEqual(['Warrenton', expect.anything()]);
+  await on._lrSave('l1', 'list');
+  expect([status(), sentRules()]).toEqual(['1 record match', { entityType: 'company', match: 'any', autoGrow: false, conditions: [{ field: 'city', op: 'eq', value: 'Warrenton' }] }]);
+  await vi.waitFor(() => expect(document.querySelectorAll('#lrFieldsDatalist_l1 option')).toHaveLength(2));
+  expect(asked.filter(({ path }) => path === '/api/list-fields')).toHaveLength(1);
+
+  answers['/api/list-rules'] = { ok: false, error: 'This list was not found.' };
+  await on._lrSave('l1', 'list');
+  expect(status()).toBe('This list was not found.');
+  answers['/api/list-rules'] = { ok: true };
+});
+
+test('a sync saves first and tells what changed, not what was looked at', async () => {
+  await on._lrSync('l1', 'list');
+  expect(toast()).toBe('Already up to date 1 record match these rules');
+  answers['/api/list-sync'] = { ok: true, added: 3, total: 4 };
+  await on._lrSync('l1', 'list');
+  expect(toast()).toBe('3 added to the list 4 records match these rules');
+});
+
+test('a list leaves as a file, and another install takes it in', async () => {
+  expect(bundleName('Q3 Targets (West)')).toBe('Q3_Targets_West_zovira-list.json');
+  answers['/api/list-export'] = { ok: true, dataB64: '', count: 0 };
+  await on._lrExportFile('l1', 'list', 'csv');
+  expect(toast()).toContain('Nothing on this list yet');
+  answers['/api/list-export'] = { ok: true, dataB64: btoa('a,b'), count: 2, filename: 'fair.csv', mime: 'text/csv' };
+  await on._lrExportFile('l1', 'list', 'csv');
+  expect(toast()).toBe('2 accounts exported fair.csv');
+
+  const input = document.createElement('input');
+  input.type = 'file';
+  for (const [text, title] of [['{', 'Not a valid list file'], ['null', 'Not a zovira list bundle']] as const) {
+    choose(input, text, 'list.json');
+    await on._lrImportFile(input);
+    expect(toast()).toBe(title);
+  }
+  answers['/api/list-import'] = { ok: true, listId: 'l2', created: 1, matched: 0, failed: 1, items: [{ name: 'Quill', outcome: 'created' }, { name: 'Corvane', outcome: 'failed', error: 'no name' }] };
+  choose(input, '{"name":"Fair","accounts":[{}]}', 'list.json');
+  await on._lrImportFile(input);
+  expect(on._lrImportLogText).toBe('Fair: 1 new, 0 on file already, 1 failed\nQuill: new\nCorvane: failed (no name)');
+});
