@@ -1,9 +1,9 @@
-import { expose, later, type LaterOf, loader, wrap } from '#core/page/handlers.ts';
+import { expose, later, type LaterOf, type Loader, loader, wrap } from '#core/page/handlers.ts';
 import { _edtDef } from '../types.ts';
 import * as handlers from './handlers.ts';
 import { type CustomState, exposeState } from './state.ts';
 
-const functions = loader(() => import('./functions.ts'));
+const functions: Loader<typeof import('./functions.ts')> = loader(() => import('./functions.ts'));
 const loaded = [
   '_ceAddRecordsToSelected', '_ceCustomCardLink', '_ceDrillLinkSelect', '_ceDrillSearchInput', '_ceDvLoadByType', '_ceDvSaveInline', '_ceDvShowEdit', '_ceGatherRecordsOfType',
   '_ceRemoveCustomCard', '_ceRenderCustomCards', '_ceRenderDrillCards', '_ceSaveRelatedCards',

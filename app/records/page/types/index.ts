@@ -1,9 +1,9 @@
-import { expose, later, type LaterOf, loader } from '#core/page/handlers.ts';
+import { expose, later, type LaterOf, type Loader, loader } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import { readRegistered } from '../fields/registered.ts';
 import * as handlers from './handlers.ts';
 
-const screen = loader(() => import('./screen.ts'));
+const screen: Loader<typeof import('./screen.ts')> = loader(() => import('./screen.ts'));
 const ofScreen = [
   '_epdAllCards', '_epdRender', '_epdRenderCards', '_epdRenderCc', '_epdRenderCustom', '_epdSave', '_epdToggle', '_epdToggleCc',
   '_etAiDraft', '_etChooseIcon', '_etDelete', '_etEditType', '_etEnablePackPresets', '_etEnablePreset', '_etModalOpen', '_etPopulateCcCards',
