@@ -1,6 +1,8 @@
 import { expose } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import * as handlers from './handlers.ts';
+import './history/history.css';
+import './history/section.ts';
 import './threads/threads.css';
 
 type Own = typeof handlers;

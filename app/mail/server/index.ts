@@ -12,6 +12,7 @@ import { makeSending, sendingRoutes } from './send/sending.ts';
 import { importRoutes } from './import/routes.ts';
 import { recordMailRoutes } from './record-mail.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
+import { answerMailHtml } from './reading/mail-html.ts';
 import { makeNotPersons } from './reading/not-persons.ts';
 import { _sanitizeEmailHtml } from './reading/safe-html.ts';
 import { makeMailSync } from './sync/driver.ts';
@@ -41,6 +42,7 @@ export const mail: ServerFeature = {
     ...sendingRoutes,
     ...importRoutes,
     ...recordMailRoutes,
+    answerMailHtml,
   ],
   tables: {
     heavy: {

@@ -1,0 +1,39 @@
+import { attributes, escape, html, type Html, trusted } from '#core/page/html.ts';
+
+/** Whether a mail brings colours of its own, which were chosen for a white sheet. */
+const isDesigned = (content: string): boolean => /bgcolor=|background(?:-color)?\s*:|[^-]color\s*[:=]/i.test(content);
+
+function lookOf(content: string): string {
+  const theme = getComputedStyle(document.documentElement);
+  const [paper, ink] = isDesigned(content) ? ['#ffffff', '#1c1c22'] : ['--bg', '--text'].map((name) => theme.getPropertyValue(name));
+  const { fontFamily, fontSize } = getComputedStyle(document.body);
+  return `html{overflow-y:hidden}body{display:flow-root;margin:0;padding:${isDesigned(content) ? 12 : 0}px;background:${paper};color:${ink};font:${fontSize}/1.55 ${fontFamily};overflow-wrap:anywhere}img{max-width:100%;height:auto}a{color:inherit}`;
+}
+
+/**
+ * A mail's cleaned HTML in a frame of its own: nothing in it runs, its styles end at its edge, and it reaches for the web
+ * only when `pictures` lets it.
+ */
+export function mailFrame(content: string, pictures: boolean): Html {
+  const policy = `default-src 'none'; style-src 'unsafe-inline'; img-src data:${pictures ? ' https: http:' : ''}`;
+  const page = html`<!doctype html><meta charset="utf-8" /><meta http-equiv="content-security-policy" content="${policy}" /><style>${trusted(lookOf(content))}</style>${trusted(content)}`;
+  // Without scripts the same origin gives the mail no power; it lets this page measure how tall it is.
+  const own = { class: 'mail-frame', title: 'Message', sandbox: 'allow-same-origin allow-popups allow-popups-to-escape-sandbox', scrolling: 'no', srcdoc: trusted(escape(page.text)) };
+  return html`<iframe${attributes(own)}></iframe>`;
+}
+
+/** Makes the frames in an element as tall as what they hold, now and when their pictures arrive. */
+export function fitFrames(inside: ParentNode): void {
+  for (const frame of inside.querySelectorAll<HTMLIFrameElement>('.mail-frame')) {
+    const fit = (): void => {
+      const body = frame.contentDocument?.body;
+      if (body) frame.style.height = `${body.scrollHeight}px`;
+    };
+    frame.addEventListener('load', () => {
+      fit();
+      const body = frame.contentDocument?.body;
+      // In the next frame: a height that changes while it is observed would be told of without end.
+      if (body) new ResizeObserver(() => requestAnimationFrame(fit)).observe(body);
+    });
+  }
+}

@@ -1,0 +1,76 @@
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { empty, icon } from '#core/page/kit.ts';
+import { registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
+import { nearDay } from '#records/shared/near-day.ts';
+import { type MailThread, recordMail } from '../../shared/record-mail.ts';
+import { readerOf, showMessage } from './reader.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    /** The conversations of the Mail page; absent when they could not be read. */
+    mailHistory?: readonly MailThread[];
+  }
+}
+
+let threads: readonly MailThread[] = [];
+/** The conversation that is read, by its key; it stays when the page is drawn anew. */
+let chosen = '';
+
+function threadRow({ key, subject, msgs, n, last }: MailThread, isOn: boolean): Html {
+  const newest = msgs.at(-1);
+  const who = newest?.contactName || newest?.contactEmail || '';
+  const isAnswered = newest?.direction === 'outbound';
+  const own = { type: 'button', class: 'two', 'aria-pressed': String(isOn), onclick: call('_ehOpen', key) };
+  return html`<div class="${isOn ? 'li can-press on' : 'li can-press'}"><button${attributes(own)}>
+    <span><span class="cut">${who}</span>${n > 1 && html`<span class="muted">${n}</span>`}<span class="num">${nearDay(last)}</span></span>
+    <span>${isAnswered && icon('reply', 'xs')}<span class="cut">${subject}</span></span>
+  </button></div>`;
+}
+
+function panes(): Html {
+  const open = threads.find(({ key }) => key === chosen) ?? threads[0];
+  return html`<div class="mail-list">${threads.map((thread) => threadRow(thread, thread === open))}</div><div class="mail-reader">${open && readerOf(open)}</div>`;
+}
+
+function showNewest(): void {
+  const open = threads.find(({ key }) => key === chosen) ?? threads[0];
+  const newest = open?.msgs.at(-1);
+  if (newest) void showMessage(newest.id);
+}
+
+/** Reads a conversation of the open record. */
+export function _ehOpen(key: string): void {
+  const place = document.querySelector<HTMLElement>('.mail-page');
+  if (!place) return;
+  chosen = key;
+  const top = place.firstElementChild?.scrollTop ?? 0;
+  place.innerHTML = panes().text;
+  if (place.firstElementChild) place.firstElementChild.scrollTop = top;
+  place.querySelector<HTMLElement>('[aria-pressed=true]')?.focus({ preventScroll: true });
+  showNewest();
+}
+
+registerSection({
+  type: 'email_history',
+  label: 'Mail',
+  desc: 'The conversations with the people of the record, and what each of them wrote',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 12, h: 8 },
+  tables: ['email', 'email_send'],
+  async loadEntity({ type, id }) {
+    const [answer] = await Promise.all([ask(recordMail, { type, id }), on._zvCfgEnsure()]);
+    return 'emails' in answer ? { mailHistory: on._zvMailThreads(answer.emails) } : {};
+  },
+  count: ({ mailHistory }) => mailHistory?.length || undefined,
+  renderEntity({ mailHistory }) {
+    if (!mailHistory) return unread('Mail', 'email_history');
+    threads = mailHistory;
+    return threads.length ? html`<div class="mail-page">${panes()}</div>` : empty({ text: 'No mail with these people yet.' });
+  },
+  afterRender: showNewest,
+});

@@ -1,0 +1,29 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { mailHtml } from '../../shared/mail-html.ts';
+import type { Email, EmailSend } from '../../shared/message.ts';
+import { mailFiles } from '../door.ts';
+import { _sanitizeEmailHtml } from './safe-html.ts';
+
+const longestPicture = 2_000_000;
+const pictures = /^image\/(png|jpe?g|gif|webp|bmp)$/;
+
+/** Puts the pictures that came with a mail into its text, where it names them by their `cid:`. */
+function withPictures(app: App, mail: Email | EmailSend, html: string): string {
+  return html.replace(/cid:([^"'\s>)]+)/g, (name, cid: string) => {
+    const at = mail.attachments?.findIndex((file) => file.cid === decodeURIComponent(cid)) ?? -1;
+    const mime = mail.attachments?.[at]?.mime ?? '';
+    const bytes = pictures.test(mime) ? app.use(mailFiles).read(mail, at) : null;
+    const whole = bytes && Buffer.concat([...bytes]);
+    return whole && whole.length <= longestPicture ? `data:${mime};base64,${whole.toString('base64')}` : name;
+  });
+}
+
+export const answerMailHtml: Answered = answer(mailHtml, { id: z.string() }, ({ id }, app) => {
+  const mail = (app.store.get('email', id) ?? app.store.get('email_send', id)) as (Email & EmailSend & { bodyHtml?: string }) | null;
+  if (!mail) return refuse(404, 'This mail is not there any more.');
+  const html = _sanitizeEmailHtml(mail.html || mail.bodyHtml || mail.body || mail.bodyText || '');
+  return { ok: true, html: withPictures(app, mail, html), remote: /(?:src="|url\(['"]?)https?:/i.test(html) };
+});

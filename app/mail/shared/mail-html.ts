@@ -1,0 +1,10 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+export interface MailHtml {
+  ok: true;
+  /** Cleaned of all that runs; the pictures that came along are in it. */
+  html: string;
+  /** It names pictures on the web, whose owners would learn that it is read. */
+  remote: boolean;
+}
+export const mailHtml: Route<{ id: string }, MailHtml> = route('GET', '/api/mail-html/:id');
