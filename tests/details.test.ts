@@ -25,7 +25,7 @@ test('revenue typed as prose is stored as its number; a state of no list and a c
   await change(app, { companyState: 'Bavaria' });
   const page = await openCompany(app);
   await page.getByRole('button', { name: 'Edit fields' }).click();
-  await page.getByLabel('Revenue').fill('Over $100 million annually');
+  await page.getByRole('textbox', { name: 'Revenue' }).fill('Over $100 million annually');
   await change(app, { companyCity: 'Munich' });
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   for (const shown of ['$100,000,000', 'Bavaria', 'Munich']) await page.locator('.card dd', { hasText: shown }).waitFor();

@@ -39,7 +39,7 @@ async function openPage(app: RunningApp): Promise<Page> {
 }
 
 test('cards that are added to a page land below all others, and stay there after a restart', async () => {
-  await using app = await startApp({ companies: 10 });
+  await using app = await startApp({ companies: 10, arranged: true });
   const page = await openPage(app);
   await page.getByRole('button', { name: 'Customize layout' }).click();
   for (const name of ['Anchor', 'Bell']) await page.getByLabel('Cards to add').getByRole('button', { name }).click();
@@ -53,7 +53,7 @@ test('cards that are added to a page land below all others, and stay there after
 });
 
 test('a card is dragged to a free place and pulled taller by hand', async () => {
-  await using app = await startApp({ companies: 10 });
+  await using app = await startApp({ companies: 10, arranged: true });
   const page = await openPage(app);
   await page.getByRole('button', { name: 'Arrange cards' }).click();
   const drag = async (handle: string, right: number, down: number): Promise<void> => {

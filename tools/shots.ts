@@ -62,5 +62,5 @@ const wanted = new Set(process.argv.slice(2));
 const shots = (await findShots()).filter(({ name }) => !wanted.size || wanted.has(name));
 mkdirSync(folder, { recursive: true });
 await buildPage();
-await using app = await startApp({ companies: 60 });
+await using app = await startApp({ companies: 60, arranged: true });
 await takeAll(app, shots);

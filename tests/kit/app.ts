@@ -10,6 +10,8 @@ import { writeBook } from '../../tools/sample-book/write.ts';
 export interface AppPlan extends Partial<ServerSettings> {
   /** The size of the sample book; an empty book when absent. */
   companies?: number;
+  /** Waits until the app has arranged the record pages of a new book, a few seconds after its first start. */
+  arranged?: boolean;
 }
 
 /** The real server on a book of its own, and the windows that a person would open on it. */
@@ -25,10 +27,15 @@ export interface RunningApp extends AsyncDisposable {
 }
 
 /** `await using app = await startApp()` ends server and windows with the test, and takes the folder away. */
-export async function startApp({ companies, ...settings }: AppPlan = {}): Promise<RunningApp> {
+export async function startApp({ companies, arranged, ...settings }: AppPlan = {}): Promise<RunningApp> {
   const dataDir = mkdtempSync(join(tmpdir(), 'zovira-journey-'));
   if (companies) await writeBook(dataDir, sizeFor(companies));
-  const plan = { dataDir, environment: { ZOVIRA_STAY: '1' }, ...settings };
+  const arrangement = Promise.withResolvers<void>();
+  const log = (line: string): void => {
+    settings.log?.(line);
+    if (line.startsWith('[core-layouts]')) arrangement.resolve();
+  };
+  const plan = { dataDir, environment: { ZOVIRA_STAY: '1' }, ...settings, log };
   let browser: Promise<Browser> | undefined;
   const app: RunningApp = {
     server: await runServer(plan),
@@ -54,5 +61,6 @@ export async function startApp({ companies, ...settings }: AppPlan = {}): Promis
       rmSync(dataDir, { recursive: true, force: true });
     },
   };
+  if (arranged) await arrangement.promise;
   return app;
 }
