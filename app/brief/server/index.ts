@@ -1,7 +1,9 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answerAccountBrief } from './account-brief.ts';
 import { taskWhos } from './door.ts';
 import { _taskWhoCtx } from './task-who.ts';
 
 export const brief: ServerFeature = {
+  routes: [answerAccountBrief],
   services: [provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options) }))],
 };

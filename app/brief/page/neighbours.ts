@@ -1,0 +1,7 @@
+/** What the brief's card calls of what writes briefs. Each may be absent: the step is left out then. */
+interface Neighbours {
+  _briefRefresh(recordId: string, rebuild: boolean): unknown;
+  /** Asks, and takes the fact that the control names out of the brief for good. */
+  _briefPruneFact(recordId: string, control: Element): unknown;
+}
+export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neighbours>;
