@@ -5,6 +5,7 @@ export { _ecPickHave, _ecPickLink, _ecPickSearch, _ecPickSeq, _ecPickT } from '.
 export { _contactEmailAdd, _contactEmailGenerate, _contactEmailMark, _contactEmailsClose, _contactEmailsModal, _contactEmailsRender } from './addresses/manager.ts';
 export { _entityContactObjs, _entitySeqCache } from './card/directory.ts';
 export { _entityContactMenu, _setPrimaryContact } from './card/menu.ts';
+export { _zvTlContactMail } from './card/person-row.ts';
 export { _entityContactsDeleteSelected, _entityDeleteContact, _entityUnlinkContact } from './card/remove.ts';
 export {
   _entityContactsOnCheck, _entityContactsTickAll, _entityEngageCard, _entitySelectedContactEmails, _zvCselCount, _zvCselHas, _zvCselLabel, _zvCselSync,

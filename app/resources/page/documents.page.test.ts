@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
-import { badge, dayOf, docRow, folded } from './documents/rows.ts';
+import { badge, docRow, folded } from './documents/rows.ts';
 import { neighbours } from './neighbours.ts';
 
 openFrame();
@@ -20,7 +20,6 @@ test('a file says who sent it, in words and to the pointer', () => {
   ]);
   expect(drawn(docRow({ ...file, dir: 'out' })).textContent).toContain('Sent by you');
   expect(['a.b.DOCX', 'README', 'x.numbers'].map(badge)).toEqual(['DOC', 'FILE', 'NUMB']);
-  expect([dayOf('soon and later'), dayOf('')]).toEqual(['soon and l', '']);
 });
 
 test('a long list ends in the number of its older rows', () => {

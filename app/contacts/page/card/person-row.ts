@@ -31,6 +31,16 @@ function roleOf({ member, others }: Person): Html {
   return html`${badge}<span class="cut">${jobTitle || title || (!badge && email)}</span>${more}`;
 }
 
+/** A way to write to one person, where there is a composer. */
+function mailButton(email: string | undefined, name: string): Html | '' {
+  if (!email || !neighbours._openEntityEngageModal) return '';
+  return iconButton({ label: `Email ${name}`, icon: 'mail', small: true, press: call('_zvTlContactMail', email) });
+}
+
+export function _zvTlContactMail(email: string): void {
+  neighbours._openEntityEngageModal?.('email', [email]);
+}
+
 /** A person: face, name and role, and when the user was last in touch. */
 export function personRow(person: Person, standing?: PersonStanding, isReadOnly = false): Html {
   const { member } = person;
@@ -43,6 +53,6 @@ export function personRow(person: Person, standing?: PersonStanding, isReadOnly 
     detail: roleOf(person),
     detailFigure: html`<span title="${standing?.evidence}">${nearDay(standing?.lastAt || member.record.lastContactedAt)}</span>`,
     mark: isReadOnly ? avatar({ name }) : pick(person, name),
-    ...(!isReadOnly && { press: call('_entityOpenContact', id), actions: html`<span class="tools">${more}</span>` }),
+    ...(!isReadOnly && { press: call('_entityOpenContact', id), actions: html`<span class="tools">${mailButton(member.record.email, name)}${more}</span>` }),
   });
 }

@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, row } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { nearDay } from '#records/shared/near-day.ts';
 import { internalActivity, type InternalActivity, type InternalItem, type InternalSummary } from '../../shared/internal-routes.ts';
 import { neighbours } from '../neighbours.ts';
 
@@ -45,8 +46,7 @@ async function load(context: CardContext): Promise<Partial<CardContext>> {
   return { internalData: { ...answer, ...(added.length && { _autoAdded: added }) } };
 }
 
-const day = (at: string): string => (at ? new Date(at).toLocaleDateString('en', { month: 'short', day: 'numeric' }) : '');
-const item = ({ title, at }: InternalItem, mark: 'users' | 'note'): Html => row({ title: html`<span class="cut">${title}</span>`, detail: '', mark: icon(mark), detailFigure: day(at) });
+const item = ({ title, at }: InternalItem, mark: 'users' | 'note'): Html => row({ title: html`<span class="cut">${title}</span>`, detail: '', mark: icon(mark), detailFigure: nearDay(at) });
 
 function draw({ internalData, record, id }: CardContext): Html {
   const summary = record['internalSummary'] as InternalSummary | string | undefined;
@@ -57,7 +57,7 @@ function draw({ internalData, record, id }: CardContext): Html {
   const sum = button({ label: text ? 'Sum up again' : 'Sum up', icon: 'sparkle', small: true, press: call('_internalSummarize', element), more });
   return html`<div class="internal-summary">
       ${text && html`<p class="note-text">${text}</p>`}
-      <div class="ways">${typeof summary === 'object' && html`<span class="num muted">${day(summary.generatedAt)}</span>`}<span class="grow"></span>${notes.length > 0 && sum}</div>
+      <div class="ways">${typeof summary === 'object' && html`<span class="num muted">${nearDay(summary.generatedAt)}</span>`}<span class="grow"></span>${notes.length > 0 && sum}</div>
     </div>
     ${_autoAdded && html`<p class="empty" role="status">${_autoAdded.join(', ')} joined the account team.</p>`}
     ${meetings.map((one) => item(one, 'users'))}${notes.map((one) => item(one, 'note'))}`;

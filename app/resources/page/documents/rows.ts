@@ -1,16 +1,9 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { row } from '#core/page/kit.ts';
+import { nearDay } from '#records/shared/near-day.ts';
 import type { FileEntry } from '../../shared/files.ts';
 import { neighbours } from '../neighbours.ts';
-
-/** `Mar 4`, with the year when it is another one; a bare day is that day wherever the user is. */
-export function dayOf(iso: string): string {
-  const at = new Date(/^\d{4}-\d{2}-\d{2}$/.test(iso) ? `${iso}T00:00` : iso);
-  if (Number.isNaN(at.getTime())) return iso.slice(0, 10);
-  const year = at.getFullYear() === new Date().getFullYear() ? undefined : 'numeric';
-  return at.toLocaleDateString('en', { month: 'short', day: 'numeric', year });
-}
 
 const kinds: { readonly [extension: string]: string } = { docx: 'DOC', xlsx: 'XLS', pptx: 'PPT', jpeg: 'JPG' };
 
@@ -40,7 +33,7 @@ export function docRow(file: FileEntry): Html {
   return row({
     title: html`<span class="cut">${name}</span>`,
     detail: html`<span class="cut">${about.charAt(0).toUpperCase() + about.slice(1)}</span>`,
-    detailFigure: dayOf(at),
+    detailFigure: nearDay(at),
     more: { title: [name, who, subject].filter(Boolean).join(' · ') },
     ...(press && { press }),
   });
