@@ -1,5 +1,6 @@
 export { _fmtApply } from '#records/shared/card-field.ts';
 export { _digits, fmtPhoneUS } from '#records/shared/phone-number.ts';
+export { _refTypesOf } from '#records/shared/ref-routes.ts';
 export { _toNumber, _zvRevenueParse } from '#records/shared/typed-number.ts';
 export { normalizeLinkedinUrl, normalizeUrl } from '#records/shared/web-address.ts';
 export { _edTake, _edPull } from './arrange/drag.ts';
@@ -64,6 +65,8 @@ export { _entityOpenContact, _entityOpenLinked, _openEntityPage } from './open.t
 export { _previewCompanyOnEngine, _previewContactOnEngine } from './preview-classic.ts';
 export { _edOpenPreviewed } from './preview.ts';
 export { _edOwnedTarget, _edReRender, _edToggleInline, _entityDetailRefresh } from './refresh.ts';
+export { _refOpen } from './references/open.ts';
+export { _REF_CTX, _refClear, _refClose, _refCreate, _refLabelOfType, _refPick, _refPost, _refSearch, _refSet } from './references/picker.ts';
 export { _edtRefCtx, _edtRefWith } from './ref-context.ts';
 export { _entityReloadRecord, loadEntity } from './reload.ts';
 export { _coReportCache, _coReportCopy, _coReportData, _companyReport } from './report/company-report.ts';

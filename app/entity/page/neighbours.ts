@@ -8,6 +8,9 @@ interface Neighbours {
   _ccRegistrySyncFromLayout(type: string, layout: LayoutEntry[]): unknown;
   /** The fields that were added for all records of a built-in type. */
   _fmFields: { [type: string]: (string | { key: string })[] };
+  /** Open the page of a person or an account, where a feature has a page of its own for them. */
+  openContact(id: string): unknown;
+  openCompany(id: string): unknown;
   /** Opens the list in which fields are added to a type and hidden on its cards; `recordOnly` are those that only the open record has. */
   _ceFieldsOpen(state: { type: string; fields: string[]; hidden: Set<string>; recordOnly: string[]; fieldTypes: { [field: string]: string } }): unknown;
   /** The buttons that an event adds to the head of its details card. */

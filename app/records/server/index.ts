@@ -15,6 +15,7 @@ import { countedFields, makeCountedFields } from './grid/counted.ts';
 import { answerQuickFilters } from './grid/quick-filters.ts';
 import { answerLinks } from './links/answer-links.ts';
 import { findByIds } from './links/find-by-id.ts';
+import { answerReferences } from './links/references.ts';
 import { answerRelatedIds } from './links/related-ids.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
 import { makeMerges } from './merge/merge.ts';
@@ -55,6 +56,7 @@ export const records: ServerFeature = {
     ...answerReview,
     ...answerBulk,
     ...answerLinks,
+    ...answerReferences,
     answerRelatedIds,
     answerGridRows,
     answerQuickFilters,

@@ -4,7 +4,9 @@ import { icon } from '#core/page/icons/icon.ts';
 import { button } from '#core/page/kit/button.ts';
 import { field, select, textArea } from '#core/page/kit/field.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { isCompanion, isRefType } from '#records/shared/ref-routes.ts';
 import { isSystemField } from '../core/system-field.ts';
+import { _edtFieldType } from '../fields/field-type.ts';
 import { _edtHumanize } from '../fields/humanize.ts';
 import { _edtFieldKeys, _edtGroupKeys, definitionOf, keptApart } from './field-keys.ts';
 import { eyeLooks, willHide } from './hide.ts';
@@ -36,11 +38,21 @@ function eye(type: string, key: string): Html {
   return html`<button${attributes({ type: 'button', class: hidden ? 'eye late' : 'eye', title: tip, 'aria-label': tip, onclick: call('_edtHideToggle', type, key, element) })}>${sign}</button>`;
 }
 
+/** What points at another record is chosen, never typed. */
+function refCell(key: string, fieldType: string, { type, id, record }: CardContext): Html {
+  const now = String(record[key] ?? '');
+  const press = { type: 'button', class: 'val', 'data-ref': key, onclick: call('_refPick', type, id, key, fieldType, now) };
+  return html`<div class="cell"><div class="over">${_edtHumanize(key)}${eye(type, key)}</div><button${attributes(press)}>${now || 'Choose…'}</button></div>`;
+}
+
 /** One field of the form. Lists and references are not typed: they are shown as they stand. */
-function row(key: string, { type, record }: CardContext): Html {
+function row(key: string, context: CardContext): Html {
+  const { type, record } = context;
   const value = record[key];
   const label = _edtHumanize(key);
   const multi = _edtIsMulti(key, value);
+  const fieldType = _edtFieldType(key, value, type);
+  if (isRefType(fieldType)) return refCell(key, fieldType, context);
   if (isSystemField(type, key, record) || (value && typeof value === 'object')) return on._zvLockedRow(label, typeof value === 'object' ? JSON.stringify(value) : value, multi ? 'grid-column:1/-1' : '');
   if (isPageOwned(key)) return pageOwnedRow(key, value);
   const describe = /description/i.test(key) && html`<button${attributes({ type: 'button', class: 'ai', title: 'Generate a brief with AI', onclick: call('_edtAiDescribe', key) })}>${icon('sparkle', 'xs')}Populate via AI</button>`;
@@ -54,7 +66,7 @@ function row(key: string, { type, record }: CardContext): Html {
 export function _edtDetailsForm(context: CardContext): Html {
   const { type, record } = context;
   const hidden = new Set((definitionOf(type)?.hiddenFields ?? []).map((key) => key.toLowerCase()));
-  const own = Object.keys(record).filter((key) => !key.startsWith('_') && !/^(id|name|links)$/i.test(key) && !hidden.has(key.toLowerCase()));
+  const own = Object.keys(record).filter((key) => !key.startsWith('_') && !/^(id|name|links)$/i.test(key) && !isCompanion(key, record[key]) && !hidden.has(key.toLowerCase()));
   const declared = _edtFieldKeys(type);
   const known = new Set(own.map((key) => key.toLowerCase()));
   const { main, more, sys } = keptApart(_edtGroupKeys([...own, ...declared.filter((key) => !known.has(key.toLowerCase()))], type), type, record);

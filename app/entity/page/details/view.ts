@@ -3,6 +3,7 @@ import type { CardContext } from '#core/page/sections.ts';
 import type { CardDesign } from '#records/shared/card-design.ts';
 import type { TypeDefinition } from '#records/shared/type-definition.ts';
 import type { Fields } from '#records/shared/first-text.ts';
+import { isCompanion } from '#records/shared/ref-routes.ts';
 import { designOf } from '../band/design.ts';
 import { _cardFieldHidden } from '../core/extra-fields.ts';
 import { _edtRefWith } from '../ref-context.ts';
@@ -16,7 +17,7 @@ function groupsOf(type: string, record: Fields): FieldGroups {
   const take = (key: string): boolean => !seen.has(key.toLowerCase()) && Boolean(seen.add(key.toLowerCase()));
   const held = Object.keys(record).filter((key) => {
     const value = record[key];
-    return !key.startsWith('_') && !key.endsWith('Ref') && !left.has(key.toLowerCase()) && value !== undefined && value !== null && typeof value !== 'object';
+    return !key.startsWith('_') && !isCompanion(key, value) && !left.has(key.toLowerCase()) && value !== undefined && value !== null && typeof value !== 'object';
   });
   const keys = [...held, ..._edtFieldKeys(type)].filter((key) => !_cardFieldHidden(type, key) && take(key));
   return keptApart(_edtGroupKeys(keys, type), type, record);

@@ -3,6 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import { figure, pill } from '#core/page/kit/marks.ts';
 import { cellText } from '#records/shared/cell-value.ts';
+import { isRefType, readRef } from '#records/shared/ref-routes.ts';
 import { fmtPhoneUS } from '#records/shared/phone-number.ts';
 import { _grp, _num, _trim } from '../band/figures.ts';
 import { _rcDate } from '../band/stat.ts';
@@ -15,10 +16,20 @@ function link(address: string, words: string): Html {
   return html`<a${attributes({ href: address, class: 'link', ...outside })}>${words}</a>`;
 }
 
+/** The name of the record that a field points at, which leads there. Older records hold the reference in the field itself. */
+function reference(key: string, text: string): Html {
+  const companion = String(on._edtRefCtx?.[`${key}Ref`] ?? '');
+  const target = companion || (readRef(text) ? text : '');
+  if (!target) return html`<span title="${text}">${text}</span>`;
+  const words = companion ? text : `Open the ${on._refLabelOfType(readRef(target)?.[0] ?? '').toLowerCase()}`;
+  return html`<button${attributes({ type: 'button', class: 'link', title: `Open ${text}`, 'data-own': 1, onclick: call('_refOpen', target) })}>${words}</button>`;
+}
+
 /** A value as a reader sees it: an address leads there, figures are set as figures. */
 export function writeValue(key: string, value: unknown, type: string): Html {
   const text = cellText(value).trim();
   const number = _num(value);
+  if (isRefType(type)) return reference(key, text);
   if (type === 'url') return link(/^https?:/i.test(text) ? text : `https://${text}`, text.replace(/^https?:\/\/(www\.)?|\/$/gi, ''));
   if (type === 'email') return link(`mailto:${text}`, text);
   if (type === 'phone') return html`<a href="${`tel:${text.replace(/[^\d+]/g, '')}`}" class="link num">${fmtPhoneUS(text)}</a>`;

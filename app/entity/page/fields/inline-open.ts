@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { isRefType } from '#records/shared/ref-routes.ts';
 import { choicesOf } from './choices.ts';
 import { controlIn, type InlineEdit } from './inline-edit.ts';
 import { asStored } from './stored.ts';
@@ -52,6 +53,7 @@ export function _zvInlineOpen(press: Event): void {
   const pressedOther = (press.target as Element).closest('a, input, select, textarea, [data-own]');
   if (!state || pressedOther || !getSelection()?.isCollapsed) return;
   void on._zvInlineCommit();
+  if (isRefType(drawnAs)) return on._refPick(state.type, state.id, field, drawnAs, raw);
   const edit: InlineEdit = { cell, raw, html: cell.innerHTML, type: state.type, id: state.id, field };
   on._zvInlineActive = edit;
   cell.innerHTML = control(edit, drawnAs).text;

@@ -1,0 +1,46 @@
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+
+/** A record that a field may point at. */
+export interface RefHit {
+  type: string;
+  id: string;
+  name: string;
+  sub?: string;
+}
+/** Records by name; `types` joined by commas. */
+export const refSearch: Route<{ types: string; q: string }, { ok: true; results: RefHit[] }> = route('GET', '/api/ref-search');
+
+export interface RefChange {
+  entityType: Table;
+  entityId: string;
+  key: string;
+  /** The record that the field is to point at; without one the field is emptied. */
+  refType?: string;
+  refId?: string;
+}
+/** Sets what a field shows, what it points at, and the link between the two records. */
+export const setRef: Route<RefChange, { ok: true; record: AnyRecord }> = route('POST', '/api/entity/ref-set');
+
+/** The record types that a field may point at, from its type: `ref`, `ref:contact`, `ref:contact,company`. */
+export function _refTypesOf(fieldType: string | undefined): string[] {
+  const [, types = ''] = /^ref:(.*)$/.exec(fieldType ?? '') ?? [];
+  const named = types.split(/[^a-z\d_]+/).filter(Boolean);
+  return named.length ? named : ['contact'];
+}
+
+export function isRefType(fieldType: string | undefined): boolean {
+  return /^ref(:|$)/.test(fieldType ?? '');
+}
+
+/** Whether a field holds the reference of the one beside it, such as `agentRef` for `agent`. */
+export function isCompanion(key: string, value: unknown): boolean {
+  return key.endsWith('Ref') && /^[a-z][a-z\d_]*:./.test(String(value ?? ''));
+}
+
+/** What a reference names: everything after the first colon is the id. */
+export function readRef(reference: unknown): readonly [type: string, id: string] | undefined {
+  const text = String(reference ?? '');
+  const at = text.indexOf(':');
+  return at > 0 ? [text.slice(0, at), text.slice(at + 1)] : undefined;
+}
