@@ -26,6 +26,7 @@ export { _edtFieldKeys, _edtFmtDate, _edtGroupKeys } from './details/field-keys.
 export { _edtAddFieldRow, _edtDetailsForm } from './details/form.ts';
 export { _cardHide, _edtHideCommit, _edtHideToggle } from './details/hide.ts';
 export { _ceDvManageFieldsFromEngine } from './details/manage-fields.ts';
+export { _detLayoutSave, _detPin, _detUnpin } from './details/pin.ts';
 export { _edtDetailsSave } from './details/save.ts';
 export { _edtTitle } from './details/section.ts';
 export { _clRenderCard, _clRenderCardInner } from './details/view.ts';

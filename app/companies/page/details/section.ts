@@ -3,6 +3,8 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import { openMenu } from '#core/page/kit/menu.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { companyDealRatings, companyRelationship } from '#engagement/shared/relationship-routes.ts';
+import { firstText } from '#records/shared/first-text.ts';
 import { companyFamily, type Kin } from '../../shared/company-core.ts';
 import { _coFieldsCandidates, _coFieldsManageSave } from './choice.ts';
 import { _coDetailsSave, companyForm } from './form.ts';
@@ -43,10 +45,11 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 3, h: 6 },
   fits: ['company'],
-  async loadEntity({ type, id }) {
+  async loadEntity({ type, id, record }) {
     if (type !== 'company') return {};
-    const [family] = await Promise.all([ask(companyFamily, { id }), on._cardDesignsLoad()]);
-    return family.ok ? { family } : {};
+    const account = { companyId: firstText(record, 'companyId', 'id') || id, name: firstText(record, 'companyName', 'name') };
+    const [rel, deals, family] = await Promise.all([ask(companyRelationship, account), ask(companyDealRatings, account), ask(companyFamily, { id }), on._cardDesignsLoad()]);
+    return { rel: rel.ok ? rel : null, deals: deals.ok ? deals : null, ...(family.ok && { family }) };
   },
   headerActions: (context) => !on._isMirror(context) && iconButton({ label: 'More', icon: 'more', small: true, press: call('_coDetailsMenu', element) }) || '',
   editFields: () => show(on._cardEditing(section) ? undefined : 'fields'),

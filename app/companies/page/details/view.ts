@@ -26,14 +26,24 @@ function kin({ id, name }: Kin, at: number): Html {
   return html`${at > 0 && ', '}<button${attributes({ type: 'button', class: 'link', onclick: call('_openEntityPage', 'company', id) })}>${name}</button>`;
 }
 
+/** How well the account is known; who used to answer and went quiet has no letter any more. */
+function grades({ rel, deals }: CardContext): Html | '' {
+  if (!rel?.perContact.length) return '';
+  const best = deals?.deals.toSorted((a, b) => b.score - a.score)[0];
+  const { engagedCount, contactCount } = rel.metrics;
+  const known = rel.ghosted ? html`<span class="grade" title="They used to answer and have gone quiet">Relationship <b>👻</b></span>` : on._scorePill('Relationship', rel.rating === '—' ? '' : rel.rating);
+  const people = html`<span class="grade" title="${rel.depth.label}">Engaged <b>${engagedCount}/${contactCount}</b></span>`;
+  return html`<p class="grades">${known}${people}${best && on._scorePill('Best deal', best.grade, best.score)}</p>`;
+}
+
 /** The fields of a company to read, and its place among others. */
 export function companyView(context: CardContext): Html {
   const { type, record, family } = context;
-  const group = [
-    family?.parent && line('Part of', kin(family.parent, 0)),
-    Boolean(family?.divisions.length) && line('Divisions', html`${family?.divisions.map(kin)}`),
+  const more: (Html | '')[] = [
+    on._cardFieldHidden('company', 'account_team') ? '' : team(record),
+    family?.parent ? line('Part of', kin(family.parent, 0)) : '',
+    family?.divisions.length ? line('Divisions', html`${family.divisions.map(kin)}`) : '',
   ];
-  const members = !on._cardFieldHidden('company', 'account_team') && team(record);
-  const rows = on._cardCoreRows(context, ['accountTeam', 'accountOwner']);
-  return html`<dl class="facts">${rows}${members}${group}</dl>${on._zvCoreDesign(type, record)?.body}`;
+  const rows = on._cardCoreRows(context, { except: ['accountTeam', 'accountOwner'], more });
+  return html`${grades(context)}<dl class="facts">${rows}</dl>${on._zvCoreDesign(type, record)?.body}`;
 }

@@ -31,7 +31,7 @@ function pills({ rel, trk }: Known): Html | '' {
     ['ct_clicks', count(trk?.clicks ?? 0, 'Clicks')],
   ];
   const shown = all.filter(([key, drawn]) => drawn && !on._cardFieldHidden('contact', key)).map(([, drawn]) => drawn);
-  return shown.length ? html`<p class="ct-pills">${shown}</p>` : '';
+  return shown.length ? html`<p class="grades">${shown}</p>` : '';
 }
 
 /** The company that the person is filed under; one that is only named can be chosen. */
@@ -44,7 +44,7 @@ function company({ id, record }: CardContext): Html | '' {
 }
 
 function view(context: CardContext): Html {
-  const rows = on._cardCoreRows(context, ['email', 'phone', 'url', 'linkedinProfile', 'company']);
+  const rows = on._cardCoreRows(context, { except: ['email', 'phone', 'url', 'linkedinProfile', 'company'] });
   return html`${reachLine(context)}${pills(context as Known)}<dl class="facts">${company(context)}${rows}</dl>${on._zvCoreDesign('contact', context.record)?.body}`;
 }
 

@@ -3,6 +3,8 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { skeleton } from '#core/page/kit/waiting.ts';
 import { _recKey, _rowVal } from '#records/shared/cell-value.ts';
 import { labelOf } from '#records/shared/columns.ts';
+import { _clThemeBuild } from '../design/themes.ts';
+import { downButton } from '../details/pin-buttons.ts';
 import type { PageState } from '../page-state.ts';
 import { designOf } from './design.ts';
 import { type Stat, _rcStatFmt } from './stat.ts';
@@ -50,9 +52,12 @@ const usual: { readonly [type: string]: readonly Wanted[] } = {
 };
 
 export function statsOf(type: string): readonly Wanted[] {
-  const hero = designOf(type)?.hero;
-  if (hero?.length) return hero.map((key) => ({ key }));
-  return usual[type] ?? [];
+  const design = designOf(type);
+  if (design?.hero.length) return design.hero.map((key) => ({ key }));
+  if (Object.hasOwn(usual, type)) return usual[type]!;
+  // What a first arrangement would put there.
+  const { fields = [], fieldTypes = {} } = on._edtDef(type) ?? {};
+  return design ? [] : _clThemeBuild('record', fields, fieldTypes).hero.map((key) => ({ key }));
 }
 
 function value({ kind, text, title, color, sub, subColor }: Stat): Html {
@@ -61,10 +66,10 @@ function value({ kind, text, title, color, sub, subColor }: Stat): Html {
   return html`<dd${attributes({ title: title ?? (kind === 'text' ? text : undefined) })}>${main}</dd>${sub && html`<dd class="sub ${tone}">${sub}</dd>`}`;
 }
 
-/** One stat under its label; empty for a value that can't be one. */
-export function statCell({ key, label, type }: Wanted, found: unknown): Html | '' {
+/** One stat under its label; empty for a value that can't be one. `end` stands at its right. */
+export function statCell({ key, label, type }: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
   const stat = _rcStatFmt(key, found, type);
-  return stat ? html`<div><dt>${label ?? labelOf(key)}</dt>${value(stat)}</div>` : '';
+  return stat ? html`<div><dt>${label ?? labelOf(key)}${end}</dt>${value(stat)}</div>` : '';
 }
 
 function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html | '' {
@@ -72,7 +77,7 @@ function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html |
   if (counted && signals === undefined) return html`<div><dt>${label}</dt><dd>${skeleton(40)}</dd></div>`;
   const found = counted ? signals?.[key as keyof typeof signals] : _rowVal(record, _recKey(record, key) ?? key);
   const type = wanted.type ?? on._edtDef(recordType)?.fieldTypes?.[key];
-  return statCell({ ...wanted, ...(type && { type }) }, found);
+  return statCell({ ...wanted, ...(type && { type }) }, found, designOf(recordType)?.hero.includes(key) ? downButton(recordType, key) : '');
 }
 
 type Of = Pick<PageState, 'type' | 'record' | 'signals'>;

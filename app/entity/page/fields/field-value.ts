@@ -8,6 +8,8 @@ import { fmtPhoneUS } from '#records/shared/phone-number.ts';
 import { _grp, _num, _trim } from '../band/figures.ts';
 import { _rcDate } from '../band/stat.ts';
 import { isSystemField } from '../core/system-field.ts';
+import { statsOf } from '../band/stats.ts';
+import { upButton } from '../details/pin-buttons.ts';
 import { _detCellCtx } from './cell-context.ts';
 import { _edtHumanize } from './humanize.ts';
 
@@ -53,12 +55,17 @@ export function editMarks(key: string, value: unknown, type: string): Record<str
   return { 'data-fk': key, 'data-ftype': type, 'data-fraw': value ?? '', 'data-fedit': '1', onclick: call('_zvInlineOpen', event) };
 }
 
+/** It doesn't stand among the stats yet. */
+function canGoUp(key: string): boolean {
+  return !statsOf(on._edtRefCtx?._type ?? '').some((stat) => stat.key.toLowerCase() === key.toLowerCase());
+}
+
 const longText = 60;
 
 /** One line of a card: what the field is called, and its value. A long text takes a few. */
 export function _edtRenderFieldVal(key: string, value: unknown, type: string, label: string = _edtHumanize(key)): Html {
   const own = { class: type === 'text' && String(value).length > longText ? 'long' : 'cut' };
   const editable = isEditable(key, value);
-  const edit = editable && html`<span class="tools">${iconButton({ label: `Edit ${label}`, icon: 'pencil', small: true })}</span>`;
+  const edit = editable && html`<span class="tools">${canGoUp(key) && upButton(on._edtRefCtx?._type ?? '', key)}${iconButton({ label: `Edit ${label}`, icon: 'pencil', small: true })}</span>`;
   return html`<div data-fk="${key}"><dt class="cut">${label}</dt><dd${attributes({ ...own, ...(editable && editMarks(key, value, type)) })}>${writeValue(key, value, type)}${edit}</dd></div>`;
 }

@@ -12,7 +12,7 @@ const toasts = (): string[] => [...document.querySelectorAll('.toast')].map(({ t
 
 /** Opens the editor of a field by its button, types, and leaves it by a key. */
 function type(key: string, value: string, leave: string): void {
-  cell(key).querySelector<HTMLElement>('button')!.click();
+  cell(key).querySelector<HTMLElement>('[aria-label^=Edit]')!.click();
   const input = cell(key).querySelector<HTMLInputElement>('input, select')!;
   input.value = value;
   input.dispatchEvent(new KeyboardEvent('keydown', { key: leave, bubbles: true }));
@@ -52,7 +52,7 @@ test('a refused change is taken back, and says why unless it is silent', async (
   served.answers[path] = { ok: false, error: 'Locked by a colleague.' };
   const before = cell('companyCity').innerHTML;
   for (const silent of [true, false]) {
-    cell('companyCity').querySelector<HTMLElement>('button')!.click();
+    cell('companyCity').querySelector<HTMLElement>('[aria-label^=Edit]')!.click();
     cell('companyCity').querySelector('input')!.value = 'Ilwaco';
     await on._zvInlineCommit(silent);
     expect([cell('companyCity').innerHTML, toasts().length]).toEqual([before, silent ? 0 : 1]);
@@ -61,7 +61,7 @@ test('a refused change is taken back, and says why unless it is silent', async (
 });
 
 test.each(['Ilwaco', 'Astoria'])('a colleague’s change to another field waits while %s is being typed', async (typed) => {
-  cell('companyCity').querySelector<HTMLElement>('button')!.click();
+  cell('companyCity').querySelector<HTMLElement>('[aria-label^=Edit]')!.click();
   const input = cell('companyCity').querySelector('input')!;
   input.value = typed;
   on._entityDetailState!.record['companyRevenue'] = 5;
