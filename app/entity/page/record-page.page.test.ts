@@ -86,16 +86,16 @@ test('the page’s Edit fields opens the form of the details card, which nothing
   let editing = false;
   const editFields = (): unknown => {
     editing = !editing;
-    (editing ? on._cardEditExpand : on._cardEditShrink)(['hull']);
+    (editing ? on._cardEditExpand : on._cardEditShrink)(['hull_details']);
     return on._entityDetailRefresh();
   };
-  section('hull', { editFields, renderEntity: () => html`${editing ? 'a form' : 'facts'}` });
-  await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6)]);
+  section('hull_details', { editFields, renderEntity: () => html`${editing ? 'a form' : 'facts'}` });
+  await openBoard([at('hull_details', 1, 1, 6), at('sail', 7, 1, 6)]);
   const edit = (): HTMLElement => document.getElementById('edEdit')!;
   edit().click();
-  await vi.waitFor(() => expect([card('hull').className, card('hull').textContent.includes('a form'), edit().ariaPressed]).toEqual(['card editing', true, 'true']));
+  await vi.waitFor(() => expect([card('hull_details').className, card('hull_details').textContent.includes('a form'), edit().ariaPressed]).toEqual(['card editing', true, 'true']));
   edit().click();
-  await vi.waitFor(() => expect([card('hull').className, edit().ariaPressed]).toEqual(['card', 'false']));
+  await vi.waitFor(() => expect([card('hull_details').className, edit().ariaPressed]).toEqual(['card', 'false']));
 });
 
 test('in Arrange mode a card goes where there is room, and nowhere else', async () => {
