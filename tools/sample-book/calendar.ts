@@ -11,6 +11,8 @@ export interface Calendar {
   past(offset: number, hour: number, minute: number): string;
   /** A past moment in working hours, on the weekday nearest before. */
   working(offset: number, random: Random): string;
+  /** So many hours later, or the next working morning when nobody is at work then. */
+  later(from: string, hours: number): string;
 }
 
 export function makeCalendar(now: Date): Calendar {
@@ -32,6 +34,13 @@ export function makeCalendar(now: Date): Calendar {
       const day = moment(offset).getDay();
       const weekend = day === 6 ? 1 : day === 0 ? 2 : 0;
       return past(offset - weekend, random.whole(8, 16), random.whole(0, 59));
+    },
+    later(from, hours) {
+      const date = new Date(Date.parse(from) + hours * 3_600_000);
+      if (date.getHours() < 7) date.setHours(8);
+      if (date.getHours() >= 18) date.setHours(24 + 8);
+      while (date.getDay() % 6 === 0) date.setDate(date.getDate() + 1);
+      return date.toISOString();
     },
   };
 }

@@ -110,7 +110,7 @@ export function inventThread(at: number, inCompany: number, client: Client, cale
     if (date > calendar.now.toISOString()) break;
     const isTheirs = (turn % 2 === 0) === (plan.begins === 'them');
     turns.push({ from: isTheirs ? partner : 'user', text: fill(text), date });
-    date = new Date(Date.parse(date) + random.pick([0.4, 1.5, 3, 22, 26, 47]) * 3_600_000).toISOString();
+    date = calendar.later(date, random.pick([0.4, 1.5, 3, 22, 26, 47]));
   }
   return { subject: fill(plan.subject), people: [partner], companyId: client.company.id, turns };
 }
