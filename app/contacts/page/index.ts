@@ -1,18 +1,23 @@
-import { expose, on } from '#core/page/handlers.ts';
+import { expose, later, type LaterOf, type Loader, loader, on } from '#core/page/handlers.ts';
 import './card/contacts-card.ts';
 import './card/lead-origin.ts';
 import './contacts.css';
 import * as handlers from './handlers.ts';
 
+const manager: Loader<typeof import('./addresses/manager.ts')> = loader(() => import('./addresses/manager.ts'));
+const ofAddresses = ['_contactEmailAdd', '_contactEmailGenerate', '_contactEmailMark', '_contactEmailsClose', '_contactEmailsModal', '_contactEmailsRender'] as const;
+
 type Own = typeof handlers;
+type Addresses = LaterOf<typeof manager, (typeof ofAddresses)[number]>;
 declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {
+  interface Handlers extends Own, Addresses {
     /** The contact card shows its form, or the list of fields to choose from. */
     readonly _ctEdit: boolean;
     readonly _ctFieldsManage: boolean;
   }
 }
 expose(handlers);
+expose(later(manager, ofAddresses));
 Object.defineProperties(window, {
   _ctEdit: { get: () => on._cardEditing('contact_details') === 'fields' },
   _ctFieldsManage: { get: () => on._cardEditing('contact_details') === 'choice' },

@@ -67,7 +67,8 @@ test('a summary that was pulled fills the form, and overrides neither the chosen
   await on._oppDealModal('o1');
   const [pull, save] = [...document.querySelectorAll<HTMLButtonElement>('#oppDealOverlay footer button')].filter(({ textContent }) => /Pull|Save/.test(textContent ?? ''));
   await on._oppDealPull(pull!);
-  const value = (key: string): string | undefined => on._dsfScope().q(key)?.value;
+  const { q } = await on._dsfScope();
+  const value = (key: string): string | undefined => q(key)?.value;
   expect(['riskLevel', 'risks', 'objections', 'budget'].map(value)).toEqual(['High', 'Typed', 'New', 'Likely']);
   expect(toasts()).toContain('2 notes · 0 activities · 0 docs');
   await on._oppDealSave(save!);

@@ -43,6 +43,7 @@ export { _etImportInto, _etNewRecord, _etOpenAgain } from './lists/new-record.ts
 export { filterOppList, loadOpportunities } from './lists/opportunities.ts';
 export { goCustomEntity } from './lists/panels.ts';
 export { _etApplyRelFilter, _etClearRelFilter, _etOpenRelFilter } from './lists/related-filter.ts';
+export { _accountShare } from './custom/account-card.ts';
 export { _rrPruneDangling, _rrUnlink } from './related/card.ts';
 export { _rrColsOpen, _rrColsSave, _rrColsTick, _rrColsUp } from './related/chooser.ts';
 export { _rrColLabel, _rrDefaultKeys } from './related/columns.ts';

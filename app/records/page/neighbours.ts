@@ -1,3 +1,4 @@
+import type { Html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { CustomCard } from './types/custom-cards.ts';
 
@@ -14,6 +15,9 @@ interface Neighbours {
   _hintOnce(key: string, under: Element): void;
   _openEntityPage(type: string, id: string, record?: AnyRecord): unknown;
   openBulkEnrollModal(): unknown;
+  openShareAccountModal(type: string, id: string, name: string): unknown;
+  /** The buttons that an event adds to its details. */
+  _edtEventHeaderBtns(record: AnyRecord): Html | string;
   openShareModal(type: string, id: string, label: string, payload: object): unknown;
   openShareModalBulk(items: ShareItem[], summary: string): unknown;
   /** Reads the cards that users wrote into `_ccRegCache`. */

@@ -6,10 +6,9 @@ import { oneRecord } from '#records/shared/record-routes.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { dealRating, extractSummary, type OppRating, type RatingFactor, saveSummary } from '../../shared/rating-routes.ts';
 import { DEAL_SUMMARY_FIELDS, type DealSummary, type SummaryField } from '../../shared/summary-fields.ts';
+import { _oppDealDataId, rateDeal } from './state.ts';
 
 const overlay = 'oppDealOverlay';
-/** The deal whose rating shows. */
-export let _oppDealDataId = '';
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 /** The summary form: its deal, and the control of each field. */
@@ -56,7 +55,7 @@ export function _oppDealClose(): void {
 /** Opens the rating of a deal, and what its seller knows of it. */
 export async function _oppDealModal(oppId: string): Promise<void> {
   _oppDealClose();
-  _oppDealDataId = oppId;
+  rateDeal(oppId);
   const dialog = openDialog({
     id: overlay,
     title: 'Deal rating',

@@ -43,11 +43,16 @@ function rating(value: unknown): Html {
   return html`<b class="num">${toned(value, toneFor(Number(value), [[80, 'green'], [60, 'lime'], [40, 'amber']]))}</b>`;
 }
 
+/** The tone of a lead's score, the same wherever it shows. */
+export function scoreTone(score: number): Tone {
+  return toneFor(score, [[85, 'green'], [70, 'cyan'], [55, 'amber'], [40, 'orange']]);
+}
+
 function leadScore(value: unknown): Html {
   if (isEmpty(value)) return emptyMark;
   const score = Number(value);
   if (Number.isNaN(score)) return html`${value}`;
-  return html`<span class="num">${tinted(value, toneFor(score, [[85, 'green'], [70, 'cyan'], [55, 'amber'], [40, 'orange']]))}</span>`;
+  return html`<span class="num">${tinted(value, scoreTone(score))}</span>`;
 }
 
 interface Audit {
