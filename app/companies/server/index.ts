@@ -18,6 +18,7 @@ import { _newsWatchTick } from './news/watch.ts';
 import { grab } from './page-text.ts';
 import { _linkParentBackfill, moveParentLink } from './parent-links.ts';
 import { restamp } from './restamp.ts';
+import { answerSiteText } from './site-text.ts';
 import { makeOnWrite, type Plan } from './website-rule.ts';
 
 const websiteRule: Service<(write: Write) => Promise<Plan | null>> = service('the website rule');
@@ -33,7 +34,7 @@ export const companies: ServerFeature = {
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
-  routes: [...answerAnalysis, ...answerNews, answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo],
+  routes: [...answerAnalysis, ...answerNews, answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo, answerSiteText],
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },

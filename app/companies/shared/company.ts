@@ -57,7 +57,7 @@ export interface Company extends BaseRecord, NewsFields {
   primaryContactId?: string;
   source?: string;
   /** The side of the wall between work and life, set by hand. */
-  space?: 'work' | 'life' | '';
+  space?: 'work' | 'life' | 'both' | '';
   /** What an import brought along that has no field of its own. */
   extra?: Record<string, unknown>;
 }

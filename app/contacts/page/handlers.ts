@@ -16,3 +16,5 @@ export { _ctFindLinkedIn } from './details/reach.ts';
 export { _ctDetailsMenu } from './details/section.ts';
 export { _ctV } from './details/values.ts';
 export { CONTACT_CORE_FIELDS } from '../shared/core-fields.ts';
+export { _zvLiBranch, _zvLiCopy, _zvLiCount, _zvLiOpen, _zvLiReset, _zvLiSaveTpl, _zvLiTone } from './linkedin/message.ts';
+export { _ZV_LI_BRANCH_LBL, _zvLiFill, _zvLiKnown, _zvLiVals } from '../shared/linkedin-message.ts';

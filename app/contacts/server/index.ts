@@ -5,6 +5,7 @@ import { _canonicalizeContact } from './canonical.ts';
 import { answerContacts } from './contact-routes.ts';
 import { answerContactSearch } from './contact-search.ts';
 import { addressGuesses, masterLog, people } from './door.ts';
+import { answerLinkedInDraft } from './linkedin-draft.ts';
 import { makeMasterLog } from './master-log.ts';
 import { answerContactMerge } from './merge.ts';
 import { answerPeople, makePeople } from './people.ts';
@@ -15,7 +16,7 @@ export const contacts: ServerFeature = {
     provide(people, makePeople),
     provide(addressGuesses, (app) => ({ _buildEmailCandidates, _inferAccountEmailProfile, _resolveAcctDomain: makeResolveAcctDomain(app) })),
   ],
-  routes: [answerContactMerge, answerContactSearch, ...answerContacts, ...answerPeople, ...answerAddresses],
+  routes: [answerLinkedInDraft, answerContactMerge, answerContactSearch, ...answerContacts, ...answerPeople, ...answerAddresses],
   beforeWrite({ table, record, previous }) {
     if (table === 'contact') _canonicalizeContact(record, previous);
   },

@@ -66,6 +66,8 @@ test('the first address suggested for a new contact is written as the colleagues
   for (const [id, firstName, lastName, email] of [['p1', 'Ann', 'Lee', 'lee_a@old.example'], ['p2', 'Bo', 'Kay', 'bo_kay@old.example'], ['p3', 'Cy', 'Dunn', 'cy_dunn@old.example']] as const) {
     await app.store.put('contact', { id, firstName, lastName, email, companyId: 'c1' });
   }
+  // What was only guessed tells nothing of how the account writes its addresses.
+  for (const id of ['g1', 'g2', 'g3', 'g4']) await app.store.put('contact', { id, firstName: id, lastName: 'Fir', email: `${id}.fir@old.example`, emailGuessed: true, companyId: 'c1' });
   await app.store.put('contact', { id: 'new', firstName: 'Di', lastName: 'Orr', companyId: 'c1' });
   expect(await app.api(suggestAddresses, { contactId: 'new', store: true })).toMatchObject({ ok: true, domain: 'harlow.example' });
   expect(app.store.get('contact', 'new')?.emailCandidates?.[0]?.address).toBe('di_orr@harlow.example');

@@ -31,6 +31,12 @@ export function mergeGuesses(contact: Contact, guesses: readonly EmailCandidate[
   return [...others.filter(({ convention }) => !convention), ...kept, ...others.filter(({ convention }) => convention)];
 }
 
+/** Only addresses that people are known to have tell how an account writes them. */
+function isReal({ email, emailGuessed, emailIsGuess, emailCandidates = [] }: Contact): boolean {
+  const own = email?.trim().toLowerCase();
+  return !emailGuessed && !emailIsGuess && emailCandidates.every((one) => one.address !== own || one.deliverable !== 'bounced');
+}
+
 const address = z.string().trim().toLowerCase().regex(/^[^\s@]+@[^\s@]+\.[^\s@]+$/, 'that is no full email address');
 
 export const answerAddresses: Answered[] = [
@@ -48,7 +54,7 @@ export const answerAddresses: Answered[] = [
     const contact = store.get('contact', contactId);
     if (!contact) return { ok: false, error: 'That contact is not on file.' };
     const members = await use(people).of({ ...(contact.companyId && { companyId: contact.companyId }), ...(contact.company && { name: contact.company }) });
-    const colleagues = members.flatMap(({ record }) => (record.id === contactId ? [] : [record]));
+    const colleagues = members.flatMap(({ record }) => (record.id === contactId || !isReal(record) ? [] : [record]));
     const guesses = use(addressGuesses);
     const { domain } = await guesses._resolveAcctDomain({ companyId: contact.companyId, contacts: colleagues });
     if (!domain) return { ok: false, error: 'Neither the company’s website nor a colleague’s address tells the domain.' };

@@ -1,0 +1,14 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+/** What a company's own pages and mail records say of it; a part that could not be read is absent. */
+export interface SiteText {
+  ok: true;
+  /** The homepage. */
+  url: string;
+  siteText?: string;
+  careersText?: string;
+  /** Who handles its mail. */
+  mxProvider?: string;
+  mxHosts?: string[];
+}
+export const siteText: Route<{ companyId: string }, SiteText> = route('GET', '/api/company/site-text');

@@ -1,0 +1,53 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve, type Served } from '#core/page/testing.ts';
+
+let served: Served;
+const draft = (): HTMLTextAreaElement => document.querySelector<HTMLTextAreaElement>('#liDraft')!;
+
+beforeAll(async () => {
+  openFrame();
+  served = serve({});
+  await import('../index.ts');
+  Object.assign(window, { _entityDetailState: null });
+});
+beforeEach(async () => {
+  openFrame();
+  localStorage.clear();
+  served.answers = { '/api/entity/contact/ann': { ok: true, record: { id: 'ann', firstName: 'Ann', company: 'Sea' } } };
+  await on._zvLiOpen('contact', 'ann');
+});
+
+test('a note that asks for a connection has 300 characters', () => {
+  const told = (length: number): string => {
+    draft().value = 'x'.repeat(length);
+    on._zvLiCount();
+    return document.getElementById('liCount')?.textContent ?? '';
+  };
+  expect([told(300), told(301)]).toEqual(['300 characters · connect notes cap at 300', '301 characters — over LinkedIn’s 300-character connect-note limit (fine for a direct message)']);
+});
+
+test('each kind of message keeps its own template', () => {
+  localStorage.setItem('zvLiTemplates', 'not json');
+  const template = document.querySelector<HTMLTextAreaElement>('#liTemplate')!;
+  template.value = 'Dear {first}';
+  on._zvLiSaveTpl();
+  expect(draft().value).toBe('Dear Ann');
+  on._zvLiBranch('met');
+  expect(draft().value).toContain('about Sea');
+  on._zvLiBranch('new');
+  expect(draft().value).toBe('Dear Ann');
+});
+
+test('a rewrite starts from what is on screen; one that fails leaves it', async () => {
+  const button = Object.assign(document.createElement('button'), { textContent: 'Warmer' });
+  draft().value = 'My own words';
+  served.answers['/api/linkedin-draft'] = { ok: false, error: '' };
+  await on._zvLiTone('Warmer', button);
+  expect([draft().value, button.textContent, button.disabled]).toEqual(['My own words', 'Warmer', false]);
+  expect(document.getElementById('toasts')?.textContent).toContain('No AI provider configured.');
+  served.answers['/api/linkedin-draft'] = { ok: true, text: 'Warm words' };
+  await on._zvLiTone('Warmer', button);
+  expect(served.asked.at(-1)?.body).toEqual({ entityType: 'contact', entityId: 'ann', tone: 'Warmer', current: 'My own words', branch: 'new' });
+  expect(draft().value).toBe('Warm words');
+});

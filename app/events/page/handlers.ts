@@ -1,0 +1,1 @@
+export { _zvInvEvState, _zvInviteToEvent, _zvInviteToEventPick } from './invite/invite.ts';

@@ -1,0 +1,32 @@
+import type { AnyRecord } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+
+/** An event that people can still be invited to; its texts are shown as they are, and any may be empty. */
+export interface InvitableEvent {
+  id: string;
+  name: string;
+  date: string;
+  time: string;
+  location: string;
+  /** Its page is public, and its invitations can go out now. */
+  published: boolean;
+  /** The sequence that sends them; empty until the event was published. */
+  inviteSeqId: string;
+}
+export const invitableEvents: Route<object, { ok: true; events: InvitableEvent[] }> = route('GET', '/api/events/invitable');
+
+export interface ProspectChange {
+  /** The event's id. */
+  recordId: string;
+  /** Ids of contacts. */
+  add?: string[];
+  remove?: string[];
+}
+/** Changes whom an event means to invite. */
+export const changeProspects: Route<ProspectChange, { ok: true }> = route('POST', '/api/events/prospects');
+
+export interface EventRecord extends AnyRecord {
+  /** The ids of those whom it means to invite. */
+  eventProspects?: string[];
+  inviteSeqId?: string;
+}
