@@ -34,5 +34,13 @@ export interface DupesMerge {
   via?: string;
   reason?: string;
 }
-/** `errors` has a sentence for each record that still points at a merged one, which then stays. */
-export const dupesMerge: Route<DupesMerge, { ok: true; merged: number; repointed: number; errors: string[] }> = route('POST', '/api/dupes/merge');
+export interface DupesMerged {
+  ok: true;
+  merged: number;
+  repointed: number;
+  /** A sentence for each record that still points at a merged one, which then stays. */
+  errors: string[];
+  /** The first of them, from a server that doesn't send them all. */
+  errorTop?: string[];
+}
+export const dupesMerge: Route<DupesMerge, DupesMerged> = route('POST', '/api/dupes/merge');

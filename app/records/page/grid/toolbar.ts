@@ -34,6 +34,7 @@ function write(options: GridOptions): Html {
   return html`<span class="idle">
       <span class="tools-own">${tools}</span><span class="muted list-count" role="status">${count}</span>
       ${button({ label: 'Related to…', icon: 'link', kind: 'quiet', press: call('_etOpenRelFilter', type) })}
+      ${button({ label: 'Duplicates', icon: 'merge', kind: 'quiet', press: call('_dupesOpen', type) })}
       ${button({ label: 'Export', icon: 'download', kind: 'quiet', press: call('_etExportPick', type) })}
     </span>
     <span class="chosen">

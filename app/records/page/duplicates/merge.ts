@@ -1,0 +1,138 @@
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { showToast, type ToastOptions } from '#core/page/toast.ts';
+import { tableName } from '#core/shared/records.ts';
+import { dupesMerge } from '../../shared/duplicates.ts';
+import { _dupesScan } from './page.ts';
+import { _dupesErrLog, _dupesState, counted } from './state.ts';
+
+interface Merged {
+  ok: true;
+  merged: number;
+  repointed: number;
+  errors: string[];
+}
+
+/** Letters, digits, `_` and `-` alone go into the call of a button. */
+const plain = (id: string): string => id.replace(/[^\w-]/g, '');
+
+function openKeeper(keepId: string): Partial<ToastOptions> {
+  if (!plain(keepId)) return {};
+  return { actionLabel: 'Open the record ↗', onclickJs: call('_edGoRecordFor', plain(_dupesState.type || 'contact'), plain(keepId), '') };
+}
+
+function tell(keepId: string, { merged, repointed, errors }: Merged): void {
+  const done = `${counted(merged, 'record')} folded in, ${counted(repointed, 'reference')} re-pointed`;
+  if (!errors.length) return void showToast({ kind: 'success', title: 'Merged', msg: done, duration: 7000, ...openKeeper(keepId) });
+  const msg = `${done} · ${counted(errors.length, 'reference update')} did not move. The records DID merge.`;
+  showToast({ kind: 'warning', title: 'Merged, with leftovers', msg, duration: 9000, actionLabel: 'What failed?', onclickJs: call('_dupesShowErrors') });
+}
+
+/** Folds records into the one that stays. What can't be merged is told, also when all else is quiet. */
+export async function _dupesDoMerge(keepId: string, mergeIds: string[], quiet = false, type: string = _dupesState.type): Promise<Merged | undefined> {
+  const answer = await ask(dupesMerge, { type: tableName(type), keepId, mergeIds });
+  if (!answer.ok) {
+    showToast({ kind: 'error', title: 'Merge failed', msg: answer.error });
+    return undefined;
+  }
+  const { merged = 0, repointed = 0, errors = [], errorTop = [] } = answer;
+  const done: Merged = { ok: true, merged, repointed, errors: errors.length ? errors : errorTop };
+  if (done.errors.length) {
+    _dupesErrLog.push({ keepId, ids: [...mergeIds], errors: [...done.errors] });
+    console.warn(`[merge] ${keepId} — ${done.errors.length} reference update(s) failed:`, done.errors);
+  }
+  if (!quiet) tell(keepId, done);
+  return done;
+}
+
+async function showMerged(): Promise<void> {
+  await _dupesScan();
+  await _dupesRefreshGrids();
+}
+
+/** Merges what the user ticked in a group into the record that they keep, after asking. */
+export async function _dupesMergeGroup(g: number): Promise<void> {
+  const group = _dupesState.groups[g];
+  if (!group) return;
+  const keepId = document.querySelector<HTMLInputElement>(`[name=dupKeep_${g}]:checked`)?.value ?? group.suggestId;
+  const ids = [...document.querySelectorAll<HTMLInputElement>(`.dupInc_${g}:checked`)].map(({ value }) => value).filter((id) => id !== keepId);
+  if (!ids.length) return void showToast({ kind: 'error', title: 'Nothing to merge', msg: 'Check at least one duplicate other than the keeper.' });
+  const lines = [
+    `The keeper record stays; ${counted(ids.length, 'duplicate')} will be folded into it and deleted.`,
+    'All emails, tasks, notes, deals and links move to the keeper. This cannot be undone.',
+  ];
+  if (!(await showConfirm(`Merge ${ids.length} into 1?`, lines, `Merge ${ids.length}`))) return;
+  if (await _dupesDoMerge(keepId, ids)) await showMerged();
+}
+
+interface Tally {
+  done: number;
+  failed: number;
+  folded: number;
+  repointed: number;
+  leftover: number;
+}
+
+/** One group after the other, each into its most complete record. */
+async function mergeEach(): Promise<Tally> {
+  // The user may look at another type meanwhile.
+  const { type, groups } = _dupesState;
+  const tally: Tally = { done: 0, failed: 0, folded: 0, repointed: 0, leftover: 0 };
+  for (const { suggestId, records } of groups) {
+    const ids = records.map(({ id }) => id).filter((id) => id !== suggestId);
+    if (!ids.length) continue;
+    const merged = await _dupesDoMerge(suggestId, ids, true, type);
+    if (merged) tally.done++;
+    else tally.failed++;
+    tally.folded += merged?.merged ?? 0;
+    tally.repointed += merged?.repointed ?? 0;
+    tally.leftover += merged?.errors.length ?? 0;
+  }
+  return tally;
+}
+
+function report(groups: number, { done, failed, folded, repointed, leftover }: Tally): ToastOptions {
+  const [kind, title] = failed
+    ? (['error', 'Merge finished with failures'] as const)
+    : leftover
+      ? (['warning', 'Merged, with leftovers'] as const)
+      : (['success', 'Merge complete'] as const);
+  const parts = [
+    `${done} of ${counted(groups, 'group')} merged`,
+    `${counted(folded, 'record')} folded in`,
+    `${counted(repointed, 'reference')} re-pointed`,
+    leftover > 0 && `${counted(leftover, 'reference')} did not move`,
+    failed > 0 && `${counted(failed, 'group')} failed outright`,
+  ];
+  return {
+    kind,
+    title,
+    msg: `${parts.filter(Boolean).join(' · ')}.`,
+    ...(failed + leftover > 0 && { duration: 12_000 }),
+    ...(leftover > 0 && { actionLabel: 'What did not move?', onclickJs: call('_dupesShowErrors') }),
+  };
+}
+
+/** Merges every group into its most complete record, after asking, and reports once. */
+export async function _dupesMergeAll(): Promise<void> {
+  const { length: groups } = _dupesState.groups;
+  if (!groups) return;
+  const total = _dupesState.groups.reduce((sum, { records }) => sum + Math.max(0, records.length - 1), 0);
+  const lines = [`Each group keeps its suggested survivor (the most complete record); ${counted(total, 'duplicate')} will be merged and deleted.`, 'This cannot be undone.'];
+  if (!(await showConfirm(`Merge all ${counted(groups, 'group')}?`, lines, `Merge ${total}`))) return;
+  _dupesErrLog.length = 0;
+  on._busyBegin(`Merging ${counted(groups, 'group')}…`);
+  const tally = await mergeEach().finally(on._busyEnd);
+  showToast(report(groups, tally));
+  await showMerged();
+}
+
+/** Reads the list of the merged type again. */
+export async function _dupesRefreshGrids(): Promise<void> {
+  const { type } = _dupesState;
+  if (type === 'contact') await on.loadAllContacts();
+  else if (type === 'company') await on.loadContacts();
+  else if (type === 'lead' && shownPanel() === 'custom:lead') await on.goCustomEntity('lead');
+}

@@ -1,0 +1,1 @@
+export { _dupesErrLog, _dupesState } from './state.ts';
