@@ -2,6 +2,7 @@ import { expose } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import './custom/index.ts';
 import './duplicates/index.ts';
+import './review/index.ts';
 import * as handlers from './handlers.ts';
 import { allRows } from './lists/list.ts';
 import { readLastList } from './lists/open.ts';

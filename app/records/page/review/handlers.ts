@@ -1,0 +1,1 @@
+export { _ccmDone, _ccmQueue, _ccmQueueNext, _ccmState } from './state.ts';

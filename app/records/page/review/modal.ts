@@ -1,0 +1,51 @@
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, field, icon, openDialog, textArea } from '#core/page/kit.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { labelOf } from '../../shared/columns.ts';
+import { singularLabel } from '../../shared/type-label.ts';
+import { _edtDef } from '../types.ts';
+import { _ccmQueue, _ccmState, review, type Staged } from './state.ts';
+
+/** What the app keeps for itself. */
+export const ownFields: ReadonlySet<string> = new Set(['id', 'cardId', 'createdAt', 'updatedAt', '_pendingConfirm']);
+const long = 80;
+
+function inputFor([key, value]: [string, unknown]): Html {
+  const given = { label: labelOf(key), value: String(value ?? ''), over: true, more: { id: `ccmf_${key}` } };
+  return given.value.length > long ? textArea(given) : field(given);
+}
+
+function fieldsOf(record: Partial<AnyRecord>): Html[] {
+  const isPlain = ([key, value]: [string, unknown]): boolean => !ownFields.has(key) && !/^_|InstallId$|^createdBy$/.test(key) && (typeof value !== 'object' || value === null);
+  return Object.entries(record).filter(isPlain).map(inputFor);
+}
+
+function repeats(duplicates: Staged['duplicates'] = []): Html | false {
+  const names = duplicates.map(({ name = '', score }) => (score === undefined ? name : `${name} (${score}%)`)).join(', ');
+  return duplicates.length > 0 && html`<p class="like-these">${icon('warning', 's')}<span><b>On file already?</b> ${names}</span></p>`;
+}
+
+/** Shows a proposed record, to be put right, saved or discarded. Closing it leaves the record waiting. */
+export function _ccmOpen(entityType: string, entityId: string, record: Partial<AnyRecord>, duplicates: Staged['duplicates'] = []): void {
+  document.querySelector<HTMLDialogElement>('#confirmCreateModal')?.remove();
+  const staged = { entityType, entityId, record, duplicates };
+  review(staged);
+  const waiting = _ccmQueue.length;
+  openDialog({
+    id: 'confirmCreateModal',
+    width: 560,
+    title: `New ${singularLabel(entityType, _edtDef(entityType)).toLowerCase()}: is this right?`,
+    body: html`${repeats(duplicates)}<div class="form">${fieldsOf(record)}</div><p id="ccmStatus" class="failed" role="alert"></p>`,
+    actions: [
+      html`<span class="muted grow">${waiting > 0 && `${waiting} more to look at`}</span>`,
+      button({ label: 'Discard', press: call('_ccmReject') }),
+      button({ label: '✓ Save Record', kind: 'primary', press: call('_ccmConfirm'), more: { id: 'ccmConfirmBtn' } }),
+    ],
+    closed: () => _ccmState === staged && review(null),
+  });
+}
+
+export function closeReview(): void {
+  document.querySelector<HTMLDialogElement>('#confirmCreateModal')?.close();
+}
