@@ -25,9 +25,9 @@ export function addForm({ id, type, activityContacts = [] }: CardContext): Html 
     ${field({ label: 'Minutes', over: true, type: 'number', value: 30, change: check, more: { id: 'actNewDur', min: 5, step: 5 } })}
     <div class="full" id="actNewVideoRow">${checkbox({ label: 'Video call', more: { id: 'actNewVideo' } })}</div>
     <p class="full num" id="actCalConflict" role="status" hidden></p>
-    ${people.length > 0 && html`<div class="full chips" id="actContactChips">${people}</div>`}
+    ${people.length > 0 && html`<div class="full note-chips" id="actContactChips">${people}</div>`}
     <p class="full hint" id="actMeetingHint">${invite}</p><p class="full hint" id="actDefaultHint">${log}</p>
-    <div class="full ways">
+    <div class="full note-ways">
       ${button({ label: 'Cancel', small: true, press: call('_actAddClose', element) })}<span class="grow"></span>
       ${button({ label: 'Invite', icon: 'calendar', small: true, press: call('_activityInvite', element), more: { id: 'actInviteBtn', ...record } })}
       ${button({ label: 'Add', small: true, kind: 'primary', press: call('_activityAdd', element), more: record })}

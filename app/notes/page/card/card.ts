@@ -40,7 +40,7 @@ function filterBar(rows: readonly HistoryRow[], { view, kind, filtering }: Befor
   const one = (value: View, label: string): Html => chip({ label, on: value === view, press: call('_zvNotesViewSet', element, value), more: { 'data-ntv': value } });
   const kinds = (Object.keys(TILES) as RowKind[]).filter((key) => key !== 'ai' && counts.has(key));
   const summaries = counts.get('ai')?.length ?? 0;
-  return html`<div class="chips" data-ntbar ${!filtering && 'hidden'}>
+  return html`<div class="note-chips" data-ntbar ${!filtering && 'hidden'}>
     ${one('all', 'All')}${one('mine', 'Yours')}${one('team', 'Team')}
     ${summaries > 0 && chip({ label: aiLabel(summaries), icon: 'sparkle', on: _zvNotesShowAi, press: call('_zvNotesAiToggle', element) })}
     ${kinds.map((key) => legendChip(key, counts.get(key)?.length ?? 0, kind))}

@@ -14,7 +14,7 @@ import { _zvNoteTxBody } from './transcript.ts';
 function noteWays(note: Note): Html {
   const { id, aiEvaluation, previousText } = note;
   const evaluate = aiEvaluation ? 'Evaluate again' : 'Evaluate';
-  return html`<div class="ways">
+  return html`<div class="note-ways">
     ${toneChip(note)}${scopeChip(note)}<span class="grow"></span>
     ${_noteIsMeeting(note) && button({ label: evaluate, icon: 'sparkle', small: true, press: call('_noteEvaluateMeeting', id, element) })}
     ${previousText !== undefined && button({ label: 'Undo edit', icon: 'undo', small: true, press: call('_zvNoteEditUndo', id) })}
@@ -30,13 +30,13 @@ function ofNote(note: Note): Html {
 
 function ofActivity({ id, notes = '', description, details }: NonNullable<HistoryRow['_act']> & { description?: string; details?: string }): Html {
   const open = button({ label: 'Open', icon: 'pencil', small: true, press: call('_activityDetailModal', id) });
-  return html`<div class="note-text">${notes || description || details || 'Nothing was noted.'}</div><div class="ways"><span class="grow"></span>${open}</div>`;
+  return html`<div class="note-text">${notes || description || details || 'Nothing was noted.'}</div><div class="note-ways"><span class="grow"></span>${open}</div>`;
 }
 
 function ofMail(thread: NonNullable<HistoryRow['_mail']>): Html {
   const hide = call('_zvTlMailHide', encodeURIComponent(thread.key), false);
   return html`${on._zvMailThreadDetailHtml(thread)}
-    <div class="ways"><span class="grow"></span>${button({ label: 'Take off this timeline', icon: 'eyeoff', small: true, press: hide })}</div>`;
+    <div class="note-ways"><span class="grow"></span>${button({ label: 'Take off this timeline', icon: 'eyeoff', small: true, press: hide })}</div>`;
 }
 
 /** All of a row, as it shows once the row is opened. */

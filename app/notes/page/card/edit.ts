@@ -19,7 +19,7 @@ export function _zvNoteEditOpen(id: string): void {
     ${textArea({ label: 'Text', bare: true, value: text, rows: Math.min(16, Math.max(4, text.split('\n').length + 1)), more: { id: `ntEditTxt_${id}` } })}
     ${select({ label: 'Type', value: note.noteType ?? 'note', choices: noteTypes(), more: { id: `ntEditType_${id}` } })}
     ${field({ label: 'Date', type: 'date', value: _noteTs(note) ? localDay(new Date(_noteTs(note))) : '', more: { id: `ntEditDate_${id}` } })}
-    <div class="ways">
+    <div class="note-ways">
       ${checkbox({ label: 'Transcript', checked: note.isTranscript === true, more: { id: `ntEditTr_${id}` } })}
       <span class="grow" id="ntEditMsg_${id}" role="status"></span>
       ${button({ label: 'Cancel', small: true, press: call('_zvNoteEditCancel', id) })}

@@ -28,9 +28,9 @@ function choices(note: Note): Html {
   const tone = (value: Tone | 'auto', label: string): Html => chip({ label, on: toneOverride === value, press: call('_setNoteMeta', id, 'tone', value) });
   const scope = (value: Scope | 'auto', label: string): Html => chip({ label, on: scopeOverride === value, press: call('_setNoteMeta', id, 'scope', value) });
   return html`<h4>Tone</h4>
-    <div class="chips">${tone('auto', 'From its words')}${tone('positive', 'Positive')}${tone('neutral', 'Neutral')}${tone('negative', 'Negative')}</div>
+    <div class="note-chips">${tone('auto', 'From its words')}${tone('positive', 'Positive')}${tone('neutral', 'Neutral')}${tone('negative', 'Negative')}</div>
     <h4>Scope</h4>
-    <div class="chips">${scope('auto', 'From its words')}${scope('external', 'With the customer')}${scope('internal', 'Among ourselves')}</div>`;
+    <div class="note-chips">${scope('auto', 'From its words')}${scope('external', 'With the customer')}${scope('internal', 'Among ourselves')}</div>`;
 }
 
 /** The window in which a note's tone and scope are set, and the note is deleted. */
@@ -45,7 +45,7 @@ export function _noteMetaModal(noteId: string): void {
   openDialog({
     id: 'noteMetaOverlay',
     title: 'About this note',
-    width: 420,
+    width: 480,
     body: choices(note),
     actions: [
       button({ label: 'Delete note', icon: 'trash', kind: 'danger', press: call('_deleteNote', noteId) }),

@@ -30,6 +30,6 @@ export function _zvNoteJumpTo(id: string): void {
   const head = row.querySelector<HTMLElement>('[aria-expanded]');
   if (head?.ariaExpanded === 'false') head.click();
   row.scrollIntoView({ block: 'center', behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth' });
-  row.classList.add('found');
-  setTimeout(() => row.classList.remove('found'), tintFor);
+  row.classList.add('jumped');
+  setTimeout(() => row.classList.remove('jumped'), tintFor);
 }

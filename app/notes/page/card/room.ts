@@ -33,7 +33,7 @@ export function drawRoomNotes({ shared = [], room }: CardContext): Html {
   const [box, key] = [`rmNoteBox_${id}`, `rmNoteInline_${id}`];
   const more = { id: box, placeholder: 'Write a note… type @ to mention any record', onfocus: call('_mentionAttach', box, key) };
   return html`${notes.length ? notes.map(sharedNote) : empty({ text: 'No notes yet.' })}
-    <div class="shared-note">${textArea({ label: 'Note', bare: true, rows: 2, more })}<div id="mchips_${key}" class="tags"></div>
+    <div class="shared-note">${textArea({ label: 'Note', bare: true, rows: 2, more })}<div id="mchips_${key}" class="note-tags"></div>
       ${button({ label: 'Save note', small: true, press: call('_roomNoteSave', id) })}</div>`;
 }
 

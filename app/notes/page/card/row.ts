@@ -14,8 +14,8 @@ function wordsOf(row: HistoryRow): [headline: string, rest: string] {
   if (row._act) return [headline, _zvNoteFirstLine(row._act.notes ?? '')];
   const [, first, second] = /^(.{8,}?[.!?:;])\s+(.+)$/.exec(headline) ?? [];
   if (first && second) return [first.replace(/[.:;]$/, ''), second];
-  const text = textOf(row);
-  return [headline, _zvNoteFirstLine(text.slice(text.indexOf(headline) + headline.length))];
+  const [, after = ''] = (row.aiEvaluation ?? textOf(row)).split(headline, 2);
+  return [headline, _zvNoteFirstLine(after)];
 }
 
 /** Who did it, and their address where a mail tells it. */
@@ -47,7 +47,7 @@ function lineOf(row: HistoryRow, at: Date, isOpen: boolean, photos: Photos): Htm
     <span class="when">${at.getTime() > 0 && dayLabel(at)}</span><span class="num muted at">${at.getTime() > 0 && clock(at)}</span>${icon(iconOf(row), 's')}
     <button${attributes(press)}>
       <span><span class="cut">${headline}</span><span class="chevron" data-ntchev>${icon('right', 's')}</span></span>
-      <span>${who && avatar({ name: who, picture: photos[address], size: 16 })}<span class="cut">${who}<span class="said">${rest}</span></span></span>
+      <span>${who && avatar({ name: who, picture: photos[address], size: 16 })}<span class="cut">${who}<span class="rest">${rest}</span></span></span>
     </button>
   </div>`;
 }

@@ -57,7 +57,7 @@ function draw({ internalData, record, id }: CardContext): Html {
   const sum = button({ label: text ? 'Sum up again' : 'Sum up', icon: 'sparkle', small: true, press: call('_internalSummarize', element), more });
   return html`<div class="internal-summary">
       ${text && html`<p class="note-text">${text}</p>`}
-      <div class="ways">${typeof summary === 'object' && html`<span class="num muted">${nearDay(summary.generatedAt)}</span>`}<span class="grow"></span>${notes.length > 0 && sum}</div>
+      <div class="note-ways">${typeof summary === 'object' && html`<span class="num muted">${nearDay(summary.generatedAt)}</span>`}<span class="grow"></span>${notes.length > 0 && sum}</div>
     </div>
     ${_autoAdded && html`<p class="empty" role="status">${_autoAdded.join(', ')} joined the account team.</p>`}
     ${meetings.map((one) => item(one, 'users'))}${notes.map((one) => item(one, 'note'))}`;

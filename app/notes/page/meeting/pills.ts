@@ -20,7 +20,7 @@ export function _noteMeetingPills(note: Note): Html | '' {
   if (!_noteIsMeeting(note)) return '';
   const at = _noteTs(note);
   const { scopeOverride: scope } = note;
-  return html`<div class="pills">
+  return html`<div class="note-pills">
     ${pill(note.noteType === 'call' ? 'Call' : 'Meeting')}${_zvNoteIsTx(note) && pill('Transcript', 'muted')}
     ${scope && pill(scope === 'external' ? 'External' : 'Internal', 'muted')}
     ${at > 0 && html`<b class="num">${new Date(at).toLocaleDateString()}</b>`}

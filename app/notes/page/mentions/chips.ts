@@ -10,7 +10,7 @@ export function _mentionRenderChips(key: string): void {
   if (!place) return;
   const tagged = _mentionGet(key);
   const one = ({ label }: { label?: string }, at: number): Html =>
-    html`<span class="tag">@${label}<button type="button" aria-label="Remove ${label}" onclick="${call('_mentionRemove', key, at)}">${icon('close', 'xs')}</button></span>`;
+    html`<span class="note-tag">@${label}<button type="button" aria-label="Remove ${label}" onclick="${call('_mentionRemove', key, at)}">${icon('close', 'xs')}</button></span>`;
   place.innerHTML = tagged.length ? html`<span class="muted">Tagged</span>${tagged.map(one)}`.text : '';
 }
 
@@ -23,9 +23,9 @@ export function _mentionRemove(key: string, at: number): void {
 export function _noteMentionChips(note: Pick<Note, 'mentions' | 'taggedContacts'>): Html | '' {
   const named = mentionsOf(note);
   if (!named.length) return '';
-  return html`<span class="tags">${named.map(({ type, id, label }) =>
+  return html`<span class="note-tags">${named.map(({ type, id, label }) =>
     type && id
-      ? html`<button class="tag" type="button" title="Open record" onclick="${call('_entityOpenLinked', type, id)}">@${label}</button>`
-      : html`<span class="tag">@${label}</span>`,
+      ? html`<button class="note-tag" type="button" title="Open record" onclick="${call('_entityOpenLinked', type, id)}">@${label}</button>`
+      : html`<span class="note-tag">@${label}</span>`,
   )}</span>`;
 }
