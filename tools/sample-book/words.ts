@@ -69,10 +69,13 @@ export const lastNames: readonly string[] = 'Abara Adler Amin Arnold Bakke Barro
 
 export const jobs: readonly string[] = ['Purchasing', 'Operations director', 'Plant engineer', 'Quality and audits', 'Accounts payable', 'Fleet manager', 'Warehouse manager', 'Maintenance lead', 'Food safety manager', 'Owner', 'IT manager', 'Site manager'];
 
-export const products: readonly { name: string; sku: string; price: number; category: string; description: string }[] = [
-  { name: 'Cold room logger', sku: 'HL-200', price: 420, category: 'Loggers', description: 'Two probes, a reading a minute, five years on one battery.' },
-  { name: 'Freezer logger', sku: 'HL-280', price: 680, category: 'Loggers', description: 'Certified down to minus 80 °C.' },
-  { name: 'Truck sensor', sku: 'HT-110', price: 540, category: 'Transport', description: 'Reads air and door, keeps a trip of three weeks.' },
+const rooms = ['## Site', 'Cold rooms', 'Doors to the outside', '## Rooms', 'Probes a room', 'Lowest temperature', 'Who gets the alarm'];
+const trucks = ['## Fleet', 'Trucks', 'Compartments a truck', '## Trips', 'Longest trip in days', 'Delivery from'];
+
+export const products: readonly { name: string; sku: string; price: number; category: string; description: string; pricingMetrics?: string[] }[] = [
+  { name: 'Cold room logger', sku: 'HL-200', price: 420, category: 'Loggers', description: 'Two probes, a reading a minute, five years on one battery.', pricingMetrics: rooms },
+  { name: 'Freezer logger', sku: 'HL-280', price: 680, category: 'Loggers', description: 'Certified down to minus 80 °C.', pricingMetrics: rooms },
+  { name: 'Truck sensor', sku: 'HT-110', price: 540, category: 'Transport', description: 'Reads air and door, keeps a trip of three weeks.', pricingMetrics: trucks },
   { name: 'Dock door sensor', sku: 'HD-40', price: 190, category: 'Transport', description: 'Tells how long a dock door stood open.' },
   { name: 'Glycol probe', sku: 'HP-60', price: 145, category: 'Probes', description: 'For tanks and loops, with 30 m of cable.' },
   { name: 'Spare probe', sku: 'HP-10', price: 65, category: 'Probes', description: 'Calibrated, with its certificate.' },

@@ -1,6 +1,7 @@
 import { expose, later, type LaterOf, type Loader, loader } from '#core/page/handlers.ts';
 import './card/opportunities-card.ts';
 import './deals.css';
+import './pricing/card.ts';
 import * as handlers from './handlers.ts';
 
 const rating: Loader<typeof import('./rating/dialog.ts')> = loader(() => import('./rating/dialog.ts'));

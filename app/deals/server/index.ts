@@ -4,6 +4,7 @@ import { listOf, listReply } from '#core/server/list-reply.ts';
 import { dealList } from '../shared/deal-list.ts';
 import { dealProducts } from './door.ts';
 import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
+import { answerPricing } from './pricing/answer-pricing.ts';
 import { _pmInterpret } from './pricing/interpret.ts';
 import { _pmGridFromUpload } from './pricing/upload.ts';
 import { answerRating } from './rating/answer-rating.ts';
@@ -30,5 +31,6 @@ export const deals: ServerFeature = {
     }),
     ...answerRating,
     answerExtract,
+    ...answerPricing,
   ],
 };

@@ -1,4 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import type { AnsweredBy } from './pricing-routes.ts';
 import type { DealSummary } from './summary-fields.ts';
 
 export interface StageChange {
@@ -50,6 +51,9 @@ export interface Opportunity extends BaseRecord {
   lostReason?: string;
 
   dealSummary?: DealSummary;
+  /** What a quote for it needs answered, by the question; and who answered. */
+  pricingValues?: { [metric: string]: string };
+  pricingAnswers?: { [metric: string]: AnsweredBy };
   /** The contract runs for so many months; the amount is that of a year when absent. */
   termMonths?: number;
   /** The day on which the contract of a won deal was ended. */

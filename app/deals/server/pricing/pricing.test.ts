@@ -1,6 +1,9 @@
 import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { openTestStore } from '#core/server/store/testing.ts';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { dealMetrics, previewMetrics, saveAnswers, saveMetrics } from '../../shared/pricing-routes.ts';
 import type { MetricsUpload } from '../door.ts';
 import { _oppPricingFields, _oppProducts } from './deal-products.ts';
 import { _pmInterpret } from './interpret.ts';
@@ -47,4 +50,23 @@ test('metrics are read from every way in which people keep them', async () => {
   expect(await metricsIn({ filename: 'm.XLSX', data: Buffer.from(book).toString('base64') })).toEqual({ '': ['Seats'] });
   await expect(metricsIn(file('m.xlsx', 'Seats'))).rejects.toThrow();
   expect(_pmInterpret([['SKU'], ['Chill']])).toEqual({ multi: true, groups: [] });
+});
+
+test('a product keeps its questions and a deal its answers; who answered stays until the answer changes', async () => {
+  const app = await startTestApp(features);
+  const { api, store } = app;
+  await store.put('product', { id: 'p1', name: 'Logger' });
+  await store.put('opportunity', { id: 'o1', name: 'Pilot', productIds: ['p1'] });
+  expect(await api(saveMetrics, { productId: 'p1', metrics: ['## Site', ' Rooms ', '', 'Doors'] })).toEqual({ ok: true, metrics: ['## Site', 'Rooms', 'Doors'] });
+  await api(saveAnswers, { opportunityId: 'o1', values: { Rooms: '3', Doors: '' }, source: 'zone' });
+  await api(saveAnswers, { opportunityId: 'o1', values: { Rooms: '3', Doors: '2' }, source: 'seller' });
+  const read = await api(dealMetrics, { opportunityId: 'o1' });
+  expect(read).toMatchObject({ fields: ['## Site', 'Rooms', 'Doors'], values: { Rooms: '3', Doors: '2' }, valuesMeta: { Rooms: { source: 'zone' }, Doors: { source: 'seller' } }, products: [{ id: 'p1' }] });
+  await api(saveAnswers, { opportunityId: 'o1', values: { Rooms: '' }, source: 'seller' });
+  expect(store.get('opportunity', 'o1')).toMatchObject({ pricingValues: { Doors: '2' } });
+
+  const preview = (text: string, filename = 'm.csv'): Promise<object> => api(previewMetrics, { productId: 'p1', filename, data: Buffer.from(text).toString('base64') });
+  expect(await preview('Product,Metric\nlogger,Rooms\nGateway,Sites')).toMatchObject({ groups: [{ productId: 'p1', product: 'Logger', metrics: ['Rooms'] }, { product: 'Gateway', metrics: ['Sites'] }] });
+  expect([await preview('Rooms\nDoors', 'm.txt'), await preview('no workbook', 'm.xlsx'), await preview('')]).toMatchObject([{ groups: [{ productId: 'p1', metrics: ['Rooms', 'Doors'] }] }, { ok: false }, { ok: false }]);
+  await app.close();
 });

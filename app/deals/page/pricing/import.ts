@@ -1,0 +1,57 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, openDialog, sectionHead } from '#core/page/kit.ts';
+import { headingOf } from '../../shared/metric-lines.ts';
+import { type MetricsPreview, previewMetrics, saveMetrics } from '../../shared/pricing-routes.ts';
+
+type Groups = MetricsPreview['groups'];
+
+function readFile(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''));
+    reader.onerror = () => reject(reader.error ?? new Error('it could not be read'));
+    reader.readAsDataURL(file);
+  });
+}
+
+/** Picks a file with metrics for a product, or for several that it names. */
+export function _pmImportPick(productId: string): void {
+  const chooser = Object.assign(document.createElement('input'), { type: 'file', accept: '.xlsx,.xls,.csv,.tsv,.txt,.md,.json' });
+  chooser.addEventListener('change', async () => {
+    const [file] = chooser.files ?? [];
+    if (!file) return;
+    const data = await readFile(file).catch((error: unknown) => on.showToast({ kind: 'error', title: 'Could not read the file', msg: String(error) }) && undefined);
+    if (data) await _pmImportPreview({ productId, filename: file.name, data });
+  });
+  chooser.click();
+}
+
+async function load(groups: Groups): Promise<void> {
+  let loaded = 0;
+  for (const { productId, metrics } of groups) if (productId && (await ask(saveMetrics, { productId, metrics })).ok) loaded += 1;
+  const failed = groups.length - loaded;
+  const msg = failed ? `${failed} could not be loaded.` : undefined;
+  on.showToast({ kind: failed ? 'error' : 'success', title: `Metrics of ${loaded} product${loaded === 1 ? '' : 's'} loaded`, msg });
+  await on._entityDetailRefresh();
+}
+
+/** Shows what a file would load; the lists it replaces stay until the user says yes. */
+export async function _pmImportPreview(upload: { productId: string; filename: string; data: string }): Promise<void> {
+  const answer = await ask(previewMetrics, upload);
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not load the metrics', msg: answer.error });
+  const known = answer.groups.filter(({ productId }) => productId);
+  const lines = answer.groups.map(({ productId, product, metrics }) => {
+    const title = productId ? product : `${product || 'No product'} — not on file, left out`;
+    const list = metrics.map((line) => (headingOf(line) === undefined ? html`<li>${line}</li>` : html`<li class="strong">${headingOf(line)}</li>`));
+    return html`${sectionHead({ title, count: metrics.filter((line) => headingOf(line) === undefined).length })}<ul class="pm-preview">${list}</ul>`;
+  });
+  openDialog({
+    title: `Load ${upload.filename}`,
+    width: 480,
+    body: html`<p class="muted">This takes the place of the metrics that these products have now.</p><div class="wide pm-previews">${lines}</div>`,
+    actions: [button({ label: 'Cancel', more: { type: 'submit' } }), button({ label: 'Load', kind: 'primary', disabled: !known.length, more: { type: 'submit', value: 'ok' } })],
+    closed: (how) => void (how === 'ok' && load(known)),
+  });
+}

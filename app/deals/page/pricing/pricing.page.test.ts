@@ -1,0 +1,75 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { fileNameOf } from './rows.ts';
+
+const served = serve({});
+expose({ _entityDetailRefresh: () => {}, _entityOpenLinked: () => {}, _isMirror: () => false, _edtDef: () => undefined });
+await import('../index.ts');
+
+const fields = ['Seats', '##Sites', 'Town', '##   Sites', 'Rooms, all', 'Doors'];
+const deal = {
+  ok: true,
+  fields,
+  values: { Seats: '12', Town: 'Astoria' },
+  valuesMeta: { Town: { source: 'zone', who: 'Dana', at: '2026-12-03T10:00:00Z' }, Seats: { source: 'seller' } },
+  opportunity: { name: 'Loggers' },
+  products: [],
+};
+const section = SECTION_REGISTRY['pricing_metrics']!;
+async function draw(type: string, id: string): Promise<void> {
+  const context = { mode: 'entity', type, id } as CardContext;
+  Object.assign(context, await section.loadEntity?.(context));
+  document.body.insertAdjacentHTML('beforeend', String(section.renderEntity?.(context)));
+}
+const toasts = (): string => document.getElementById('toasts')?.textContent?.replace(/\s+/g, ' ').trim() ?? '';
+
+beforeEach(() => {
+  openFrame();
+  served.answers['/api/pricing-metrics'] = deal;
+  served.asked.length = 0;
+});
+
+test('what leaves a deal’s card is what stands on it, with who answered', async () => {
+  await draw('opportunity', 'o1');
+  const input = document.querySelector<HTMLInputElement>('[data-k="Rooms, all"]')!;
+  input.value = 'a "big" one';
+  expect((await on._pmRows('opportunity', 'o1'))?.rows).toEqual([
+    ['', 'Seats', '12', 'seller', '', ''],
+    ['Sites', 'Town', 'Astoria', 'buyer, in the zone', 'Dana', '2026-12-03'],
+    ['Sites', 'Rooms, all', 'a "big" one', 'you', '', ''],
+    ['Sites', 'Doors', '', '', '', ''],
+  ]);
+  const files: Blob[] = [];
+  vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => (files.push(file as Blob), 'blob:x'));
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockReturnValue();
+  await on._pmExport('opportunity', 'o1');
+  vi.restoreAllMocks();
+  expect(await files[0]?.text()).toContain('\nSites,"Rooms, all","a ""big"" one",you,,\n');
+  expect(toasts()).toContain('Exported 4 metrics pricing-metrics-loggers.csv');
+});
+
+test.each([
+  ['x'.repeat(80), `pricing-metrics-${'x'.repeat(60)}.csv`],
+  ['?!', 'pricing-metrics-.csv'],
+  ['Cold room, Nº 2 ', 'pricing-metrics-cold-room-n-2.csv'],
+])('the file for %s is called %s', (title, name) => expect(fileNameOf(title)).toBe(name));
+
+test('saving tells how many metrics are kept, or why not, and keeps what was typed', async () => {
+  served.answers['/api/pricing-metrics'] = { ok: true, metrics: ['## Site', 'Rooms'], product: { name: 'Logger' } };
+  await draw('product', 'p1');
+  const text = document.querySelector<HTMLTextAreaElement>('#pmProdTa_p1')!;
+  const save = document.createElement('button');
+  const said = (): string | null | undefined => document.getElementById('pmProdMsg_p1')?.textContent;
+  text.value = '## Site\nRooms\nDoors';
+  served.answers['POST /api/pricing-metrics'] = ({ metrics }: { metrics: string[] }) => ({ ok: true, metrics });
+  await on._pmProductSave('p1', save);
+  expect(said()).toBe('Saved — 2 metrics');
+  served.answers['POST /api/pricing-metrics'] = { ok: false };
+  await on._pmProductSave('p1', save);
+  expect([said(), text.value.length, save.disabled]).toEqual(['save failed', 19, false]);
+  served.answers['/api/pricing-metrics'] = undefined;
+  await on._pmExport('product', 'p1');
+  expect(toasts()).toContain('Nothing to export yet');
+});

@@ -1,0 +1,28 @@
+import { ask } from '#core/page/ask.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { headingOf } from '../../shared/metric-lines.ts';
+import { saveAnswers, saveMetrics } from '../../shared/pricing-routes.ts';
+import { typedAnswers } from './rows.ts';
+
+/** Runs a save behind its button, and tells what came of it in the line beside; what was typed stays. */
+async function saved<Answer extends { ok: true }>(button: HTMLButtonElement, line: string, save: Promise<Answer | Refused>, done: (answer: Answer) => string): Promise<void> {
+  button.disabled = true;
+  const answer = await save;
+  button.disabled = false;
+  const place = document.getElementById(line);
+  if (!place) return;
+  place.textContent = answer.ok ? done(answer) : answer.error || 'save failed';
+  place.className = answer.ok ? 'pm-said ok' : 'pm-said late';
+}
+
+export async function _pmProductSave(id: string, button: HTMLButtonElement): Promise<void> {
+  const text = document.querySelector<HTMLTextAreaElement>(`#${CSS.escape(`pmProdTa_${id}`)}`);
+  if (!text) return;
+  await saved(button, `pmProdMsg_${id}`, ask(saveMetrics, { productId: id, metrics: text.value.split('\n') }), ({ metrics = [] }) => {
+    return `Saved — ${metrics.filter((line) => headingOf(line) === undefined).length} metrics`;
+  });
+}
+
+export function _pmOppSave(id: string, button: HTMLButtonElement): Promise<void> {
+  return saved(button, `pmOppMsg_${id}`, ask(saveAnswers, { opportunityId: id, values: typedAnswers(), source: 'seller' }), () => 'Saved');
+}

@@ -1,0 +1,41 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+/** Who answered a question of a quote, and when. */
+export interface AnsweredBy {
+  /** `seller` on the deal's page, `zone` for the buyer in the deal's zone. */
+  source: string;
+  who?: string;
+  at?: string;
+}
+interface Named {
+  id: string;
+  name: string;
+}
+export interface ProductMetrics {
+  ok: true;
+  /** A line that begins with `##` is a heading. */
+  metrics: string[];
+  product: Named;
+}
+export interface DealMetrics {
+  ok: true;
+  /** The metrics of the deal's products. */
+  fields: string[];
+  values: { [metric: string]: string };
+  valuesMeta: { [metric: string]: AnsweredBy };
+  opportunity: Named;
+  products: Named[];
+}
+type Saved = { ok: true; metrics?: string[] };
+
+export const productMetrics: Route<{ productId: string }, ProductMetrics> = route('GET', '/api/pricing-metrics');
+export const dealMetrics: Route<{ opportunityId: string }, DealMetrics> = route('GET', '/api/pricing-metrics');
+export const saveMetrics: Route<{ productId: string; metrics: string[] }, Saved> = route('POST', '/api/pricing-metrics');
+export const saveAnswers: Route<{ opportunityId: string; values: { [metric: string]: string }; source: string }, Saved> = route('POST', '/api/pricing-metrics');
+
+/** What a file would load: the metrics of one product, or of several that it names. */
+export interface MetricsPreview {
+  ok: true;
+  groups: { productId?: string; product: string; metrics: string[] }[];
+}
+export const previewMetrics: Route<{ productId: string; filename: string; data: string }, MetricsPreview> = route('POST', '/api/pricing-metrics/preview');
