@@ -5,6 +5,7 @@ import { largeBook } from './book.ts';
 import { duplicateFigures } from './duplicates.ts';
 import { holds, tableOf } from './figure.ts';
 import { gridFigures } from './grid.ts';
+import { listPageFigures } from './list-page.ts';
 import { mailFigures } from './mail.ts';
 import { paletteFigure } from './palette.ts';
 import { serveFigures } from './serve.ts';
@@ -19,6 +20,7 @@ const figures = [
   await writeFigure(book),
   ...(await serveFigures(book)),
   ...(await gridFigures(book)),
+  ...(await listPageFigures(book)),
   await paletteFigure(book),
   await recordPageFigure(book),
   ...(await restFigures(book)),

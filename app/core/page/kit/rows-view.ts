@@ -41,6 +41,8 @@ export interface RowsView<Row> {
 
 /** Rows drawn beyond each edge, so that a turn of the wheel shows no gap. */
 const spare = 12;
+/** Rows by which a list moves before it draws those that come next: a few in each frame, and never many in one. */
+const step = 2;
 const own = 'a, button, input, select, textarea, label, [contenteditable]';
 
 /** A view as it stands: what it shows, where the user is, and which rows are drawn. */
@@ -180,7 +182,8 @@ export function viewRows<Row>(options: RowsOptions<Row>, parts: RowsParts<Row>):
   const view: View<Row> = { options, parts, rows: options.rows, selection: { keys: options.ticked ?? new Set(), anchor: 0 }, current: 0, from: 0, to: 0, drawn: makeDrawnRows(parts.body, parts.space), stands: undefined };
   const scrolled = (): void => {
     const [first, last] = inView(view);
-    if (first < view.from || last > view.to) redraw(view, true);
+    const moved = Math.abs(Math.max(0, first - spare) - view.from);
+    if (moved >= step || last > view.to) redraw(view, true);
     else standStill(view);
   };
   parts.scroller.addEventListener('scroll', scrolled, { passive: true });

@@ -1,5 +1,5 @@
 import { html, type Html } from '#core/page/html.ts';
-import { button, openDialog, openList } from '#core/page/kit.ts';
+import { button, icon, openDialog, openList } from '#core/page/kit.ts';
 import { call, element } from '#core/page/handlers.ts';
 
 /** What a picker lists; its other members belong to the caller and come back with the choice. */
@@ -27,7 +27,9 @@ export function _etShowPickerModal<Option extends PickerOption>(title: string, s
   const dialog = openDialog({
     title,
     width: 460,
-    body: html`<p class="muted">${subtitle}</p><input type="search" class="pick-search" aria-label="Find" placeholder="Find" autocomplete="off" autofocus /><div class="picks"></div>`,
+    body: html`<p class="muted">${subtitle}</p>
+      <label class="find-in pick-search">${icon('search', 's')}<input type="search" aria-label="Find" placeholder="Find" autocomplete="off" autofocus /></label>
+      <div class="picks" style="--rows:${options.length}"></div>`,
     actions: button({ label: 'Cancel', press: call('_dialogClose', element) }),
   });
   const shown = (words: string): Parameters<typeof view.show>[0] => {
@@ -47,7 +49,7 @@ export function _etShowPickerModal<Option extends PickerOption>(title: string, s
     },
   });
   view.show(shown(''));
-  const search = dialog.querySelector<HTMLInputElement>('.pick-search');
+  const search = dialog.querySelector<HTMLInputElement>('.pick-search > input');
   search?.addEventListener('input', () => view.show(shown(search.value.trim().toLowerCase())));
   search?.addEventListener('keydown', (press) => {
     if (!['ArrowDown', 'ArrowUp', 'Enter'].includes(press.key)) return;

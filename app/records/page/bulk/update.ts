@@ -12,6 +12,7 @@ import { contactStatuses } from '../editing/contact-status.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { loadList } from '../lists/list.ts';
+import { wordFor } from '../types.ts';
 
 interface BulkState {
   type: string;
@@ -41,9 +42,9 @@ function fieldChoices({ availableFields, readonlyFields, columns }: BulkState): 
 function bodyOf(state: BulkState): Html {
   const { type, ids } = state;
   const preview = call('_bulkPreview');
-  return html`<p id="bulkUpdateSubtitle" class="muted">${ids.length} ${type}${ids.length === 1 ? '' : 's'} selected</p>
+  return html`<p id="bulkUpdateSubtitle" class="muted">${ids.length} ${wordFor(type, ids.length)} selected</p>
     ${select({ label: 'Field', choices: fieldChoices(state), change: preview, more: { id: 'bulkFieldSelect' } })}
-    <div class="row">${radio({ label: 'Set to', name: 'bulkMode', value: 'set', checked: true, change: preview })}${radio({ label: 'Clear', name: 'bulkMode', value: 'clear', change: preview })}</div>
+    <div class="row bulk-mode">${radio({ label: 'Set to', name: 'bulkMode', value: 'set', checked: true, change: preview })}${radio({ label: 'Clear', name: 'bulkMode', value: 'clear', change: preview })}</div>
     <div id="bulkValue">${field({ label: 'Value', input: preview, more: { id: 'bulkValueInput' } })}</div>
     <div id="bulkStatus" hidden></div>
     <div id="bulkPreview"></div>

@@ -38,11 +38,12 @@ function toColumn(view: GridView, at: number): void {
 
 const stepPx = 16;
 
-/** Along the headings: arrows move, Shift with them resizes, down leads to the filter of the column. */
+/** Along the headings: arrows move, Shift with them resizes, down leads to the column's filter, Escape to the rows. */
 function moveInHead(type: string, heading: HTMLTableCellElement, press: KeyboardEvent): boolean {
   const step = { ArrowLeft: -1, ArrowRight: 1 }[press.key];
   const field = heading.dataset['column'] ?? '';
   if (press.key === 'ArrowDown') on._etOpenColFilter(press, type, field);
+  else if (press.key === 'Escape') heading.closest<HTMLElement>('[role=grid]')?.focus();
   else if (step && press.shiftKey) resizeBy(heading, type, field, step * stepPx);
   else if (step) {
     const next = step > 0 ? heading.nextElementSibling : heading.previousElementSibling;

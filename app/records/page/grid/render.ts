@@ -56,6 +56,7 @@ function open(container: HTMLElement, options: GridOptions, columns: GridColumn[
 /** Headings that did not change keep what the user is typing under them. */
 function takeColumns(view: GridView, columns: GridColumn[]): void {
   const layout = layoutOf(columns);
+  for (const [index, column] of columns.entries()) column.at = index === view.at;
   if (layout === view.layout) view.table.marks(columns);
   else view.table.columns(columns);
   Object.assign(view, { columns, layout });

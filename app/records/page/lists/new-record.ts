@@ -1,9 +1,10 @@
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { _zvAskModal } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
-import { saveRecord } from '../../shared/record-routes.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { saveRecord, type Repeated } from '../../shared/record-routes.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { neighbours } from '../neighbours.ts';
 import { _builtinEntityDef, _edtDef, wordFor } from '../types.ts';
@@ -11,17 +12,35 @@ import { loadList } from './list.ts';
 import { panelFor } from './panels.ts';
 
 const fieldsAsked = 6;
+const asksFor: { readonly [type: string]: readonly string[] } = {
+  company: ['companyName', 'companyUrl', 'companyPhone', 'companyCity', 'companyIndustry'],
+  contact: ['firstName', 'lastName', 'email', 'jobTitle', 'company', 'phone'],
+  opportunity: ['name', 'company', 'amount', 'stage', 'closeDate'],
+};
+
+/** What a new record of the type is asked for: what matters first, else the first columns of its list. */
+async function questions(type: string): Promise<{ key: string; label: string }[]> {
+  const { columns, readonlyFields = [] } = await _getColumnConfig(type);
+  const chosen = Object.hasOwn(asksFor, type) ? (asksFor[type] ?? []).flatMap((field) => columns.find(({ key }) => key === field) ?? []) : [];
+  const usual = columns.filter(({ key, visible }) => visible && !readonlyFields.includes(key)).slice(0, fieldsAsked);
+  return (chosen.length ? chosen : usual).map(({ key, label }) => ({ key, label }));
+}
+
+/** A record that is on file already can be opened in place of a second one. */
+function refused(type: string, answer: Refused | Repeated): void {
+  const { id = '' } = 'dupe' in answer ? answer.dupe : {};
+  const open = id ? { actionLabel: 'Open it', onclickJs: call('_openEntityPage', type, id) } : {};
+  showToast({ kind: 'error', title: 'Could not save it', msg: answer.error, ...open });
+}
 
 /** Asks for a new record: by all of its fields where a definition names them, else by the first columns; then it opens. */
 export async function _etNewRecord(type: string): Promise<void> {
   if (_edtDef(type) ?? _builtinEntityDef(type)) return on._customEntityModalOpen();
-  const { columns, readonlyFields = [] } = await _getColumnConfig(type);
-  const asked = columns.filter(({ key, visible }) => visible && !readonlyFields.includes(key) && key !== 'accountTeam').slice(0, fieldsAsked);
-  const typed = await _zvAskModal(`New ${wordFor(type, 1)}`, asked.map(({ key, label }) => ({ key, label })), { ok: 'Create' });
+  const typed = await _zvAskModal(`New ${wordFor(type, 1)}`, await questions(type), { ok: 'Create' });
   const given = Object.entries(typed ?? {}).map(([key, value]) => [key, value.trim()] as const).filter(([, value]) => value);
   if (!given.length || !isTableName(type)) return;
   const answer = await ask(saveRecord, { type, record: Object.fromEntries(given) });
-  if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not save it', msg: answer.error });
+  if (!answer.ok) return refused(type, answer);
   await loadList(type);
   neighbours._openEntityPage?.(type, answer.id, answer.record);
 }

@@ -13,7 +13,7 @@ function viewHtml(view: SavedView): Html {
   const rules = Object.entries(colFilters).map(([field, filter]) => filterLabel(field, filter)).join(' · ');
   const enroll = entityType === 'contact' && iconButton({ label: 'Enroll in a sequence', icon: 'steps', small: true, press: call('_svEnroll', id) });
   return html`<li>
-    <button type="button" class="view" title="${rules}" onclick="${call('_svPick', id)}"><span class="cut">${name}</span><span class="muted sm cut">${rules}</span></button>
+    <button type="button" class="saved-view" title="${rules}" onclick="${call('_svPick', id)}"><span class="cut">${name}</span><span class="muted sm cut">${rules}</span></button>
     ${enroll}${iconButton({ label: `Delete ${name}`, icon: 'trash', small: true, press: call('_svDelete', id) })}
   </li>`;
 }
@@ -21,7 +21,7 @@ function viewHtml(view: SavedView): Html {
 function menuHtml(type: string): Html {
   const views = _svCache.filter(({ entityType }) => entityType === type);
   return html`<h3>Saved views of ${_svTypeLabel(type)}</h3>
-    <ul class="views">${views.length ? views.map(viewHtml) : html`<li class="muted">Filter the list, then keep it here under a name.</li>`}</ul>
+    <ul class="saved-views">${views.length ? views.map(viewHtml) : html`<li class="muted">Filter the list, then keep it here under a name.</li>`}</ul>
     <form class="view-name" onsubmit="${call('_svSubmit', event, type)}">
       <input id="_svNameInput" aria-label="Name of the view" placeholder="Name these filters" autocomplete="off" />
       ${button({ label: 'Save', small: true, kind: 'line', more: { type: 'submit' } })}
