@@ -6,6 +6,7 @@ import './news.ts';
 import { hostPanel, listPage } from './open.ts';
 import './page-state.ts';
 import './record-page.css';
+import './band/look/band-look.css';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {

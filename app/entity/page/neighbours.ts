@@ -25,7 +25,14 @@ interface Neighbours {
   _reZonesOn(): boolean;
   /** Draws a shared view into its place. */
   loadSharedRoom(roomId: string, mount?: HTMLElement): unknown;
-  openShareAccountModal(): unknown;
+  /** Offers a record to a colleague. */
+  openShareAccountModal(type: string, id: string, name: string): unknown;
+  /** Walks through the publishing of an account's zone. */
+  _zvZoneLaunch(companyId: string): unknown;
+  _zvToContactsApp(type: string, id: string, name: string): unknown;
+  /** Makes an element one that saves a record's card when it is pressed, and hands out the file when it is dragged. */
+  _zvExportChip(element: HTMLElement, record: { type: string; id: string }): unknown;
+  _mailCompose(mail: { hash: string; mode: 'new'; to: string; subject: string; bodyHtml: string; companyId: string; kind: 'oneoff'; source: string }): unknown;
   /** Whether maps are switched on; while they are off no address leaves this computer. */
   _mkOn(): boolean;
   _mkPlace(elementId: string, address: string, options: { padLeft?: number; noZoom?: boolean }): unknown;

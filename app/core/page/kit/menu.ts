@@ -5,6 +5,8 @@ import { keyHint } from './marks.ts';
 
 export interface MenuItem {
   label: string;
+  /** A second line, for what the label can't say. */
+  detail?: string;
   icon?: IconKey | undefined;
   /** The key that does the same without the menu. */
   hint?: string;
@@ -20,7 +22,8 @@ export type MenuEntry = MenuItem | { heading: string } | 'line';
 function entryHtml(entry: MenuEntry, at: number): Html {
   if (entry === 'line') return html`<hr />`;
   if ('heading' in entry) return html`<h3>${entry.heading}</h3>`;
-  const { label, icon, hint, on, danger, disabled, items } = entry;
+  const { label, detail, icon, hint, on, danger, disabled, items } = entry;
+  const words = detail ? html`<span class="two-lines">${label}<small>${detail}</small></span>` : label;
   const role = on === undefined ? 'menuitem' : 'menuitemradio';
   const classes = [on && 'on', danger && 'danger'].filter(Boolean).join(' ');
   const own = {
@@ -33,7 +36,7 @@ function entryHtml(entry: MenuEntry, at: number): Html {
     'aria-checked': on === undefined ? undefined : String(on),
     'aria-haspopup': items && 'menu',
   };
-  return html`<button${attributes(own)}>${icon && draw(icon)}${label}<span class="grow"></span>${on && draw('check', 's')}${hint && keyHint(hint)}${items && draw('right', 's')}</button>`;
+  return html`<button${attributes(own)}>${icon && draw(icon)}${words}<span class="grow"></span>${on && draw('check', 's')}${hint && keyHint(hint)}${items && draw('right', 's')}</button>`;
 }
 
 function follow(menu: HTMLElement, key: string): boolean {

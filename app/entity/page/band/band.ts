@@ -17,6 +17,7 @@ import { joinAddress, ownAddress, propertyOf } from './address.ts';
 import { designOf, loadCoreDesigns } from './design.ts';
 import { type Fact, factsOf } from './facts.ts';
 import { glyphOf } from './glyph.ts';
+import { bandLookButton } from './look/menu.ts';
 import { statCells, statsOf, writeStats } from './stats.ts';
 
 /** Addresses of the properties that records name; empty while one is asked for, and for good when it can't be read. */
@@ -89,8 +90,8 @@ export function writeBand(state: PageState): Html {
   const mark = markOf(state, name);
   const hasGlyph = mark.text.startsWith('<span class="glyph"');
   const line = facts.length > 0 && html`<p>${!hasGlyph && icon(glyphOf(type, on._edtDef(type)?.label), 's')}${facts.map(fact)}</p>`;
-  return html`<div class="rc-band ${design?.band === 'slim' && 'slim'}" data-rc-accent="${design?.accent}">${mark}
-    <div class="grow"><h1><span class="edFlowName cut">${name}</span>${pill}</h1>${line}</div>${address(where)}${map(state, where)}</div>`;
+  return html`<div class="rc-band ${design?.band === 'slim' && 'slim'}" data-zv-pick="1" data-rc-accent="${design?.accent}">${mark}
+    <div class="grow"><h1><span class="edFlowName cut">${name}</span>${pill}</h1>${line}</div>${address(where)}${map(state, where)}${bandLookButton()}</div>`;
 }
 
 function staysInCard(type: string): boolean {
