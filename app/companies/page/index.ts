@@ -3,6 +3,7 @@ import './analysis/section.ts';
 import './companies.css';
 import * as handlers from './handlers.ts';
 import './news/section.ts';
+import './runs/index.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {

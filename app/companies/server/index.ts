@@ -8,6 +8,8 @@ import { answerCompanyCore, answerCompanyFamily } from './company-core.ts';
 import { answerCompanyList } from './company-list.ts';
 import { makeContactCompany } from './contact-company.ts';
 import { companies as companiesService, companyPages } from './door.ts';
+import { answerApollo } from './enrich/from-apollo.ts';
+import { answerEnrich } from './enrich/from-website.ts';
 import { answerEnrichUndo } from './enrich-undo.ts';
 import { makeEvidence } from './evidence.ts';
 import { makeHierarchy } from './hierarchy.ts';
@@ -34,7 +36,7 @@ export const companies: ServerFeature = {
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
-  routes: [...answerAnalysis, ...answerNews, answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo, answerSiteText],
+  routes: [...answerAnalysis, ...answerNews, answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerApollo, answerEnrich, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo, answerSiteText],
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },

@@ -1,4 +1,4 @@
-import { call } from '#core/page/handlers.ts';
+import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, type ButtonOptions } from '#core/page/kit.ts';
 import { _listTypeIsListish } from '#lists/shared/list-type.ts';
@@ -17,6 +17,7 @@ export function selectionActions(type: string): Html {
     { label: 'Tags', icon: 'tag', press: call('_etOpenTags', type) },
     isList(type) && { label: 'Add records', icon: 'plus', press: call('_ceAddRecordsToSelected') },
     { label: 'Add to list', icon: 'addlist', press: call('_etAddSelectedToList', type), more: { 'aria-label': '+ Add to list' } },
+    type === 'company' && { label: 'Research', icon: 'sparkle', press: call('_coRuns', element), more: { 'aria-haspopup': 'menu' } },
     { label: 'Share', icon: 'share', press: call('_etShareSelected', type) },
     { label: 'Export', icon: 'download', press: call('_etExportPick', type) },
     type === 'contact' && { label: 'Retry bounced', icon: 'refresh', press: call('_contactRetryBounced') },

@@ -1,4 +1,4 @@
-import { call } from '#core/page/handlers.ts';
+import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { _etRenderRelChip } from '../filters/related-chip.ts';
@@ -34,6 +34,7 @@ function write(options: GridOptions): Html {
   return html`<span class="idle">
       <span class="tools-own">${tools}</span><span class="muted list-count" role="status">${count}</span>
       ${button({ label: 'Related to…', icon: 'link', kind: 'quiet', press: call('_etOpenRelFilter', type) })}
+      ${type === 'company' && button({ label: 'Research', icon: 'sparkle', kind: 'quiet', press: call('_coRuns', element), more: { 'aria-haspopup': 'menu' } })}
       ${button({ label: 'Duplicates', icon: 'merge', kind: 'quiet', press: call('_dupesOpen', type) })}
       ${button({ label: 'Export', icon: 'download', kind: 'quiet', press: call('_etExportPick', type) })}
     </span>

@@ -42,6 +42,7 @@ export async function _etNewRecord(type: string): Promise<void> {
   const answer = await ask(saveRecord, { type, record: Object.fromEntries(given) });
   if (!answer.ok) return refused(type, answer);
   await loadList(type);
+  if (type === 'company') void on._coFillNew(answer.id, String(answer.record['companyName'] ?? ''), String(answer.record['companyUrl'] ?? ''));
   neighbours._openEntityPage?.(type, answer.id, answer.record);
 }
 

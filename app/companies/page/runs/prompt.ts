@@ -1,0 +1,48 @@
+import { runPrompt } from '#ai/shared/run-prompt.ts';
+import type { SavedPrompt } from '#ai/shared/prompt-library.ts';
+import { ask } from '#core/page/ask.ts';
+import { _procStatus } from '#core/page/status-line.ts';
+import { showToast } from '#core/page/toast.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { firstText } from '#records/shared/first-text.ts';
+import { _etBulkTargetIds, endRun, hasTicked, nameOf, rowsById, siteOf } from './targets.ts';
+
+/** A saved prompt with what it asks of the company filled in. */
+export function _etSubPromptVars(template: string, record: Partial<AnyRecord>): string {
+  const values: { readonly [name: string]: string } = {
+    company: nameOf(record),
+    contact: 'the primary external contact at the company',
+    url: siteOf(record),
+    industry: firstText(record, 'companyIndustry', 'industry'),
+    notes: '',
+  };
+  return template.replace(/\{\{(\w+)\}\}/g, (mark, name: string) => (Object.hasOwn(values, name) ? (values[name] ?? '') : mark));
+}
+
+/** Runs a saved prompt over the companies, one after another; each answer becomes a note on its company. */
+export async function _etAiPromptSelected(sourceType: string, { name, prompt, webSearch = false }: SavedPrompt): Promise<void> {
+  if (sourceType !== 'company') return;
+  const ids = _etBulkTargetIds('company');
+  const { length: total } = ids;
+  if (!total) return void showToast('No accounts to run');
+  if (!hasTicked('company') && !confirm(`Run "${name}" on all ${total} accounts? Each result is saved as a note on the account.`)) return;
+  const status = _procStatus(`${name} 1 of ${total}…`);
+  const rowOf = rowsById();
+  let done = 0;
+  let firstError = '';
+  for (const [at, entityId] of ids.entries()) {
+    const row = rowOf(entityId);
+    const company = nameOf(row);
+    status.step(`${name} ${at + 1} of ${total}${company && `: ${company}`}${webSearch ? ' (searching)' : ''}…`);
+    const run = { entityType: 'company', entityId, promptName: name, noteLabel: name, userPrompt: _etSubPromptVars(prompt, row), webSearch, saveAsNote: true };
+    const answer = await ask(runPrompt, run);
+    if (answer.ok) done++;
+    else firstError ||= answer.error;
+  }
+  const failed = total - done;
+  const summary = `${name}: ${done} account${done === 1 ? '' : 's'} done${failed ? `, ${failed} failed` : ''} — saved as notes`;
+  if (done) status.done(summary);
+  else status.error('All runs failed');
+  showToast({ kind: done ? 'success' : 'warning', title: summary, msg: firstError });
+  endRun();
+}

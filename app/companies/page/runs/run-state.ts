@@ -1,0 +1,2 @@
+export { _zvEnrichReport } from './report.ts';
+export { _zvBulk } from './run-bar.ts';
