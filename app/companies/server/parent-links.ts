@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 
@@ -20,7 +20,6 @@ function orphansQuery(type: Table): string {
 
 /** Links people and deals to the account or partner they name, where an import or an older version left the link out. */
 export async function _linkParentBackfill({ store, log }: Pick<App, 'store' | 'log'>): Promise<void> {
-  const pause = makePause();
   let count = 0;
   try {
     for (const type of ['contact', 'opportunity'] as const) {

@@ -1,7 +1,7 @@
-import { setImmediate as turn } from 'node:timers/promises';
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { _cmdkRank } from '#nav/shared/rank.ts';
@@ -10,8 +10,6 @@ import { contactSearch, type ContactSearch } from '../shared/contact-search.ts';
 const fields = ['firstName', 'lastName', 'email', 'company', 'personState', 'partnerId'] as const;
 type Row = Lite<(typeof fields)[number]>;
 
-/** How long the search goes on before others get their turn. */
-const sliceMs = 8;
 const usualSize = 50;
 const everyContact = 99_999;
 
@@ -28,18 +26,12 @@ interface Match {
 async function matches(store: Store, { q = '', state, includePartner }: ContactSearch): Promise<Match[]> {
   const wanted = q.trim().toLowerCase();
   const found: Match[] = [];
-  await store.findLiteWarm('contact', fields);
-  let since = performance.now();
-  for (const row of store.findLite('contact', fields)) {
-    if (performance.now() - since > sliceMs) {
-      await turn();
-      since = performance.now();
-    }
-    if ((row.partnerId && !includePartner) || (state && row.personState !== state)) continue;
+  await eachInSteps(await store.findLiteSoon('contact', fields), (row) => {
+    if ((row.partnerId && !includePartner) || (state && row.personState !== state)) return;
     const name = nameOf(row);
     if (!wanted || name.includes(wanted) || `${row.email ?? ''}\n${row.company ?? ''}`.toLowerCase().includes(wanted))
       found.push({ id: row.id, name, rank: Math.max(1, _cmdkRank(name, '', wanted)) });
-  }
+  });
   return found;
 }
 

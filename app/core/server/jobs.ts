@@ -1,4 +1,5 @@
 import type { App } from './app.ts';
+import { behindTheScenes } from './pause.ts';
 
 /** The server's repeated and later work. */
 export interface Jobs extends Pick<App, 'every' | 'after'> {
@@ -21,7 +22,7 @@ export function makeJobs(log: App['log']): Jobs {
     }
   }
   function run(name: string, work: () => unknown): Promise<void> {
-    const done = guarded(name, work).finally(() => running.delete(done));
+    const done = behindTheScenes(() => guarded(name, work)).finally(() => running.delete(done));
     running.add(done);
     return done;
   }

@@ -1,30 +1,65 @@
-import { setImmediate as turn } from 'node:timers/promises';
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { setImmediate } from 'node:timers';
 
-/** How long one piece of work may hold the server's thread. */
-export const sliceMs = 10;
+// The server has one thread. Work on many records goes in steps and asks for a pause between them, and all such work
+// shares one budget for each turn of the event loop. So ten jobs at once make one another slower, but no request waits
+// for more than one step.
 
-/**
- * For loops over many records: called in each round, it gives others their turn when one is due, and nothing to wait for
- * when none is.
- */
-export function makePause(): () => Promise<void> | undefined {
-  let until = performance.now() + sliceMs;
-  return () => {
-    if (performance.now() < until) return undefined;
-    return turn().then(() => {
-      until = performance.now() + sliceMs;
-    });
-  };
+/** A step ends somewhat late, and the thread must be free after 15 ms. */
+const budgetMs = 8;
+/** How many steps somebody's request may take before work behind the scenes gets one. */
+const mostInFront = 3;
+
+type Next = () => void;
+const front: Next[] = [];
+const behind: Next[] = [];
+const isBehind = new AsyncLocalStorage<boolean>();
+
+/** When this turn's budget is used up; 0 while nobody has worked in it. */
+let until = 0;
+let inFront = 0;
+
+function beginTurn(): void {
+  until = performance.now() + budgetMs;
+  setImmediate(endTurn);
+}
+
+/** The thread looks for requests before the next turn begins; what they start has to wait with the others. */
+function endTurn(): void {
+  const isWaitedFor = front.length + behind.length > 0;
+  until = isWaitedFor ? performance.now() : 0;
+  if (isWaitedFor) setImmediate(giveTurn);
+}
+
+function giveTurn(): void {
+  beginTurn();
+  const isTheirs = behind.length > 0 && (!front.length || inFront >= mostInFront);
+  inFront = isTheirs ? 0 : inFront + 1;
+  (isTheirs ? behind : front).shift()?.();
+}
+
+/** Whether work in steps must stop here, for work that is no loop of its own; whoever stops then awaits `pause`. */
+export function isTimeUp(): boolean {
+  if (!until) beginTurn();
+  return performance.now() >= until;
+}
+
+/** For loops over many records: called in each round, it gives others their turn when one is due, and nothing to wait for when none is. */
+export function pause(): Promise<void> | undefined {
+  if (!isTimeUp()) return undefined;
+  return new Promise((next) => (isBehind.getStore() ? behind : front).push(next));
 }
 
 /** Does the same with each of many items, in steps that leave others their turn; stops when `work` answers false. */
 export async function eachInSteps<Item>(items: Iterable<Item>, work: (item: Item) => unknown): Promise<void> {
-  const pause = makePause();
   for (const item of items) {
-    if (work(item) === false) break;
     const due = pause();
     if (due) await due;
+    if (work(item) === false) break;
   }
-  // What comes next has a step of its own.
-  await turn();
+}
+
+/** Runs work that nobody waits for: its steps come after those of requests. */
+export function behindTheScenes<Result>(work: () => Result): Result {
+  return isBehind.run(true, work);
 }

@@ -1,11 +1,9 @@
-import { setImmediate as turn } from 'node:timers/promises';
-import { makePause } from './pause.ts';
+import { pause } from './pause.ts';
 
 const runLength = 1024;
 
 /** A sorted copy, as `toSorted` gives it, made in steps that never hold the server for long. */
 export async function sortInSteps<Item>(items: readonly Item[], compare: (a: Item, b: Item) => number): Promise<Item[]> {
-  const pause = makePause();
   let runs: Item[][] = [];
   for (let from = 0; from < items.length; from += runLength) {
     runs.push(items.slice(from, from + runLength).sort(compare));
@@ -13,14 +11,13 @@ export async function sortInSteps<Item>(items: readonly Item[], compare: (a: Ite
   }
   while (runs.length > 1) {
     const merged: Item[][] = [];
-    for (let at = 0; at < runs.length; at += 2) merged.push(await merge(runs[at] ?? [], runs[at + 1] ?? [], compare, pause));
+    for (let at = 0; at < runs.length; at += 2) merged.push(await merge(runs[at] ?? [], runs[at + 1] ?? [], compare));
     runs = merged;
   }
-  await turn();
   return runs[0] ?? [];
 }
 
-async function merge<Item>(a: Item[], b: Item[], compare: (a: Item, b: Item) => number, pause: () => unknown): Promise<Item[]> {
+async function merge<Item>(a: Item[], b: Item[], compare: (a: Item, b: Item) => number): Promise<Item[]> {
   const merged: Item[] = [];
   let [nextA, nextB] = [0, 0];
   while (nextA < a.length && nextB < b.length) {

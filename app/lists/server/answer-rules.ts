@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { columns, customTypes, rows } from '#records/server/door.ts';
 import type { ListCondition, ListRules } from '../shared/list.ts';
@@ -20,7 +20,6 @@ export async function matchesOf({ use }: App, rules: ListRules | undefined): Pro
   const fields = [...new Set((rules.conditions ?? []).flatMap(({ field }) => field || []))];
   const records: AnyRecord[] = fields.length ? await use(rows).read(tableName(type), fields) : [];
   const ids: string[] = [];
-  const pause = makePause();
   for (let from = 0; from < records.length; from += atOnce) {
     ids.push(..._evalListRules(rules, records.slice(from, from + atOnce)).map(({ id }) => id));
     const due = pause();
@@ -33,7 +32,6 @@ export async function matchesOf({ use }: App, rules: ListRules | undefined): Pro
 async function linkNew({ store }: App, listId: string, ids: readonly string[]): Promise<number> {
   const known = new Set(store.getLinked(listId));
   const missing = ids.filter((id) => !known.has(id));
-  const pause = makePause();
   for (const id of missing) {
     await store.link(listId, id);
     const due = pause();

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import { importLog } from '#integrations/server/door.ts';
@@ -22,7 +22,6 @@ export const answerImportList: Answered = answer(
     const type = tableName(use(lists)._listsEntityType() || 'list');
     const list = await store.put(type, { id: newId('List-'), name: name.trim() || 'Imported list', source: 'list-import' });
     const items: Item[] = [];
-    const pause = makePause();
     for (const account of accounts) {
       await pause();
       const item = await takeIn(companies, account);

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { newId, tableName } from '#core/shared/records.ts';
@@ -56,7 +56,6 @@ async function addMembers(app: App, listId: string, people: readonly Person[]): 
   const byEmail = await contactsByEmail(app);
   const companies = await companiesOnFile(app);
   const members = new Set(app.store.getLinked(listId));
-  const pause = makePause();
   for (const person of people) {
     const email = person['email']!.toLowerCase();
     if (!byEmail.has(email)) {

@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { ColumnFilter, ColumnFilters } from '#records/shared/column-filter.ts';
@@ -31,7 +31,6 @@ export async function _listResolveRules(app: App, list: List): Promise<ListItem[
   const ids = await filteredIds(app, list);
   if (!ids.length) return [];
   const type = tableName((list.entityType ?? '').trim());
-  const pause = makePause();
   const members: Members = new Map();
   for (const id of ids) {
     take(members, _listItemFromRecord(app.store.get(type, id) ?? {}, companyIn(app)));

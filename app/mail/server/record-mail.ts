@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#records/shared/first-text.ts';
@@ -61,7 +61,6 @@ const longest = 20_000;
 
 async function textsOf({ store }: App, ids: readonly string[]): Promise<{ [id: string]: string }> {
   const texts: { [id: string]: string } = {};
-  const pause = makePause();
   for (const id of ids.slice(0, most)) {
     const row = (store.get('email', id) ?? store.get('email_send', id)) as (Email & EmailSend) | null;
     if (row) texts[id] = (row.bodyText || row.body || row.snippet || '').slice(0, longest);

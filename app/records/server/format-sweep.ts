@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { formatWords } from '../shared/field-format.ts';
 import { loadCustomColumnRegistry } from './columns/registry.ts';
@@ -12,7 +12,6 @@ const sweepId = 'field-format-sweep';
 /** Puts the stored records of these types in form, one by one. */
 export async function sweepFormats(app: App, types: Iterable<string>, putInForm: FieldFormats['_fieldFmtNormRec']): Promise<Fixed> {
   const fixed = { rowsFixed: 0, valsFixed: 0 };
-  const pause = makePause();
   for (const type of [...types].filter(isTableName)) {
     await app.store.findLiteWarm(type, []);
     await pause();

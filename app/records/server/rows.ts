@@ -1,4 +1,3 @@
-import { setImmediate as turn } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
@@ -53,13 +52,10 @@ export function spellingsIn(app: App, type: Table): (field: string) => string[] 
 }
 
 /** Reads only these fields of each record, and tells how to find a field's value in what was read. */
-async function readFields(app: App, type: Table, fields: readonly string[]): Promise<{ rows: Lite[]; valueOf(field: string): Value }> {
+async function readFields(app: App, type: Table, fields: readonly string[]): Promise<{ rows: readonly Lite[]; valueOf(field: string): Value }> {
   const spellings = spellingsIn(app, type);
   const read = fields.flatMap(spellings);
-  await app.store.findLiteWarm(type, read);
-  await turn();
-  const rows = app.store.findLite(type, read);
-  await turn();
+  const rows = await app.store.findLiteSoon(type, read);
   return { rows, valueOf: (field) => liteValue(spellings(field)) };
 }
 

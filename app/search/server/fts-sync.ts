@@ -1,3 +1,4 @@
+import { isTimeUp, pause } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import type { TableName } from '#core/shared/records.ts';
 import type { SearchText } from './search-text.ts';
@@ -17,8 +18,8 @@ interface Parts extends Indexed {
   /** Makes sure that the table is there; false leaves the source out. */
   hasTable(table: TableName): boolean;
   log(line: string): void;
-  /** Lets others have their turn. A pass over `many` records rests longer than it works, so that nobody notices it. */
-  breathe?(many: boolean): Promise<unknown>;
+  /** Lets others have their turn between two steps, when one is due. */
+  breathe?(): unknown;
 }
 export interface FtsSync {
   /** Brings the index up to date and gives the number of records read; `force` reads every record again. */
@@ -35,16 +36,8 @@ interface Place {
 const start: Place = { at: '', id: '' };
 
 const chunk = 100;
-/** A step of the work ends here, so that the server answers others in between. */
-const stepMs = 5;
-/** What a pass does without resting. */
-const most = 1000;
 
-function rest(many: boolean): Promise<void> {
-  return new Promise((next) => void (many ? setTimeout(next, 8).unref() : setImmediate(next)));
-}
-
-export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTable, log, breathe = rest }: Parts): FtsSync {
+export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTable, log, breathe = pause }: Parts): FtsSync {
   let running: Promise<number> | undefined;
   sql.rawExec(`CREATE TABLE IF NOT EXISTS ${side}_rows (row INTEGER PRIMARY KEY, source TEXT, id TEXT, UNIQUE (source, id));
     CREATE TABLE IF NOT EXISTS ${side}_place (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID`);
@@ -97,12 +90,11 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTa
 
   /** Indexes as many of the names as fit into one step, all or none of them; gives their number. */
   function step(source: string, names: Place[]): number {
-    const until = performance.now() + stepMs;
     let done = 0;
     sql.rawExec('BEGIN');
     try {
       do index(source, (names[done++] as Place).id);
-      while (done < names.length && performance.now() < until);
+      while (done < names.length && !isTimeUp());
       savePlace(source, names[done - 1] as Place);
       sql.rawExec('COMMIT');
     } catch (error) {
@@ -127,9 +119,9 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTa
         const done = step(source, names);
         place = names[done - 1] as Place;
         total += done;
-        await breathe(total > most);
+        await breathe();
         tidy();
-        await breathe(total > most);
+        await breathe();
       }
     }
     if (total >= chunk) log(`${total} records indexed`);

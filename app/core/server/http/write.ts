@@ -1,12 +1,10 @@
 import type { ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { setImmediate as turn } from 'node:timers/promises';
+import { isTimeUp, pause } from '../pause.ts';
 import { Reply } from '../reply.ts';
 
 const chunkLength = 64 * 1024;
-/** How long pieces are gathered before others get their turn on the server's one thread. */
-const sliceMs = 5;
 
 /** Writes what a route answered: a `Reply` as it says, anything else as JSON with status 200. */
 export function write(res: ServerResponse, said: unknown): void | Promise<void> {
@@ -24,33 +22,28 @@ function writeText(res: ServerResponse, status: number, headers: Record<string, 
 }
 
 async function writePieces(res: ServerResponse, pieces: Iterable<string | Uint8Array>): Promise<void> {
-  let since = performance.now();
   for (const chunk of gather(pieces)) {
     if (!res.write(chunk)) await drained(res);
     if (res.destroyed) return;
-    if (performance.now() - since < sliceMs) continue;
     // A socket that takes everything drains at once, without giving others their turn.
-    await turn();
-    since = performance.now();
+    await pause();
   }
   res.end();
 }
 
-/** Short texts joined into chunks worth sending, for no longer than a slice; bytes as they come. */
+/** Short texts joined into chunks worth sending, as far as the time allows; bytes as they come. */
 function* gather(pieces: Iterable<string | Uint8Array>): Iterable<string | Uint8Array> {
   let gathered = '';
-  let since = performance.now();
   for (const piece of pieces) {
     if (typeof piece === 'string') {
       gathered += piece;
-      if (gathered.length < chunkLength && performance.now() - since <= sliceMs) continue;
+      if (gathered.length < chunkLength && !isTimeUp()) continue;
       yield gathered;
     } else {
       if (gathered) yield gathered;
       yield piece;
     }
     gathered = '';
-    since = performance.now();
   }
   if (gathered) yield gathered;
 }

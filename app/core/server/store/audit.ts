@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { setImmediate as turn } from 'node:timers/promises';
 import type { AuditChange, AuditRow } from '#core/shared/audit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { pause } from '../pause.ts';
 import type { Write } from '../store.ts';
 import type { Database } from './database.ts';
 
@@ -96,7 +96,7 @@ export function makePrune(db: Database, pruned: () => void): Prune {
     let cleared = 0;
     for (let from = 0; from < last && db.open; from += rowsAtOnce) {
       cleared += clear.run(from, from + rowsAtOnce, before).changes;
-      await turn();
+      await pause();
     }
     if (cleared) pruned();
   }

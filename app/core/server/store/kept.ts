@@ -1,6 +1,5 @@
-import { setImmediate as turn } from 'node:timers/promises';
 import type { Statement } from 'better-sqlite3';
-import { sliceMs } from '../pause.ts';
+import { isTimeUp, pause } from '../pause.ts';
 import type { Database } from './database.ts';
 import { makeRows, type Rows } from './rows.ts';
 
@@ -75,20 +74,20 @@ export function makeKeptReads(db: Database): KeptReads {
     return statement.all(JSON.stringify(ids));
   }
 
-  /** Reads on until the time is up; true once the copy is whole and nothing in it is stale. */
-  function readOn(table: string, copy: Copy<object>, until: number): boolean {
+  /** Reads on until it has to stop; true once the copy is whole and nothing in it is stale. */
+  function readOn(table: string, copy: Copy<object>, mustStop: () => boolean): boolean {
     if (!copy.whole) {
       for (const row of copy.onward.iterate(copy.after)) {
         keep(copy, row);
         copy.after = row[0];
-        if (performance.now() > until) return false;
+        if (mustStop()) return false;
       }
       copy.whole = true;
     }
     while (copy.stale.size) {
       const ids = takeSome(copy.stale);
       for (const row of readByIds(table, copy.view, ids)) keep(copy, row);
-      if (performance.now() > until) return !copy.stale.size;
+      if (mustStop()) return !copy.stale.size;
     }
     return true;
   }
@@ -96,13 +95,13 @@ export function makeKeptReads(db: Database): KeptReads {
   return {
     now(table, view) {
       const copy = copyOf(table, view);
-      readOn(table, copy, Infinity);
+      readOn(table, copy, () => false);
       return copy.rows.all();
     },
     async soon(table, view, field) {
       const copy = copyOf(table, view);
       if (field) copy.rows.indexBy(field);
-      while (!readOn(table, copy, performance.now() + sliceMs)) await turn();
+      while (!readOn(table, copy, isTimeUp)) await pause();
       return copy.rows;
     },
     some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]) {

@@ -1,5 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import { makePause } from '../pause.ts';
+import { pause } from '../pause.ts';
 import type { Cells, Lite } from '../store.ts';
 import type { Database } from './database.ts';
 import type { KeptReads, View } from './kept.ts';
@@ -43,7 +43,6 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy:
     const found: AnyRecord[] = [];
     const [first] = wanted;
     const rows = await kept.soon(type, view, first?.[0]);
-    const pause = makePause();
     for (const record of first ? rows.where(...first) : rows.all()) {
       if (fits(record)) found.push(view.copy(record));
       const due = pause();

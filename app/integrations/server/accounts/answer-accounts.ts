@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { _coNameCanon } from '#companies/shared/company-name.ts';
@@ -56,7 +56,6 @@ async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; map
   const mapping = Object.fromEntries(sheet.headers.map((header) => [header, _accKeyFor(header).key]));
   const index = await knownCompanies(app);
   const seen = new Set<string>();
-  const pause = makePause();
   const rows: PreviewRow[] = [];
   for (const [at, cells] of sheet.rows.entries()) {
     const fields = fieldsOf(sheet, mapping, cells);

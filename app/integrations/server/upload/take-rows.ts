@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { eachInSteps, makePause } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { text } from '#records/shared/first-text.ts';
 import { displayName, type Fields } from '#records/shared/record-texts.ts';
@@ -24,7 +24,6 @@ export async function takeRows(app: App, given: GivenRows, wrote: (rows: number)
   const { type, rows } = given;
   const items: ImportItem[] = [];
   const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: rows.length };
-  const pause = makePause();
   const { ids, records } = await gather(app, given);
   let done = 0;
   for (const gathered of records) {

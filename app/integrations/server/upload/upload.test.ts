@@ -78,8 +78,14 @@ test('two firms whose names differ by the legal form are one, unless their websi
 });
 
 test('one import at a time; what was read tells of each in the history', async () => {
-  const [one, two] = await Promise.all([1, 2].map(() => app.request('/api/save-upload?type=product&source=a.csv&total=1', { method: 'POST', body: '{"name":"Crate"}' })));
-  expect([one!.status, two!.status].sort()).toEqual([200, 409]);
+  const sheet = new TransformStream<Uint8Array>();
+  const rows = sheet.writable.getWriter();
+  const first = app.request('/api/save-upload?type=product&source=a.csv&total=1', { method: 'POST', body: sheet.readable, duplex: 'half' });
+  await rows.write(Buffer.from('{"name":"Crate"}'));
+  await expect.poll(async () => (await app.request('/api/import/progress')).json()).toMatchObject({ running: true });
+  expect((await app.request('/api/save-upload?type=product&source=a.csv&total=1', { method: 'POST', body: '{}' })).status).toBe(409);
+  await rows.close();
+  expect((await first).status).toBe(200);
   expect((await app.request('/api/save-upload?type=product&source=a.csv&total=1', { method: 'POST', body: '{"name":' })).status).toBe(500);
   expect((await app.request('/api/import/progress').then((answer) => answer.json()))).toEqual({ running: false });
   const answer = await app.api(importLogs, { limit: 1 });

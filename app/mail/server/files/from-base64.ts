@@ -1,10 +1,9 @@
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 
 const pieceLength = 128 * 1024;
 
 /** The bytes of a base64 text, in pieces that leave others their turn. */
 export async function* fromBase64(text: string): AsyncGenerator<Buffer> {
-  const pause = makePause();
   // Line breaks shift the groups of four letters that stand for whole bytes.
   let rest = '';
   for (let at = 0; at < text.length; at += pieceLength) {

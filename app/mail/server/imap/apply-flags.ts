@@ -1,6 +1,6 @@
 import type { ImapFlow } from 'imapflow';
 import type { App } from '#core/server/app.ts';
-import { eachInSteps, makePause } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { applyStates, type MailState } from '../sync/apply-states.ts';
 import type { Place } from '../sync/place.ts';
 import type { FolderSync } from './sync-folder.ts';
@@ -29,7 +29,6 @@ async function changedFlags(client: ImapFlow, { depth }: FolderSync, { mark, nex
   const messages = client.enabled.has('CONDSTORE')
     ? client.fetch(`1:${next - 1}`, { uid: true, flags: true }, { uid: true, changedSince: BigInt(mark) })
     : client.fetch(`${Math.max(1, exists - depth + 1)}:*`, { uid: true, flags: true });
-  const pause = makePause();
   for await (const { uid, flags } of messages) {
     if (flags) changed.set(String(uid), flags);
     const due = pause();

@@ -1,5 +1,5 @@
-import { setImmediate as turn } from 'node:timers/promises';
 import type { FetchMessageObject, ImapFlow } from 'imapflow';
+import { pause } from '#core/server/pause.ts';
 import { _imapParseMessage, type ParsedMessage } from '../mime/parse-message.ts';
 import { readInParts } from './read-in-parts.ts';
 
@@ -24,8 +24,7 @@ export async function readMessages(client: ImapFlow, uids: string[], take: (read
     const isWhole = source && source.length >= (found.size ?? 0);
     if (isWhole) await take({ ...about(found), message: _imapParseMessage(source) });
     else long.push(found);
-    // A message is work enough for one turn.
-    await turn();
+    await pause();
   }
   for (const found of long) {
     const message = await readInParts(client, found.uid, readWhole);

@@ -1,5 +1,5 @@
-import { setImmediate as turn } from 'node:timers/promises';
 import iconv from 'iconv-lite';
+import { pause } from '#core/server/pause.ts';
 
 /** Bytes in the charset they are said to be in. Where they can't be, mail programs of the West have mostly sent Windows-1252. */
 export function decodeText(bytes: Buffer, charset: string): string {
@@ -70,7 +70,7 @@ export async function* decodedPieces(content: Buffer, encoding = ''): AsyncGener
     const end = text.length - (text.length % 4);
     yield Buffer.from(text.slice(0, end), 'base64');
     rest = text.slice(end);
-    await turn();
+    await pause();
   }
   yield Buffer.from(rest, 'base64');
 }

@@ -1,6 +1,6 @@
 import { contactStatusOf } from '#contacts/shared/contact-status.ts';
 import type { App } from '#core/server/app.ts';
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import type { Table } from '#core/shared/records.ts';
 import type { BulkResult, BulkUpdate } from '../../shared/bulk-routes.ts';
 import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
@@ -30,7 +30,6 @@ export function checkedValue({ type, field, mode, value }: BulkUpdate): string |
 /** One record after another; one that fails stops none of the others. */
 export async function updateEach({ store }: App, type: Table, ids: readonly string[], change: { [field: string]: string }): Promise<BulkResult> {
   const results: BulkResult['results'] = [];
-  const pause = makePause();
   for (const id of ids) {
     const written = await store.patch(type, id, change, { reason: 'bulk-update' }).catch((error: Error) => error);
     if (written instanceof Error) results.push({ ok: false, error: written.message });

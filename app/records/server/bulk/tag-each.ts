@@ -1,12 +1,11 @@
 import type { App } from '#core/server/app.ts';
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 
 /** Gives each record the tags that it lacks, and takes off the others, whatever their capitals; gives the number changed. */
 export async function tagEach({ store }: App, table: Table, ids: readonly string[], add: readonly string[], remove: readonly string[]): Promise<number> {
   const type = tableName(table);
   const gone = new Set(remove.map((tag) => tag.toLowerCase()));
-  const pause = makePause();
   let updated = 0;
   for (const id of new Set(ids)) {
     const record = store.get(type, id);

@@ -1,4 +1,4 @@
-import { setImmediate as turn } from 'node:timers/promises';
+import { pause } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import type { Table } from '#core/shared/records.ts';
 
@@ -11,7 +11,7 @@ export async function* readRows<Field extends string>(store: Store, table: Table
   store.ensureTable(table);
   const columns = fields.map((field) => `, data ->> '$.${field}' AS "${field}"`).join('');
   const sql = `SELECT rowid AS at, id${columns} FROM "${table}" WHERE rowid > ? ORDER BY rowid LIMIT ${pageRows}`;
-  for (let last = after; ; await turn()) {
+  for (let last = after; ; await pause()) {
     const rows = store.rawAll<Row<Field>>(sql, [last]);
     if (!rows.length) return;
     yield rows;

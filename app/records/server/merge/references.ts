@@ -1,4 +1,4 @@
-import { setImmediate as turn } from 'node:timers/promises';
+import { pause } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { recordTablesSql } from '#core/server/store/record-tables.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
@@ -30,7 +30,7 @@ export function makeReferenceScan(store: Store, ids: readonly string[]): () => A
       const last = store.rawAll<{ last: number | null }>(`SELECT max(rowid) AS last FROM "${name}"`)[0]?.last ?? 0;
       const sql = `SELECT id FROM "${name}" WHERE rowid > ? AND rowid <= ? AND (${holds})`;
       let rows = 100;
-      for (let at = seen.get(name) ?? 0; at < last; await turn()) {
+      for (let at = seen.get(name) ?? 0; at < last; await pause()) {
         const began = performance.now();
         const found = store.rawAll<{ id: string }>(sql, [at, at + rows, ...needles]);
         at += rows;

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { makePause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { tableName } from '#core/shared/records.ts';
 import { coreLayouts, recordPages } from '#entity/server/door.ts';
@@ -115,7 +115,6 @@ async function saveCoreDesign(app: App, type: string, design: CardDesign | null)
 
 async function removeRecords({ store }: App, type: string): Promise<number> {
   const table = tableName(type);
-  const pause = makePause();
   const records = store.findLite(table, []);
   for (const { id } of records) {
     await store.remove(table, id, { reason: 'type-deleted' });

@@ -1,0 +1,29 @@
+import { setImmediate as turn } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { behindTheScenes, eachInSteps } from './pause.ts';
+
+/** Holds the thread for a millisecond. */
+function work(): void {
+  for (const until = performance.now() + 1; performance.now() < until; );
+}
+
+test('many jobs at once leave requests their turn as one does', async () => {
+  let done = 0;
+  const jobs = Promise.all(Array.from({ length: 10 }, () => eachInSteps(Array(10), () => (work(), (done += 1)))));
+  let most = 0;
+  for (let before = 0; done < 100; before = done) {
+    await turn();
+    most = Math.max(most, done - before);
+  }
+  await jobs;
+  expect(most).toBeLessThan(12);
+});
+
+test('a request is done before the work behind the scenes, which goes on meanwhile', async () => {
+  let hidden = 0;
+  const sweeps = behindTheScenes(() => [1, 2, 3].map(() => eachInSteps(Array(100), () => (work(), (hidden += 1)))));
+  await eachInSteps(Array(100), work);
+  expect(hidden).toBeGreaterThan(10);
+  expect(hidden).toBeLessThan(100);
+  await Promise.all(sweeps);
+});
