@@ -9,6 +9,7 @@ import { answerLinkedInDraft } from './linkedin-draft.ts';
 import { makeMasterLog } from './master-log.ts';
 import { answerContactMerge } from './merge.ts';
 import { answerPeople, makePeople } from './people.ts';
+import { answerPhotos } from './photos.ts';
 
 export const contacts: ServerFeature = {
   services: [
@@ -16,7 +17,7 @@ export const contacts: ServerFeature = {
     provide(people, makePeople),
     provide(addressGuesses, (app) => ({ _buildEmailCandidates, _inferAccountEmailProfile, _resolveAcctDomain: makeResolveAcctDomain(app) })),
   ],
-  routes: [answerLinkedInDraft, answerContactMerge, answerContactSearch, ...answerContacts, ...answerPeople, ...answerAddresses],
+  routes: [answerLinkedInDraft, answerContactMerge, answerContactSearch, ...answerContacts, ...answerPeople, ...answerPhotos, ...answerAddresses],
   beforeWrite({ table, record, previous }) {
     if (table === 'contact') _canonicalizeContact(record, previous);
   },

@@ -54,6 +54,8 @@ export { _zvHeaderAsk, _zvHeaderQuickActions } from './header/ask.ts';
 export { _ccStatusBadge, _edToggleInactive, _edToggleOptOut } from './header/contact-status.ts';
 export { _edLoadCustomerStatus, _edToggleCustomer } from './header/customer.ts';
 export { _entityComposeContact, _oneoffContactSearch } from './header/one-off.ts';
+export { _zvFaceClear, _zvFaceDrop, _zvFaceMenu, _zvFaceSetFromFile, _zvLogoChoose, _zvLogoDrop, _zvLogoSetFromFile } from './images/images.ts';
+export { _zvSlotOver } from './images/slot.ts';
 export { _defaultEntityLayout } from './layout/default-layout.ts';
 export { _sectionDefaultSize, _sectionLabelScoped } from './layout/labels.ts';
 export { _ceStripCC, _detailCardUpgrade, _ensureListRulesCard, _isListLikeType, loadEntityLayout } from './layout/load-layout.ts';

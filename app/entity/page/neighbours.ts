@@ -8,6 +8,10 @@ interface Neighbours {
   _ccRegistrySyncFromLayout(type: string, layout: LayoutEntry[]): unknown;
   /** The fields that were added for all records of a built-in type. */
   _fmFields: { [type: string]: (string | { key: string })[] };
+  /** Takes down what the window shows while files are dragged over it. */
+  _zvDropOverlayReset(): unknown;
+  /** The picture that was set for a contact; the page shows it once it is known. */
+  _zvContactPicture(contactId: string): string | undefined;
   /** Open the page of a person or an account, where a feature has a page of its own for them. */
   openContact(id: string): unknown;
   openCompany(id: string): unknown;

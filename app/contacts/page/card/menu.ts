@@ -24,6 +24,7 @@ export function _entityContactMenu(button: Element, contactId: string): void {
   openMenu(button, [
     { label: 'Open', icon: 'contact', run: () => on._entityOpenContact(contactId) },
     { label: 'Email addresses', icon: 'mail', run: () => on._contactEmailsModal(contactId) },
+    { label: 'Picture', icon: 'image', run: () => on._zvContactPhoto(contactId) },
     ...star,
     'line',
     { label: `Take off this ${singularLabel(page.type, on._edtDef(page.type)).toLowerCase()}`, icon: 'unlink', run: () => on._entityUnlinkContact(contactId) },

@@ -5,6 +5,7 @@ import type { PersonStanding } from '#engagement/shared/relationship-routes.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { nearDay } from '#records/shared/near-day.ts';
 import { neighbours } from '../neighbours.ts';
+import { _zvContactPicture } from '../photo/photos.ts';
 import { idOf, type Person } from './same-person.ts';
 import { _zvCselHas } from './ticks.ts';
 
@@ -20,8 +21,8 @@ function pick({ member }: Person, name: string): Html {
     checked: _zvCselHas(email || idOf(member)),
     onchange: call('_entityContactsOnCheck'),
   };
-  const picture = firstText({ ...member.record }, 'photo', 'photoUrl') || undefined;
-  return html`<label class="face-tick"><input${attributes(box)} />${avatar({ name, picture })}</label>`;
+  const picture = _zvContactPicture(idOf(member)) || firstText({ ...member.record }, 'photo', 'photoUrl') || undefined;
+  return html`<label class="face-tick" data-photo-cid="${idOf(member)}" data-photo-name="${name}"><input${attributes(box)} />${avatar({ name, picture })}</label>`;
 }
 
 function roleOf({ member, others }: Person): Html {

@@ -10,6 +10,7 @@ import { firstText } from '#records/shared/first-text.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
 import { _ccStatusBadge } from '../header/contact-status.ts';
 import { customerPill } from '../header/customer.ts';
+import { faceSlot, logoSlot, photoSlot } from '../images/slot.ts';
 import { nameOf } from '../name.ts';
 import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
@@ -49,10 +50,19 @@ function pictureOf(record: PageState['record']): string | undefined {
   return firstText(record, 'companyLogo', 'logo', 'photo', 'photoUrl') || undefined;
 }
 
-function markOf({ type, record }: PageState, name: string): Html {
-  const picture = pictureOf(record);
-  if (type === 'contact' || type === 'lead') return avatar({ name, picture, size: 44 });
-  if (type === 'company' || type === 'partner' || type === 'vendor' || picture) return logoTile({ name, picture, size: 44 });
+/** The picture of a record, which is also the place to set it. */
+function markOf({ type, id, record, scope }: PageState, name: string): Html {
+  const picture = (type === 'contact' && neighbours._zvContactPicture?.(id)) || pictureOf(record);
+  const isOwn = scope !== 'room';
+  if (type === 'contact' || type === 'lead') {
+    const face = avatar({ name, picture, size: 44 });
+    if (!isOwn) return face;
+    return type === 'contact' ? photoSlot(face, id, name) : faceSlot(face, type, id, firstText(record, 'photo') !== '');
+  }
+  if (type === 'company' || type === 'partner' || type === 'vendor' || picture) {
+    const logo = logoTile({ name, picture, size: 44 });
+    return isOwn ? logoSlot(logo, type, id, type === 'company' ? 'companyLogo' : 'logo') : logo;
+  }
   return html`<span class="glyph">${icon(glyphOf(type, on._edtDef(type)?.labelSingular || on._edtDef(type)?.label))}</span>`;
 }
 
