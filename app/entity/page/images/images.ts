@@ -1,4 +1,4 @@
-import { ask } from '#core/page/ask.ts';
+import { ask, noServer } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { openMenu } from '#core/page/kit/menu.ts';
 import { choosePicture, squareOf } from '#core/page/square-image.ts';
@@ -49,7 +49,7 @@ export async function _zvLogoSetFromFile(entityType: string, entityId: string, k
   const field = key || 'logo';
   try {
     const failed = await store(entityType, entityId, field, await readWhole(file));
-    if (failed) return tell('error', 'Logo failed', failed);
+    if (failed) return tell('error', failed === noServer ? 'Logo error' : 'Logo failed', failed);
     // Else the next look at the company's website would put its own there.
     if (field === 'companyLogo') await store(entityType, entityId, 'companyLogoFrom', 'user');
     tell('success', 'Logo updated');
@@ -64,7 +64,7 @@ export async function _zvFaceSetFromFile(entityType: string, entityId: string, f
   const square = await squareOf(file, { side: 320, above: 0.35 }).catch(() => undefined);
   if (!square) return tell('error', 'Could not read that picture');
   const failed = await store(entityType, entityId, 'photo', square.toDataURL('image/jpeg', 0.86));
-  if (failed) tell('error', 'Photo failed', failed);
+  if (failed) tell('error', failed === noServer ? 'Photo error' : 'Photo failed', failed);
   else tell('success', 'Photo updated');
 }
 
