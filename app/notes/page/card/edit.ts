@@ -26,7 +26,9 @@ export function _zvNoteEditOpen(id: string): void {
       ${button({ label: 'Save', small: true, kind: 'primary', press: call('_zvNoteEditSave', id, element) })}
     </div>`.text;
   place.classList.add('editing');
-  document.getElementById(`ntEditTxt_${id}`)?.focus();
+  const box = document.getElementById(`ntEditTxt_${id}`) as HTMLTextAreaElement;
+  box.focus();
+  box.setSelectionRange(text.length, text.length);
 }
 
 export function _zvNoteEditCancel(id: string): void {
