@@ -79,6 +79,7 @@ export { _coReportDownloadEml, _zvEmlIdentityHeaders, _zvLastEmlMid } from './re
 export { _accountSummaryModal } from './report/summary.ts';
 export { _zvShareEmail } from './share/email.ts';
 export { _edShare } from './share/menu.ts';
+export { _zvPageSkin } from './skin/page-skin.ts';
 export { _lmFits, _lmHits, _lmPos, _lmRect, _lmSetPos, LM_COLS } from '../shared/grid.ts';
 export { _lmEnsurePages } from '../shared/layout.ts';
 export { _layoutResolveOverlaps, _lmClampWidth, _lmEnsureXY, _lmPushDown, _lmSettleUp } from '../shared/placing.ts';

@@ -15,7 +15,8 @@ test('the look of the heads is one choice for all of them', () => {
   root.dataset['light'] = '1';
   expect(after('glass')).toEqual([true, false, undefined, false]);
   on._zvBandMenu(document.body);
-  expect(document.querySelector('.band-menu .on')?.textContent).toContain('Glass');
+  expect(document.querySelector('.pop .on')?.textContent).toContain('Glass');
   delete root.dataset['light'];
-  document.querySelector<HTMLElement>('.band-menu')?.hidePopover();
+  on._zvBandPick('plain');
+  expect([document.querySelector(':popover-open'), marks()]).toEqual([null, [true, false, undefined, false]]);
 });

@@ -31,11 +31,11 @@ export function _zvBandMenu(pressed: Element): void {
     ${option('glass', 'Glass', clear, now)}${option('plain', 'Plain', 'No colour: dark type on the card', now)}${option('theme', 'Theme colour', 'The colour of your theme, white type', now)}
     <h3>Or your own</h3><div class="band-swatches">${SWATCHES.map((colour) => swatch(colour, now))}<input${attributes(own)} /></div>
     <p class="hint">Applies to every record header on this computer.</p>`;
-  openFloat(pressed, { label: 'Header colour', content }).classList.add('band-menu');
+  openFloat(pressed, { label: 'Header colour', content });
 }
 
 /** Takes a choice of the menu, and closes it. */
 export function _zvBandPick(choice: string): void {
-  document.querySelector<HTMLElement>('.band-menu')?.hidePopover();
+  document.querySelector('.band-swatches')?.closest<HTMLElement>('.pop')?.hidePopover();
   on._zvBandLook(choice.toLowerCase());
 }
