@@ -78,6 +78,8 @@ export { _coReportCache, _coReportCopy, _coReportData, _companyReport } from './
 export { _coReportDownloadEml, _zvEmlIdentityHeaders, _zvLastEmlMid } from './report/eml.ts';
 export { _accountSummaryModal } from './report/summary.ts';
 export { _zvShareEmail } from './share/email.ts';
+export { _zvTxShareDo } from './share/meeting/actions.ts';
+export { _zvTxShare } from './share/meeting/menu.ts';
 export { _edShare } from './share/menu.ts';
 export { _zvPageSkin } from './skin/page-skin.ts';
 export { _lmFits, _lmHits, _lmPos, _lmRect, _lmSetPos, LM_COLS } from '../shared/grid.ts';

@@ -29,6 +29,8 @@ interface Neighbours {
   _reZonesOn(): boolean;
   /** Draws a shared view into its place. */
   loadSharedRoom(roomId: string, mount?: HTMLElement): unknown;
+  /** Shares a note into the views of its account that others see. */
+  _shareEntityNote(noteId: string): unknown;
   /** Offers a record to a colleague. */
   openShareAccountModal(type: string, id: string, name: string): unknown;
   /** Walks through the publishing of an account's zone. */

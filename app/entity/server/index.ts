@@ -8,6 +8,7 @@ import { answerCustomer } from './customer.ts';
 import { coreLayouts, recordPages } from './door.ts';
 import { makeLayoutRedesign, type LayoutRedesign } from './layout-redesign.ts';
 import { readRow, rowId } from './layout-rows.ts';
+import { answerPrint } from './print.ts';
 import { makeRecordPages } from './record-pages.ts';
 import { answerSaveEml } from './save-eml.ts';
 import { signalsOf } from './signals.ts';
@@ -31,6 +32,7 @@ export const entity: ServerFeature = {
       return { ok: true };
     }),
     ...answerCustomer,
+    answerPrint,
     answerSaveEml,
     answer(entitySignals, { type, id: z.string() }, async (sent, app) => ({ ok: true, ...(await signalsOf(app, sent.type, sent.id)) })),
   ],
