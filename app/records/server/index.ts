@@ -15,7 +15,7 @@ import { countedFields, makeCountedFields } from './grid/counted.ts';
 import { answerQuickFilters } from './grid/quick-filters.ts';
 import { answerLinks } from './links/answer-links.ts';
 import { findByIds } from './links/find-by-id.ts';
-import { answerReferences } from './links/references.ts';
+import { answerReferences, dropStaleRefs } from './links/references.ts';
 import { answerRelatedIds } from './links/related-ids.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
 import { makeMerges } from './merge/merge.ts';
@@ -72,7 +72,10 @@ export const records: ServerFeature = {
       return others;
     },
   },
-  beforeWrite: ({ table, record }, app) => void app.use(fieldFormats)._fieldFmtNormRec(table, record),
+  beforeWrite(incoming, app) {
+    app.use(fieldFormats)._fieldFmtNormRec(incoming.table, incoming.record);
+    dropStaleRefs(incoming);
+  },
   onWrite: (write, app) => app.use(personIndex).noteWrite(write),
   start: (app) => app.after('putting numbers in the form of their fields', 30_000, () => sweepWhenChanged(app)),
 };

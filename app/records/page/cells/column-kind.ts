@@ -2,7 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { _cfDayOf } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _rowVal } from '../../shared/cell-value.ts';
-import { guessFormat, type FieldFormat } from '../../shared/field-format.ts';
+import { guessFormat, isFieldFormat, type FieldFormat } from '../../shared/field-format.ts';
 import { isEmpty } from './marks.ts';
 
 /** What the values of a column are, which decides how they stand and are written. */
@@ -12,8 +12,9 @@ const rowsLookedAt = 200;
 /** Digits that nobody adds up. */
 const codes = /(zip|phone|mobile|fax|code|sku|id|number|year)$/i;
 
-/** Told by the field's name, else by the values of the first rows. */
-export function kindOf(field: string, rows: readonly AnyRecord[]): ColumnKind {
+/** Told by what the type's definition declares, else by the field's name, else by the values of the first rows. */
+export function kindOf(field: string, rows: readonly AnyRecord[], declared?: string): ColumnKind {
+  if (declared) return isFieldFormat(declared) || declared === 'date' ? declared : 'text';
   const named = guessFormat(field);
   if (named) return named;
   const values = rows.slice(0, rowsLookedAt).map((row) => _rowVal(row, field)).filter((value) => !isEmpty(value));

@@ -19,6 +19,7 @@ export {
   _customEntityUnlink,
   withCards,
 } from './relationship-cards.ts';
+export { _ceFindRef } from './ref-field.ts';
 export { _customEntitySave, _customEntitySaveForce } from './save.ts';
 
 type State = typeof state;

@@ -4,10 +4,11 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '../../shared/cell-value.ts';
+import { isRefType } from '../../shared/ref-routes.ts';
 import { fields as _ceUniqueFields, type TypeDefinition } from '../../shared/type-definition.ts';
 import { singularLabel } from '../../shared/type-label.ts';
+import { forgetOffers, refField } from './ref-field.ts';
 import { customDefinition, customType, editRecord } from './state.ts';
-
 
 /** The fields of the form as it was opened. */
 export let _ceModalFieldList: string[] = [];
@@ -31,8 +32,10 @@ function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyR
   const label = def?.fieldLabels?.[key] ?? fieldLabel(key);
   const value = cellText(record[key]);
   if (key === _ceModalTimeKey) return timeField(label, value);
+  const kind = def?.fieldTypes?.[key] ?? '';
+  if (isRefType(kind)) return refField(customType(), key, kind, label, record);
   const given = { label, value, over: true, more: { id: `cef_${key}`, ...(key === _ceModalFieldList[0] && { autofocus: true }) } };
-  const type = inputTypes[def?.fieldTypes?.[key] ?? ''] ?? 'text';
+  const type = inputTypes[kind] ?? 'text';
   return longTexts.has(key) ? textArea(given) : field({ ...given, type: fits(type, value) ? type : 'text' });
 }
 
@@ -46,6 +49,7 @@ function fits(type: string, value: string): boolean {
 export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null): void {
   const [type, def] = [customType(), customDefinition()];
   editRecord(record?.id ?? '');
+  forgetOffers();
   _ceModalFieldList = _ceUniqueFields(def?.fields);
   _ceModalTimeKey = def?.capabilities?.includes('event') && _ceModalFieldList.includes('time') ? 'time' : '';
   const dialog = openDialog({

@@ -9,6 +9,7 @@ import { type Duplicate, preCheck } from '../../shared/review-routes.ts';
 import { _customEntityLoad } from '../lists/custom.ts';
 import { _ceCollectModalRecord, _customEntityModalClose } from './modal.ts';
 import { _customEntityOpenDetail } from './open.ts';
+import { pointRefs } from './ref-field.ts';
 import { customDefinition, customType, editId, openRecord } from './state.ts';
 
 function collected(): Partial<AnyRecord> {
@@ -38,6 +39,7 @@ async function store(record: Partial<AnyRecord>): Promise<void> {
   const answer = await ask(saveRecord, { type, record });
   if (!answer.ok) return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });
   const isOpen = openRecord() !== null;
+  if (!record.id) await pointRefs(type, answer.record);
   _customEntityModalClose();
   showToast({ kind: 'success', title: 'Saved' });
   if (isOpen) await _customEntityOpenDetail(answer.record);

@@ -1,9 +1,12 @@
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { saveField } from '../../shared/record-routes.ts';
+import { isRefType } from '../../shared/ref-routes.ts';
 import { emptyMark } from '../cells/marks.ts';
+import { _edtDef } from '../types.ts';
 import { contactStatuses } from './contact-status.ts';
 import { showLocally } from './local-record.ts';
 
@@ -49,11 +52,13 @@ function watch(editor: HTMLElement, edit: CellEdit): void {
   else editor.addEventListener('blur', () => void (_activeCellEdit === edit && _commitCellEdit()));
 }
 
-/** Opens the editor in a cell; one that is open elsewhere is saved first. */
+/** Opens the editor in a cell, or the search for the record that it names; an editor that is open elsewhere is saved first. */
 export function editCell(cell: HTMLElement, type: string, entityId: string, field: string = cell.dataset['field'] ?? ''): void {
   if (_activeCellEdit?.cell === cell) return;
   void _commitCellEdit(true);
   const raw = cell.dataset['raw'] ?? cell.textContent.trim();
+  const kind = _edtDef(type)?.fieldTypes?.[field];
+  if (kind && isRefType(kind)) return on._refPick(type, entityId, field, kind, raw);
   const edit: CellEdit = { cell, type, entityId, field, html: cell.innerHTML, raw };
   _activeCellEdit = edit;
   cell.classList.add('is-edit');

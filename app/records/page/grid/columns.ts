@@ -9,6 +9,7 @@ import { cellWriter, rawText } from '../cells/cell.ts';
 import { isFigure, kindOf, type ColumnKind } from '../cells/column-kind.ts';
 import { nameCell, nameField } from '../cells/name-cell.ts';
 import { filterControls } from '../filters/filter-row.ts';
+import { _edtDef } from '../types.ts';
 import { _entitySort, type GridOptions } from './state.ts';
 import { storedWidths } from './widths.ts';
 
@@ -17,9 +18,13 @@ const usualWidth = 140;
 const roomOf: { readonly [field: string]: number } = { companyName: 228, name: 228, accountTeam: 224, company: 190, stage: 164, companyIndustry: 160, url: 200, companyUrl: 200 };
 const roomOfKind: { readonly [Kind in ColumnKind]: number } = { text: usualWidth, currency: 122, number: 100, percent: 90, date: 100 };
 
-function widthOf({ key, width }: StoredColumn, kind: ColumnKind): number {
+/** What a heading takes of a letter, and what stands beside its words. */
+const [letter, besideWords, longestHeading] = [6.2, 30, 190];
+
+function widthOf({ key, label, width }: StoredColumn, kind: ColumnKind): number {
   if (width && width !== usualWidth) return width;
-  return Object.hasOwn(roomOf, key) ? (roomOf[key] ?? usualWidth) : roomOfKind[kind];
+  if (Object.hasOwn(roomOf, key)) return roomOf[key] ?? usualWidth;
+  return Math.max(roomOfKind[kind], Math.min(longestHeading, Math.round(label.length * letter + besideWords)));
 }
 
 export interface GridColumn extends Column<AnyRecord> {
@@ -61,11 +66,12 @@ export function gridColumns(options: GridOptions, stored: readonly StoredColumn[
   const { type, enableColFilters = false, colFilters = {}, formatters } = options;
   const visible = stored.filter((column) => column.visible);
   const widths = storedWidths(type);
+  const declared = _edtDef(type)?.fieldTypes ?? {};
   const sort = _entitySort[type];
   const named = nameField(visible.map(({ key }) => key));
   return visible.map((column) => {
     const { key, label } = column;
-    const kind = kindOf(key, options.rows ?? []);
+    const kind = kindOf(key, options.rows ?? [], declared[key]);
     const isName = key === named && !formatters?.[key];
     const sorted = sort?.field === key ? (sort.dir === 'desc' ? 'down' : 'up') : undefined;
     const share = sorted && (kind === 'currency' || kind === 'number') ? shareOf(key, rows) : undefined;

@@ -18,13 +18,15 @@ const kinds: readonly Choice[] = [
   { value: 'phone', label: 'Phone number' },
 ];
 
+const companies: Target = ['company', 'Companies'];
+
 /** The fields that a text names, parted by commas or lines. */
 export function fieldsIn(text: string): string[] {
   return fields(text.split(/[,\n]/));
 }
 
 function kindOf(field: string, chosen: string, targets: readonly Target[]): Html {
-  const known = [...kinds, ...targets.map(([type, label]) => ({ value: `ref:${type}`, label: `One of the ${label.toLowerCase()}` }))];
+  const known = [...kinds, ...[companies, ...targets].map(([type, label]) => ({ value: `ref:${type}`, label: `One of the ${label.toLowerCase()}` }))];
   const choices = known.some(({ value }) => value === chosen) ? known : [...known, chosen];
   return select({ label: field, value: chosen, choices, over: true, more: { 'data-field': field } });
 }

@@ -21,6 +21,9 @@ test('what a field shows, what it points at and the link change together', async
   expect(await point({ refType: 'contact', refId: 'p1' })).toMatchObject({ ok: true, record: { agent: 'Ada Berg', agentRef: 'contact:p1' } });
   expect(store.getLinked('l1')).toEqual(['p1']);
   expect(await point({ refType: 'contact', refId: 'gone' })).toMatchObject({ ok: false });
+  await store.patch(home, 'l1', { name: 'Harbor Lane 2' });
+  expect(store.get(home, 'l1')).toMatchObject({ agentRef: 'contact:p1' });
+  expect(await store.patch(home, 'l1', { agent: 'Bo' })).toMatchObject({ agent: 'Bo', agentRef: '', buyerRef: 'contact:p1' });
   await point({ refType: 'company', refId: 'c1' });
   expect(store.getLinked('l1').toSorted()).toEqual(['c1', 'p1']);
   expect(await point({})).toMatchObject({ record: { agent: '', agentRef: '' } });

@@ -2,15 +2,26 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import type { Incoming } from '#core/server/store.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import { recordSearch } from '#search/shared/record-search.ts';
 import { displayName } from '../../shared/record-texts.ts';
-import { readRef, refSearch, setRef, type RefHit } from '../../shared/ref-routes.ts';
+import { isCompanion, readRef, refSearch, setRef, type RefHit } from '../../shared/ref-routes.ts';
 import { recordType } from '../record-type.ts';
 
 /** A record may name another in several fields; their link goes with the last of them. */
 function stillNames(record: AnyRecord, id: string): boolean {
   return Object.entries(record).some(([key, value]) => value === id || (key.endsWith('Ref') && readRef(value)?.[1] === id));
+}
+
+/** A field that was typed over names no record any more: what it pointed at before would be opened under another's name. */
+export function dropStaleRefs({ record, previous }: Incoming): void {
+  if (!previous) return;
+  for (const [key, value] of Object.entries(previous)) {
+    if (!isCompanion(key, value) || record[key] !== value) continue;
+    const shown = key.slice(0, -'Ref'.length);
+    if (shown in previous && record[shown] !== previous[shown]) record[key] = '';
+  }
 }
 
 async function search({ api }: App, type: string, q: string): Promise<RefHit[]> {

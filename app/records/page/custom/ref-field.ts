@@ -1,0 +1,56 @@
+import { ask } from '#core/page/ask.ts';
+import { call, value } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { field } from '#core/page/kit.ts';
+import { typedSearch } from '#core/page/typing-pause.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { _refTypesOf, type RefHit, refSearch, setRef } from '../../shared/ref-routes.ts';
+
+/** The records that were offered for each field of the open form, while their names were typed. */
+const offered = new Map<string, RefHit[]>();
+let asked = { key: '', types: '' };
+
+const listOf = (key: string): string => `cefl_${key}`;
+
+const records = typedSearch(
+  180,
+  async (q) => ({ key: asked.key, answer: await ask(refSearch, { types: asked.types, q }) }),
+  ({ key, answer }) => {
+    const list = document.getElementById(listOf(key));
+    if (!answer.ok || !list) return;
+    offered.set(key, answer.results);
+    list.innerHTML = html`${answer.results.map(({ name, sub }) => html`<option value="${name}">${sub}</option>`)}`.text;
+  },
+);
+
+/** Offers the records whose name is being typed. */
+export function _ceFindRef(key: string, kind: string, typed: string): void {
+  asked = { key, types: _refTypesOf(kind).join(',') };
+  const text = typed.trim();
+  if (text.length < 2) records.cancel();
+  else records.search(text);
+}
+
+export function forgetOffers(): void {
+  records.cancel();
+  offered.clear();
+}
+
+/** A field that names another record: a new record takes it by its name; in a stored one it is chosen and linked at once. */
+export function refField(type: string, key: string, kind: string, label: string, record: Partial<AnyRecord>): Html {
+  const now = String(record[key] ?? '');
+  if (record.id) {
+    const press = { type: 'button', class: 'val', 'data-ref': key, onclick: call('_refPick', type, record.id, key, kind, now) };
+    return html`<div class="cell"><div class="over">${label}</div><button${attributes(press)}>${now || 'Choose…'}</button></div>`;
+  }
+  const input = field({ label, value: now, over: true, input: call('_ceFindRef', key, kind, value), more: { id: `cef_${key}`, list: listOf(key) } });
+  return html`${input}<datalist id="${listOf(key)}"></datalist>`;
+}
+
+/** Points the fields of a new record at the records that were offered; a name that none or several have stays a text. */
+export async function pointRefs(entityType: Table, record: AnyRecord): Promise<void> {
+  for (const [key, hits] of offered) {
+    const [hit, ...others] = hits.filter(({ name }) => name === record[key]);
+    if (hit && !others.length) await ask(setRef, { entityType, entityId: record.id, key, refType: hit.type, refId: hit.id });
+  }
+}
