@@ -1,6 +1,7 @@
 // Measures the hot paths on a large book: `npm run bench`, with `-- --strict` to fail where a limit is broken and
 // `-- --fresh` to make the book anew.
 import { parseArgs } from 'node:util';
+import { buildPage } from '../tools/build-page.ts';
 import { largeBook } from './book.ts';
 import { duplicateFigures } from './duplicates.ts';
 import { holds, tableOf } from './figure.ts';
@@ -15,6 +16,7 @@ import { unchangedFigure } from './unchanged.ts';
 import { writeFigure } from './write.ts';
 
 const { values } = parseArgs({ options: { strict: { type: 'boolean' }, fresh: { type: 'boolean' } } });
+await buildPage();
 const book = await largeBook(values.fresh ?? false);
 const figures = [
   await writeFigure(book),

@@ -9,6 +9,8 @@ export async function writeFigure(dataDir: string): Promise<Figure> {
   const store = openStore(dataDir);
   const bare = new Database(store.path);
   bare.pragma('synchronous = NORMAL');
+  // The store moves the log's pages on a thread of its own, for both.
+  bare.pragma('wal_autocheckpoint = 0');
   const upsert = bare.prepare(
     `INSERT INTO company (id, data) VALUES (?, ?) ON CONFLICT (id) DO UPDATE SET data = excluded.data, updated_at = datetime('now')`,
   );

@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { setImmediate } from 'node:timers';
+import { setImmediate, setTimeout } from 'node:timers';
 
 // The server has one thread. Work on many records goes in steps and asks for a pause between them, and all such work
 // shares one budget for each turn of the event loop. So ten jobs at once make one another slower, but no request waits
@@ -18,6 +18,7 @@ const isBehind = new AsyncLocalStorage<boolean>();
 /** When this turn's budget is used up; 0 while nobody has worked in it. */
 let until = 0;
 let inFront = 0;
+let holds = 0;
 
 function beginTurn(): void {
   until = performance.now() + budgetMs;
@@ -32,6 +33,7 @@ function endTurn(): void {
 }
 
 function giveTurn(): void {
+  if (holds) return void setTimeout(giveTurn, 1);
   beginTurn();
   const isTheirs = behind.length > 0 && (!front.length || inFront >= mostInFront);
   inFront = isTheirs ? 0 : inFront + 1;
@@ -41,7 +43,7 @@ function giveTurn(): void {
 /** Whether work in steps must stop here, for work that is no loop of its own; whoever stops then awaits `pause`. */
 export function isTimeUp(): boolean {
   if (!until) beginTurn();
-  return performance.now() >= until;
+  return holds > 0 || performance.now() >= until;
 }
 
 /** For loops over many records: called in each round, it gives others their turn when one is due, and nothing to wait for when none is. */
@@ -62,4 +64,10 @@ export async function eachInSteps<Item>(items: Iterable<Item>, work: (item: Item
 /** Runs work that nobody waits for: its steps come after those of requests. */
 export function behindTheScenes<Result>(work: () => Result): Result {
   return isBehind.run(true, work);
+}
+
+/** Lets no work in steps go on until `work` is done, while requests are answered as always. */
+export async function holdSteps(work: Promise<unknown>): Promise<void> {
+  holds += 1;
+  await work.finally(() => (holds -= 1));
 }

@@ -2,4 +2,9 @@ import { parentPort, workerData } from 'node:worker_threads';
 import Database from 'better-sqlite3';
 
 const db = new Database(workerData as string, { fileMustExist: true });
-parentPort?.on('message', () => void db.pragma('wal_checkpoint(PASSIVE)'));
+
+/** Answers with the number of pages that the log has come to. */
+parentPort?.on('message', () => {
+  const [moved] = db.pragma('wal_checkpoint(PASSIVE)') as { log: number }[];
+  parentPort?.postMessage(moved?.log ?? 0);
+});

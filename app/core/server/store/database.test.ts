@@ -1,9 +1,10 @@
-import { copyFileSync, existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
+import { eachInSteps } from '../pause.ts';
 import { openStore } from './open.ts';
 import { openTestStore } from './testing.ts';
 
@@ -38,4 +39,17 @@ test('what the log gathers moves into the database while the server runs', async
   const before = statSync(store.path).size;
   for (let at = 0; at < 500; at += 1) await store.put(deal, { id: `d${at}`, notes: 'n'.repeat(2000) });
   await vi.waitFor(() => expect(statSync(store.path).size).toBeGreaterThan(before + 500 * 2000), 5000);
+});
+
+test('the log begins anew while a long job writes', async () => {
+  const store = openTestStore();
+  const log = `${store.path}-wal`;
+  const timesBegun = (): number => readFileSync(log).readUInt32BE(12);
+  await store.put(deal, { id: 'first' });
+  const before = timesBegun();
+  await eachInSteps(Array(50_000).keys(), (at) => {
+    void store.put(deal, { id: `d${at % 1000}`, notes: 'n'.repeat(8000) });
+    return at % 1000 > 0 || timesBegun() === before;
+  });
+  expect(timesBegun()).toBeGreaterThan(before);
 });
