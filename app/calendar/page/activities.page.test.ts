@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { localDay } from '#records/shared/calendar-day.ts';
 import { inviteFile } from '../shared/invite.ts';
-import { dueLabel } from './activities/due.ts';
+import { dueLabel } from '../shared/due.ts';
 
 openFrame();
 const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });

@@ -1,3 +1,8 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { bookState } from '../shared/book-state.ts';
 
-export const home: ServerFeature = {};
+const somebody = ['company', 'contact', 'lead'] as const;
+
+export const home: ServerFeature = {
+  routes: [answer(bookState, {}, (_, { store }) => ({ ok: true, empty: !somebody.some((type) => store.count(type)) }))],
+};

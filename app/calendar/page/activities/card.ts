@@ -6,7 +6,7 @@ import type { Activity } from '#notes/shared/activity.ts';
 import { typesFrom, wordsOf } from '../../shared/activity-types.ts';
 import { addForm } from './add-form.ts';
 import type { Person } from './cache.ts';
-import { daysUntil, dueLabel } from './due.ts';
+import { daysUntil, dueLabel } from '../../shared/due.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
