@@ -1,12 +1,12 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { icon } from '#core/page/icons/icon.ts';
 import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
 import { field } from '#core/page/kit/field.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { empty } from '#core/page/kit/waiting.ts';
+import { shownPanel } from '#core/page/panels.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { saveRecord } from '#records/shared/record-routes.ts';
@@ -71,7 +71,7 @@ function hit({ type, id, name, sub }: RefHit): Html {
 }
 
 function createRow(type: string, text: string): Html {
-  return row({ mark: icon('plus'), title: `+ New ${_refLabelOfType(type).toLowerCase()}: ${text}`, press: call('_refCreate', type), more: { class: 'li can-press new' } });
+  return row({ title: `+ New ${_refLabelOfType(type).toLowerCase()}: ${text}`, press: call('_refCreate', type), more: { class: 'li can-press new' } });
 }
 
 const records = typedSearch(
@@ -106,7 +106,8 @@ export async function _refPost(body: Partial<RefChange>): Promise<void> {
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not link that', msg: answer.error || 'could not link' });
   _refClose();
   const page = on._entityDetailState;
-  if (page?.type !== entityType || page.id !== entityId) return;
+  // From a list, the field is one of its cells.
+  if (page?.type !== entityType || page.id !== entityId || shownPanel() !== 'record') return on._zvDataApply(new Set([entityType]));
   page.record = answer.record ?? page.record;
   showInForm(key, page.record);
   await on._entityDetailRefresh();

@@ -16,6 +16,7 @@ import { storedWidths } from './widths.ts';
 /** The width of a column that nobody has touched: what it holds may need more room, or less. */
 const usualWidth = 140;
 const roomOf: { readonly [field: string]: number } = { companyName: 228, name: 228, accountTeam: 224, company: 190, stage: 164, companyIndustry: 160, url: 200, companyUrl: 200 };
+const roomOfAddress = 200;
 const roomOfKind: { readonly [Kind in ColumnKind]: number } = { text: usualWidth, currency: 122, number: 100, percent: 90, date: 100 };
 
 /** What a heading takes of a letter, and what stands beside its words. */
@@ -24,6 +25,7 @@ const [letter, besideWords, longestHeading] = [6.2, 30, 190];
 function widthOf({ key, label, width }: StoredColumn, kind: ColumnKind): number {
   if (width && width !== usualWidth) return width;
   if (Object.hasOwn(roomOf, key)) return roomOf[key] ?? usualWidth;
+  if (/(mail|website|url)$/i.test(key)) return roomOfAddress;
   return Math.max(roomOfKind[kind], Math.min(longestHeading, Math.round(label.length * letter + besideWords)));
 }
 
