@@ -4,6 +4,7 @@ export { _etIsNumeric } from '../shared/cell-order.ts';
 export { _cfActive, _cfMatch, _cfNorm } from '../shared/column-filter.ts';
 export { _etAddSelectedToList, _etDoAddToList, _zvAddToList, _zvListWriteType } from './bulk/add-to-list.ts';
 export { _etExport, _etExportPick, _exportAllDatabase, _exportAllPick } from './bulk/export.ts';
+export { _etShowFailed, _etWhichFailed } from './bulk/failures.ts';
 export { _etShowPickerModal } from './bulk/picker.ts';
 export { _etGatherEntityRecordOptions } from './bulk/record-options.ts';
 export { _contactRetryBounced } from './bulk/retry-bounced.ts';

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { _procStatus } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
 import { auditSite } from '../../shared/analysis.ts';
@@ -7,10 +8,9 @@ import { _etBulkTargetIds, endRun, hasTicked, nameOf, rowsById, siteOf } from '.
 
 interface Tally {
   audited: number;
-  failed: number;
+  failures: { name: string; error: string }[];
   skipped: number;
   stopped: boolean;
-  firstError: string;
 }
 
 async function auditEach(ids: readonly string[]): Promise<Tally> {
@@ -18,7 +18,7 @@ async function auditEach(ids: readonly string[]): Promise<Tally> {
   const rowOf = rowsById();
   const status = _procStatus(`Lighthouse 1 of ${total}…`);
   const run = _zvBulk.begin('Lighthouse', total);
-  const tally: Tally = { audited: 0, failed: 0, skipped: 0, stopped: false, firstError: '' };
+  const tally: Tally = { audited: 0, failures: [], skipped: 0, stopped: false };
   for (const [at, entityId] of ids.entries()) {
     if (run.stopped) break;
     const row = rowOf(entityId);
@@ -32,8 +32,7 @@ async function auditEach(ids: readonly string[]): Promise<Tally> {
     const answer = await ask(auditSite, { entityType: 'company', entityId, url });
     if (answer.ok) tally.audited++;
     else {
-      tally.failed++;
-      tally.firstError ||= answer.error;
+      tally.failures.push({ name: name || url, error: answer.error });
       if (run.fatal(answer.error)) break;
     }
   }
@@ -41,12 +40,12 @@ async function auditEach(ids: readonly string[]): Promise<Tally> {
   const summary = summaryOf(tally);
   run.end(summary);
   if (tally.audited) status.done(summary);
-  else status.error(tally.skipped && !tally.failed ? 'No selected accounts had a URL to audit' : 'All audits failed');
+  else status.error(tally.skipped && !tally.failures.length ? 'No selected accounts had a URL to audit' : 'All audits failed');
   return tally;
 }
 
-function summaryOf({ audited, failed, skipped, stopped }: Tally): string {
-  return `Lighthouse: ${audited} audited${failed ? `, ${failed} failed` : ''}${skipped ? `, ${skipped} skipped (no URL)` : ''}${stopped ? ', stopped' : ''}`;
+function summaryOf({ audited, failures, skipped, stopped }: Tally): string {
+  return `Lighthouse: ${audited} audited${failures.length ? `, ${failures.length} failed` : ''}${skipped ? `, ${skipped} skipped (no URL)` : ''}${stopped ? ', stopped' : ''}`;
 }
 
 /** Audits the websites of the companies, one after another. */
@@ -56,6 +55,6 @@ export async function _etLighthouseSelected(sourceType: string): Promise<void> {
   if (!ids.length) return void showToast('No companies to audit');
   if (!hasTicked('company') && !confirm(`Run Lighthouse on all ${ids.length} companies? This can take a while.`)) return;
   const tally = await auditEach(ids);
-  showToast({ kind: tally.audited ? 'success' : 'warning', title: summaryOf(tally), msg: tally.firstError });
+  showToast({ kind: tally.audited ? 'success' : 'warning', title: summaryOf(tally), msg: tally.failures[0]?.error, ...on._etWhichFailed(tally.failures) });
   endRun();
 }

@@ -1,6 +1,7 @@
 import { runPrompt } from '#ai/shared/run-prompt.ts';
 import type { SavedPrompt } from '#ai/shared/prompt-library.ts';
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { _procStatus } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
@@ -28,21 +29,20 @@ export async function _etAiPromptSelected(sourceType: string, { name, prompt, we
   if (!hasTicked('company') && !confirm(`Run "${name}" on all ${total} accounts? Each result is saved as a note on the account.`)) return;
   const status = _procStatus(`${name} 1 of ${total}…`);
   const rowOf = rowsById();
-  let done = 0;
-  let firstError = '';
+  const failures: { name: string; error: string }[] = [];
   for (const [at, entityId] of ids.entries()) {
     const row = rowOf(entityId);
     const company = nameOf(row);
     status.step(`${name} ${at + 1} of ${total}${company && `: ${company}`}${webSearch ? ' (searching)' : ''}…`);
     const run = { entityType: 'company', entityId, promptName: name, noteLabel: name, userPrompt: _etSubPromptVars(prompt, row), webSearch, saveAsNote: true };
     const answer = await ask(runPrompt, run);
-    if (answer.ok) done++;
-    else firstError ||= answer.error;
+    if (!answer.ok) failures.push({ name: company || entityId, error: answer.error });
   }
-  const failed = total - done;
+  const { length: failed } = failures;
+  const done = total - failed;
   const summary = `${name}: ${done} account${done === 1 ? '' : 's'} done${failed ? `, ${failed} failed` : ''} — saved as notes`;
   if (done) status.done(summary);
   else status.error('All runs failed');
-  showToast({ kind: done ? 'success' : 'warning', title: summary, msg: firstError });
+  showToast({ kind: done ? 'success' : 'warning', title: summary, msg: failures[0]?.error, ...on._etWhichFailed(failures) });
   endRun();
 }

@@ -10,12 +10,14 @@ const rows: AnyRecord[] = [
   { id: 'c', companyId: 'c', companyName: 'Halden', url: 'halden.example' },
 ];
 let ticked: string[] = [];
+const left: object[] = [];
 const cleared = vi.fn<(type: string) => void>();
 const { answers, asked } = serve({});
 expose({
   _getSelectionForType: () => ({ ids: ticked, items: [] }),
   _entityRows: { company: rows },
   _etClearSelection: cleared,
+  _etWhichFailed: (failures: object[]) => (left.push(...failures), {}),
   filterCompanyList() {},
   loadCompanyList() {},
 });
@@ -41,6 +43,7 @@ test('a saved prompt runs over every company after asking, over ticked ones at o
   expect([toast(), confirmed.mock.calls.length]).toEqual(['Fit: 2 accounts done, 1 failed — saved as notes Too long', 1]);
   const userPrompt = 'Marsvik (Seafood) : the primary external contact at the company? {{other}}';
   expect(sent('/api/ai/run-prompt')[0]).toEqual({ entityType: 'company', entityId: 'a', promptName: 'Fit', noteLabel: 'Fit', userPrompt, webSearch: true, saveAsNote: true });
+  expect(left).toEqual([{ name: 'Corvane', error: 'Too long' }]);
   ticked = ['c'];
   await on._etAiPromptSelected('company', prompt);
   expect([toast(), confirmed.mock.calls.length, cleared.mock.calls.length]).toEqual(['Fit: 1 account done — saved as notes', 1, 2]);

@@ -7,6 +7,7 @@ import { listTypeAmong } from '#lists/shared/list-type.ts';
 import { linkRecords, saveRecord } from '../../shared/record-routes.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { _etClearSelection, _getSelectionForType } from '../grid/selection.ts';
+import { _etWhichFailed, type Failure, failureOf } from './failures.ts';
 import { _etShowPickerModal } from './picker.ts';
 
 export interface ListOption {
@@ -78,10 +79,17 @@ async function addTo(srcType: string, ids: string[], option: ListOption): Promis
 /** Links the records to a list, one after another; one that fails stops none of the others. */
 export async function _etDoAddToList(srcType: string, ids: readonly string[], list: ListOption): Promise<void> {
   const { type, id: fromId, label } = list;
-  let linked = 0;
-  for (const toId of ids) if (isTableName(type) && (await ask(linkRecords, { type, action: 'link', fromId, toId })).ok) linked++;
-  if (linked) showToast({ kind: 'success', title: `Added ${linked} to ${label}`, msg: 'They show in its Related Records.' });
-  else showToast({ kind: 'error', title: `Could not add them to ${label}` });
+  if (!isTableName(type)) return;
+  const rows = new Map(_getSelectionForType(srcType).items.map((row) => [row.id, row]));
+  const failures: Failure[] = [];
+  for (const toId of ids) {
+    const answer = await ask(linkRecords, { type, action: 'link', fromId, toId });
+    if (!answer.ok) failures.push(failureOf(rows.get(toId), toId, answer.error));
+  }
+  const linked = ids.length - failures.length;
+  const which = _etWhichFailed(failures);
+  if (linked) showToast({ kind: 'success', title: `Added ${linked} to ${label}`, msg: `They show in its Related Records.${failures.length ? ` ${failures.length} failed.` : ''}`, ...which });
+  else showToast({ kind: 'error', title: `Could not add them to ${label}`, ...which });
   _etClearSelection(srcType);
 }
 

@@ -17,7 +17,7 @@ beforeEach(() => {
 });
 
 test('one field is set on all ticked records; those that can be written are offered, hidden ones last', async () => {
-  served.answers['/api/entity/company/bulk-update'] = { ok: true, total: 3, succeeded: 2, failed: 1, results: [] };
+  served.answers['/api/entity/company/bulk-update'] = { ok: true, total: 3, succeeded: 2, failed: 1, results: [{ ok: true }, { ok: false, error: 'This record was not found.' }, { ok: true }] };
   await on.openBulkUpdate('company');
   const field = find<HTMLSelectElement>('#bulkFieldSelect');
   expect([...field.options].map(({ text }) => text)).toEqual([
@@ -30,6 +30,10 @@ test('one field is set on all ticked records; those that can be written are offe
   await on.applyBulkUpdate();
   expect(sent('/api/entity/company/bulk-update')).toEqual([{ ids: ['c1', 'c2', 'c3'], field: 'companyCity', mode: 'set', value: 'Salem' }]);
   expect(toast()).toContain('Updated 2 / 3 1 failed');
+  [...document.querySelectorAll<HTMLElement>('.toast')].at(-1)?.querySelector<HTMLElement>('.acts button')?.click();
+  const failed = find<HTMLDialogElement>('#failedRecords');
+  expect([...failed.querySelectorAll('.li')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim())).toEqual([expect.stringMatching(/\S This record was not found\.$/)]);
+  failed.close();
 });
 
 test('records go to a list, the one that they are gathered for first; one that fails stops none', async () => {

@@ -9,6 +9,7 @@ import { cellText, _etRowVal } from '../../shared/cell-value.ts';
 import type { Column } from '../../shared/columns.ts';
 import { displayName } from '../cells/name-cell.ts';
 import { contactStatuses } from '../editing/contact-status.ts';
+import { _etWhichFailed, failureOf } from './failures.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { loadList } from '../lists/list.ts';
@@ -115,13 +116,14 @@ function showError(text = ''): void {
   line.hidden = !text;
 }
 
-async function send({ type, ids }: BulkState): Promise<void> {
+async function send({ type, ids, items }: BulkState): Promise<void> {
   const change = chosen();
   if (!change.field) return showError('✗ Choose a field first.');
   const answer = isTableName(type) ? await ask(bulkUpdate, { type, ids, ...change }) : undefined;
   if (!answer?.ok) return showError(`✗ ${answer?.error ?? 'The records could not be changed.'}`);
-  const { succeeded, total, failed } = answer;
-  showToast({ kind: 'success', title: `Updated ${succeeded} / ${total}`, msg: failed ? `${failed} failed` : '' });
+  const { succeeded, total, failed, results } = answer;
+  const failures = results.flatMap(({ ok, error = '' }, at) => (ok ? [] : failureOf(items[at], ids[at], error)));
+  showToast({ kind: failed ? 'warning' : 'success', title: `Updated ${succeeded} / ${total}`, msg: failed ? `${failed} failed` : '', ..._etWhichFailed(failures) });
   closeBulkUpdateModal();
   await loadList(type);
 }

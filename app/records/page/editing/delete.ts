@@ -4,21 +4,27 @@ import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { deleteRecord } from '../../shared/record-routes.ts';
+import { _etWhichFailed, type Failure, failureOf } from '../bulk/failures.ts';
 import { _etClearSelection, _getSelectionForType } from '../grid/selection.ts';
 import { dropRows } from '../lists/list.ts';
 import { wordFor } from '../types.ts';
 
 /** Removes the ticked records one after another; one that can't be removed stops none of the others. */
 export async function _etDeleteSelected(type: string): Promise<void> {
-  const { ids } = _getSelectionForType(type);
+  const { ids, items } = _getSelectionForType(type);
   if (!ids.length || !isTableName(type)) return;
   const what = `${ids.length} ${wordFor(type, ids.length)}`;
   if (!(await showConfirm(`Delete ${what}?`, [`This will permanently remove ${what} and cannot be undone.`], `Delete ${ids.length}`))) return;
   const deleted = new Set<string>();
-  for (const entityId of ids) if ((await ask(deleteRecord, { entityType: type, entityId })).ok) deleted.add(entityId);
+  const failures: Failure[] = [];
+  for (const [at, entityId] of ids.entries()) {
+    const answer = await ask(deleteRecord, { entityType: type, entityId });
+    if (answer.ok) deleted.add(entityId);
+    else failures.push(failureOf(items[at], entityId, answer.error));
+  }
   on._pruneRecentlyViewed(type, [...deleted]);
   _etClearSelection(type);
   dropRows(type, deleted);
-  const failed = ids.length - deleted.size;
-  showToast({ kind: failed ? 'error' : 'success', title: 'Done', msg: `${deleted.size} deleted${failed ? `, ${failed} failed` : ''}` });
+  const { length: failed } = failures;
+  showToast({ kind: failed ? 'error' : 'success', title: 'Done', msg: `${deleted.size} deleted${failed ? `, ${failed} failed` : ''}`, ..._etWhichFailed(failures) });
 }
