@@ -33,6 +33,8 @@ interface Neighbours {
   _shareEntityNote(noteId: string): unknown;
   /** Offers a record to a colleague. */
   openShareAccountModal(type: string, id: string, name: string): unknown;
+  /** Makes a view of the record that a teammate or a partner shares. */
+  _edCreateRoom(type: string, id: string, name: string): unknown;
   /** Walks through the publishing of an account's zone. */
   _zvZoneLaunch(companyId: string): unknown;
   _zvToContactsApp(type: string, id: string, name: string): unknown;

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, icon, row, sectionHead } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
@@ -69,7 +69,7 @@ registerSection({
   renderEntity({ sharedRooms: theirs = [], myShares = [], zoneShares: zones = [] }) {
     const parts = [part('This record', myShares.map(roomRow)), part('Shared with its people', theirs.map(roomRow)), part('Zones', zones.map(zoneRow))];
     if (parts.some(Boolean)) return html`${parts}`;
-    const share = neighbours.openShareAccountModal && button({ label: 'Share it', small: true, press: call('_edShare') });
+    const share = neighbours.openShareAccountModal && button({ label: 'Share it', small: true, press: call('_edShare', element) });
     return empty({ text: 'Shared with nobody yet.', ...(share && { action: share }) });
   },
   renderRoom(context) {

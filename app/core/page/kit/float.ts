@@ -21,18 +21,22 @@ export function topmost(): HTMLElement {
   return [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1) ?? document.body;
 }
 
-/** Below the box, or above it where there is more room; always 8 px inside the window. `beside` puts it at the right. */
+/** `end` stands below with its right edge on the anchor's, for what is at the right of a row; `beside` at the right of its anchor. */
+export type Side = 'below' | 'end' | 'beside';
+
+/** Below the box, or above it where there is more room; always 8 px inside the window. */
 export function placeFor(
   box: Box,
   size: { width: number; height: number },
   view: { width: number; height: number },
-  beside = false,
+  side: Side = 'below',
 ): { left: number; top: number } {
+  const beside = side === 'beside';
   const below = beside ? box.top - 6 : box.bottom + 4;
   const above = beside ? box.bottom + 6 - size.height : box.top - 4 - size.height;
   const top = below + size.height <= view.height - 8 || above < 8 ? below : above;
   const right = beside ? box.right + 2 : box.left;
-  const left = right + size.width <= view.width - 8 ? right : beside ? box.left - 2 - size.width : box.right - size.width;
+  const left = side !== 'end' && right + size.width <= view.width - 8 ? right : beside ? box.left - 2 - size.width : box.right - size.width;
   const inside = (at: number, length: number, most: number): number => Math.round(Math.max(8, Math.min(at, most - 8 - length)));
   return { left: inside(left, size.width, view.width), top: inside(top, size.height, view.height) };
 }
@@ -41,13 +45,13 @@ export interface FloatOptions {
   content: Html;
   label: string;
   look?: 'menu' | 'pop';
-  /** Opens at the side of its anchor, as a menu within a menu does. */
-  beside?: boolean;
+  /** Where it opens; a menu within a menu stands beside its line. */
+  side?: Side;
   closed?(): void;
 }
 
 /** Opens a card over the page; Escape or a press elsewhere closes it and gives the focus back. */
-export function openFloat(anchor: Anchor, { content, label, look = 'pop', beside = false, closed }: FloatOptions): HTMLElement {
+export function openFloat(anchor: Anchor, { content, label, look = 'pop', side = 'below', closed }: FloatOptions): HTMLElement {
   const made = document.createElement('div');
   made.className = `${look} float`;
   made.popover = 'auto';
@@ -64,7 +68,7 @@ export function openFloat(anchor: Anchor, { content, label, look = 'pop', beside
     closed?.();
   });
   made.showPopover();
-  const { left, top } = placeFor(boxOf(anchor), made.getBoundingClientRect(), { width: innerWidth, height: innerHeight }, beside);
+  const { left, top } = placeFor(boxOf(anchor), made.getBoundingClientRect(), { width: innerWidth, height: innerHeight }, side);
   // The page may be zoomed to the user's font size; the window is not.
   made.style.left = `${left / made.currentCSSZoom}px`;
   made.style.top = `${top / made.currentCSSZoom}px`;

@@ -1,6 +1,6 @@
 import { attributes, html, type Html } from '../html.ts';
 import { icon as draw, type IconKey } from '../icons/icon.ts';
-import { type Anchor, openFloat } from './float.ts';
+import { type Anchor, openFloat, type Side } from './float.ts';
 import { keyHint } from './marks.ts';
 
 export interface MenuItem {
@@ -8,6 +8,8 @@ export interface MenuItem {
   /** A second line, for what the label can't say. */
   detail?: string;
   icon?: IconKey | undefined;
+  /** The id of its element, for those who look for it. */
+  id?: string;
   /** The key that does the same without the menu. */
   hint?: string;
   on?: boolean;
@@ -22,11 +24,12 @@ export type MenuEntry = MenuItem | { heading: string } | 'line';
 function entryHtml(entry: MenuEntry, at: number): Html {
   if (entry === 'line') return html`<hr />`;
   if ('heading' in entry) return html`<h3>${entry.heading}</h3>`;
-  const { label, detail, icon, hint, on, danger, disabled, items } = entry;
+  const { id, label, detail, icon, hint, on, danger, disabled, items } = entry;
   const words = detail ? html`<span class="two-lines">${label}<small>${detail}</small></span>` : label;
   const role = on === undefined ? 'menuitem' : 'menuitemradio';
   const classes = [on && 'on', danger && 'danger'].filter(Boolean).join(' ');
   const own = {
+    id,
     type: 'button',
     role,
     tabindex: -1,
@@ -51,12 +54,12 @@ function follow(menu: HTMLElement, key: string): boolean {
 }
 
 /** Opens a menu at an element or at the pointer. Arrows, Home, End and first letters move; Enter runs. */
-export function openMenu(anchor: Anchor, entries: MenuEntry[], label = 'Menu', beside = false): HTMLElement {
-  const menu = openFloat(anchor, { content: html`${entries.map(entryHtml)}`, label, look: 'menu', beside });
+export function openMenu(anchor: Anchor, entries: MenuEntry[], label = 'Menu', side: Side = 'below'): HTMLElement {
+  const menu = openFloat(anchor, { content: html`${entries.map(entryHtml)}`, label, look: 'menu', side });
   const choose = (button: HTMLElement): void => {
     const entry = entries[Number(button.dataset['at'])];
     if (typeof entry !== 'object' || 'heading' in entry) return;
-    if (entry.items) return void openMenu(button, entry.items, entry.label, true);
+    if (entry.items) return void openMenu(button, entry.items, entry.label, 'beside');
     for (const open of document.querySelectorAll<HTMLElement>('.menu:popover-open')) open.hidePopover();
     entry.run?.();
   };
@@ -68,7 +71,7 @@ export function openMenu(anchor: Anchor, entries: MenuEntry[], label = 'Menu', b
     if ((press.target as Element).parentElement !== menu) return;
     const inner = press.key === 'ArrowRight' && (press.target as Element).ariaHasPopup;
     if (inner) choose(press.target as HTMLElement);
-    else if (press.key === 'ArrowLeft' && beside) menu.hidePopover();
+    else if (press.key === 'ArrowLeft' && side === 'beside') menu.hidePopover();
     else if (press.ctrlKey || press.metaKey || !follow(menu, press.key)) return;
     press.preventDefault();
   });

@@ -15,7 +15,7 @@ import type { PageState } from '../page-state.ts';
 function ways(state: PageState): Html {
   return html`${state.type === 'company' && customerButton(state.id)}${contactButtons(state)}${_zvHeaderQuickActions(state)}
     ${canEdit(state) && button({ label: 'Edit fields', icon: 'pencil', on: isEditing(), press: call('_edEditFields'), more: { id: 'edEdit' } })}
-    ${button({ label: 'Share', icon: 'share', press: call('_edShare', element), more: { id: 'edShare', 'aria-haspopup': 'menu' } })}
+    ${button({ label: 'Share', icon: 'share', press: call('_edShare', element), more: { id: 'edShareMenu', 'aria-haspopup': 'menu' } })}
     ${button({ label: 'Arrange cards', icon: 'move', on: on._edInlineEdit, press: call('_edToggleInline'), more: { id: 'edInline' } })}
     ${button({ label: 'Customize layout', icon: 'sliders', press: call('_edCustomize'), more: { id: 'edCustomize' } })}`;
 }

@@ -1,27 +1,45 @@
 import { beforeEach, expect, test } from 'vitest';
+import { page } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { openBoard, section } from '../testing.ts';
 
 const neighbours = window as unknown as Record<string, unknown>;
-const labels = (): string[] => [...document.querySelectorAll('.menu button')].map((item) => item.firstElementChild?.nextElementSibling?.firstChild?.textContent ?? '');
+const labels = (): string[] => [...document.querySelectorAll('.menu:popover-open button')].map((item) => item.firstElementChild?.nextElementSibling?.firstChild?.textContent ?? '');
 
 beforeEach(async () => {
   localStorage.clear();
+  for (const menu of document.querySelectorAll<HTMLElement>('.menu')) menu.remove();
   section('hull');
   await openBoard([{ type: 'hull', enabled: true, w: 6, h: 1 }]);
 });
 
-test('the ways to share a record stand in one menu; those that nothing here can go are left out', () => {
+test('what can be done stands first, and what is not set up yet says so', () => {
   on._edShare();
-  expect(labels()).toEqual(['Email it']);
-  document.querySelector<HTMLElement>('.menu')?.hidePopover();
+  expect(labels()).toEqual(['Email it', 'Share with a teammate']);
+  const later = document.querySelector<HTMLButtonElement>('.menu #edShare');
+  expect([later?.disabled, later?.textContent]).toEqual([true, expect.stringContaining('not set up yet')]);
+});
+
+test('a press on the button of the open menu closes it', async () => {
+  const button = page.elementLocator(document.getElementById('edShareMenu')!);
+  const isOpen = (): boolean => document.querySelector('.menu:popover-open') !== null;
+  await button.click();
+  expect(isOpen()).toBe(true);
+  await button.click();
+  expect(isOpen()).toBe(false);
+  await button.click();
+  expect(isOpen()).toBe(true);
+});
+
+test('a record is shared by its type, its id and a name that can stand in quotes', () => {
   const shared: unknown[] = [];
   neighbours['openShareAccountModal'] = (...given: unknown[]) => shared.push(given);
   on._entityDetailState!.record['name'] = 'The "Nautilus"';
-  return expect.poll(() => (on._edShare(), labels())).toEqual(['Share with a teammate', 'Email it']).then(() => {
-    document.querySelector<HTMLElement>('.menu button')?.click();
-    expect(shared).toEqual([['boat', 'b-1', 'The Nautilus']]);
-  });
+  const line = (): HTMLElement | null => document.querySelector('.menu:popover-open #edShare');
+  on._edShare();
+  line()?.click();
+  expect(shared).toEqual([['boat', 'b-1', 'The Nautilus']]);
+  delete neighbours['openShareAccountModal'];
 });
 
 test('a record’s card is written into a new mail', () => {
