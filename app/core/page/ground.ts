@@ -12,7 +12,6 @@ import * as buttonGlyphs from './icons/button-glyphs.ts';
 import * as glyph from './icons/glyph.ts';
 import * as iconPicker from './icons/picker.ts';
 import * as storedIcon from './icons/stored.ts';
-import './import-progress.ts';
 import * as logoToShare from './logo-to-share.ts';
 import * as questions from './questions.ts';
 import './quick-tips.ts';

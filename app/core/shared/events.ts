@@ -4,7 +4,8 @@ import { route, type Route } from './route.ts';
 export interface ServerEvents {
   /** Tables that were written, with the number of writes gathered. */
   data: { tables: Record<string, number> };
-  log: { level: 'info' | 'warning' | 'error'; text: string };
+  /** A line of a long job; without a level it only informs. */
+  log: { text: string; level?: 'ok' | 'error' };
   server_shutdown: object;
 }
 export type ServerEvent = { [Type in keyof ServerEvents]: { type: Type } & ServerEvents[Type] }[keyof ServerEvents];

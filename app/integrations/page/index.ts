@@ -1,6 +1,7 @@
 import { expose, wrap } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import * as handlers from './handlers.ts';
+import './import-progress.ts';
 import { mirror, upload, type ImportState } from './import/state.ts';
 import { followRun } from './run/run.ts';
 import { run, type RunState } from './run/state.ts';

@@ -1,5 +1,5 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
-import { importProgressRoute } from '../shared/import-progress.ts';
+import { readImportProgress } from '../shared/import-progress.ts';
 import { makeRowCompanies } from './accounts/company-for-row.ts';
 import { importLog, importProgress, listAccounts, recordImports } from './door.ts';
 import { answerAccounts } from './accounts/answer-accounts.ts';
@@ -24,7 +24,7 @@ export const integrations: ServerFeature = {
     provide(pipelineJob, makePipelineJob),
     provide(listAccounts, (app) => ({ forRows: (settings) => makeRowCompanies(app, settings) })),
   ],
-  routes: [answer(importProgressRoute, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerAccounts, ...answerSheets, ...answerMac, ...answerRun, ...answerHubspot, ...answerPipeline],
+  routes: [answer(readImportProgress, {}, (_sent, app) => app.use(importProgress).importProgress()), ...answerImportLog, ...answerUpload, ...answerAccounts, ...answerSheets, ...answerMac, ...answerRun, ...answerHubspot, ...answerPipeline],
   tables: { unaudited: ['import_log', 'sheet_offer'] },
   config: {
     secrets: ['hubspotToken', 'sfClientSecret', 'pipelineCrmToken', 'pipelineCrmAppKey', 'apolloApiKey', 'censusApiKey', 'exportFirebaseAuth'],

@@ -11,4 +11,4 @@ export type Progress =
       at: number;
     };
 
-export const importProgressRoute: Route<object, Progress> = route('GET', '/api/import/progress');
+export const readImportProgress: Route<object, Progress> = route('GET', '/api/import/progress');

@@ -1,4 +1,5 @@
 import type { Contact } from '#contacts/shared/contact.ts';
+import { companyContacts } from '#contacts/shared/people-routes.ts';
 import { ask } from '#core/page/ask.ts';
 import { download } from '#core/page/download.ts';
 import { call, on } from '#core/page/handlers.ts';
@@ -8,10 +9,7 @@ import { openDialog } from '#core/page/kit/dialog.ts';
 import { field, textArea } from '#core/page/kit/field.ts';
 import { textOf, type Note } from '#notes/shared/note.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import { neighbours } from '../neighbours.ts';
-
-const peopleOf: Route<{ companyId: string }, { links: { record: Contact }[] }> = route('GET', '/api/company-contacts');
 
 function runWith(id: string): Note | undefined {
   return Object.values(on._aiaData?.runsByKey ?? {}).flat().find((run) => run.id === id);
@@ -63,7 +61,7 @@ async function candidates(): Promise<Contact[]> {
     const answer = await ask(oneRecord, { type: 'contact', id: entityId });
     return answer.ok ? [answer.record] : [];
   }
-  const answer = entityType === 'company' ? await ask(peopleOf, { companyId: entityId }) : undefined;
+  const answer = entityType === 'company' ? await ask(companyContacts, { companyId: entityId }) : undefined;
   return answer && 'links' in answer ? answer.links.map(({ record }) => record) : [];
 }
 

@@ -1,16 +1,15 @@
+import { companyContacts } from '#contacts/shared/people-routes.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import { writeToContacts, type Written } from '../../shared/mac.ts';
 
-const peopleOf: Route<{ companyId: string }, { links: unknown[] }> = route('GET', '/api/company-contacts');
 const notAllowed = 'Contacts did not answer — if macOS asked to allow zovira to control Contacts, allow it and try again.';
 
 /** Whether an account's people go along; it is only asked when there are any. */
 async function wantsPeople(id: string, name: string): Promise<boolean> {
-  const answer = await ask(peopleOf, { companyId: id });
+  const answer = await ask(companyContacts, { companyId: id });
   const count = 'links' in answer ? answer.links.length : 0;
   if (!count) return false;
   const lines = ['The account card goes into the Mac Contacts app.', `Also add its ${count} ${count === 1 ? 'person' : 'people'} as contacts under it?`];

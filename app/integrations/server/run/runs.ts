@@ -42,8 +42,9 @@ export function makeRuns(app: App): Runs {
 
   /** A line may begin with its level in brackets. */
   function tell(line: string, isError: boolean): void {
-    const [, level, text = line] = /^\[(ok|error|warning)\] (.*)$/.exec(line) ?? [];
-    if (text.trim()) app.broadcast({ type: 'log', text, level: isError ? 'error' : ((level ?? 'info') as 'info') });
+    const [, level, text = line] = /^\[(ok|error)\] (.*)$/.exec(line) ?? [];
+    const told = isError ? 'error' : (level as 'ok' | 'error' | undefined);
+    if (text.trim()) app.broadcast({ type: 'log', text, ...(told && { level: told }) });
   }
 
   return {

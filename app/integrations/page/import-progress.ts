@@ -1,13 +1,6 @@
-import { route, type Route } from '#core/shared/route.ts';
-import { wrap } from './handlers.ts';
-import { html } from './html.ts';
-
-interface Progress {
-  running?: boolean;
-  done?: number;
-  total?: number;
-}
-const importProgress: Route<object, Progress> = route('GET', '/api/import/progress');
+import { wrap } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { type Progress, readImportProgress } from '../shared/import-progress.ts';
 
 let underWay = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -26,17 +19,18 @@ function bar(): HTMLElement {
   return document.getElementById('zvImpBar') as HTMLElement;
 }
 
-function draw({ running, done = 0, total }: Progress): void {
+function draw(progress: Progress): void {
   const shown = bar();
   const text = shown.querySelector('#zvImpTxt');
   const fill = shown.querySelector<HTMLElement>('#zvImpFill');
-  if (!running || !total || !text || !fill) return;
+  if (!progress.running || !progress.total || !text || !fill) return;
+  const { done, total } = progress;
   text.textContent = `Importing ${done.toLocaleString()} of ${total.toLocaleString()} rows`;
   fill.style.width = `${Math.min(100, Math.round((100 * done) / total))}%`;
 }
 
 async function poll(read: typeof fetch): Promise<void> {
-  const progress = await read(importProgress.path)
+  const progress = await read(readImportProgress.path)
     .then((answer) => answer.json() as Promise<Progress>)
     .catch(() => undefined);
   if (!underWay) return;
