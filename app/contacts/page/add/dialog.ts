@@ -21,7 +21,7 @@ async function noteWhoIsHere(type: string, id: string): Promise<void> {
 function accountOf(type: string, id: string, record: AnyRecord): Partial<Contact> {
   const name = firstText(record, 'companyName', 'name');
   if (type === 'company') return { companyId: id, company: name };
-  if (type === 'partner') return { partnerId: id, partnerName: name };
+  if (type === 'partner') return { partnerId: id, partnerName: name, company: name };
   const companyId = firstText(record, 'companyId');
   return companyId ? { companyId, company: firstText(record, 'company') } : {};
 }

@@ -11,6 +11,16 @@ export async function _customEntityLoadNotes(_id?: string): Promise<void> {
   await on._zvCardRefresh(['notes']);
 }
 
+/** Reads and draws anew whom the open record is shared with. */
+export async function _ceDvLoadShared(_record?: object | null): Promise<void> {
+  await on._zvCardRefresh(['shared_with']);
+}
+
+/** Files the new person of the open form at the open record. */
+export function _ceDvNewContactSave(): void {
+  document.querySelector<HTMLInputElement>('#ecEmail')?.form?.requestSubmit();
+}
+
 /** Opens the form of the open record's fields in their card. */
 export async function _ceDvShowEdit(): Promise<void> {
   await on._edtDetailsEdit();

@@ -5,7 +5,7 @@ import { type CustomState, exposeState } from './state.ts';
 
 const functions: Loader<typeof import('./functions.ts')> = loader(() => import('./functions.ts'));
 const loaded = [
-  '_ceAddRecordsToSelected', '_ceCustomCardLink', '_ceDrillLinkSelect', '_ceDrillSearchInput', '_ceDvLoadByType', '_ceDvSaveInline', '_ceDvShowEdit', '_ceFindRef', '_ceGatherRecordsOfType',
+  '_ceAddRecordsToSelected', '_ceCustomCardLink', '_ceDrillLinkSelect', '_ceDrillSearchInput', '_ceDvLoadByType', '_ceDvLoadShared', '_ceDvNewContactSave', '_ceDvSaveInline', '_ceDvShowEdit', '_ceFindRef', '_ceGatherRecordsOfType',
   '_ceRemoveCustomCard', '_ceRenderCustomCards', '_ceRenderDrillCards', '_ceSaveRelatedCards',
   '_customEntityDeleteCurrent', '_customEntityLinkOpen', '_customEntityLinkSearchInput', '_customEntityLinkSelect', '_customEntityLoadNotes', '_customEntityLoadRelated',
   '_customEntityModalClose', '_customEntityModalOpen', '_customEntityRenderFields', '_customEntitySave', '_customEntitySaveForce',

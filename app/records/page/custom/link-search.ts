@@ -5,7 +5,7 @@ import { showToast } from '#core/page/toast.ts';
 import type { RecordHit } from '#search/shared/record-search.ts';
 import { joinOpen } from './link-to-open.ts';
 import { pausedSearch } from './paused-search.ts';
-import { openRecord } from './state.ts';
+import { recordOnPage } from './state.ts';
 
 const search = pausedSearch(200);
 
@@ -23,7 +23,7 @@ function hit({ id, entityLabel, name, sub }: RecordHit): Html {
 }
 
 export function _customEntityLinkSearchInput(text: string): void {
-  search(document.getElementById('customEntityLinkResults'), { q: text.trim(), exclude: openRecord()?.id ?? '' }, (found) =>
+  search(document.getElementById('customEntityLinkResults'), { q: text.trim(), exclude: recordOnPage()?.id ?? '' }, (found) =>
     found.length ? html`${found.map(hit)}` : html`<p class="hint">No results</p>`,
   );
 }

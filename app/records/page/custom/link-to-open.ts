@@ -1,10 +1,10 @@
 import { ask } from '#core/page/ask.ts';
 import { tableName } from '#core/shared/records.ts';
 import { linkRecords } from '../../shared/record-routes.ts';
-import { openRecord } from './state.ts';
+import { recordOnPage } from './state.ts';
 
 /** Links a record to the open one, or parts them; tells whether that worked. */
 export async function joinOpen(id: string, action: 'link' | 'unlink' = 'link'): Promise<boolean> {
-  const open = openRecord();
+  const open = recordOnPage();
   return open !== null && (await ask(linkRecords, { type: tableName(open.type), action, fromId: open.id, toId: id })).ok;
 }

@@ -14,10 +14,16 @@ interface OpenRecord {
 const core: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity']);
 let listed = '';
 
+/** The record whose page is on screen, of whatever type. */
+export function recordOnPage(): OpenRecord | null {
+  const page = on._entityDetailState;
+  return page && shownPanel() === 'record' && page.scope !== 'room' ? page : null;
+}
+
 /** The record of a user-defined type whose page is on screen. */
 export function openRecord(): OpenRecord | null {
-  const page = on._entityDetailState;
-  return page && shownPanel() === 'record' && page.scope !== 'room' && !core.has(page.type) ? page : null;
+  const page = recordOnPage();
+  return page && !core.has(page.type) ? page : null;
 }
 
 /** Notes the type whose list the user opened. */

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, iconButton } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
@@ -18,6 +18,8 @@ declare module '#core/page/sections.ts' {
     relatedDangling?: number;
   }
 }
+
+const link = call('_customEntityLinkOpen', element);
 
 function recordRow({ entityType, entityId, name, record }: LinkEntry, columns: readonly ColumnSpec[]): Html {
   const open = html`<button type="button" class="name" onclick="${call('_entityOpenLinked', entityType, entityId)}">${name}</button>`;
@@ -53,11 +55,12 @@ registerSection({
     return answer.ok ? { relatedLinks: answer.links, relatedDangling: answer.dangling || 0 } : {};
   },
   count: ({ relatedLinks }) => relatedLinks?.length || undefined,
+  headerActions: (context) => (context.mode === 'room' || on._isMirror(context) ? '' : iconButton({ label: 'Link a record', icon: 'plus', small: true, press: link })),
   renderEntity({ id, mode, relatedLinks, relatedDangling = 0 }: CardContext) {
     if (mode === 'room') return '';
     if (!relatedLinks) return unread('Related records', 'related_records');
     const groups = [...groupLinks(relatedLinks)].map(([type, links]) => group(type, links, id));
-    return html`${groups}${!groups.length && !relatedDangling && empty({ text: 'Linked to nothing yet.' })}${relatedDangling > 0 && dangling(id, relatedDangling)}`;
+    return html`${groups}${!groups.length && !relatedDangling && empty({ text: 'Linked to nothing yet.', action: button({ label: 'Link a record', small: true, press: link }) })}${relatedDangling > 0 && dangling(id, relatedDangling)}`;
   },
 });
 
