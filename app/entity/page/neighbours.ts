@@ -19,6 +19,8 @@ interface Neighbours {
   _ceFieldsOpen(state: { type: string; fields: string[]; hidden: Set<string>; recordOnly: string[]; fieldTypes: { [field: string]: string } }): unknown;
   /** The buttons that an event adds to the head of its details card. */
   _edtEventHeaderBtns(record: Fields): Html | string;
+  /** Lets a competitor's record be researched; nothing on others. */
+  _crResearchBtn(context: { type: string; id: string }): Html | '';
   /** What a type's events call the things on their cards. */
   _evWordsOf(type: string): { [word: string]: string } | undefined;
   _EV_CARD_WORD: { [section: string]: string };

@@ -7,6 +7,7 @@ import { statusEffects } from '#sequences/server/door.ts';
 import { _recKey } from '../shared/cell-value.ts';
 import { labelOf } from '../shared/columns.ts';
 import { deleteRecord, saveField, saveFieldValue } from '../shared/record-routes.ts';
+import { typedLike } from '../shared/typed-like.ts';
 import { columns } from './door.ts';
 import { recordType } from './record-type.ts';
 import { removeStored } from './save-record.ts';
@@ -34,7 +35,8 @@ export const answerFields: Answered[] = [
     return { ok: true, ...(entityType === 'contact' && field === 'status' && (await app.use(statusEffects).after(entityId))) };
   }),
   answer(saveFieldValue, { ...place, key: fieldName, value: z.unknown() }, async ({ entityType, entityId, key, value }, app) => {
-    return (await setField(app, entityType, entityId, key, value ?? '')) ? { ok: true } : gone();
+    const stored = (app.store.get(entityType, entityId) as AnyRecord | null)?.[key];
+    return (await setField(app, entityType, entityId, key, typeof value === 'string' ? typedLike(stored, value) : (value ?? ''))) ? { ok: true } : gone();
   }),
   answer(deleteRecord, place, ({ entityType, entityId }, app) => removeStored(app, entityType, entityId)),
 ];

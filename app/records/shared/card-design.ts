@@ -61,8 +61,9 @@ function groupOf(sent: unknown): CardGroup {
   const { label, fields } = (sent ?? {}) as { label?: unknown; fields?: unknown };
   const placed = listOf(fields).slice(0, most.fields).map((entry): [string, number] => {
     const { k, span: own } = (entry ?? {}) as { k?: unknown; span?: unknown };
-    const [key, span] = Array.isArray(entry) ? (entry as unknown[]) : [k, own];
-    return [keyOf(key), Number.isInteger(span) && Number(span) >= 1 && Number(span) <= 12 ? Number(span) : usualSpan];
+    const [key, width] = Array.isArray(entry) ? (entry as unknown[]) : [k, own];
+    const span = Math.round(Number(width));
+    return [keyOf(key), span >= 1 && span <= 12 ? span : usualSpan];
   });
   return { label: textOf(label, most.label), fields: placed.filter(([key]) => key) };
 }

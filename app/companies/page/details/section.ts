@@ -30,6 +30,7 @@ export function _coDetailsMenu(button: Element): void {
   const name = String(record?.['companyName'] ?? record?.['name'] ?? '');
   openMenu(button, [
     { label: 'Choose the fields shown', icon: 'eye', run: () => show('choice') },
+    { label: 'Arrange this card', icon: 'palette', run: () => on._clOpen('company') },
     'line',
     { label: 'Set the parent company', icon: 'up', run: () => on._coOrgPick('parent', id, name) },
     { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },

@@ -58,6 +58,7 @@ async function show(kind?: 'fields' | 'choice'): Promise<void> {
 export function _ctDetailsMenu(button: Element, contactId: string): void {
   openMenu(button, [
     { label: 'Choose the fields shown', icon: 'eye', run: () => show('choice') },
+    { label: 'Arrange this card', icon: 'palette', run: () => on._clOpen('contact') },
     'line',
     { label: 'File under another company', icon: 'building', run: () => on._ctMoveOpen(contactId) },
     { label: 'Email addresses', icon: 'mail', run: () => on._contactEmailsModal(contactId) },

@@ -15,6 +15,9 @@ interface Wanted {
   type?: string;
   /** Comes from the server's look at the record, not from the record itself. */
   counted?: boolean;
+  /** A colour for its value, in place of the text's. */
+  accent?: string;
+  dense?: boolean;
 }
 
 /** The stats of the built-in types until somebody chooses their own. */
@@ -53,7 +56,7 @@ const usual: { readonly [type: string]: readonly Wanted[] } = {
 
 export function statsOf(type: string): readonly Wanted[] {
   const design = designOf(type);
-  if (design?.hero.length) return design.hero.map((key) => ({ key }));
+  if (design?.hero.length) return design.hero.map((key) => ({ key, accent: design.accent, dense: design.density === 'compact' }));
   if (Object.hasOwn(usual, type)) return usual[type]!;
   // What a first arrangement would put there.
   const { fields = [], fieldTypes = {} } = on._edtDef(type) ?? {};
@@ -67,9 +70,15 @@ function value({ kind, text, title, color, sub, subColor }: Stat): Html {
 }
 
 /** One stat under its label; empty for a value that can't be one. `end` stands at its right. */
-export function statCell({ key, label, type }: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
+function statCell({ key, label, type, accent, dense }: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
   const stat = _rcStatFmt(key, found, type);
-  return stat ? html`<div><dt>${label ?? labelOf(key)}${end}</dt>${value(stat)}</div>` : '';
+  const own = { class: [accent && 'tinted', dense && 'tight'].filter(Boolean).join(' ') || undefined, style: accent && `--tint:${accent}` };
+  return stat ? html`<div${attributes(own)}><dt>${label ?? labelOf(key)}${end}</dt>${value(stat)}</div>` : '';
+}
+
+/** A field of a design as a stat. */
+export function _clHeroCell(key: string, found: unknown, type?: string, accent = '', dense = false): Html | '' {
+  return statCell({ key, accent, dense, ...(type && { type }) }, found);
 }
 
 function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html | '' {
@@ -77,7 +86,7 @@ function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html |
   if (counted && signals === undefined) return html`<div><dt>${label}</dt><dd>${skeleton(40)}</dd></div>`;
   const found = counted ? signals?.[key as keyof typeof signals] : _rowVal(record, _recKey(record, key) ?? key);
   const type = wanted.type ?? on._edtDef(recordType)?.fieldTypes?.[key];
-  return statCell({ ...wanted, ...(type && { type }) }, found, designOf(recordType)?.hero.includes(key) ? downButton(recordType, key) : '');
+  return statCell({ ...wanted, ...(type && { type }) }, found, !on._clS && designOf(recordType)?.hero.includes(key) ? downButton(recordType, key) : '');
 }
 
 type Of = Pick<PageState, 'type' | 'record' | 'signals'>;

@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import type { CardDesign } from '#records/shared/card-design.ts';
 import { _recKey } from '#records/shared/cell-value.ts';
 import type { Fields } from '#records/shared/first-text.ts';
-import { statCell } from '../band/stats.ts';
+import { _clHeroCell } from '../band/stats.ts';
 import { type Drawn, keptFields, placedFields, plainFields, typeOf } from '../details/body.ts';
 import { _clThemeBuild } from '../design/themes.ts';
 import { _edtRefWith } from '../ref-context.ts';
@@ -35,7 +35,7 @@ function draw(type: string, given: Fields): CoreDrawing {
   const keys = [...shown, ...core.map(({ key }) => key)];
   const names = Object.fromEntries(keys.map((key) => [key, true]));
   const hero = (design?.hero ?? []).flatMap((key) => _recKey(names, key) ?? []);
-  const cells = hero.flatMap((key) => statCell({ key, type: typeOf(key, record[key], type) }, record[key]) || []);
+  const cells = hero.flatMap((key) => _clHeroCell(key, record[key], typeOf(key, record[key], type), design?.accent, design?.density === 'compact') || []);
   const rest: Drawn = { type, record, keys: keys.filter((key) => !hero.includes(key)) };
   return {
     hero: cells,

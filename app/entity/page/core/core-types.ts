@@ -3,6 +3,7 @@ import { CONTACT_CORE_FIELDS } from '#contacts/shared/core-fields.ts';
 import type { CardField, CardFormat } from '#records/shared/card-field.ts';
 import { _recKey, _rowVal } from '#records/shared/cell-value.ts';
 import type { Fields } from '#records/shared/first-text.ts';
+import { _edtHumanize } from '../fields/humanize.ts';
 
 /** A field that a built-in type's card shows by itself. */
 export interface CoreField {
@@ -58,6 +59,11 @@ export function coreLabel(type: string): string {
 
 export function coreFields(type: string): readonly CoreField[] {
   return isCoreType(type) ? CORE[type]!.fields : [];
+}
+
+/** What a field is called on the cards of a type. */
+export function fieldLabel(type: string, key: string): string {
+  return coreFields(type).find((field) => field.key.toLowerCase() === key.toLowerCase())?.label ?? _edtHumanize(key);
 }
 
 /** Every key that a core field may stand under, in lower case. */

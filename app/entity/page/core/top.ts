@@ -1,9 +1,8 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { saveCardDesign } from '#records/shared/type-routes.ts';
+import { isKey, mostStats } from '../design/edits.ts';
 import { _edtHumanize } from '../fields/humanize.ts';
-
-const most = 4;
 
 function tell(title: string, msg: string, kind: 'info' | 'success' | 'error' = 'info'): void {
   on.showToast({ kind, title, ...(msg && { msg }) });
@@ -15,10 +14,10 @@ export async function _zvCoreTop(type: string, key: string, up: boolean): Promis
   if (!definition) return;
   const fresh = !definition.cardLayout;
   const design = structuredClone(definition.cardLayout ?? definition.starterLayout);
-  const isIt = (one: string): boolean => one.toLowerCase() === key.toLowerCase();
+  const isIt = isKey(key);
   const there = design.hero.some(isIt);
   if (up && there) return tell('Already at the top', '');
-  if (up && design.hero.length >= most) return tell('Four is the limit up there', 'Take one down first — hover it and click ×.');
+  if (up && design.hero.length >= mostStats) return tell('Four is the limit up there', 'Take one down first — hover it and click ×.');
   if (!up && !there) return;
   design.hero = up ? [...design.hero, key] : design.hero.filter((one) => !isIt(one));
   const answer = await ask(saveCardDesign, { type, cardLayout: design });

@@ -1,5 +1,7 @@
 import type { CardDesign } from '#records/shared/card-design.ts';
 
+export const dialogId = 'clDesigner';
+
 /** The card designer while it is open. */
 export interface Designing {
   type: string;

@@ -2,6 +2,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import type { CardDesign } from '#records/shared/card-design.ts';
 import { _recKey } from '#records/shared/cell-value.ts';
 import type { Fields } from '#records/shared/first-text.ts';
+import { fieldLabel } from '../core/core-types.ts';
 import { _zvFieldLocked } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
 import { _edtRenderFieldVal, editMarks } from '../fields/field-value.ts';
@@ -27,7 +28,7 @@ function isFilled({ record }: Drawn, key: string): boolean {
 
 export function linesOf(drawn: Drawn, keys: readonly string[] = drawn.keys): Html[] {
   const { type, record } = drawn;
-  return keys.filter((key) => isFilled(drawn, key)).map((key) => _edtRenderFieldVal(key, record[key], typeOf(key, record[key], type)));
+  return keys.filter((key) => isFilled(drawn, key)).map((key) => _edtRenderFieldVal(key, record[key], typeOf(key, record[key], type), fieldLabel(type, key)));
 }
 
 /** Blank fields by name alone, each to be filled in where it stands. */

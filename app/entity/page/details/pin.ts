@@ -3,10 +3,9 @@ import { on } from '#core/page/handlers.ts';
 import type { CardDesign } from '#records/shared/card-design.ts';
 import type { TypeDefinition } from '#records/shared/type-definition.ts';
 import { saveCardDesign, typeList } from '#records/shared/type-routes.ts';
+import { isKey, mostStats } from '../design/edits.ts';
 import { _clThemeBuild } from '../design/themes.ts';
 import { _edtHumanize } from '../fields/humanize.ts';
-
-const most = 4;
 
 function tell(title: string, msg = '', kind: 'info' | 'error' = 'info'): void {
   on.showToast({ kind, title, ...(msg && { msg }) });
@@ -30,8 +29,6 @@ export async function _detLayoutSave(type: string, layout: CardDesign, title = '
   await on._entityDetailRefresh();
 }
 
-const isKey = (key: string) => (one: string): boolean => one.toLowerCase() === key.toLowerCase();
-
 async function pin(type: string, key: string): Promise<void> {
   const definition = await readType(type);
   if (!definition) return tell('This card cannot be arranged', 'Company and Contact have a designed layout of their own.');
@@ -39,7 +36,7 @@ async function pin(type: string, key: string): Promise<void> {
   const layout = structuredClone(cardLayout ?? _clThemeBuild('record', fields, fieldTypes));
   layout.hero ??= [];
   if (layout.hero.some(isKey(key))) return tell('Already at the top');
-  if (layout.hero.length >= most) return tell('Four is the limit up there', 'Take one down first — hover it and click ×.');
+  if (layout.hero.length >= mostStats) return tell('Four is the limit up there', 'Take one down first — hover it and click ×.');
   layout.hero.push(key);
   await _detLayoutSave(type, layout, `${_edtHumanize(key)} is at the top`, cardLayout ? '' : 'The rest was grouped for you — Design rearranges it.');
 }

@@ -8,6 +8,7 @@ import { _cardCoreRows } from './core-rows.ts';
 import './details.css';
 import { toggleForm } from './edit.ts';
 import { _edtDetailsForm } from './form.ts';
+import { designButton, detailsActions } from './head-actions.ts';
 import { _edtDetailsSave } from './save.ts';
 import { detailsView } from './view.ts';
 
@@ -35,6 +36,7 @@ registerSection({
     _edtTitle = [entityDef?.labelSingular || entityDef?.label, 'Details'].filter(Boolean).join(' ');
     return { entityDef };
   },
+  headerActions: (context) => (context.mode === 'room' || on._isMirror(context) ? '' : detailsActions(context)),
   editFields: toggleForm,
   saveFields: _edtDetailsSave,
   renderEntity: (context) => (on._cardEditing('entity_details') ? _edtDetailsForm(context) : detailsView(context)),
@@ -49,6 +51,8 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 3, h: 6 },
   fits: ['opportunity'],
+  headerActions: (context) =>
+    context.mode === 'room' || on._isMirror(context) ? '' : designButton('opportunity', 'Arrange this card — fields up with the stats, sections, widths (applies to all deals)'),
   renderEntity(context) {
     return html`<dl class="facts">${_cardCoreRows(context)}</dl>${on._zvCoreDesign(context.type, context.record)?.body}`;
   },

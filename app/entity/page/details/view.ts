@@ -11,7 +11,7 @@ import { type Drawn, keptFields, placedFields, plainFields } from './body.ts';
 import { _edtFieldKeys, _edtGroupKeys, definitionOf, type FieldGroups, keptApart } from './field-keys.ts';
 
 /** What the card shows of a record: the fields of its type, filled or not, and what else the record holds. */
-function groupsOf(type: string, record: Fields): FieldGroups {
+export function groupsOf(type: string, record: Fields): FieldGroups {
   const left = new Set((definitionOf(type)?.hiddenFields ?? []).map((key) => key.toLowerCase()));
   const seen = new Set(['id', 'name', 'links']);
   const take = (key: string): boolean => !seen.has(key.toLowerCase()) && Boolean(seen.add(key.toLowerCase()));

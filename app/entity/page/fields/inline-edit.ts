@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { saveFieldValue } from '#records/shared/record-routes.ts';
+import { typedLike } from '#records/shared/typed-like.ts';
 import { isBehind } from '../draw/paint.ts';
 
 /** The one cell of a card that is being edited, and what it was before. */
@@ -51,6 +52,7 @@ export async function _zvInlineCommit(silent = false): Promise<void> {
     return;
   }
   if (!isOpen(edit)) return;
-  on._entityDetailState!.record[field] = value;
+  const { record } = on._entityDetailState!;
+  record[field] = typedLike(record[field], value);
   await on._entityDetailRefresh();
 }

@@ -6,12 +6,14 @@ import { controlIn, type InlineEdit } from './inline-edit.ts';
 import { asStored } from './stored.ts';
 
 const longText = 60;
+const yesNo: { readonly [value: string]: string } = { true: 'Yes', false: 'No' };
 
 function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
   const value = String(raw ?? '');
   const own = { class: 'inline-edit', 'aria-label': on._edtHumanize(field) };
-  const choices = choicesOf(type, field, value);
-  if (choices) return html`<select${attributes(own)}>${choices.map((one) => html`<option${attributes({ value: one, selected: one === value })}>${one || 'None'}</option>`)}</select>`;
+  const isYesNo = typeof on._entityDetailState?.record[field] === 'boolean';
+  const choices = isYesNo ? ['true', 'false'] : choicesOf(type, field, value);
+  if (choices) return html`<select${attributes(own)}>${choices.map((one) => html`<option${attributes({ value: one, selected: one === value })}>${isYesNo ? yesNo[one] : one || 'None'}</option>`)}</select>`;
   if (value.length > longText || /description|summary|about|notes?$/i.test(field)) return html`<textarea${attributes({ ...own, rows: 5 })}>${value}</textarea>`;
   const isDay = drawnAs === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(value);
   return html`<input${attributes({ ...own, value, type: isDay ? 'date' : 'text', autocomplete: 'off' })} />`;
