@@ -41,7 +41,7 @@ test('what is due is told from today', () => {
   const now = new Date(2026, 2, 30, 23);
   const days = ['2026-03-30T08:00', '2026-03-31', '2026-03-29', '2026-03-28', '2026-04-09', '', undefined];
   expect(days.map((day) => dueLabel(day, now))).toEqual(['Today', 'Tomorrow', 'Yesterday', '2d overdue', 'in 10d', '', '']);
-  expect([...card().querySelectorAll('h3, summary')].map(({ textContent }) => textContent)).toEqual(['Overdue (1)', 'Today (1)', 'Done (1)']);
+  expect([...card().querySelectorAll('h3, .older > summary')].map(({ textContent }) => textContent)).toEqual(['Overdue (1)', 'Today (1)', 'Done (1)']);
 });
 
 test('without a due date it is logged as done; a refused one stays in the form', async () => {

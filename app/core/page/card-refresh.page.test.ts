@@ -19,7 +19,7 @@ registerSection({
   type: 'contacts',
   label: 'Contacts',
   loadEntity: async () => ({ people }),
-  renderEntity: ({ people: all }) => html`<p style="height:900px">${String(all)}</p>`,
+  renderEntity: ({ people: all }) => html`<p style="height:900px">${String(all)}</p>${all?.map((name) => html`<button type="button" aria-label="${name}">Open</button>`)}`,
 });
 registerSection({ type: 'notes', label: 'Notes' });
 const page: RecordPage = { type: 'company', id: 'Comp-1', record: { id: 'Comp-1' } };
@@ -60,17 +60,33 @@ beforeEach(() => {
 
 test('a card is drawn in place and keeps its scroll; what can’t be is left to the whole page', async () => {
   expect(await on._zvCardRefresh(['contacts', 'absent'])).toBe(true);
-  expect(body().textContent).toBe('Ada');
+  expect(body().firstChild?.textContent).toBe('Ada');
   body().scrollTop = 300;
   people = ['Ada', 'Bo'];
   await on._zvCardRefresh(['contacts']);
-  expect([body().textContent, body().scrollTop]).toEqual(['Ada,Bo', 300]);
+  expect([body().firstChild?.textContent, body().scrollTop]).toEqual(['Ada,Bo', 300]);
   expect(refreshWhole).not.toHaveBeenCalled();
 
   expect(await on._zvCardRefresh(['notes'])).toBe(false);
   neighbours._entityDetailState = { ...page, scope: 'room' };
   expect(await on._zvCardRefresh(['contacts'])).toBe(false);
   expect(refreshWhole).toHaveBeenCalledTimes(2);
+});
+
+test('the focus stays on what it was on, and a form that is open keeps what is typed', async () => {
+  people = ['Ada', 'Bo'];
+  await on._zvCardRefresh(['contacts']);
+  body().querySelector<HTMLElement>('[aria-label=Bo]')?.focus();
+  people = ['Cy', 'Ada', 'Bo'];
+  await on._zvCardRefresh(['contacts']);
+  expect(document.activeElement?.ariaLabel).toBe('Bo');
+  people = ['Cy', 'Ada'];
+  await on._zvCardRefresh(['contacts']);
+  expect(document.activeElement?.ariaLabel).toBe('Ada');
+
+  body().innerHTML = '<div class="editing"><textarea>Half a sentence</textarea></div>';
+  await on._zvCardRefresh(['contacts']);
+  expect(body().textContent).toBe('Half a sentence');
 });
 
 test('a person who was added or passed over stays marked, and the page stays', async () => {

@@ -1,9 +1,15 @@
+import { rememberFocus } from './focus-again.ts';
 import { neighbours, type RecordPage } from './neighbours.ts';
 import { type CardContext, SECTION_REGISTRY } from './sections.ts';
 
 function stillOpen({ type, id }: RecordPage): boolean {
   const now = neighbours._entityDetailState;
   return now?.type === type && now.id === id;
+}
+
+/** Somebody types in it: what is new shows once they are done. */
+function isTypedIn(card: Element): boolean {
+  return card.matches('.editing') || card.querySelector('.editing') !== null;
 }
 
 /** Draws one card of the page anew; false when it can't be done in place. */
@@ -13,19 +19,22 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   // A card that had nothing to show is not on the page; it may have now.
   if (!card) return !neighbours._edEmptyCards?.[type];
   const section = SECTION_REGISTRY[type];
+  if (isTypedIn(card)) return true;
   const body = card.lastElementChild;
   if (!section?.renderEntity || !body) return false;
   const { type: recordType, id, record } = page;
   const context: CardContext = { mode: 'entity', type: recordType, scope: recordType, id, record, docs: [], _primary: true, _idp: '' };
   const loaded = await section.loadEntity?.(context);
-  if (!stillOpen(page)) return true;
+  if (!stillOpen(page) || isTypedIn(card)) return true;
   if (typeof loaded === 'object') Object.assign(context, loaded);
   const content = String(section.renderEntity(context));
   if (!content.trim()) return false;
   const { scrollTop } = body;
+  const focusAgain = rememberFocus();
   body.innerHTML = content;
   neighbours._edCardHead?.(card, context);
   body.scrollTop = scrollTop;
+  focusAgain(root);
   try {
     section.afterRender?.(context, root);
   } catch (error) {

@@ -15,6 +15,7 @@ import * as storedIcon from './icons/stored.ts';
 import * as logoToShare from './logo-to-share.ts';
 import * as questions from './questions.ts';
 import './quick-tips.ts';
+import './save-key.ts';
 import * as shrinkImage from './shrink-image.ts';
 import * as sidePanels from './side-panels.ts';
 import * as statusLine from './status-line.ts';

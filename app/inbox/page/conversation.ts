@@ -11,6 +11,8 @@ export interface Turn {
   whoOut: string;
   text: string;
   date: string;
+  /** The address of the sender's photograph. */
+  picture?: string | undefined;
 }
 
 function nameOf({ dir, who, whoOut }: Turn): string {
@@ -32,7 +34,7 @@ export function _msgConvoBodyHtml(turns: readonly Turn[], hash: string): Html {
     const name = nameOf(turn);
     return html`${isNewDay && html`<div class="letter-day">${day}</div>`}
       <div class="letter">
-        <div class="letter-who">${avatar({ name, size: 16 })}<b>${name}</b>${turn.date && html`<span class="num muted">${clockOf(turn.date)}</span>`}</div>
+        <div class="letter-who">${avatar({ name, picture: turn.picture, size: 16 })}<b>${name}</b>${turn.date && html`<span class="num muted">${clockOf(turn.date)}</span>`}</div>
         <div class="letter-text">${turn.text}</div>
       </div>`;
   };

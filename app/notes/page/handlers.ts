@@ -26,7 +26,7 @@ export { _autoTagContactsFromText } from './mentions/tag-names.ts';
 export { _noteBodyHtml, _noteToggleNid } from './text/body.ts';
 export { _noteHasTable, _noteTableHtml } from './text/table.ts';
 export { _entityNoteTypeChange, _entityPullNoteContacts, _entitySaveNote, _noteDateIso, _noteTextTyped, _zvNoteTypeLabel } from './window/composer.ts';
-export { _zvNoteFileClear, _zvNoteFilePick, _zvNoteFileSearch } from './window/filing.ts';
+export { _noteFileKey, _zvNoteFileClear, _zvNoteFilePick, _zvNoteFileSearch } from './window/filing.ts';
 export { _zvNoteClose, _zvNoteEsc, _zvNoteSave } from './window/window.ts';
 export { _noteEvalHeadClean, _noteEvalItemText } from '../shared/evaluation.ts';
 export { _noteDateOf, _noteIsMeeting, _noteTs, _sortNotesDesc, _zvActLabel, _zvNoteBucket, _zvNoteFirstLine, _zvNoteHeadline, _zvNoteIsTx } from '../shared/row.ts';

@@ -1,4 +1,4 @@
-import { call, element, on } from '#core/page/handlers.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, field, select, type Choice } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
@@ -12,12 +12,17 @@ export function typeChoices(chosen = ''): Choice[] {
 const invite = 'Invite sends the meeting to your calendar program, with the people tagged.';
 const log = 'Without a due date it is logged as done.';
 
+/** Who takes part; the people of a large account wait behind their title. */
+function whom(people: readonly Html[]): Html {
+  return html`<details class="full" ${people.length <= 6 && 'open'}><summary>With</summary><div class="note-chips" id="actContactChips">${people}</div></details>`;
+}
+
 /** The fields of a new activity; shown when the card is asked for one. */
 export function addForm({ id, type, activityContacts = [] }: CardContext): Html {
   const check = call('_actCalConflictCheck');
   const people = activityContacts.map(({ id: cid, name }) => chip({ label: name, press: call('_actToggleContact', element), more: { 'data-cid': cid, 'data-sel': '0' } }));
   const record = { 'data-cid': id, 'data-etype': type };
-  return html`<div class="form activity-form" hidden>
+  return html`<div class="form activity-form" hidden onkeydown="${call('_actFormKey', event)}">
     ${select({ label: 'Type', over: true, choices: typeChoices(), change: call('_actTypeChanged'), more: { id: 'actNewType' } })}
     ${field({ label: 'Due', over: true, type: 'date', change: check, more: { id: 'actNewDue' } })}
     <div class="full">${field({ label: 'Description', over: true, more: { id: 'actNewSubject' } })}</div>
@@ -25,7 +30,7 @@ export function addForm({ id, type, activityContacts = [] }: CardContext): Html 
     ${field({ label: 'Minutes', over: true, type: 'number', value: 30, change: check, more: { id: 'actNewDur', min: 5, step: 5 } })}
     <div class="full" id="actNewVideoRow">${checkbox({ label: 'Video call', more: { id: 'actNewVideo' } })}</div>
     <p class="full num" id="actCalConflict" role="status" hidden></p>
-    ${people.length > 0 && html`<div class="full note-chips" id="actContactChips">${people}</div>`}
+    ${people.length > 0 && whom(people)}
     <p class="full hint" id="actMeetingHint">${invite}</p><p class="full hint" id="actDefaultHint">${log}</p>
     <div class="full note-ways">
       ${button({ label: 'Cancel', small: true, press: call('_actAddClose', element) })}<span class="grow"></span>
@@ -41,17 +46,35 @@ export function _actAddOpen(from: Element): void {
   const form = card?.querySelector<HTMLElement>('.activity-form');
   if (!card || !form) return;
   form.hidden = false;
-  card.classList.add('editing');
+  for (const one of [card, form]) one.classList.add('editing');
   _actTypeChanged();
   document.getElementById('actNewSubject')?.focus();
   form.scrollIntoView({ block: 'nearest' });
 }
 
+/** Puts the form away; the card then shows what has changed meanwhile. */
 export function _actAddClose(from: Element): void {
   const card = from.closest('.card');
-  const form = card?.querySelector<HTMLElement>('.activity-form');
+  if (!card) return;
+  leaveForm(card);
+  card.querySelector<HTMLElement>('header [onclick^=_actAddOpen]')?.focus();
+  void on._zvCardRefresh(['activities']);
+}
+
+export function leaveForm(card: Element): void {
+  const form = card.querySelector<HTMLElement>('.activity-form');
   if (form) form.hidden = true;
-  card?.classList.remove('editing');
+  for (const one of [card, form]) one?.classList.remove('editing');
+}
+
+/** Enter in one of its lines adds the activity, Escape leaves the form. */
+export function _actFormKey(press: KeyboardEvent): void {
+  const typed = press.target as HTMLElement;
+  if (press.isComposing || document.querySelector('select:open')) return;
+  if (press.key === 'Escape') _actAddClose(typed);
+  else if (press.key !== 'Enter' || !typed.matches('input:not([type=checkbox])')) return;
+  else typed.closest('.activity-form')?.querySelector<HTMLElement>('.btn.primary')?.click();
+  press.preventDefault();
 }
 
 /** A meeting has a time and can be sent as an invitation; anything else has neither. */

@@ -6,6 +6,7 @@ import { createActivity, settleActivity } from '../../shared/activity-routes.ts'
 import { _isMeetingType } from '../../shared/activity-types.ts';
 import { inviteFile } from '../../shared/invite.ts';
 import { neighbours } from '../neighbours.ts';
+import { leaveForm } from './add-form.ts';
 import { peopleBy } from './cache.ts';
 import { newSlot, valueOf } from './conflicts.ts';
 
@@ -55,7 +56,8 @@ async function add(button: HTMLButtonElement): Promise<Activity | null> {
     on.showToast({ kind: 'error', title: 'Could not add the activity', msg: answer.error });
     return null;
   }
-  button.closest('.card')?.classList.remove('editing');
+  const card = button.closest('.card');
+  if (card) leaveForm(card);
   if (answer.foldedInto) {
     const meeting = answer.activity.subject?.slice(0, 80) || 'today’s meeting';
     on.showToast({ kind: 'success', title: 'Added to the meeting', msg: `Your note is on “${meeting}” — one meeting, not two.` });

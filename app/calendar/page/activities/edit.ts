@@ -18,7 +18,7 @@ export function _activityDetailModal(id: string): void {
   earlier?.remove();
   const { activityType = '', subject, notes, dueDate, assignee, meetingTime } = activity;
   const settle = isOpen(activity) ? (['Mark as done', 'complete'] as const) : (['Take it up again', 'reopen'] as const);
-  openDialog({
+  const opened = openDialog({
     id: 'activityDetail',
     title: subjectOf(activity),
     width: 480,
@@ -35,9 +35,11 @@ export function _activityDetailModal(id: string): void {
       button({ label: 'Delete', icon: 'trash', kind: 'danger', press: call('_activityDelete', id) }),
       html`<span class="grow"></span>`,
       button({ label: settle[0], press: call('_activitySettle', id, settle[1], element) }),
-      button({ label: 'Save', kind: 'primary', press: call('_activityEditSave', id) }),
+      button({ label: 'Save', kind: 'primary', press: call('_activityEditSave', id), more: { type: 'submit' } }),
     ],
   });
+  // Enter in a line presses Save, which may be refused: the window stays.
+  opened.querySelector('form')?.addEventListener('submit', (sent) => sent.preventDefault());
 }
 
 /** The calendar slot that the form gives an activity: a moved meeting keeps its length, one without a time leaves its slot. */

@@ -1,3 +1,4 @@
+import { rememberFocus } from '#core/page/focus-again.ts';
 import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
@@ -25,9 +26,10 @@ export function looksLike(old: Element, fresh: Element): boolean {
   return written.has(old) && written.get(old)?.card === written.get(fresh)?.card;
 }
 
-/** Somebody types in it, as a form or in one field: what changes meanwhile waits until they are done. */
+/** Somebody types in it, as a form, in a form within it or in one field: what changes meanwhile waits until they are done. */
 function isTypedIn(card: HTMLElement, fresh: HTMLElement): boolean {
-  return [card, fresh].every(({ classList }) => classList.contains('editing')) || card.contains(on._zvInlineActive?.cell ?? null);
+  const isForm = [card, fresh].every(({ classList }) => classList.contains('editing')) || card.querySelector('.editing') !== null;
+  return isForm || card.contains(on._zvInlineActive?.cell ?? null);
 }
 
 function isTicked(card: Element): boolean {
@@ -60,21 +62,6 @@ function scrollAgain(old: HTMLElement, fresh: HTMLElement): () => void {
   const body = bodyOf(fresh);
   const top = bodyOf(old)?.scrollTop ?? 0;
   return () => body && top && (body.scrollTop = top);
-}
-
-const focusable = 'a, button, input, select, textarea, [tabindex]';
-
-/** Finds again what has the focus, also when its card is drawn anew. */
-function rememberFocus(): (mount: HTMLElement) => void {
-  const focused = document.activeElement;
-  const key = focused?.closest<HTMLElement>('.card[data-edkey]')?.dataset['edkey'];
-  const cardOf = (root: ParentNode): Element | null => root.querySelector(`.card[data-edkey="${CSS.escape(key ?? '')}"]`);
-  const at = focused && key ? [...(focused.closest('.card')?.querySelectorAll(focusable) ?? [])].indexOf(focused) : -1;
-  return (mount) => {
-    if (!(focused instanceof HTMLElement) || focused === document.activeElement) return;
-    const again = mount.contains(focused) ? focused : at >= 0 && cardOf(mount)?.querySelectorAll<HTMLElement>(focusable)[at];
-    if (again) again.focus({ preventScroll: true });
-  };
 }
 
 /**

@@ -2,7 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
-import type { HistoryMail, MailThread } from '../../shared/record-mail.ts';
+import type { HistoryMail, MailThread, RecordMail } from '../../shared/record-mail.ts';
 import { _zvMailTrimQuote } from './own-words.ts';
 
 const prefixes = /^(?:\s*(?:re|fwd?)\s*:\s*)+/i;
@@ -57,8 +57,8 @@ function senderOf(mail: HistoryMail): string {
   return isOut(mail) && !_zvMailIsMine(_zvMailAddrOf(mail.from)) ? _zvMailHeaderName(mail.from) : '';
 }
 
-/** A conversation as it is read, each message with its writer's own words alone. */
-export function _zvMailThreadDetailHtml({ key, msgs }: MailThread): Html {
+/** A conversation as it is read, each message with its writer's own words alone; `photos` are people's, by their address. */
+export function _zvMailThreadDetailHtml({ key, msgs }: MailThread, photos: RecordMail['photos'] = {}): Html {
   if (!msgs.length) return html`<p class="muted">No messages in this thread.</p>`;
   const turns = msgs.map((mail) => ({
     dir: isOut(mail) ? ('out' as const) : ('in' as const),
@@ -66,6 +66,7 @@ export function _zvMailThreadDetailHtml({ key, msgs }: MailThread): Html {
     whoOut: senderOf(mail),
     text: _zvMailTrimQuote(mail.text ?? mail.snippet ?? '') || '(no text)',
     date: mail.sentAt,
+    picture: photos[_zvMailAddrOf(mail.from)],
   }));
   const hash = `zvtl_${key.replace(/[^\p{L}\p{N}]+/gu, '_').slice(0, 40)}`;
   return html`<div class="thread-box">${on._msgConvoBodyHtml(turns.toReversed(), hash)}</div>

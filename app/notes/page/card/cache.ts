@@ -28,8 +28,15 @@ export function contextOf(record: string): CardContext | undefined {
   return histories.get(record)?.context;
 }
 
+function historyWith(id: string): History | undefined {
+  return [...histories.values()].findLast(({ rows }) => rows.has(id));
+}
 export function rowBy(id: string): HistoryRow | undefined {
-  return [...histories.values()].findLast(({ rows }) => rows.has(id))?.rows.get(id);
+  return historyWith(id)?.rows.get(id);
+}
+/** Pictures of the people of the history that a row stands in, by their address. */
+export function photosBeside(id: string): { [address: string]: string } {
+  return historyWith(id)?.context.historyPhotos ?? {};
 }
 
 /** Brings a note that is on screen in step with what was saved; a field set to undefined goes. */

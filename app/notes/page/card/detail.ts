@@ -8,6 +8,7 @@ import { _noteIsMeeting, type HistoryRow } from '../../shared/row.ts';
 import { evaluationOf } from '../meeting/evaluation.ts';
 import { _noteMeetingPills } from '../meeting/pills.ts';
 import { _noteMentionChips } from '../mentions/chips.ts';
+import { photosBeside } from './cache.ts';
 import { scopeChip, toneChip } from './meta.ts';
 import { _zvNoteTxBody } from './transcript.ts';
 
@@ -34,15 +35,15 @@ function ofActivity({ id, notes = '', description, details }: NonNullable<Histor
   return html`<div class="note-text">${notes || description || details || 'Nothing was noted.'}</div><div class="note-ways"><span class="grow"></span>${open}</div>`;
 }
 
-function ofMail(thread: NonNullable<HistoryRow['_mail']>): Html {
+function ofMail(id: string, thread: NonNullable<HistoryRow['_mail']>): Html {
   const hide = call('_zvTlMailHide', encodeURIComponent(thread.key), false);
-  return html`${on._zvMailThreadDetailHtml(thread)}
+  return html`${on._zvMailThreadDetailHtml(thread, photosBeside(id))}
     <div class="note-ways"><span class="grow"></span>${button({ label: 'Take off this timeline', icon: 'eyeoff', small: true, press: hide })}</div>`;
 }
 
 /** All of a row, as it shows once the row is opened. */
 export function detailOf(row: HistoryRow): Html {
-  if (row._mail) return ofMail(row._mail);
+  if (row._mail) return ofMail(row.id, row._mail);
   return row._act ? ofActivity(row._act) : ofNote(row);
 }
 

@@ -31,9 +31,16 @@ export function _zvNoteEditOpen(id: string): void {
   box.setSelectionRange(text.length, text.length);
 }
 
+/** Shows the note as it is read; what changed in the history meanwhile follows. */
 export function _zvNoteEditCancel(id: string): void {
+  leaveForm(id);
+  void on._zvCardRefresh(['notes']);
+}
+
+function leaveForm(id: string): void {
   const note = _ceNotesCache[id];
   if (note) redrawDetail(note);
+  document.querySelector<HTMLElement>(`[aria-controls="${CSS.escape(`ntdet_${id}`)}"]`)?.focus({ preventScroll: true });
 }
 
 function say(id: string, wrong: string): void {
@@ -59,7 +66,7 @@ export async function _zvNoteEditSave(id: string, save: HTMLButtonElement): Prom
   updateCached(id, changed as Partial<Note>);
   const msg = canUndo ? 'The previous wording is kept — Undo edit is on the note.' : undefined;
   on.showToast({ kind: 'success', title: 'Note updated', msg });
-  _zvNoteEditCancel(id);
+  leaveForm(id);
   await on._zvCardRefresh(['notes']);
 }
 

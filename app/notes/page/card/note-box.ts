@@ -5,11 +5,13 @@ import type { CardContext } from '#core/page/sections.ts';
 
 /** In the head of the history: a line to begin a note in, the log of a call, and the filters. */
 export function historyHead({ type, id }: CardContext): Html {
-  const filtering = document.querySelector(`[data-ntwrap="${CSS.escape(`${type}/${id}`)}"] > [data-ntbar]:not([hidden])`) !== null;
+  const history = document.querySelector(`[data-ntwrap="${CSS.escape(`${type}/${id}`)}"]`);
+  const filtering = history?.querySelector(':scope > [data-ntbar]:not([hidden])') != null;
+  const begun = history?.closest('.card')?.querySelector<HTMLInputElement>('.note-box input')?.value;
   const hint = 'Add a note, or paste a transcript… (⌘⇧N)';
   const tip = 'Open the note with this text -- pick a type, mark it a transcript, mention people';
   return html`<span class="note-box">${icon('note', 's')}
-      <input type="text" aria-label="Add a note" autocomplete="off" placeholder="${hint}" onkeydown="${call('_noteBoxKey', event, element)}" />
+      <input type="text" aria-label="Add a note" autocomplete="off" placeholder="${hint}" value="${begun}" onkeydown="${call('_noteBoxKey', event, element)}" />
       ${button({ label: 'Save', small: true, press: call('_zvTlNoteCompose', element), more: { title: tip } })}
     </span>
     ${button({ label: 'Call', icon: 'phone', small: true, press: call('_noteLogCall') })}

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { call, event, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { icon, logoTile, row } from '#core/page/kit.ts';
 import { companyList } from '#companies/shared/company-list.ts';
@@ -75,7 +75,7 @@ export function drawFiling(): void {
   place.innerHTML = html`<div class="field">
       <label for="zvNoteFileQ">File under</label>
       ${target && html`<button class="btn small" type="button" title="Choose another record" onclick="${call('_zvNoteFileClear')}">${target.label}${icon('pencil', 's')}</button>`}
-      <input id="zvNoteFileQ" type="search" autocomplete="off" placeholder="An account or a person" oninput="${call('_zvNoteFileSearch')}" ${target && 'hidden'} />
+      <input id="zvNoteFileQ" type="search" autocomplete="off" placeholder="An account or a person" oninput="${call('_zvNoteFileSearch')}" onkeydown="${call('_noteFileKey', event)}" ${target && 'hidden'} />
     </div><div id="zvNoteFileHits"></div>`.text;
 }
 
@@ -83,6 +83,14 @@ export function _zvNoteFilePick(at: number): void {
   on._zvNoteTgt = on._zvNoteFileHits[at] ?? on._zvNoteTgt;
   on._zvNoteFileSeq++;
   drawFiling();
+  document.getElementById('entityNoteText')?.focus();
+}
+
+/** Enter takes the first of the hits. */
+export function _noteFileKey(press: KeyboardEvent): void {
+  if (press.key !== 'Enter') return;
+  press.preventDefault();
+  document.querySelector<HTMLElement>('#zvNoteFileHits button')?.click();
 }
 
 export function _zvNoteFileClear(): void {

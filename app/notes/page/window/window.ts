@@ -21,17 +21,19 @@ export function openNoteWindow(target?: Partial<NoteTarget>, noteType = 'note'):
   const { type, id, label = id, record = {} } = target ?? {};
   on._zvNoteTgt = type && id ? { type, id, label: label ?? id, record } : openRecord();
   _mentionClear('entityNoteText');
-  openDialog({
+  const opened = openDialog({
     id: 'zvNoteOv',
     title: noteType === 'call' ? 'Log a call' : 'New note',
     width: 560,
     body: [html`<div id="zvNoteFiling"></div>`, composer(noteType)],
     actions: [
       button({ label: 'Cancel', press: call('_zvNoteClose') }),
-      button({ label: 'Save note', kind: 'primary', press: call('_zvNoteSave', element) }),
+      button({ label: 'Save note', kind: 'primary', press: call('_zvNoteSave', element), more: { type: 'submit' } }),
     ],
     closed: () => document.removeEventListener('keydown', _zvNoteEsc, { capture: true }),
   });
+  // Only a note that was saved closes the window.
+  opened.querySelector('form')?.addEventListener('submit', (sent) => sent.preventDefault());
   drawFiling();
   document.getElementById('entityNoteText')?.focus();
   document.addEventListener('keydown', _zvNoteEsc, { capture: true });

@@ -1,0 +1,9 @@
+/** Enter with Control or Command saves the text that is being typed: it presses the filled button of its dialog or form. */
+document.addEventListener('keydown', (press) => {
+  const { key, ctrlKey, metaKey, defaultPrevented, target } = press;
+  if (key !== 'Enter' || !(ctrlKey || metaKey) || defaultPrevented || !(target instanceof HTMLTextAreaElement)) return;
+  const save = target.closest('dialog, .editing')?.querySelector<HTMLElement>('.btn.primary');
+  if (!save) return;
+  press.preventDefault();
+  save.click();
+});
