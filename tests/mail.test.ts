@@ -14,7 +14,8 @@ test('a person connects a mailbox and sends a first message', async () => {
   const [smtp, mailbox] = await Promise.all([startSmtp(), startMailbox()]);
   await using app = await startApp({ environment: { ZOVIRA_STAY: '1', NODE_EXTRA_CA_CERTS: certificate } });
   const page = await app.open();
-  await page.evaluate("goPanel('mail-accounts')");
+  await page.keyboard.press('Control+,');
+  await page.getByRole('tab', { name: 'Integrations' }).click();
 
   await page.getByRole('button', { name: 'Gmail or another mailbox' }).click();
   const type = (label: string, text: unknown): Promise<void> => page.getByLabel(label, { exact: true }).fill(String(text));

@@ -1,1 +1,3 @@
-export {};
+import { settingsCard } from '#core/page/settings-cards.ts';
+
+settingsCard({ tab: 'backup', label: 'Backups', icon: 'archive', open: async (place) => (await import('./card.ts')).openBackups(place) });

@@ -2,6 +2,7 @@ import './style/frame.css';
 import './style/theme-list.css';
 import { expose } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
 import { isKnownBrowser, keepFirstPaint } from './first-paint.ts';
 import { restoreFontSize } from './font-size.ts';
 import * as handlers from './handlers.ts';
@@ -13,7 +14,8 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
-panel({ key: 'look', label: 'Appearance', icon: 'palette', open: async (place) => (await import('./theme/editor.ts')).openEditor(place) });
+panel({ key: 'look', label: 'Your own theme', icon: 'palette', open: async (place) => (await import('./theme/editor.ts')).openEditor(place) });
+settingsCard({ tab: 'look', label: 'Appearance', icon: 'palette', open: async (place) => (await import('./theme/card.ts')).openLook(place) });
 
 const isNew = !isKnownBrowser();
 keepFirstPaint();

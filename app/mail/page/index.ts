@@ -1,5 +1,5 @@
 import { expose } from '#core/page/handlers.ts';
-import { panel } from '#core/page/panels.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
 import * as handlers from './handlers.ts';
 import './history/history.css';
 import './history/section.ts';
@@ -10,4 +10,4 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
-panel({ key: 'mail-accounts', label: 'Mail accounts', icon: 'mail', open: async (place) => (await import('./accounts/index.ts')).openAccounts(place) });
+settingsCard({ tab: 'integrations', sub: 'email', label: 'Mail accounts', icon: 'mail', open: async (place) => (await import('./accounts/index.ts')).openAccounts(place) });

@@ -1,3 +1,3 @@
 import type { Shot } from '#core/page/shot.ts';
 
-export const shots: Shot[] = [{ name: 'mail-accounts', call: ['goPanel', 'mail-accounts'] }];
+export const shots: Shot[] = [{ name: 'mail-accounts', call: ['_handleCmdNavigation', { page: 'config', tab: 'integrations' }] }];

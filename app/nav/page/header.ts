@@ -1,10 +1,12 @@
+import { ask } from '#core/page/ask.ts';
 import { fill, place } from '#core/page/frame.ts';
 import { call } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { keyHint } from '#core/page/kit/marks.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import type { Config } from '#core/shared/config.ts';
+import { readConfig } from '#settings/shared/config-routes.ts';
 
 export const onMac: boolean = /mac/i.test(navigator.platform);
 
@@ -16,18 +18,29 @@ declare module '#core/shared/config.ts' {
   }
 }
 
+function portraitOf({ userName, callerName, userEmail, avatar: picture }: Config): Html {
+  const name = userName || callerName || userEmail || '';
+  return html`<button type="button" class="me" title="${name || 'Settings'}" onclick="${call('goPanel', 'config')}">
+    ${avatar({ name: name || '?', picture, size: 24 })}<span class="unseen">${name} Settings</span>
+  </button>`;
+}
+
+/** Shows the person whose app this is as the settings know them now. */
+export async function _navDrawMe(): Promise<void> {
+  const config = await ask(readConfig, {});
+  const shown = document.querySelector('#topTools .me');
+  if (shown && !('error' in config)) shown.outerHTML = portraitOf(config).text;
+}
+
 /** The find field and the row's fixed end: the mode, and the person whose app this is. */
-export function drawHeader({ userName, userEmail }: Config): void {
-  const name = userName || userEmail || '';
+export function drawHeader(config: Config): void {
   const find = html`<button type="button" class="find" onclick="${call('_cmdkShow')}">
     ${icon('search', 's')}<span class="grow">Find anything</span>${keyHint(onMac ? '⌘K' : 'Ctrl K')}
   </button>`;
   const end = html`<button type="button" class="mode" id="zvModeToggle" onclick="${call('_zvModeToggle')}">
       <span data-mode="work">Work</span><span data-mode="life">Life</span>
     </button>
-    <button type="button" class="me" title="${name || 'Settings'}" onclick="${call('goPanel', 'config')}">
-      ${avatar({ name: name || '?', size: 24 })}<span class="unseen">${name} Settings</span>
-    </button>`;
+    ${portraitOf(config)}`;
   fill('topFind', find);
   place('topTools').insertAdjacentHTML('beforeend', end.text);
 }

@@ -10,6 +10,7 @@ function commandFor(press: KeyboardEvent): (() => unknown) | undefined {
   const key = press.key.toLowerCase();
   const command = press.metaKey || press.ctrlKey;
   if (command && !press.altKey && !press.shiftKey && key === 'k') return () => on._cmdkShow();
+  if (command && !press.altKey && !press.shiftKey && key === ',') return () => on.goPanel('config');
   if (command && press.shiftKey && key === 'v') return () => neighbours._captureOpen?.();
   if (command && press.shiftKey && key === 'n') return () => neighbours._zvNoteOpen?.();
   if (onMac ? press.metaKey && key === '[' : press.altKey && key === 'arrowleft') return _navGoBack;

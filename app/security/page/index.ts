@@ -1,5 +1,6 @@
 import '#core/page/shared-reads.ts';
 import { expose, on, wrap } from '#core/page/handlers.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
 import * as handlers from './handlers.ts';
 
 type Own = typeof handlers;
@@ -7,6 +8,7 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+settingsCard({ tab: 'security', label: 'App Lock', icon: 'lock', open: async (place) => (await import('./lock-card/index.ts')).openLock(place) });
 
 /** A locked server answers every read with 423. So does an organization's policy, which has a screen of its own. */
 async function noticeLock(answer: Response): Promise<void> {

@@ -1,1 +1,19 @@
-export {};
+import { expose, later, type LaterOf, type Loader, loader } from '#core/page/handlers.ts';
+import { panel } from '#core/page/panels.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
+import { _CFG_SUBS } from './subs.ts';
+
+const frame: Loader<typeof import('./frame.ts')> = loader(() => import('./frame.ts'));
+const names = ['switchConfigTab', '_cfgSub', '_cfgSubRender'] as const;
+type Loaded = LaterOf<typeof frame, (typeof names)[number]>;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Loaded {
+    readonly _CFG_SUBS: typeof _CFG_SUBS;
+  }
+}
+expose({ ...later(frame, names), _CFG_SUBS });
+
+panel({ key: 'config', label: 'Settings', icon: 'settings', open: async (place) => (await frame()).openSettings(place) });
+settingsCard({ tab: 'me', label: 'My Info', icon: 'user', open: async (place) => (await import('./own/card.ts')).openOwn(place) });
+settingsCard({ tab: 'backup', label: 'Exports', icon: 'upload', open: async (place) => (await import('./exports.ts')).openExports(place) });
+settingsCard({ tab: 'system', label: 'About zovira', icon: 'info', open: async (place) => (await import('./system.ts')).openSystem(place) });

@@ -5,5 +5,7 @@ declare module '#core/shared/config.ts' {
     scriptDir: string;
     storageType: 'sqlite' | 'json';
     storagePath: string;
+    /** The user's photo, as a data address of a few kilobytes. */
+    avatar: string;
   }
 }

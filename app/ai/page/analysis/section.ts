@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
 import { openMenu } from '#core/page/kit/menu.ts';
 import { empty } from '#core/page/kit/waiting.ts';
-import { panelOf } from '#core/page/panels.ts';
+import { hasSettings } from '#core/page/settings-cards.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { isAiNote } from '#notes/shared/ai-note.ts';
 import type { Note } from '#notes/shared/note.ts';
@@ -61,7 +61,7 @@ function trackingLine({ sends, opens, clicks }: TrackingSummary): Html | '' {
 
 /** Stands over everything else while there is nobody to ask. */
 function notReady(): Html {
-  const settings = panelOf('config') && button({ label: 'Open Settings', small: true, press: call('_zvChatSetUp') });
+  const settings = hasSettings('ai') && button({ label: 'Open Settings', small: true, press: call('_zvChatSetUp') });
   return empty({ text: 'No AI is set up yet. Choose one in Settings, under AI.', ...(settings && { action: settings }) });
 }
 

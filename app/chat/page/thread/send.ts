@@ -3,14 +3,14 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
-import { panelOf } from '#core/page/panels.ts';
+import { hasSettings } from '#core/page/settings-cards.ts';
 import { askAssistant } from '../../shared/ask-routes.ts';
 import { neighbours } from '../neighbours.ts';
 import { takeText } from './box.ts';
 import { _dashAddMsg, _dashHistory, changeConversation } from './messages.ts';
 
 function refusal({ error, needsSetup }: Extract<AssistantAnswer, { ok: false }>): Html {
-  return html`${error}${needsSetup && panelOf('config') && html`<div class="acts">${button({ label: 'Open Settings', small: true, kind: 'line', press: call('_zvChatSetUp') })}</div>`}`;
+  return html`${error}${needsSetup && hasSettings('ai') && html`<div class="acts">${button({ label: 'Open Settings', small: true, kind: 'line', press: call('_zvChatSetUp') })}</div>`}`;
 }
 
 export function _zvChatSetUp(): void {

@@ -3,6 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import type { Frame, FrameKind } from '#look/shared/frame.ts';
 import { writeConfig } from '#settings/shared/config-routes.ts';
 import { _frameApply, _frameCurrent } from './apply.ts';
+import { _frameMark } from './options.ts';
 
 const widest = 1600;
 const mostBytes = 900 * 1024;
@@ -26,7 +27,10 @@ function pickPicture(): void {
 
 /** Takes the backdrop that the user chose in the theme list. The place that was set for the sky stays. */
 export function _frameSet(kind: FrameKind): void {
-  if (kind === 'image') return pickPicture();
+  if (kind === 'image') {
+    _frameMark(_frameCurrent.kind);
+    return pickPicture();
+  }
   const { lat, lon } = _frameCurrent;
   take({ kind, ...(lat !== undefined && { lat }), ...(lon !== undefined && { lon }) });
 }

@@ -25,5 +25,7 @@ export function tickOption(among: string, value: string, key: 'label' | 'l'): vo
 
 /** Ticks the backdrop in force. */
 export function _frameMark(kind: FrameKind): void {
+  const own = document.querySelector<HTMLSelectElement>('#cfgBackdrop');
+  if (own) own.value = `frame:${kind}`;
   tickOption('option[value^="frame:"]', `frame:${kind}`, 'label');
 }

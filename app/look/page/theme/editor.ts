@@ -1,8 +1,7 @@
 import './editor.css';
 import { call, expose, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { button, iconButton, pageHead, select } from '#core/page/kit.ts';
-import { _currentFontSize } from '../font-size.ts';
+import { button, pageHead, select } from '#core/page/kit.ts';
 import * as handlers from './edits.ts';
 
 type Own = typeof handlers;
@@ -20,16 +19,10 @@ export function openEditor(place: HTMLElement): void {
     button({ label: 'Save as…', icon: 'save', press: call('_themeSaveAndWear') }),
     button({ label: 'Apply', kind: 'primary', press: call('applyThemeEdits') }),
   ];
-  place.innerHTML = html`${pageHead({ title: 'Appearance', actions })}
+  place.innerHTML = html`${pageHead({ title: 'Your own theme', actions })}
     <div class="theme-editor">
       <div class="theme-lines">
         ${select({ label: 'Theme', choices: [], change: call('loadThemeTemplate', value), more: { id: 'themeTemplateSelect' } })}
-        <div class="field">
-          <span class="grow muted">Size of everything</span>
-          ${iconButton({ label: 'Smaller', icon: 'minus', small: true, press: call('_fontSizeStep', -1) })}
-          <output id="fontSizeIndicator" class="num">${_currentFontSize}%</output>
-          ${iconButton({ label: 'Larger', icon: 'plus', small: true, press: call('_fontSizeStep', 1) })}
-        </div>
       </div>
       <div id="themeEditorGrid"></div>
     </div>`.text;

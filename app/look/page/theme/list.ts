@@ -24,8 +24,7 @@ function themes(): Html {
 
 /** Writes the names of the themes anew. */
 export function fillThemeList(): void {
-  const group = themeList()?.querySelector('optgroup');
-  if (group) group.innerHTML = themes().text;
+  for (const place of document.querySelectorAll('#themeSelectBtn > optgroup:first-child, #cfgTheme')) place.innerHTML = themes().text;
   _themeSelSync();
 }
 
@@ -41,10 +40,10 @@ export function drawThemeList(): void {
   fillThemeList();
 }
 
-/** Makes the list show the theme in force. */
+/** Makes the lists show the theme in force. */
 export function _themeSelSync(): void {
-  const list = themeList();
-  if (!list) return;
-  list.value = themeInForce();
-  if (list.selectedIndex < 0) list.value = document.documentElement.dataset['theme'] === 'light' ? '_light' : '_dark';
+  for (const list of document.querySelectorAll<HTMLSelectElement>('#themeSelectBtn, #cfgTheme')) {
+    list.value = themeInForce();
+    if (list.selectedIndex < 0) list.value = document.documentElement.dataset['theme'] === 'light' ? '_light' : '_dark';
+  }
 }

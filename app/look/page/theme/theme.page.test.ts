@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { showPanel } from '#core/page/panels.ts';
 import { openLook } from '../testing.ts';
+import { openLook as openCard } from './card.ts';
 
 const { config, answers } = await openLook({ themeTemplates: { Sunset: { '--bg': '#fff4e8', '--text': '#402010' } }, hiddenPresetThemes: ['Mist'] });
 await showPanel('look');
@@ -114,6 +115,7 @@ test('a colour is read however it is written, and one that can’t be read leave
 });
 
 test('the font size snaps to the nearest step and zooms the page, which still fills the window', () => {
+  openCard(document.body.appendChild(document.createElement('div')));
   const steps = [96, 105, 104, 1].map((percent) => (on.setFontSize(percent), on._currentFontSize));
   expect(steps).toEqual([100, 100, 100, 80]);
   const body = getComputedStyle(document.body);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
-import { showPanel } from '#core/page/panels.ts';
+import { settingsCards } from '#core/page/settings-cards.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
@@ -10,7 +10,7 @@ const { asked, answers } = serve({
   '/api/outlook/oauth/status': { connected: false, account: '', clientIdSet: true },
 });
 await import('../index.ts');
-await showPanel('mail-accounts');
+await settingsCards()[0]?.open(document.body.appendChild(document.createElement('div')));
 
 const input = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
 const words = (id: string): string | null | undefined => document.getElementById(id)?.textContent;

@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { readConfig, writeConfig } from '#settings/shared/config-routes.ts';
 import { sendEmail, testLogin } from '../../shared/sending.ts';
 import { outlookStatus } from '../../shared/sign-ins.ts';
-import { say, typed } from './form.ts';
+import { say, typed } from '#core/page/form-lines.ts';
 import { _zvProvEff, refreshProvider } from './provider.ts';
 
 const status = 'cfgEmailStatus';
@@ -21,7 +21,7 @@ export async function saveEmailConfig(): Promise<void> {
     sendMethod: typed('cfgSendMethod') || 'auto',
     gmailEmail: typed('cfgGmailEmail'),
     gmailLoginAs: typed('cfgGmailLoginAs'),
-    gmailAppPassword: password(),
+    gmailAppPassword: password() || null,
     ...servers(),
   });
   if (!answer.ok) return say(status, `✗ ${answer.error || 'Save failed'}`, 'late');

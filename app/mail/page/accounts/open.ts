@@ -2,7 +2,7 @@ import './accounts.css';
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, field, icon, pageHead, select } from '#core/page/kit.ts';
+import { button, card, field, icon, select } from '#core/page/kit.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
 import { microsoftCallback } from '../../shared/sign-ins.ts';
@@ -19,23 +19,20 @@ export async function openAccounts(place: HTMLElement): Promise<void> {
 }
 
 function drawAccounts(config: Config): Html {
-  return html`${pageHead({ title: 'Mail accounts' })}
-    <div class="mail-accounts">
-      <p id="zvMailConnectedBanner" class="row ok" role="status" hidden>${icon('done', 's')}<span id="zvMailConnectedText"></span></p>
-      <div id="zvProvChooser">
-        <p>Connect the mailbox you write from. Its mail is read, filed under the companies it belongs to, and sent from here.</p>
-        <div id="zvProvButtons" class="row">
-          ${button({ label: 'Gmail or another mailbox', icon: 'mail', kind: 'line', press: call('_zvProvPick', 'gmail'), more: { id: 'zvProvBtnGmail' } })}
-          ${button({ label: 'Outlook', icon: 'mail', kind: 'line', press: call('_zvProvPick', 'outlook'), more: { id: 'zvProvBtnOutlook' } })}
-        </div>
+  const connected = html`<p id="zvMailConnectedBanner" class="row ok" role="status" hidden>${icon('done', 's')}<span id="zvMailConnectedText"></span></p>
+    <div id="zvProvChooser">
+      <p>Connect the mailbox you write from. Its mail is read, filed under the companies it belongs to, and sent from here.</p>
+      <div id="zvProvButtons" class="acts">
+        ${button({ label: 'Gmail or another mailbox', icon: 'mail', kind: 'line', press: call('_zvProvPick', 'gmail'), more: { id: 'zvProvBtnGmail' } })}
+        ${button({ label: 'Outlook', icon: 'mail', kind: 'line', press: call('_zvProvPick', 'outlook'), more: { id: 'zvProvBtnOutlook' } })}
       </div>
-      ${passwordCard(config)} ${outlookCard(config)}
     </div>`;
+  return html`<div class="mail-accounts">${card({ title: 'Mail accounts', body: connected })} ${passwordCard(config)} ${outlookCard(config)}</div>`;
 }
 
 /** One line below a card's fields: what can be done, and how it went. */
 function foot(statusId: string, ...buttons: Html[]): Html {
-  return html`<div class="row acts">${buttons}</div><p id="${statusId}" class="says muted" role="status"></p>`;
+  return html`<div class="acts">${buttons}</div><p id="${statusId}" class="says" role="status"></p>`;
 }
 
 function passwordCard({ gmailEmail, gmailAppPassword, gmailLoginAs, ...config }: Config): Html {

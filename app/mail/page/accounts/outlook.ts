@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { writeConfig } from '#settings/shared/config-routes.ts';
 import { outlookStart, outlookStatus, type OutlookStatus } from '../../shared/sign-ins.ts';
-import { say, typed } from './form.ts';
+import { say, typed } from '#core/page/form-lines.ts';
 import { refreshProvider } from './provider.ts';
 
 const status = 'cfgOutlookStatus';
@@ -13,7 +13,7 @@ export async function saveOutlookOAuth(): Promise<void> {
   const answer = await ask(writeConfig, {
     outlookClientId: typed('cfgOutlookClientId'),
     outlookTenant: typed('cfgOutlookTenant'),
-    outlookClientSecret: typed('cfgOutlookClientSecret'),
+    outlookClientSecret: typed('cfgOutlookClientSecret') || null,
   });
   if (answer.ok) say(status, '✓ Saved — now click Connect Outlook', 'ok');
   else say(status, answer.error || 'Save failed', 'late');

@@ -3,7 +3,7 @@ import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
 import { _emailProviderEff } from '../../shared/providers.ts';
-import { show, typed } from './form.ts';
+import { show, typed } from '#core/page/form-lines.ts';
 
 /** The provider that the form names; empty when the address may tell. */
 export function _zvProvEff(): string {

@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { type IconKey, isIcon } from '#core/page/icons/icon.ts';
+import { settingsCards } from '#core/page/settings-cards.ts';
 import { _cmdkFuzzy } from '../../shared/rank.ts';
 import { _zvUiMode } from '../mode.ts';
 import { neighbours } from '../neighbours.ts';
@@ -28,7 +29,10 @@ export function _cmdkStaticItems(term = ''): Row[] {
   const pages = _navAvailableTargets().map(
     ({ id, label, icon }) => ({ label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) }) as Command,
   );
-  return [...pages, ...commands()]
+  const settings = settingsCards().map(
+    ({ tab, sub, label, icon }): Command => ({ label, note: 'Settings', icon, run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }) }) }),
+  );
+  return [...pages, ...settings, ...commands()]
     .filter(({ label, note }) => _cmdkFuzzy(`${label} ${note}`, term))
     .map(({ label, note, icon, run }) => makeRow(note.toLowerCase(), icon, marked(label, term), note, run));
 }

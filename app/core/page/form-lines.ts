@@ -6,6 +6,14 @@ export function say(id: string, words: string, tone: Tone = 'muted'): void {
   if (line) Object.assign(line, { textContent: words, className: `says ${tone}` });
 }
 
+/** `say` for what needs no reading again: the line is empty after `ms`, unless it says something else by then. */
+export function sayBriefly(id: string, words: string, ms: number): void {
+  say(id, words, 'ok');
+  setTimeout(() => {
+    if (document.getElementById(id)?.textContent === words) say(id, '');
+  }, ms);
+}
+
 export function typed(id: string): string {
   return (document.getElementById(id) as HTMLInputElement | HTMLSelectElement | null)?.value.trim() ?? '';
 }

@@ -1,0 +1,48 @@
+/**
+ * What stands on the Settings page. A feature adds its card from its `page/index.ts`; nothing else lists it:
+ *
+ *   settingsCard({ tab: 'security', label: 'App Lock', icon: 'lock', open: async (place) => (await import('./lock-card.ts')).openLock(place) });
+ */
+import type { IconKey } from './icons/icon.ts';
+
+/** The tabs in their order. One is offered once a card stands on it. */
+export const settingsTabs = {
+  me: 'My Info',
+  look: 'Appearance',
+  integrations: 'Integrations',
+  automations: 'Automations',
+  security: 'Security',
+  data: 'Data',
+  backup: 'Export & backup',
+  system: 'System',
+} as const;
+export type SettingsTab = keyof typeof settingsTabs;
+
+/** The pages within a tab that has several, in their order. */
+export const settingsSubs = { email: 'Email', calendar: 'Calendar', crm: 'CRM', ai: 'AI', advanced: 'Advanced', entities: 'Entities & packs', storage: 'Storage' } as const;
+export type SettingsSub = keyof typeof settingsSubs;
+
+export interface SettingsCard {
+  tab: SettingsTab;
+  sub?: SettingsSub;
+  /** The name by which people find it. */
+  label: string;
+  icon: IconKey;
+  /** Draws one or more cards of the kit into its place, once each time Settings is opened. */
+  open(place: HTMLElement): unknown;
+}
+
+const added: SettingsCard[] = [];
+
+export function settingsCard(card: SettingsCard): void {
+  added.push(card);
+}
+
+export function settingsCards(): readonly SettingsCard[] {
+  return added;
+}
+
+/** Whether a person who is sent to this tab finds anything there. */
+export function hasSettings(tab: string): boolean {
+  return added.some((card) => card.tab === tab || card.sub === tab);
+}

@@ -1,0 +1,94 @@
+import { call } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, empty, pageHead, tabs } from '#core/page/kit.ts';
+import { settingsCards, settingsTabs, type SettingsCard, type SettingsTab } from '#core/page/settings-cards.ts';
+import { _CFG_SUBS, listSubs } from './subs.ts';
+
+/** Where the user is; Settings opens there again. */
+const here: { tab: SettingsTab; sub: string } = { tab: 'me', sub: '' };
+const undrawn = new Map<HTMLElement, SettingsCard>();
+
+function offeredTabs(): SettingsTab[] {
+  const used = new Set(settingsCards().map(({ tab }) => tab));
+  return (Object.keys(settingsTabs) as SettingsTab[]).filter((tab) => used.has(tab));
+}
+
+/** Draws the page with the tab where the user was. Its cards read the settings anew. */
+export async function openSettings(place: HTMLElement): Promise<void> {
+  place.innerHTML = html`${pageHead({ title: 'Settings' })}
+    <div id="cfgTabs"></div>
+    <div id="cfgSubTabs" role="tablist" aria-label="Pages" hidden></div>
+    <div id="cfgCards"></div>`.text;
+  undrawn.clear();
+  for (const card of settingsCards()) {
+    const made = document.createElement('div');
+    Object.assign(made.dataset, { cfgTab: card.tab, ...(card.sub && { cfgSub: card.sub }) });
+    made.hidden = true;
+    place.querySelector('#cfgCards')?.append(made);
+    undrawn.set(made, card);
+  }
+  await _cfgSub(here.tab, here.sub);
+}
+
+/** Writes tabs anew; the focus stays on the one that was pressed. */
+function redraw(strip: HTMLElement, content: Html | ''): void {
+  const hadFocus = strip.contains(document.activeElement);
+  strip.innerHTML = content ? content.text : '';
+  if (hadFocus) strip.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
+}
+
+export function switchConfigTab(tab: string): Promise<void> {
+  return _cfgSub(tab, '');
+}
+
+/** Opens a tab at one of its pages, or at its first; a tab that has nothing to show leaves the page as it is. */
+export async function _cfgSub(tab: string, sub: string): Promise<void> {
+  listSubs();
+  const offered = offeredTabs();
+  const found = offered.find((key) => key === tab);
+  if (!found) return;
+  const subs = _CFG_SUBS[tab]?.subs.map(([key]) => key) ?? [];
+  Object.assign(here, { tab: found, sub: subs.includes(sub) ? sub : (subs[0] ?? '') });
+  const strip = document.getElementById('cfgTabs');
+  const given = offered.map((key) => ({ key, label: settingsTabs[key] }));
+  if (strip) redraw(strip, tabs({ label: 'Settings', tabs: given, on: tab, press: (key) => call('switchConfigTab', key) }));
+  _cfgSubRender(tab, here.sub);
+  await Promise.all(showCards().map(draw));
+}
+
+export function _cfgSubRender(tab: string, sub: string): void {
+  const strip = document.getElementById('cfgSubTabs');
+  if (!strip) return;
+  const { subs = [] } = _CFG_SUBS[tab] ?? {};
+  const one = ([key, label]: [string, string]): Html => {
+    const isOn = key === sub;
+    const own = { type: 'button', role: 'tab', class: isOn ? 'ed-page-tab ed-tab-on' : 'ed-page-tab', 'aria-selected': String(isOn), tabindex: isOn ? 0 : -1 };
+    return html`<button${attributes({ ...own, 'data-cfg-subtab': key, onclick: call('_cfgSub', tab, key) })}>${label}</button>`;
+  };
+  redraw(strip, subs.length ? html`${subs.map(one)}` : '');
+  strip.hidden = !subs.length;
+}
+
+/** Gives the places in view. A card that an industry pack keeps back stays hidden on every tab. */
+function showCards(): HTMLElement[] {
+  const places = [...document.querySelectorAll<HTMLElement>('#cfgCards > [data-cfg-tab]')];
+  for (const place of places) {
+    const { cfgTab, cfgSub, packOff } = place.dataset;
+    place.hidden = packOff !== undefined || cfgTab !== here.tab || Boolean(here.sub && cfgSub && cfgSub !== here.sub);
+  }
+  return places.filter(({ hidden }) => !hidden);
+}
+
+async function draw(place: HTMLElement): Promise<void> {
+  const card = undrawn.get(place);
+  if (!card) return;
+  undrawn.delete(place);
+  try {
+    await card.open(place);
+  } catch (error) {
+    console.error(`[settings] ${card.label}:`, error);
+    undrawn.set(place, card);
+    const again = button({ label: 'Try again', small: true, press: call('_cfgSub', here.tab, here.sub) });
+    place.innerHTML = empty({ text: `${card.label} could not be opened.`, action: again, alert: true }).text;
+  }
+}

@@ -1,0 +1,38 @@
+import '#core/shared/shell.ts';
+import { ask } from '#core/page/ask.ts';
+import { call, checked, expose } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { card, facts, toggle } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { version, whoami } from '#core/shared/server.ts';
+import { readConfig, writeConfig } from '../shared/config-routes.ts';
+
+export async function openSystem(place: HTMLElement): Promise<void> {
+  const [running, self, config] = await Promise.all([ask(version, {}), ask(whoami, {}), ask(readConfig, {})]);
+  if ('error' in running) throw new Error(running.error);
+  const lines: [string, Html | string][] = [['Version', running.version]];
+  if (self.ok) lines.push(['Your data', html`<span title="${self.dbPath}">${self.dbPath}</span>`]);
+  const keeps = !('keepRunning' in config) || config.keepRunning !== false;
+  place.innerHTML = html`${running.packaged && desktopCard(keeps)} ${card({ title: 'About zovira', body: facts(lines) })}`.text;
+}
+
+function desktopCard(keeps: boolean): Html {
+  return card({
+    title: 'When its window closes',
+    body: html`${toggle({ label: 'Keep running', checked: keeps, change: call('_cfgKeepRunning', checked) })}
+      <p class="hint">Mail and reminders go on in the background; the icon by the clock brings zovira back. Off, the close button quits it.</p>`,
+  });
+}
+
+export async function _cfgKeepRunning(keepRunning: boolean): Promise<void> {
+  const answer = await ask(writeConfig, { keepRunning });
+  if (!answer.ok) showToast({ kind: 'error', title: 'That was not saved', msg: answer.error });
+}
+
+interface Own {
+  _cfgKeepRunning: typeof _cfgKeepRunning;
+}
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose({ _cfgKeepRunning } satisfies Own);
