@@ -6,7 +6,13 @@ import { _CFG_SUBS, listSubs } from './subs.ts';
 
 /** Where the user is; Settings opens there again. */
 const here: { tab: SettingsTab; sub: string } = { tab: 'me', sub: '' };
-const undrawn = new Map<HTMLElement, SettingsCard>();
+
+interface Place {
+  card: SettingsCard;
+  /** Resolves when the card stands; absent before its tab is first opened. */
+  drawn?: Promise<unknown>;
+}
+const places = new Map<HTMLElement, Place>();
 
 function offeredTabs(): SettingsTab[] {
   const used = new Set(settingsCards().map(({ tab }) => tab));
@@ -19,13 +25,13 @@ export async function openSettings(place: HTMLElement): Promise<void> {
     <div id="cfgTabs"></div>
     <div id="cfgSubTabs" role="tablist" aria-label="Pages" hidden></div>
     <div id="cfgCards"></div>`.text;
-  undrawn.clear();
+  places.clear();
   for (const card of settingsCards()) {
     const made = document.createElement('div');
     Object.assign(made.dataset, { cfgTab: card.tab, ...(card.sub && { cfgSub: card.sub }) });
     made.hidden = true;
     place.querySelector('#cfgCards')?.append(made);
-    undrawn.set(made, card);
+    places.set(made, { card });
   }
   await _cfgSub(here.tab, here.sub);
 }
@@ -53,7 +59,7 @@ export async function _cfgSub(tab: string, sub: string): Promise<void> {
   const given = offered.map((key) => ({ key, label: settingsTabs[key] }));
   if (strip) redraw(strip, tabs({ label: 'Settings', tabs: given, on: tab, press: (key) => call('switchConfigTab', key) }));
   _cfgSubRender(tab, here.sub);
-  await Promise.all(showCards().map(draw));
+  await Promise.all(cardsInView().map(([element, place]) => draw(element, place)));
 }
 
 export function _cfgSubRender(tab: string, sub: string): void {
@@ -70,25 +76,21 @@ export function _cfgSubRender(tab: string, sub: string): void {
 }
 
 /** Gives the places in view. A card that an industry pack keeps back stays hidden on every tab. */
-function showCards(): HTMLElement[] {
-  const places = [...document.querySelectorAll<HTMLElement>('#cfgCards > [data-cfg-tab]')];
-  for (const place of places) {
-    const { cfgTab, cfgSub, packOff } = place.dataset;
-    place.hidden = packOff !== undefined || cfgTab !== here.tab || Boolean(here.sub && cfgSub && cfgSub !== here.sub);
+function cardsInView(): [HTMLElement, Place][] {
+  for (const element of places.keys()) {
+    const { cfgTab, cfgSub, packOff } = element.dataset;
+    element.hidden = packOff !== undefined || cfgTab !== here.tab || Boolean(here.sub && cfgSub && cfgSub !== here.sub);
   }
-  return places.filter(({ hidden }) => !hidden);
+  return [...places].filter(([{ hidden }]) => !hidden);
 }
 
-async function draw(place: HTMLElement): Promise<void> {
-  const card = undrawn.get(place);
-  if (!card) return;
-  undrawn.delete(place);
-  try {
-    await card.open(place);
-  } catch (error) {
-    console.error(`[settings] ${card.label}:`, error);
-    undrawn.set(place, card);
-    const again = button({ label: 'Try again', small: true, press: call('_cfgSub', here.tab, here.sub) });
-    place.innerHTML = empty({ text: `${card.label} could not be opened.`, action: again, alert: true }).text;
-  }
+function draw(element: HTMLElement, place: Place): Promise<unknown> {
+  return (place.drawn ??= Promise.resolve(element)
+    .then(place.card.open)
+    .catch((error: unknown) => {
+      console.error(`[settings] ${place.card.label}:`, error);
+      delete place.drawn;
+      const again = button({ label: 'Try again', small: true, press: call('_cfgSub', here.tab, here.sub) });
+      element.innerHTML = empty({ text: `${place.card.label} could not be opened.`, action: again, alert: true }).text;
+    }));
 }
