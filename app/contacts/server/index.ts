@@ -18,6 +18,7 @@ export const contacts: ServerFeature = {
     provide(addressGuesses, (app) => ({ _buildEmailCandidates, _inferAccountEmailProfile, _resolveAcctDomain: makeResolveAcctDomain(app) })),
   ],
   routes: [answerLinkedInDraft, answerContactMerge, answerContactSearch, ...answerContacts, ...answerPeople, ...answerPhotos, ...answerAddresses],
+  tables: { indexed: { contact: ['companyId', 'company'] } },
   beforeWrite({ table, record, previous }) {
     if (table === 'contact') _canonicalizeContact(record, previous);
   },

@@ -72,6 +72,8 @@ export interface TableRules {
   quiet?: string[];
   /** Large fields, by table, such as the bodies of mails: reads of many records leave them on disk until somebody looks. */
   heavy?: Record<string, string[]>;
+  /** Fields, by table, whose value finds records without a look at the others. */
+  indexed?: Record<string, string[]>;
 }
 
 /** How a feature joins the server. */

@@ -33,4 +33,5 @@ export const deals: ServerFeature = {
     answerExtract,
     ...answerPricing,
   ],
+  tables: { indexed: { opportunity: ['companyId', 'partnerId', 'contactId', 'renewalOf'] } },
 };

@@ -21,6 +21,9 @@ import { makeWriteBack } from './write-back/write-back.ts';
 
 const pollEveryMs = 5 * 60_000;
 
+/** The fields by which the mails of a record are found. */
+const marks = ['companyId', 'contactId', 'contactEmail', 'addr', 'email'];
+
 export const mail: ServerFeature = {
   services: [
     provide(allMail, makeAllMail),
@@ -45,6 +48,7 @@ export const mail: ServerFeature = {
     answerMailHtml,
   ],
   tables: {
+    indexed: { email: marks, email_send: marks },
     heavy: {
       email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],
       email_send: ['body', 'bodyText', 'text', 'html', 'bodyHtml', 'attachments'],

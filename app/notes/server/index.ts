@@ -21,6 +21,12 @@ export const notes: ServerFeature = {
     })),
   ],
   routes: [...answerNoteEdits, answerRelateNote, answerEvaluate, ...answerTimeline, ...answerInternal],
+  tables: {
+    indexed: {
+      note: ['entityId', 'companyId', 'contactId'],
+      activity: ['entityId', 'companyId', 'contactId', 'opportunityId', 'oppId'],
+    },
+  },
   start(app) {
     app.after('filing notes on the partner they name', 25_000, () => healOrphans(app));
   },

@@ -15,6 +15,6 @@ export const sequences: ServerFeature = {
       sequences: store.getAll('sequence').filter(({ archived }) => includeArchived === '1' || !archived),
     })),
   ],
-  tables: { unaudited: ['scheduled_email'] },
+  tables: { unaudited: ['scheduled_email'], indexed: { scheduled_email: ['contactId'] } },
   onWrite: (write, { use }) => use(statusWatch).noteWrite(write),
 };

@@ -5,6 +5,7 @@ import { answerTrackingSummary } from './summary.ts';
 
 export const tracking: ServerFeature = {
   routes: [answerTrackingSummary],
+  tables: { indexed: { email_track: ['contactId', 'toKey'] } },
   config: { secrets: ['trackLinkKey'], mintedOnce: ['trackLinkKey'] },
   start(app) {
     const { _trackKeyRegisterSoon } = makeKeyRegistration(app);

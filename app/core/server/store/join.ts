@@ -29,9 +29,12 @@ export function joinStore({ app, features, config, log, markChange }: Ground): S
   const rules = features.flatMap((feature) => feature.tables ?? []);
   const before = features.flatMap((feature) => feature.beforeWrite ?? []);
   const after = features.flatMap((feature) => feature.onWrite ?? []);
+  const indexed: Record<string, string[]> = {};
+  for (const [table, fields] of rules.flatMap((rule) => Object.entries(rule.indexed ?? {}))) (indexed[table] ??= []).push(...fields);
   return {
     unaudited: rules.flatMap((rule) => rule.unaudited ?? []),
     heavy: Object.assign({}, ...rules.map((rule) => rule.heavy)),
+    indexed,
     self: makeSelf(config),
     log,
     beforeWrite: (incoming) => callEach(before, incoming),

@@ -1,7 +1,7 @@
 import type { Statement } from 'better-sqlite3';
 import { isTimeUp, pause } from '../pause.ts';
 import type { Database } from './database.ts';
-import { makeRows, type Rows } from './rows.ts';
+import { indexedValue } from './field-sql.ts';
 
 /** How the rows of a table are read, kept and given out. */
 export interface View<Row> {
@@ -19,7 +19,8 @@ export interface View<Row> {
 
 interface Copy<Row> {
   view: View<Row>;
-  rows: Rows<Row>;
+  /** By id, in the order of the table: what is changed stays in its place, what is new comes last. */
+  rows: Map<string, Row>;
   onward: Statement<[number], Stored>;
   /** The number of the last row read. */
   after: number;
@@ -34,8 +35,10 @@ type Stored = [row: number, id: string, ...values: unknown[]];
 export interface KeptReads {
   /** Every row, at once. */
   now<Row extends object>(table: string, view: View<Row>): Row[];
-  /** The same, in steps that leave others their turn; `field` is the one that `where` will be asked for. */
-  soon<Row extends object>(table: string, view: View<Row>, field?: string): Promise<Rows<Row>>;
+  /** The same, in steps that leave others their turn. */
+  soon<Row extends object>(table: string, view: View<Row>): Promise<Row[]>;
+  /** The rows that hold `value` in an indexed field, in steps and in the order of the table; not kept. */
+  where<Row extends object>(table: string, view: View<Row>, field: string, value: string): Promise<Row[]>;
   /** The rows with these ids, in the order of the table; not kept. */
   some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]): Row[];
   written(table: string, id: string): void;
@@ -49,30 +52,29 @@ const idsAtOnce = 400;
 
 export function makeKeptReads(db: Database): KeptReads {
   const copies = new Map<string, Map<string, Copy<object>>>();
-  const byIds = new Map<string, Statement<[string], Stored>>();
+  const statements = new Map<string, Statement<unknown[], Stored>>();
 
   function copyOf<Row extends object>(table: string, view: View<Row>): Copy<Row> {
     const ofTable = copies.get(table) ?? new Map<string, Copy<object>>();
     copies.set(table, ofTable);
     let copy = ofTable.get(view.key) as Copy<Row> | undefined;
     if (!copy) {
-      const sql = `SELECT rowid, id, ${view.columns} FROM "${table}" WHERE rowid > ? AND ${view.where ?? 'TRUE'} ORDER BY rowid`;
-      copy = { view, rows: makeRows(), onward: db.prepare<[number], Stored>(sql).raw(), after: 0, whole: false, stale: new Set(), used: 0 };
+      copy = { view, rows: new Map(), onward: prepare<[number]>(table, view, 'rowid > ?'), after: 0, whole: false, stale: new Set(), used: 0 };
       ofTable.set(view.key, copy as Copy<object>);
     }
     copy.used = performance.now();
     return copy;
   }
 
-  function readByIds(table: string, view: View<object>, ids: readonly string[]): Stored[] {
-    const key = `${table}|${view.key}`;
-    let statement = byIds.get(key);
-    if (!statement) {
-      const sql = `SELECT rowid, id, ${view.columns} FROM "${table}" WHERE id IN (SELECT value FROM json_each(?)) AND ${view.where ?? 'TRUE'} ORDER BY rowid`;
-      byIds.set(key, (statement = db.prepare<[string], Stored>(sql).raw()));
-    }
-    return statement.all(JSON.stringify(ids));
+  /** `rest` says which rows of the table are read. */
+  function prepare<Given extends unknown[]>(table: string, { columns, where = 'TRUE' }: View<object>, rest: string): Statement<Given, Stored> {
+    const sql = `SELECT rowid, id, ${columns} FROM "${table}" WHERE ${where} AND ${rest} ORDER BY rowid`;
+    let statement = statements.get(sql);
+    if (!statement) statements.set(sql, (statement = db.prepare<unknown[], Stored>(sql).raw()));
+    return statement as Statement<Given, Stored>;
   }
+  const readByIds = (table: string, view: View<object>, ids: readonly string[]): Stored[] =>
+    prepare<[string]>(table, view, 'id IN (SELECT value FROM json_each(?))').all(JSON.stringify(ids));
 
   /** Reads on until it has to stop; true once the copy is whole and nothing in it is stale. */
   function readOn(table: string, copy: Copy<object>, mustStop: () => boolean): boolean {
@@ -96,13 +98,28 @@ export function makeKeptReads(db: Database): KeptReads {
     now(table, view) {
       const copy = copyOf(table, view);
       readOn(table, copy, () => false);
-      return copy.rows.all();
+      return [...copy.rows.values()];
     },
-    async soon(table, view, field) {
+    async soon(table, view) {
       const copy = copyOf(table, view);
-      if (field) copy.rows.indexBy(field);
       while (!readOn(table, copy, isTimeUp)) await pause();
-      return copy.rows;
+      return [...copy.rows.values()];
+    },
+    async where<Row extends object>(table: string, view: View<Row>, field: string, value: string) {
+      const statement = prepare<[string, number]>(table, view, `${indexedValue(field)} = ? AND rowid > ?`);
+      const found: Row[] = [];
+      let after = 0;
+      const readOn = (): boolean => {
+        for (const [at, id, ...values] of statement.iterate(value, after)) {
+          const row = view.turn(id, values);
+          if (row) found.push(row);
+          after = at;
+          if (isTimeUp()) return false;
+        }
+        return true;
+      };
+      while (!readOn()) await pause();
+      return found;
     },
     some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]) {
       const asked = [...new Set(ids.map(String))].filter(Boolean);

@@ -3,19 +3,17 @@ import type { Store } from '../store.ts';
 import { openDatabase } from './database.ts';
 import { makeKeptReads } from './kept.ts';
 import { makeLinks } from './links.ts';
-import { makeReader, type HeavyFields } from './read.ts';
+import { makeReader, type ReadSettings } from './read.ts';
 import { makeSideDoors } from './side-doors.ts';
 import { makeTables } from './tables.ts';
 import { makeWriter, type WriteSettings } from './write.ts';
 
-export interface StoreSettings extends WriteSettings {
-  heavy?: HeavyFields;
-}
+export interface StoreSettings extends WriteSettings, ReadSettings {}
 
 export function openStore(dataDir: string, settings: StoreSettings = {}): Store {
   const path = join(dataDir, 'out', 'storage', 'zovira.db');
   const db = openDatabase(path);
-  const tables = makeTables(db);
+  const tables = makeTables(db, settings.indexed);
   const kept = makeKeptReads(db);
   const { stop, wrote, ...writer } = makeWriter(db, tables, kept, settings);
 
@@ -25,7 +23,7 @@ export function openStore(dataDir: string, settings: StoreSettings = {}): Store 
     kept.forget(type);
   }
   const store = {
-    ...makeReader(db, tables, kept, settings.heavy ?? {}),
+    ...makeReader(db, tables, kept, settings),
     ...writer,
     ...makeLinks(db),
     ...makeSideDoors(db, tables.inUse, changedBehindUs, wrote),

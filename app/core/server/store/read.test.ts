@@ -51,21 +51,25 @@ test('what a reader does to a record reaches nobody else', async () => {
   expect(store.findLite(deal, ['team'])).toEqual([{ id: 'a', team: '[{"name":"Ann"}]' }]);
 });
 
-test('a query compares type and value', async () => {
-  const store = openTestStore();
+const indexings = [['looks at each record', {}], ['uses an index', { indexed: { deal: ['size', 'email', 'company'] } }]] as const;
+
+test.each(indexings)('a query compares type and value where it %s', async (_, settings) => {
+  const store = openTestStore(settings);
   await store.put(deal, { id: 'a', email: 'Ann@harlow.example', size: 5 });
+  store.rawRun(`INSERT INTO deal (id, data) VALUES ('b', 'not JSON')`);
   const cases: [object, number][] = [
     [{}, 1],
     [{ size: 5 }, 1],
     [{ size: '5' }, 0],
+    [{ email: 'Ann@harlow.example' }, 1],
     [{ size: 5, email: 'ann@harlow.example' }, 0],
     [{ missing: undefined }, 0],
   ];
   for (const [query, found] of cases) expect(await store.find(deal, query), JSON.stringify(query)).toHaveLength(found);
 });
 
-test('a query follows every write too, in the order of the table', async () => {
-  const store = openTestStore();
+test.each(indexings)('a query follows every write too, in the order of the table, where it %s', async (_, settings) => {
+  const store = openTestStore(settings);
   const atHarlow = async (): Promise<string> => (await store.find(deal, { company: 'Harlow' })).map(({ id }) => id).join('');
   const put = (id: string, company: string): Promise<unknown> => store.put(deal, { id, company });
   for (const id of 'abcd') await put(id, id === 'b' ? 'Other' : 'Harlow');

@@ -1,14 +1,18 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import { pause } from '../pause.ts';
+import { eachInSteps } from '../pause.ts';
 import type { Cells, Lite } from '../store.ts';
 import type { Database } from './database.ts';
 import type { KeptReads, View } from './kept.ts';
 import { leanView } from './lean.ts';
-import { sendable, type Tables } from './tables.ts';
+import { sendable, type FieldsOfTables, type Tables } from './tables.ts';
 import { cells, projection, whole } from './views.ts';
 
-/** Large fields, by table, that reads of many records leave on disk until somebody looks. */
-export type HeavyFields = Readonly<Record<string, readonly string[]>>;
+export interface ReadSettings {
+  /** Large fields, by table, that reads of many records leave on disk until somebody looks. */
+  heavy?: FieldsOfTables;
+  /** Fields, by table, whose value finds records without a look at the others. */
+  indexed?: FieldsOfTables;
+}
 
 export interface Reader {
   get(type: string, id: string): AnyRecord | null;
@@ -26,7 +30,7 @@ export interface Reader {
 }
 
 /** Reads of records. A type that was never saved has none. */
-export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy: HeavyFields): Reader {
+export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heavy = {}, indexed = {} }: ReadSettings): Reader {
   const get = (type: string, id: string): AnyRecord | null => tables.find(type)?.get(String(id)) ?? null;
   const lean = new Map(Object.entries(heavy).map(([type, fields]) => [type, leanView(fields, (id) => get(type, id))]));
   const viewOf = (type: string): View<AnyRecord> => lean.get(type) ?? whole;
@@ -41,13 +45,10 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy:
       return true;
     };
     const found: AnyRecord[] = [];
-    const [first] = wanted;
-    const rows = await kept.soon(type, view, first?.[0]);
-    for (const record of first ? rows.where(...first) : rows.all()) {
+    const key = wanted.find(([field, value]) => typeof value === 'string' && indexed[type]?.includes(field)) as [string, string] | undefined;
+    await eachInSteps(key ? await kept.where(type, view, ...key) : await kept.soon(type, view), (record) => {
       if (fits(record)) found.push(view.copy(record));
-      const due = pause();
-      if (due) await due;
-    }
+    });
     return found;
   }
 
@@ -60,9 +61,9 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, heavy:
       return tables.find(type) ? kept.now(type, view).map(view.copy) : [];
     },
     findLiteIds: (type, fields, ids) => (tables.find(type) ? kept.some(type, projection(fields), ids) : []),
-    findLiteSoon: async (type, fields) => (tables.find(type) ? (await kept.soon(type, projection(fields))).all() : []),
-    findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, projection(fields))).all().length : 0),
-    cellTexts: async (type, fields) => (tables.find(type) ? (await kept.soon(type, cells(fields))).all() : []),
+    findLiteSoon: async (type, fields) => (tables.find(type) ? kept.soon(type, projection(fields)) : []),
+    findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, projection(fields))).length : 0),
+    cellTexts: async (type, fields) => (tables.find(type) ? kept.soon(type, cells(fields)) : []),
     findLeanIds: (type, ids) => (tables.find(type) ? kept.some(type, viewOf(type), ids).map(viewOf(type).copy) : []),
     text: keepTexts(tables),
     texts: (type) => (tables.find(type) ? listText(db, type) : [Buffer.from('[]')]),

@@ -1,6 +1,7 @@
 import type { Statement } from 'better-sqlite3';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { Database } from './database.ts';
+import { indexedValue } from './field-sql.ts';
 
 /** One record type's table, its statements prepared once. */
 export interface RecordTable {
@@ -11,6 +12,8 @@ export interface RecordTable {
   remove(id: string): void;
   count(): number;
 }
+
+export type FieldsOfTables = Readonly<Record<string, readonly string[]>>;
 
 export interface Tables {
   /** Null for a type of which nothing was ever saved. */
@@ -42,7 +45,7 @@ export function parseRecord(id: string, data: string): AnyRecord | null {
 export const sendable = `CASE WHEN substr(data, 1, 8 + length(id)) = '{"id":"' || id || '"' THEN data
   WHEN json_valid(data) AND json_type(data) = 'object' THEN json_set(data, '$.id', id) END`;
 
-export function makeTables(db: Database): Tables {
+export function makeTables(db: Database, indexed: FieldsOfTables = {}): Tables {
   const open = new Map<string, RecordTable>();
   const versions = new Map<string, number>();
   const exists = db.prepare<[string], number>(`SELECT 1 FROM pragma_table_info(?) WHERE name = 'data'`).pluck();
@@ -55,12 +58,19 @@ export function makeTables(db: Database): Tables {
     open.set(type, table);
     return table;
   }
+  function index(type: string): void {
+    for (const field of indexed[type] ?? []) {
+      db.exec(`CREATE INDEX IF NOT EXISTS "${type} by ${field}" ON "${type}" (${indexedValue(field)}) WHERE ${indexedValue(field)} IS NOT NULL`);
+    }
+  }
+  for (const type of Object.keys(indexed)) if (exists.get(tableName(type))) index(type);
   return {
     find,
     ensure(type) {
       const known = find(type);
       if (known) return known;
       db.exec(`CREATE TABLE IF NOT EXISTS "${tableName(type)}" (id TEXT PRIMARY KEY, data TEXT NOT NULL DEFAULT '{}', updated_at TEXT NOT NULL DEFAULT (datetime('now')))`);
+      index(type);
       const table = prepareTable(db, type);
       open.set(type, table);
       return table;

@@ -1,5 +1,6 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { hole, type Cells, type Lite } from '../store.ts';
+import { pathTo } from './field-sql.ts';
 import type { View } from './kept.ts';
 import { parseRecord } from './tables.ts';
 
@@ -42,11 +43,6 @@ export function cells(fields: readonly (readonly string[])[]): View<Cells> {
     turn: (id, [text]) => ({ id, text: text as string }),
     copy: (row) => row,
   };
-}
-
-/** Where a field stands in a record, as an SQL text: quoted as JSON quotes names, and again as SQL quotes texts. */
-function pathTo(field: string): string {
-  return `'$.${JSON.stringify(field).replaceAll("'", "''").replaceAll('\0', '')}'`;
 }
 
 /** A deep copy of a plain JSON value, several times quicker than `structuredClone`. */
