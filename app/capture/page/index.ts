@@ -1,6 +1,7 @@
 import { expose, wrap } from '#core/page/handlers.ts';
 import * as handlers from './handlers.ts';
 import { takeStaged } from './start-up.ts';
+import { offerSelection } from './selection/menu.ts';
 import { shared, type CaptureState } from './state.ts';
 import './capture.css';
 
@@ -19,3 +20,5 @@ wrap('onEvent', 'clips', (before) => (event) => {
   if (event.type === 'clip') setTimeout(() => void takeStaged(event.token), document.hidden ? 400 : 0);
 });
 window.addEventListener('load', () => void handlers._captureCheckUrl(), { once: true });
+// Last, for a menu of the place itself comes first.
+window.addEventListener('contextmenu', offerSelection);

@@ -57,6 +57,7 @@ export { _zvInlineOpen } from './fields/inline-open.ts';
 export { _zvLockedCopy, _zvLockedRow } from './fields/locked-row.ts';
 export { _zvHeaderAsk, _zvHeaderQuickActions } from './header/ask.ts';
 export { _ccStatusBadge, _edToggleInactive, _edToggleOptOut } from './header/contact-status.ts';
+export { _zvLeadEmail, _zvLeadTrkReset } from './header/lead-mail.ts';
 export { _edLoadCustomerStatus, _edToggleCustomer } from './header/customer.ts';
 export { _entityComposeContact, _oneoffContactSearch } from './header/one-off.ts';
 export { _zvFaceClear, _zvFaceDrop, _zvFaceMenu, _zvFaceSetFromFile, _zvLogoChoose, _zvLogoDrop, _zvLogoSetFromFile } from './images/images.ts';

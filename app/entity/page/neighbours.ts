@@ -42,7 +42,7 @@ interface Neighbours {
   _zvToContactsApp(type: string, id: string, name: string): unknown;
   /** Makes an element one that saves a record's card when it is pressed, and hands out the file when it is dragged. */
   _zvExportChip(element: HTMLElement, record: { type: string; id: string }): unknown;
-  _mailCompose(mail: { hash: string; mode: 'new'; to: string; subject: string; bodyHtml: string; companyId: string; kind: 'oneoff'; source: string }): unknown;
+  _mailCompose(mail: { to: string; subject: string; source: string; [option: string]: string }): unknown;
   /** Whether maps are switched on; while they are off no address leaves this computer. */
   _mkOn(): boolean;
   _mkPlace(elementId: string, address: string, options: { padLeft?: number; noZoom?: boolean }): unknown;

@@ -176,3 +176,17 @@ test('a card grows to what it holds and pushes those below it; then it takes its
   await grow('sail');
   expect(saved('sail', stored())[4]).toBe(6);
 });
+
+test('where a record has no card for a lane, the next one takes its room', async () => {
+  let brief = '';
+  section('brief', { renderEntity: () => on._raw(brief) });
+  section('asked');
+  const place = { enabled: true, y: 1, h: 4 };
+  const spans = async (): Promise<string[]> => {
+    await openBoard([{ type: 'brief', x: 1, w: 7, ...place }, { type: 'asked', x: 8, w: 5, ...place }]);
+    return [...document.querySelectorAll<HTMLElement>('.lane')].map(({ style }) => style.gridColumn);
+  };
+  expect(await spans()).toEqual([]);
+  brief = '<p>Known</p>';
+  expect(await spans()).toEqual(['1 / span 7', '8 / span 5']);
+});

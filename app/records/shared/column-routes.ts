@@ -24,3 +24,12 @@ export const saveCustomColumns: Route<{ replace: true } & { [Key in ListKey]?: s
 export type FieldDefs = { [typeAndField: string]: FieldDef };
 export const fieldDefs: Route<object, Done & { fieldDefs: FieldDefs }> = route('GET', '/api/field-defs');
 export const saveFieldDefs: Route<{ set?: FieldDefs; remove?: string[] }, Done & { fieldDefs: FieldDefs }> = route('POST', '/api/field-defs');
+
+/** Where the values of a field come from, on all records of its type. */
+export interface FieldSource {
+  label: string;
+  /** When the field was brought in. */
+  at?: string;
+}
+export type FieldSources = { [type: string]: { [field: string]: FieldSource } };
+export const fieldSource: Route<object, Done & { types: FieldSources }> = route('GET', '/api/field-source');

@@ -14,6 +14,7 @@ import { faceSlot, logoSlot, photoSlot } from '../images/slot.ts';
 import { nameOf } from '../name.ts';
 import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
+import { markFieldSources } from '../sources/field-sources.ts';
 import { joinAddress, ownAddress, propertyOf } from './address.ts';
 import { designOf, loadCoreDesigns } from './design.ts';
 import { type Fact, factsOf } from './facts.ts';
@@ -31,7 +32,7 @@ async function readProperty(type: string, id: string): Promise<void> {
   properties.set(`${type}:${id}`, joinAddress(firstText(record, 'address', 'street', 'name'), firstText(record, 'city'), firstText(record, 'state'), firstText(record, 'zip')));
   const place = document.getElementById('edRecordHead');
   const state = on._entityDetailState;
-  if (place && state) place.innerHTML = writeHeader(state).text;
+  if (place && state) redrawHeader(place, state);
 }
 
 export function addressOf({ type, record }: PageState): string {
@@ -124,4 +125,9 @@ export function writeHeader(state: PageState): Html {
   void loadCoreDesigns();
   if (staysInCard(state.type)) return html``;
   return html`${writeBand(state)}${writeStats(state)}`;
+}
+
+export function redrawHeader(place: Element, state: PageState): void {
+  place.innerHTML = writeHeader(state).text;
+  markFieldSources(place, state.type);
 }

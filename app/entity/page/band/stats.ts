@@ -5,6 +5,7 @@ import { _recKey, _rowVal } from '#records/shared/cell-value.ts';
 import { labelOf } from '#records/shared/columns.ts';
 import { _clThemeBuild } from '../design/themes.ts';
 import { downButton } from '../details/pin-buttons.ts';
+import { leadStats } from '../header/lead-mail.ts';
 import type { PageState } from '../page-state.ts';
 import { designOf } from './design.ts';
 import { type Stat, _rcStatFmt } from './stat.ts';
@@ -50,7 +51,6 @@ const usual: { readonly [type: string]: readonly Wanted[] } = {
     { key: 'leadScore', label: 'Lead score', type: 'count' },
     { key: 'email', label: 'Email' },
     { key: 'phone', label: 'Phone' },
-    { key: 'source', label: 'Source' },
   ],
 };
 
@@ -72,8 +72,8 @@ function value({ kind, text, title, color, sub, subColor }: Stat): Html {
 /** One stat under its label; empty for a value that can't be one. `end` stands at its right. */
 function statCell({ key, label, type, accent, dense }: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
   const stat = _rcStatFmt(key, found, type);
-  const own = { class: [accent && 'tinted', dense && 'tight'].filter(Boolean).join(' ') || undefined, style: accent && `--tint:${accent}` };
-  return stat ? html`<div${attributes(own)}><dt>${label ?? labelOf(key)}${end}</dt>${value(stat)}</div>` : '';
+  const own = { 'data-rc-stat': '1', 'data-fk': key, class: [accent && 'tinted', dense && 'tight'].filter(Boolean).join(' ') || undefined, style: accent && `--tint:${accent}` };
+  return stat ? html`<div${attributes(own)}><dt data-flabel="1">${label ?? labelOf(key)}${end}</dt>${value(stat)}</div>` : '';
 }
 
 /** A field of a design as a stat. */
@@ -92,7 +92,8 @@ function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html |
 type Of = Pick<PageState, 'type' | 'record' | 'signals'>;
 
 export function statCells(state: Of): Html[] {
-  return statsOf(state.type).flatMap((wanted) => cell(wanted, state) || []);
+  const cells = statsOf(state.type).flatMap((wanted) => cell(wanted, state) || []);
+  return state.type === 'lead' ? [...cells, leadStats(state.record)] : cells;
 }
 
 /** The row of stats under the band; empty when the record has none. */

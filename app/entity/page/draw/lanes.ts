@@ -63,6 +63,16 @@ function writeLanes(lanes: Piece[][], within: Span): Html | undefined {
   return written.every(Boolean) ? html`<div class="lanes" style="--columns:${within.x2 - within.x}">${written}</div>` : undefined;
 }
 
+/** Where this record has no card for a lane, its neighbours take the room. */
+function fill(pieces: readonly Piece[]): Piece[] {
+  const lanes = cut(pieces, 'x').map((lane) => ({ lane, own: spanOf(lane) }));
+  return lanes.flatMap(({ lane, own }, at) => {
+    const x = at ? own.x : 1;
+    const x2 = lanes[at + 1]?.own.x ?? LM_COLS + 1;
+    return lane.map(({ rect, drawn }) => ({ drawn, rect: { ...rect, x: rect.x === own.x ? x : rect.x, x2: rect.x2 === own.x2 ? x2 : rect.x2 } }));
+  });
+}
+
 /**
  * The cards of a page as they were arranged, each as tall as its content, with no holes below short ones. Empty for an
  * arrangement that no straight lines divide, which keeps to the cells of the grid.
@@ -74,7 +84,7 @@ export function _zvFlowPageHtml(cards: readonly PageCard[], pageId: string, draw
       const drawn = draw(card);
       return drawn ? [{ drawn, rect: _lmRect(card.entry, pageId) }] : [];
     });
-    const content = pieces.length ? write(pieces, { x: 1, x2: LM_COLS + 1 }) : html``;
+    const content = pieces.length ? write(pieces.length < cards.length ? fill(pieces) : pieces, { x: 1, x2: LM_COLS + 1 }) : html``;
     return content ? html`<div${attributes(more)}>${content}</div>` : '';
   } finally {
     on._zvFlowRender = false;

@@ -66,14 +66,16 @@ function scrollAgain(old: HTMLElement, fresh: HTMLElement): () => void {
 
 /**
  * Writes a record's page into its place. A card that would look the same keeps its element. Gives the keys of the new ones.
- * Everything is put in order before it enters the page, so that the browser lays it out once; `finish` adds what is left.
+ * Everything is put in order before it enters the page, so that the browser lays it out once: `dress` adds what belongs to
+ * the drawing, `finish` what depends on the cards that stayed.
  */
-export function paint(mount: HTMLElement, content: Html, finish: (page: HTMLElement) => void): Set<string> {
+export function paint(mount: HTMLElement, content: Html, dress: (page: HTMLElement) => void, finish: (page: HTMLElement) => void): Set<string> {
   const before = cardsIn(mount);
   const scrollTop = before.size ? mount.scrollTop : 0;
   const focusAgain = rememberFocus();
   const holder = document.createElement('div');
   holder.innerHTML = content.text;
+  dress(holder);
   const drawn = new Set<string>();
   const after: (() => void)[] = [];
   for (const [place, fresh] of cardsIn(holder)) {

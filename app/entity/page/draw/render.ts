@@ -5,10 +5,11 @@ import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { entitySignals, type Signals } from '../../shared/layout-routes.ts';
 import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
-import { drawMap, writeHeader } from '../band/band.ts';
+import { drawMap, redrawHeader } from '../band/band.ts';
 import { _zvLayoutScope } from '../layout/scope.ts';
 import type { PageState } from '../page-state.ts';
 import { previewPlace } from '../preview.ts';
+import { loadFieldSources, markFieldSources } from '../sources/field-sources.ts';
 import { type Board, writeBoard } from './body.ts';
 import { makeContext } from './context.ts';
 import { writeHead } from './head.ts';
@@ -37,7 +38,7 @@ const latest = new WeakMap<HTMLElement, Drawing>();
 
 function paintBoard(place: HTMLElement, { state }: Drawing, board: Board): void {
   board.context = board.loads.context();
-  const drawn = paint(place, html`${writeHead(state)}${writeBoard({ ...board, active: activePage(place) })}`, _edTabBadges);
+  const drawn = paint(place, html`${writeHead(state)}${writeBoard({ ...board, active: activePage(place) })}`, (page) => markFieldSources(page, state.type), _edTabBadges);
   markClipped(place);
   for (const type of sectionsOf(board.cards.filter((card) => drawn.has(card.type) || card.type === 'group'))) {
     if (board.loads.pending.has(type)) continue;
@@ -66,12 +67,12 @@ async function takeSignals(state: PageState, signals: Reads['signals']): Promise
   const known = JSON.stringify(state.signals);
   state.signals = await signals;
   const head = on._entityDetailState === state && document.querySelector(state.mountEl ? '#viewEntityDetail #edRecordHead' : '#entityPreview #edRecordHead');
-  if (head && JSON.stringify(state.signals) !== known) head.innerHTML = writeHeader(state).text;
+  if (head && JSON.stringify(state.signals) !== known) redrawHeader(head, state);
 }
 
 async function loadBoard(state: PageState, reads: Reads): Promise<Board> {
   const signalled = takeSignals(state, reads.signals);
-  const layout = await reads.layout;
+  const [layout] = await Promise.all([reads.layout, loadFieldSources()]);
   if (layout.some(({ when, enabled }) => when && enabled)) await signalled;
   _lmEnsurePages(layout);
   state.layout = layout;

@@ -91,3 +91,27 @@ test('a search for somebody to write to drops the answer of an older one', async
   on._entityComposeContact('c1', 'bo@x.example', 'Other');
   expect([open.mock.calls, neighbours._entityContactObjs?.['bo@x.example']?.name]).toEqual([[['email', ['bo@x.example'], undefined]], 'Bo']);
 });
+
+test('a lead’s head tells what became of the mail to them, and writes to them', async () => {
+  const { answers } = await openBoard([], 'lead');
+  answers['/api/tracking/summary'] = { ok: true, sends: 2, opens: 5, clicks: 1 };
+  const line = (): string => [...document.querySelectorAll('[data-ld-trk]')].map((value) => `${value.textContent} ${value.nextElementSibling?.textContent}`).join();
+  const drawAnew = async (): Promise<void> => (on._zvLeadTrkReset('b-1'), on._entityDetailRefresh());
+  await drawAnew();
+  await drawAnew();
+  await vi.waitFor(() => expect(line()).toBe('5 1 click · 2 sent'));
+  answers['/api/tracking/summary'] = { ok: true, sends: 0, opens: 5, clicks: 1 };
+  await on._entityDetailRefresh();
+  expect(line()).toBe('5 1 click · 2 sent');
+
+  on._entityDetailState!.record['email'] = 'ann@sea.example';
+  await on._zvLeadEmail('b-1');
+  expect(toasts().at(-1)).toBe('The email could not be opened');
+  const compose = (neighbours._mailCompose = vi.fn());
+  await on._zvLeadEmail('b-1');
+  await on._zvLeadEmail('other');
+  delete neighbours._mailCompose;
+  expect(compose.mock.calls.map(([{ to, leadId }]) => [to, leadId])).toEqual([['ann@sea.example', 'b-1'], ['', 'other']]);
+  await on._entityDetailRefresh();
+  await vi.waitFor(() => expect(line()).toBe('— nothing sent yet'));
+});

@@ -18,3 +18,12 @@ export function _coAgoLabel(ts: unknown): string {
   if (days < 30) return ago(days, 'day');
   return days < 360 ? ago(Math.floor(days / 30), 'month') : ago(Math.max(1, Math.floor(days / 365)), 'year');
 }
+
+/** The same for a lead, whose months begin after 31 days and make years of twelve. */
+export function leadAge(time: unknown): string {
+  const days = Math.floor((Date.now() - new Date(time as string).getTime()) / day);
+  if (!time || !(days >= 30)) return _coAgoLabel(time);
+  const months = Math.floor(days / 30);
+  if (days < 31) return ago(days, 'day');
+  return months < 12 ? ago(months, 'month') : ago(Math.floor(months / 12), 'year');
+}

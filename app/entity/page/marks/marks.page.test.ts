@@ -1,6 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openBoard } from '../testing.ts';
+import { leadAge } from './age.ts';
 
 const plain = (html: unknown): HTMLElement => {
   const holder = document.createElement('div');
@@ -15,7 +16,9 @@ test('an age is told in its largest unit', () => {
   vi.useFakeTimers({ now: Date.parse('2026-12-26T12:00:00Z'), toFake: ['Date'] });
   const minutes = [-5, 1.5, 2, 59, 60, 25 * 60, 45 * 1440, 362 * 1440, 800 * 1440];
   const labels = minutes.map((age) => on._coAgoLabel(new Date(Date.now() - age * 60_000).toISOString()));
+  const days = [29, 30, 31, 359, 400, 730].map((age) => leadAge(new Date(Date.now() - age * 86_400_000)));
   vi.useRealTimers();
+  expect(days).toEqual(['29 days ago', '30 days ago', '1 month ago', '11 months ago', '1 year ago', '2 years ago']);
   expect(labels).toEqual(['just now', 'just now', '2 min ago', '59 min ago', '1 hour ago', '1 day ago', '1 month ago', '1 year ago', '2 years ago']);
   expect(['soon', '', undefined].map(on._coAgoLabel)).toEqual(['', '', '']);
 });

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { FieldDef } from '../../shared/column-registry.ts';
 import {
-  columnConfig, customColumns, fieldDefs, resetColumns, saveColumns, saveCustomColumns, saveFieldDefs, type FieldDefs,
+  columnConfig, customColumns, fieldDefs, fieldSource, resetColumns, saveColumns, saveCustomColumns, saveFieldDefs, type FieldDefs, type FieldSource, type FieldSources,
 } from '../../shared/column-routes.ts';
 import type { Column } from '../../shared/columns.ts';
 import { columns } from '../door.ts';
@@ -36,6 +36,7 @@ export const answerColumns: Answered[] = [
     return { ok: true };
   }),
   answer(fieldDefs, {}, (_, { use }) => ({ ok: true, fieldDefs: use(columns).loadCustomColumnRegistry().fieldDefs })),
+  answer(fieldSource, {}, (_, { use }) => ({ ok: true, types: sourcesOf(use(columns).loadCustomColumnRegistry().fieldDefs) })),
   answer(saveFieldDefs, { set: definitions.optional(), remove: z.array(z.string()).optional() }, async ({ set = {}, remove = [] }, app) => ({
     ok: true,
     fieldDefs: await changeFieldDefs(app, set, remove),
@@ -47,4 +48,14 @@ async function changeFieldDefs({ use }: App, set: FieldDefs, remove: readonly st
   const all = { ...loadCustomColumnRegistry().fieldDefs, ...set };
   for (const key of remove) delete all[key];
   return (await saveCustomColumnRegistry({ fieldDefs: all })).fieldDefs;
+}
+
+/** By type and field, those that something else than the user brought in. */
+function sourcesOf(defs: FieldDefs): FieldSources {
+  const types = new Map<string, [field: string, FieldSource][]>();
+  for (const [place, { source, updatedAt }] of Object.entries(defs)) {
+    const [, type = '', field = ''] = /^(\w+):(.+)$/.exec(place) ?? [];
+    if (field && source) types.set(type, [...(types.get(type) ?? []), [field, { label: source, ...(updatedAt && { at: updatedAt }) }]]);
+  }
+  return Object.fromEntries([...types].map(([type, fields]) => [type, Object.fromEntries(fields)]));
 }

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { fieldSource } from '../../shared/column-routes.ts';
 import { columns } from '../door.ts';
 import { records } from '../index.ts';
 
@@ -23,6 +24,14 @@ test('the fields that users added are taken over from the old file once, and sav
   await registry.saveCustomColumnRegistry({ companyColumns: ['fleet'], fieldDefs });
   await registry.saveCustomColumnRegistry({ leadColumns: [], fieldDefs: 'broken' });
   expect(registry.loadCustomColumnRegistry()).toMatchObject({ customColumns: ['Hobby'], companyColumns: ['fleet'], fieldDefs });
+});
+
+test('fields that an import brought in say where from', async () => {
+  const app = await startApp();
+  const at = '2026-03-01T10:00:00Z';
+  await app.use(columns).saveCustomColumnRegistry({ fieldDefs: { 'company:fleet': { source: 'Pipeline CRM', updatedAt: at }, 'company:own': { label: 'Own' }, '__proto__:x': { source: 'x' } } });
+  expect((await app.api(fieldSource, {})) as object).toMatchObject({ ok: true, types: { company: { fleet: { label: 'Pipeline CRM', at } } } });
+  expect({}).not.toHaveProperty('x');
 });
 
 test('an unreadable old file leaves the registry empty and unwritten', async () => {
