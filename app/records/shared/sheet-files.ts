@@ -1,3 +1,4 @@
+import { xmlText } from '#core/shared/xml-text.ts';
 import { cellText } from './cell-value.ts';
 
 /** One list of records as it leaves the app. */
@@ -23,14 +24,6 @@ export function toMarkdown(sheets: Sheet[]): string {
   return sheets
     .map(({ name, headings, rows }) => [`## ${name}`, '', line(headings.map(cell)), line(headings.map(() => '---')), ...rows.map((row) => line(row.map(cell))), ''].join('\n'))
     .join('\n');
-}
-
-const marks: { readonly [mark: string]: string } = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
-
-/** Characters that the format can't hold are left out. */
-function xmlText(text: string): string {
-  // eslint-disable-next-line no-control-regex -- these are the ones
-  return text.replace(/[\u0000-\u0008\u000B\u000C\u000E-\u001F\uFFFE\uFFFF]/g, '').replace(/[&<>"]/g, (mark) => marks[mark] ?? mark);
 }
 
 const longestCell = 32_767;

@@ -1,21 +1,20 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { refuse, Reply } from '#core/server/reply.ts';
-import { tableName } from '#core/shared/records.ts';
+import { refuse } from '#core/server/reply.ts';
 import { mailFiles } from '#mail/server/door.ts';
 import type { Email } from '#mail/shared/message.ts';
 import { recordMail, type HistoryMail } from '#mail/shared/record-mail.ts';
 import { _docCategoryOf } from '#records/shared/document-category.ts';
-import { firstText } from '#records/shared/first-text.ts';
 import { mailFile, recordFiles, type FileEntry } from '../shared/files.ts';
+import { asDownload } from './documents/inline.ts';
 
 async function filed({ store }: App, entityId: string): Promise<FileEntry[]> {
-  const documents = await store.find(tableName('document'), { entityId });
+  const documents = await store.find('document', { entityId });
   return documents.map((one) => {
-    const name = firstText(one, 'filename', 'name') || '(no name)';
-    const docCategory = firstText(one, 'docCategory') || _docCategoryOf(name);
-    return { docId: one.id, name, mime: firstText(one, 'mimeType'), src: 'filed', at: firstText(one, 'uploadedAt', 'createdAt'), ...(docCategory && { docCategory }) };
+    const name = one.filename || one.name || '(no name)';
+    const docCategory = one.docCategory || _docCategoryOf(name);
+    return { docId: one.id, name, mime: one.mimeType ?? '', src: 'filed', at: one.uploadedAt || one.createdAt || '', ...(docCategory && { docCategory }) };
   });
 }
 
@@ -34,12 +33,6 @@ async function mailed(app: App, type: string, id: string): Promise<FileEntry[]> 
   const mails = new Map(('emails' in answered ? answered.emails : []).map((mail) => [mail.id, mail]));
   const rows = app.store.findLeanIds('email', [...mails.keys()]);
   return rows.flatMap((row) => filesOf(row, mails.get(row.id)!));
-}
-
-/** Always saved and never shown: a page from outside must not run as one of the app's. */
-function asDownload(name: string, bytes: Iterable<Uint8Array>): Reply {
-  const disposition = `attachment; filename*=UTF-8''${encodeURIComponent(name).replace(/['()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16)}`)}`;
-  return new Reply(200, { 'content-type': 'application/octet-stream', 'x-content-type-options': 'nosniff', 'content-disposition': disposition }, bytes);
 }
 
 export const answerFiles: Answered[] = [

@@ -40,6 +40,13 @@ function isDate(id: string, formats: Map<string, string>): boolean {
 /** Day 25,569 is the first of January 1970. */
 const unixDay = 25_569;
 
+/** The number by which a spreadsheet keeps a day and time written like `2026-03-02 13:45`; undefined for any other text. */
+export function dateSerial(text: string, from1904: boolean): number | undefined {
+  if (!/^\d{4}-\d\d-\d\d(?: \d\d:\d\d(?::\d\d)?)?$/.test(text)) return undefined;
+  const time = Date.parse(`${text.length === 10 ? text : text.replace(' ', 'T')}Z`);
+  return Number.isNaN(time) ? undefined : time / 86_400_000 + unixDay - (from1904 ? 1462 : 0);
+}
+
 /** A day, a time, or both, as text that sorts: `2026-03-02`, `13:45`, `2026-03-02 13:45`. */
 export function dateText(serial: number, from1904: boolean): string {
   const days = serial + (from1904 ? 1462 : 0);

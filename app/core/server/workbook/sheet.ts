@@ -1,5 +1,5 @@
 import { dateText } from './parts.ts';
-import { readXml } from './xml.ts';
+import { readXml, type Piece } from './xml.ts';
 
 export interface Looks {
   shared: readonly string[];
@@ -7,30 +7,53 @@ export interface Looks {
   from1904: boolean;
 }
 
-/** A sheet's rows as people see them: every cell a text, an empty one an empty text. */
-export function readSheet(xml: string, looks: Looks): string[][] {
-  const rows: string[][] = [];
-  let cell: { readonly [name: string]: string } = {};
-  let column = 0;
-  let value = '';
+/** A cell as the file holds it, and where. */
+export interface Cell {
+  /** From 1. */
+  column: number;
+  attributes: Piece['attributes'];
+  value: string;
+  hasFormula: boolean;
+  start: number;
+  end: number;
+}
+export interface Row extends Pick<Cell, 'attributes' | 'start' | 'end'> {
+  cells: Cell[];
+  /** Where its first cell may stand; an empty tag has no such place, and its end stands here. */
+  inside: number;
+}
+
+export function* readRows(xml: string): Generator<Row> {
+  let row: Row | undefined;
+  let cell: Cell | undefined;
   let inValue = false;
-  for (const { name, closes, attributes, text } of readXml(xml)) {
-    if (!name) value += inValue ? text : '';
-    else if (name === 'v' || name === 't') inValue = !closes;
-    else if (name === 'row' && !closes) {
-      rows.push([]);
-      column = 0;
-    } else if (name === 'c' && !closes) {
-      cell = attributes;
-      column = attributes['r'] ? columnOf(attributes['r']) : column + 1;
-      value = '';
-    } else if (name === 'c') {
-      const row = rows.at(-1)!;
-      while (row.length < column - 1) row.push('');
-      row[column - 1] = shownText(value, cell, looks);
+  for (const { name, closes, attributes, text, start, end } of readXml(xml)) {
+    if (!name) {
+      if (inValue && cell) cell.value += text;
+    } else if (name === 'v' || name === 't') inValue = !closes;
+    else if (name === 'f' && cell) cell.hasFormula = true;
+    else if (name === 'row' && !closes) row = { attributes, start, inside: end, end, cells: [] };
+    else if (name === 'row' && row) yield { ...row, end };
+    else if (name === 'c' && closes && cell) cell.end = end;
+    else if (name === 'c' && row) {
+      const column = attributes['r'] ? columnOf(attributes['r']) : (row.cells.at(-1)?.column ?? 0) + 1;
+      row.cells.push((cell = { column, attributes, value: '', hasFormula: false, start, end }));
     }
   }
-  return rows;
+}
+
+/** A row's cells as people see them: every cell a text, an empty one an empty text. */
+export function textsOf({ cells }: Row, looks: Looks): string[] {
+  const texts: string[] = [];
+  for (const cell of cells) {
+    while (texts.length < cell.column - 1) texts.push('');
+    texts[cell.column - 1] = shownText(cell, looks);
+  }
+  return texts;
+}
+
+export function readSheet(xml: string, looks: Looks): string[][] {
+  return Array.from(readRows(xml), (row) => textsOf(row, looks));
 }
 
 /** The place of a column by its letters: `A1` is 1, `AB7` is 28. */
@@ -40,7 +63,7 @@ function columnOf(reference: string): number {
   return column;
 }
 
-function shownText(value: string, { t: type = 'n', s: style = '' }: { readonly [name: string]: string }, { shared, dates, from1904 }: Looks): string {
+export function shownText({ value, attributes: { t: type = 'n', s: style = '' } }: Cell, { shared, dates, from1904 }: Looks): string {
   if (type === 's') return shared[Number(value)] ?? '';
   if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE';
   if (type !== 'n' || !value) return value;

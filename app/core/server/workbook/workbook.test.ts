@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { strToU8, zipSync } from 'fflate';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterAll, expect, test } from 'vitest';
+import { saveCells } from './save-cells.ts';
 import { readWorkbook } from './workbook.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'workbook-'));
@@ -38,6 +39,27 @@ test('a workbook reads as people see it', async () => {
     ],
   });
   expect(empty).toEqual({ name: 'Empty', rows: [] });
+});
+
+test('cells are changed in the file, and nothing else is', async () => {
+  const path = write('plan.xlsx', {
+    'xl/workbook.xml': '<workbook><sheets><sheet name="Plan" r:id="r1"/><sheet name="New" r:id="r2"/></sheets><calcPr calcId="1"/></workbook>',
+    'xl/_rels/workbook.xml.rels': '<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Target="worksheets/sheet2.xml"/></Relationships>',
+    'xl/styles.xml': '<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></styleSheet>',
+    'xl/worksheets/sheet1.xml':
+      '<x:worksheet xmlns:x="m"><x:cols/><x:sheetData><x:row r="2" ht="30"><x:c r="A2" s="1"><x:v>46083</x:v></x:c><x:c r="C2"><x:f>D2*2</x:f><x:v>8</x:v></x:c><x:c r="D2"><x:v>4</x:v></x:c></x:row>' +
+      '<x:row r="5"/><x:row r="6"><x:c r="A6" t="str"><x:v>007</x:v></x:c></x:row></x:sheetData><x:mergeCells/></x:worksheet>',
+    'xl/worksheets/sheet2.xml': '<worksheet><sheetData/></worksheet>',
+  });
+  expect(await saveCells({ path, sheet: 0, grid: [['2026-03-05', 'R&D', '99', '12.5'], ['', 'late'], null, ['008']] })).toBe('Plan');
+  await saveCells({ path, sheet: 1, grid: [[null, 'first']] });
+  const [plan, made] = await readWorkbook(path);
+  expect([plan?.rows, made?.rows]).toEqual([[['2026-03-05', 'R&D', '8', '12.5'], ['', 'late'], ['007'], ['008']], [['', 'first']]]);
+  const files = unzipSync(readFileSync(path));
+  const xml = strFromU8(files['xl/worksheets/sheet1.xml']!);
+  expect(xml).toMatch(/^<x:worksheet xmlns:x="m"><x:cols\/><x:sheetData><x:row r="2" ht="30"><x:c r="A2" s="1"><x:v>46086<.*<x:f>D2\*2<\/x:f>.*<x:c r="D2"><x:v>12.5<.*<x:row r="7">.*<x:mergeCells\/><\/x:worksheet>$/);
+  expect(strFromU8(files['xl/workbook.xml']!)).toContain('<calcPr fullCalcOnLoad="1" calcId="1"/>');
+  await expect(saveCells({ path, sheet: 4, grid: [] })).rejects.toThrow('no such sheet');
 });
 
 test('another file is refused', async () => {

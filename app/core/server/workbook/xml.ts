@@ -5,16 +5,21 @@ export interface Piece {
   closes: boolean;
   attributes: { readonly [name: string]: string };
   text: string;
+  /** Where it stands in the document; an empty tag's open and close stand in the same place. */
+  start: number;
+  end: number;
 }
 
 const pieces = /<(\/?)(?:\w+:)?([\w.-]+)((?:\s+[\w:.-]+\s*=\s*(?:"[^"]*"|'[^']*'))*)\s*(\/?)>|([^<]+)/g;
 
 /** Reads the parts of office files: well-formed, without entities of their own. An empty tag comes as open and close. */
 export function* readXml(xml: string): Generator<Piece> {
-  for (const [, end, name = '', attributes = '', empty, text] of xml.matchAll(pieces)) {
-    if (text !== undefined) yield { name: '', closes: false, attributes: {}, text: unescape(text) };
-    else yield { name, closes: end === '/', attributes: end ? {} : attributesOf(attributes), text: '' };
-    if (empty) yield { name, closes: true, attributes: {}, text: '' };
+  for (const found of xml.matchAll(pieces)) {
+    const [whole, closing, name = '', attributes = '', empty, text] = found;
+    const place = { start: found.index, end: found.index + whole.length };
+    if (text !== undefined) yield { name: '', closes: false, attributes: {}, text: unescape(text), ...place };
+    else yield { name, closes: closing === '/', attributes: closing ? {} : attributesOf(attributes), text: '', ...place };
+    if (empty) yield { name, closes: true, attributes: {}, text: '', ...place };
   }
 }
 

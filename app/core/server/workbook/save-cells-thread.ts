@@ -1,0 +1,4 @@
+import { answerThread } from '../thread.ts';
+import { saveCells } from './save-cells.ts';
+
+await answerThread(saveCells);

@@ -1,0 +1,91 @@
+import { createReadStream, createWriteStream } from 'node:fs';
+import { mkdir, readFile, rm, rmdir, stat } from 'node:fs/promises';
+import type { IncomingMessage } from 'node:http';
+import { dirname, join, relative, sep } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { decodeText } from '#core/server/csv.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { isTableName, newId, tableName } from '#core/shared/records.ts';
+import { _docCategoryOf } from '#records/shared/document-category.ts';
+import { documentFile, fileDocument, removeDocument, type Document, type NewDocument } from '../../shared/document.ts';
+import { isText } from '../../shared/file-kind.ts';
+import { asDownload, asShown } from './inline.ts';
+import { searchable } from './searchable.ts';
+import { filesFolder, findFile, ownDocuments } from './stored-file.ts';
+
+/** A name that any system takes as one part of a path. */
+function safeName(given: string): string {
+  // eslint-disable-next-line no-control-regex -- these are the ones that systems refuse
+  const name = given.replace(/[\u0000-\u001f\u007f<>:"/\\|?*]/g, ' ').replace(/\s+/g, ' ').replace(/^[. ]+|[. ]+$/g, '');
+  return [...name].slice(0, 200).join('') || 'file';
+}
+
+/** Keeps the bytes in a folder of their own, so that two files of one name stand side by side. */
+async function keep(folder: string, filename: string, bytes: IncomingMessage): Promise<string> {
+  await mkdir(folder, { recursive: true });
+  const path = join(folder, filename);
+  try {
+    await pipeline(bytes, createWriteStream(path, { mode: 0o600, flush: true }));
+    return path;
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+const longestRead = 5 * 1024 ** 2;
+
+async function file(app: App, { entityType, entityId, filename: given, mimeType }: NewDocument, bytes: IncomingMessage): Promise<Document> {
+  const id = newId('Doc-', 6);
+  const filename = safeName(given);
+  const absPath = await keep(join(ownDocuments(app), id), filename, bytes);
+  const { size } = await stat(absPath);
+  const docCategory = _docCategoryOf(filename);
+  const words = isText(filename, mimeType) && size <= longestRead ? searchable(decodeText(await readFile(absPath))) : { extractedText: '', textExtractedAt: '' };
+  const document = await app.store.put('document', {
+    id,
+    cardId: `Card-${id}`,
+    entityType,
+    entityId,
+    filename,
+    mimeType: mimeType || 'application/octet-stream',
+    size,
+    relPath: relative(filesFolder(app), absPath).replaceAll(sep, '/'),
+    absPath,
+    vaultPath: absPath,
+    uploadedAt: new Date(app.now()).toISOString(),
+    ...words,
+    ...(docCategory && { docCategory }),
+  });
+  await app.store.link(id, entityId);
+  return document;
+}
+
+export const answerFiling: Answered[] = [
+  answer(documentFile, { id: z.string(), inline: z.coerce.number().pipe(z.literal(1)).optional() }, async ({ id, inline }, app) => {
+    const found = await findFile(app, id);
+    if (found instanceof Reply) return found;
+    return inline ? asShown(found.path, found.name, found.document.mimeType) : asDownload(found.name, createReadStream(found.path));
+  }),
+  answer(
+    fileDocument,
+    { entityType: z.string().refine(isTableName, 'there is no such type'), entityId: z.string(), filename: z.string(), mimeType: z.string() },
+    async (sent, app, { req }) => {
+      if (!app.store.get(tableName(sent.entityType), sent.entityId)) return refuse(404, 'The record of this file was not found.');
+      return { ok: true, document: await file(app, sent, req) };
+    },
+    { rawBody: true },
+  ),
+  answer(removeDocument, { id: z.string() }, async ({ id }, app) => {
+    const found = await findFile(app, id);
+    await app.store.remove('document', id);
+    if (found instanceof Reply) return { ok: true };
+    await rm(found.path);
+    // Stays when it holds other files.
+    await rmdir(dirname(found.path)).catch(() => {});
+    return { ok: true };
+  }),
+];

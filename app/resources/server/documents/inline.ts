@@ -1,0 +1,33 @@
+import { createReadStream } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { decodeText } from '#core/server/csv.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { inThread } from '#core/server/thread.ts';
+import { isText, kindOf, pictureType } from '../../shared/file-kind.ts';
+
+const asUtf8 = (name: string): string => encodeURIComponent(name).replace(/['()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16)}`);
+
+/** Always saved and never shown: a page from outside must not run as one of the app's. */
+export function asDownload(name: string, bytes: Reply['body']): Reply {
+  const headers = { 'content-type': 'application/octet-stream', 'content-disposition': `attachment; filename*=UTF-8''${asUtf8(name)}` };
+  return new Reply(200, { ...headers, 'x-content-type-options': 'nosniff' }, bytes);
+}
+
+/** What a window may show of a file. Pictures can be drawings that hold scripts: none runs, also when one is opened by itself. */
+function shown(type: string, name: string, body: Reply['body'], policy?: string): Reply {
+  const headers = { 'content-type': type, 'content-disposition': `inline; filename*=UTF-8''${asUtf8(name)}`, 'cache-control': 'no-store' };
+  return new Reply(200, { ...headers, 'x-content-type-options': 'nosniff', ...(policy && { 'content-security-policy': policy }) }, body);
+}
+
+const nothingRuns = "default-src 'none'; style-src 'unsafe-inline'; sandbox";
+
+/** A file as a window can show it; what can't be shown without running something is refused. */
+export async function asShown(path: string, name: string, mime?: string): Promise<Reply> {
+  const kind = kindOf(name, mime);
+  if (kind === 'picture') return shown(pictureType(name, mime) ?? 'image/png', name, createReadStream(path), nothingRuns);
+  if (isText(name, mime)) return shown('text/plain; charset=utf-8', name, decodeText(await readFile(path)), nothingRuns);
+  if (kind !== 'pdf') return refuse(415, 'Files of this kind can’t be shown here.');
+  const isQuiet = await inThread<string, boolean>(new URL('./quiet-pdf-thread.ts', import.meta.url), path);
+  // A policy of its own would keep the browser's reader for PDF files from drawing it.
+  return isQuiet ? shown('application/pdf', name, createReadStream(path)) : refuse(415, 'This PDF brings a program along, which is not run here. Save the file to open it elsewhere.');
+}
