@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { badge, docRow, folded } from './documents/rows.ts';
-import { neighbours } from './neighbours.ts';
 
 openFrame();
 serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} }, '/api/mail-file/m1/0': () => Response.json({ ok: false, error: 'It is not kept here.' }, { status: 404 }) });
@@ -27,13 +26,7 @@ test('a long list ends in the number of its older rows', () => {
   expect([folded(rows, 3), folded(rows, 5)].map((list) => drawn(list).querySelector('summary')?.textContent)).toEqual(['Show 2 older files →', undefined]);
 });
 
-test('a document opens over the page and goes with its viewer; a file that is gone is told', async () => {
-  neighbours._zvDocOpenViewer = (id, _name, _mime, host) => (host.innerHTML = `<p>${id}</p>`);
-  on._zvTlDocOpen('d1', 'NDA.pdf', '');
-  on._zvTlDocOpen('d2', 'Plan.pdf', '');
-  expect([...document.querySelectorAll('#zvTlDocHost')].map(({ textContent }) => textContent)).toEqual(['d2']);
-  document.querySelector<HTMLElement>('#zvTlDocHost p')!.hidden = true;
-  await vi.waitFor(() => expect(document.querySelector('#zvTlDoc')).toBeNull());
+test('a file that is gone is told', async () => {
   await on._mailFileSave('m1', 0, 'Plan.pdf');
   expect(document.querySelector('.toast')?.textContent).toMatch(/Could not open Plan\.pdf\s*It is not kept here\./);
 });

@@ -1,5 +1,7 @@
 import { expose } from '#core/page/handlers.ts';
 import './documents/section.ts';
+import './documents/viewer-section.ts';
+import './resources.css';
 import * as handlers from './handlers.ts';
 
 type Own = typeof handlers;

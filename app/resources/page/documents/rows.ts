@@ -1,9 +1,8 @@
-import { call, on } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { row } from '#core/page/kit.ts';
 import { nearDay } from '#records/shared/near-day.ts';
 import type { FileEntry } from '../../shared/files.ts';
-import { neighbours } from '../neighbours.ts';
 
 const kinds: { readonly [extension: string]: string } = { docx: 'DOC', xlsx: 'XLS', pptx: 'PPT', jpeg: 'JPG' };
 
@@ -18,18 +17,18 @@ function whoOf({ src, dir, from }: FileEntry): string {
   return dir === 'in' ? `from ${on._zvMailHeaderName(from) || from}` : 'sent by you';
 }
 
-/** How a file opens: a document in its viewer, what a mail brought as a download. */
-function pressOf({ docId, emailId, idx = 0, name, mime }: FileEntry): ReturnType<typeof call> | undefined {
-  if (docId) return neighbours._zvDocOpenViewer && call('_zvTlDocOpen', docId, name, mime);
+/** How a file opens: a document in the card or over the page, what a mail brought as a download. */
+function pressOf({ docId, emailId, idx = 0, name, mime }: FileEntry, inCard: boolean): ReturnType<typeof call> | undefined {
+  if (docId) return inCard ? call('_zvDocOpenViewer', docId, name, mime, element) : call('_zvTlDocOpen', docId, name, mime);
   return emailId ? call('_mailFileSave', emailId, idx, name) : undefined;
 }
 
 /** A file: its name, what it is and who sent it, and its day. */
-export function docRow(file: FileEntry): Html {
+export function docRow(file: FileEntry, inCard = false): Html {
   const { name, docCategory, subject, at } = file;
   const who = whoOf(file);
   const about = [docCategory, who].filter(Boolean).join(', ') || badge(name);
-  const press = pressOf(file);
+  const press = pressOf(file, inCard);
   return row({
     title: html`<span class="cut">${name}</span>`,
     detail: html`<span class="cut">${about.charAt(0).toUpperCase() + about.slice(1)}</span>`,

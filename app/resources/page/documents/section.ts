@@ -1,8 +1,12 @@
 import { ask } from '#core/page/ask.ts';
 import { empty } from '#core/page/kit/waiting.ts';
+import { call } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, iconButton } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { recordFiles, type FileEntry } from '../../shared/files.ts';
+import { _entityDocsCache, keepPane } from '../viewer/pane.ts';
 import { docRow, folded } from './rows.ts';
 
 declare module '#core/page/sections.ts' {
@@ -11,6 +15,9 @@ declare module '#core/page/sections.ts' {
     files?: FileEntry[];
   }
 }
+
+/** On these pages the card stands in the narrow lane, where nothing can be read. */
+const narrow: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity', 'lead']);
 
 registerSection({
   type: 'documents',
@@ -23,11 +30,16 @@ registerSection({
   tables: ['document', 'email'],
   async loadEntity({ type, id }) {
     const answer = await ask(recordFiles, { type, id });
-    return answer.ok ? { files: answer.files } : {};
+    if (!answer.ok) return {};
+    for (const { docId, name, mime } of answer.files) if (docId) _entityDocsCache[docId] = { id: docId, filename: name, mimeType: mime };
+    return { files: answer.files };
   },
   count: ({ files }) => files?.length || undefined,
-  renderEntity({ files }) {
+  headerActions: ({ files, type, id }) => (files?.length ? iconButton({ label: 'Add a file', icon: 'plus', small: true, press: call('_docsAdd', type, id) }) : ''),
+  renderEntity({ files, type, id }) {
     if (!files) return unread('Documents', 'documents');
-    return files.length ? folded(files.map(docRow)) : empty({ text: 'Files that come by mail will stand here.' });
+    if (!files.length) return empty({ text: 'Files that come by mail will stand here.', action: button({ label: 'Add a file', small: true, press: call('_docsAdd', type, id) }) });
+    return html`<div class="doc-pane" data-zvdocpane="${id}" hidden></div>${folded(files.map((file) => docRow(file, !narrow.has(type))))}`;
   },
+  afterRender: ({ id }, root) => keepPane(root, id),
 });

@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { decodeText } from '#core/server/csv.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
@@ -19,12 +19,15 @@ function shown(type: string, name: string, body: Reply['body'], policy?: string)
   return new Reply(200, { ...headers, 'x-content-type-options': 'nosniff', ...(policy && { 'content-security-policy': policy }) }, body);
 }
 
+/** Longer texts would hold the server, and no window scrolls through them. */
+const longestText = 5 * 1024 ** 2;
 const nothingRuns = "default-src 'none'; style-src 'unsafe-inline'; sandbox";
 
 /** A file as a window can show it; what can't be shown without running something is refused. */
 export async function asShown(path: string, name: string, mime?: string): Promise<Reply> {
   const kind = kindOf(name, mime);
   if (kind === 'picture') return shown(pictureType(name, mime) ?? 'image/png', name, createReadStream(path), nothingRuns);
+  if (isText(name, mime) && (await stat(path)).size > longestText) return refuse(413, 'This text is too long to be shown here. Save the file to open it elsewhere.');
   if (isText(name, mime)) return shown('text/plain; charset=utf-8', name, decodeText(await readFile(path)), nothingRuns);
   if (kind !== 'pdf') return refuse(415, 'Files of this kind can’t be shown here.');
   const isQuiet = await inThread<string, boolean>(new URL('./quiet-pdf-thread.ts', import.meta.url), path);

@@ -1,0 +1,66 @@
+/** The pane that a document was last shown in. */
+export let _zvDocPaneLast: HTMLElement | undefined;
+/** The document that it shows; empty once it is closed. */
+export let _zvDocPaneDocId = '';
+
+/** What the open page knows of its documents, by their ids. */
+export const _entityDocsCache: { [id: string]: { id: string; filename: string; mimeType: string } } = {};
+
+const panes = '[data-zvdocpane]';
+const anyPane = `[data-zvviewercard], ${panes}`;
+
+/** A pane is hidden until it is used: what is around it tells whether people could see it. */
+function visible(selector: string): HTMLElement | undefined {
+  return [...document.querySelectorAll<HTMLElement>(selector)].find((pane) => pane.parentElement?.checkVisibility());
+}
+
+/** A card of the page that is there for reading alone. */
+export const viewerCard = (): HTMLElement | undefined => visible('[data-zvviewercard]');
+
+function find(host?: Element | null): HTMLElement | null | undefined {
+  const viewer = viewerCard();
+  if (viewer) return viewer;
+  if (host) return host.closest('[data-edkey], .card, dialog')?.querySelector<HTMLElement>(panes);
+  return _zvDocPaneLast?.isConnected ? _zvDocPaneLast : undefined;
+}
+
+/** The pane that a document opened from `host` belongs in; without a host the one in use. */
+export function _zvDocPaneEl(host?: Element | null): HTMLElement | undefined {
+  const pane = find(host) ?? visible(panes) ?? document.querySelector<HTMLElement>(panes) ?? document.getElementById('zvDocPane');
+  if (pane) _zvDocPaneLast = pane;
+  return _zvDocPaneLast;
+}
+
+function showHint(pane: HTMLElement, shown: boolean): void {
+  const hint = pane.parentElement?.querySelector<HTMLElement>('[data-zvviewerhint]');
+  if (hint) hint.hidden = !shown;
+}
+
+/** Makes room for a document in a pane. */
+export function openPane(pane: HTMLElement, docId: string): void {
+  _zvDocPaneDocId = docId;
+  pane.hidden = false;
+  pane.classList.remove('editing');
+  showHint(pane, false);
+}
+
+export function _zvDocPaneClose(inside?: Element | null): void {
+  const pane = inside?.closest<HTMLElement>(anyPane) ?? _zvDocPaneEl();
+  if (!pane) return;
+  pane.hidden = true;
+  pane.classList.remove('editing');
+  pane.replaceChildren();
+  showHint(pane, true);
+  _zvDocPaneDocId = '';
+}
+
+/** A card that was drawn anew gets back the pane that the user reads in. */
+export function keepPane(root: ParentNode, recordId: string): void {
+  const last = _zvDocPaneLast;
+  if (!last || last.isConnected || !_zvDocPaneDocId) return;
+  const name = last.hasAttribute('data-zvviewercard') ? 'data-zvviewercard' : 'data-zvdocpane';
+  const fresh = root.querySelector(`[${name}="${CSS.escape(recordId)}"]`);
+  if (!fresh || last.getAttribute(name) !== recordId) return;
+  fresh.replaceWith(last);
+  showHint(last, false);
+}

@@ -1,0 +1,62 @@
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit.ts';
+import { saveSheet, type Grid, type SheetView } from '../../shared/document.ts';
+import { saving, showAgain } from './text-editor.ts';
+
+/** A cell's text can be typed over, unless a formula fills it. */
+function cell(text: string, row: number, column: number, fixed: boolean): Html {
+  const figure = /^-?[\d.,\s%$€£]+$/.test(text) && 'num';
+  const own = fixed ? { title: text } : { 'data-r': row, 'data-c': column, contenteditable: 'plaintext-only' };
+  return html`<td${attributes({ class: figure, ...own })}>${text}</td>`;
+}
+
+function tabs(docId: string, { sheets, sheet }: SheetView): Html | false {
+  const one = (name: string, at: number): Html => button({ label: name, small: true, on: at === sheet, press: call('_zvDocOpenViewer', docId, '', '', null, at) });
+  return sheets.length > 1 && html`<nav>${sheets.map(one)}</nav>`;
+}
+
+/** A sheet as a table; that of a workbook can be written on, with an empty row for more. */
+export function sheetTable(docId: string, view: SheetView): { body: Html; actions?: Html } {
+  const { rows, total, sheet, formulas } = view;
+  const columns = Math.max(1, ...rows.map((row) => row.length));
+  const filled = new Set(formulas);
+  const lines = formulas && rows.length === total ? [...rows, []] : rows;
+  const draw = (row: string[], at: number): Html =>
+    html`<tr>
+      <th scope="row">${at + 1}</th>
+      ${Array.from({ length: columns }, (_, column) => cell(row[column] ?? '', at, column, !formulas || filled.has(`${at},${column}`)))}
+    </tr>`;
+  const notes = [
+    rows.length < total && `The first ${rows.length} of ${total.toLocaleString()} rows.`,
+    formulas?.length && 'Cells with a formula are worked out when a spreadsheet program opens the file.',
+  ].filter(Boolean);
+  const body = html`${tabs(docId, view)}
+    <div class="doc-sheet"><table id="zvSheetTbl">${lines.map(draw)}</table></div>
+    ${notes.length > 0 && html`<p class="muted sm">${notes.join(' ')}</p>`}`;
+  return formulas ? { body, actions: button({ label: 'Save to .xlsx', small: true, press: call('_zvSheetEditSave', docId, sheet, element) }) } : { body };
+}
+
+/** The texts of the table's cells at their places. */
+function gridOf(table: HTMLElement): Grid {
+  const grid: Grid = [];
+  for (const shown of table.querySelectorAll<HTMLElement>('[data-r][data-c]')) {
+    const { r, c } = shown.dataset;
+    (grid[Number(r)] ??= [])[Number(c)] = shown.innerText.replace(/\n$/, '');
+  }
+  return grid;
+}
+
+export async function _zvSheetEditSave(docId: string, sheetIdx: number, control: HTMLButtonElement): Promise<void> {
+  const table = document.querySelector<HTMLElement>('#zvSheetTbl');
+  if (!table) return;
+  const release = saving(control);
+  const answer = await ask(saveSheet, { id: docId, sheet: sheetIdx, grid: gridOf(table) });
+  if (answer.ok) {
+    on.showToast({ kind: 'success', title: 'Spreadsheet saved', msg: `Sheet “${answer.sheet}” written back into the .xlsx — download or share hands out the edited file.` });
+    return showAgain(docId, sheetIdx);
+  }
+  on.showToast({ kind: 'error', title: 'Could not save', msg: answer.error || 'save failed' });
+  release();
+}

@@ -1,0 +1,58 @@
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button } from '#core/page/kit.ts';
+import { saveText } from '../../shared/document.ts';
+import { _entityDocsCache } from './pane.ts';
+import { readShown } from './read-shown.ts';
+
+/** Opens a document's text to write on, in the pane that shows it. */
+export async function _zvDocEditOpen(docId: string, filename = ''): Promise<void> {
+  const pane = on._zvDocPaneEl();
+  if (!pane) return;
+  let text: string;
+  try {
+    text = await (await readShown(docId)).text();
+  } catch (error) {
+    return void on.showToast({ kind: 'error', title: 'Could not load the file', msg: (error as Error).message });
+  }
+  // What is typed stays in hand while other windows change records.
+  pane.classList.add('editing');
+  pane.innerHTML = html`<header>
+      <h3 class="cut">${filename || 'Document'}<span class="muted"> — editing</span></h3><span class="grow"></span>
+      ${button({ label: 'Cancel', small: true, press: call('_zvDocOpenViewer', docId, filename, '') })}
+      ${button({ label: 'Save', small: true, kind: 'primary', press: call('_zvDocEditSave', docId, element) })}
+    </header>
+    <textarea id="zvDocEditTa" aria-label="Text of the file" spellcheck="false"></textarea>`.text;
+  const box = pane.querySelector<HTMLTextAreaElement>('#zvDocEditTa')!;
+  box.value = text;
+  box.focus();
+  box.setSelectionRange(0, 0);
+}
+
+/** Shows on a button that its work runs; gives what puts the button back. */
+export function saving(control: HTMLButtonElement): () => void {
+  const { textContent: label } = control;
+  control.disabled = true;
+  control.textContent = 'Saving…';
+  return () => Object.assign(control, { disabled: false, textContent: label });
+}
+
+/** The document as it stands now, in place of its editor. */
+export function showAgain(docId: string, sheet?: number): void {
+  const { filename = '', mimeType = '' } = _entityDocsCache[docId] ?? {};
+  void on._zvDocOpenViewer(docId, filename, mimeType, undefined, sheet);
+}
+
+export async function _zvDocEditSave(docId: string, control: HTMLButtonElement): Promise<void> {
+  const box = document.querySelector<HTMLTextAreaElement>('#zvDocEditTa');
+  if (!box) return;
+  const release = saving(control);
+  const answer = await ask(saveText, { id: docId, text: box.value });
+  if (answer.ok) {
+    on.showToast({ kind: 'success', title: 'Document saved', msg: `Written to the vault${answer.reextracted ? ' · re-extracted' : ''}.` });
+    return showAgain(docId);
+  }
+  on.showToast({ kind: 'error', title: 'Could not save', msg: answer.error || 'save failed' });
+  release();
+}
