@@ -24,6 +24,8 @@ export function optionsFor({ bridge, frameless, ...look }: WindowLook, session?:
       sandbox: true,
       contextIsolation: true,
       nodeIntegration: false,
+      // The browser's own reader for PDF files counts as one.
+      plugins: true,
       ...(web && { session: web }),
       ...(bridge && { preload: join(import.meta.dirname, 'preload.cjs'), additionalArguments: [`--zv-bridge=${messages.join(',')}`] }),
     },

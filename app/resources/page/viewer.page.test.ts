@@ -56,7 +56,10 @@ test('a text is read, written on and saved; what fails stays on screen', async (
 
 test('a sheet is sent back with what was typed over, but for its formulas', async () => {
   await on._zvDocOpenViewer('d3', 'Prices.xlsx', '', at('[data-edkey=documents] i'));
-  at('#zvSheetTbl [data-r="1"][data-c="0"]').textContent = 'Sensor';
+  at('#zvSheetTbl [data-r="0"][data-c="0"]').focus();
+  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  expect(getSelection()?.toString()).toBe('Gateway');
+  document.execCommand('insertText', false, 'Sensor');
   server.answers['/api/documents/d3/sheet-save'] = { ok: true, sheet: 'Q1' };
   await on._zvSheetEditSave('d3', 0, at('#card header button') as HTMLButtonElement);
   expect(lastSent('/api/documents/d3/sheet-save')).toEqual({ sheet: 0, grid: [['Item', 'Sum'], ['Sensor'], ['', '']] });

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element, on } from '#core/page/handlers.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { saveSheet, type Grid, type SheetView } from '../../shared/document.ts';
@@ -32,10 +32,24 @@ export function sheetTable(docId: string, view: SheetView): { body: Html; action
     rows.length < total && `The first ${rows.length} of ${total.toLocaleString()} rows.`,
     formulas?.length && 'Cells with a formula are worked out when a spreadsheet program opens the file.',
   ].filter(Boolean);
+  const typed = call('_zvSheetTyped', event);
   const body = html`${tabs(docId, view)}
-    <div class="doc-sheet"><table id="zvSheetTbl">${lines.map(draw)}</table></div>
+    <div class="doc-sheet"><table${attributes({ id: 'zvSheetTbl', onfocusin: typed, onkeydown: typed, oninput: typed })}>${lines.map(draw)}</table></div>
     ${notes.length > 0 && html`<p class="muted sm">${notes.join(' ')}</p>`}`;
   return formulas ? { body, actions: button({ label: 'Save to .xlsx', small: true, press: call('_zvSheetEditSave', docId, sheet, element) }) } : { body };
+}
+
+/** A cell that is entered is typed over, as in any spreadsheet; Enter goes to the one below. */
+export function _zvSheetTyped(happened: Event): void {
+  const cell = happened.target as HTMLElement;
+  if (happened.type === 'focusin') getSelection()?.selectAllChildren(cell);
+  // What is typed stays in hand while other windows change records.
+  else if (happened.type === 'input') cell.closest('.doc-pane')?.classList.add('editing');
+  else if ((happened as KeyboardEvent).key === 'Enter') {
+    happened.preventDefault();
+    const row = Number(cell.dataset['r']) + ((happened as KeyboardEvent).shiftKey ? -1 : 1);
+    cell.closest('table')?.querySelector<HTMLElement>(`[data-r="${row}"][data-c="${cell.dataset['c']}"]`)?.focus();
+  }
 }
 
 /** The texts of the table's cells at their places. */

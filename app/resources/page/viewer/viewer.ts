@@ -15,11 +15,11 @@ interface Shown {
   actions?: Html | false;
 }
 
+/** The browser's own reader draws it, from an address of the server's: it draws nothing of what a page made. */
 async function pdf(id: string): Promise<Html> {
-  const address = URL.createObjectURL(await (await readShown(id)).blob());
-  // The reader has taken the file by then.
-  setTimeout(() => URL.revokeObjectURL(address), 60_000);
-  return html`<iframe${attributes({ title: 'Document', src: `${address}#navpanes=0&view=FitH` })}></iframe>`;
+  const probe = await fetch(inlineAddress(id), { method: 'HEAD' });
+  if (!probe.ok) await readShown(id);
+  return html`<iframe${attributes({ title: 'Document', src: `${inlineAddress(id)}#navpanes=0&view=FitH` })}></iframe>`;
 }
 
 async function sheet(id: string, at: number): Promise<Shown> {
