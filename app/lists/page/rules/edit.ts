@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { html } from '#core/page/html.ts';
+import { labelOf } from '#records/shared/columns.ts';
 import { listFields } from '../../shared/rule-routes.ts';
 import { _lrRender, type ListPlaced } from './card.ts';
 import { _lrCollect } from './collect.ts';
@@ -9,7 +10,7 @@ import { _lrState, type EditedRules } from './state.ts';
 export const _lrFieldsCache: { [type: string]: Promise<string[]> } = {};
 
 export function _lrFieldOption(field: string): unknown {
-  return html`<option value="${field}"></option>`;
+  return html`<option value="${field}">${labelOf(field)}</option>`;
 }
 
 /** Offers the fields of a type for the rules of a list; each type is asked for once. */

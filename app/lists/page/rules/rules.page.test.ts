@@ -23,6 +23,9 @@ test('rules are kept as they are typed, saved without their empty rows, and show
   expect([status(), sentRules()]).toEqual(['1 record match', { entityType: 'company', match: 'any', autoGrow: false, conditions: [{ field: 'city', op: 'eq', value: 'Warrenton' }] }]);
   await vi.waitFor(() => expect(document.querySelectorAll('#lrFieldsDatalist_l1 option')).toHaveLength(2));
   expect(asked.filter(({ path }) => path === '/api/list-fields')).toHaveLength(1);
+  find('#lrF_l1_0').value = 'Status';
+  expect((await on._lrCollect('l1'))?.conditions).toMatchObject([{ field: 'status' }]);
+  find('#lrF_l1_0').value = 'city';
 
   answers['/api/list-rules'] = { ok: false, error: 'This list was not found.' };
   await on._lrSave('l1', 'list');

@@ -46,7 +46,7 @@ function actions({ type, id, record }: CardContext): Html {
 
 registerSection({
   type: 'account',
-  label: 'Details',
+  label: 'All fields',
   desc: 'The plain fields of the record, side by side',
   category: 'core',
   scope: 'record',

@@ -3,6 +3,7 @@ import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, chip, empty, icon, iconButton, logoTile, pageHead, row, waitingRows } from '#core/page/kit.ts';
 import { tableName } from '#core/shared/records.ts';
+import { shownForm } from '../../shared/calendar-day.ts';
 import { type DuplicateGroup, type DuplicateRecord, dupes } from '../../shared/duplicates.ts';
 import { _edtDefByType, listLabel, wordFor } from '../types.ts';
 import { _dupesState, counted } from './state.ts';
@@ -23,7 +24,7 @@ function recordRow(record: DuplicateRecord, g: number, suggestId: string): Html 
     title: html`<span class="cut">${name || id}</span>`,
     detail: html`<span class="cut">${about}</span>`,
     figure: counted(fields, 'field'),
-    detailFigure: createdAt.slice(0, 10),
+    detailFigure: createdAt && shownForm(createdAt.slice(0, 10)),
     actions: iconButton({ label: `Open ${name}`, icon: 'external', small: true, press: call('_edGoRecordFor', _dupesState.type, id, name) }),
   });
 }
