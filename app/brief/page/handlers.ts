@@ -1,3 +1,5 @@
 export { _briefFactPrune } from './card/facts.ts';
 export { _briefWrite } from './card/section.ts';
+export { skinBrief } from './skin/skin.ts';
+export { _zvbJump } from './skin/tiles.ts';
 export { _briefFactKey } from '../shared/account-brief.ts';

@@ -1,0 +1,29 @@
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+
+/** What the head of the brief counts, by the section that shows it. */
+const TILE: readonly (readonly [key: string, label: string])[] = [
+  ['today', 'due today'],
+  ['meetings', 'meetings'],
+  ['hot', 'hot people'],
+  ['drafts', 'drafts to send'],
+  ['linkedin', 'LinkedIn touches'],
+  ['stalling', 'stalling deals'],
+  ['engaged', 'engaged, no deal'],
+];
+
+export function tiles(summary: { readonly [key: string]: unknown }): Html {
+  const counted = TILE.flatMap(([key, label]) => {
+    const count = Number(summary[key]);
+    return count > 0 ? [html`<button type="button" class="btn zvb-tile" onclick="${call('_zvbJump', key)}"><b class="num">${count}</b> ${label}</button>`] : [];
+  });
+  return html`<div class="zvb-tiles">${counted.length ? counted : html`<span class="zvb-tile muted"><b class="num">0</b> Nothing urgent</span>`}</div>`;
+}
+
+/** Shows the part of the brief that a tile counts. */
+export function _zvbJump(key: string): void {
+  const body = document.getElementById('briefBody');
+  const name = key.replace(/[^a-z]/gi, '');
+  const part = body?.querySelector(`[data-zvbsec="${name}"]`) ?? (name === 'today' ? body?.querySelector('[data-zvb="side"]') : undefined);
+  part?.scrollIntoView({ behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth', block: 'start' });
+}
