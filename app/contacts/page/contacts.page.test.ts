@@ -6,11 +6,15 @@ import { openFrame, serve } from '#core/page/testing.ts';
 const redraw = vi.fn(async () => {});
 const page = { type: 'company', id: 'c1', record: { id: 'c1', primaryContactId: 'p1' } as Record<string, unknown> };
 const served = serve({});
+const reviewed: string[] = [];
+const queued: { entityId: string }[] = [];
 expose({
   _ccStatusBadge: () => '',
   _entityDetailRefresh: redraw,
   _entityReloadRecord: redraw,
   _entityOpenContact: () => {},
+  _ccmOpen: (_: string, id: string) => void reviewed.push(id),
+  _ccmQueue: queued,
   _isMirror: () => false,
   openCompanyById: redraw,
 });
@@ -117,4 +121,22 @@ test('contacts on file are found once typing pauses, and put on a company by mov
   for (const row of document.querySelectorAll('#ecPickList .two')) await Promise.all([on._ecPickLink('company', 'c1', row), on._ecPickLink('company', 'c1', row)]);
   expect(served.asked.filter(({ path }) => path === '/api/contact-move').map(({ body }) => body)).toEqual([{ contactId: 'p2', toCompanyId: 'c1' }]);
   expect(states()).toEqual(['✓ on here', '✓ added']);
+});
+
+test('people found in a note are shown one after another; a scan that failed is never silent', async () => {
+  const path = '/api/extract-contacts';
+  const sent = (): unknown[] => served.asked.flatMap((one) => (one.path === path ? [(one.body as { text: string }).text] : []));
+  served.answers[path] = { ok: true, staged: ['p1', 'p2', 'p3'].map((entityId) => ({ entityType: 'contact', entityId, record: {}, duplicates: [] })) };
+  for (const text of ['met Dana.', '(Al O’Dea)', 'call with dana']) await on._autoExtractContactsFromNote(text, 'c1', '');
+  expect(sent()).toEqual(['(Al O’Dea)', 'call with dana']);
+  expect([reviewed, queued.slice(0, 2).map(({ entityId }) => entityId)]).toEqual([['p1', 'p1'], ['p2', 'p3']]);
+
+  served.answers[path] = { ok: true, staged: [] };
+  await on._autoExtractContactsFromNote('call with dana', 'c1', '');
+  expect(toasts()).toBe('');
+  await on._autoExtractContactsFromNote('call with dana', 'c1', '', { notify: true });
+  expect(toasts()).toContain('No new contacts found in this note');
+  served.answers[path] = { ok: false, error: 'No AI is set up.' };
+  await on._autoExtractContactsFromNote('call with dana', 'c1', '');
+  expect(toasts()).toContain('Contact scan failed No AI is set up.');
 });

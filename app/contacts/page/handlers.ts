@@ -14,6 +14,7 @@ export { _ctDetailsSave, _ctExtraRows } from './details/form.ts';
 export { _ctMoveBrand, _ctMoveCreateFromDomain, _ctMoveDo, _ctMoveDom, _ctMoveOpen, _ctMoveSearch } from './details/move.ts';
 export { _ctFindLinkedIn } from './details/reach.ts';
 export { _ctDetailsMenu } from './details/section.ts';
+export { _autoExtractContactsFromNote } from './found-people.ts';
 export { _zvContactPhoto, _zvContactPicture } from './photo/photos.ts';
 export { _zvContactPhotoDecorate } from './photo/spots.ts';
 export { _ctV } from './details/values.ts';

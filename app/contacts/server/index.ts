@@ -5,6 +5,7 @@ import { _canonicalizeContact } from './canonical.ts';
 import { answerContacts } from './contact-routes.ts';
 import { answerContactSearch } from './contact-search.ts';
 import { addressGuesses, masterLog, people } from './door.ts';
+import { answerFoundPeople } from './found-people.ts';
 import { answerLinkedInDraft } from './linkedin-draft.ts';
 import { makeMasterLog } from './master-log.ts';
 import { answerContactMerge } from './merge.ts';
@@ -17,7 +18,7 @@ export const contacts: ServerFeature = {
     provide(people, makePeople),
     provide(addressGuesses, (app) => ({ _buildEmailCandidates, _inferAccountEmailProfile, _resolveAcctDomain: makeResolveAcctDomain(app) })),
   ],
-  routes: [answerLinkedInDraft, answerContactMerge, answerContactSearch, ...answerContacts, ...answerPeople, ...answerPhotos, ...answerAddresses],
+  routes: [answerFoundPeople, answerLinkedInDraft, answerContactMerge, answerContactSearch, ...answerContacts, ...answerPeople, ...answerPhotos, ...answerAddresses],
   tables: { indexed: { contact: ['companyId', 'company'] } },
   beforeWrite({ table, record, previous }) {
     if (table === 'contact') _canonicalizeContact(record, previous);

@@ -16,8 +16,6 @@ interface Neighbours {
   loadOppNotes(): unknown;
   /** The account's people, by their address. */
   _entityContactObjs: { [email: string]: { id: string; name?: string; firstName?: string } };
-  /** Looks for people in a text who are not on the account yet, and offers to add them. */
-  _autoExtractContactsFromNote(text: string, companyId: string, domain: string, options: { notify: boolean; entityType: string }): unknown;
   /** Changes the team of an account. */
   _accountTeamSaveOp(type: string, id: string, change: { op: 'add'; member: { name: string; email: string; role: string; source: string } }): unknown;
   /** Shows the wait for a text that an outside assistant writes; calls back when the job has ended. */

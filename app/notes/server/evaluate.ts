@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { assistant } from '#ai/server/door.ts';
 import { answerObject } from '#ai/shared/answer-object.ts';
+import { partsOf } from '#ai/shared/parts-of.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
@@ -10,7 +11,6 @@ import { textOf, type Note } from '../shared/note.ts';
 import { evaluateMeeting } from '../shared/note-routes.ts';
 import { gone } from './edit-note.ts';
 
-const windowSize = 60_000;
 const task = `Below is a seller's note or transcript of a meeting with a customer. Say what came out of it, for the seller alone.
 Answer with one JSON object and nothing else:
 {"evaluation": "two to four plain sentences, the most important first",
@@ -24,18 +24,6 @@ interface Reading {
   evaluation: string;
   lists: [highlights: string[], nextSteps: string[], customerActions: string[]];
   openPricing: string;
-}
-
-/** Parts of a size that an AI can read at once, cut between lines where there are any. */
-export function partsOf(text: string): string[] {
-  const parts: string[] = [];
-  for (let from = 0; from < text.length; ) {
-    const line = text.lastIndexOf('\n', from + windowSize);
-    const to = from + windowSize >= text.length ? text.length : line > from ? line + 1 : from + windowSize;
-    parts.push(text.slice(from, to));
-    from = to;
-  }
-  return parts;
 }
 
 async function read(app: App, part: string): Promise<Reading | Refused> {

@@ -50,7 +50,7 @@ export function composer(noteType: string): Html {
       ${checkbox({ label: 'This is the transcript of a conversation', more: { id: 'entityNoteTranscript' } })}
     </div>
     ${field({ label: 'Date', type: 'date', value: localDay(new Date()), more: { id: 'entityNoteDate' } })}
-    ${neighbours._autoExtractContactsFromNote && button({ label: 'Find new contacts', icon: 'useradd', small: true, press: call('_entityPullNoteContacts') })}
+    ${on._entityDetailState && button({ label: 'Find new contacts', icon: 'useradd', small: true, press: call('_entityPullNoteContacts', element) })}
   </div>`;
 }
 
@@ -107,11 +107,13 @@ export async function _entitySaveNote(target: NoteTarget): Promise<void> {
 }
 
 /** Looks for people in the text who are not on the account yet. */
-export function _entityPullNoteContacts(): void {
+export async function _entityPullNoteContacts(pressed?: HTMLButtonElement): Promise<void> {
   const text = valueOf('entityNoteText').trim();
   if (!text) return void on.showToast({ kind: 'warning', title: 'Type or paste a note first' });
   const { type, id, record } = on._entityDetailState ?? {};
   if (!type || !record) return;
   const companyId = firstText(record, 'companyId', 'id') || id || '';
-  neighbours._autoExtractContactsFromNote?.(text, companyId, firstText(record, 'companyUrl', 'url'), { notify: true, entityType: type });
+  if (pressed) pressed.disabled = true;
+  await on._autoExtractContactsFromNote(text, companyId, firstText(record, 'companyUrl', 'url'), { notify: true, entityType: type });
+  if (pressed) pressed.disabled = false;
 }

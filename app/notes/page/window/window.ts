@@ -1,6 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
+import { topmost } from '#core/page/kit/float.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { _mentionClear } from '../mentions/lists.ts';
 import { areSuggestionsOpen, hideSuggestions } from '../mentions/suggestions.ts';
@@ -45,7 +46,7 @@ export function _zvNoteClose(): void {
 
 /** Escape closes the window; while records to tag are offered it only puts those away. */
 export function _zvNoteEsc(press: KeyboardEvent): void {
-  if (press.key !== 'Escape' || !document.getElementById('zvNoteOv') || document.querySelector('select:open')) return;
+  if (press.key !== 'Escape' || topmost().id !== 'zvNoteOv' || document.querySelector('select:open')) return;
   press.preventDefault();
   press.stopPropagation();
   if (areSuggestionsOpen()) hideSuggestions();
