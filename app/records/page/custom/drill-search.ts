@@ -3,8 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { RecordHit } from '#search/shared/record-search.ts';
-import { singularLabel } from '../../shared/type-label.ts';
-import { _edtDef } from '../types.ts';
+import { wordFor } from '../types.ts';
 import { joinOpen } from './link-to-open.ts';
 import { pausedSearch } from './paused-search.ts';
 import { openRecord } from './state.ts';
@@ -13,7 +12,7 @@ const search = pausedSearch(220);
 
 /** A line to find a record of one type by, and link it. */
 export function drillSearch(targetType: string): Html {
-  const words = `Find a ${singularLabel(targetType, _edtDef(targetType)).toLowerCase()} to link`;
+  const words = `Find ${wordFor(targetType, 2)} to link`;
   const input = { type: 'search', placeholder: words, 'aria-label': words, autocomplete: 'off', oninput: call('_ceDrillSearchInput', targetType, value) };
   return html`<div class="field find-line"><input${attributes(input)} /></div><div id="ceDrillResults_${targetType}" hidden></div>`;
 }
@@ -33,5 +32,5 @@ export function _ceDrillSearchInput(targetType: string, text: string): void {
 export async function _ceDrillLinkSelect(_targetType: string, id: string): Promise<void> {
   const isLinked = await joinOpen(id);
   showToast(isLinked ? { kind: 'success', title: 'Linked' } : { kind: 'error', title: 'Link failed' });
-  if (isLinked) await on._ceRenderDrillCards();
+  if (isLinked) await on._customEntityLoadRelated();
 }

@@ -54,7 +54,9 @@ export function withCards(type: string, layout: readonly LayoutEntry[], cards: r
   const known = new Set(cards.map(({ id }) => id));
   const kept = layout.filter((entry) => !entry.type.startsWith('rc-') || known.has(entry.type));
   const missing = cards.filter(({ id }) => !layout.some((entry) => entry.type === id));
-  return [...kept, ...missing.map(({ id }): LayoutEntry => ({ type: id, enabled: true, w: 6, h: 3 }))];
+  // As wide as the cards that they come to stand under.
+  const w = layout.find(({ enabled, x = 1 }) => enabled && x === 1)?.w ?? 6;
+  return [...kept, ...missing.map(({ id }): LayoutEntry => ({ type: id, enabled: true, w, h: 3 }))];
 }
 
 /** Draws the cards of the open record anew that list records of one type each. */
@@ -66,7 +68,7 @@ export { _ceRenderCustomCards as _ceRenderDrillCards };
 /** What is linked to the open record is read and drawn anew. */
 export async function _customEntityLoadRelated(): Promise<void> {
   const cards = _edtDef(openRecord()?.type ?? '')?.relatedCards ?? [];
-  await on._zvCardRefresh(['related_records', ...cards.map(({ id }) => id)]);
+  await on._zvCardRefresh(['related_records', 'contacts', 'opportunities', ...cards.map(({ id }) => id)]);
 }
 
 /** Stores which such cards the pages of the open record's type have. */
