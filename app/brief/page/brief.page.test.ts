@@ -13,7 +13,7 @@ const brief = {
   milestones: [...events(9, 'd1'), ...events(8, 'd2')],
 };
 const deal = (id: string, record: object = {}): object => ({ id, entityId: id, entityType: 'opportunity', name: id, record: { id, name: id, ...record } });
-serve({
+const server = serve({
   '/api/config': {},
   '/api/entity-types': { ok: true, types: {} },
   '/api/entity-layout': { ok: true, layout: [{ type: 'account_brief', enabled: true, x: 1, y: 1, w: 12, h: 6 }] },
@@ -33,6 +33,15 @@ test('an account’s brief tells of each deal by itself', async () => {
   const [first, second, third] = [...document.querySelectorAll('.deal')].map((block) => block.textContent.replace(/\s+/g, ' '));
   expect(first).toMatch(/Proposal · close 2026-05-01.*Cold chain: no loss in summer.*What changed · 9 milestones.*2026-03-09 · Step 9.*All 9 ▾/);
   expect([second?.includes('milestones'), third?.includes('Nothing in the brief about this deal yet.')]).toEqual([false, true]);
+});
+
+test('a fact that is obsolete goes once the user says so', async () => {
+  server.answers['/api/account/brief/prune'] = { ok: true };
+  document.querySelector<HTMLElement>('.account-brief .prune')!.click();
+  expect(document.querySelector('#confirmModal')?.textContent).toContain('Ship to Ilwaco');
+  document.querySelector<HTMLElement>('#confirmOkBtn')!.click();
+  await vi.waitFor(() => expect(document.querySelector('.toast')?.textContent).toContain('Marked obsolete'));
+  expect(server.asked.findLast(({ path }) => path.endsWith('/prune'))?.body).toEqual({ companyId: 'co-1', fact: 'Ship to Ilwaco' });
 });
 
 test.each([

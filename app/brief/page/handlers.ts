@@ -1,4 +1,4 @@
-export { _briefFactPrune } from './card/facts.ts';
+export { _briefPruneFact } from './card/facts.ts';
 export { _briefWrite } from './card/section.ts';
 export { skinBrief } from './skin/skin.ts';
 export { _zvbJump } from './skin/tiles.ts';

@@ -3,7 +3,5 @@ interface Neighbours {
   /** The morning brief that was drawn last; `summary` counts it by section. */
   _briefData: { summary?: { [section: string]: number } };
   _briefRefresh(recordId: string, rebuild: boolean): unknown;
-  /** Asks, and takes the fact that the control names out of the brief for good. */
-  _briefPruneFact(recordId: string, control: Element): unknown;
 }
 export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neighbours>;

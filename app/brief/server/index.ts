@@ -4,6 +4,6 @@ import { taskWhos } from './door.ts';
 import { _taskWhoCtx } from './task-who.ts';
 
 export const brief: ServerFeature = {
-  routes: [answerAccountBrief],
+  routes: answerAccountBrief,
   services: [provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options) }))],
 };

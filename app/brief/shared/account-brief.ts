@@ -31,6 +31,8 @@ export interface AccountBrief extends BaseRecord {
   milestones?: Milestone[];
   timeline?: Milestone[];
   meta?: { [factKey: string]: Provenance };
+  /** Facts that the user marked obsolete: no rebuild brings them back. */
+  suppressed?: string[];
 }
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
@@ -39,6 +41,9 @@ declare module '#core/shared/records.ts' {
 }
 
 export const accountBrief: Route<{ companyId: string }, { ok: true; brief: AccountBrief | null }> = route('GET', '/api/account/brief');
+
+/** Takes a fact out of the brief for good. */
+export const pruneBrief: Route<{ companyId: string; fact: string }, { ok: true }> = route('POST', '/api/account/brief/prune');
 
 export function factText(fact: Fact): string {
   return typeof fact === 'string' ? fact : JSON.stringify(fact);

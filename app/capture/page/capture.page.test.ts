@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 
 let served: Served;
@@ -74,4 +75,14 @@ test('a selected text has a menu of its own; short ones and those in fields keep
   await on._zvCtxCopy();
   expect(copied.mock.calls).toEqual([[long]]);
   expect([on._evtCtxSelText.length, document.querySelector('#zvCtxMenu:popover-open')]).toEqual([6000, null]);
+});
+
+test('the clips of a record end in the number of those not shown', () => {
+  const { renderEntity } = SECTION_REGISTRY['clips']!;
+  const draw = (context: object): HTMLElement => Object.assign(document.createElement('div'), { innerHTML: String(renderEntity!({ type: 'company', ...context } as CardContext)) });
+  const clips = Array.from({ length: 15 }, (_, at) => ({ id: `${at}`, url: `https://a.example/${at}`, signals: [...'abcdef'], aiError: 'no model' }));
+  const card = draw({ clips });
+  expect([card.querySelectorAll('article').length, card.querySelectorAll('article:first-child .pill').length, card.lastElementChild?.textContent]).toEqual([12, 4, '+ 3 more in Clips']);
+  expect(card.querySelector('article')?.textContent).toMatch(/https:\/\/a\.example\/0[^]*Saved, but AI extraction failed/);
+  expect(draw({ type: 'contact', clips: [] }).textContent).toContain('Nothing clipped about this person yet.');
 });

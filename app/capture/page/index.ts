@@ -4,6 +4,7 @@ import { takeStaged } from './start-up.ts';
 import { offerSelection } from './selection/menu.ts';
 import { shared, type CaptureState } from './state.ts';
 import './capture.css';
+import './clips-card.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { captureExtract, captureSave, captureStaged, clipperKey, type Kept } from '../shared/capture.ts';
+import { recordClips, type Clip } from '../shared/clip.ts';
 import { _clipFieldSuggestions } from '../shared/clip-fields.ts';
 import { discovery } from './door.ts';
 import { makeResolveCo } from './resolve-company.ts';
@@ -46,13 +47,22 @@ test('what the user chose is filed once, people under their company', async () =
   const found = await app.api(captureExtract, { text });
   if (!found.ok) throw new Error(found.error);
   const { ok: _, ...chosen } = found;
-  const kept = (await app.api(captureSave, { ...chosen, sourceTitle: 'The fair' })) as Kept;
+  const kept = (await app.api(captureSave, { ...chosen, sourceTitle: 'The fair', sourceUrl: 'https://news.harlow.example/fair' })) as Kept;
   expect(kept).toMatchObject({ saved: { companies: 0, contacts: 1, notes: 1, events: 0 }, known: 1, first: { type: 'company', id: 'Comp-1' } });
   expect(app.store.getAll('contact')).toMatchObject([{ firstName: 'Ann', lastName: 'Lee', companyId: 'Comp-1', company: 'Harlow, Inc.' }]);
   expect(app.store.getAll('note')).toMatchObject([{ entityId: 'Comp-1', title: 'The fair' }]);
   await app.api(captureSave, { ...chosen, notes: [] });
   expect([app.store.count('contact'), app.store.count('company')]).toEqual([1, 1]);
   expect(await app.api(captureExtract, { text: 'harlow.example' })).toMatchObject({ ok: false });
+});
+
+test('a clipped page stands with the account whose site it is and the people it names', async () => {
+  const [ann] = app.store.getAll('contact');
+  await app.store.put('clip', { id: 'c2', url: 'https://www.linkedin.com/in/ann-lee/', capturedAt: '2020-01-01' });
+  await app.store.patch('contact', ann!.id, { linkedIn: 'LinkedIn.com/in/ann-lee' });
+  const titles = async (type: string, id: string): Promise<unknown> => ((await app.api(recordClips, { type, id })) as { clips: Clip[] }).clips.map(({ url }) => url);
+  expect(await titles('company', 'Comp-1')).toEqual(['https://news.harlow.example/fair']);
+  expect(await titles('contact', ann!.id)).toEqual(['https://news.harlow.example/fair', 'https://www.linkedin.com/in/ann-lee/']);
 });
 
 test('a web page hands over a clip with the clipper’s key alone, and one window takes it', async () => {

@@ -6,6 +6,7 @@ import { listAccounts, recordImports } from '#integrations/server/door.ts';
 import { notes } from '#notes/server/door.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import type { Captured, CapturedCompany, CapturedContact, ClippedText, Kept } from '../shared/capture.ts';
+import { keepClip } from './clips.ts';
 import { makeResolveCo, type Candidate } from './resolve-company.ts';
 
 export type Chosen = Captured & Omit<ClippedText, 'text'>;
@@ -16,6 +17,8 @@ export async function saveCapture(app: App, chosen: Chosen): Promise<Kept> {
   const people = await savePeople(app, chosen.contacts, companies.found);
   const first: Home | null = companies.found[0] ? { type: 'company', id: companies.found[0].id } : people.ids[0] ? { type: 'contact', id: people.ids[0] } : null;
   const filed = await Promise.all([...chosen.notes.map(({ text }) => fileNote(app, first, text, chosen)), ...chosen.events.map((event) => fileEvent(app, first, event))]);
+  const { sourceUrl: url, sourceTitle: title = '', contacts } = chosen;
+  if (url) await keepClip(app, { url, title, people: contacts.map(({ name, email = '' }) => ({ name, email })) }, companies.found[0]?.id);
   const saved = { companies: companies.made, contacts: people.made, notes: chosen.notes.length, events: chosen.events.length };
   if (filed.includes(null)) throw new Error('A note or a date could not be filed.');
   return { ok: true, saved, known: companies.found.length - companies.made + people.ids.length - people.made, first };

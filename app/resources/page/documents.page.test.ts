@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import type { Html } from '#core/page/html.ts';
+import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { badge, docRow, folded } from './documents/rows.ts';
 
@@ -29,4 +31,21 @@ test('a long list ends in the number of its older rows', () => {
 test('a file that is gone is told', async () => {
   await on._mailFileSave('m1', 0, 'Plan.pdf');
   expect(document.querySelector('.toast')?.textContent).toMatch(/Could not open Plan\.pdf\s*It is not kept here\./);
+});
+
+test('a shared view lists its documents and takes another', () => {
+  const uploads = vi.fn<(id: string, files: FileList) => void>();
+  Object.assign(window, { _roomUploadDoc: uploads });
+  const context = { mode: 'room', room: { id: 'r1' }, shared: [] as object[] } as unknown as CardContext;
+  const { renderRoom } = SECTION_REGISTRY['documents']!;
+  expect(drawn(renderRoom!(context) as Html).textContent).toMatch(/No documents yet\.\s*\+ Upload document/);
+  const shared = [{ entityType: 'document', payload: { name: 'Plan.pdf' } }, { entityType: 'note', label: 'x' }, { entityType: 'document', label: 'NDA' }, { entityType: 'document' }];
+  const card = drawn(renderRoom!({ ...context, shared } as CardContext) as Html);
+  expect([...card.querySelectorAll('.li')].map(({ textContent }) => textContent.trim())).toEqual(['Plan.pdf', 'NDA', 'document']);
+  const chooser = card.querySelector('input')!;
+  const files = new DataTransfer();
+  files.items.add(new File(['x'], 'a.txt'));
+  chooser.files = files.files;
+  on._roomDocChosen('r1', chooser);
+  expect(uploads).toHaveBeenCalledWith('r1', chooser.files);
 });

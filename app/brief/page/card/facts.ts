@@ -1,16 +1,16 @@
-import { call, element } from '#core/page/handlers.ts';
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
-import { _briefFactKey, factText, readFact, sourceOf, type AccountBrief, type Fact } from '../../shared/account-brief.ts';
-import { neighbours } from '../neighbours.ts';
+import { _briefFactKey, factText, pruneBrief, readFact, sourceOf, type AccountBrief, type Fact } from '../../shared/account-brief.ts';
 
 const obsolete = 'Mark this obsolete — removes it and keeps it out of future rebuilds';
 
 function oneFact(brief: AccountBrief, fact: Fact): Html {
   const text = factText(fact);
   const { lead, rest } = readFact(text);
-  const prune = { type: 'button', class: 'prune', title: obsolete, 'aria-label': obsolete, 'data-fact': text, onclick: call('_briefFactPrune', brief.id, element) };
-  return html`<li title="${sourceOf(brief.meta?.[_briefFactKey(text)])}">${lead && html`<b>${lead}</b>`}${rest}${neighbours._briefPruneFact && html`<button${attributes(prune)}>${icon('close', 'xs')}</button>`}</li>`;
+  const prune = { type: 'button', class: 'prune', title: obsolete, 'aria-label': obsolete, 'data-fact': text, onclick: call('_briefPruneFact', brief.id, element) };
+  return html`<li title="${sourceOf(brief.meta?.[_briefFactKey(text)])}">${lead && html`<b>${lead}</b>`}${rest}<button${attributes(prune)}>${icon('close', 'xs')}</button></li>`;
 }
 
 const mostFacts = 8;
@@ -20,6 +20,13 @@ export function factList(brief: AccountBrief, label: string, facts: readonly Fac
   return facts.length ? html`<h4>${label}</h4><ul>${facts.slice(0, mostFacts).map((fact) => oneFact(brief, fact))}</ul>` : '';
 }
 
-export function _briefFactPrune(recordId: string, control: Element): void {
-  neighbours._briefPruneFact?.(recordId, control);
+/** Asks, and takes the fact that the control names out of the brief for good. */
+export async function _briefPruneFact(recordId: string, control: HTMLElement): Promise<void> {
+  const fact = control.dataset['fact'] ?? '';
+  const { lead, rest } = readFact(fact);
+  if (!(await on.showConfirm('Mark this obsolete?', [lead + rest, 'It is removed now and kept out of future rebuilds.'], 'Mark obsolete'))) return;
+  const answer = await ask(pruneBrief, { companyId: recordId, fact });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not remove', msg: answer.error });
+  on.showToast({ kind: 'success', title: 'Marked obsolete', msg: 'Removed and kept out of rebuilds.' });
+  await on._zvCardRefresh(['account_brief']);
 }

@@ -1,12 +1,14 @@
 import { ask } from '#core/page/ask.ts';
 import { empty } from '#core/page/kit/waiting.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { roomOf } from '#sharing/shared/room-view.ts';
 import { recordFiles, type FileEntry } from '../../shared/files.ts';
 import { _entityDocsCache, keepPane } from '../viewer/pane.ts';
+import { roomDocuments } from './room.ts';
 import { docRow, folded } from './rows.ts';
 
 declare module '#core/page/sections.ts' {
@@ -28,18 +30,25 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 3, h: 3 },
   tables: ['document', 'email'],
-  async loadEntity({ type, id }) {
+  async loadEntity({ mode, type, id }) {
+    if (mode === 'room') return {};
     const answer = await ask(recordFiles, { type, id });
     if (!answer.ok) return {};
     for (const { docId, name, mime } of answer.files) if (docId) _entityDocsCache[docId] = { id: docId, filename: name, mimeType: mime };
     return { files: answer.files };
   },
   count: ({ files }) => files?.length || undefined,
-  headerActions: ({ files, type, id }) => (files?.length ? iconButton({ label: 'Add a file', icon: 'plus', small: true, press: call('_docsAdd', type, id) }) : ''),
-  renderEntity({ files, type, id }) {
+  headerActions: ({ files, type, id, ...context }) => (files?.length && !on._isMirror(context) ? iconButton({ label: 'Add a file', icon: 'plus', small: true, press: call('_docsAdd', type, id) }) : ''),
+  renderEntity({ files, type, id, ...context }) {
+    const room = context.mode === 'room' && roomOf(context);
+    if (room) return roomDocuments(room);
     if (!files) return unread('Documents', 'documents');
     if (!files.length) return empty({ text: 'Files that come by mail will stand here.', action: button({ label: 'Add a file', small: true, press: call('_docsAdd', type, id) }) });
     return html`<div class="doc-pane" data-zvdocpane="${id}" hidden></div>${folded(files.map((file) => docRow(file, !narrow.has(type))))}`;
+  },
+  renderRoom(context) {
+    const room = roomOf(context);
+    return room ? roomDocuments(room) : '';
   },
   afterRender: ({ id }, root) => keepPane(root, id),
 });
