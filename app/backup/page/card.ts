@@ -7,7 +7,7 @@ import { showToast } from '#core/page/toast.ts';
 import { restoreFile, snapshotList, snapshotNow, type SnapshotFile } from '../shared/routes.ts';
 
 const status = 'bkStatus';
-const words = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const words = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'medium' });
 const kilobytes = (bytes: number): string => `${Math.round(bytes / 1024).toLocaleString()} KB`;
 
 export async function openBackups(place: HTMLElement): Promise<void> {

@@ -42,7 +42,7 @@ export function settingsCards(): readonly SettingsCard[] {
   return added;
 }
 
-/** Whether a person who is sent to this tab finds anything there. */
-export function hasSettings(tab: string): boolean {
-  return added.some((card) => card.tab === tab || card.sub === tab);
+/** Whether a person who is sent to this page of a tab finds anything there. */
+export function hasSettings(sub: SettingsSub): boolean {
+  return added.some((card) => card.sub === sub);
 }
