@@ -7,6 +7,7 @@ import { cellText } from '../../shared/cell-value.ts';
 import { isRefType } from '../../shared/ref-routes.ts';
 import { fields as _ceUniqueFields, type TypeDefinition } from '../../shared/type-definition.ts';
 import { singularLabel } from '../../shared/type-label.ts';
+import { pressOnEnter } from '../press-on-enter.ts';
 import { forgetOffers, refField } from './ref-field.ts';
 import { customDefinition, customType, editRecord } from './state.ts';
 
@@ -62,12 +63,7 @@ export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null)
       button({ label: 'Save', kind: 'primary', press: call('_customEntitySave'), more: { id: 'customEntitySaveBtn' } }),
     ],
   });
-  // Enter saves, and the form stays until that has worked.
-  dialog.addEventListener('keydown', (press) => {
-    if (press.key !== 'Enter' || !(press.target instanceof HTMLInputElement)) return;
-    press.preventDefault();
-    document.getElementById('customEntitySaveBtn')?.click();
-  });
+  pressOnEnter(dialog, 'customEntitySaveBtn');
   dialog.addEventListener('close', () => editRecord(undefined));
 }
 

@@ -4,6 +4,7 @@ import { button, field, icon, openDialog, textArea } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { labelOf } from '../../shared/columns.ts';
 import { singularLabel } from '../../shared/type-label.ts';
+import { pressOnEnter } from '../press-on-enter.ts';
 import { _edtDef } from '../types.ts';
 import { _ccmQueue, _ccmState, review, type Staged } from './state.ts';
 
@@ -32,7 +33,7 @@ export function _ccmOpen(entityType: string, entityId: string, record: Partial<A
   const staged = { entityType, entityId, record, duplicates };
   review(staged);
   const waiting = _ccmQueue.length;
-  openDialog({
+  const dialog = openDialog({
     id: 'confirmCreateModal',
     width: 560,
     title: `New ${singularLabel(entityType, _edtDef(entityType)).toLowerCase()}: is this right?`,
@@ -44,6 +45,7 @@ export function _ccmOpen(entityType: string, entityId: string, record: Partial<A
     ],
     closed: () => _ccmState === staged && review(null),
   });
+  pressOnEnter(dialog, 'ccmConfirmBtn');
 }
 
 export function closeReview(): void {
