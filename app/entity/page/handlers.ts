@@ -8,6 +8,12 @@ export { _edMoveCard, _edMoveCardToPage, _edPeersFor, _edPlaceCard, _edRemoveCar
 export { _cardGrowToggle } from './arrange/grow.ts';
 export { _edArrangeKey, _edMoveMenu, _edResizeKey } from './arrange/keys.ts';
 export { _edPersistPlacementIfDirty, _edSaveLayoutNow } from './arrange/save.ts';
+export { _edCorpPageHtml } from './around/organization.ts';
+export { _roomSettledAt, _roomSettleGaps } from './around/settle-gaps.ts';
+export { _edShareTabMeta, _SHARE_TAB_COLORS } from './around/share-tab.ts';
+export { _roomOpenLayoutMgr, _roomToggleArrange } from './around/shared-view.ts';
+export { _edZoneActFilt, _edZoneActShow, _edZoneEditToggle } from './around/zone-page.ts';
+export { _edZoneTabMeta, _ZONE_LIST_CACHE, _zoneResolveForEntity } from './around/zone-tab.ts';
 export { loadCoreDesigns as _cardDesignsLoad, _zvCoreCardSaved } from './band/design.ts';
 export { _zvBandLook } from './band/look/choice.ts';
 export { _zvBandMenu, _zvBandPick } from './band/look/menu.ts';

@@ -1,5 +1,6 @@
 import { expose, on } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
+import './around/around.css';
 import './details/section.ts';
 import * as handlers from './handlers.ts';
 import './news.ts';

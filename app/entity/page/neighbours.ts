@@ -1,5 +1,6 @@
 import type { Html } from '#core/page/html.ts';
 import type { Fields } from '#records/shared/first-text.ts';
+import type { SharedRoom } from '#sharing/shared/share-routes.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
 
 /** What the record page calls of other features. Each may be absent: the step is left out then. */
@@ -31,6 +32,16 @@ interface Neighbours {
   _reZonesOn(): boolean;
   /** Draws a shared view into its place. */
   loadSharedRoom(roomId: string, mount?: HTMLElement): unknown;
+  /** The place in which a shared view is drawn. */
+  _roomMountFor(roomId: string): HTMLElement | null;
+  /** The shared views of a record; never fails. */
+  _shareResolveRooms(id: string, record?: Fields): Promise<SharedRoom[]>;
+  /** Opens the builder of a zone in a place of the page; what goes wrong is thrown as a sentence. */
+  _roomOpen(entityId: string, entityType: string, options: { inline: true; mount: string; variant: string }): Promise<unknown>;
+  /** Saves what was typed in the builder of a zone. */
+  _rbDraftFlush(): unknown;
+  /** Shows what the organization did around a record, in the place of its page for that. */
+  _tsCorpHubFill(mount: HTMLElement): unknown;
   /** Shares a note into the views of its account that others see. */
   _shareEntityNote(noteId: string): unknown;
   /** Offers a record to a colleague. */

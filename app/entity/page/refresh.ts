@@ -1,12 +1,12 @@
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from './neighbours.ts';
+import { drawSharedView } from './around/draw-view.ts';
 import type { PageState } from './page-state.ts';
 
 /** A shared view is drawn by its own feature: here it would paint an owned record into the view's place. */
 async function redraw(state: PageState): Promise<void> {
   if (state.scope === 'room') {
     on._roomEdRerender = true;
-    await neighbours.loadSharedRoom?.(state.roomId || state.id, state.mountEl);
+    await drawSharedView(state.roomId || state.id, state.mountEl);
     return;
   }
   on._edInternalRerender = true;

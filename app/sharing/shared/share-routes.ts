@@ -10,6 +10,23 @@ export interface SharedRoom extends BaseRecord {
   rootType?: string;
   rootOriginId?: string;
   collaborators?: Collaborator[];
+  /** Who shared it; none on views from before that was noted. */
+  ownerInstallId?: string;
+  ownerEmail?: string;
+  ownerName?: string;
+  ownerCompany?: string;
+  /** This install only visits it. */
+  guestRoom?: boolean;
+  /** False for one that somebody else shared; worked out when it is read. */
+  mine?: boolean;
+  /** The account as the partner's own page, and the partner that it is for. */
+  portal?: boolean;
+  partnerRef?: string;
+  partnerCompanyId?: string;
+  draft?: boolean;
+  /** A conversation with one person, which is stored among them. */
+  isDm?: boolean;
+  kind?: string;
 }
 /** A zone that was shared with a person. */
 export interface ZoneShare extends BaseRecord {

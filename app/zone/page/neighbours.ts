@@ -2,6 +2,8 @@ import type { ZoneEvent } from '../shared/room-inbox.ts';
 
 /** What the news of zones asks of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
+  /** What the activity list of each zone is narrowed to. */
+  _edZoneActFilt: { [zoneId: string]: string };
   _shareEnabled: boolean;
   _shareHasAny: boolean;
   /** Whether an event is housekeeping, such as a "Got it" on an update. */

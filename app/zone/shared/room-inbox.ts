@@ -14,6 +14,10 @@ export interface ZoneEvent {
   label?: string;
   entityId?: string;
   entityType?: string;
+  /** Later than the owner last looked. */
+  isNew?: boolean;
+  /** Of a question: it has a published answer. */
+  answered?: boolean;
 }
 export interface RoomInbox {
   ok: true;

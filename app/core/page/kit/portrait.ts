@@ -15,7 +15,8 @@ export interface PortraitOptions {
   late?: boolean;
 }
 
-const tints = ['#a855f7', '#3b82f6', '#14b8a6', '#f59e0b', '#ec4899'];
+/** Colours by which people, and what is theirs, are told apart. */
+export const tints: readonly string[] = ['#a855f7', '#3b82f6', '#14b8a6', '#f59e0b', '#ec4899'];
 
 /** The first letters of the first and the last word. */
 export function initials(name: string): string {

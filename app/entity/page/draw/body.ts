@@ -5,6 +5,7 @@ import { empty } from '#core/page/kit/waiting.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.ts';
 import { _lmEnsureXY } from '../../shared/placing.ts';
+import { type AroundPage, aroundContainer, aroundTab } from '../around/tabs.ts';
 import { arrangedPage } from '../arrange/board.ts';
 import { _entitySectionCard, waitingCard } from './card.ts';
 import { _edCardCtx } from './context.ts';
@@ -22,6 +23,8 @@ export interface Board {
   context: CardContext;
   /** The page that shows first. */
   active?: string | undefined;
+  /** The pages that show what lives around the record. */
+  around: AroundPage[];
 }
 
 /** The record types whose pages other features dress when they stand in lanes. */
@@ -73,8 +76,12 @@ export function writeBoard(board: Board): Html {
   const split = _edSplitPages(layout, cards);
   if (on._edInlineEdit) return arrangedPages(board, split);
   on._edEmptyCards = {};
-  if (!split) return html`<div class="ed-body" id="edBody">${first && grid(board, first, cards, true)}</div>`;
-  const active = split.find(({ page }) => page.id === board.active)?.page.id ?? split[0]?.page.id ?? '';
-  const pages = split.map(({ page, cards: own }) => container(page, grid(board, page, own, false), page.id === active));
-  return html`${_edPageTabStrip(split.map(({ page }) => page), active)}<div class="ed-body" id="edBody">${pages}</div>`;
+  const { around } = board;
+  if (!split && !around.length) return html`<div class="ed-body" id="edBody">${first && grid(board, first, cards, true)}</div>`;
+  const own = split ?? (first ? [{ page: first, cards }] : []);
+  const active = [...own.map(({ page }) => page.id), ...around.map(({ id }) => id)].find((id) => id === board.active) ?? own[0]?.page.id ?? '';
+  const pages = own.map(({ page, cards: ofPage }) => container(page, grid(board, page, ofPage, !split), page.id === active));
+  const tabs = around.map((page, at) => aroundTab(page, at === 0, page.id === active));
+  return html`${_edPageTabStrip(own.map(({ page }) => page), active, tabs)}
+    <div class="ed-body" id="edBody">${pages}${around.map((page) => aroundContainer(page, page.id === active))}</div>`;
 }

@@ -1,6 +1,7 @@
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.ts';
+import { lookAt } from '../around/look-at.ts';
 
 /** The cards of each page; null when the record has a single one. A card shows on its own page alone. */
 export function _edSplitPages(layout: readonly LayoutEntry[], cards: readonly LayoutEntry[]): { page: LayoutPage; cards: LayoutEntry[] }[] | null {
@@ -24,8 +25,9 @@ function tab({ id, label }: LayoutPage, active: boolean): Html {
   return html`<button${attributes(own)}>${label || 'Page'}</button>`;
 }
 
-export function _edPageTabStrip(pages: readonly LayoutPage[], activeId: string): Html {
-  return html`<div class="ed-tabs" role="tablist" aria-label="Pages">${pages.map((page) => tab(page, page.id === activeId))}</div>`;
+/** The tabs of the layout's pages, and after them those of what lives around the record. */
+export function _edPageTabStrip(pages: readonly LayoutPage[], activeId: string, around: Html[] = []): Html {
+  return html`<div class="ed-tabs" role="tablist" aria-label="Pages">${pages.map((page) => tab(page, page.id === activeId))}${around}</div>`;
 }
 
 /** Marks the cards that hold more than they show; what is hidden can't be measured, so each page's turn comes when it shows. */
@@ -42,7 +44,7 @@ export function markClipped(root: ParentNode): void {
 
 /** Shows one page of the open record. */
 export function _edShowPage(pageId: string): void {
-  const root: ParentNode = on._entityDetailState?.mountEl ?? document;
+  const root = (on._edOwnedReturn ?? on._entityDetailState)?.mountEl ?? document;
   for (const page of root.querySelectorAll<HTMLElement>('.ed-page')) page.hidden = page.dataset['page'] !== pageId;
   for (const one of root.querySelectorAll<HTMLElement>('.ed-page-tab')) {
     const active = one.dataset['page'] === pageId;
@@ -51,6 +53,7 @@ export function _edShowPage(pageId: string): void {
     one.tabIndex = active ? 0 : -1;
   }
   markClipped(root);
+  void lookAt(root.querySelector<HTMLElement>(`.ed-page[data-page="${CSS.escape(pageId)}"]`));
 }
 
 /** The page of the record that shows, while the record is drawn in `root`. */

@@ -5,6 +5,8 @@ import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { entitySignals, type Signals } from '../../shared/layout-routes.ts';
 import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
+import { pagesAround } from '../around/pages-around.ts';
+import { keepOpen } from '../around/tabs.ts';
 import { drawMap, redrawHeader } from '../band/band.ts';
 import { _zvLayoutScope } from '../layout/scope.ts';
 import type { PageState } from '../page-state.ts';
@@ -38,7 +40,11 @@ const latest = new WeakMap<HTMLElement, Drawing>();
 
 function paintBoard(place: HTMLElement, { state }: Drawing, board: Board): void {
   board.context = board.loads.context();
-  const drawn = paint(place, html`${writeHead(state)}${writeBoard({ ...board, active: activePage(place) })}`, (page) => markFieldSources(page, state.type), _edTabBadges);
+  const write = html`${writeHead(state)}${writeBoard({ ...board, active: activePage(place) })}`;
+  const drawn = paint(place, write, (page) => markFieldSources(page, state.type), (page) => {
+    keepOpen(place, page);
+    _edTabBadges(page);
+  });
   markClipped(place);
   for (const type of sectionsOf(board.cards.filter((card) => drawn.has(card.type) || card.type === 'group'))) {
     if (board.loads.pending.has(type)) continue;
@@ -72,13 +78,18 @@ async function takeSignals(state: PageState, signals: Reads['signals']): Promise
 
 async function loadBoard(state: PageState, reads: Reads): Promise<Board> {
   const signalled = takeSignals(state, reads.signals);
+  const around = pagesAround(state);
   const [layout] = await Promise.all([reads.layout, loadFieldSources()]);
   if (layout.some(({ when, enabled }) => when && enabled)) await signalled;
   _lmEnsurePages(layout);
   state.layout = layout;
   const context = makeContext(state);
   const cards = cardsToDraw(layout, state.signals, on._edInlineEdit);
-  return { layout, cards, context, loads: startLoads(sectionsOf(cards), context) };
+  const loads = startLoads(sectionsOf(cards), context);
+  const board: Board = { layout, cards, context, loads, around: [] };
+  const takeAround = async (): Promise<void> => void (board.around = await around);
+  board.loads = { ...loads, all: Promise.all([loads.all, takeAround()]).then(() => {}) };
+  return board;
 }
 
 interface Prepared {
@@ -128,6 +139,7 @@ export async function renderEntityDetail(type: string, id: string, record: AnyRe
   const isLatest = (): boolean => latest.get(place) === drawing;
   latest.set(place, drawing);
   on._entityDetailState = state;
+  on._edOwnedReturn = null;
   if (type === 'company') void on._edLoadCustomerStatus(id);
   // Nothing of another record stays, not even what was typed there.
   if (!redraw) place.innerHTML = ahead?.ready ? '' : writeHead(state).text;

@@ -1,0 +1,28 @@
+import { on } from '#core/page/handlers.ts';
+import { empty } from '#core/page/kit/waiting.ts';
+import { neighbours } from '../neighbours.ts';
+import { drawSharedView } from './draw-view.ts';
+
+async function showSharedView(roomId: string, place: HTMLElement): Promise<void> {
+  const open = on._entityDetailState;
+  if (open?.scope !== 'room') on._edOwnedReturn = open;
+  try {
+    if (!neighbours.loadSharedRoom) throw new Error('sharing between computers is not set up yet');
+    await drawSharedView(roomId, place);
+  } catch (error) {
+    place.innerHTML = empty({ text: `This shared view can’t be shown: ${error instanceof Error ? error.message : String(error)}.`, alert: true }).text;
+  }
+}
+
+/** Fills a page that shows what lives around the record when somebody looks at it. */
+export async function lookAt(page: HTMLElement | null): Promise<void> {
+  const view = page?.querySelector<HTMLElement>('[data-roomfill]');
+  if (view) return showSharedView(view.dataset['roomfill'] ?? '', view);
+  if (on._edOwnedReturn) {
+    // The record itself is what the page's buttons act on again.
+    on._entityDetailState = on._edOwnedReturn;
+    on._edOwnedReturn = null;
+  }
+  const hub = page?.querySelector<HTMLElement>('[data-tscorp]');
+  if (hub) await neighbours._tsCorpHubFill?.(hub);
+}

@@ -1,0 +1,58 @@
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { empty } from '#core/page/kit.ts';
+import { neighbours } from '../neighbours.ts';
+
+function say(mount: HTMLElement, text: string, alert = false): void {
+  mount.innerHTML = (alert ? empty({ text, alert }) : html`<p class="muted">${text}</p>`).text;
+}
+
+const isOpen = (place: HTMLElement): boolean => !place.hidden && place.innerHTML !== '';
+
+/** What was typed in the builder is kept, as when the whole builder is left. */
+async function closeEditor(mount: HTMLElement, btn: HTMLButtonElement): Promise<void> {
+  try {
+    await neighbours._rbDraftFlush?.();
+  } catch (error) {
+    console.warn('[zone] the draft was not saved:', error);
+  }
+  mount.hidden = true;
+  mount.innerHTML = '';
+  btn.textContent = 'Edit this zone';
+}
+
+/** Opens the builder of a zone within the zone's page, or closes it. */
+export async function _edZoneEditToggle(btn: HTMLButtonElement, entityId: string, entityType: string, zoneId: string, variant: string): Promise<void> {
+  const mount = document.getElementById(`edZoneEd_${zoneId}`);
+  if (!mount) return;
+  if (isOpen(mount)) return closeEditor(mount, btn);
+  if (!entityId) return void on.showToast({ kind: 'error', title: 'No record on this zone', msg: 'Open it from Shares → Zones instead.' });
+  const label = btn.textContent;
+  Object.assign(btn, { disabled: true, textContent: 'Opening…' });
+  mount.hidden = false;
+  say(mount, 'Loading the zone…');
+  try {
+    if (!neighbours._roomOpen) throw new Error('the zone builder is not set up yet');
+    await neighbours._roomOpen(entityId, entityType || 'company', { inline: true, mount: mount.id, variant: String(variant) });
+    btn.textContent = 'Close editor';
+  } catch (error) {
+    say(mount, `Could not open the editor: ${error instanceof Error ? error.message : String(error)}`, true);
+    btn.textContent = label;
+  }
+  btn.disabled = false;
+}
+
+/** What the activity list of each zone is narrowed to. */
+export const _edZoneActFilt: { [zoneId: string]: string } = {};
+
+/** Shows what readers did in a zone, narrowed to one kind. A list that is open stays open. */
+export async function _edZoneActShow(zoneId: string, filter: string): Promise<void> {
+  _edZoneActFilt[zoneId] = String(filter);
+  const list = document.getElementById(`edZoneAct_${zoneId}`);
+  const wasOpen = list !== null && isOpen(list);
+  await on._edZoneActToggle(null, zoneId, true);
+  const button = document.getElementById(`edZoneActBtn_${zoneId}`);
+  if (!wasOpen && button) button.textContent = 'Hide activity';
+  const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  list?.scrollIntoView({ block: 'nearest', behavior: still ? 'auto' : 'smooth' });
+}
