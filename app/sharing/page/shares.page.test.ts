@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { serve } from '#core/page/testing.ts';
 
@@ -27,4 +28,16 @@ test('the recipients of a view stand by their company; who has none, and no name
   holder.innerHTML = String(section.renderRoom?.({ mode: 'room', room } as unknown as CardContext));
   expect([...holder.querySelectorAll('h3')].map(({ textContent }) => textContent)).toEqual(['Shared with Birch', 'Shared with No company']);
   expect([...holder.querySelectorAll('.li')].map((line) => line.textContent?.replace(/\s+/g, ' ').trim())).toEqual(['AAnn ann@x.io · joined×', 'BBo pending×', '?Unknown pending×']);
+});
+
+test('a record finds its shared views by their root, by the mark of its copy or by name, and never a conversation', async () => {
+  served.answers['/api/shared/rooms'] = {
+    ok: true,
+    rooms: [
+      { id: 'root', rootOriginId: 'c1' }, { id: 'partner', partnerCompanyId: 'c1' }, { id: 'copied' }, { id: 'named', title: 'MARSVIK, Inc.' },
+      { id: 'labelled', rootLabel: 'Marsvik inc' }, { id: 'dm_1', rootOriginId: 'c1' }, { id: 'chat', isDm: true, title: 'Marsvik Inc' }, { id: 'other', title: 'Marsvik' }, { id: 'nameless' },
+    ],
+  };
+  expect(ids(await on._shareResolveRooms('c1', { companyName: 'Marsvik Inc', sharedFromRoom: 'copied' }))).toEqual(['root', 'partner', 'copied', 'named', 'labelled']);
+  expect(ids(await on._shareResolveRooms('c2'))).toEqual([]);
 });

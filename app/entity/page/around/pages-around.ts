@@ -7,8 +7,7 @@ import type { AroundPage } from './tabs.ts';
 import { _zoneResolveForEntity, zonePage } from './zone-tab.ts';
 
 /** The shared views of the open record, its zones and what its organization does; what can't be read has no tab. */
-export async function pagesAround({ type, id, record, mountEl }: PageState): Promise<AroundPage[]> {
-  if (!mountEl) return [];
+export async function pagesAround({ type, id, record }: PageState): Promise<AroundPage[]> {
   const [rooms, zones] = await Promise.all([neighbours._shareResolveRooms?.(id, record) ?? [], _zoneResolveForEntity(type, id)]);
   const name = nameOf(record, '');
   const organization = neighbours._tsCorpHubFill ? [{ id: '__corp', label: corpLabel, content: _edCorpPageHtml({ type, id }) }] : [];

@@ -16,11 +16,11 @@ export interface AroundPage extends Partial<TabMeta> {
   content: Html;
 }
 
-export function aroundTab({ id, label, title, colour, marks }: AroundPage, first: boolean, active: boolean): Html {
+export function aroundTab({ id, label, title, colour, marks }: AroundPage, active: boolean): Html {
   const own = {
     type: 'button',
     role: 'tab',
-    class: ['ed-page-tab around', first && 'first', active && 'ed-tab-on'].filter(Boolean).join(' '),
+    class: active ? 'ed-page-tab around ed-tab-on' : 'ed-page-tab around',
     'data-page': id,
     ...marks,
     title,

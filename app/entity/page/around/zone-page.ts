@@ -50,6 +50,10 @@ export async function _edZoneActShow(zoneId: string, filter: string): Promise<vo
   _edZoneActFilt[zoneId] = String(filter);
   const list = document.getElementById(`edZoneAct_${zoneId}`);
   const wasOpen = list !== null && isOpen(list);
+  for (const tile of list?.parentElement?.querySelectorAll<HTMLElement>('[data-filter]') ?? []) {
+    tile.classList.toggle('on', tile.dataset['filter'] === filter);
+    tile.ariaPressed = String(tile.dataset['filter'] === filter);
+  }
   await on._edZoneActToggle(null, zoneId, true);
   const button = document.getElementById(`edZoneActBtn_${zoneId}`);
   if (!wasOpen && button) button.textContent = 'Hide activity';

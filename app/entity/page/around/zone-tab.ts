@@ -51,8 +51,9 @@ export function _edZoneTabMeta(zone: ZoneRow, _index?: number): TabMeta & { live
 }
 
 function tiles({ id, unanswered, newCount, views }: ZoneRow): Html {
-  const tile = (label: string, figure: number, filter: string): Html => chip({ label, figure, press: call('_edZoneActShow', id, filter) });
-  return html`${tile('Unanswered', unanswered, 'unanswered')}${tile('New', newCount, 'new')}${tile('Visits', views, 'view')}${tile('Steps', 0, 'task')}`;
+  const tile = (label: string, figure: number, filter: string): Html => chip({ label, figure, press: call('_edZoneActShow', id, filter), more: { 'data-filter': filter } });
+  const everything = chip({ label: 'Everything', press: call('_edZoneActShow', id, ''), more: { 'data-filter': '' } });
+  return html`${tile('Unanswered', unanswered, 'unanswered')}${tile('New', newCount, 'new')}${tile('Visits', views, 'view')}${everything}`;
 }
 
 /** The tab and the page of a zone: what its readers did, and its editor. */

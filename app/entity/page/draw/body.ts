@@ -81,7 +81,7 @@ export function writeBoard(board: Board): Html {
   const own = split ?? (first ? [{ page: first, cards }] : []);
   const active = [...own.map(({ page }) => page.id), ...around.map(({ id }) => id)].find((id) => id === board.active) ?? own[0]?.page.id ?? '';
   const pages = own.map(({ page, cards: ofPage }) => container(page, grid(board, page, ofPage, !split), page.id === active));
-  const tabs = around.map((page, at) => aroundTab(page, at === 0, page.id === active));
+  const tabs = around.map((page) => aroundTab(page, page.id === active));
   return html`${_edPageTabStrip(own.map(({ page }) => page), active, tabs)}
     <div class="ed-body" id="edBody">${pages}${around.map((page) => aroundContainer(page, page.id === active))}</div>`;
 }

@@ -40,8 +40,9 @@ const latest = new WeakMap<HTMLElement, Drawing>();
 
 function paintBoard(place: HTMLElement, { state }: Drawing, board: Board): void {
   board.context = board.loads.context();
-  const write = html`${writeHead(state)}${writeBoard({ ...board, active: activePage(place) })}`;
-  const drawn = paint(place, write, (page) => markFieldSources(page, state.type), (page) => {
+  const around = state.mountEl ? board.around : [];
+  const content = html`${writeHead(state)}${writeBoard({ ...board, around, active: activePage(place) })}`;
+  const drawn = paint(place, content, (page) => markFieldSources(page, state.type), (page) => {
     keepOpen(place, page);
     _edTabBadges(page);
   });

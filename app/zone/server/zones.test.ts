@@ -1,0 +1,28 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { roomInbox } from '../shared/room-inbox.ts';
+import { zoneList } from '../shared/zone.ts';
+
+test('a zone tells what waits in it since its owner last looked; one that was taken down is not published', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const activity = [
+    { kind: 'view', at: '2026-01-04' },
+    { kind: 'question', at: '2026-01-01', text: 'Old' },
+    { kind: 'question', at: '2026-01-03', text: 'How long?' },
+    { kind: 'question', at: '2026-01-02', text: 'Answered' },
+  ];
+  await app.store.put('prospect_room', { id: 'z1', title: 'Sea', entityId: 'c1', roomToken: 't', ownerSeenAt: '2026-01-01', activity, content: { qa: [{ at: '2026-01-02' }] } });
+  await app.store.put('prospect_room', { id: 'z2', entityId: 'c1', roomToken: 't', unpublishedAt: '2026-01-01' });
+  await app.store.put('prospect_room', { id: 'z3', entityType: 'booking', roomToken: 't' });
+  expect(await app.api(zoneList, {})).toEqual({
+    ok: true,
+    rooms: [
+      { id: 'z1', title: 'Sea', entityId: 'c1', published: true, views: 1, newCount: 2, unanswered: 2 },
+      { id: 'z2', entityId: 'c1', published: false, views: 0, newCount: 0, unanswered: 0 },
+    ],
+  });
+  const inbox = await app.api(roomInbox, {});
+  expect(inbox).toMatchObject({ unanswered: 2, newCount: 2, items: [{ kind: 'view' }, { text: 'How long?', isNew: true, answered: false, roomName: 'Sea' }, { answered: true }, { isNew: false }] });
+});
