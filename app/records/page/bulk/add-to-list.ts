@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { _zvAskP } from '#core/page/questions.ts';
+import { _procStatus } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { allLists } from '#lists/shared/list-routes.ts';
@@ -82,10 +83,13 @@ export async function _etDoAddToList(srcType: string, ids: readonly string[], li
   if (!isTableName(type)) return;
   const rows = new Map(_getSelectionForType(srcType).items.map((row) => [row.id, row]));
   const failures: Failure[] = [];
-  for (const toId of ids) {
+  const status = _procStatus();
+  for (const [at, toId] of ids.entries()) {
+    status.step(`Adding ${at + 1} of ${ids.length} to ${label}…`);
     const answer = await ask(linkRecords, { type, action: 'link', fromId, toId });
     if (!answer.ok) failures.push(failureOf(rows.get(toId), toId, answer.error));
   }
+  status.done();
   const linked = ids.length - failures.length;
   const which = _etWhichFailed(failures);
   if (linked) showToast({ kind: 'success', title: `Added ${linked} to ${label}`, msg: `They show in its Related Records.${failures.length ? ` ${failures.length} failed.` : ''}`, ...which });

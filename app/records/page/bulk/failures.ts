@@ -32,7 +32,7 @@ export function _etShowFailed(run: number): void {
     id: 'failedRecords',
     title: `${failures.length.toLocaleString('en-US')} failed`,
     width: 460,
-    body: html`<div class="wide failed-rows">${failures.map(({ name, error }) => row({ title: html`<span class="cut">${name}</span>`, detail: error }))}</div>`,
+    body: html`<div class="wide failed-rows" tabindex="0">${failures.map(({ name, error }) => row({ title: html`<span class="cut">${name}</span>`, detail: error }))}</div>`,
     actions: button({ label: 'Close', kind: 'primary', press: call('_dialogClose', element) }),
   });
 }

@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { _procStatus } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { deleteRecord } from '../../shared/record-routes.ts';
@@ -17,11 +18,14 @@ export async function _etDeleteSelected(type: string): Promise<void> {
   if (!(await showConfirm(`Delete ${what}?`, [`This will permanently remove ${what} and cannot be undone.`], `Delete ${ids.length}`))) return;
   const deleted = new Set<string>();
   const failures: Failure[] = [];
+  const status = _procStatus(`Deleting ${what}…`);
   for (const [at, entityId] of ids.entries()) {
+    status.step(`Deleting ${at + 1} of ${ids.length}…`);
     const answer = await ask(deleteRecord, { entityType: type, entityId });
     if (answer.ok) deleted.add(entityId);
     else failures.push(failureOf(items[at], entityId, answer.error));
   }
+  status.done();
   on._pruneRecentlyViewed(type, [...deleted]);
   _etClearSelection(type);
   dropRows(type, deleted);
