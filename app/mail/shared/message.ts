@@ -19,6 +19,8 @@ export interface StoredFile {
   cleared?: boolean;
   /** False once the bytes were cleared. */
   hasFile?: boolean;
+  /** The user deleted it: it is neither shown nor fetched again. */
+  removed?: boolean;
   filedTo?: string;
   filedAt?: string;
 }
@@ -30,6 +32,7 @@ export interface SlimFile {
   size: number;
   inline: boolean;
   cleared?: true;
+  removed?: true;
 }
 
 /** What mails have in common, whichever table holds them. */

@@ -9,5 +9,6 @@ export function _zvAttMetaOf(files: unknown): SlimFile[] | undefined {
     size: Number(file?.['size']) || 0,
     inline: file?.['inline'] === true,
     ...(file?.['cleared'] ? { cleared: true as const } : {}),
+    ...(file?.['removed'] ? { removed: true as const } : {}),
   }));
 }

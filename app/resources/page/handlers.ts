@@ -1,4 +1,5 @@
 export { _docAction, _docsAdd, _zvDocFile } from './documents/actions.ts';
+export { _zvFileKey, _zvFilesDelete, _zvTlDocCtx } from './documents/file-ways.ts';
 export { _mailFileSave, _zvTlDocOpen } from './documents/open.ts';
 export { _roomDocChoose, _roomDocChosen } from './documents/room.ts';
 export { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId, _zvDocPaneEl, _zvDocPaneLast } from './viewer/pane.ts';

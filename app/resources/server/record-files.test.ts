@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
-import { recordFiles } from '../shared/files.ts';
+import { recordFiles, removeMailFile } from '../shared/files.ts';
 
 let app: TestApp;
 beforeAll(async () => {
@@ -31,4 +31,14 @@ test('a file from a mail is saved, and never runs as a page of the app', async (
     '<b>1</b>',
   ]);
   expect((await app.request('/api/mail-file/m1/9')).status).toBe(404);
+});
+
+test('a deleted file leaves the record and its bytes leave the mail, whose other files stay', async () => {
+  const remove = (idx: number) => app.api(removeMailFile, { emailId: 'm1', idx });
+  expect([await remove(1), await remove(7)]).toMatchObject([{ ok: true }, { ok: false }]);
+  const mail = app.store.get('email', 'm1');
+  expect(JSON.stringify(mail)).not.toContain(btoa('<b>1</b>'));
+  expect(mail?.attachments).toMatchObject([{ name: 'logo.png' }, { name: 'Quote <2>.html', removed: true }]);
+  expect(await app.api(recordFiles, { type: 'company', id: 'Comp-1' })).toMatchObject({ files: [{ docId: 'd1' }] });
+  expect((await app.request('/api/mail-file/m1/1')).status).toBe(404);
 });

@@ -3,10 +3,11 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { mailFiles } from '#mail/server/door.ts';
-import type { Email } from '#mail/shared/message.ts';
+import type { Email, StoredFile } from '#mail/shared/message.ts';
 import { recordMail, type HistoryMail } from '#mail/shared/record-mail.ts';
+import { _zvAttMetaOf } from '#mail/shared/slim-files.ts';
 import { _docCategoryOf } from '#records/shared/document-category.ts';
-import { mailFile, recordFiles, type FileEntry } from '../shared/files.ts';
+import { mailFile, recordFiles, removeMailFile, type FileEntry } from '../shared/files.ts';
 import { asDownload } from './documents/inline.ts';
 
 async function filed({ store }: App, entityId: string): Promise<FileEntry[]> {
@@ -20,8 +21,8 @@ async function filed({ store }: App, entityId: string): Promise<FileEntry[]> {
 
 /** What a mail brought along, but for the pictures in its text. */
 function filesOf({ id, attMeta = [] }: Email, { direction, from = '', subject, sentAt }: HistoryMail): FileEntry[] {
-  return attMeta.flatMap(({ name, mime, inline, cleared }, idx): FileEntry[] => {
-    if (inline || !name) return [];
+  return attMeta.flatMap(({ name, mime, inline, cleared, removed }, idx): FileEntry[] => {
+    if (inline || removed || !name) return [];
     const docCategory = _docCategoryOf(name);
     const mail = { emailId: id, idx, dir: direction === 'outbound' ? ('out' as const) : ('in' as const), from, subject, at: sentAt };
     return [{ ...mail, name, mime, ...(docCategory && { docCategory }), ...(cleared && { gone: true }) }];
@@ -35,10 +36,27 @@ async function mailed(app: App, type: string, id: string): Promise<FileEntry[]> 
   return rows.flatMap((row) => filesOf(row, mails.get(row.id)!));
 }
 
+/** Its name and size still tell that the mail had it. */
+async function remove({ store, use }: App, mail: Email, index: number): Promise<void> {
+  const attachments = (mail.attachments ?? []).map((file, at): StoredFile => {
+    if (at !== index) return file;
+    const { name, mime, size, inline, cid } = file;
+    return { name, mime, size, ...(inline && { inline }), ...(cid && { cid }), cleared: true, hasFile: false, removed: true };
+  });
+  await store.patch('email', mail.id, { attachments, attMeta: _zvAttMetaOf(attachments) ?? [] });
+  use(mailFiles).forget(mail.id, index);
+}
+
 export const answerFiles: Answered[] = [
   answer(recordFiles, { id: z.string(), type: z.string() }, async ({ id, type }, app) => {
     const files = (await Promise.all([filed(app, id), mailed(app, type, id)])).flat();
     return { ok: true, files: files.toSorted((a, b) => b.at.localeCompare(a.at)) };
+  }),
+  answer(removeMailFile, { emailId: z.string(), idx: z.int().nonnegative() }, async ({ emailId, idx }, app) => {
+    const mail = app.store.get('email', emailId);
+    if (!mail?.attachments?.[idx]) return refuse(404, 'This file is not there any more.');
+    await remove(app, mail, idx);
+    return { ok: true };
   }),
   answer(mailFile, { emailId: z.string(), idx: z.string().regex(/^\d+$/) }, ({ emailId, idx }, app) => {
     const mail = app.store.get('email', emailId);

@@ -22,5 +22,7 @@ export interface FileEntry {
 }
 /** The files of a record, the newest first. */
 export const recordFiles: Route<{ id: string; type: string }, { ok: true; files: FileEntry[] }> = route('GET', '/api/record-files/:id');
+/** Takes a file out of the mail that it came with. */
+export const removeMailFile: Route<{ emailId: string; idx: number }, { ok: true }> = route('POST', '/api/mail-file/remove');
 /** The bytes of a file that came with a mail. */
 export const mailFile: Route<{ emailId: string; idx: string }, unknown> = route('GET', '/api/mail-file/:emailId/:idx');

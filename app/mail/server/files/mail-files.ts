@@ -7,8 +7,8 @@ export interface MailFiles {
   read(mail: MailRow, index: number): Iterable<Uint8Array> | null;
   /** Keeps a large file as it arrives; gives its size. */
   keep(mailId: string, index: number, content: AsyncIterable<Uint8Array>): Promise<number>;
-  /** Forgets the large files of a mail. */
-  forget(mailId: string): void;
+  /** Forgets the large files of a mail, or one of them. */
+  forget(mailId: string, index?: number): void;
 }
 
 const table = 'CREATE TABLE IF NOT EXISTS _mail_files (mail TEXT, file INTEGER, piece INTEGER, bytes BLOB, PRIMARY KEY (mail, file, piece))';
@@ -43,8 +43,9 @@ export function makeMailFiles({ store }: { store: Store }): MailFiles {
       }
       return size;
     },
-    forget(mail) {
-      store.rawRun('DELETE FROM _mail_files WHERE mail = ?', [mail]);
+    forget(mail, file) {
+      if (file === undefined) store.rawRun('DELETE FROM _mail_files WHERE mail = ?', [mail]);
+      else store.rawRun('DELETE FROM _mail_files WHERE mail = ? AND file = ?', [mail, file]);
     },
   };
 }

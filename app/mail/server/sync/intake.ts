@@ -92,7 +92,8 @@ async function refresh({ store }: App, stored: Email, mail: Email, { message, ha
 async function keepLarge({ store, use }: App, id: string, { large }: ParsedMessage): Promise<void> {
   const filesNow = (): StoredFile[] => store.get('email', id)?.attachments ?? [];
   for (const { index, read } of large) {
-    const content = filesNow()[index]?.hasFile ? undefined : await read();
+    const file = filesNow()[index];
+    const content = file?.hasFile || file?.removed ? undefined : await read();
     if (!content) continue;
     const size = await use(mailFiles).keep(id, index, content);
     const attachments = filesNow().map((file, at) => (at === index ? { ...file, size, hasFile: true, cleared: false } : file));

@@ -1,8 +1,9 @@
-import { call, element, on } from '#core/page/handlers.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { row } from '#core/page/kit.ts';
+import { iconButton, row } from '#core/page/kit.ts';
 import { nearDay } from '#records/shared/near-day.ts';
 import type { FileEntry } from '../../shared/files.ts';
+import { _zvFileKey } from './file-ways.ts';
 
 const kinds: { readonly [extension: string]: string } = { docx: 'DOC', xlsx: 'XLS', pptx: 'PPT', jpeg: 'JPG' };
 
@@ -29,11 +30,14 @@ export function docRow(file: FileEntry, inCard = false): Html {
   const who = whoOf(file);
   const about = [docCategory, who].filter(Boolean).join(', ') || badge(name);
   const press = pressOf(file, inCard);
+  const key = _zvFileKey(file);
+  const remove = iconButton({ label: file.docId ? 'Delete this document' : 'Delete this file', icon: 'trash', small: true, press: call('_zvFilesDelete', key) });
   return row({
     title: html`<span class="cut">${name}</span>`,
     detail: html`<span class="cut">${about.charAt(0).toUpperCase() + about.slice(1)}</span>`,
     detailFigure: nearDay(at),
-    more: { title: [name, who, subject].filter(Boolean).join(' · ') },
+    more: { title: [name, who, subject].filter(Boolean).join(' · '), 'data-fkey': key, oncontextmenu: call('_zvTlDocCtx', event, key) },
+    actions: html`<span class="tools">${remove}</span>`,
     ...(press && { press }),
   });
 }
