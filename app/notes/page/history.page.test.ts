@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
-const { answers, asked } = serve({ '/api/config': { userName: 'Elin Hale' }, '/api/entity-types': { ok: true, types: {} } });
+const { answers, asked } = serve({ '/api/config': { userName: 'Elin Hale', avatar: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=' }, '/api/entity-types': { ok: true, types: {} } });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
 
@@ -46,6 +46,7 @@ beforeEach(async () => {
 
 test('notes, what was done and their months stand in one history; filters never undo one another', async () => {
   expect(shown()).toEqual(['APRIL 2025', 'Budget is set', 'We were there', 'Send the quote', 'FEBRUARY 2025', 'Old one']);
+  expect([...document.querySelectorAll<HTMLElement>('[data-ntrow]:has(img)')].map(({ dataset }) => dataset['ntrow'])).toEqual(['n1']);
   document.querySelector<HTMLElement>('[title=Filter]')?.click();
   chip('Team').click();
   expect(shown()).toEqual(['APRIL 2025', 'We were there']);

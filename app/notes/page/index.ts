@@ -8,7 +8,7 @@ import { noteList } from '#records/shared/record-routes.ts';
 import type { Note } from '../shared/note.ts';
 import { hiddenOnTimeline } from '../shared/note-routes.ts';
 import { drawHistory } from './card/card.ts';
-import { learnMyNames } from './card/me.ts';
+import { learnMe } from './card/me.ts';
 import { historyHead } from './card/note-box.ts';
 import { drawRoomNotes } from './card/room.ts';
 import * as handlers from './handlers.ts';
@@ -30,18 +30,18 @@ registerSection({
   defaultSize: { w: 6, h: 4 },
   tables: ['note', 'activity', 'email', 'email_send'],
   async loadEntity({ type, id }) {
-    const [notes, activities, mail, hidden] = await Promise.all([
+    const [notes, activities, mail, hidden, myPhotos] = await Promise.all([
       ask(noteList, { about: id }),
       ask(activityList, activitiesFor(type, id)),
       ask(recordMail, { type, id }),
       ask(hiddenOnTimeline, { type, id }),
-      learnMyNames(),
+      learnMe(),
     ]);
     const offIt = new Set(hidden.ok ? hidden.keys : []);
     return {
       ...('records' in notes && { notes: notes.records as Note[] }),
       noteActivities: activities.ok ? activities.activities : [],
-      historyPhotos: 'photos' in mail ? mail.photos : {},
+      historyPhotos: { ...('photos' in mail && mail.photos), ...myPhotos },
       mailThreads: on._zvMailThreads('emails' in mail ? mail.emails : []).filter(({ key }) => !offIt.has(key)),
     };
   },

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { instantOf } from '#records/shared/calendar-day.ts';
 import { followUpDay } from '../shared/follow-up.ts';
 import { taggedPeople, type Note } from '../shared/note.ts';
+import { _notesLooksLikeTranscript } from '../shared/speech.ts';
 import { notes } from './door.ts';
 
 const idFields: { [entityType: string]: 'companyId' | 'contactId' | 'opportunityId' } = {
@@ -25,7 +26,9 @@ export function promisedActivityId(note: Pick<Note, 'id'>): string {
 async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
   const { entityType = '', entityId = '', text = '', companyId, contactId, opportunityId } = note;
   const id = promisedActivityId(note);
-  const dueDate = note.system || note.imported ? null : followUpDay(text, new Date(instantOf(note.date ?? '') || app.now()));
+  // In a conversation people say such things of anybody; what was agreed on is told by its evaluation.
+  const isTalk = note.isTranscript || _notesLooksLikeTranscript(text);
+  const dueDate = isTalk || note.system || note.imported ? null : followUpDay(text, new Date(instantOf(note.date ?? '') || app.now()));
   if (!dueDate || app.store.get('activity', id)) return;
   const contactIds = taggedPeople(note);
   await app.use(notes).addActivityToEntity(entityType, entityId, {

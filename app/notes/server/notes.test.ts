@@ -67,13 +67,13 @@ test('the notes pane saves its whole list and harms no note that it never shows'
   await use.addNoteToEntity('company', 'Comp-2', { id: 'Note-kept', text: 'before' });
 
   const date = '2026-03-02T10:00:00.000Z';
-  await save([{ id: 'Note-kept', text: 'after' }, { text: 'Circle back in 2 weeks', date }, 'not a note', null]);
-  expect(stored()).toEqual(['from the record page', 'after', 'Circle back in 2 weeks']);
+  await save([{ id: 'Note-kept', text: 'after' }, { text: 'Circle back in 2 weeks', date }, { text: 'We follow up tomorrow', isTranscript: true, date }, 'not a note', null]);
+  expect(stored()).toEqual(['from the record page', 'after', 'Circle back in 2 weeks', 'We follow up tomorrow']);
   const tasks = (): unknown[] => app.store.getAll('activity').filter((activity) => activity.entityId === 'Comp-2').map(({ dueDate, status, companyId }) => [dueDate, status, companyId]);
   expect(tasks()).toEqual([['2026-03-16', 'open', 'Comp-2']]);
 
   await save(app.store.getAll('note').filter((note) => note.entityId === 'Comp-2' && !note.origin));
-  expect(stored()).toHaveLength(3);
+  expect(stored()).toHaveLength(4);
   expect(tasks()).toHaveLength(1);
 });
 

@@ -5,7 +5,7 @@ import { textOf } from '../../shared/note.ts';
 import { _zvNoteBucket, _zvNoteFirstLine, _zvNoteHeadline, type HistoryRow } from '../../shared/row.ts';
 import { timeOf } from './history.ts';
 import { iconOf } from './kinds.ts';
-import { isTeammates } from './me.ts';
+import { addressOfMaker, isTeammates } from './me.ts';
 
 /** The headline, and in the line under it the words that come after. A long first sentence doesn't push them out. */
 function wordsOf(row: HistoryRow): [headline: string, rest: string] {
@@ -18,12 +18,13 @@ function wordsOf(row: HistoryRow): [headline: string, rest: string] {
   return [headline, _zvNoteFirstLine(after)];
 }
 
-/** Who did it, and their address where a mail tells it. */
+/** Who did it, and their address where that is known. */
 function whoOf(row: HistoryRow): { name: string; address: string } {
   const mail = row._mail?.msgs.at(-1);
-  const address = on._zvMailAddrOf(mail?.from);
-  const named = on._zvMailHeaderName(mail?.from) || (mail?.direction === 'inbound' && mail.contactName);
-  return { name: mail ? named || address : ((row._act ?? row).createdBy ?? ''), address };
+  const made = row._act ?? row;
+  if (!mail) return { name: made.createdBy ?? '', address: addressOfMaker(made) };
+  const address = on._zvMailAddrOf(mail.from);
+  return { name: on._zvMailHeaderName(mail.from) || (mail.direction === 'inbound' && mail.contactName) || address, address };
 }
 
 type Photos = { readonly [address: string]: string };
