@@ -1,6 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import type { Readable } from 'node:stream';
-import type { ShellMessage } from '#core/shared/shell.ts';
+import type { FromShell, ShellMessage } from '#core/shared/shell.ts';
 
 /** In screen pixels. */
 export interface Rectangle {
@@ -130,6 +130,7 @@ export interface Child {
   readonly output: Readable;
   readonly errors: Readable;
   readonly events: EventEmitter<{ message: [unknown]; exit: [code: number | null] }>;
+  tell(message: FromShell): void;
   /** Asks it to end; a busy process may not hear it. */
   ask(): void;
 }
@@ -202,6 +203,8 @@ export interface Platform {
 
   startChild(script: string, environment: Record<string, string>): Child;
   openOutside(address: string): void;
+  /** Gives an address as a PDF; absent where windows can't print unseen. */
+  print?(address: string): Promise<Uint8Array>;
 
   /** Whether its icon shows. */
   showTray(plan: TrayPlan): boolean;

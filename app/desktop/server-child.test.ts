@@ -51,6 +51,23 @@ test('a server that finds its port served is not started again, and one that ask
   expect(said.join()).not.toContain('starting it again');
 });
 
+test('the shell prints what its server shows it, and says why when it can’t', async () => {
+  const printer = new URL('../resources/server/pdf/shell-print.ts', import.meta.url).href;
+  const asks = `import { shellPrint, shellPrints } from '${printer}';
+    const tell = (address) => shellPrint(address).then((pdf) => pdf.toString(), (error) => error.message).then((said) => console.log('told', said));
+    if (shellPrints()) { await tell('a page'); await tell(''); }
+    process.on('SIGTERM', () => process.exit());`;
+  const print = async (address: string): Promise<Uint8Array> => {
+    if (!address) throw new Error('no paper');
+    return Buffer.from(`${address} on paper`);
+  };
+  const shell = { platform: { startChild, print, dataDir: folder.dataDir }, key: 'k', port: 1, shuttingDown: false } as unknown as Shell;
+  const server = makeServerChild(shell, script(asks), { portTaken: vi.fn(), quitAsked: vi.fn(), sheetOffered: vi.fn() });
+  server.startServer();
+  await vi.waitFor(() => expect(server.recentLines()).toEqual(['told a page on paper', 'told no paper']), 5000);
+  await server.stopServer();
+});
+
 test('a server too busy to hear is made to end', async () => {
   const child = startChild(script(`console.log('busy'); for (;;);`), {});
   await once(child.output, 'data');

@@ -1,7 +1,7 @@
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { portTakenExit } from '#core/shared/exit-codes.ts';
-import type { SheetOffer } from '#core/shared/shell.ts';
+import type { PrintRequest, SheetOffer, ToShell } from '#core/shared/shell.ts';
 import type { Child } from './platform.ts';
 import { messageOf, type Shell } from './shell.ts';
 import { stopHard } from './stop-server.ts';
@@ -46,6 +46,7 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
       ZOVIRA_API_KEY: shell.key,
       ZOVIRA_PORT: String(shell.port),
       ZOVIRA_DESKTOP: '1',
+      ZOVIRA_PRINTS: shell.platform.print ? '1' : '',
     });
     forwardLines(child.output, 'server  ', keep);
     forwardLines(child.errors, 'server! ', keep);
@@ -54,9 +55,20 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
   }
 
   function hear(message: unknown): void {
-    const said = (typeof message === 'object' ? message : undefined) as { __zvQuit?: unknown; __zvSheet?: SheetOffer } | undefined;
-    if (said?.__zvQuit === 1) work.quitAsked();
-    else if (said?.__zvSheet) work.sheetOffered(said.__zvSheet);
+    const said = Object(message) as ToShell;
+    if ('__zvQuit' in said) work.quitAsked();
+    else if ('__zvSheet' in said) work.sheetOffered(said.__zvSheet);
+    else if ('__zvPdf' in said) void print(said);
+  }
+
+  async function print({ id, address }: PrintRequest): Promise<void> {
+    const asker = child;
+    try {
+      const pdf = await shell.platform.print?.(address);
+      asker?.tell({ __zvPdfResult: true, id, ok: Boolean(pdf), ...(pdf && { base64: Buffer.from(pdf).toString('base64') }) });
+    } catch (error) {
+      asker?.tell({ __zvPdfResult: true, id, ok: false, error: messageOf(error) });
+    }
   }
 
   function ended(code: number | null, ranMs: number): void {

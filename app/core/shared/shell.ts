@@ -85,4 +85,19 @@ export interface SheetOffer {
 }
 
 /** What the server may post to the shell, on `process.parentPort`. */
-export type ToShell = { __zvQuit: 1 } | { __zvSheet: SheetOffer };
+export type ToShell = { __zvQuit: 1 } | { __zvSheet: SheetOffer } | PrintRequest;
+
+/** Asks for an address as a PDF; answered once, with the same id. */
+export interface PrintRequest {
+  __zvPdf: 1;
+  id: string;
+  address: string;
+}
+/** What the shell may post to the server. */
+export interface FromShell {
+  __zvPdfResult: true;
+  id: string;
+  ok: boolean;
+  base64?: string;
+  error?: string;
+}

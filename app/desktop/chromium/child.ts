@@ -15,5 +15,12 @@ export function startChild(script: string, environment: Record<string, string>):
   child.on('message', (message) => events.emit('message', message));
   child.once('exit', (code) => events.emit('exit', code));
   child.on('error', (error) => console.error(`[server] ${error.message}`));
-  return { pid: child.pid, output: child.stdout as Readable, errors: child.stderr as Readable, events, ask: () => void child.kill('SIGTERM') };
+  return {
+    pid: child.pid,
+    output: child.stdout as Readable,
+    errors: child.stderr as Readable,
+    events,
+    tell: (message) => void (child.connected && child.send(message)),
+    ask: () => void child.kill('SIGTERM'),
+  };
 }

@@ -20,6 +20,7 @@ export function startChild(script: string, environment: Record<string, string>):
     output: child.stdout as Readable,
     errors: child.stderr as Readable,
     events,
+    tell: (message) => child.postMessage(message),
     ask: () => void child.kill(),
   };
 }

@@ -5,6 +5,7 @@ import { messageOf } from '../shell.ts';
 import { startChild } from './child.ts';
 import { desk } from './desk.ts';
 import { allWindows, windowOf } from './known.ts';
+import { isPrinter, print } from './print.ts';
 import { makeSession, rulesFor } from './session.ts';
 import { makeUpdater } from './updater.ts';
 import { joinWindow, openWindow, optionsFor } from './window.ts';
@@ -21,6 +22,7 @@ export async function makeElectron(dataDir: string): Promise<Platform> {
   const own = new WeakMap([[sessions.defaultSession, session]]);
   const watchers: ((window: ShellWindow) => void)[] = [];
   app.on('browser-window-created', (_, window) => {
+    if (isPrinter(window)) return;
     const joined = joinWindow(window, own.get(window.webContents.session) ?? session);
     for (const tell of watchers) tell(joined);
   });
@@ -49,6 +51,7 @@ export async function makeElectron(dataDir: string): Promise<Platform> {
     workAreas: () => screen.getAllDisplays().map((display) => display.workArea),
     startChild,
     openOutside: (address) => void (address.startsWith('file:') ? shell.openPath(fileURLToPath(address)) : shell.openExternal(address)),
+    print,
     onOpen,
     quit: () => app.quit(),
     onQuit,

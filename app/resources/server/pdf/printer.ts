@@ -1,11 +1,21 @@
+import type { App } from '#core/server/app.ts';
 import type { PdfPrinter } from '../door.ts';
 import { browserPrint } from './browser-print.ts';
+import { shellPrint, shellPrints } from './shell-print.ts';
 import { showPage } from './shown-page.ts';
 
-export function makePdfPrinter(): PdfPrinter {
+/** The app's own shell prints; without it, or when it fails, a browser of this computer does. */
+export function makePdfPrinter({ log }: Pick<App, 'log'>): PdfPrinter {
   return {
     async htmlToPdfBuffer(html) {
       await using page = await showPage(html);
+      if (shellPrints()) {
+        try {
+          return await shellPrint(page.address);
+        } catch (error) {
+          log(`[print] not by the shell: ${String(error)}`);
+        }
+      }
       return await browserPrint(page.address);
     },
   };
