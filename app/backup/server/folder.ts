@@ -1,8 +1,13 @@
-import { readdir, stat } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { App } from '#core/server/app.ts';
 import type { SnapshotFile } from '../shared/routes.ts';
 
 const snapshotFile = /^zovira-snapshot-(.+)\.zip$/;
+
+export function backupFolder(app: Pick<App, 'dataDir' | 'loadConfig'>): string {
+  return app.loadConfig().backupDir || join(app.dataDir, 'out', 'backups');
+}
 
 /** Names sort by time. */
 export function snapshotName(date: Date): string {
@@ -27,4 +32,11 @@ export function isSnapshotName(name: string): boolean {
 function madeAt(name: string): number {
   const stamp = snapshotFile.exec(name)?.[1] ?? '';
   return Date.parse(stamp.replace(/T(\d\d)-(\d\d)-(\d\d)-(\d+)Z$/, 'T$1:$2:$3.$4Z'));
+}
+
+/** Deletes the oldest snapshots beyond `keep`, and nothing else. What can't be deleted stays. */
+export async function _pruneSnapshots(folder: string, keep: number = 0): Promise<void> {
+  const names = (await readdir(folder).catch(() => [])).filter(isSnapshotName).toSorted();
+  const spare = names.slice(0, -Math.max(1, Math.trunc(keep) || 10));
+  await Promise.all(spare.map((name) => rm(join(folder, name), { force: true }).catch(() => {})));
 }

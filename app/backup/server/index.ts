@@ -1,12 +1,21 @@
+import { randomUUID } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
-import { restoreFile, snapshotList, snapshotNow } from '../shared/routes.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { restoreFile, restoreUpload, snapshotList, snapshotNow, type Staged } from '../shared/routes.ts';
 import { snapshots } from './door.ts';
-import { isSnapshotName, listSnapshots } from './folder.ts';
+import { backupFolder, isSnapshotName, listSnapshots } from './folder.ts';
 import { _stageSnapshotRestore } from './restore.ts';
+import { _maybeAutoBackup, scheduleRoutes } from './schedule.ts';
 import { makeSnapshot } from './snapshot.ts';
+
+/** A snapshot that is due is written within this time, also on a computer that is only on for an hour. */
+const lookEveryMs = 5 * 60_000;
 
 export const backup: ServerFeature = {
   services: [
@@ -39,15 +48,28 @@ export const backup: ServerFeature = {
       const folder = backupFolder(app);
       const known = isSnapshotName(name) && (await listSnapshots(folder)).some((snapshot) => snapshot.name === name);
       if (!known) return { ok: false, error: 'That backup is not in the backup folder.' };
-      try {
-        return { ok: true, ...(await _stageSnapshotRestore(app, join(folder, name), includeConfig)) };
-      } catch (error) {
-        return { ok: false, error: (error as Error).message };
-      }
+      return stage(app, join(folder, name), includeConfig);
     }),
+    answer(restoreUpload, { includeConfig: z.stringbool() }, async ({ includeConfig }, app, { req }) => {
+      const path = join(app.store.folder, `snapshot-upload-${randomUUID()}.zip`);
+      try {
+        await pipeline(req, createWriteStream(path, { mode: 0o600 }));
+        return await stage(app, path, includeConfig);
+      } finally {
+        await rm(path, { force: true });
+      }
+    }, { rawBody: true }),
+    ...scheduleRoutes,
   ],
+  start(app) {
+    app.every('the automatic backup', lookEveryMs, () => _maybeAutoBackup(app));
+  },
 };
 
-function backupFolder(app: App): string {
-  return app.loadConfig().backupDir || join(app.dataDir, 'out', 'backups');
+async function stage(app: App, path: string, includeConfig?: boolean): Promise<({ ok: true } & Staged) | Refused> {
+  try {
+    return { ok: true, ...(await _stageSnapshotRestore(app, path, includeConfig)) };
+  } catch (error) {
+    return { ok: false, error: (error as Error).message };
+  }
 }

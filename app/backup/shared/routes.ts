@@ -1,11 +1,26 @@
+import type { Config } from '#core/shared/config.ts';
 import { route, type Route } from '#core/shared/route.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     /** The folder that snapshots are written to; one inside the data folder when absent. */
     backupDir: string;
+    /** No snapshot is written by itself when absent. */
+    backupSchedule: BackupSchedule;
+    /** The days between two snapshots where the schedule is `everyN`; 3 when absent. */
+    backupEveryDays: number;
+    /** How many snapshots the folder keeps; 10 when absent. */
+    backupKeep: number;
+    /** The last snapshot that was written by itself: when, and where. */
+    backupLastAt: string;
+    backupLastPath: string;
   }
 }
+export type BackupSchedule = 'off' | 'daily' | 'weekly' | 'everyN';
+export type BackupSettings = Required<Pick<Config, 'backupSchedule' | 'backupEveryDays' | 'backupKeep' | 'backupLastAt' | 'backupLastPath' | 'backupDir'>>;
+
+export const backupSettings: Route<object, { ok: true } & BackupSettings> = route('GET', '/api/backup/settings');
+export const saveBackupSettings: Route<{ schedule: BackupSchedule; everyDays: number; keep: number }, { ok: true } & BackupSettings> = route('POST', '/api/backup/settings');
 
 export interface SnapshotFile {
   name: string;
@@ -29,3 +44,6 @@ export const snapshotList: Route<object, { ok: true; folder: string; snapshots: 
 
 /** Stages a snapshot of the backup folder; the next start swaps it in. */
 export const restoreFile: Route<{ name: string; includeConfig?: boolean }, { ok: true } & Staged> = route('POST', '/api/backup/restore-file');
+
+/** The same for a snapshot from elsewhere, which is the request's body. */
+export const restoreUpload: Route<{ includeConfig: boolean }, { ok: true } & Staged> = route('POST', '/api/backup/restore');

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { settingsCards } from '#core/page/settings-cards.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const settings = { ok: true, backupSchedule: 'off', backupEveryDays: 3, backupKeep: 10, backupLastAt: '', backupLastPath: '', backupDir: '/b' };
+const { asked, answers } = serve({
+  '/api/backup/settings': settings,
+  '/api/backup/snapshots': { ok: true, folder: '/b', snapshots: [{ name: 'zovira-snapshot-1.zip', at: 1, bytes: 2048 }] },
+  '/api/backup/restore': { ok: true, staged: true, dbBytes: 4096, configRestored: false },
+});
+await import('./index.ts');
+await settingsCards()[0]?.open(document.body.appendChild(document.createElement('div')));
+const input = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
+
+test('the schedule is saved as it is chosen, with the usual figures in place of empty ones', async () => {
+  expect(input('bkSchedStatus').textContent).toContain('Automatic backups are off.');
+  answers['POST /api/backup/settings'] = { ...settings, backupSchedule: 'everyN' };
+  Object.assign(input('bkSchedule'), { value: 'everyN' });
+  Object.assign(input('bkEveryDays'), { value: '0' });
+  Object.assign(input('bkKeep'), { value: '' });
+  await on._bkSaveSchedule();
+  expect(asked.at(-1)?.body).toEqual({ schedule: 'everyN', everyDays: 3, keep: 10 });
+  expect([input('bkEveryDays').checkVisibility(), input('bkSchedStatus').textContent]).toEqual([true, 'On — first backup runs shortly → /b.']);
+});
+
+test('a chosen file is restored once the user says yes, without the settings where these are not wanted', async () => {
+  const choose = async (answer: 'Cancel' | 'Stage restore'): Promise<void> => {
+    const files = new DataTransfer();
+    files.items.add(new File(['zip'], 'zovira-snapshot-2.zip'));
+    input('bkRestoreFile').files = files.files;
+    const restored = on._bkRestore();
+    [...document.querySelectorAll<HTMLElement>('#confirmModal button')].find(({ textContent }) => textContent === answer)?.click();
+    await restored;
+  };
+  await choose('Cancel');
+  expect(asked.some(({ path }) => path === '/api/backup/restore')).toBe(false);
+  input('bkRestoreCfg').checked = false;
+  await choose('Stage restore');
+  expect(asked.at(-1)).toMatchObject({ path: '/api/backup/restore', body: expect.any(File) });
+  expect([asked.at(-1)?.query.get('includeConfig'), input('bkStatus').textContent]).toEqual(['false', 'Restore staged (4 KB). Quit zovira and start it again to complete.']);
+});

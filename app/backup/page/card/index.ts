@@ -1,0 +1,30 @@
+import { call, expose } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, card, checkbox } from '#core/page/kit.ts';
+import * as schedule from './schedule.ts';
+import * as snapshots from './snapshots.ts';
+
+type Own = typeof schedule & typeof snapshots;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+for (const handlers of [schedule, snapshots]) expose(handlers);
+
+export async function openBackups(place: HTMLElement): Promise<void> {
+  const settings = await schedule._bkReadSchedule();
+  place.innerHTML = card({
+    title: 'Backups',
+    actions: button({ label: 'Back up now', icon: 'save', small: true, press: call('_bkToFolder') }),
+    body: html`<p>A snapshot holds your records and your settings in one file. Keep a copy of it on another disk.</p>
+      ${schedule._bkScheduleHtml(settings)}
+      <div id="bkSnapshots"></div>
+      <div class="acts">
+        <input type="file" id="bkRestoreFile" accept=".zip" onchange="${call('_bkRestore')}" hidden />
+        ${button({ label: 'Restore from a file…', kind: 'line', press: call('_bkPickFile') })}
+        ${checkbox({ label: 'Restore the settings too', checked: true, more: { id: 'bkRestoreCfg' } })}
+      </div>
+      <p id="bkStatus" class="says" role="status"></p>`,
+  }).text;
+  schedule._bkRenderSchedStatus(settings);
+  await snapshots._bkListSnapshots();
+}

@@ -1,0 +1,54 @@
+import { ask } from '#core/page/ask.ts';
+import { show, typed } from '#core/page/form-lines.ts';
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { field, select } from '#core/page/kit.ts';
+import { backupSettings, saveBackupSettings, type BackupSchedule, type BackupSettings } from '../../shared/routes.ts';
+
+const choices: { value: BackupSchedule; label: string }[] = [
+  { value: 'off', label: 'Off' },
+  { value: 'daily', label: 'Every day' },
+  { value: 'weekly', label: 'Every week' },
+  { value: 'everyN', label: 'Every few days' },
+];
+const time = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
+export async function _bkReadSchedule(): Promise<BackupSettings> {
+  const answer = await ask(backupSettings, {});
+  if (!answer.ok) throw new Error(answer.error);
+  return answer;
+}
+
+export function _bkScheduleHtml({ backupSchedule, backupEveryDays, backupKeep }: BackupSettings): Html {
+  const change = call('_bkSaveSchedule');
+  const number = (label: string, id: string, value: number, max: number): Html => field({ label, type: 'number', value, change, more: { id, min: 1, max } });
+  return html`${select({ label: 'Automatic', value: backupSchedule, choices, change, more: { id: 'bkSchedule' } })}
+    <div id="bkEvery" ${backupSchedule !== 'everyN' && 'hidden'}>${number('Days between', 'bkEveryDays', backupEveryDays, 365)}</div>
+    ${number('Snapshots kept', 'bkKeep', backupKeep, 100)}
+    <p id="bkSchedStatus" class="hint" role="status"></p>`;
+}
+
+export function _bkSchedToggleEvery(): void {
+  show('bkEvery', typed('bkSchedule') === 'everyN');
+}
+
+export async function _bkSaveSchedule(): Promise<void> {
+  _bkSchedToggleEvery();
+  const schedule = (typed('bkSchedule') || 'off') as BackupSchedule;
+  const answer = await ask(saveBackupSettings, { schedule, everyDays: parseInt(typed('bkEveryDays'), 10) || 3, keep: parseInt(typed('bkKeep'), 10) || 10 });
+  if (answer.ok) return _bkRenderSchedStatus(answer);
+  const line = document.getElementById('bkSchedStatus');
+  if (line) line.innerHTML = html`<span class="late">That was not saved: ${answer.error}</span>`.text;
+}
+
+function statusOf({ backupSchedule, backupLastAt, backupKeep, backupDir }: BackupSettings): string {
+  const where = backupDir && ` → ${backupDir}`;
+  if (backupSchedule === 'off') return 'Automatic backups are off. Manual snapshots still work above.';
+  if (!backupLastAt) return `On — first backup runs shortly${where}.`;
+  return `Last backup: ${time.format(new Date(backupLastAt))} · keeping ${backupKeep}${where}`;
+}
+
+export function _bkRenderSchedStatus(settings: BackupSettings): void {
+  const line = document.getElementById('bkSchedStatus');
+  if (line) line.textContent = statusOf(settings);
+}

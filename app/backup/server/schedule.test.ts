@@ -1,0 +1,55 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { backupSettings, saveBackupSettings, snapshotNow } from '../shared/routes.ts';
+import { backup } from './index.ts';
+import { _maybeAutoBackup } from './schedule.ts';
+
+test('a snapshot is written when one is due; the newest few stay, and files that are none', async () => {
+  const app = await startTestApp([backup]);
+  const backupDir = join(app.dataDir, 'kept');
+  const written = (): string[] => (existsSync(backupDir) ? readdirSync(backupDir).filter((name) => name !== 'notes.zip') : []);
+  let hours = 0;
+  const start = Date.now();
+  app.now = () => start + hours * 3_600_000;
+  await app.saveConfig({ backupDir, backupKeep: 2 });
+  const after = async (more: number): Promise<string[]> => {
+    hours += more;
+    await _maybeAutoBackup(app);
+    return written();
+  };
+  expect(await after(0)).toEqual([]);
+  await app.saveConfig({ backupSchedule: 'daily' });
+  const [first = ''] = await after(0);
+  writeFileSync(join(backupDir, 'notes.zip'), '');
+  // Settings that were written back from an older copy don't bring a second one.
+  await app.saveConfig({ backupLastAt: '' });
+  expect(await after(23)).toEqual([first]);
+  expect(await after(2)).toHaveLength(2);
+  const third = await after(25);
+  expect([third.length, third.includes(first), existsSync(join(backupDir, 'notes.zip'))]).toEqual([2, false, true]);
+  expect(await app.api(backupSettings, {})).toMatchObject({ backupSchedule: 'daily', backupKeep: 2, backupLastPath: join(backupDir, third[1]!) });
+  await app.close();
+});
+
+test('turning the schedule on brings the first snapshot at once; a number that makes no sense is refused', async () => {
+  const app = await startTestApp([backup]);
+  expect(await app.api(saveBackupSettings, { schedule: 'daily', everyDays: 0, keep: 10 })).toMatchObject({ ok: false });
+  expect(await app.api(saveBackupSettings, { schedule: 'weekly', everyDays: 3, keep: 5 })).toMatchObject({ ok: true, backupSchedule: 'weekly' });
+  await expect.poll(() => app.loadConfig().backupLastPath, { timeout: 10_000 }).toMatch(/zovira-snapshot-.*\.zip$/);
+  await app.close();
+});
+
+test('a snapshot from elsewhere is staged from its own bytes, and nothing of it is left lying about', async () => {
+  const app = await startTestApp([backup]);
+  const snapshot = await app.api(snapshotNow, { dest: 'folder' });
+  if (!snapshot.ok) throw new Error(snapshot.error);
+  const upload = async (body: Uint8Array<ArrayBuffer>): Promise<unknown> =>
+    (await app.request('/api/backup/restore?includeConfig=false', { method: 'POST', body })).json();
+  expect(await upload(new Uint8Array([1, 2, 3]))).toMatchObject({ ok: false });
+  expect(existsSync(`${app.store.path}.restore`)).toBe(false);
+  expect(await upload(new Uint8Array(readFileSync(snapshot.path)))).toMatchObject({ ok: true, staged: true, configRestored: false });
+  expect(readdirSync(app.store.folder).filter((name) => name.startsWith('snapshot-upload'))).toEqual([]);
+  await app.close();
+});

@@ -1,0 +1,51 @@
+import { join } from 'node:path';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import type { Config } from '#core/shared/config.ts';
+import { backupSettings, saveBackupSettings, type BackupSettings } from '../shared/routes.ts';
+import { snapshots } from './door.ts';
+import { _pruneSnapshots, backupFolder } from './folder.ts';
+
+const day = 24 * 60 * 60_000;
+
+/** The time between two snapshots; 0 when none is wanted. */
+function intervalOf({ backupSchedule, backupEveryDays }: Config): number {
+  return { off: 0, daily: day, weekly: 7 * day, everyN: (backupEveryDays || 3) * day }[backupSchedule ?? 'off'] ?? 0;
+}
+
+/** Writes a snapshot when one is due, and lets the oldest go. The folder tells when the last was made, whatever the settings say. */
+export async function _maybeAutoBackup(app: App): Promise<void> {
+  const writer = app.use(snapshots);
+  const config = app.loadConfig();
+  const interval = intervalOf(config);
+  if (!interval || writer.isRunning()) return;
+  const folder = backupFolder(app);
+  const last = Math.max(Date.parse(config.backupLastAt ?? '') || 0, await writer.newestAt(folder));
+  if ((last && app.now() - last < interval) || writer.isRunning()) return;
+  try {
+    const path = join(folder, writer.nameFor(new Date(app.now())));
+    const { bytes, how } = await writer.write(config, path);
+    await _pruneSnapshots(folder, config.backupKeep);
+    await app.saveConfig({ backupLastAt: new Date(app.now()).toISOString(), backupLastPath: path });
+    app.log(`[backup] auto snapshot written: ${path} (${bytes} bytes, ${how})`);
+  } catch (error) {
+    app.log(`[backup] auto snapshot failed: ${(error as Error).message}`);
+  }
+}
+
+function settingsOf(app: App): { ok: true } & BackupSettings {
+  const { backupSchedule = 'off', backupEveryDays = 3, backupKeep = 10, backupLastAt = '', backupLastPath = '' } = app.loadConfig();
+  return { ok: true, backupSchedule, backupEveryDays, backupKeep, backupLastAt, backupLastPath, backupDir: backupFolder(app) };
+}
+
+const schedule = z.enum(['off', 'daily', 'weekly', 'everyN']);
+
+export const scheduleRoutes: Answered[] = [
+  answer(backupSettings, {}, (_, app) => settingsOf(app)),
+  answer(saveBackupSettings, { schedule, everyDays: z.int().min(1).max(365), keep: z.int().min(1).max(1000) }, async (sent, app) => {
+    await app.saveConfig({ backupSchedule: sent.schedule, backupEveryDays: sent.everyDays, backupKeep: sent.keep });
+    app.after('the automatic backup', 1000, () => _maybeAutoBackup(app));
+    return settingsOf(app);
+  }),
+];
