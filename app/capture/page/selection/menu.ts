@@ -48,8 +48,8 @@ const isElsewhere = 'input, textarea, select, [contenteditable], a[href], img, v
 /** Offers what can be done with a selected text where it is pressed with the right button. */
 export function offerSelection(press: MouseEvent): void {
   const selection = String(getSelection() ?? '');
-  const on = press.target instanceof Element ? press.target : null;
-  if (press.defaultPrevented || !on || on.closest(isElsewhere) || selection.trim().length < shortest) return;
+  const pressed = press.target instanceof Element ? press.target : null;
+  if (press.defaultPrevented || !pressed || pressed.closest(isElsewhere) || selection.trim().length < shortest) return;
   press.preventDefault();
   _evtCtxSelFull = selection;
   _evtCtxSelText = selection.trim().slice(0, mostKept);
