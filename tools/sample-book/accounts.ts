@@ -137,7 +137,7 @@ export const marsvik = {
     companyDescription: 'Freezes the catch of eleven boats on the pier, then trucks it to Ilwaco and Warrenton. A second plant opens in spring.',
     rating: 88,
     icpScore: 91,
-    icpGrade: 'Strong',
+    icpGrade: 'A',
     source: 'Trade fair, Seattle',
   },
 };

@@ -48,7 +48,7 @@ export function phoneIn(city: City, random: Random): string {
 
 function fit(random: Random): { icpGrade: string; icpScore: number } {
   const icpScore = random.whole(28, 97);
-  return { icpScore, icpGrade: icpScore > 74 ? 'Strong' : icpScore > 49 ? 'Moderate' : 'Weak' };
+  return { icpScore, icpGrade: icpScore > 74 ? 'A' : icpScore > 49 ? 'B' : 'C' };
 }
 
 export function makeCompany(at: number, calendar: Calendar): Company {

@@ -22,5 +22,7 @@ test('people are put on the list of any event that is still ahead', async () => 
   await app.api(changeProspects, { recordId: 'planned', add: ['a', 'b'] });
   expect(app.store.get(house, 'planned')).toMatchObject({ eventProspects: ['a', 'b'] });
   expect(await app.api(changeProspects, { recordId: 'none', add: ['a'] })).toMatchObject({ ok: false });
+  const offered = await app.api(invitableEvents, { contactId: 'a' });
+  expect(offered.ok && offered.events.map(({ id }) => id)).not.toContain('planned');
   await app.close();
 });

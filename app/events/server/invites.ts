@@ -26,10 +26,10 @@ function isAhead(event: EventRecord, today: string): boolean {
 }
 
 export const answerInvites: Answered[] = [
-  answer(invitableEvents, {}, async (_, app) => {
+  answer(invitableEvents, { contactId: z.string().optional() }, async ({ contactId = '' }, app) => {
     const tables = await Promise.all(eventTypes(app).map((type) => app.store.find(type)));
     const today = _cfDayOf(new Date(app.now()).toISOString());
-    const ahead = (tables.flat() as EventRecord[]).filter((event) => isAhead(event, today)).map(asInvitable);
+    const ahead = (tables.flat() as EventRecord[]).filter((event) => isAhead(event, today) && !event.eventProspects?.includes(contactId)).map(asInvitable);
     return { ok: true, events: ahead.toSorted((a, b) => (a.date || '9').localeCompare(b.date || '9')) };
   }),
   answer(changeProspects, { recordId: z.string(), add: z.array(z.string()).optional(), remove: z.array(z.string()).optional() }, async ({ recordId, add = [], remove = [] }, app) => {

@@ -13,7 +13,8 @@ export interface InvitableEvent {
   /** The sequence that sends them; empty until the event was published. */
   inviteSeqId: string;
 }
-export const invitableEvents: Route<object, { ok: true; events: InvitableEvent[] }> = route('GET', '/api/events/invitable');
+/** Given a contact, those that mean to invite them already are left out. */
+export const invitableEvents: Route<{ contactId?: string }, { ok: true; events: InvitableEvent[] }> = route('GET', '/api/events/invitable');
 
 export interface ProspectChange {
   /** The event's id. */

@@ -11,7 +11,7 @@ function fill(prompt: string, record: Fields): string {
     company: firstText(record, 'companyName', 'company', 'name'),
     contact: `${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim(),
     url: firstText(record, 'companyUrl', 'url', 'website'),
-    industry: firstText(record, 'industry'),
+    industry: firstText(record, 'industry', 'companyIndustry'),
   };
   return neighbours._aiaResolvePrompt?.(prompt, facts) ?? prompt;
 }

@@ -52,7 +52,7 @@ async function likelyAddress(id: string): Promise<Suggestion[]> {
 }
 
 async function invitation(id: string): Promise<Suggestion[]> {
-  const answer = await ask(invitableEvents, {});
+  const answer = await ask(invitableEvents, { contactId: id });
   const next = answer.ok ? answer.events[0] : undefined;
   return next ? [{ key: 'event', title: 'Invite to an event', detail: [next.name, next.date].filter(Boolean).join(' · '), verb: 'Invite', press: call('_zvInviteToEvent', [id]) }] : [];
 }

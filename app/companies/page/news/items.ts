@@ -10,7 +10,7 @@ export function _newsItemsHtml({ items = [], at, prevAt }: Shown): Html | '' {
   const one = ({ title, url, source, date, seenAt }: Headline): Html => {
     const isNew = Boolean(prevAt) && seenAt === at;
     const own = { class: 'li headline', href: url, target: '_blank', rel: 'noopener' };
-    return html`<a${attributes(own)}><span class="two"><span>${isNew && pill('New', 'green')}<span class="cut" title="${title}">${title || '(untitled)'}</span>${icon('external', 'xs')}</span>
+    return html`<a${attributes(own)}><span class="two"><span>${isNew && pill('NEW', 'green')}<span class="cut" title="${title}">${title || '(untitled)'}</span>${icon('external', 'xs')}</span>
       <span>${[source, date.slice(0, 10)].filter(Boolean).join(' · ')}</span></span></a>`;
   };
   return items.length ? html`${items.map(one)}` : '';

@@ -68,7 +68,8 @@ export async function _zvLiOpen(et: string, id: string, branch = 'new'): Promise
   const open = on._entityDetailState;
   const answer = open?.id === id ? { ok: true as const, record: open.record } : await ask(oneRecord, { type: et as TableName, id });
   about = answer.ok ? answer.record : undefined;
-  on._zvLiCtx = { et, id, branch, url: firstText(about ?? {}, 'linkedinProfile', 'linkedIn', 'linkedin', 'linkedinUrl') };
+  const url = firstText(about ?? {}, 'linkedinProfile', 'linkedIn', 'linkedin', 'linkedinUrl');
+  on._zvLiCtx = { et, id, branch, url };
   const choices = Object.entries(_ZV_LI_BRANCH_LBL).map(([key, label]) => ({ value: key, label }));
   openDialog({
     id: dialogId,
@@ -81,7 +82,10 @@ export async function _zvLiOpen(et: string, id: string, branch = 'new'): Promise
         ${textArea({ label: 'Template', bare: true, rows: 4, value: templateOf(branch), more: { id: 'liTemplate' } })}
         <p class="hint">{first}, {last}, {name}, {company} and {title} come from the record; {first|there} has a fallback. [What stands in brackets] is left out when a value in it is missing.</p>
         ${button({ label: 'Save the template', small: true, press: call('_zvLiSaveTpl') })}</details>`,
-    actions: [button({ label: 'Copy', icon: 'copy', press: call('_zvLiCopy', false) }), button({ label: 'Copy and open LinkedIn', kind: 'primary', press: call('_zvLiCopy', true) })],
+    actions: [
+      button({ label: 'Copy', icon: 'copy', ...(!url && { kind: 'primary' }), press: call('_zvLiCopy', false) }),
+      url && button({ label: 'Copy and open LinkedIn', kind: 'primary', press: call('_zvLiCopy', true) }),
+    ].filter((one) => one !== ''),
     closed: () => (on._zvLiCtx = null),
   });
   _zvLiReset();

@@ -5,6 +5,7 @@ import { _recKey, _rowVal } from '#records/shared/cell-value.ts';
 import { labelOf } from '#records/shared/columns.ts';
 import { _clThemeBuild } from '../design/themes.ts';
 import { downButton } from '../details/pin-buttons.ts';
+import { fitStat } from '../header/fit.ts';
 import { leadStats } from '../header/lead-mail.ts';
 import type { PageState } from '../page-state.ts';
 import { designOf } from './design.ts';
@@ -84,6 +85,7 @@ export function _clHeroCell(key: string, found: unknown, type?: string, accent =
 function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html | '' {
   const { key, label, counted } = wanted;
   if (counted && signals === undefined) return html`<div><dt>${label}</dt><dd>${skeleton(40)}</dd></div>`;
+  if (recordType === 'company' && key === 'icpScore' && !designOf('company')?.hero.length) return fitStat(record);
   const found = counted ? signals?.[key as keyof typeof signals] : _rowVal(record, _recKey(record, key) ?? key);
   const type = wanted.type ?? on._edtDef(recordType)?.fieldTypes?.[key];
   return statCell({ ...wanted, ...(type && { type }) }, found, !on._clS && designOf(recordType)?.hero.includes(key) ? downButton(recordType, key) : '');

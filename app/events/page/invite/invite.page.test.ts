@@ -10,6 +10,7 @@ beforeAll(async () => {
   openFrame();
   served = serve({});
   await import('../index.ts');
+  Object.assign(window, { _zvSuggestRefreshAll: () => {} });
 });
 beforeEach(() => {
   openFrame();

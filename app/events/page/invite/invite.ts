@@ -38,6 +38,7 @@ async function sendInvites(ids: string[], { name, inviteSeqId }: InvitableEvent)
 async function invite(ids: string[], event: InvitableEvent): Promise<void> {
   const added = await ask(changeProspects, { recordId: event.id, add: ids });
   if (!added.ok) throw new Error(added.error && added.error !== noServer ? added.error : 'could not add to the event');
+  void on._zvSuggestRefreshAll();
   const question = 'Send the invite email now? (Cancel leaves them on the prospect list for “Enroll list” later.)';
   if (event.inviteSeqId && (await on.showConfirm('Invite by email', [`Added to “${event.name}”.`, question], 'Send now'))) {
     return void on.showToast({ kind: 'success', title: 'Invited', msg: await sendInvites(ids, event) });
