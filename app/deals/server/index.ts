@@ -3,6 +3,7 @@ import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
 import { dealList } from '../shared/deal-list.ts';
 import { dealProducts } from './door.ts';
+import { keepInStep } from './keep-in-step.ts';
 import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
 import { answerPricing } from './pricing/answer-pricing.ts';
 import { _pmInterpret } from './pricing/interpret.ts';
@@ -33,5 +34,6 @@ export const deals: ServerFeature = {
     answerExtract,
     ...answerPricing,
   ],
+  beforeWrite: (incoming, app) => keepInStep(incoming, app.now()),
   tables: { indexed: { opportunity: ['companyId', 'partnerId', 'contactId', 'renewalOf'] } },
 };

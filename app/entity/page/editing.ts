@@ -1,3 +1,4 @@
+import { changedFields } from '#core/page/changed-fields.ts';
 import { on } from '#core/page/handlers.ts';
 import { SECTION_REGISTRY, type Section } from '#core/page/sections.ts';
 import { isPages } from '../shared/layout.ts';
@@ -44,10 +45,26 @@ export function canEdit(state: PageState): boolean {
   return detailsOf(state) !== undefined;
 }
 
+/** Puts the caret where typing begins. */
+export function focusForm(): void {
+  document.querySelector<HTMLInputElement>('.card.editing .form :is(input, select, textarea)')?.focus();
+}
+
 /** Opens or leaves the form of the record's details card. */
-export function _edEditFields(): void {
+export async function _edEditFields(): Promise<void> {
   const state = on._entityDetailState;
-  if (state) detailsOf(state)?.editFields?.();
+  await (state && detailsOf(state)?.editFields?.());
+  focusForm();
+}
+
+/** Enter saves a card's form from any of its lines; Escape leaves one in which nothing was changed. */
+export function _cardEditKey(press: KeyboardEvent): void {
+  const line = press.target;
+  if (!(line instanceof HTMLInputElement) || press.isComposing) return;
+  if (press.key === 'Enter') _cardEditSave(line);
+  else if (press.key === 'Escape' && !changedFields(press.currentTarget as Element).size) _cardEditCancel(line);
+  else return;
+  press.preventDefault();
 }
 
 function sectionAround(pressed: Element): Section | undefined {

@@ -38,6 +38,27 @@ export function isCompanion(key: string, value: unknown): boolean {
   return key.endsWith('Ref') && /^[a-z][a-z\d_]*:./.test(String(value ?? ''));
 }
 
+interface OwnId {
+  type: string;
+  field: string;
+}
+/** Fields of built-in types that name a record whose id stands in a field of its own. */
+const ownIds: { readonly [typeAndField: string]: OwnId } = {
+  'opportunity:company': { type: 'company', field: 'companyId' },
+  'opportunity:contactName': { type: 'contact', field: 'contactId' },
+};
+
+export function ownIdOf(type: string, key: string): OwnId | undefined {
+  return Object.hasOwn(ownIds, `${type}:${key}`) ? ownIds[`${type}:${key}`] : undefined;
+}
+
+/** The reference that belongs to the name in a field; empty without one. */
+export function refBeside(type: string, record: { readonly [field: string]: unknown }, key: string): string {
+  const own = ownIdOf(type, key);
+  const id = own && record[own.field];
+  return id ? `${own.type}:${String(id)}` : String(record[`${key}Ref`] ?? '');
+}
+
 /** What a reference names: everything after the first colon is the id. */
 export function readRef(reference: unknown): readonly [type: string, id: string] | undefined {
   const text = String(reference ?? '');

@@ -7,8 +7,9 @@ import { _clHeroCell } from '../band/stats.ts';
 import { type Drawn, keptFields, placedFields, plainFields, typeOf } from '../details/body.ts';
 import { _clThemeBuild } from '../design/themes.ts';
 import { _edtRefWith } from '../ref-context.ts';
-import { coreFields, coreLabel, coreValue, isCoreType } from './core-types.ts';
-import { splitFields } from './extra-fields.ts';
+import { _detCellCtx } from '../fields/cell-context.ts';
+import { type CoreField, coreFields, coreLabel, coreValue, isCoreType } from './core-types.ts';
+import { _cardFieldHidden, splitFields } from './extra-fields.ts';
 
 export interface CoreDrawing {
   /** The stats, one by one and as the row they stand in. */
@@ -24,6 +25,13 @@ export function placedBy(design: CardDesign | undefined): ReadonlySet<string> {
   return new Set([...(design?.hero ?? []), ...groups].map((key) => key.toLowerCase()));
 }
 
+/** The fields that the upper half of the card leaves out because they are empty: here they wait to be filled in. */
+function blankCore(type: string, record: Fields, placed: ReadonlySet<string>): string[] {
+  if (!_detCellCtx()) return [];
+  const isBlank = (field: CoreField): boolean => field.key !== 'accountTeam' && coreValue(record, field) === undefined;
+  return coreFields(type).filter((field) => isBlank(field) && !placed.has(field.key.toLowerCase()) && !_cardFieldHidden(type, field.key)).map(({ key }) => key);
+}
+
 const heading = 'Additional fields';
 
 function draw(type: string, given: Fields): CoreDrawing {
@@ -32,7 +40,7 @@ function draw(type: string, given: Fields): CoreDrawing {
   const placed = placedBy(design);
   const core = coreFields(type).filter(({ key }) => placed.has(key.toLowerCase()));
   const record = { ...given, ...Object.fromEntries(core.map((field) => [field.key, coreValue(given, field)])) };
-  const keys = [...shown, ...core.map(({ key }) => key)];
+  const keys = [...shown, ...core.map(({ key }) => key), ...blankCore(type, given, placed)];
   const names = Object.fromEntries(keys.map((key) => [key, true]));
   const hero = (design?.hero ?? []).flatMap((key) => _recKey(names, key) ?? []);
   const cells = hero.flatMap((key) => _clHeroCell(key, record[key], typeOf(key, record[key], type), design?.accent, design?.density === 'compact') || []);

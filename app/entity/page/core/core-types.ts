@@ -33,8 +33,8 @@ const CORE: { readonly [type: string]: { readonly label: string; readonly fields
   opportunity: {
     label: 'Opportunity',
     fields: [
-      { key: 'company', label: 'Company' },
-      { key: 'contactName', label: 'Contact' },
+      { key: 'company', label: 'Company', type: 'ref:company' },
+      { key: 'contactName', label: 'Contact', type: 'ref:contact' },
       { key: 'contactEmail', label: 'Email', type: 'email' },
       { key: 'amount', label: 'Amount', type: 'currency' },
       { key: 'stage', label: 'Stage' },

@@ -2,6 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { isExtraKey } from '#companies/shared/core-fields.ts';
 import { fieldsOf, SUPERSEDED } from '#records/shared/columns.ts';
 import type { Fields } from '#records/shared/first-text.ts';
+import { isCompanion } from '#records/shared/ref-routes.ts';
 import { neighbours } from '../neighbours.ts';
 import { coreKeys } from './core-types.ts';
 import { isSystemField } from './system-field.ts';
@@ -27,7 +28,7 @@ export function _entityExtraKeys(type: string, record: Fields): string[] {
   const seen = new Set<string>();
   return Object.keys(record).filter((key) => {
     const value = record[key];
-    if (value === undefined || value === null || typeof value === 'object' || !isOwn(key) || seen.has(key.toLowerCase())) return false;
+    if (value === undefined || value === null || typeof value === 'object' || isCompanion(key, value) || !isOwn(key) || seen.has(key.toLowerCase())) return false;
     return seen.add(key.toLowerCase());
   });
 }

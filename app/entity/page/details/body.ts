@@ -2,11 +2,10 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import type { CardDesign } from '#records/shared/card-design.ts';
 import { _recKey } from '#records/shared/cell-value.ts';
 import type { Fields } from '#records/shared/first-text.ts';
-import { fieldLabel } from '../core/core-types.ts';
+import { coreFields, fieldLabel } from '../core/core-types.ts';
 import { _zvFieldLocked } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
 import { _edtRenderFieldVal, editMarks } from '../fields/field-value.ts';
-import { _edtHumanize } from '../fields/humanize.ts';
 
 /** A record as a card draws it. */
 export interface Drawn {
@@ -18,7 +17,7 @@ export interface Drawn {
 
 /** A moment reads as a day and a time, not as a state. */
 export function typeOf(key: string, value: unknown, recordType: string): string {
-  const type = _edtFieldType(key, value, recordType);
+  const type = coreFields(recordType).find((field) => field.key === key)?.type ?? _edtFieldType(key, value, recordType);
   return type !== 'date' && /^\d{4}-\d\d-\d\dT\d\d:\d\d/.test(String(value ?? '')) ? 'text' : type;
 }
 
@@ -35,8 +34,8 @@ export function linesOf(drawn: Drawn, keys: readonly string[] = drawn.keys): Htm
 function notFilled({ type: recordType }: Drawn, keys: readonly string[]): Html | '' {
   const one = (key: string): Html => {
     const type = typeOf(key, '', recordType);
-    if (_zvFieldLocked(key)) return html`<span${attributes({ 'data-fk': key, 'data-ftype': type, 'data-fraw': '', 'data-flocked': '1' })}>${_edtHumanize(key)}</span>`;
-    return html`<span${attributes({ ...editMarks(key, '', type), title: 'Click to fill in' })}><button type="button">${_edtHumanize(key)}</button></span>`;
+    if (_zvFieldLocked(key)) return html`<span${attributes({ 'data-fk': key, 'data-ftype': type, 'data-fraw': '', 'data-flocked': '1' })}>${fieldLabel(recordType, key)}</span>`;
+    return html`<span${attributes({ ...editMarks(key, '', type), title: 'Click to fill in' })}><button type="button">${fieldLabel(recordType, key)}</button></span>`;
   };
   return keys.length ? html`<p class="blank-fields"><b>Not filled in</b> ${keys.map(one)}</p>` : '';
 }

@@ -66,3 +66,18 @@ test('a lead that became a contact stays as it was', async () => {
   await on._edtDetailsEdit();
   expect([on._edtEdit, toasts()]).toEqual([false, ['Converted lead — locked']]);
 });
+
+test('a form is filled and saved by keys alone; Escape leaves it while nothing was changed', async () => {
+  const press = (key: string): boolean => document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  await on._edEditFields();
+  expect(document.activeElement).toBe(input('name'));
+  press('Escape');
+  await vi.waitFor(() => expect(on._edtEdit).toBe(false));
+  await on._edEditFields();
+  input('name').value = 'Argo';
+  press('Escape');
+  served.answers['/api/entity/boat'] = { ok: true, id: 'b-1', record: { id: 'b-1', name: 'Argo' } };
+  press('Enter');
+  await vi.waitFor(() => expect(on._edtEdit).toBe(false));
+  expect(sent('/api/entity/boat')).toEqual({ record: { id: 'b-1', name: 'Argo' } });
+});

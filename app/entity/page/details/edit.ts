@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { focusForm } from '../editing.ts';
 
 /** The details cards of every other type: `account` is the older of the two. */
 export const recordCards: readonly string[] = ['account', 'entity_details'];
@@ -14,6 +15,7 @@ export async function _edtDetailsEdit(): Promise<void> {
   on._cardEditExpand(recordCards);
   await on._entityDetailRefresh();
   on._fillOwnerDatalist();
+  focusForm();
 }
 
 /** Opens the form, or gives up what was typed in it. */

@@ -4,10 +4,12 @@ import { icon } from '#core/page/icons/icon.ts';
 import { button } from '#core/page/kit/button.ts';
 import { field, select, textArea } from '#core/page/kit/field.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { fmtPhoneUS } from '#records/shared/phone-number.ts';
 import { isCompanion, isRefType } from '#records/shared/ref-routes.ts';
 import { isSystemField } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
 import { _edtHumanize } from '../fields/humanize.ts';
+import { keptRows } from './extra-rows.ts';
 import { _edtFieldKeys, _edtGroupKeys, definitionOf, keptApart } from './field-keys.ts';
 import { eyeLooks, willHide } from './hide.ts';
 
@@ -39,10 +41,10 @@ function eye(type: string, key: string): Html {
 }
 
 /** What points at another record is chosen, never typed. */
-function refCell(key: string, fieldType: string, { type, id, record }: CardContext): Html {
+export function refCell(key: string, fieldType: string, { type, id, record }: CardContext, label?: string): Html {
   const now = String(record[key] ?? '');
   const press = { type: 'button', class: 'val', 'data-ref': key, onclick: call('_refPick', type, id, key, fieldType, now) };
-  return html`<div class="cell"><div class="over">${_edtHumanize(key)}${eye(type, key)}</div><button${attributes(press)}>${now || 'Choose…'}</button></div>`;
+  return html`<div class="cell"><div class="over">${label ?? html`${_edtHumanize(key)}${eye(type, key)}`}</div><button${attributes(press)}>${now || 'Choose…'}</button></div>`;
 }
 
 /** One field of the form. Lists and references are not typed: they are shown as they stand. */
@@ -59,7 +61,10 @@ function row(key: string, context: CardContext): Html {
   const end = html`${describe}${eye(type, key)}`;
   const options = { label, name: key, value: String(value ?? ''), over: true, end, more: key.toLowerCase() === 'owner' ? { list: 'ownerNames' } : {} };
   if (typeof value === 'boolean') return select({ ...options, choices: [{ value: 'true', label: 'Yes' }, { value: 'false', label: 'No' }] });
-  return multi ? textArea(options) : field(options);
+  if (multi) return textArea(options);
+  if (fieldType === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(options.value)) return field({ ...options, type: 'date' });
+  if (fieldType === 'phone') return field({ ...options, value: fmtPhoneUS(value), more: { class: 'num' } });
+  return field(/^(currency|number|percent)$/.test(fieldType) ? { ...options, more: { class: 'num' } } : options);
 }
 
 /** The fields of a record to type in: the declared ones, what else it holds, and what the app keeps. */
@@ -75,7 +80,7 @@ export function _edtDetailsForm(context: CardContext): Html {
     ${[...main, ...more].map((key) => row(key, context))}
     <div id="edtNewFields"></div>
     <div class="full">${button({ label: 'Add a field', icon: 'plus', small: true, press: call('_edtAddFieldRow') })}</div>
-    ${sys.length > 0 && html`<h3>Kept by the app</h3>${sys.map((key) => row(key, context))}`}
+    ${keptRows(sys.map((key) => row(key, context)))}
     <datalist id="ownerNames"></datalist>
   </div>`;
 }

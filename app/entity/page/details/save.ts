@@ -5,13 +5,12 @@ import type { TableName } from '#core/shared/records.ts';
 import type { Fields } from '#records/shared/first-text.ts';
 import { fieldKey } from '#records/shared/field-key.ts';
 import { saveRecord } from '#records/shared/record-routes.ts';
+import { typedLike } from '#records/shared/typed-like.ts';
 import type { PageState } from '../page-state.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
 import { asStored } from '../fields/stored.ts';
 
 import { _edtHideCommit } from './hide.ts';
-
-const section = 'entity_details';
 
 /** The fields that were added to the form, under keys of their own. */
 function addedFields(changed: ReadonlyMap<string, string>): [key: string, value: string][] {
@@ -25,10 +24,7 @@ function addedFields(changed: ReadonlyMap<string, string>): [key: string, value:
 function changesIn(form: HTMLElement, { type, record }: PageState): Fields {
   const changed = changedFields(form);
   const known = [...changed].filter(([name]) => !/^new(Name|Value)\d+$/.test(name));
-  const typed = known.map(([key, text]): [string, unknown] => {
-    if (typeof record[key] === 'boolean') return [key, text === 'true'];
-    return [key, asStored(type, key, _edtFieldType(key, record[key], type), text)];
-  });
+  const typed = known.map(([key, text]): [string, unknown] => [key, typedLike(record[key], String(asStored(type, key, _edtFieldType(key, record[key], type), text)))]);
   return Object.fromEntries([...addedFields(changed), ...typed]);
 }
 
@@ -43,7 +39,7 @@ async function save(state: PageState, form: HTMLElement): Promise<string | undef
 }
 
 /** Saves the open form of a record and shows the record again. */
-export async function _edtDetailsSave(): Promise<void> {
+export async function _edtDetailsSave(section: string = 'entity_details'): Promise<void> {
   const state = on._entityDetailState;
   const form = document.getElementById('edtForm');
   if (!state || !form) return;

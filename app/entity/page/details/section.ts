@@ -6,6 +6,7 @@ import { loadCoreDesigns } from '../band/design.ts';
 import { loadTypeDefinitions } from '../type-definitions.ts';
 import { _cardCoreRows } from './core-rows.ts';
 import './details.css';
+import { dealForm, toggleOppDetailEdit } from './deal-form.ts';
 import { toggleForm } from './edit.ts';
 import { _edtDetailsForm } from './form.ts';
 import { designButton, detailsActions } from './head-actions.ts';
@@ -38,7 +39,7 @@ registerSection({
   },
   headerActions: (context) => (context.mode === 'room' || on._isMirror(context) ? '' : detailsActions(context)),
   editFields: toggleForm,
-  saveFields: _edtDetailsSave,
+  saveFields: () => _edtDetailsSave(),
   renderEntity: (context) => (on._cardEditing('entity_details') ? _edtDetailsForm(context) : detailsView(context)),
 });
 
@@ -53,7 +54,10 @@ registerSection({
   fits: ['opportunity'],
   headerActions: (context) =>
     context.mode === 'room' || on._isMirror(context) ? '' : designButton('opportunity', 'Arrange this card — fields up with the stats, sections, widths (applies to all deals)'),
+  editFields: () => toggleOppDetailEdit(!on._cardEditing('opportunity_details')),
+  saveFields: () => _edtDetailsSave('opportunity_details'),
   renderEntity(context) {
+    if (on._cardEditing('opportunity_details')) return dealForm(context);
     return html`<dl class="facts">${_cardCoreRows(context)}</dl>${on._zvCoreDesign(context.type, context.record)?.body}`;
   },
 });

@@ -1,4 +1,4 @@
-import { call, element, on } from '#core/page/handlers.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { figure } from '#core/page/kit/marks.ts';
@@ -66,6 +66,7 @@ export function cardFrame({ entry, context, head, body, arranged }: Frame): Html
     'data-edw': widthOf(entry.w),
     'data-edh': heightOf(entry.h),
     style: open,
+    onkeydown: !arranged && _cardEditing(entry.type) && call('_cardEditKey', event),
     ...folding,
   };
   const content = attributes({ class: 'card-body', 'data-cardbody': '1', hidden: folding?.['data-folded'] === '1', inert: Boolean(arranged) });

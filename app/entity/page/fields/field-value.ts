@@ -3,7 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import { figure, pill } from '#core/page/kit/marks.ts';
 import { cellText } from '#records/shared/cell-value.ts';
-import { isRefType, readRef } from '#records/shared/ref-routes.ts';
+import { isRefType, readRef, refBeside } from '#records/shared/ref-routes.ts';
 import { fmtPhoneUS } from '#records/shared/phone-number.ts';
 import { _grp, _num, _trim } from '../band/figures.ts';
 import { _rcDate } from '../band/stat.ts';
@@ -20,7 +20,8 @@ function link(address: string, words: string): Html {
 
 /** The name of the record that a field points at, which leads there. Older records hold the reference in the field itself. */
 function reference(key: string, text: string): Html {
-  const companion = String(on._edtRefCtx?.[`${key}Ref`] ?? '');
+  const drawn = on._edtRefCtx;
+  const companion = drawn ? refBeside(drawn._type, drawn, key) : '';
   const target = companion || (readRef(text) ? text : '');
   if (!target) return html`<span title="${text}">${text}</span>`;
   const words = companion ? text : `Open the ${on._refLabelOfType(readRef(target)?.[0] ?? '').toLowerCase()}`;

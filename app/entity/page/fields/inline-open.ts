@@ -25,14 +25,20 @@ function tidy({ cell, raw, type, field }: InlineEdit, drawnAs: string): void {
   if (typed && typed.value !== String(raw ?? '')) typed.value = String(asStored(type, field, drawnAs, typed.value));
 }
 
+/** Who changed a field by the keyboard stands on its pencil again, unless they have gone on meanwhile. */
+function focusPencil({ cell, field }: InlineEdit): void {
+  const now = cell.isConnected ? cell : document.querySelector(`.card dd[data-fk="${CSS.escape(field)}"]`);
+  const { activeElement } = document;
+  if (activeElement === document.body || now?.contains(activeElement)) now?.querySelector<HTMLElement>('.tools > :last-child')?.focus();
+}
+
 /** The keys of an open editor are its own: no shortcut of the page hears them. */
 function watch(edit: InlineEdit, drawnAs: string): void {
   const typed = controlIn(edit.cell);
   const finish = (back = false): void => {
     if (on._zvInlineActive !== edit) return;
     tidy(edit, drawnAs);
-    void on._zvInlineCommit();
-    if (back) edit.cell.querySelector<HTMLElement>('button')?.focus();
+    void on._zvInlineCommit().then(() => back && focusPencil(edit));
   };
   typed?.addEventListener('keydown', (press) => {
     const { key, ctrlKey, metaKey } = press as KeyboardEvent;

@@ -6,7 +6,7 @@ import type { Incoming } from '#core/server/store.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import { recordSearch } from '#search/shared/record-search.ts';
 import { displayName } from '../../shared/record-texts.ts';
-import { isCompanion, readRef, refSearch, setRef, type RefHit } from '../../shared/ref-routes.ts';
+import { isCompanion, ownIdOf, readRef, refBeside, refSearch, setRef, type RefHit } from '../../shared/ref-routes.ts';
 import { recordType } from '../record-type.ts';
 
 /** A record may name another in several fields; their link goes with the last of them. */
@@ -22,6 +22,12 @@ export function dropStaleRefs({ record, previous }: Incoming): void {
     const shown = key.slice(0, -'Ref'.length);
     if (shown in previous && record[shown] !== previous[shown]) record[key] = '';
   }
+}
+
+/** What a built-in type keeps of a record beside its name. */
+function besides(type: string, key: string, named: AnyRecord | null): Partial<AnyRecord> {
+  const own = ownIdOf(type, key);
+  return { ...(own && { [own.field]: named?.id ?? '' }), ...(own?.type === 'contact' && { contactEmail: String(named?.['email'] ?? '') }) };
 }
 
 async function search({ api }: App, type: string, q: string): Promise<RefHit[]> {
@@ -44,9 +50,13 @@ export const answerReferences: Answered[] = [
       if (!before) return refuse(404, 'This record was not found: it may have been deleted.');
       const named = refId && isTableName(refType) ? (store.get(tableName(refType), refId) as AnyRecord | null) : null;
       if (refId && !named) return refuse(404, 'The record to link was not found: it may have been deleted.');
-      const [, earlier] = readRef(before[`${key}Ref`]) ?? readRef(before[key]) ?? [];
+      const [, earlier] = readRef(refBeside(entityType, before, key)) ?? readRef(before[key]) ?? [];
       // Nothing is awaited between the three, so that no reader finds them half done.
-      const saved = store.patch(entityType, entityId, { [key]: named ? displayName(refType, named) : '', [`${key}Ref`]: named ? `${refType}:${refId}` : '' });
+      const saved = store.patch(entityType, entityId, {
+        [key]: named ? displayName(refType, named) : '',
+        [`${key}Ref`]: named ? `${refType}:${refId}` : '',
+        ...besides(entityType, key, named),
+      });
       const linked = named && store.link(entityId, refId);
       const record = (await saved) as AnyRecord;
       await linked;
