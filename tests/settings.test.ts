@@ -8,7 +8,9 @@ test('App Lock is turned on in Settings, locks at a press, and opens with the pa
   const page = await app.open();
   const openSecurity = async (): Promise<void> => {
     await page.keyboard.press('Control+,');
-    await page.getByRole('tab', { name: 'Security' }).click();
+    await expect.poll(() => page.evaluate(() => document.activeElement?.role)).toBe('tab');
+    for (const _ of ['Appearance', 'Integrations', 'Security']) await page.keyboard.press('ArrowRight');
+    await page.keyboard.press('Enter');
   };
   await openSecurity();
   await page.getByLabel('Passphrase', { exact: true }).fill('short');

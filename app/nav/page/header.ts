@@ -20,7 +20,7 @@ declare module '#core/shared/config.ts' {
 
 function portraitOf({ userName, callerName, userEmail, avatar: picture }: Config): Html {
   const name = userName || callerName || userEmail || '';
-  return html`<button type="button" class="me" title="${name || 'Settings'}" onclick="${call('goPanel', 'config')}">
+  return html`<button type="button" class="me" title="Settings (${onMac ? '⌘' : 'Ctrl '},)" onclick="${call('goPanel', 'config')}">
     ${avatar({ name: name || '?', picture, size: 24 })}<span class="unseen">${name} Settings</span>
   </button>`;
 }

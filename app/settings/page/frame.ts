@@ -33,7 +33,10 @@ export async function openSettings(place: HTMLElement): Promise<void> {
     place.querySelector('#cfgCards')?.append(made);
     places.set(made, { card });
   }
-  await _cfgSub(here.tab, here.sub);
+  const drawn = _cfgSub(here.tab, here.sub);
+  // Whoever came by keyboard goes on from the tabs.
+  if (document.activeElement === document.body) place.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
+  await drawn;
 }
 
 /** Writes tabs anew; the focus stays on the one that was pressed. */
