@@ -7,7 +7,7 @@ import type { LayoutEntry } from '#entity/shared/layout.ts';
 import { fields } from '../../shared/type-definition.ts';
 import { find, openLists } from '../testing.ts';
 
-const boat = { type: 'boat', label: 'Boats', labelSingular: 'Boat', fields: ['name', 'berth', 'time'], capabilities: ['event'], relatedCards: [{ id: 'rc-1', label: 'Owners', targetType: 'contact' }] };
+const boat = { type: 'boat', label: 'Boats', labelSingular: 'Boat', fields: ['name', 'berth', 'time', 'skipper'], fieldTypes: { skipper: 'ref:contact' }, capabilities: ['event'], relatedCards: [{ id: 'rc-1', label: 'Owners', targetType: 'contact' }] };
 const alma: AnyRecord = { id: 'b1', name: 'Alma', berth: 'A 4', time: '7:00 PM ET' };
 const links = [
   { id: 'c1', entityId: 'c1', entityType: 'contact', name: 'Dana Castell', record: { id: 'c1', company: 'Marsvik' } },
@@ -64,8 +64,25 @@ test('a new record needs a name, and is not stored beside one that it repeats be
   expect(find('#_ceSaveDupWarn').textContent).toContain('Possible duplicates: birch lane (92%)');
   expect(sent('/api/entity/boat')).toBeUndefined();
   await on._customEntitySaveForce();
-  expect([sent('/api/entity/boat'), toast()]).toEqual([{ record: { name: 'Birch Lane', time: '7:00 PM ET' } }, 'Saved']);
+  expect([sent('/api/entity/boat'), toast()]).toEqual([{ record: { name: 'Birch Lane', time: '7:00 PM ET', skipper: '' } }, 'Saved']);
   await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));
+});
+
+test('a field that names another record points at the one that was offered; a name that two have stays a text', async () => {
+  const [dana, ...ivans] = [{ id: 'c1', name: 'Dana Castell' }, { id: 'c2', name: 'Ivan Koch' }, { id: 'c3', name: 'Ivan Koch' }].map((one) => ({ ...one, type: 'contact' }));
+  answers['/api/ref-search'] = { ok: true, results: [dana, ...ivans] };
+  answers['/api/entity/ref-set'] = { ok: true, record: alma };
+  answers['/api/entity/pre-check'] = { ok: true, duplicates: [] };
+  for (const [skipper, pointed] of [['Ivan Koch', undefined], ['Dana Castell', { entityType: 'boat', entityId: 'b9', key: 'skipper', refType: 'contact', refId: 'c1' }]] as const) {
+    await on._etNewRecord('boat');
+    type('cef_name', 'Tern');
+    type('cef_skipper', skipper);
+    await on._ceFindRef('skipper', 'ref:contact', skipper);
+    await vi.waitFor(() => expect(document.querySelectorAll('#cefl_skipper option')).toHaveLength(3));
+    await on._customEntitySave();
+    expect(sent('/api/entity/ref-set')).toEqual(pointed);
+    await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));
+  }
 });
 
 test('the open record is changed without a check for repeats; a refusal keeps the form', async () => {
