@@ -29,7 +29,7 @@ test('a long list ends in the number of its older rows', () => {
 });
 
 test('a file that is gone is told', async () => {
-  await on._mailFileSave('m1', 0, 'Plan.pdf');
+  await on._mailFileOpen('m1', 0, 'Plan.pdf', '');
   expect(document.querySelector('.toast')?.textContent).toMatch(/Could not open Plan\.pdf\s*It is not kept here\./);
 });
 

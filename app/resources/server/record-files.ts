@@ -1,14 +1,16 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { refuse } from '#core/server/reply.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
 import { mailFiles } from '#mail/server/door.ts';
 import type { Email, StoredFile } from '#mail/shared/message.ts';
 import { recordMail, type HistoryMail } from '#mail/shared/record-mail.ts';
 import { _zvAttMetaOf } from '#mail/shared/slim-files.ts';
 import { _docCategoryOf } from '#records/shared/document-category.ts';
-import { mailFile, recordFiles, removeMailFile, type FileEntry } from '../shared/files.ts';
-import { asDownload } from './documents/inline.ts';
+import { mailFile, mailSheet, recordFiles, removeMailFile, type FileEntry } from '../shared/files.ts';
+import { asDownload, asShown } from './documents/inline.ts';
+import { copyOf, findMailFile } from './documents/mail-file.ts';
+import { readSheet } from './documents/read-sheet.ts';
 
 async function filed({ store }: App, entityId: string): Promise<FileEntry[]> {
   const documents = await store.find('document', { entityId });
@@ -47,6 +49,8 @@ async function remove({ store, use }: App, mail: Email, index: number): Promise<
   use(mailFiles).forget(mail.id, index);
 }
 
+const place = { emailId: z.string(), idx: z.string().regex(/^\d+$/) };
+
 export const answerFiles: Answered[] = [
   answer(recordFiles, { id: z.string(), type: z.string() }, async ({ id, type }, app) => {
     const files = (await Promise.all([filed(app, id), mailed(app, type, id)])).flat();
@@ -58,10 +62,13 @@ export const answerFiles: Answered[] = [
     await remove(app, mail, idx);
     return { ok: true };
   }),
-  answer(mailFile, { emailId: z.string(), idx: z.string().regex(/^\d+$/) }, ({ emailId, idx }, app) => {
-    const mail = app.store.get('email', emailId);
-    const bytes = mail && app.use(mailFiles).read(mail, Number(idx));
-    const name = mail?.attachments?.[Number(idx)]?.name;
-    return bytes ? asDownload(name || 'file', bytes) : refuse(404, 'This file is not kept here; it is still in your mailbox.');
+  answer(mailFile, { ...place, inline: z.coerce.number().pipe(z.literal(1)).optional() }, async ({ emailId, idx, inline }, app) => {
+    const file = findMailFile(app, emailId, Number(idx));
+    if (file instanceof Reply) return file;
+    return inline ? asShown(await copyOf(file), file.name, file.mime) : asDownload(file.name, file.bytes);
+  }),
+  answer(mailSheet, { ...place, sheet: z.coerce.number().int().min(0).optional() }, async ({ emailId, idx, sheet = 0 }, app) => {
+    const file = findMailFile(app, emailId, Number(idx));
+    return file instanceof Reply ? file : readSheet({ path: await copyOf(file), sheet });
   }),
 ];

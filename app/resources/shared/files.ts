@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import type { SheetView } from './document.ts';
 
 /** A file that has to do with a record: filed as a document, or sent along with a mail. */
 export interface FileEntry {
@@ -24,5 +25,6 @@ export interface FileEntry {
 export const recordFiles: Route<{ id: string; type: string }, { ok: true; files: FileEntry[] }> = route('GET', '/api/record-files/:id');
 /** Takes a file out of the mail that it came with. */
 export const removeMailFile: Route<{ emailId: string; idx: number }, { ok: true }> = route('POST', '/api/mail-file/remove');
-/** The bytes of a file that came with a mail. */
-export const mailFile: Route<{ emailId: string; idx: string }, unknown> = route('GET', '/api/mail-file/:emailId/:idx');
+/** A file that came with a mail: with `inline` in a form that a window can show, and that runs nothing. */
+export const mailFile: Route<{ emailId: string; idx: string; inline?: 1 }, unknown> = route('GET', '/api/mail-file/:emailId/:idx');
+export const mailSheet: Route<{ emailId: string; idx: string; sheet?: number }, SheetView> = route('GET', '/api/mail-file/:emailId/:idx/sheet');

@@ -18,10 +18,10 @@ function whoOf({ src, dir, from }: FileEntry): string {
   return dir === 'in' ? `from ${on._zvMailHeaderName(from) || from}` : 'sent by you';
 }
 
-/** How a file opens: a document in the card or over the page, what a mail brought as a download. */
+/** How a file opens: a document in the card or over the page, what a mail brought over the page. */
 function pressOf({ docId, emailId, idx = 0, name, mime }: FileEntry, inCard: boolean): ReturnType<typeof call> | undefined {
   if (docId) return inCard ? call('_zvDocOpenViewer', docId, name, mime, element) : call('_zvTlDocOpen', docId, name, mime);
-  return emailId ? call('_mailFileSave', emailId, idx, name) : undefined;
+  return emailId ? call('_mailFileOpen', emailId, idx, name, mime) : undefined;
 }
 
 /** A file: its name, what it is and who sent it, and its day. */

@@ -4,14 +4,15 @@ import { registerSection, type CardContext } from '#core/page/sections.ts';
 import type { Document } from '../../shared/document.ts';
 import { kindOf } from '../../shared/file-kind.ts';
 import { keepPane } from '../viewer/pane.ts';
-import { inlineAddress } from '../viewer/read-shown.ts';
+import { documentSource } from '../viewer/source.ts';
 
 /** A document by itself, as other features show it among their own words. */
 function still({ id, record }: CardContext): Html {
   const { filename = '', name = filename, mimeType, extractedText } = record as Document;
   const kind = kindOf(filename || name, mimeType);
-  if (kind === 'picture') return html`<div class="doc-pane"><img${attributes({ src: inlineAddress(id), alt: name })} /></div>`;
-  if (kind === 'pdf') return html`<div class="doc-pane"><iframe${attributes({ src: inlineAddress(id), title: name })}></iframe></div>`;
+  const src = documentSource(id, name, '').shown;
+  if (kind === 'picture') return html`<div class="doc-pane"><img${attributes({ src, alt: name })} /></div>`;
+  if (kind === 'pdf') return html`<div class="doc-pane"><iframe${attributes({ src, title: name })}></iframe></div>`;
   return extractedText ? html`<div class="doc-pane"><pre tabindex="0">${extractedText}</pre></div>` : empty({ text: 'There is nothing to read in this file yet.' });
 }
 

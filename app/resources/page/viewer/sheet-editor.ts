@@ -3,6 +3,7 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { saveSheet, type Grid, type SheetView } from '../../shared/document.ts';
+import type { Source } from './source.ts';
 import { saving, showAgain } from './text-editor.ts';
 
 /** A cell's text can be typed over, unless a formula fills it. */
@@ -12,31 +13,33 @@ function cell(text: string, row: number, column: number, fixed: boolean): Html {
   return html`<td${attributes({ class: figure, ...own })}>${text}</td>`;
 }
 
-function tabs(docId: string, { sheets, sheet }: SheetView): Html | false {
-  const one = (name: string, at: number): Html => button({ label: name, small: true, on: at === sheet, press: call('_zvDocOpenViewer', docId, '', '', null, at) });
+function tabs({ turnTo }: Source, { sheets, sheet }: SheetView): Html | false {
+  const one = (name: string, at: number): Html => button({ label: name, small: true, on: at === sheet, press: turnTo(at) });
   return sheets.length > 1 && html`<nav>${sheets.map(one)}</nav>`;
 }
 
-/** A sheet as a table; that of a workbook can be written on, with an empty row for more. */
-export function sheetTable(docId: string, view: SheetView): { body: Html; actions?: Html } {
+/** A sheet as a table; that of a workbook that is filed can be written on, with an empty row for more. */
+export function sheetTable(source: Source, view: SheetView): { body: Html; actions?: Html } {
   const { rows, total, sheet, formulas } = view;
+  const { docId } = source;
+  const isOpen = docId !== undefined && formulas !== undefined;
   const columns = Math.max(1, ...rows.map((row) => row.length));
   const filled = new Set(formulas);
-  const lines = formulas && rows.length === total ? [...rows, []] : rows;
+  const lines = isOpen && rows.length === total ? [...rows, []] : rows;
   const draw = (row: string[], at: number): Html =>
     html`<tr>
       <th scope="row">${at + 1}</th>
-      ${Array.from({ length: columns }, (_, column) => cell(row[column] ?? '', at, column, !formulas || filled.has(`${at},${column}`)))}
+      ${Array.from({ length: columns }, (_, column) => cell(row[column] ?? '', at, column, !isOpen || filled.has(`${at},${column}`)))}
     </tr>`;
   const notes = [
     rows.length < total && `The first ${rows.length} of ${total.toLocaleString()} rows.`,
-    formulas?.length && 'Cells with a formula are worked out when a spreadsheet program opens the file.',
+    isOpen && formulas.length > 0 && 'Cells with a formula are worked out when a spreadsheet program opens the file.',
   ].filter(Boolean);
   const typed = call('_zvSheetTyped', event);
-  const body = html`${tabs(docId, view)}
+  const body = html`${tabs(source, view)}
     <div class="doc-sheet"><table${attributes({ id: 'zvSheetTbl', onfocusin: typed, onkeydown: typed, oninput: typed })}>${lines.map(draw)}</table></div>
     ${notes.length > 0 && html`<p class="muted sm">${notes.join(' ')}</p>`}`;
-  return formulas ? { body, actions: button({ label: 'Save to .xlsx', small: true, press: call('_zvSheetEditSave', docId, sheet, element) }) } : { body };
+  return isOpen ? { body, actions: button({ label: 'Save to .xlsx', small: true, press: call('_zvSheetEditSave', docId, sheet, element) }) } : { body };
 }
 
 /** A cell that is entered is typed over, as in any spreadsheet; Enter goes to the one below. */

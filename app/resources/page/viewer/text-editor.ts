@@ -4,7 +4,7 @@ import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { saveText } from '../../shared/document.ts';
 import { _entityDocsCache } from './pane.ts';
-import { readShown } from './read-shown.ts';
+import { documentSource, readShown } from './source.ts';
 
 /** Opens a document's text to write on, in the pane that shows it. */
 export async function _zvDocEditOpen(docId: string, filename = ''): Promise<void> {
@@ -12,7 +12,7 @@ export async function _zvDocEditOpen(docId: string, filename = ''): Promise<void
   if (!pane) return;
   let text: string;
   try {
-    text = await (await readShown(docId)).text();
+    text = await (await readShown(documentSource(docId, filename, '').shown)).text();
   } catch (error) {
     return void on.showToast({ kind: 'error', title: 'Could not load the file', msg: (error as Error).message });
   }

@@ -5,10 +5,10 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
 import type { CellsJob } from '#core/server/workbook/save-cells.ts';
-import { documentSheet, saveSheet, saveText, type SheetView } from '../../shared/document.ts';
+import { documentSheet, saveSheet, saveText } from '../../shared/document.ts';
 import { isText } from '../../shared/file-kind.ts';
+import { readSheet } from './read-sheet.ts';
 import { searchable } from './searchable.ts';
-import type { SheetJob } from './sheet-thread.ts';
 import { findFile, type StoredFile } from './stored-file.ts';
 
 /** The old text or the new one stands in the file at any moment. */
@@ -18,11 +18,6 @@ async function writeText(app: App, { document, path, name }: StoredFile, text: s
   await rename(`${path}.new`, path);
   const changed = await app.store.patch('document', document.id, { ...searchable(text), size: Buffer.byteLength(text) });
   return { ok: true, reextracted: Boolean(changed) };
-}
-
-function readSheet(job: SheetJob): Promise<SheetView | Reply> {
-  const unread = (): Reply => refuse(415, 'This sheet can’t be read here. Save the file to open it elsewhere.');
-  return inThread<SheetJob, SheetView>(new URL('./sheet-thread.ts', import.meta.url), job).catch(unread);
 }
 
 async function writeSheet(app: App, { document }: StoredFile, job: CellsJob): Promise<{ ok: true; sheet: string } | Reply> {
