@@ -110,7 +110,7 @@ test('a half typed address is not sent; a full one is, in lower case', async () 
 });
 
 test('contacts on file are found once typing pauses, and put on a company by moving them', async () => {
-  const contacts = [{ id: 'p1', firstName: 'Ann' }, { id: 'p2', firstName: 'Bo', company: 'Birch' }];
+  const contacts = [{ id: 'p1', firstName: 'Ann' }, { id: 'p2', firstName: 'Bo', company: 'Birch', companyId: 'c9' }];
   Object.assign(served.answers, { '/api/allcontacts': { contacts }, '/api/company-contacts': { ok: true, links: [member('p1', 'Ann')] }, '/api/contact-move': { ok: true } });
   await on._coAddContact();
   const states = (): (string | null)[] => [...document.querySelectorAll('.ec-pick-state')].map(({ textContent }) => textContent);
@@ -121,6 +121,10 @@ test('contacts on file are found once typing pauses, and put on a company by mov
   for (const row of document.querySelectorAll('#ecPickList .two')) await Promise.all([on._ecPickLink('company', 'c1', row), on._ecPickLink('company', 'c1', row)]);
   expect(served.asked.filter(({ path }) => path === '/api/contact-move').map(({ body }) => body)).toEqual([{ contactId: 'p2', toCompanyId: 'c1' }]);
   expect(states()).toEqual(['✓ on here', '✓ added']);
+  const undo = [...document.querySelectorAll<HTMLElement>('.toast button')].find(({ textContent }) => textContent === 'Undo')!;
+  undo.click();
+  await vi.waitFor(() => expect(states()).toEqual(['✓ on here', '+ Add']));
+  expect(served.asked.findLast(({ path }) => path === '/api/contact-move')?.body).toEqual({ contactId: 'p2', toCompanyId: 'c9' });
 });
 
 test('people found in a note are shown one after another; a scan that failed is never silent', async () => {

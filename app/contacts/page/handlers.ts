@@ -1,7 +1,7 @@
 export { _firstNameCanon as _zvNickCanon } from '../shared/first-names.ts';
 export { _edCoCreateGo } from './account-for-contact.ts';
 export { _coAddContact, _entityAddContact } from './add/open.ts';
-export { _ecPickHave, _ecPickLink, _ecPickSearch, _ecPickSeq, _ecPickT } from './add/pick.ts';
+export { _ecPickBack, _ecPickHave, _ecPickLink, _ecPickSearch, _ecPickSeq, _ecPickT } from './add/pick.ts';
 export { _entityContactObjs, _entitySeqCache } from './card/directory.ts';
 export { _entityContactMenu, _setPrimaryContact } from './card/menu.ts';
 export { _zvTlContactMail } from './card/person-row.ts';

@@ -22,12 +22,12 @@ const free = '+ Add';
 function pickRow(type: string, recordId: string, contact: Contact & { contactId?: string }): Html | undefined {
   const id = contact.contactId || contact.id;
   if (!id) return undefined;
-  const { firstName = '', lastName = '', email = '', jobTitle, company } = contact;
+  const { firstName = '', lastName = '', email = '', jobTitle, company, companyId } = contact;
   const name = `${firstName} ${lastName}`.trim() || email || id;
   const has = _ecPickHave.has(id);
   const state = html`<span${attributes({ class: has ? 'ec-pick-state ok' : 'ec-pick-state' })}>${has ? here : free}</span>`;
   const detail = [jobTitle, company, email].filter(Boolean).join(' · ');
-  return row({ title: name, detail: html`<span class="cut">${detail}</span>`, mark: avatar({ name }), actions: state, press: call('_ecPickLink', type, recordId, element), more: { 'data-cid': id } });
+  return row({ title: name, detail: html`<span class="cut">${detail}</span>`, mark: avatar({ name }), actions: state, press: call('_ecPickLink', type, recordId, element), more: { 'data-cid': id, 'data-from': companyId, 'data-name': name } });
 }
 
 async function search(type: string, recordId: string, q: string, own: number): Promise<void> {
@@ -62,6 +62,20 @@ export async function putOnRecord(type: string, recordId: string, contactId: str
 
 const busy = new WeakSet<Element>();
 
+/** Whoever is put on a company leaves another: that is told, and can be taken back. */
+function offerWayBack({ cid = '', from, name = '' }: DOMStringMap): void {
+  if (from) on.showToast({ kind: 'success', title: `${name} was moved here`, duration: 8000, actionLabel: 'Undo', onclickJs: call('_ecPickBack', cid, from) });
+}
+
+export async function _ecPickBack(contactId: string, companyId: string): Promise<void> {
+  const answer = await putOnRecord('company', companyId, contactId);
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not move them back', msg: answer.error });
+  _ecPickHave.delete(contactId);
+  const state = document.querySelector(`[data-cid="${CSS.escape(contactId)}"] .ec-pick-state`);
+  if (state) Object.assign(state, { textContent: free, className: 'ec-pick-state' });
+  await on._entityDetailRefresh();
+}
+
 /** Puts the contact of a pressed row on the record; the list stays open for more. */
 export async function _ecPickLink(type: string, recordId: string, pressed: Element): Promise<void> {
   const line = pressed.closest<HTMLElement>('[data-cid]');
@@ -79,5 +93,6 @@ export async function _ecPickLink(type: string, recordId: string, pressed: Eleme
   _ecPickHave.add(id);
   state.textContent = '✓ added';
   state.classList.add('ok');
+  if (type === 'company') offerWayBack(line.dataset);
   await on._entityDetailRefresh();
 }

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element, on } from '#core/page/handlers.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, textArea } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
@@ -28,7 +28,7 @@ function productCard(id: string, metrics: readonly string[]): Html {
 function answerCell(metric: string, { values, valuesMeta }: DealMetrics): Html {
   const { source, who = '', at = '' } = valuesMeta[metric] ?? {};
   const by = source === 'zone' && html`<span class="grow"></span><span title="${[who, at.slice(0, 10)].filter(Boolean).join(', ')}">from the buyer</span>`;
-  return field({ label: metric, value: values[metric] ?? '', over: true, more: { class: 'pmOppVal', 'data-k': metric }, ...(by && { end: by }) });
+  return field({ label: metric, value: values[metric] ?? '', over: true, more: { class: 'pmOppVal', 'data-k': metric, onkeydown: call('_pmOppKey', event) }, ...(by && { end: by }) });
 }
 
 function dealCard(id: string, pm: DealMetrics): Html {

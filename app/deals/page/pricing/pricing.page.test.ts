@@ -35,6 +35,9 @@ test('what leaves a deal’s card is what stands on it, with who answered', asyn
   await draw('opportunity', 'o1');
   const input = document.querySelector<HTMLInputElement>('[data-k="Rooms, all"]')!;
   input.value = 'a "big" one';
+  served.answers['POST /api/pricing-metrics'] = { ok: true };
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await vi.waitFor(() => expect(document.getElementById('pmOppMsg_o1')?.textContent).toBe('Saved'));
   expect((await on._pmRows('opportunity', 'o1'))?.rows).toEqual([
     ['', 'Seats', '12', 'seller', '', ''],
     ['Sites', 'Town', 'Astoria', 'buyer, in the zone', 'Dana', '2026-12-03'],

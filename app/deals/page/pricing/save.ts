@@ -26,3 +26,10 @@ export async function _pmProductSave(id: string, button: HTMLButtonElement): Pro
 export function _pmOppSave(id: string, button: HTMLButtonElement): Promise<void> {
   return saved(button, `pmOppMsg_${id}`, ask(saveAnswers, { opportunityId: id, values: typedAnswers(), source: 'seller' }), () => 'Saved');
 }
+
+/** Enter saves the answers, from any of them. */
+export function _pmOppKey(pressed: KeyboardEvent): void {
+  if (pressed.key !== 'Enter' || pressed.isComposing) return;
+  pressed.preventDefault();
+  (pressed.target as Element).closest('.form')?.nextElementSibling?.querySelector('button')?.click();
+}
