@@ -72,6 +72,6 @@ export function openFloat(anchor: Anchor, { content, label, look = 'pop', side =
   // The page may be zoomed to the user's font size; the window is not.
   made.style.left = `${left / made.currentCSSZoom}px`;
   made.style.top = `${top / made.currentCSSZoom}px`;
-  made.querySelector<HTMLElement>('[autofocus], input, button, [tabindex]')?.focus();
+  made.querySelector<HTMLElement>('[autofocus], :is(input, button, [tabindex]):not([disabled])')?.focus();
   return made;
 }

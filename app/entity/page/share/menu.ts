@@ -39,7 +39,7 @@ function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
   return [
     ...(toContacts && onMac ? [{ ...contacts, run: () => toContacts(type, id, nameOf(record, id)) }] : []),
     ...(chip ? [{ id: 'edVcf', icon: 'download', label: 'vCard (.vcf)', detail: 'click to save, or drag into Contacts, Mail or the Finder' } as const] : []),
-    { icon: 'mail', label: 'Email it', detail: `a new mail with the ${noun}’s name, phone and address`, run: () => on._zvShareEmail() },
+    { icon: 'mail', label: 'Email it', detail: `a new mail with the ${noun}’s details`, run: () => on._zvShareEmail() },
   ];
 }
 

@@ -18,7 +18,7 @@ function noteWays(note: Note): Html {
   return html`<div class="note-ways">
     ${toneChip(note)}${scopeChip(note)}<span class="grow"></span>
     ${_noteIsMeeting(note) && button({ label: evaluate, icon: 'sparkle', small: true, press: call('_noteEvaluateMeeting', id, element) })}
-    ${_noteIsMeeting(note) && button({ label: 'Share', icon: 'share', small: true, press: call('_zvTxShare', id, element), more: { 'aria-haspopup': 'menu' } })}
+    ${_noteIsMeeting(note) && iconButton({ label: 'Share this meeting', icon: 'share', small: true, press: call('_zvTxShare', id, element), more: { 'aria-haspopup': 'menu' } })}
     ${previousText !== undefined && button({ label: 'Undo edit', icon: 'undo', small: true, press: call('_zvNoteEditUndo', id) })}
     ${button({ label: 'Tag', icon: 'tag', small: true, press: call('_noteRelateOpen', id) })}
     ${button({ label: 'Edit', icon: 'pencil', small: true, press: call('_zvNoteEditOpen', id) })}
