@@ -135,6 +135,24 @@ test('a note begun in the card’s head tags who is picked, and is filed on the 
   expect(sent).toMatchObject({ record: { entityType: 'company', entityId: 'co-1', companyId: 'co-1', mentions } });
 });
 
+test('a saved note is given its people and its deal, and the effects are told', async () => {
+  answers['/api/entity-search'] = () => {
+    const ofType = asked.at(-1)?.query.get('type');
+    return { ok: true, results: ofType === 'opportunity' ? [{ id: 'd1', name: 'Renewal' }] : [{ id: 'c1', name: 'Dana Castell' }, { id: 'c2', name: 'Tomas' }] };
+  };
+  on._zvNoteJumpTo('n2');
+  await on._noteRelateOpen('n2');
+  const people = [...document.querySelectorAll<HTMLInputElement>('.nrC')];
+  expect(people.map(({ value, checked }) => [value, checked])).toEqual([['c1', true], ['c2', false]]);
+  people[1]?.click();
+  document.querySelector<HTMLSelectElement>('#nrOpp')!.value = 'd1';
+  answers['/api/note-relate'] = { ok: true, note: { id: 'n2', opportunityName: 'Renewal' }, backfilled: 3, joinedDeal: [{ id: 'c2', name: 'Tomas' }] };
+  [...document.querySelectorAll<HTMLButtonElement>('#noteRelate footer button')].at(-1)?.click();
+  await vi.waitFor(() => expect(toasts()).toEqual(['Note related']));
+  expect(document.querySelector('.toast')?.textContent).toContain('2 tagged · related to Renewal · 3 activity rows updated · Tomas added to the deal');
+  expect(asked.find(({ path }) => path === '/api/note-relate')?.body).toMatchObject({ id: 'n2', mentions: [{ id: 'c1' }, { id: 'c2', label: 'Tomas' }], opportunityId: 'd1' });
+});
+
 test('without a record the note window asks where the note goes', async () => {
   await on.goPanel('summary');
   answers['/api/company-list'] = { companies: [{ id: 'co-1', name: 'Marsvik' }, { id: 'co-2', name: 'Harlow' }] };

@@ -15,18 +15,23 @@ interface Relating {
 }
 export let _noteRelState: Relating | null = null;
 
+async function near(type: 'contact' | 'opportunity', scope: string): Promise<RecordHit[]> {
+  const answer = await ask(recordSearch, { q: '', type, scope });
+  return answer.ok ? answer.results : [];
+}
+
 /** Asks which people and which deal a saved note is about. */
 export async function _noteRelateOpen(noteId: string): Promise<void> {
   const note = _ceNotesCache[noteId];
   if (!note) return;
   const { entityType = '', entityId = '', companyId } = note;
-  const near = await ask(recordSearch, { q: '', scope: companyId ? `company:${companyId}` : `${entityType}:${entityId}` });
-  const hits = near.ok ? near.results : [];
+  const scope = companyId ? `company:${companyId}` : `${entityType}:${entityId}`;
+  const [contacts, deals] = await Promise.all([near('contact', scope), near('opportunity', scope)]);
   const tagged = new Set(taggedPeople(note));
   const known = mentionsOf(note).flatMap(({ id = '', label = '' }): [string, string][] => (tagged.has(id) ? [[id, label]] : []));
-  const people = hits.filter(({ entityType: type }) => type === 'contact').map(({ id, name }): [string, string] => [id, name]);
+  const people = contacts.map(({ id, name }): [string, string] => [id, name]);
   _noteRelState = { noteId, names: Object.fromEntries([...known, ...people]), opportunityId: note.opportunityId ?? '' };
-  openRelate(tagged, hits.filter(({ entityType: type }) => type === 'opportunity'));
+  openRelate(tagged, deals);
 }
 
 function openRelate(tagged: ReadonlySet<string>, deals: RecordHit[]): void {
