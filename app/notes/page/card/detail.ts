@@ -16,7 +16,7 @@ function noteWays(note: Note): Html {
   const { id, aiEvaluation, previousText } = note;
   const evaluate = aiEvaluation ? 'Evaluate again' : 'Evaluate';
   return html`<div class="note-ways">
-    ${toneChip(note)}${scopeChip(note)}<span class="grow"></span>
+    ${toneChip(note)}${!_noteIsMeeting(note) && scopeChip(note)}<span class="grow"></span>
     ${_noteIsMeeting(note) && button({ label: evaluate, icon: 'sparkle', small: true, press: call('_noteEvaluateMeeting', id, element) })}
     ${_noteIsMeeting(note) && iconButton({ label: 'Share this meeting', icon: 'share', small: true, press: call('_zvTxShare', id, element), more: { 'aria-haspopup': 'menu' } })}
     ${previousText !== undefined && button({ label: 'Undo edit', icon: 'undo', small: true, press: call('_zvNoteEditUndo', id) })}

@@ -5,6 +5,7 @@ import { button, chip, openDialog } from '#core/page/kit.ts';
 import type { Note } from '../../shared/note.ts';
 import { deleteNote, setNoteMeta, type NoteMeta, type Scope, type Tone } from '../../shared/note-routes.ts';
 import { _noteToneInfo } from '../../shared/tone.ts';
+import { _noteMeetingPills } from '../meeting/pills.ts';
 import { _ceNotesCache, updateCached } from './cache.ts';
 
 const toneClass = { Positive: 'green', Negative: 'red', Neutral: 'muted' };
@@ -67,6 +68,9 @@ export async function _setNoteMeta(noteId: string, field: 'tone' | 'scope', valu
     const chip = document.getElementById(id);
     if (chip) chip.outerHTML = fresh.text;
   }
+  // The scope of a meeting stands among its pills.
+  const pills = document.querySelector(`#${CSS.escape(`ntdet_${noteId}`)} > .note-pills`);
+  if (pills) pills.outerHTML = String(_noteMeetingPills(note));
   _noteMetaModal(noteId);
 }
 
