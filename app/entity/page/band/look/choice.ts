@@ -38,7 +38,11 @@ export function applyLook(): void {
     root.style.removeProperty('--rc-band');
     delete root.dataset['zvBandOwn'];
   }
-  on._rcPaintBands();
+  try {
+    on._rcPaintBands();
+  } catch (error) {
+    console.warn('[band] not painted:', error);
+  }
   applying = false;
 }
 
