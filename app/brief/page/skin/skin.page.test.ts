@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { expose, on } from '#core/page/handlers.ts';
-import { openFrame } from '#core/page/testing.ts';
-import { neighbours } from '../neighbours.ts';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve, type Served } from '#core/page/testing.ts';
 
+let served: Served;
 const section = (key: string, title: string): string => `<section data-zvbsec="${key}"><div><span style="color:red">${title}</span> <small>3</small></div><p>${key}</p></section>`;
 const drawn = `<div>
   <header data-zvb="head">Good morning</header><p data-zvb="line">3 things</p>
@@ -10,26 +10,32 @@ const drawn = `<div>
   <div data-zvb="lanes"><div data-zvb="main">${section('hot', '🔥 Hot right now')}
     <div id="closing"><b>Closing this week</b></div><div id="plain"><i style="font-weight:400">Closing words</i></div><div id="long"><b>Closing ${'x'.repeat(70)}</b></div></div>
   <div data-zvb="side"><div>Today</div></div></div></div>`;
-const draw = async (): Promise<void> => void (document.getElementById('briefBody')!.innerHTML = drawn);
 const all = (selector: string): string[] => [...document.querySelectorAll(selector)].map((one) => one.textContent.replace(/\s+/g, ' ').trim());
 const hasIcon = (id: string): boolean => document.querySelector(`#${id} .zvb-icon`) !== null;
 
+/** The page as another drawing would leave it, with these counts known. */
+async function draw(summary?: object): Promise<void> {
+  served.answers['/api/morning-brief'] = { ok: true, summary, today: [], meetings: [], hot: [], stalling: [], closing: [] };
+  await on._briefRenderPage();
+  document.getElementById('briefBody')!.innerHTML = drawn;
+}
+
 beforeEach(async () => {
+  served = serve({});
   openFrame();
   document.body.insertAdjacentHTML('beforeend', '<div id="briefBody">Loading your brief…</div>');
   await import('../index.ts');
-  if (!('_briefRenderPage' in window)) expose({ _briefRenderPage: async () => (await Promise.resolve(), draw()) });
 });
 
-test('each drawing of the brief is laid out: counts above, the work beside the day', async () => {
-  neighbours._briefData = { summary: { hot: 3, drafts: 0, today: 2 } };
+test('a drawn brief is laid out once: counts above, the work beside the day', async () => {
   on.skinBrief();
   expect(all('#briefBody')).toEqual(['Loading your brief…']);
-  await (window as unknown as { _briefRenderPage(): Promise<void> })._briefRenderPage();
+  await draw({ hot: 3, drafts: 0, today: 2 });
+  on.skinBrief();
   const once = document.getElementById('briefBody')!.innerHTML;
   on.skinBrief();
   expect(document.getElementById('briefBody')!.innerHTML).toBe(once);
-  expect([all('.zvb-tile'), all('[data-zvb=side] > *'), all('.wide'), all('.zvb-band > [data-zvb=line]')]).toEqual([['2 due today', '3 hot people'], ['Ideas', 'Quota', 'Today'], ['Agents wait'], []]);
+  expect([all('.zvb-tile'), all('[data-zvb=side] > *'), all('.wide'), all('.zvb-band > [data-zvb=line]')]).toEqual([['2 due today', '3 leads that fit'], ['Ideas', 'Quota', 'Today'], ['Agents wait'], []]);
   expect([all('.zvb-title'), ['closing', 'plain', 'long'].map(hasIcon)]).toEqual([['Hot right now', 'Closing this week'], [true, false, false]]);
   const shown = vi.spyOn(Element.prototype, 'scrollIntoView').mockReturnValue();
   for (const key of ['h"ot', 'today', 'drafts']) on._zvbJump(key);
@@ -37,12 +43,13 @@ test('each drawing of the brief is laid out: counts above, the work beside the d
 });
 
 test('a quiet day says so; without counts the summary line stays', async () => {
-  neighbours._briefData = { summary: { hot: 0 } };
-  await draw();
+  await draw({ hot: 0 });
   on.skinBrief();
   expect(all('.zvb-tile')).toEqual(['0 Nothing urgent']);
-  neighbours._briefData = {};
   await draw();
   on.skinBrief();
   expect([all('.zvb-tile'), all('.zvb-band > [data-zvb=line]')]).toEqual([[], ['3 things']]);
+  served.answers['/api/morning-brief'] = { ok: false, error: 'torn' };
+  await on._briefRenderPage();
+  expect(all('#briefBody')).toEqual(['Could not load the brief.']);
 });

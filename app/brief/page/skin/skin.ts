@@ -1,15 +1,14 @@
-import { type Handlers, wrap } from '#core/page/handlers.ts';
+import { on } from '#core/page/handlers.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
-import { neighbours } from '../neighbours.ts';
 import { tiles } from './tiles.ts';
 import { type Colour, titleAny, titleize } from './titles.ts';
 
 const SEC: { readonly [section: string]: readonly [icon: IconKey, colour: Colour] } = {
+  closing: ['clock', 'green'],
+  stalling: ['warning', 'amber'],
   hot: ['fire', 'red'],
   drafts: ['mail', 'accent'],
   linkedin: ['users', 'accent'],
-  stalling: ['warning', 'amber'],
-  engaged: ['handshake', 'green'],
 };
 
 function part(page: Element, name: string): HTMLElement | null {
@@ -22,7 +21,7 @@ function makeBand(head: HTMLElement, line: HTMLElement | null): HTMLElement {
   band.className = 'zvb-band';
   head.replaceWith(band);
   band.append(head);
-  const summary = neighbours._briefData?.summary;
+  const summary = on._briefData?.summary;
   if (summary) {
     line?.remove();
     band.insertAdjacentHTML('beforeend', tiles(summary).text);
@@ -61,19 +60,4 @@ export function skinBrief(): void {
     card.classList.add('zvb-card');
     titleAny(card);
   }
-}
-
-/** Runs once the function of that name is done, whichever of the two is loaded first. */
-function after(name: string, run: () => void): void {
-  const around = (before: (...given: unknown[]) => unknown) => (...given: unknown[]): unknown => {
-    const done = before(...given);
-    if (done instanceof Promise) return done.finally(run);
-    run();
-    return done;
-  };
-  wrap(name as keyof Handlers, 'the look of the brief', around as never);
-}
-
-export function followBrief(): void {
-  for (const draws of ['_briefRenderPage', '_briefRenderFromCache']) after(draws, skinBrief);
 }

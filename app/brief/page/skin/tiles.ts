@@ -5,11 +5,11 @@ import { html, type Html } from '#core/page/html.ts';
 const TILE: readonly (readonly [key: string, label: string])[] = [
   ['today', 'due today'],
   ['meetings', 'meetings'],
-  ['hot', 'hot people'],
+  ['closing', 'closing this week'],
+  ['stalling', 'deals that wait'],
+  ['hot', 'leads that fit'],
   ['drafts', 'drafts to send'],
   ['linkedin', 'LinkedIn touches'],
-  ['stalling', 'stalling deals'],
-  ['engaged', 'engaged, no deal'],
 ];
 
 export function tiles(summary: { readonly [key: string]: unknown }): Html {
