@@ -32,6 +32,9 @@ test('a note that names a person shows on both pages, and its promise is one tas
   const made = activities.filter(({ source }) => source === 'note').map(({ dueDate }) => new Date(`${dueDate}T00:00`).toDateString().slice(0, 3));
   expect(made).toEqual(['Tue']);
   await page.getByRole('button', { name: /^Follow up/ }).waitFor();
+  await page.getByRole('button', { name: /^Follow up/ }).click();
+  await page.getByRole('button', { name: 'See the note it comes from' }).click();
+  await page.getByText('@Dana Castell and Tomas.').last().waitFor();
   await page.getByRole('checkbox', { name: 'Follow up: done' }).click();
   await page.getByRole('button', { name: /^Follow up Elin Hale/ }).waitFor();
 });

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { instantOf } from '#records/shared/calendar-day.ts';
 import { followUpDay } from '../shared/follow-up.ts';
 import { taggedPeople, type Note } from '../shared/note.ts';
+import { promisedActivityId } from '../shared/promise.ts';
 import { _notesLooksLikeTranscript } from '../shared/speech.ts';
 import { notes } from './door.ts';
 
@@ -15,11 +16,6 @@ export async function followNote(app: App, note: Note): Promise<void> {
   for (const step of [_deriveActivitiesFromNote, _noteMentionsToOpp]) {
     await step(app, note).catch((error: Error) => app.log(`[note] ${note.id}: ${error.message}`));
   }
-}
-
-/** The task that a note's promise became; a note has one at most. */
-export function promisedActivityId(note: Pick<Note, 'id'>): string {
-  return `Act-${note.id}`;
 }
 
 /** A note that promises to follow up by some day becomes a task for that day, once however often it is saved. */

@@ -4,8 +4,9 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { mentionsOf, taggedPeople, type Mention, type Note } from '../shared/note.ts';
 import { relateNote, type Related, type Relation } from '../shared/note-routes.ts';
+import { promisedActivityId } from '../shared/promise.ts';
 import { gone } from './edit-note.ts';
-import { _noteMentionsToOpp, promisedActivityId } from './follow-note.ts';
+import { _noteMentionsToOpp } from './follow-note.ts';
 
 const mention = z.object({ id: z.string().min(1), type: z.string().optional(), label: z.string().optional() }) as z.ZodType<Mention>;
 

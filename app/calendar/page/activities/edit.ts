@@ -3,6 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import type { Activity } from '#notes/shared/activity.ts';
+import { noteBehind } from '#notes/shared/promise.ts';
 import { updateActivity } from '../../shared/activity-routes.ts';
 import { _activitiesCache } from './cache.ts';
 import { typeChoices } from './add-form.ts';
@@ -17,6 +18,7 @@ export function _activityDetailModal(id: string): void {
   earlier?.close();
   earlier?.remove();
   const { activityType = '', subject, notes, dueDate, assignee, meetingTime } = activity;
+  const noteId = noteBehind(activity);
   const settle = isOpen(activity) ? (['Mark as done', 'complete'] as const) : (['Take it up again', 'reopen'] as const);
   const opened = openDialog({
     id: 'activityDetail',
@@ -29,7 +31,7 @@ export function _activityDetailModal(id: string): void {
       field({ label: 'Time', type: 'time', value: meetingTime, more: { id: 'actEditTimeR' } }),
       field({ label: 'Who', value: assignee, more: { id: 'actEditAssignee' } }),
       textArea({ label: 'Notes', value: notes, rows: 5, more: { id: 'actEditNotes' } }),
-      html`<p id="actEditStatus" role="status"></p>`,
+      html`${noteId && button({ label: 'See the note it comes from', icon: 'note', small: true, press: call('_actShowNote', element, noteId) })}<p id="actEditStatus" role="status"></p>`,
     ],
     actions: [
       button({ label: 'Delete', icon: 'trash', kind: 'danger', press: call('_activityDelete', id) }),
@@ -40,6 +42,11 @@ export function _activityDetailModal(id: string): void {
   });
   // Enter in a line presses Save, which may be refused: the window stays.
   opened.querySelector('form')?.addEventListener('submit', (sent) => sent.preventDefault());
+}
+
+export function _actShowNote(pressed: Element, noteId: string): void {
+  on._dialogClose(pressed);
+  on._zvNoteJumpTo(noteId);
 }
 
 /** The calendar slot that the form gives an activity: a moved meeting keeps its length, one without a time leaves its slot. */

@@ -26,6 +26,8 @@ export function _zvNoteJumpTo(id: string): void {
     on.showToast({ kind: 'info', title: 'That note is not in this view', msg: 'It may be hidden by the Yours/Team or AI filter.' });
     return;
   }
+  const page = row.closest<HTMLElement>('.ed-page');
+  if (page?.hidden) on._edShowPage(page.dataset['page'] ?? '');
   row.hidden = false;
   const head = row.querySelector<HTMLElement>('[aria-expanded]');
   if (head?.ariaExpanded === 'false') head.click();

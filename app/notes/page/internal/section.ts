@@ -46,7 +46,9 @@ async function load(context: CardContext): Promise<Partial<CardContext>> {
   return { internalData: { ...answer, ...(added.length && { _autoAdded: added }) } };
 }
 
-const item = ({ title, at }: InternalItem, mark: 'users' | 'note'): Html => row({ title: html`<span class="cut">${title}</span>`, detail: '', mark: icon(mark), detailFigure: nearDay(at) });
+/** What happened stands in the record's history, where it is read. */
+const item = ({ id, title, at }: InternalItem, mark: 'users' | 'note'): Html =>
+  row({ title: html`<span class="cut">${title}</span>`, detail: '', mark: icon(mark), detailFigure: nearDay(at), press: call('_zvNoteJumpTo', id) });
 
 function draw({ internalData, record, id }: CardContext): Html {
   const summary = record['internalSummary'] as InternalSummary | string | undefined;
