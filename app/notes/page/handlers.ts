@@ -6,7 +6,7 @@ export { _zvNotesShowOlder } from './card/card.ts';
 export { _zvNoteEditCancel, _zvNoteEditOpen, _zvNoteEditSave, _zvNoteEditUndo } from './card/edit.ts';
 export { _zvNotesAiToggle, _zvNotesApplyFilters, _zvNotesFiltersToggle, _zvNotesKindSet, _zvNotesShowAi, _zvNotesViewSet } from './card/filters.ts';
 export { _deleteNote, _noteMetaModal, _setNoteMeta } from './card/meta.ts';
-export { _noteBoxKey, _zvTlNoteCompose } from './card/note-box.ts';
+export { _noteBoxKey, _noteBoxPaste, _zvTlNoteCompose } from './card/note-box.ts';
 export { _zvNoteJumpTo, _zvNoteRowToggle } from './card/open-row.ts';
 export { _roomNoteSave } from './card/room.ts';
 export { _zvNoteTxBody, _zvNoteTxToggle } from './card/transcript.ts';

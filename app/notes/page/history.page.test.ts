@@ -135,6 +135,20 @@ test('a note begun in the card’s head tags who is picked, and is filed on the 
   expect(sent).toMatchObject({ record: { entityType: 'company', entityId: 'co-1', companyId: 'co-1', mentions } });
 });
 
+test('a transcript that is pasted into the card’s head keeps its lines, and is known as one', () => {
+  const line = document.querySelector<HTMLInputElement>('.note-box input')!;
+  const paste = (text: string): boolean => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    return line.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
+  };
+  expect([paste('One line\n'), document.getElementById('zvNoteOv')]).toEqual([true, null]);
+  const talk = Array.from({ length: 12 }, (_, at) => `Dana Castell: [00:0${at % 10}:10] we need, you know, three loggers\n`).join('').trim();
+  expect(paste(talk)).toBe(false);
+  const [text, mark] = ['entityNoteText', 'entityNoteTranscript'].map((id) => document.getElementById(id) as HTMLInputElement);
+  expect([text?.value, mark?.checked, line.value]).toEqual([talk, true, '']);
+});
+
 test('a saved note is given its people and its deal, and the effects are told', async () => {
   answers['/api/entity-search'] = () => {
     const ofType = asked.at(-1)?.query.get('type');

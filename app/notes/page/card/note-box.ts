@@ -11,7 +11,7 @@ export function historyHead({ type, id }: CardContext): Html {
   const hint = 'Add a note, or paste a transcript… (⌘⇧N)';
   const tip = 'Open the note with this text -- pick a type, mark it a transcript, mention people';
   return html`<span class="note-box">${icon('note', 's')}
-      <input type="text" aria-label="Add a note" autocomplete="off" placeholder="${hint}" value="${begun}" onkeydown="${call('_noteBoxKey', event, element)}" />
+      <input type="text" aria-label="Add a note" autocomplete="off" placeholder="${hint}" value="${begun}" onkeydown="${call('_noteBoxKey', event, element)}" onpaste="${call('_noteBoxPaste', event, element)}" />
       ${button({ label: 'Save', small: true, press: call('_zvTlNoteCompose', element), more: { title: tip } })}
     </span>
     ${button({ label: 'Call', icon: 'phone', small: true, press: call('_noteLogCall') })}
@@ -24,11 +24,21 @@ export function _noteBoxKey(press: KeyboardEvent, field: HTMLElement): void {
   _zvTlNoteCompose(field);
 }
 
+/** A line has no room for a transcript: several lines go on in the note window, as they are. */
+export function _noteBoxPaste(paste: ClipboardEvent, field: HTMLInputElement): void {
+  const text = paste.clipboardData?.getData('text/plain').trim() ?? '';
+  if (!text.includes('\n')) return;
+  paste.preventDefault();
+  compose(field, `${field.value}${text}`);
+}
+
 /** Takes what stands in the box to the note window, where its type and mentions are chosen. */
 export function _zvTlNoteCompose(control: Element): void {
   const field = control.closest('.note-box')?.querySelector('input');
-  if (!field) return;
-  const typed = field.value.trim();
+  if (field) compose(field, field.value.trim());
+}
+
+function compose(field: HTMLInputElement, typed: string): void {
   try {
     on._zvNoteOpen();
   } catch (error) {

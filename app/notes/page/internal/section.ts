@@ -48,7 +48,7 @@ async function load(context: CardContext): Promise<Partial<CardContext>> {
 
 /** What happened stands in the record's history, where it is read. */
 const item = ({ id, title, at }: InternalItem, mark: 'users' | 'note'): Html =>
-  row({ title: html`<span class="cut">${title}</span>`, detail: '', mark: icon(mark), detailFigure: nearDay(at), press: call('_zvNoteJumpTo', id) });
+  row({ title: html`<span class="cut">${title}</span>`, detail: mark === 'users' ? 'Meeting' : 'Note', mark: icon(mark), detailFigure: nearDay(at), press: call('_zvNoteJumpTo', id) });
 
 function draw({ internalData, record, id }: CardContext): Html {
   const summary = record['internalSummary'] as InternalSummary | string | undefined;
