@@ -4,6 +4,7 @@ import type { Client } from './book.ts';
 import type { Calendar } from './calendar.ts';
 import { emailOf } from './companies.ts';
 import { conversations, notices } from './conversations.ts';
+import { sentFiles } from './files.ts';
 import { makeFiller } from './fill.ts';
 import { randomOf, type Random } from './random.ts';
 import { colleagues, own } from './words.ts';
@@ -29,14 +30,11 @@ export interface Thread {
   turns: Turn[];
 }
 
-const fileNames = ['Quote.pdf', 'Certificates.pdf', 'Readings.xlsx', 'Plan.pdf', 'Order.pdf'];
-
 function fileFor(text: string, random: Random): object {
   if (!/attached|inside/.test(text)) return {};
-  const name = random.pick(fileNames);
-  const mime = name.endsWith('.pdf') ? 'application/pdf' : 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet';
-  const file = { name, mime, size: random.whole(20, 900) * 1024, inline: false, cleared: true };
-  return { attachments: [{ ...file, hasFile: false }], attMeta: [file] };
+  const { name, mime, bytes } = random.pick(sentFiles);
+  const file = { name, mime, size: bytes.length, inline: false };
+  return { attachments: [{ ...file, hasFile: true, b64: bytes.toString('base64') }], attMeta: [{ ...file, hasFile: true }] };
 }
 
 function htmlOf(text: string, signed: string): string {
