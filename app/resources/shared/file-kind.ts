@@ -1,11 +1,12 @@
-/** How a file is shown. */
-export type FileKind = 'pdf' | 'picture' | 'sheet' | 'text';
+/** How a file is shown; `words` are those of a file that has a layout as well. */
+export type FileKind = 'pdf' | 'picture' | 'sheet' | 'text' | 'words';
 
 const pictures: { readonly [extension: string]: string } = {
   png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', gif: 'image/gif', webp: 'image/webp', avif: 'image/avif', bmp: 'image/bmp', svg: 'image/svg+xml',
 };
 const workbooks = ['xlsx', 'xlsm'];
 const tables = ['csv', 'tsv'];
+const laidOut = ['docx', 'docm', 'pptx', 'pptm'];
 const texts = ['txt', 'md', 'log', 'json', 'xml', 'yml', 'yaml', 'html', 'htm', 'css', 'js', 'ts', 'sql', 'ics', 'vcf', 'eml'];
 
 const extensionOf = (name: string): string => /\.([^.\s]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
@@ -21,6 +22,7 @@ export function kindOf(name: string, mime = ''): FileKind | undefined {
   if (extension === 'pdf' || mime === 'application/pdf') return 'pdf';
   if (pictureType(name, mime)) return 'picture';
   if (workbooks.includes(extension) || tables.includes(extension)) return 'sheet';
+  if (laidOut.includes(extension)) return 'words';
   return texts.includes(extension) || mime.startsWith('text/') ? 'text' : undefined;
 }
 

@@ -34,6 +34,7 @@ async function contentOf(source: Source, at: number): Promise<Shown> {
   if (kind === 'picture') return { body: html`<img${attributes({ src: shown, alt: name })} />` };
   if (kind === 'sheet') return { actions, ...(await sheet(source, at)) };
   if (kind === 'text') return { actions, body: html`<pre tabindex="0">${await (await readShown(shown)).text()}</pre>` };
+  if (kind === 'words') return { body: html`<pre class="words" tabindex="0">${await (await readShown(shown)).text()}</pre><p class="muted sm">The words alone: save the file to see its pictures and layout.</p>` };
   return { body: empty({ text: 'Files of this kind open in a program of their own. Save it to look inside.' }) };
 }
 

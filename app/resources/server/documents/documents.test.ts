@@ -59,6 +59,17 @@ test('a workbook is read and written by sheet', async () => {
   expect(await app.api(documentSheet, { id: broken.id })).toMatchObject({ ok: false, error: expect.stringContaining('can’t be read') });
 });
 
+test('the words of a document and of slides are read in their order', async () => {
+  const zipped = (parts: Record<string, string>): Uint8Array<ArrayBuffer> => zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))) as Uint8Array<ArrayBuffer>;
+  const cell = (text: string): string => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
+  const letter = await file('Offer.docx', zipped({ 'word/document.xml': `<w:body><w:p><w:r><w:t>Dear </w:t></w:r><w:r><w:t>R&amp;D</w:t></w:r></w:p><w:tr>${cell('Gateway')}${cell('$40')}</w:tr><w:p/></w:body>` }));
+  expect(await (await shown(letter.id)).text()).toBe('Dear R&D\nGateway\t$40');
+  const slide = (text: string): string => `<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`;
+  const deck = await file('Deck.pptx', zipped({ 'ppt/slides/slide10.xml': slide('Last'), 'ppt/slides/slide2.xml': slide('First') }));
+  expect(await (await shown(deck.id)).text()).toBe('First\n\nLast');
+  expect((await shown((await file('Old.docx', 'x')).id)).status).toBe(415);
+});
+
 const stream = (dictionary: string, content: string | Buffer): Buffer => Buffer.concat([Buffer.from(`1 0 obj\n<< ${dictionary} >>\nstream\r\n`), Buffer.from(content), Buffer.from('\nendstream\nendobj\n')]);
 test.each([
   ['plain words', stream('/Filter /FlateDecode', deflateSync('BT (JavaScript) Tj ET')), true],
