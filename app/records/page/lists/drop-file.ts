@@ -1,8 +1,5 @@
+import { takeDropped } from '#core/page/dropped-files.ts';
 import { on } from '#core/page/handlers.ts';
-
-function fileIn(drag: DragEvent): boolean {
-  return drag.dataTransfer?.types.includes('Files') ?? false;
-}
 
 async function importFile(type: string, file: File): Promise<void> {
   await on.goPanel('upload');
@@ -16,16 +13,5 @@ async function importFile(type: string, file: File): Promise<void> {
 
 /** A spreadsheet that is dropped on a list is imported into it. */
 export function takeDroppedFiles(place: HTMLElement, type: string): void {
-  const hold = (drag: DragEvent, isOver: boolean): void => {
-    if (!fileIn(drag)) return;
-    drag.preventDefault();
-    place.classList.toggle('takes-file', isOver);
-  };
-  place.addEventListener('dragover', (drag) => hold(drag, true));
-  place.addEventListener('dragleave', (drag) => hold(drag, false));
-  place.addEventListener('drop', (drag) => {
-    hold(drag, false);
-    const file = drag.dataTransfer?.files[0];
-    if (file) void importFile(type, file);
-  });
+  takeDropped(place, ([file]) => file && importFile(type, file));
 }

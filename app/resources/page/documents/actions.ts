@@ -10,7 +10,8 @@ export async function _zvDocFile(file: File, entityType: string, entityId: strin
   return answer;
 }
 
-async function addAll(files: readonly File[], type: string, id: string): Promise<void> {
+/** Files what was chosen or dropped, one after another; what fails is told. */
+export async function addFiles(files: readonly File[], type: string, id: string): Promise<void> {
   for (const file of files) {
     try {
       await on._zvDocFile(file, type, id);
@@ -24,7 +25,7 @@ async function addAll(files: readonly File[], type: string, id: string): Promise
 /** Lets the user choose files and files them on a record. */
 export function _docsAdd(type: string, id: string): void {
   const chooser = Object.assign(document.createElement('input'), { type: 'file', multiple: true });
-  chooser.addEventListener('change', () => void addAll([...(chooser.files ?? [])], type, id));
+  chooser.addEventListener('change', () => void addFiles([...(chooser.files ?? [])], type, id));
   chooser.click();
 }
 

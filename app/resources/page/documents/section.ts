@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { takeDropped } from '#core/page/dropped-files.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -8,6 +9,7 @@ import { unread } from '#core/page/unread-card.ts';
 import { roomOf } from '#sharing/shared/room-view.ts';
 import { recordFiles, type FileEntry } from '../../shared/files.ts';
 import { _entityDocsCache, keepPane } from '../viewer/pane.ts';
+import { addFiles } from './actions.ts';
 import { roomDocuments } from './room.ts';
 import { docRow, folded } from './rows.ts';
 
@@ -50,5 +52,9 @@ registerSection({
     const room = roomOf(context);
     return room ? roomDocuments(room) : '';
   },
-  afterRender: ({ id }, root) => keepPane(root, id),
+  afterRender({ mode, type, id }, root) {
+    keepPane(root, id);
+    const card = root.querySelector<HTMLElement>('.card[data-edkey="documents"]');
+    if (card && mode !== 'room') takeDropped(card, (files) => addFiles(files, type, id));
+  },
 });
