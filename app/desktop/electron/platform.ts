@@ -1,8 +1,9 @@
 import { fileURLToPath } from 'node:url';
-import { app, dialog, ipcMain, screen, session as sessions, shell, type WebContents } from 'electron';
+import { app, clipboard, dialog, ipcMain, Menu, screen, session as sessions, shell, type WebContents } from 'electron';
 import type { Platform, ShellWindow } from '../platform.ts';
 import { messageOf } from '../shell.ts';
 import { startChild } from './child.ts';
+import { itemsFor } from './context-menu.ts';
 import { desk } from './desk.ts';
 import { allWindows, windowOf } from './known.ts';
 import { isPrinter, print } from './print.ts';
@@ -71,6 +72,10 @@ function governPage(contents: WebContents): void {
   };
   contents.on('will-navigate', decide);
   contents.on('will-redirect', decide);
+  contents.on('context-menu', (_, pressed) => {
+    const items = itemsFor(pressed, contents, (text) => clipboard.writeText(text));
+    if (items.length) Menu.buildFromTemplate(items).popup();
+  });
   contents.on('will-attach-webview', (event) => event.preventDefault());
   contents.on('will-prevent-unload', (event) => {
     const buttons = ['Leave', 'Stay'];
