@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { _normPersonParts } from '../shared/person-name.ts';
-import { _canonicalizeContact } from './canonical.ts';
+import { _canonicalizeContact, keepLeadName } from './canonical.ts';
 
 test('a person’s name is first name and last name, whatever wrote it', () => {
   const cases: [first: string, last: string, first: string, last: string][] = [
@@ -34,4 +34,15 @@ test('a contact gets its full name, or its address for want of one', () => {
     expect(contact).toMatchObject(after);
     expect('firstName' in contact).toBe('firstName' in after);
   }
+});
+
+test.each([
+  [{ firstName: 'Maria' }, { name: 'Maria Lind', firstName: 'Maria', lastName: 'Lind' }],
+  [{ name: 'Ida  Van Dyke' }, { name: 'Ida  Van Dyke', firstName: 'Ida', lastName: 'Van Dyke' }],
+  [{ status: 'New' }, { name: 'M. Lind', firstName: 'Mara', lastName: 'Lind' }],
+])('a lead whose %o was typed has one name', (typed, expected) => {
+  const before = { id: 'l1', name: 'M. Lind', firstName: 'Mara', lastName: 'Lind' };
+  const lead = { ...before, ...typed };
+  keepLeadName(lead, before);
+  expect(lead).toMatchObject(expected);
 });

@@ -23,6 +23,19 @@ export function _canonicalizeContact(contact: AnyRecord, previous?: AnyRecord): 
   return contact;
 }
 
+/** A lead's whole name and its parts are one name: what was typed anew changes the other. Changes the record in place. */
+export function keepLeadName(lead: AnyRecord, previous: AnyRecord): void {
+  const isTyped = (field: string): boolean => (lead[field] ?? '') !== (previous[field] ?? '');
+  const isSplit = [lead.firstName, lead.lastName].some(isPresent);
+  if (!isSplit) return;
+  if (isTyped('firstName') || isTyped('lastName')) {
+    if (!isTyped('name')) lead.name = [lead.firstName, lead.lastName].filter(isPresent).join(' ').trim();
+  } else if (isTyped('name')) {
+    const [first = '', ...rest] = String(lead.name ?? '').trim().split(/\s+/);
+    Object.assign(lead, { firstName: first, lastName: rest.join(' ') });
+  }
+}
+
 /** The parts set right; nothing when they stand as they came. */
 function partsOf({ firstName, lastName, name }: AnyRecord): PersonParts | undefined {
   const [first, last, whole] = [firstName, lastName, name].map((part) => String(part ?? '')) as [string, string, string];

@@ -1,7 +1,7 @@
 import { ask, noServer } from '#core/page/ask.ts';
 import { call, checked, on } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, openDialog, pill } from '#core/page/kit.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, openDialog, pill } from '#core/page/kit.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
 import { type CandidateDeal, type Counts, findDeals, linkDeals } from '../../shared/competitor.ts';
@@ -37,7 +37,8 @@ export async function _crFindDeals(type: string, id: string): Promise<void> {
 function row({ id, name, company, stage, closeDate, outcome }: CandidateDeal): Html {
   const detail = [company, stage, closeDate].filter(Boolean).join(' · ');
   const words = html`<span class="two"><span>${name || '(unnamed deal)'}${outcome && pill(outcome, outcome === 'won' ? 'green' : 'red')}</span><span>${detail}</span></span>`;
-  return html`<div class="li">${checkbox({ label: '', checked: _CFD?.pick.has(id) ?? false, change: call('_cfdPick', id, checked), more: { 'aria-label': name } })}${words}</div>`;
+  const box = { type: 'checkbox', class: 'chk', checked: _CFD?.pick.has(id) ?? false, onchange: call('_cfdPick', id, checked) };
+  return html`<label class="li can-press"><input${attributes(box)} />${words}</label>`;
 }
 
 const linkLabel = (count: number): string => (count ? `Link ${count} deal${count === 1 ? '' : 's'}` : 'Link deals');

@@ -3,6 +3,8 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { skeleton } from '#core/page/kit/waiting.ts';
 import { _recKey, _rowVal } from '#records/shared/cell-value.ts';
 import { labelOf } from '#records/shared/columns.ts';
+import { fmtPhoneUS } from '#records/shared/phone-number.ts';
+import { coreTypeOf } from '../core/core-types.ts';
 import { _clThemeBuild } from '../design/themes.ts';
 import { downButton } from '../details/pin-buttons.ts';
 import { fitStat } from '../header/fit.ts';
@@ -72,7 +74,7 @@ function value({ kind, text, title, color, sub, subColor }: Stat): Html {
 
 /** One stat under its label; empty for a value that can't be one. `end` stands at its right. */
 function statCell({ key, label, type, accent, dense }: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
-  const stat = _rcStatFmt(key, found, type);
+  const stat = _rcStatFmt(key, /(phone|mobile)$/i.test(key) ? fmtPhoneUS(found) : found, type);
   const own = { 'data-rc-stat': '1', 'data-fk': key, class: [accent && 'tinted', dense && 'tight'].filter(Boolean).join(' ') || undefined, style: accent && `--tint:${accent}` };
   return stat ? html`<div${attributes(own)}><dt data-flabel="1">${label ?? labelOf(key)}${end}</dt>${value(stat)}</div>` : '';
 }
@@ -87,7 +89,7 @@ function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html |
   if (counted && signals === undefined) return html`<div><dt>${label}</dt><dd>${skeleton(40)}</dd></div>`;
   if (recordType === 'company' && key === 'icpScore' && !designOf('company')?.hero.length) return fitStat(record);
   const found = counted ? signals?.[key as keyof typeof signals] : _rowVal(record, _recKey(record, key) ?? key);
-  const type = wanted.type ?? on._edtDef(recordType)?.fieldTypes?.[key];
+  const type = wanted.type ?? on._edtDef(recordType)?.fieldTypes?.[key] ?? coreTypeOf(recordType, key);
   return statCell({ ...wanted, ...(type && { type }) }, found, !on._clS && designOf(recordType)?.hero.includes(key) ? downButton(recordType, key) : '');
 }
 

@@ -8,7 +8,7 @@ import { type Drawn, keptFields, placedFields, plainFields, typeOf } from '../de
 import { _clThemeBuild } from '../design/themes.ts';
 import { _edtRefWith } from '../ref-context.ts';
 import { _detCellCtx } from '../fields/cell-context.ts';
-import { type CoreField, coreFields, coreLabel, coreValue, isCoreType } from './core-types.ts';
+import { type CoreField, coreFields, coreLabel, coreValue, hasOwnLine, isCoreType } from './core-types.ts';
 import { _cardFieldHidden, splitFields } from './extra-fields.ts';
 
 export interface CoreDrawing {
@@ -28,7 +28,7 @@ export function placedBy(design: CardDesign | undefined): ReadonlySet<string> {
 /** The fields that the upper half of the card leaves out because they are empty: here they wait to be filled in. */
 function blankCore(type: string, record: Fields, placed: ReadonlySet<string>): string[] {
   if (!_detCellCtx()) return [];
-  const isBlank = (field: CoreField): boolean => field.key !== 'accountTeam' && coreValue(record, field) === undefined;
+  const isBlank = (field: CoreField): boolean => coreValue(record, field) === undefined && (field.key === 'accountOwner' || !hasOwnLine(type, field.key));
   return coreFields(type).filter((field) => isBlank(field) && !placed.has(field.key.toLowerCase()) && !_cardFieldHidden(type, field.key)).map(({ key }) => key);
 }
 
@@ -83,7 +83,7 @@ export function _zvCoreDesignDef(type: string): CoreDefinition | null {
   const record = open?.type === type ? open.record : {};
   const { shown } = splitFields(type, record);
   const cardLayout = on._zvCoreCardL?.[type];
-  const core = coreFields(type).map(({ key }) => key);
+  const core = coreFields(type).flatMap(({ key }) => (hasOwnLine(type, key) ? [] : key));
   const designed = [...(cardLayout?.hero ?? []), ...(cardLayout?.groups ?? []).flatMap(({ fields }) => fields.map(([key]) => key))];
   const known = new Set([...core, ...shown].map((key) => key.toLowerCase()));
   // A record that lacks a designed field must not cost it its place.

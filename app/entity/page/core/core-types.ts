@@ -61,6 +61,19 @@ export function coreFields(type: string): readonly CoreField[] {
   return isCoreType(type) ? CORE[type]!.fields : [];
 }
 
+/** Fields that their card always writes in a line of its own: people are chosen there, not typed. */
+const ownLines: readonly string[] = ['company:accountTeam', 'company:accountOwner', 'contact:company'];
+
+export function hasOwnLine(type: string, key: string): boolean {
+  return ownLines.includes(`${type}:${key}`);
+}
+
+/** How the card of a built-in type draws a field of its own; undefined for any other. */
+export function coreTypeOf(type: string, key: string): string | undefined {
+  const field = coreFields(type).find((one) => one.key.toLowerCase() === key.toLowerCase());
+  return field && (field.type ?? 'text');
+}
+
 /** What a field is called on the cards of a type. */
 export function fieldLabel(type: string, key: string): string {
   return coreFields(type).find((field) => field.key.toLowerCase() === key.toLowerCase())?.label ?? _edtHumanize(key);

@@ -2,7 +2,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import type { CardDesign } from '#records/shared/card-design.ts';
 import { _recKey } from '#records/shared/cell-value.ts';
 import type { Fields } from '#records/shared/first-text.ts';
-import { coreFields, fieldLabel } from '../core/core-types.ts';
+import { coreTypeOf, fieldLabel } from '../core/core-types.ts';
 import { _zvFieldLocked } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
 import { _edtRenderFieldVal, editMarks } from '../fields/field-value.ts';
@@ -17,7 +17,7 @@ export interface Drawn {
 
 /** A moment reads as a day and a time, not as a state. */
 export function typeOf(key: string, value: unknown, recordType: string): string {
-  const type = coreFields(recordType).find((field) => field.key === key)?.type ?? _edtFieldType(key, value, recordType);
+  const type = coreTypeOf(recordType, key) ?? _edtFieldType(key, value, recordType);
   return type !== 'date' && /^\d{4}-\d\d-\d\dT\d\d:\d\d/.test(String(value ?? '')) ? 'text' : type;
 }
 
