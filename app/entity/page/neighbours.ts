@@ -32,6 +32,8 @@ interface Neighbours {
   _reZonesOn(): boolean;
   /** Draws a shared view into its place. */
   loadSharedRoom(roomId: string, mount?: HTMLElement): unknown;
+  /** The content of a card in a shared view. */
+  _roomSectionBody(type: string, context: object): Html | '';
   /** The place in which a shared view is drawn. */
   _roomMountFor(roomId: string): HTMLElement | null;
   /** The shared views of a record; never fails. */

@@ -22,12 +22,20 @@ export async function _entityDetailRefresh(): Promise<void> {
 }
 export { _entityDetailRefresh as _edReRender };
 
+/** Shows on its button whether the mode is on; around a shared view the page's head stays as it is. */
+export function markArranging(): void {
+  const button = document.getElementById('edInline');
+  button?.classList.toggle('on', on._edInlineEdit);
+  button?.setAttribute('aria-pressed', String(on._edInlineEdit));
+}
+
 /** Switches Arrange mode. A save that still waits is done first, for the page reads the layout back. */
 export async function _edToggleInline(): Promise<void> {
   on._edInlineEdit = !on._edInlineEdit;
   const state = on._entityDetailState;
   if (!state) return;
   if (!on._edInlineEdit && on._edLayoutSaveTimer !== undefined) await on._edSaveLayoutNow();
+  markArranging();
   await redraw(state);
 }
 

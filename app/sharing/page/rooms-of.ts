@@ -1,8 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { plainName } from '../shared/plain-name.ts';
 import { type SharedRoom, sharedRooms } from '../shared/share-routes.ts';
-
-const plain = (name: string): string => name.toLowerCase().replace(/[^a-z0-9]+/g, ' ').trim();
 
 function isConversation({ id, isDm, kind, rootType }: SharedRoom): boolean {
   return isDm === true || kind === 'dm' || rootType === 'dm' || id.startsWith('dm_');
@@ -12,10 +11,10 @@ function isConversation({ id, isDm, kind, rootType }: SharedRoom): boolean {
 export async function _shareResolveRooms(id: string, record: Fields = {}): Promise<SharedRoom[]> {
   const answer = await ask(sharedRooms, {});
   if (!answer.ok) return [];
-  const name = plain(firstText(record, 'companyName', 'name'));
+  const name = plainName(firstText(record, 'companyName', 'name'));
   return answer.rooms.filter((room) => {
     if (isConversation(room)) return false;
     const isRoot = Boolean(id) && [room.rootOriginId, room.partnerCompanyId].includes(id);
-    return isRoot || room.id === record['sharedFromRoom'] || (name !== '' && plain(room.title || room.rootLabel || '') === name);
+    return isRoot || room.id === record['sharedFromRoom'] || (name !== '' && plainName(room.title || room.rootLabel || '') === name);
   });
 }

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { sharedRooms } from '../shared/share-routes.ts';
+import { ownedRecord, sharedRooms } from '../shared/share-routes.ts';
 
 test('a shared view says whether it is the user’s own', async () => {
   const app = await startTestApp(features);
@@ -11,4 +11,18 @@ test('a shared view says whether it is the user’s own', async () => {
   for (const [at, owner] of owners.entries()) await app.store.put('shared_room', { id: `r${at}`, ...owner });
   const answer = await app.api(sharedRooms, {});
   expect(answer.ok && answer.rooms.map(({ mine }) => mine)).toEqual([true, false, true, false, true]);
+});
+
+test('a view finds the user’s own record: where it came from, the copy made of it, or one of the same name', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  await store.put('company', { id: 'named', companyName: 'Marsvik, AS' });
+  await store.put('company', { id: 'copy', companyName: 'Other', sharedFromRoom: 'r2' } as never);
+  for (const room of [{ id: 'r1', rootOriginId: 'copy' }, { id: 'r2', title: 'marsvik as' }, { id: 'r3', rootLabel: 'marsvik as' }, { id: 'r4', title: '-' }]) await store.put('shared_room', room);
+  const found = async (roomId: string): Promise<string | undefined> => {
+    const answer = await app.api(ownedRecord, { roomId });
+    return answer.ok ? answer.owned?.id : answer.error;
+  };
+  expect([await found('r1'), await found('r2'), await found('r3'), await found('r4'), await found('none')]).toEqual(['copy', 'copy', 'named', undefined, undefined]);
 });

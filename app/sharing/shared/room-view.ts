@@ -1,5 +1,10 @@
 /** Something that was shared into a view; `payload` is the record as it was sent. */
 export interface SharedNode {
+  /** What both sides work on, what came along for reference, or what became the recipient's own. */
+  share?: 'shared' | 'context' | 'provisioned';
+  /** The record it was taken from, on the computer that shared it. */
+  originRef?: { id?: string };
+  sharedAt?: string;
   entityType?: string;
   label?: string;
   payload?: { readonly [field: string]: unknown };

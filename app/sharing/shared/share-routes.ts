@@ -1,6 +1,6 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
-import type { Collaborator } from './room-view.ts';
+import type { Collaborator, SharedNode } from './room-view.ts';
 
 /** A view of an account that is shared with others. */
 export interface SharedRoom extends BaseRecord {
@@ -10,6 +10,7 @@ export interface SharedRoom extends BaseRecord {
   rootType?: string;
   rootOriginId?: string;
   collaborators?: Collaborator[];
+  nodes?: SharedNode[];
   /** Who shared it; none on views from before that was noted. */
   ownerInstallId?: string;
   ownerEmail?: string;
@@ -41,6 +42,9 @@ declare module '#core/shared/records.ts' {
   }
 }
 
+/** Every shared view, without what was shared into it. */
 export const sharedRooms: Route<object, { ok: true; rooms: SharedRoom[] }> = route('GET', '/api/shared/rooms');
+/** The user's own record of the account that a view shows; none when they have none. */
+export const ownedRecord: Route<{ roomId: string }, { ok: true; owned: { id: string; name: string; type: string } | null }> = route('GET', '/api/shared/room/owned');
 /** The zones that were shared with the people of a record, or with the person that it is. */
 export const zoneShares: Route<{ forEntity: string }, { ok: true; shares: ZoneShare[] }> = route('GET', '/api/room/shares');

@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { neighbours } from '../neighbours.ts';
+import { markArranging } from '../refresh.ts';
 import { drawSharedView } from './draw-view.ts';
 
 async function showSharedView(roomId: string, place: HTMLElement): Promise<void> {
@@ -22,6 +23,8 @@ export async function lookAt(page: HTMLElement | null): Promise<void> {
     // The record itself is what the page's buttons act on again.
     on._entityDetailState = on._edOwnedReturn;
     on._edOwnedReturn = null;
+    on._edInlineEdit = false;
+    markArranging();
   }
   const hub = page?.querySelector<HTMLElement>('[data-tscorp]');
   if (hub) await neighbours._tsCorpHubFill?.(hub);

@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
+import { markArranging } from '../refresh.ts';
 import { drawSharedView } from './draw-view.ts';
 
 /** The open page, when it is this shared view. */
@@ -19,6 +20,7 @@ async function redraw(roomId: string): Promise<void> {
 export async function _roomToggleArrange(roomId: string): Promise<void> {
   on._edInlineEdit = !on._edInlineEdit;
   if (!on._edInlineEdit && openView(roomId) && on._edLayoutSaveTimer !== undefined) await on._edSaveLayoutNow();
+  markArranging();
   await redraw(roomId);
 }
 

@@ -43,7 +43,7 @@ function grid(board: Board, page: LayoutPage, entries: LayoutEntry[], single: bo
   if (_lmEnsureXY(entries, page.id)) on._edLayoutDirty = true;
   const context = _edCardCtx(board.context, page.id);
   const cards = entries.map((entry) => ({ entry, context }));
-  const own = { id: single && 'edGrid', 'data-edpageid': page.id };
+  const own = { id: single && board.context.mode !== 'room' && 'edGrid', 'data-edpageid': page.id };
   let shown = 0;
   const draw = (card: PageCard): Html | undefined => {
     const drawn = drawCard(card, board);
@@ -66,7 +66,7 @@ function arrangedPages({ layout, cards, context }: Board, split: ReturnType<type
     if (_lmEnsureXY(own, page.id)) on._edLayoutDirty = true;
     return arrangedPage(page, own, _edCardCtx(context, page.id), !split);
   });
-  return html`<div class="ed-body" id="edBody">${written}</div>`;
+  return context.mode === 'room' ? html`${written}` : html`<div class="ed-body" id="edBody">${written}</div>`;
 }
 
 /** The tabs and the pages of a record, all but one of them hidden. */
@@ -77,6 +77,8 @@ export function writeBoard(board: Board): Html {
   if (on._edInlineEdit) return arrangedPages(board, split);
   on._edEmptyCards = {};
   const { around } = board;
+  // A shared view stands within the body of the record's page.
+  if (board.context.mode === 'room') return html`${first && grid(board, first, cards, true)}`;
   if (!split && !around.length) return html`<div class="ed-body" id="edBody">${first && grid(board, first, cards, true)}</div>`;
   const own = split ?? (first ? [{ page: first, cards }] : []);
   const active = [...own.map(({ page }) => page.id), ...around.map(({ id }) => id)].find((id) => id === board.active) ?? own[0]?.page.id ?? '';

@@ -8,6 +8,7 @@ import { _lmPos, heightOf, widthOf } from '../../shared/grid.ts';
 import { cardKey, type LayoutEntry } from '../../shared/layout.ts';
 import { bandInCard } from '../band/band.ts';
 import { _cardEditing } from '../editing.ts';
+import { neighbours } from '../neighbours.ts';
 import { titleOf } from '../layout/labels.ts';
 import { foldButton, foldMarks, sizeButtons } from './card-chrome.ts';
 import { _zvCardPos } from './card-style.ts';
@@ -35,6 +36,7 @@ export function _entityPlaceholder(type: string): Html {
 
 /** The content of a section; nothing when it has nothing to show. */
 export function _entitySectionBody(type: string, context: CardContext): Html | undefined {
+  if (context.mode === 'room') return neighbours._roomSectionBody?.(type, context) || undefined;
   const section = SECTION_REGISTRY[type];
   const { renderEntity } = section ?? {};
   if (!section || !renderEntity) return undefined;
@@ -71,7 +73,7 @@ export function cardFrame({ entry, context, head, body, arranged }: Frame): Html
   };
   const content = attributes({ class: 'card-body', 'data-cardbody': '1', hidden: folding?.['data-folded'] === '1', inert: Boolean(arranged) });
   const headed = html`<header${attributes({ onpointerdown: arranged?.take })}>${head}</header>`;
-  return html`<section${attributes(own)}>${headed}${arranged?.grip}${bandInCard(entry.type, context)}<div${content}>${body}</div></section>`;
+  return html`<section${attributes(own)}>${headed}${arranged?.grip}${context.mode !== 'room' && bandInCard(entry.type, context)}<div${content}>${body}</div></section>`;
 }
 
 /** The head of a form: what it is a form of, how saving goes, and the two ways out. */
@@ -84,7 +86,8 @@ function formHead(title: Html): Html {
 /** The head of a card: its title and count, what a reader may do to any card, and the card's own buttons. */
 export function cardHead(entry: LayoutEntry, context: CardContext, title: Html = html`<h2>${titleOf(entry)}</h2>`): Html {
   if (_cardEditing(entry.type)) return formHead(title);
-  const section = SECTION_REGISTRY[entry.type];
+  // What the head of a card counts and offers is about the user's own record.
+  const section = context.mode === 'room' ? undefined : SECTION_REGISTRY[entry.type];
   const count = section && attempt(section, () => section.count?.(context));
   const actions = section && attempt(section, () => section.headerActions?.(context));
   return html`${foldButton(entry, context)}${title}${count !== undefined && figure(count, 'muted')}${sizeButtons(entry)}<span class="grow"></span>${actions}`;

@@ -53,7 +53,7 @@ function askOnCard(triedPage = false): void {
   const root: ParentNode = on._entityDetailState?.mountEl ?? document;
   const card = root.querySelector<HTMLElement>('[data-edkey=ai_insights]');
   if (!card || !card.checkVisibility()) {
-    const tab = [...root.querySelectorAll<HTMLElement>('.ed-page-tab')].find(({ textContent }) => /analysis|insight/i.test(textContent));
+    const tab = [...root.querySelectorAll<HTMLElement>('.ed-page-tab:not(.around)')].find(({ textContent }) => /analysis|insight/i.test(textContent));
     if (triedPage || !tab) return hint();
     tab.click();
     return void setTimeout(() => askOnCard(true), 250);

@@ -9,19 +9,15 @@ export interface NewMail {
   bodyHtml: string;
 }
 
-/** Opens a new mail in the composer, filed with the company that is open; false where there is no composer. */
+/** Opens a new mail in the composer, filed with the company that is open; false when there is no composer, or it fails. */
 export function composeShare(mail: NewMail): boolean {
   if (!neighbours._mailCompose) return false;
   const open = on._entityDetailState;
   const companyId = open?.type === 'company' ? open.id : '';
   neighbours._zvReplyRef = null;
-  neighbours._mailCompose({ hash: `__compose__${Date.now().toString(36)}`, mode: 'new', to: '', ...mail, companyId, kind: 'oneoff', source: 'share' });
-  return true;
-}
-
-function inComposer(mail: NewMail): boolean {
   try {
-    return composeShare(mail);
+    neighbours._mailCompose({ hash: `__compose__${Date.now().toString(36)}`, mode: 'new', to: '', ...mail, companyId, kind: 'oneoff', source: 'share' });
+    return true;
   } catch (error) {
     console.warn('[share] the composer did not open:', error);
     return false;
@@ -34,6 +30,6 @@ export function _zvShareEmail(): void {
   const [subject] = card;
   if (!subject) return;
   const bodyHtml = html`<p>${card.map((line, at) => html`${at > 0 && html`<br>`}${line}`)}</p>`.text;
-  if (inComposer({ subject, bodyHtml })) return;
+  if (composeShare({ subject, bodyHtml })) return;
   Object.assign(document.createElement('a'), { href: mailtoAddress({ subject, body: card.join('\n') }) }).click();
 }

@@ -1,0 +1,13 @@
+import { on } from '#core/page/handlers.ts';
+import type { Html } from '#core/page/html.ts';
+import type { CardContext } from '#core/page/sections.ts';
+import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
+import { writeBoard } from '../draw/body.ts';
+import { cardsToDraw } from '../draw/which-cards.ts';
+
+/** The cards of a shared view, as its layout places them; while they are arranged they can be taken and pulled. */
+export function _edViewBoard(layout: LayoutEntry[], context: CardContext): Html {
+  _lmEnsurePages(layout);
+  const loads = { pending: new Set<string>(), all: Promise.resolve(), context: () => context };
+  return writeBoard({ layout, cards: cardsToDraw(layout, null, on._edInlineEdit), context, loads, around: [] });
+}

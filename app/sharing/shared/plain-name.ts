@@ -1,0 +1,4 @@
+/** A name as it is compared between books, in which people write it in their own way. */
+export function plainName(name: string): string {
+  return name.toLowerCase().replace(/[^a-z0-9]+/g, ' ').trim();
+}
