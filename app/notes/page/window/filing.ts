@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { icon, logoTile, row } from '#core/page/kit.ts';
-import { companyList } from '#companies/shared/company-list.ts';
+import { companyList, type CompanyRow } from '#companies/shared/company-list.ts';
 import { contactSearch } from '#contacts/shared/contact-search.ts';
 import type { NoteTarget } from './composer.ts';
 
@@ -27,10 +27,19 @@ const mostAccounts = 20;
 const mostPeople = 8;
 const mostShown = 14;
 
-async function accounts(text: string): Promise<FilingHit[]> {
+/** A long list, read once for all that is typed. */
+let companies: Promise<CompanyRow[]> | undefined;
+
+async function readCompanies(): Promise<CompanyRow[]> {
   const answer = await ask(companyList, {});
-  if (!('companies' in answer)) return [];
-  const found = answer.companies.filter(({ name }) => name.toLowerCase().includes(text.toLowerCase())).slice(0, mostAccounts);
+  if ('companies' in answer) return answer.companies;
+  companies = undefined;
+  return [];
+}
+
+async function accounts(text: string): Promise<FilingHit[]> {
+  const all = await (companies ??= readCompanies());
+  const found = all.filter(({ name }) => name.toLowerCase().includes(text.toLowerCase())).slice(0, mostAccounts);
   return found.map(({ id, name }) => ({ type: 'company', id, label: name, sub: 'Account', record: { id, name } }));
 }
 
@@ -71,6 +80,7 @@ export async function _zvNoteFileSearch(): Promise<void> {
 export function drawFiling(): void {
   const place = document.getElementById('zvNoteFiling');
   if (!place) return;
+  companies = undefined;
   const target = on._zvNoteTgt;
   place.innerHTML = html`<div class="field">
       <label for="zvNoteFileQ">File under</label>
