@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { call, expose, on } from './handlers.ts';
 import { html } from './html.ts';
+import { openDialog } from './kit/dialog.ts';
 import { neighbours, type RecordPage } from './neighbours.ts';
 import { registerSection } from './sections.ts';
 import { openFrame } from './testing.ts';
@@ -83,6 +84,11 @@ test('the focus stays on what it was on, and a form that is open keeps what is t
   people = ['Cy', 'Ada'];
   await on._zvCardRefresh(['contacts']);
   expect(document.activeElement?.ariaLabel).toBe('Ada');
+
+  const dialog = openDialog({ title: 'Ada', body: html`` });
+  await on._zvCardRefresh(['contacts']);
+  dialog.close();
+  await vi.waitFor(() => expect(document.activeElement?.ariaLabel).toBe('Ada'));
 
   body().innerHTML = '<div class="editing"><textarea>Half a sentence</textarea></div>';
   await on._zvCardRefresh(['contacts']);

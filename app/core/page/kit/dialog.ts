@@ -1,4 +1,5 @@
 import { attributes, html, type Html } from '../html.ts';
+import { rememberFocus } from '../focus-again.ts';
 import { iconButton } from './button.ts';
 import { topmost } from './float.ts';
 import { call, element, expose } from '../handlers.ts';
@@ -43,9 +44,12 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
     html`<dialog${attributes({ class: look === 'drawer' ? 'dialog drawer' : 'dialog', id, style, 'aria-label': title })}>${contentOf(options)}</dialog>`.text;
   const made = holder.content.firstElementChild as HTMLDialogElement;
   topmost().append(made);
+  const focusAgain = rememberFocus();
   made.addEventListener('close', () => {
     const toasts = made.querySelector('#toasts');
     made.remove();
+    // The browser can't give it back to what was drawn anew meanwhile.
+    if (document.activeElement === document.body) focusAgain(document);
     carry(toasts);
     closed?.(made.returnValue);
   });
