@@ -30,7 +30,7 @@ test('a text is filed, shown, written on and removed', async () => {
   expect(await app.api(saveText, { id, text: 'Ask for the 3rd dock, “Süd”' })).toEqual({ ok: true, reextracted: true });
   expect([await (await shown(id)).text(), readFileSync(absPath, 'utf8'), app.store.get('document', id)?.extractedText]).toEqual(Array(3).fill('Ask for the 3rd dock, “Süd”'));
   expect(await app.api(removeDocument, { id })).toEqual({ ok: true });
-  expect([(await shown(id)).status, app.store.get('document', id)]).toEqual([404, null]);
+  expect([(await shown(id)).status, app.store.get('document', id), app.store.getLinked('co-1')]).toEqual([404, null, []]);
 });
 
 test('what is shown runs nothing, and other files are only saved', async () => {

@@ -81,6 +81,7 @@ export const answerFiling: Answered[] = [
   ),
   answer(removeDocument, { id: z.string() }, async ({ id }, app) => {
     const found = await findFile(app, id);
+    for (const other of app.store.getLinked(id)) await app.store.unlink(id, other);
     await app.store.remove('document', id);
     if (found instanceof Reply) return { ok: true };
     await rm(found.path);
