@@ -6,5 +6,7 @@ export interface MailHtml {
   html: string;
   /** It names pictures on the web, whose owners would learn that it is read. */
   remote: boolean;
+  /** What came along, but for the pictures in its text; `idx` is a file's place in the mail. */
+  files: { idx: number; name: string; mime: string }[];
 }
 export const mailHtml: Route<{ id: string }, MailHtml> = route('GET', '/api/mail-html/:id');

@@ -15,8 +15,8 @@ const served = serve({
       { id: 'm0', subject: 'Visit', sentAt: '2026-02-01T10:00:00Z', direction: 'inbound', from: 'Bo <bo@x.example>' },
     ],
   },
-  '/api/mail-html/m2': { ok: true, remote: false, html: '<p>Hello</p>' },
-  '/api/mail-html/m1': { ok: true, remote: true, html: `<p style="height:300px">Hi</p><img src="${picture}"><img src="data:," onerror="parent.ran = 1"><script>parent.ran = 1</script>` },
+  '/api/mail-html/m2': { ok: true, remote: false, html: '<p>Hello</p>', files: [{ idx: 1, name: 'Quote.pdf', mime: '' }] },
+  '/api/mail-html/m1': { ok: true, remote: true, files: [], html: `<p style="height:300px">Hi</p><img src="${picture}"><img src="data:," onerror="parent.ran = 1"><script>parent.ran = 1</script>` },
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../../features.page.ts');
@@ -31,6 +31,7 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
   section.afterRender?.(context, document);
   expect([...document.querySelectorAll('.mail-list .two')].map(({ textContent }) => textContent?.replace(/\s+/g, ' ').trim())).toEqual(['Dana2Mar 2 Pricing', expect.stringContaining('Visit')]);
   await vi.waitFor(() => expect(frame('m2')?.contentDocument?.body.textContent).toContain('Hello'));
+  expect(document.querySelector('.letter-files')?.textContent.trim()).toBe('Quote.pdf');
 
   on._ehToggle('m1');
   await vi.waitFor(() => expect(Number.parseInt(frame('m1')?.style.height)).toBeGreaterThan(300));

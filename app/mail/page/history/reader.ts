@@ -3,7 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, icon, waitingRows } from '#core/page/kit.ts';
 import { type MailHtml, mailHtml } from '../../shared/mail-html.ts';
-import type { HistoryMail, MailThread } from '../../shared/record-mail.ts';
+import type { HistoryMail, MailThread, RecordMail } from '../../shared/record-mail.ts';
 import { fitFrames, mailFrame } from './frame.ts';
 
 function whoWrote(mail: HistoryMail): string {
@@ -13,26 +13,32 @@ function whoWrote(mail: HistoryMail): string {
 
 const clock = (when: string): string => new Date(when).toLocaleString('en', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', hourCycle: 'h23' });
 
-function message(mail: HistoryMail, isOpen: boolean): Html {
+function pictureOf({ from }: HistoryMail, photos: RecordMail['photos']): string | undefined {
+  const address = on._zvMailAddrOf(from);
+  return photos[address] ?? (on._zvMailIsMine(address) ? on._zvCfgCache?.avatar : undefined);
+}
+
+function message(mail: HistoryMail, isOpen: boolean, photos: RecordMail['photos']): Html {
   const name = whoWrote(mail);
   const head = { type: 'button', class: 'letter-head', 'aria-expanded': String(isOpen), onclick: call('_ehToggle', mail.id) };
   return html`<article class="mail-message" data-mail="${mail.id}">
-    <button${attributes(head)}>${avatar({ name, size: 24 })}<b>${name}</b><span class="begins cut">${mail.snippet}</span><span class="num muted">${clock(mail.sentAt)}</span></button>
+    <button${attributes(head)}>${avatar({ name, size: 24, picture: pictureOf(mail, photos) })}<b>${name}</b><span class="begins cut">${mail.snippet}</span><span class="num muted">${clock(mail.sentAt)}</span></button>
     <div class="letter-body"></div>
   </article>`;
 }
 
-/** A conversation with its newest message on top, which is the one that shows whole. */
-export function readerOf({ subject, msgs }: MailThread): Html {
+/** A conversation with its newest message on top, which is the one that shows whole; `photos` are people's, by their address. */
+export function readerOf({ subject, msgs }: MailThread, photos: RecordMail['photos']): Html {
   const newest = msgs.toReversed();
-  return html`<h3>${subject}</h3>${newest.map((mail, at) => message(mail, at === 0))}`;
+  return html`<h3>${subject}</h3>${newest.map((mail, at) => message(mail, at === 0, photos))}`;
 }
 
 const read = new Map<string, MailHtml>();
 
 function draw(place: HTMLElement, id: string, mail: MailHtml, pictures: boolean): void {
   const show = mail.remote && !pictures && html`<p class="pictures">${icon('image', 's')}Pictures from the web are not loaded.${button({ label: 'Show pictures', small: true, press: call('_ehPictures', id) })}</p>`;
-  place.innerHTML = html`${show}${mailFrame(mail.html, pictures)}`.text;
+  const files = mail.files.map(({ idx, name, mime }) => button({ label: name, icon: 'paperclip', small: true, kind: 'line', press: call('_mailFileOpen', id, idx, name, mime) }));
+  place.innerHTML = html`${show}${mailFrame(mail.html, pictures)}${files.length > 0 && html`<div class="letter-files">${files}</div>`}`.text;
   fitFrames(place);
 }
 

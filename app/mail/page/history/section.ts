@@ -5,17 +5,19 @@ import { empty, icon } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { nearDay } from '#records/shared/near-day.ts';
-import { type MailThread, recordMail } from '../../shared/record-mail.ts';
+import { type MailThread, type RecordMail, recordMail } from '../../shared/record-mail.ts';
 import { readerOf, showMessage } from './reader.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
     /** The conversations of the Mail page; absent when they could not be read. */
     mailHistory?: readonly MailThread[];
+    mailPhotos?: RecordMail['photos'];
   }
 }
 
 let threads: readonly MailThread[] = [];
+let photos: RecordMail['photos'] = {};
 /** The conversation that is read, by its key; it stays when the page is drawn anew. */
 let chosen = '';
 
@@ -32,7 +34,7 @@ function threadRow({ key, subject, msgs, n, last }: MailThread, isOn: boolean): 
 
 function panes(): Html {
   const open = threads.find(({ key }) => key === chosen) ?? threads[0];
-  return html`<div class="mail-list">${threads.map((thread) => threadRow(thread, thread === open))}</div><div class="mail-reader">${open && readerOf(open)}</div>`;
+  return html`<div class="mail-list">${threads.map((thread) => threadRow(thread, thread === open))}</div><div class="mail-reader">${open && readerOf(open, photos)}</div>`;
 }
 
 function showNewest(): void {
@@ -64,12 +66,13 @@ registerSection({
   tables: ['email', 'email_send'],
   async loadEntity({ type, id }) {
     const [answer] = await Promise.all([ask(recordMail, { type, id }), on._zvCfgEnsure()]);
-    return 'emails' in answer ? { mailHistory: on._zvMailThreads(answer.emails) } : {};
+    return 'emails' in answer ? { mailHistory: on._zvMailThreads(answer.emails), mailPhotos: answer.photos } : {};
   },
   count: ({ mailHistory }) => mailHistory?.length || undefined,
-  renderEntity({ mailHistory }) {
+  renderEntity({ mailHistory, mailPhotos = {} }) {
     if (!mailHistory) return unread('Mail', 'email_history');
     threads = mailHistory;
+    photos = mailPhotos;
     return threads.length ? html`<div class="mail-page">${panes()}</div>` : empty({ text: 'No mail with these people yet.' });
   },
   afterRender: showNewest,

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import { mailHtml } from '../../shared/mail-html.ts';
+import { mailHtml, type MailHtml } from '../../shared/mail-html.ts';
 import type { Email, EmailSend } from '../../shared/message.ts';
 import { mailFiles } from '../door.ts';
 import { _sanitizeEmailHtml } from './safe-html.ts';
@@ -21,9 +21,15 @@ function withPictures(app: App, mail: Email | EmailSend, html: string): string {
   });
 }
 
+/** What is left to open by itself: a picture in the text is seen there. */
+function filesOf({ attachments = [] }: Email | EmailSend, html: string): MailHtml['files'] {
+  const isSeen = (cid = ''): boolean => cid !== '' && [cid, encodeURIComponent(cid)].some((name) => html.includes(`cid:${name}`));
+  return attachments.flatMap(({ name, mime = '', inline, cleared, cid }, idx) => (name && !inline && !cleared && !isSeen(cid) ? [{ idx, name, mime }] : []));
+}
+
 export const answerMailHtml: Answered = answer(mailHtml, { id: z.string() }, ({ id }, app) => {
   const mail = (app.store.get('email', id) ?? app.store.get('email_send', id)) as (Email & EmailSend & { bodyHtml?: string }) | null;
   if (!mail) return refuse(404, 'This mail is not there any more.');
   const html = _sanitizeEmailHtml(mail.html || mail.bodyHtml || mail.body || mail.bodyText || '');
-  return { ok: true, html: withPictures(app, mail, html), remote: /(?:src="|url\(['"]?)https?:/i.test(html) };
+  return { ok: true, files: filesOf(mail, html), html: withPictures(app, mail, html), remote: /(?:src="|url\(['"]?)https?:/i.test(html) };
 });

@@ -15,9 +15,9 @@ export interface MailFile {
 }
 
 export function findMailFile({ store, use }: App, emailId: string, idx: number): MailFile | Reply {
-  const mail = store.get('email', emailId);
+  const mail = store.get('email', emailId) ?? store.get('email_send', emailId);
   const bytes = mail && use(mailFiles).read(mail, idx);
-  const { name = 'file', mime = '' } = mail?.attMeta?.[idx] ?? mail?.attachments?.[idx] ?? {};
+  const { name = 'file', mime = '' } = mail?.attachments?.[idx] ?? {};
   return bytes ? { name, mime, bytes } : refuse(404, 'This file is not kept here; it is still in your mailbox.');
 }
 
