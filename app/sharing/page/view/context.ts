@@ -36,3 +36,8 @@ export function _roomEntityCtx(context: RoomContext): CardContext {
   const none = { docs: [], contacts: [], seqContacts: [], sequences: [], oneoffContacts: [] };
   return { mode: 'room', scope: type, type, id, record, room, nodes, shared, prov, ...none } as unknown as CardContext;
 }
+
+/** What a card is given in a shared view: the same, and what the loaders brought. */
+export function cardContext(context: RoomContext): CardContext {
+  return { ..._roomEntityCtx(context), ...context } as unknown as CardContext;
+}

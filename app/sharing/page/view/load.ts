@@ -6,7 +6,7 @@ import { _lmEnsurePages, firstPage, type LayoutEntry } from '#entity/shared/layo
 import { oneRecord } from '#records/shared/record-routes.ts';
 import type { SharedRoom } from '../../shared/share-routes.ts';
 import { _roomLifecycleTypes, _roomLoadCardData } from './card-data.ts';
-import { _roomEntityCtx, contextOf } from './context.ts';
+import { cardContext, contextOf } from './context.ts';
 import { isDrawable } from './section-body.ts';
 
 /** The place in which a shared view is drawn. */
@@ -43,5 +43,5 @@ export async function loadSharedRoom(roomId: string, mount: HTMLElement | null =
   const context = contextOf(room);
   await _roomLoadCardData(room, context, _roomLifecycleTypes(layout));
   on._entityDetailState = { type, id: roomId, roomId, scope: 'room', record: { ...room }, layout, mountEl: mount };
-  mount.innerHTML = on._edViewBoard(layout, { ..._roomEntityCtx(context), ...context } as unknown as Parameters<typeof on._edViewBoard>[1]).text;
+  mount.innerHTML = on._edViewBoard(layout, cardContext(context)).text;
 }

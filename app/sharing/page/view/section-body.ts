@@ -1,10 +1,10 @@
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, empty, row } from '#core/page/kit.ts';
-import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
-import { _roomEntityCtx, type RoomContext } from './context.ts';
+import { _roomEntityCtx, cardContext, type RoomContext } from './context.ts';
 
 /** Cards whose usual drawing knows that it is in a shared view. */
 export const _ROOM_ENTITY_CARDS: { readonly [section: string]: true } = { opportunities: true, documents: true };
@@ -50,13 +50,11 @@ function attempt(type: string, draw: () => Html | '' | undefined): Html | '' | u
 /** The content of a card in a shared view. */
 export function _roomSectionBody(type: string, context: RoomContext): Html | '' {
   const section = SECTION_REGISTRY[type];
-  // What the loaders brought stands in for the empty lists.
-  const asEntity = (): CardContext => ({ ..._roomEntityCtx(context), ...context }) as unknown as CardContext;
-  const drawn = _ROOM_ENTITY_CARDS[type] && attempt(type, () => section?.renderEntity?.(asEntity()));
+  const drawn = _ROOM_ENTITY_CARDS[type] && attempt(type, () => section?.renderEntity?.(cardContext(context)));
   if (drawn) return drawn;
-  if (section?.renderRoom) return attempt(type, () => section.renderRoom?.(asEntity())) ?? '';
+  if (section?.renderRoom) return attempt(type, () => section.renderRoom?.(cardContext(context))) ?? '';
   const own = ownCard(type);
   if (own) return own(context);
   const notice = `${section?.desc ?? section?.label ?? type} — no shared-account view for this card yet. Remove it from this layout in Customize layout.`;
-  return attempt(type, () => section?.renderEntity?.(asEntity())) || empty({ text: notice });
+  return attempt(type, () => section?.renderEntity?.(cardContext(context))) || empty({ text: notice });
 }
