@@ -42,6 +42,8 @@ export async function loadSharedRoom(roomId: string, mount: HTMLElement | null =
   const layout = onOnePage(await on.loadEntityLayout(type, 'room'));
   const context = contextOf(room);
   await _roomLoadCardData(room, context, _roomLifecycleTypes(layout));
+  // Somebody went back to the record meanwhile, whose page keeps its buttons.
+  if (!mount.isConnected || mount.closest('[hidden]')) return;
   on._entityDetailState = { type, id: roomId, roomId, scope: 'room', record: { ...room }, layout, mountEl: mount };
   mount.innerHTML = on._edViewBoard(layout, cardContext(context)).text;
 }

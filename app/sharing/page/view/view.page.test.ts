@@ -62,6 +62,12 @@ test('a shared view draws the cards that it can, its pages one below the other',
   ]);
   expect(on._entityDetailState).toMatchObject({ scope: 'room', roomId: 'r1', type: 'company' });
   expect(on._entityDetailState?.layout?.find(({ type }) => type === 'opportunities')).toMatchObject({ y: 3 });
+  const own = (on._entityDetailState = null);
+  const late = on.loadSharedRoom('r1', mount);
+  mount.hidden = true;
+  await late;
+  expect(on._entityDetailState).toBe(own);
+  mount.hidden = false;
   answers['/api/entity/shared_room/r1'] = { ok: false, error: 'It is gone.' };
   await on.loadSharedRoom('r1', mount);
   expect(mount.textContent).toContain('It is gone.');
