@@ -13,6 +13,8 @@ export interface Turn {
   date: string;
   /** The address of the sender's photograph. */
   picture?: string | undefined;
+  /** Stands under the text: the files that came along. */
+  files?: Html | false;
 }
 
 function nameOf({ dir, who, whoOut }: Turn): string {
@@ -35,7 +37,7 @@ export function _msgConvoBodyHtml(turns: readonly Turn[], hash: string): Html {
     return html`${isNewDay && html`<div class="letter-day">${day}</div>`}
       <div class="letter">
         <div class="letter-who">${avatar({ name, picture: turn.picture, size: 16 })}<b>${name}</b>${turn.date && html`<span class="num muted">${clockOf(turn.date)}</span>`}</div>
-        <div class="letter-text">${turn.text}</div>
+        <div class="letter-text">${turn.text}</div>${turn.files}
       </div>`;
   };
   return html`<div class="letters" data-msgconvo="${hash}">${turns.toReversed().map(one)}</div>`;

@@ -7,6 +7,7 @@ import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { _mailHappened, otherAddress, wasSent, type Email, type EmailSend } from '../shared/message.ts';
 import { mailTexts, recordMail, type HistoryMail } from '../shared/record-mail.ts';
+import { _zvAttMetaOf } from '../shared/slim-files.ts';
 
 type Mark = 'companyId' | 'contactId' | 'contactEmail' | 'addr' | 'email';
 
@@ -30,11 +31,17 @@ async function rowsOf<Type extends 'email' | 'email_send'>({ store }: App, table
   return [...rows.values()].filter((row) => !row.inboxHidden);
 }
 
+function filesOf({ attMeta, attachments }: Email & EmailSend): HistoryMail['files'] {
+  const files = attMeta ?? _zvAttMetaOf(attachments) ?? [];
+  const kept = files.flatMap(({ name, mime, inline, cleared }, idx) => (name && !inline && !cleared ? [{ idx, name, mime }] : []));
+  return kept.length ? kept : undefined;
+}
+
 function shown(row: Email | EmailSend, isOut: boolean): HistoryMail {
   const { id, subject = '', kind, status, sequenceName, snippet, mailClass, contactId, from, fromAddr, date, sentAt, createdAt } = row as Email & EmailSend;
   const [other] = _emailHeaderAddrs(isOut ? row.to : from);
   const contactEmail = otherAddress(isOut ? { ...row, from: String(row.to ?? '') } : row);
-  const given = { from: from || fromAddr, kind, status, sequenceName, snippet, mailClass, contactId, contactName: (row as EmailSend).contactName || other?.name };
+  const given = { from: from || fromAddr, kind, status, sequenceName, snippet, mailClass, contactId, contactName: (row as EmailSend).contactName || other?.name, files: filesOf(row as Email & EmailSend) };
   const known = Object.fromEntries(Object.entries(given).filter(([, value]) => value));
   return { id, subject, sentAt: sentAt || date || createdAt || '', direction: isOut ? 'outbound' : 'inbound', ...(contactEmail && { contactEmail }), ...known };
 }

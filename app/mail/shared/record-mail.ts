@@ -21,6 +21,8 @@ export interface HistoryMail {
   sequenceName?: string;
   opened?: boolean;
   clicked?: boolean;
+  /** What came along, by its place in the mail. */
+  files?: { idx: number; name: string; mime: string }[];
   /** Nobody wrote it to the user alone: a newsletter, a notice. */
   mailClass?: string;
 }

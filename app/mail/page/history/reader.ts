@@ -4,6 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, icon, waitingRows } from '#core/page/kit.ts';
 import { type MailHtml, mailHtml } from '../../shared/mail-html.ts';
 import type { HistoryMail, MailThread, RecordMail } from '../../shared/record-mail.ts';
+import { filesOf } from '../threads/threads.ts';
 import { fitFrames, mailFrame } from './frame.ts';
 
 function whoWrote(mail: HistoryMail): string {
@@ -37,8 +38,7 @@ const read = new Map<string, MailHtml>();
 
 function draw(place: HTMLElement, id: string, mail: MailHtml, pictures: boolean): void {
   const show = mail.remote && !pictures && html`<p class="pictures">${icon('image', 's')}Pictures from the web are not loaded.${button({ label: 'Show pictures', small: true, press: call('_ehPictures', id) })}</p>`;
-  const files = mail.files.map(({ idx, name, mime }) => button({ label: name, icon: 'paperclip', small: true, kind: 'line', press: call('_mailFileOpen', id, idx, name, mime) }));
-  place.innerHTML = html`${show}${mailFrame(mail.html, pictures)}${files.length > 0 && html`<div class="letter-files">${files}</div>`}`.text;
+  place.innerHTML = html`${show}${mailFrame(mail.html, pictures)}${filesOf({ id, files: mail.files })}`.text;
   fitFrames(place);
 }
 

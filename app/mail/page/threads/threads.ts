@@ -1,5 +1,6 @@
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit/button.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
 import type { HistoryMail, MailThread, RecordMail } from '../../shared/record-mail.ts';
@@ -57,6 +58,11 @@ function senderOf(mail: HistoryMail): string {
   return isOut(mail) && !_zvMailIsMine(_zvMailAddrOf(mail.from)) ? _zvMailHeaderName(mail.from) : '';
 }
 
+export function filesOf({ id, files = [] }: Pick<HistoryMail, 'id' | 'files'>): Html | false {
+  const one = ({ idx, name, mime }: (typeof files)[number]): Html => button({ label: name, icon: 'paperclip', small: true, kind: 'line', press: call('_mailFileOpen', id, idx, name, mime) });
+  return files.length > 0 && html`<div class="letter-files">${files.map(one)}</div>`;
+}
+
 /** A conversation as it is read, each message with its writer's own words alone; `photos` are people's, by their address. */
 export function _zvMailThreadDetailHtml({ key, msgs }: MailThread, photos: RecordMail['photos'] = {}): Html {
   if (!msgs.length) return html`<p class="muted">No messages in this thread.</p>`;
@@ -67,6 +73,7 @@ export function _zvMailThreadDetailHtml({ key, msgs }: MailThread, photos: Recor
     text: _zvMailTrimQuote(mail.text ?? mail.snippet ?? '') || '(no text)',
     date: mail.sentAt,
     picture: photos[_zvMailAddrOf(mail.from)],
+    files: filesOf(mail),
   }));
   const hash = `zvtl_${key.replace(/[^\p{L}\p{N}]+/gu, '_').slice(0, 40)}`;
   return html`<div class="thread-box">${on._msgConvoBodyHtml(turns.toReversed(), hash)}</div>

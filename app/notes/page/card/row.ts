@@ -27,6 +27,10 @@ function whoOf(row: HistoryRow): { name: string; address: string } {
   return { name: on._zvMailHeaderName(mail.from) || (mail.direction === 'inbound' && mail.contactName) || address, address };
 }
 
+function hasFiles({ _mail: thread }: HistoryRow): boolean {
+  return thread?.msgs.some(({ files }) => files) === true;
+}
+
 type Photos = { readonly [address: string]: string };
 const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 
@@ -47,7 +51,7 @@ function lineOf(row: HistoryRow, at: Date, isOpen: boolean, photos: Photos): Htm
   return html`<div class="li can-press">
     <span class="when">${at.getTime() > 0 && dayLabel(at)}</span><span class="num muted at">${at.getTime() > 0 && clock(at)}</span>${icon(iconOf(row), 's')}
     <button${attributes(press)}>
-      <span><span class="cut">${headline}</span><span class="chevron" data-ntchev>${icon('right', 's')}</span></span>
+      <span><span class="cut">${headline}</span>${hasFiles(row) && icon('paperclip', 'xs')}<span class="chevron" data-ntchev>${icon('right', 's')}</span></span>
       <span>${who && avatar({ name: who, picture: photos[address], size: 16 })}<span class="cut">${who}<span class="rest">${rest}</span></span></span>
     </button>
   </div>`;
