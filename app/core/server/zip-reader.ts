@@ -1,3 +1,4 @@
+import { constants } from 'node:buffer';
 import { createWriteStream } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
 import { PassThrough, Readable, type Writable } from 'node:stream';
@@ -18,7 +19,7 @@ export interface ZipEntry {
 
 export interface ZipReader {
   entries: ZipEntry[];
-  /** Null when the entry is damaged. */
+  /** Null when the entry is damaged, or unpacks to more than one text can hold. */
   read(entry: ZipEntry): Promise<Buffer | null>;
   /** Unpacks an entry in pieces into a file that only its owner can read; false when the entry is damaged. */
   extract(entry: ZipEntry, path: string): Promise<boolean>;
@@ -34,6 +35,7 @@ export async function openZip(path: string): Promise<ZipReader> {
   return {
     entries: await readDirectory(file),
     async read(entry) {
+      if (entry.bytes > constants.MAX_STRING_LENGTH) return null;
       const bytes = new PassThrough();
       const [whole, all] = await Promise.all([unpack(file, entry, bytes), buffer(bytes).catch(() => null)]);
       return whole ? all : null;

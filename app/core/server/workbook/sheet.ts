@@ -42,18 +42,30 @@ export function* readRows(xml: string): Generator<Row> {
   }
 }
 
+/** The last that a spreadsheet program knows, XFD. */
+const lastColumn = 16_384;
+
 /** A row's cells as people see them: every cell a text, an empty one an empty text. */
 export function textsOf({ cells }: Row, looks: Looks): string[] {
   const texts: string[] = [];
   for (const cell of cells) {
+    if (cell.column > lastColumn) continue;
     while (texts.length < cell.column - 1) texts.push('');
     texts[cell.column - 1] = shownText(cell, looks);
   }
   return texts;
 }
 
+/** More than a part of readable size can fill: a small file could ask for far more with one distant cell a row. */
+const mostCells = 25_000_000;
+
 export function readSheet(xml: string, looks: Looks): string[][] {
-  return Array.from(readRows(xml), (row) => textsOf(row, looks));
+  let left = mostCells;
+  return Array.from(readRows(xml), (row) => {
+    const texts = textsOf(row, looks);
+    if ((left -= texts.length) < 0) throw new Error('This sheet has too many cells.');
+    return texts;
+  });
 }
 
 /** The place of a column by its letters: `A1` is 1, `AB7` is 28. */

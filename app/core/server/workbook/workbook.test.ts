@@ -62,6 +62,18 @@ test('cells are changed in the file, and nothing else is', async () => {
   await expect(saveCells({ path, sheet: 4, grid: [] })).rejects.toThrow('no such sheet');
 });
 
+test('a small file can’t ask for more memory than its cells are worth', async () => {
+  const book = (name: string, rows: string): string =>
+    write(name, {
+      'xl/workbook.xml': '<workbook><sheets><sheet name="One" r:id="a"/></sheets></workbook>',
+      'xl/_rels/workbook.xml.rels': '<Relationships><Relationship Id="a" Target="one.xml"/></Relationships>',
+      'xl/one.xml': `<worksheet><sheetData>${rows}</sheetData></worksheet>`,
+    });
+  const [sheet] = await readWorkbook(book('far.xlsx', '<row><c r="B1"><v>1</v></c><c r="ZZZZZZZ1"><v>2</v></c></row>'));
+  expect(sheet?.rows).toEqual([['', '1']]);
+  await expect(readWorkbook(book('wide.xlsx', '<row><c r="XFD1"><v>1</v></c></row>'.repeat(2000)))).rejects.toThrow('too many cells');
+});
+
 test('another file is refused', async () => {
   await expect(readWorkbook(write('notes.xlsx', { 'notes.txt': 'x' }))).rejects.toThrow('This file is no workbook.');
 });
