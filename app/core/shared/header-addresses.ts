@@ -4,7 +4,13 @@ export interface HeaderAddress {
 }
 
 /** Begins only where a run of its letters begins, so that a long run without an @ costs one look. */
-const address = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/gi;
+const one = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/i;
+export const everyAddress: RegExp = new RegExp(one, 'gi');
+
+/** The first address that stands in a text, in lower case; empty when there is none. */
+export function firstAddress(text: string): string {
+  return one.exec(text)?.[0].toLowerCase() ?? '';
+}
 
 /** The pieces between commas and semicolons that don't stand in double quotes. */
 function pieces(line: string): string[] {
@@ -31,7 +37,7 @@ function nameIn(piece: string): string {
     piece
       .replace(/\[mailto:[^\]]*\]/gi, '')
       .replace(/<[^>]*>/g, '')
-      .replace(address, '')
+      .replace(everyAddress, '')
       .replace(/["';]/g, '')
       .trim(),
   );
@@ -40,8 +46,8 @@ function nameIn(piece: string): string {
 
 /** The one in angle brackets: a display name may hold an address too, of its writer's choosing. */
 function addressIn(piece: string): string | undefined {
-  const bracketed = piece.slice(piece.lastIndexOf('<') + 1).match(address);
-  return (bracketed ?? piece.match(address))?.[0].toLowerCase();
+  const bracketed = piece.slice(piece.lastIndexOf('<') + 1).match(everyAddress);
+  return (bracketed ?? piece.match(everyAddress))?.[0].toLowerCase();
 }
 
 /** The people of a header line such as From, To or Cc, in their order. */

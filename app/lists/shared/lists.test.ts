@@ -15,7 +15,8 @@ test('each site of a pasted text becomes an item, mail addresses do not', () => 
     ['Brightwater', 'https://brightwater.example'],
   ]);
   expect(_listParseText(Array.from({ length: 301 }, (_, at) => `firm${at}.example`).join(' '))).toHaveLength(300);
-  expect(_listParseText('a-'.repeat(50_000))).toEqual([]);
+  for (const slow of ['a-', 'a.', 'a.b/']) expect(_listParseText(slow.repeat(50_000))).toEqual([]);
+  expect(_listParseText(`firm.example${'/'.repeat(100_000)}x`)).toHaveLength(1);
 });
 
 test('a condition reads texts without their capitals, money as numbers and dates as days', () => {

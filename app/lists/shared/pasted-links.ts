@@ -1,7 +1,7 @@
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import type { ListItem } from './list.ts';
 
-const link = /\b(?:https?:\/\/)?(?:[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?\.)+[a-z]{2,}(?:\/[^\s,;<>"')\]]*)?/gi;
+const link = /\b(?:https?:\/\/)?(?:[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?\.){1,10}[a-z]{2,}(?:\/[^\s,;<>"')\]]*)?/gi;
 const mostItems = 300;
 const longestName = 80;
 
@@ -15,10 +15,10 @@ export function _listParseText(text: string): ListItem[] {
   const items = new Map<string, ListItem>();
   for (const line of text.split(/[\r\n]+/)) {
     for (const { 0: match, index } of line.matchAll(link)) {
-      const hit = match.replace(/[.,;:)]+$/, '');
+      const hit = match.replace(/(?<![.,;:)])[.,;:)]+$/, '');
       const domain = domOf(hit);
       const isMail = hit.includes('@') || line[index - 1] === '@' || /^[\w.+-]{0,64}@/.test(line.slice(index + match.length, index + match.length + 65));
-      const path = hit.replace(/^https?:\/\//i, '').replace(/^[^/]*/, '').replace(/\/+$/, '');
+      const path = hit.replace(/^https?:\/\//i, '').replace(/^[^/]*/, '').replace(/(?<!\/)\/+$/, '');
       const key = domain + path;
       if (isMail || !domain.includes('.') || items.has(key)) continue;
       items.set(key, { name: besides(hit, line) || _listNameFromDomain(domain) || domain, url: addressOf(hit), domain, note: '' });

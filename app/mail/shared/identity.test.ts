@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import { _domainFromEmail } from './domain-from-email.ts';
 import { isFreeMail } from './free-mail.ts';
 import { _mailAcctSide } from './mailbox-side.ts';
+import { otherAddress } from './message.ts';
+import { noAnswerAddress } from './no-answer.ts';
 import { _deriveOrg, _ownMailDomains, _ownMailIdentity } from './own-mail.ts';
 import { _ownSideOf } from './own-side.ts';
 import { zvNoticeName, zvSystemAddress } from './system-mail.ts';
@@ -13,6 +15,17 @@ test.each([
   ['Ann Lee', ''],
   [undefined, ''],
 ])('%s is at %s', (line, domain) => expect(_domainFromEmail(line)).toBe(domain));
+
+test('no sender can hold the server up with a long line', () => {
+  const started = performance.now();
+  for (const from of ['a', '<', '<a@b.c ', '@a.', '"'].map((piece) => piece.repeat(100_000)).concat(`"@${';'.repeat(200_000)}x"`)) {
+    _domainFromEmail(from);
+    otherAddress({ id: 'm', from });
+    noAnswerAddress(from);
+    zvSystemAddress(from);
+  }
+  expect(performance.now() - started).toBeLessThan(1000);
+});
 
 test('the user’s own side is made of every address that the settings name', () => {
   const config = {

@@ -1,3 +1,4 @@
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
 
 /** A file of a stored mail. Older rows name it `filename`. */
@@ -150,8 +151,7 @@ export function _mailHappened({ status }: EmailSend): boolean {
 
 /** The address of the other party, in lower case; empty when the row names none. */
 export function otherAddress(row: MailRow & { fromAddr?: string; addr?: string }): string {
-  const text = row.contactEmail || row.from || row.fromAddr || row.addr || '';
-  return /[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/.exec(text.toLowerCase())?.[0] ?? '';
+  return firstAddress(row.contactEmail || row.from || row.fromAddr || row.addr || '');
 }
 
 /** Whether a synced mail is the user's own, a copy from the Sent folder. */

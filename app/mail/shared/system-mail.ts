@@ -1,3 +1,5 @@
+import { firstAddress } from '#core/shared/header-addresses.ts';
+
 /** The mail domains of the app's own services, which send notices about zones and events. */
 export const ZV_SYSTEM_DOMAINS: readonly string[] = ['zovira.app', 'zovira.com'];
 /** Where users write for help. */
@@ -10,8 +12,7 @@ export function zvSystemDomain(domain: string): boolean {
 
 /** Whether a notice of the app's own services, and no person, sent it. */
 export function zvSystemAddress(text: string): boolean {
-  const host = /(?<![\w.%+-])[\w.%+-]+@([a-z0-9.-]+\.[a-z]{2,})/.exec(text.toLowerCase())?.[1];
-  return host !== undefined && zvSystemDomain(host);
+  return zvSystemDomain(firstAddress(text).replace(/^.*@/, ''));
 }
 
 /** The person whom a notice is about, from a sender's name such as "Ada Hale via zovira"; empty for any other name. */

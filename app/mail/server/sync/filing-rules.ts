@@ -1,4 +1,5 @@
 import type { Store } from '#core/server/store.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { EmailRule } from '../../shared/email-rule.ts';
 
 /** Gives the place that the user's rules name for an address, or empty text. */
@@ -6,8 +7,6 @@ export interface Matcher {
   (address: string): string;
   any: boolean;
 }
-
-const address = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@([a-z0-9.-]+\.[a-z]{2,})/;
 
 /** Inbox groups that mail of an address or a domain goes to. */
 export function _mailRouteRules(store: Pick<Store, 'getAll'>): Matcher {
@@ -36,8 +35,8 @@ function makeMatcher(rules: EmailRule[], kind: string, place: 'groupId' | 'folde
     (rule.match === 'domain' ? byDomain : byAddress).set(rule.key.trim().toLowerCase(), rule[place]);
   }
   const match = (text: string): string => {
-    const [whole = '', domain = ''] = address.exec(text.toLowerCase()) ?? [];
-    return byAddress.get(whole) ?? byDomain.get(domain) ?? '';
+    const whole = firstAddress(text);
+    return byAddress.get(whole) ?? byDomain.get(whole.replace(/^.*@/, '')) ?? '';
   };
   return Object.assign(match, { any: byAddress.size + byDomain.size > 0 });
 }

@@ -1,16 +1,13 @@
+import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
+
 /** A word of a person's name as it stands in text, such as "O'Neil-Hart" or "Jr.". */
 export const titleCase: string = String.raw`\p{Lu}[\p{L}'’.-]+`;
 const nameWord = String.raw`\p{Lu}\p{Ll}[\p{L}'’.-]*`;
 
-const address = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/i;
-const everyAddress = new RegExp(address, 'gi');
 const familyFirst = new RegExp(String.raw`^\s*(${titleCase}(?:\s+${titleCase})?)\s*,\s*(${titleCase}(?:\s+${titleCase}){0,2})\s*$`, 'u');
 const nameAtEnd = new RegExp(String.raw`(?<![\p{L}'’.-])(${nameWord}(?:\s+${nameWord}){0,3})\s*$`, 'u');
 
-/** The first address, in lower case; empty when there is none. */
-export function _ebExtractEmail(text: string): string {
-  return address.exec(text)?.[0].toLowerCase() ?? '';
-}
+export const _ebExtractEmail: typeof firstAddress = firstAddress;
 
 /** Without the copy of an address that Outlook leaves behind a name: "Ann Lee [mailto:ann@…]". */
 export function _ebDeMailto(text: string): string {
