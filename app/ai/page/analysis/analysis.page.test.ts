@@ -70,7 +70,7 @@ test('all analyses run one after another, and a refusal doesn’t stop them', as
   expect(most).toBe(1);
   expect(served.asked.map(({ path, body }) => (body as PromptRun).promptName ?? path)).toEqual(['Summary', 'Next best action', 'Renewal risk', 'Opener', '/api/company-analysis', '/api/entity-lighthouse']);
   expect(served.asked.map(({ body }) => (body as PromptRun).userPrompt).slice(2, 4)).toEqual(['Will Sea renew? ', 'A line for the primary external contact at the company at sea.example']);
-  expect(document.getElementById('toasts')?.textContent).toContain('AI analyses complete (4/4)');
+  expect(document.getElementById('toasts')?.textContent.replace(/\s+/g, ' ')).toMatch(/AI analyses complete \(4\/4\).*4 failed: busy/);
   expect(refreshed).toHaveBeenCalledWith(['ai_analysis']);
   refreshed.mockRestore();
 });

@@ -59,10 +59,12 @@ export async function _aiaRunAll(button: HTMLButtonElement): Promise<void> {
   on.showToast({ kind: 'info', title: 'Running all AI analyses…' });
   const all = data.prompts.filter(({ runnable }) => runnable);
   let answered = 0;
+  const refusals: string[] = [];
   for (const [at, entry] of all.entries()) {
     button.textContent = `Running ${at + 1}/${all.length}…`;
     const answer = await named(`${entry.label || 'AI analysis'} · ${at + 1} of ${all.length}`, () => send(data, entry, { company, url, industry }));
     if (answer.ok || answer.error !== noServer) answered++;
+    if (!answer.ok) refusals.push(answer.error || 'Run failed');
   }
   if (entityType === 'company') {
     await ask(analyzeCompany, { companyId: entityId, name: company, url });
@@ -71,7 +73,8 @@ export async function _aiaRunAll(button: HTMLButtonElement): Promise<void> {
   on._busyOverride = undefined;
   on._busyApply();
   done();
-  on.showToast({ kind: 'success', title: `AI analyses complete (${answered}/${all.length})` });
+  const failed = refusals.length > 0 && { kind: 'error' as const, msg: `${refusals.length} failed: ${refusals[0]}` };
+  on.showToast({ kind: 'success', title: `AI analyses complete (${answered}/${all.length})`, ...failed });
   await on._zvCardRefresh(section);
 }
 
