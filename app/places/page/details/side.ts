@@ -38,6 +38,5 @@ async function save(companyId: string, space: Side, short: string): Promise<void
 /** Asks on which side a company lives. */
 export function _spacePick(press: Event, companyId: string): void {
   const anchor = press.currentTarget instanceof Element ? press.currentTarget : (press.target as Element);
-  const menu = openMenu(anchor, choices.map(([side, name, , short]) => ({ label: name, run: () => save(companyId, side, short) })), 'Side');
-  for (const [at, [, , what]] of choices.entries()) menu.querySelector(`[data-at="${at}"]`)?.setAttribute('title', what);
+  openMenu(anchor, choices.map(([side, label, detail, short]) => ({ label, detail, run: () => save(companyId, side, short) })), 'Side');
 }
