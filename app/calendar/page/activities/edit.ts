@@ -19,6 +19,7 @@ export function _activityDetailModal(id: string): void {
   earlier?.remove();
   const { activityType = '', subject, notes, dueDate, assignee, meetingTime } = activity;
   const noteId = noteBehind(activity);
+  const isNoteHere = noteId !== undefined && Object.hasOwn(on._ceNotesCache, noteId);
   const settle = isOpen(activity) ? (['Mark as done', 'complete'] as const) : (['Take it up again', 'reopen'] as const);
   const opened = openDialog({
     id: 'activityDetail',
@@ -31,7 +32,7 @@ export function _activityDetailModal(id: string): void {
       field({ label: 'Time', type: 'time', value: meetingTime, more: { id: 'actEditTimeR' } }),
       field({ label: 'Who', value: assignee, more: { id: 'actEditAssignee' } }),
       textArea({ label: 'Notes', value: notes, rows: 5, more: { id: 'actEditNotes' } }),
-      html`${noteId && button({ label: 'See the note it comes from', icon: 'note', small: true, press: call('_actShowNote', element, noteId) })}<p id="actEditStatus" role="status"></p>`,
+      html`${isNoteHere && button({ label: 'See the note it comes from', icon: 'note', small: true, press: call('_actShowNote', element, noteId) })}<p id="actEditStatus" role="status"></p>`,
     ],
     actions: [
       button({ label: 'Delete', icon: 'trash', kind: 'danger', press: call('_activityDelete', id) }),

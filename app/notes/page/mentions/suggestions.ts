@@ -20,7 +20,7 @@ function oneHit(hit: RecordHit, at: number): Html {
 }
 
 export function _mentionGroupHead(text: string): Html {
-  return html`<h3>${text}</h3>`;
+  return html`<h3 role="presentation">${text}</h3>`;
 }
 
 function listOf(hits: RecordHit[]): Html {
