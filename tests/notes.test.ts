@@ -35,6 +35,6 @@ test('a note that names a person shows on both pages, and its promise is one tas
   await page.getByRole('button', { name: /^Follow up/ }).click();
   await page.getByRole('button', { name: 'See the note it comes from' }).click();
   await page.getByText('@Dana Castell and Tomas.').last().waitFor();
-  await page.getByRole('checkbox', { name: 'Follow up: done' }).click();
-  await page.getByRole('button', { name: /^Follow up Elin Hale/ }).waitFor();
+  await page.getByRole('checkbox', { name: 'Follow up with Dana Castell: done' }).click();
+  await page.getByRole('button', { name: /^Follow up with Dana Castell Elin Hale/ }).waitFor();
 });

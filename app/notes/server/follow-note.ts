@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { instantOf } from '#records/shared/calendar-day.ts';
 import { followUpDay } from '../shared/follow-up.ts';
-import { taggedPeople, type Note } from '../shared/note.ts';
+import { mentionsOf, taggedPeople, type Note } from '../shared/note.ts';
 import { promisedActivityId } from '../shared/promise.ts';
 import { _notesLooksLikeTranscript } from '../shared/speech.ts';
 import { notes } from './door.ts';
@@ -27,6 +27,7 @@ async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
   const dueDate = isTalk || note.system || note.imported ? null : followUpDay(text, new Date(instantOf(note.date ?? '') || app.now()));
   if (!dueDate || app.store.get('activity', id)) return;
   const contactIds = taggedPeople(note);
+  const who = mentionsOf(note).filter(({ id = '' }) => contactIds.includes(id));
   await app.use(notes).addActivityToEntity(entityType, entityId, {
     companyId,
     contactId,
@@ -35,7 +36,7 @@ async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
     [idFields[entityType] ?? 'companyId']: entityId,
     id,
     activityType: 'follow_up',
-    subject: 'Follow up',
+    subject: who.length === 1 && who[0]?.label ? `Follow up with ${who[0].label}` : 'Follow up',
     notes: text,
     status: 'open',
     dueDate,

@@ -41,7 +41,7 @@ test('a note shows on every record it names, and leaves one task however often i
   await app.api(editNote, { id: 'note-1', text: `${record.text}!`, noteType: 'note', isTranscript: false, date: '' });
 
   for (const id of ['Comp-1', 'Cont-1', 'Opp-1']) expect(await notesAbout(id)).toEqual(['note-1']);
-  const task = [['Follow up', '2026-03-10', 'open']];
+  const task = [['Follow up with Dana', '2026-03-10', 'open']];
   expect(await tasksOf({ companyId: 'Comp-1', rollup: '1' })).toEqual(task);
   expect(await tasksOf({ contactId: 'Cont-1' })).toEqual(task);
   expect(await tasksOf({ contactId: 'Cont-2' })).toEqual([]);
