@@ -48,8 +48,13 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTa
     if (!known) sql.rawExec(`CREATE INDEX "_fts_${source}" ON "${source}" (updated_at, id)`);
   }
 
+  /** A clock that was ahead left times that no new write comes up to: they become now, and all is read again. */
   function placeOf(source: string): Place {
-    return sql.rawAll<Place>(`SELECT at, id FROM ${side}_place WHERE source = ?`, [source])[0] ?? start;
+    const [place = start] = sql.rawAll<Place>(`SELECT at, id FROM ${side}_place WHERE source = ?`, [source]);
+    const [isAhead] = sql.rawAll(`SELECT 1 WHERE ? > datetime('now')`, [place.at]);
+    if (!isAhead) return place;
+    sql.rawRun(`UPDATE "${source}" SET updated_at = datetime('now') WHERE updated_at > datetime('now')`);
+    return start;
   }
 
   /** A second that isn't over may still see writes: all of it is read again by the next pass. */
@@ -88,6 +93,13 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTa
     sql.rawRun(`INSERT INTO ${name} (rowid, title, body, rid, rtype) VALUES (?, ?, ?, ?, ?)`, [added?.row, title, body, id, source]);
   }
 
+  /** A full disk ends the transaction by itself. */
+  function takeBack(): void {
+    try {
+      sql.rawExec('ROLLBACK');
+    } catch {}
+  }
+
   /** Indexes as many of the names as fit into one step, all or none of them; gives their number. */
   function step(source: string, names: Place[]): number {
     let done = 0;
@@ -98,7 +110,7 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTa
       savePlace(source, names[done - 1] as Place);
       sql.rawExec('COMMIT');
     } catch (error) {
-      sql.rawExec('ROLLBACK');
+      takeBack();
       throw error;
     }
     return done;

@@ -64,6 +64,15 @@ test('goes on after a restart from where it was', async () => {
   expect((await fresh.find('harbour')).map(({ id }) => id)).toEqual(['n2', 'n1']);
 });
 
+test('finds what is written after a clock that was ahead was set right', async () => {
+  await put('note', { id: 'n1', text: 'harbour' });
+  app.store.rawExec("UPDATE note SET updated_at = datetime('now', '+1 year')");
+  expect(await ids('harbour')).toEqual(['n1']);
+  await put('note', { id: 'n2', text: 'harbour' });
+  expect(await ids('harbour')).toEqual(['n2', 'n1']);
+  expect(await makeSearch(app)._ftsSync()).toBeLessThanOrEqual(2);
+});
+
 test.each(['"', 'title:', 'a OR b*', "x' AND", '-cold', '(', 'c', '', 'NEAR(a b)'])('takes %j as words, not as a query', async (term) => {
   await put('note', { id: 'n1', text: 'nothing of the kind' });
   expect(await ids(term)).toEqual([]);
