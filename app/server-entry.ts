@@ -31,6 +31,8 @@ try {
     console.error(error.message);
     process.exit(Number(error.exitCode));
   }
-  console.error('[zovira] failed to start server', error instanceof Error ? error.stack : error);
+  const { troubleOf } = await import('./core/server/trouble.ts');
+  const failure = error instanceof Error ? error.stack : error;
+  console.error(troubleOf(error, 'zovira could not start') ?? `[zovira] failed to start server ${failure}`);
   process.exit(1);
 }

@@ -105,3 +105,25 @@ test('links run both ways, once, and outlive their records', async () => {
   await store.unlink('b', 'a');
   expect([store.getLinked('a'), store.getLinked('b')]).toEqual([[], []]);
 });
+
+test('what a full disk refuses is told in a sentence and leaves nothing behind; with room again, all is as before', async () => {
+  const store = openTestStore();
+  await store.put(deal, { id: 'a', text: 'stands' });
+  const [{ page_count: pages }] = store.rawAll<{ page_count: number }>('PRAGMA page_count') as [{ page_count: number }];
+  store.rawAll(`PRAGMA max_page_count = ${pages + 40}`);
+  const kept: string[] = ['a'];
+  const refusals = new Set<string>();
+  // Now the record and now its audit row is the one that finds no room.
+  for (let at = 0; at < 60; at += 1) {
+    const id = `b${at}`;
+    await store.put(deal, { id, text: 'x'.repeat(500 * (60 - at)) }).then(() => kept.push(id), (error: Error) => refusals.add(error.message));
+  }
+  expect([...refusals]).toEqual(['This could not be saved because the disk is full: make some room on it, then try again.']);
+  expect(store.getAll(deal).map(({ id }) => id)).toEqual(kept);
+  expect(store.count('audit_log')).toBe(kept.length);
+
+  store.rawAll('PRAGMA max_page_count = 1000000');
+  await store.put(deal, { id: 'a', text: 'goes on' });
+  expect(store.get(deal, 'a')).toMatchObject({ text: 'goes on' });
+  expect(store.rawAll('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }]);
+});

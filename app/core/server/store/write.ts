@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Self } from '../self.ts';
 import type { Incoming, Write, WriteOptions } from '../store.ts';
+import { inWords } from '../trouble.ts';
 import { auditRow, makePrune } from './audit.ts';
 import { makeCheckpointer } from './checkpoint.ts';
 import type { Database } from './database.ts';
@@ -40,7 +41,14 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
   const checkpointer = makeCheckpointer(db.name);
   const prune = makePrune(db, () => tables.bump('audit_log'));
   tables.ensure('audit_log');
-  const inOne = db.transaction((work: () => unknown) => work()) as <Result>(work: () => Result) => Result;
+  const transaction = db.transaction((work: () => unknown) => work()) as <Result>(work: () => Result) => Result;
+  function inOne<Result>(work: () => Result): Result {
+    try {
+      return transaction(work);
+    } catch (error) {
+      throw inWords(error);
+    }
+  }
 
   function _rawPut(table: RecordTable, record: AnyRecord): void {
     table.write(record.id, JSON.stringify(record));
@@ -55,6 +63,8 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
       _rawPut(tables.ensure('audit_log'), { ...row });
       prune.soon();
     } catch (error) {
+      // A full disk takes back the write as well.
+      if (!db.inTransaction) throw error;
       log?.(`[store] a write of ${write.table} has no audit row: ${error instanceof Error ? error.message : error}`);
     }
   }

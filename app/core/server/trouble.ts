@@ -1,0 +1,32 @@
+interface Trouble {
+  codes: RegExp;
+  reason: string;
+  advice: string;
+}
+
+const troubles: Trouble[] = [
+  { codes: /^(SQLITE_FULL|ENOSPC|EDQUOT)/, reason: 'the disk is full', advice: 'make some room on it' },
+  { codes: /^(SQLITE_CORRUPT|SQLITE_NOTADB)/, reason: 'the file that holds your data is damaged', advice: 'put your last backup in its place' },
+  { codes: /^(SQLITE_BUSY|SQLITE_LOCKED|EBUSY)/, reason: 'another program is using your data', advice: 'close it' },
+  {
+    codes: /^(SQLITE_(READONLY|IOERR|CANTOPEN|PERM)|EROFS|EACCES|EPERM|EIO)/,
+    reason: 'the disk can’t be written to',
+    advice: 'see that it is connected, has room and is not write-protected',
+  },
+];
+/** The same codes also come from sockets and programs. */
+const ofFiles = /^(open|write|mkdir|rename|unlink|rmdir|copyfile|chmod|fsync|ftruncate)/;
+
+/** One sentence for a fault of the computer's and not of the app's; nothing for any other error. `what` says what came to nothing. */
+export function troubleOf(error: unknown, what: string = 'This could not be saved'): string | undefined {
+  const { code, syscall = '' } = Object(error) as NodeJS.ErrnoException;
+  if (!code || !(code.startsWith('SQLITE_') || ofFiles.test(syscall))) return undefined;
+  const found = troubles.find(({ codes }) => codes.test(code));
+  return found && `${what} because ${found.reason}: ${found.advice}, then try again.`;
+}
+
+/** The error to pass on. Many callers show its message as it is, so it is a sentence where the computer is to blame. */
+export function inWords(error: unknown): unknown {
+  const sentence = troubleOf(error);
+  return sentence ? new Error(sentence, { cause: error }) : error;
+}
