@@ -88,6 +88,8 @@ test('what is done here is done in the mailbox, with a token that lasts', async 
 test('a connection that Google has ended is left alone until the next sign-in', async () => {
   await signIn();
   await app.saveConfig(({ gmail }) => ({ gmail: { ...gmail, tokenExpiry: '' } }));
+  google.refusal = 'User-rate limit exceeded (403)';
+  expect(await app.api(syncRoute, {})).toMatchObject({ ok: false });
   google.refusal = 'invalid_grant';
   expect(await app.api(syncRoute, {})).toMatchObject({ ok: false, error: 'Token refresh: invalid_grant' });
   google.received.length = 0;

@@ -31,8 +31,9 @@ export function isUserFolder({ path, specialUse }: ListResponse): boolean {
 export function _imapSentFolder(config: Config): string {
   const provider = _emailProviderEff(config);
   if (config.imapSentFolder?.trim()) return config.imapSentFolder.trim();
-  const key = /.@(?:gmail|googlemail)\.com/i.test(config.gmailEmail ?? '') ? 'gmail' : provider;
-  return (Object.hasOwn(_EMAIL_PROVIDERS, key) && _EMAIL_PROVIDERS[key]?.sentFolder) || 'Sent';
+  if (Object.hasOwn(_EMAIL_PROVIDERS, provider)) return _EMAIL_PROVIDERS[provider]!.sentFolder;
+  // An address at Gmail is Gmail's, whatever the provider is called.
+  return /.@(?:gmail|googlemail)\.com/i.test(config.gmailEmail ?? '') ? _EMAIL_PROVIDERS['gmail']!.sentFolder : 'Sent';
 }
 
 /** The Sent folder of a mailbox; asks the server once for each. */

@@ -32,3 +32,9 @@ export function _imapFailMsg(raw?: string, host?: string): string {
   const { said, who, advice } = _imapWhy(raw, host);
   return `${who} refused the IMAP login${said && `: ${said}`}${advice && ` — ${advice}`}`;
 }
+
+/** Why a command failed: in the server's words, where it has any. */
+export function reasonOf(error: unknown): string {
+  const { responseText, message = String(error) } = error as { responseText?: string; message?: string };
+  return responseText || message;
+}

@@ -6,6 +6,7 @@ import type { ImapAccount } from './accounts.ts';
 import { withConnection } from './connection.ts';
 import { inboxFoldersFor } from './inbox-folders.ts';
 import type { SentFolders } from './folders.ts';
+import { reasonOf } from './refusal.ts';
 import type { Places } from '../sync/place.ts';
 import { depthOf } from '../sync/rail.ts';
 import { _imapSyncMailbox, type FolderSync } from './sync-folder.ts';
@@ -23,9 +24,26 @@ export function syncAccount(app: App, { places, sentFolders }: ImapRail, account
     const sync: SyncOne = (folder, more) =>
       _imapSyncMailbox(app, client, places, intake, { account: account.email, folder, depth: depthOf(config), ...more });
     await sync('INBOX', { direction: 'in' });
-    await sync(await sentFolders(client, account, config), { direction: 'out' });
+    const isChosen = account.isPrimary && Boolean(config.imapSentFolder?.trim());
+    const unread = await syncSent(client, await sentFolders(client, account, config), isChosen, sync);
     if (config.inboxSyncFolders && account.isPrimary) await _inboxSyncFolders(app, client, sync);
+    if (unread) throw unread;
   });
+}
+
+/** The mail that came in is here all the same. */
+export class SentUnread extends Error {}
+
+/** Why the sent mail can't be read, if so. A mailbox that never sent any may have no folder for it. */
+async function syncSent(client: ImapFlow, folder: string, isChosen: boolean, sync: SyncOne): Promise<SentUnread | undefined> {
+  try {
+    await sync(folder, { direction: 'out' });
+  } catch (error) {
+    if (!client.usable) throw error;
+    const isNone = !isChosen && (error as { mailboxMissing?: boolean }).mailboxMissing;
+    if (!isNone) return new SentUnread(`The folder “${folder}” of sent mail can’t be read: ${reasonOf(error)}`);
+  }
+  return undefined;
 }
 
 async function _inboxSyncFolders(app: App, client: ImapFlow, sync: SyncOne): Promise<void> {
@@ -35,7 +53,7 @@ async function _inboxSyncFolders(app: App, client: ImapFlow, sync: SyncOne): Pro
     } catch (error) {
       // One folder that can't be read leaves the others; a broken connection ends them all.
       if (!client.usable) throw error;
-      app.log(`[sync] the mailbox folder ${folder} was left out: ${error instanceof Error ? error.message : error}`);
+      app.log(`[sync] the mailbox folder ${folder} was left out: ${reasonOf(error)}`);
     }
   }
 }

@@ -19,10 +19,10 @@ function signatureOf({ from, to, subject, date }: { [Key in 'from' | 'to' | 'sub
 
 /** Tells whether a stored mail is the same message. One that the user deleted never is: importing it again brings it back. */
 function makeTest(mail: Email): (stored: Stored) => Duplicate {
-  const messageId = mail.messageId?.trim();
+  const messageId = bareMessageId(mail.messageId ?? '');
   const signature = signatureOf(mail);
   return function _test(stored) {
-    const storedId = String(stored.messageId ?? '').trim();
+    const storedId = bareMessageId(String(stored.messageId ?? ''));
     if (stored.inboxHidden || stored.deletedAt) return '';
     if (messageId) return storedId === messageId ? 'message-id' : '';
     return !storedId && signatureOf(stored) === signature ? 'signature' : '';

@@ -19,7 +19,7 @@ test('a saved reply is logged once on its thread, and again after the user delet
   expect(first).toMatchObject({ ok: true, duplicate: '' });
   if (!first.ok) return;
   expect(app.store.get('email', first.id)).toMatchObject({ dir: 'out', kind: 'sent', addr: 'ann@harlow.example', fromName: 'Me', companyId: 'harlow', contactId: 'ann', date: '2026-01-05T09:30:00.000Z' });
-  expect(await app.api(importRoute, { ...reply, messageId: '<a@quill.example> ' })).toEqual({ ...first, duplicate: 'message-id' });
+  expect(await app.api(importRoute, { ...reply, messageId: 'a@quill.example ' })).toEqual({ ...first, duplicate: 'message-id' });
   await app.store.patch('email', first.id, { deletedAt: 'now', inboxHidden: true });
   expect(await app.api(importRoute, { ...reply, messageId: '<a@quill.example>' })).toMatchObject({ duplicate: '' });
   expect(app.store.get('email', first.id)).not.toHaveProperty('deletedAt');

@@ -67,9 +67,14 @@ test.each([
   ['gb2312', iconv.encode('报价', 'gbk'), '报价'],
   ['cp850', iconv.encode('Müller', 'cp850'), 'Müller'],
   ['utf-8', Buffer.from('caf\xe9', 'latin1'), 'café'],
+  ['us-ascii', Buffer.from('café'), 'café'],
   ['no-such-charset', Buffer.from('café'), 'café'],
 ])('text in %s', (charset, bytes, text) => {
   expect(_imapParseMessage(message(`Content-Type: text/plain; charset=${charset}`, '', bytes)).body).toBe(text);
+});
+
+test.each(['text', 'text/plain charset=utf-8', 'multipart/mixed'])('a mail that calls itself %j is text', (type) => {
+  expect(_imapParseMessage(message(`Content-Type: ${type}`, '', 'Hello'))).toMatchObject({ body: 'Hello', attachments: [] });
 });
 
 test('a mail of HTML alone is read as text too', () => {

@@ -44,7 +44,7 @@ export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage
   const plain = texts('text/plain');
   // Some programs write one letter as several HTML parts, with the files between them.
   const html = texts('text/html').join('\n');
-  const whole = readingText(plain.find((text) => text.trim()) ?? _imapStripHtml(html.slice(0, htmlRead)));
+  const whole = readingText(plain.find((text) => text.trim()) ?? _imapStripHtml(html.slice(0, htmlRead), 2 * longestBody));
   const allPlain = readingText(plain.join('\n'));
   const dsnText = parts.filter(({ type }) => type === 'message/delivery-status').map(textOf).join('\n').trim();
   const { attachments, large } = filesOf(parts.filter(isFile), html);

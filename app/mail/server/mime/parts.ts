@@ -49,12 +49,18 @@ export function partHead(headers: MailHeaders): Omit<MimePart, 'content' | 'size
   const type = libmime.parseHeaderValue(headers.get('content-type') || 'text/plain');
   const disposition = libmime.parseHeaderValue(headers.get('content-disposition') ?? '');
   return {
-    type: type.value.trim().toLowerCase() || 'text/plain',
+    type: leafType(type.value),
     charset: type.params['charset'] ?? '',
     name: _decodeMimeWords(disposition.params['filename'] || type.params['name'] || '').trim(),
     cid: bareId(headers.get('content-id')),
     attached: disposition.value.trim().toLowerCase() === 'attachment',
   };
+}
+
+/** A type that no leaf can have says nothing of what it holds, and most such leaves are text. */
+function leafType(value: string): string {
+  const type = /^[\w.+-]+\/[\w.+-]+/.exec(value.trim())?.[0].toLowerCase() ?? '';
+  return !type || type.startsWith('multipart/') ? 'text/plain' : type;
 }
 
 export function bareId(id = ''): string {

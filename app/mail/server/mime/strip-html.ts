@@ -3,9 +3,12 @@ import { Parser } from 'htmlparser2';
 const endsLine = new Set(['p', 'div', 'tr', 'li', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']);
 const unread = new Set(['style', 'script']);
 
-/** The text of an HTML mail, each block on a line of its own. */
-export function _imapStripHtml(html: string): string {
+const pieceLength = 8192;
+
+/** The text of an HTML mail, each block on a line of its own. Reads on only until it has `enough` letters. */
+export function _imapStripHtml(html: string, enough: number = Infinity): string {
   let text = '';
+  let letters = 0;
   let skipped = 0;
   const parser = new Parser({
     onopentagname(name) {
@@ -13,13 +16,16 @@ export function _imapStripHtml(html: string): string {
       text += name === 'br' ? '\n' : ' ';
     },
     ontext(piece) {
-      if (!skipped) text += piece;
+      if (skipped) return;
+      text += piece;
+      letters += piece.trim().length;
     },
     onclosetag(name) {
       if (unread.has(name)) skipped -= 1;
       if (name !== 'br') text += endsLine.has(name) ? '\n' : ' ';
     },
   });
-  parser.end(html);
+  for (let at = 0; at < html.length && letters < enough; at += pieceLength) parser.write(html.slice(at, at + pieceLength));
+  parser.end();
   return text.replaceAll('\u00a0', ' ');
 }

@@ -3,7 +3,9 @@ import { pause } from '#core/server/pause.ts';
 
 /** Bytes in the charset they are said to be in. Where they can't be, mail programs of the West have mostly sent Windows-1252. */
 export function decodeText(bytes: Buffer, charset: string): string {
-  const text = decodeAs(bytes, charset.trim().replace(/\*.*$/, '') || 'utf-8');
+  const named = charset.trim().replace(/[*\s].*$/, '');
+  // A message that calls itself ASCII and is not was mostly written in UTF-8.
+  const text = decodeAs(bytes, /^(?:us-)?ascii$/i.test(named) || !named ? 'utf-8' : named);
   return text ?? decodeAs(bytes, 'utf-8') ?? new TextDecoder('windows-1252').decode(bytes);
 }
 

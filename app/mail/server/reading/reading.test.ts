@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { customTypes, type CustomTypes } from '#records/server/door.ts';
 import { mailReading } from '../door.ts';
 import { mail } from '../index.ts';
 import { _emlBestBody } from './eml-body.ts';
@@ -21,10 +24,15 @@ test('a message file of the app’s own gives its letter without the history', (
 });
 
 test('names of firms and products are known as no person’s, a moment after they are first asked for', async () => {
-  const app = await startTestApp([mail]);
+  const types = new Map([['rival', { label: 'Competitors' }], ['boat', { label: 'Boats' }]]);
+  const app = await startTestApp([mail, { services: [provide(customTypes, () => ({ all: () => types }) as unknown as CustomTypes)] }]);
   await app.store.put('company', { id: 'c1', companyName: ' Harlow ' });
+  await app.store.put('product', { id: 'p1', name: 'Roof Plan', aliases: 'Plan A; RP' });
+  await app.store.put('product', { id: 'p2', name: 'Old Plan', deleted: true });
+  await app.store.put(tableName('rival'), { id: 'r1', name: 'Nordlight', aliases: ['Nord Light', 'NL2'] } as { id: string });
+  await app.store.put(tableName('boat'), { id: 'b1', name: 'Ann Lee' } as { id: string });
   const { _noteNotPersonSet } = app.use(mailReading);
   expect(_noteNotPersonSet().size).toBe(0);
-  await expect.poll(() => _noteNotPersonSet().has('harlow')).toBe(true);
+  await expect.poll(() => [..._noteNotPersonSet()].sort()).toEqual(['harlow', 'nl2', 'nord light', 'nordlight', 'plan a', 'roof plan']);
   await app.close();
 });

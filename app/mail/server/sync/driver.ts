@@ -6,7 +6,8 @@ import { makeGmailRails } from '../gmail/poll.ts';
 import { makeGraphMailbox } from '../graph/mailbox.ts';
 import { imapAccounts } from '../imap/accounts.ts';
 import { makeSentFolders } from '../imap/folders.ts';
-import { syncAccount, type ImapRail } from '../imap/sync-account.ts';
+import { reasonOf } from '../imap/refusal.ts';
+import { SentUnread, syncAccount, type ImapRail } from '../imap/sync-account.ts';
 import { makeIntake, type Intake } from './intake.ts';
 import { openPlaces } from './place.ts';
 import { depthOf, type Rail } from './rail.ts';
@@ -48,17 +49,20 @@ function nothing(): SyncAnswer {
 /** One mailbox after the other: together they would share the line and push each other past their time limits. */
 async function syncRails({ log }: App, rails: Rail[], intake: Intake): Promise<SyncAnswer> {
   const errors: string[] = [];
+  const failed = { in: 0, out: 0 };
   for (const { account, sync } of rails) {
     try {
       await sync(intake);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = reasonOf(error);
       log(`[sync] ${account}: ${reason}`);
       errors.push(reason);
+      failed.out += 1;
+      if (!(error instanceof SentUnread)) failed.in += 1;
     }
   }
   const { inbox, sent, added, filled, skipped } = intake.counts;
-  const ok = errors.length === 0;
-  const answer = { ...nothing(), added, filled, skipped, inbox: { ...inbox, ok }, sent: { ...sent, ok } };
-  return ok ? answer : { ...answer, ok: errors.length < rails.length, error: errors.join(' ') };
+  const ok = !failed.in || failed.in < rails.length;
+  const answer = { ...nothing(), ok, added, filled, skipped, inbox: { ...inbox, ok: !failed.in }, sent: { ...sent, ok: !failed.out } };
+  return errors.length ? { ...answer, error: errors.join(' ') } : answer;
 }

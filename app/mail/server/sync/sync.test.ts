@@ -127,6 +127,13 @@ test('mail goes where the rules and the mailbox’s own folders say, and strange
   expect(await sync()).toMatchObject({ added: 0, skipped: 1 });
 });
 
+test('a mailbox whose sent mail can’t be read gives what came in', async () => {
+  await app.saveConfig({ imapSentFolder: 'Nowhere', inboxSyncFolders: true });
+  mailbox.deliver(letter('one'));
+  mailbox.deliver(letter('two'), 'Projects');
+  expect(await sync()).toMatchObject({ ok: true, added: 2, inbox: { ok: true }, sent: { ok: false }, error: expect.stringMatching(/“Nowhere” .* doesn't exist/) });
+});
+
 test('one sync runs at a time, and a refused sign-in says what helps', async () => {
   mailbox.deliver(letter('one'));
   const [first, second] = await Promise.all([sync(), sync()]);

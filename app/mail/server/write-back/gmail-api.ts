@@ -7,6 +7,7 @@ import { makeQueue } from './queue.ts';
 
 interface Entry {
   id: string;
+  account: string;
   gmailId: string;
   action: MailAction;
 }
@@ -25,24 +26,30 @@ const labels: Partial<Record<MailAction, { added?: string[]; removed?: string[] 
 /** Does in a Gmail mailbox that is connected by a sign-in what the user did here. */
 export function makeGmailWriteBack(app: App): (mail: Email, action: MailAction) => void {
   const add = makeQueue<Entry>(app, 'the write-back to Gmail', (entries) => _gapiFlushWrites(app, entries));
-  return function _gmailApiQueueWrite({ id, gmailId }, action) {
+  return function _gmailApiQueueWrite({ id, gmailId, accountEmail = '' }, action) {
     if (!gmailId) return;
     app.use(recentWrites).queued(id);
-    add({ id, gmailId, action });
+    add({ id, account: accountEmail, gmailId, action });
   };
 }
 
 async function _gapiFlushWrites(app: App, entries: Entry[]): Promise<void> {
-  const token = await tokenOf(app).catch(() => '');
-  for (const { id, gmailId, action } of entries) {
+  const keys = new Map<string, string>();
+  for (const { id, account, gmailId, action } of entries) {
+    if (!keys.has(account)) keys.set(account, await tokenOf(app, account).catch(() => ''));
+    const token = keys.get(account);
     if (token) await write(app, token, gmailId, action).catch(() => {});
     app.use(recentWrites).done(id);
   }
 }
 
-async function tokenOf(app: App): Promise<string> {
+/** The company sign-in's, but for the mailbox that the user's own client connects where both are there. */
+async function tokenOf(app: App, account: string): Promise<string> {
   const config = app.loadConfig();
-  if (config.googleOAuth?.refreshToken && app.use(tokens)._gmApiMailReady(config)) return app.use(tokens)._googleToken();
+  const { refreshToken, email = '' } = config.googleOAuth ?? {};
+  const isReady = Boolean(refreshToken) && app.use(tokens)._gmApiMailReady(config);
+  const isOwn = config.gmail?.refreshToken && account !== email.toLowerCase();
+  if (isReady && !isOwn) return app.use(tokens)._googleToken();
   return config.gmail?.refreshToken ? gmailToken(app) : '';
 }
 

@@ -1,6 +1,6 @@
 import { _ebZvCard, _ebZvCard2, _ebZvCard3 } from './cards.ts';
 import { _ebFirstNonBlank, _ebHeaderBlockEnd, _ebHeaderKey, headerValue } from './header-block.ts';
-import { _ebDeMailto, _ebExtractEmail, _ebExtractWho, _ebNameBefore } from './names.ts';
+import { _ebDeMailto, _ebExtractEmail, _ebExtractWho, nameAtEndOf } from './names.ts';
 
 /** Where a quoted message begins in a mail's text. */
 export interface Boundary {
@@ -66,7 +66,7 @@ function fromQuoteHeader(line: string): QuotedSender {
   const rest = _ebDeMailto(said);
   const address = email ? rest.toLowerCase().indexOf(email) : -1;
   const before = address < 0 ? rest : rest.slice(0, address).replace(/<\s*$/, '');
-  const who = _ebNameBefore(before);
+  const who = nameAtEndOf(before);
   const isBracketed = address > 0 && rest[address - 1] === '<';
   const date = who && (address < 0 || isBracketed) ? trimEnd(before.slice(0, before.lastIndexOf(who))) : '';
   return { who: who || email, date, email };

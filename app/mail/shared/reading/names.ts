@@ -14,11 +14,15 @@ export function _ebDeMailto(text: string): string {
   return text.replace(/\s*[[<(]mailto:[^\])>]*[\])>]/gi, '');
 }
 
-/** The person's name that ends a text, first name first; empty when there is none. */
+/** The person's name that ends a sentence; empty when there is none. */
+export function nameAtEndOf(text: string): string {
+  return nameAtEnd.exec(text.slice(-200))?.[1] ?? '';
+}
+
+/** The same of a text that may be a name alone, and then family name first. */
 export function _ebNameBefore(text: string): string {
-  const end = text.slice(-200);
   const [, family, given] = familyFirst.exec(text.length > 200 ? '' : text) ?? [];
-  return family && given ? `${given} ${family}` : (nameAtEnd.exec(end)?.[1] ?? '');
+  return family && given ? `${given} ${family}` : nameAtEndOf(text);
 }
 
 /** Who a From value names: a person, else an address. */

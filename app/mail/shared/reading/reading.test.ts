@@ -32,6 +32,7 @@ test.each<[string, object, number]>([
   ['Ann Lee → Bo Kay, ann@harlow.example and many others who are on this mail\n\nharlow • 2026-01-05', { who: 'Ann Lee', date: '2026-01-05' }, 3],
   ['Lee, Ann → Bo\nBo Kay\n\nharlow ·\n2026-01-05', { who: 'Ann Lee', date: '2026-01-05' }, 5],
   ['On Mon, Jan 5, 2026 at 9:30 AM Ann Lee <Ann@Harlow.example> wrote:', { who: 'Ann Lee', date: 'Mon, Jan 5, 2026 at 9:30 AM', email: 'ann@harlow.example' }, 1],
+  ['On Tuesday, Ann Lee [mailto:ann@harlow.example] wrote:', { who: 'Ann Lee', date: 'Tuesday', email: 'ann@harlow.example' }, 1],
   ['On 5 Jan 2026, ann@harlow.example wrote:', { who: 'ann@harlow.example', date: '' }, 1],
   ['---------- Forwarded message ---------\nFrom: Lee, Ann [mailto:ann@harlow.example]\nDate: Monday\nSubject: Hi\n\nText', { who: 'Lee, Ann', date: 'Monday', email: 'ann@harlow.example' }, 5],
   ['From: "Ann Lee" <ann@harlow.example>\nSent: Monday\nTo: Bo\n\nText', { who: 'Ann Lee', date: 'Monday' }, 4],
