@@ -1,3 +1,4 @@
+import { unescape } from 'node:querystring';
 import { _sheetPost } from './ask-server.ts';
 import { _trayFront } from './main-window.ts';
 import type { Shell } from './shell.ts';
@@ -9,7 +10,7 @@ export function queryOf(link: string): string {
   const url = URL.parse(link);
   if (url?.protocol !== 'zovira:') return '';
   if (url.host === 'search') return `?${new URLSearchParams({ q: url.searchParams.get('q') ?? '' })}`;
-  const [, type, id] = url.pathname.split('/').map(decodeURIComponent);
+  const [, type, id] = url.pathname.split('/').map(unescape);
   return url.host === 'open' && type && id ? `?${new URLSearchParams({ open: `${type}:${id}` })}` : '';
 }
 

@@ -4,7 +4,7 @@ import { cellText } from './cell-value.ts';
 /** Whether a value is nothing but a number, thousands commas included: a date, a percentage or a version is not. */
 export function _etIsNumeric(value: unknown): boolean {
   if (typeof value === 'number') return Number.isFinite(value);
-  return typeof value === 'string' && /^\s*[-+]?[\d,]*\.?[\d,]*\s*$/.test(value) && /\d/.test(value);
+  return typeof value === 'string' && /^[-+]?[\d,]*(?:\.[\d,]*)?$/.test(value.trim()) && /\d/.test(value);
 }
 
 /** Where a cell stands in its column. Made once a cell, so that comparing two costs nothing. */

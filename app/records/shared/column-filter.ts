@@ -37,7 +37,7 @@ export function _cfActive(filter: unknown): boolean {
 
 /** Reads `1,250`, `-3`, `$19.99` and `12 %`; NaN for anything else. */
 export function _cfNum(text: string): number {
-  const plain = text.trim().replace(/^([-+]?)\s*[$€£¥]\s*/, '$1').replace(/\s*%$/, '');
+  const plain = text.trim().replace(/^([-+]?)\s*[$€£¥]\s*/, '$1').replace(/(?<!\s)\s*%$/, '');
   return /^[-+]?(\d[\d,]*\.?\d*|\.\d+)$/.test(plain) ? Number(plain.replaceAll(',', '')) : NaN;
 }
 

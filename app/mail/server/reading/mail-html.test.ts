@@ -16,5 +16,11 @@ test('a mail is shown cleaned, with the pictures that came along; others on the 
   const read = async (id: string): Promise<object> => app.api(mailHtml, { id });
   expect(await read('m1')).toEqual({ ok: true, html: '<p>Hi<img src="data:image/png;base64,AAAA" /><img src="cid:drawing@x" /></p>', remote: false, files: [{ idx: 2, name: 'Quote.pdf', mime: 'application/pdf' }] });
   expect([await read('m2'), await read('m3'), await read('gone')]).toMatchObject([{ remote: true }, { html: 'a &lt; b', remote: false }, { ok: false }]);
+
+  const seal = { ...attachments[0]!, cid: '50%', b64: 'A'.repeat(1_000_000) };
+  await app.store.put('email', { id: 'm4', html: '<img src="cid:50%">'.repeat(1000), attachments: [seal] });
+  const { html } = (await read('m4')) as { html: string };
+  expect(html).toMatch(/^<img src="data:image\/png.*<img src="cid:50%" \/>$/);
+  expect(html.length).toBeLessThan(31_000_000);
   await app.close();
 });

@@ -1,3 +1,4 @@
+import { unescape } from 'node:querystring';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -8,16 +9,29 @@ import { mailFiles } from '../door.ts';
 import { _sanitizeEmailHtml } from './safe-html.ts';
 
 const longestPicture = 2_000_000;
+/** Of all together, as text: a mail may name one picture any number of times. */
+const longestPictures = 30_000_000;
 const pictures = /^image\/(png|jpe?g|gif|webp|bmp)$/;
+
+/** A picture that came with a mail, as an address that holds it; empty when there is none to show. */
+function pictureOf(app: App, mail: Email | EmailSend, cid: string): string {
+  const at = mail.attachments?.findIndex((file) => file.cid === unescape(cid)) ?? -1;
+  const mime = mail.attachments?.[at]?.mime ?? '';
+  const bytes = pictures.test(mime) ? app.use(mailFiles).read(mail, at) : null;
+  const whole = bytes && Buffer.concat([...bytes]);
+  return whole && whole.length <= longestPicture ? `data:${mime};base64,${whole.toString('base64')}` : '';
+}
 
 /** Puts the pictures that came with a mail into its text, where it names them by their `cid:`. */
 function withPictures(app: App, mail: Email | EmailSend, html: string): string {
+  const known = new Map<string, string>();
+  let room = longestPictures;
   return html.replace(/cid:([^"'\s>)]+)/g, (name, cid: string) => {
-    const at = mail.attachments?.findIndex((file) => file.cid === decodeURIComponent(cid)) ?? -1;
-    const mime = mail.attachments?.[at]?.mime ?? '';
-    const bytes = pictures.test(mime) ? app.use(mailFiles).read(mail, at) : null;
-    const whole = bytes && Buffer.concat([...bytes]);
-    return whole && whole.length <= longestPicture ? `data:${mime};base64,${whole.toString('base64')}` : name;
+    const picture = known.get(cid) ?? pictureOf(app, mail, cid);
+    known.set(cid, picture);
+    if (picture.length > room) return name;
+    room -= picture.length;
+    return picture || name;
   });
 }
 

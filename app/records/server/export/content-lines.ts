@@ -39,7 +39,7 @@ export function fileName(name: string, instead: string, ending: '.vcf' | '.ics')
 
 /** The shell opens this address on the record. */
 export function openAddress(type: string, id: string): string {
-  return `zovira://open/${type}/${id}`;
+  return `zovira://open/${type}/${encodeURIComponent(id)}`;
 }
 
 export const product = 'PRODID:-//zovira//Quorvel//EN';

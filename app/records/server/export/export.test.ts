@@ -48,6 +48,8 @@ test('a meeting keeps its time, lasts at least a quarter of an hour, and folds i
 
   await put('activity', { id: 'Act-2', dueDate: '2026-03-02', activityType: 'call' });
   expect(_icsFor(app.store, 'Act-2')!.text).toContain('DTEND:20260302T003000Z\r\nSUMMARY:call\r\n');
+  await put('activity', { id: 'Act-2\r\nATTACH:file:///x', date: '2026-03-02' });
+  expect(_icsFor(app.store, 'Act-2\r\nATTACH:file:///x')!.text).not.toContain('\nATTACH');
   await put('activity', { id: 'Act-3', date: 'soon' });
   expect(_icsFor(app.store, 'Act-3')).toBeUndefined();
 });
