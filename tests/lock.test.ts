@@ -4,15 +4,20 @@ import { startApp } from './kit/app.ts';
 test('a locked app shows nothing but its lock, in the theme that was worn, and opens by keyboard', async () => {
   await using app = await startApp({ companies: 5 });
   const page = await app.open();
+  const second = await page.context().newPage();
+  await second.goto(new URL('/?zvwin=companies', page.url()).href);
+  await second.getByRole('grid').first().waitFor();
   const theme = page.getByRole('combobox', { name: 'Theme and backdrop' });
   await theme.selectOption('Ocean');
   const send = (path: string, body: object): Promise<Response> =>
     app.request(path, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } });
   for (const path of ['/api/lock/set', '/api/lock/now']) expect((await send(path, { passphrase: 'correct horse' })).status).toBe(200);
 
-  await page.reload();
   const lock = page.getByRole('dialog', { name: 'zovira is locked' });
   await lock.waitFor();
+  await second.getByRole('dialog', { name: 'zovira is locked' }).waitFor();
+  expect(await second.getByRole('grid').count()).toBe(0);
+  await second.close();
   expect(await page.evaluate(() => getComputedStyle(document.body).getPropertyValue('--bg'))).toBe('#07151c');
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');

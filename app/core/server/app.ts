@@ -31,7 +31,7 @@ export interface App {
   after(name: string, ms: number, work: () => unknown): void;
   /** Every request that leaves the server; `purpose` is a sentence that the user can check. */
   fetch: Outbound;
-  /** Tells every open window. */
+  /** Tells every open window; nothing while the App Lock is engaged. */
   broadcast(event: ServerEvent): void;
   /** Ends timers, streams and the store. */
   close(): Promise<void>;

@@ -117,7 +117,9 @@ function makeApp(app: App, features: ServerFeature[], settings: Opened, { server
     every: jobs.every,
     after: jobs.after,
     fetch: makeOutbound(app, settings.mayReach),
-    broadcast: windows.broadcast,
+    broadcast(event) {
+      if (!config.isLocked()) windows.broadcast(event);
+    },
     async close() {
       windows.end();
       const closed = new Promise((done) => server.close(done));

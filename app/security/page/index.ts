@@ -16,6 +16,9 @@ async function noticeLock(answer: Response): Promise<void> {
   if (locked && !policy) await on._lockShowOverlay();
 }
 
+/** The page is loaded anew and meets the lock, with nothing behind it that could be uncovered. */
+wrap('onEvent', 'app lock', (before) => (event) => (event.type === 'app_lock' ? location.reload() : before(event)));
+
 wrap('fetch', 'app lock', (before) => async (input, init) => {
   const answer = await before(input, init);
   if (answer.status === 423) void noticeLock(answer.clone());
