@@ -28,7 +28,7 @@ const most = 300;
 async function rowsOf<Type extends 'email' | 'email_send'>({ store }: App, table: Type, marks: readonly [Mark, string][]): Promise<(Email & EmailSend)[]> {
   const found = await Promise.all(marks.map(([field, value]) => store.find(table, { [field]: value } as object)));
   const rows = new Map((found.flat() as (Email & EmailSend)[]).map((row) => [row.id, row]));
-  return [...rows.values()].filter((row) => !row.inboxHidden);
+  return [...rows.values()].filter((row) => !row.inboxHidden && !row.deletedAt);
 }
 
 function filesOf({ attMeta, attachments }: Email & EmailSend): HistoryMail['files'] {

@@ -1,6 +1,6 @@
 import type { StoredFile } from '../../shared/message.ts';
 import { splitHead, type MailHeaders } from './headers.ts';
-import { _imapWalkParts, type MimePart } from './parts.ts';
+import { _imapWalkParts, isShownIn, type MimePart } from './parts.ts';
 import { _imapStripHtml } from './strip-html.ts';
 import { decodedPieces, decodeText, transferDecoded } from './text.ts';
 
@@ -102,7 +102,7 @@ function storedFile(part: MimePart, html: string, bytes?: Buffer): StoredFile {
     mime,
     size: b64?.length ?? part.size,
     ...(cid && { cid }),
-    ...(cid && mime.startsWith('image/') && html.includes(`cid:${cid}`) && { inline: true }),
+    ...(mime.startsWith('image/') && isShownIn(html, cid) && { inline: true }),
     ...((mime === 'text/calendar' || /\.ics$/i.test(name)) && { calendar: true }),
     ...(b64 === undefined ? { cleared: true } : { b64 }),
   };

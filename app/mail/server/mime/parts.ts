@@ -63,6 +63,11 @@ function leafType(value: string): string {
   return !type || type.startsWith('multipart/') ? 'text/plain' : type;
 }
 
+/** Whether an HTML shows the part with this Content-ID; some programs write it as a web address does. */
+export function isShownIn(html: string, cid: string): boolean {
+  return cid !== '' && [cid, encodeURIComponent(cid)].some((name) => html.includes(`cid:${name}`));
+}
+
 export function bareId(id = ''): string {
   return id.replace(/[<>]/g, '').trim();
 }

@@ -1,7 +1,7 @@
 import { Parser } from 'htmlparser2';
 
 const endsLine = new Set(['p', 'div', 'tr', 'li', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']);
-const unread = new Set(['style', 'script']);
+const unread = new Set(['style', 'script', 'title']);
 
 const pieceLength = 8192;
 

@@ -11,7 +11,7 @@ test('a mail is shown cleaned, with the pictures that came along; others on the 
     { name: 'Quote.pdf', mime: 'application/pdf', size: 4, cid: 'part3', b64: 'AAAA' },
   ];
   await app.store.put('email', { id: 'm1', html: '<p onclick="x()">Hi<img src="cid:logo%40x"><img src="cid:drawing@x"></p><script>x()</script>', attachments });
-  await app.store.put('email', { id: 'm2', html: '<img src="https://tracker.example/a.png">' });
+  await app.store.put('email', { id: 'm2', html: '<img src="https://tracker.example/a.png">cid:5%', attachments });
   await app.store.put('email', { id: 'm3', body: 'a < b' });
   const read = async (id: string): Promise<object> => app.api(mailHtml, { id });
   expect(await read('m1')).toEqual({ ok: true, html: '<p>Hi<img src="data:image/png;base64,AAAA" /><img src="cid:drawing@x" /></p>', remote: false, files: [{ idx: 2, name: 'Quote.pdf', mime: 'application/pdf' }] });

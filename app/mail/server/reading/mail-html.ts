@@ -6,6 +6,7 @@ import { refuse } from '#core/server/reply.ts';
 import { mailHtml, type MailHtml } from '../../shared/mail-html.ts';
 import type { Email, EmailSend } from '../../shared/message.ts';
 import { mailFiles } from '../door.ts';
+import { isShownIn } from '../mime/parts.ts';
 import { _sanitizeEmailHtml } from './safe-html.ts';
 
 const longestPicture = 2_000_000;
@@ -37,8 +38,7 @@ function withPictures(app: App, mail: Email | EmailSend, html: string): string {
 
 /** What is left to open by itself: a picture in the text is seen there. */
 function filesOf({ attachments = [] }: Email | EmailSend, html: string): MailHtml['files'] {
-  const isSeen = (cid = ''): boolean => cid !== '' && [cid, encodeURIComponent(cid)].some((name) => html.includes(`cid:${name}`));
-  return attachments.flatMap(({ name, mime = '', inline, cleared, cid }, idx) => (name && !inline && !cleared && !isSeen(cid) ? [{ idx, name, mime }] : []));
+  return attachments.flatMap(({ name, mime = '', inline, cleared, cid = '' }, idx) => (name && !inline && !cleared && !isShownIn(html, cid) ? [{ idx, name, mime }] : []));
 }
 
 export const answerMailHtml: Answered = answer(mailHtml, { id: z.string() }, ({ id }, app) => {

@@ -72,6 +72,10 @@ wrote:
   ]);
 });
 
+test('a letter of thanks alone is no signature, and the list of people below it no letter', () => {
+  expect(_emailThreadSegments('Thanks!\nAnn\n\nPeople on this email\nA\nAnn Lee · CEO\nThreaded by zovira').map(({ text }) => text)).toEqual(['Thanks!']);
+});
+
 test('titles and organisations are told from the other lines of a signature', () => {
   const titles = ['VP of Sales', '(Acting) Director', 'Founder & CEO'];
   const others = ['Mobile: 555', 'Director, 555 123', 'ann@director.example', '12 Manager Street', 'Harlow', 'm. sales'];

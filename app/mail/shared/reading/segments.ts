@@ -16,10 +16,12 @@ export function cleanBody(body: string): string {
     .replace(/\r\n?/g, '\n')
     .replace(/^(?:> ?)+/gm, '')
     // Mail programs break the line that introduces a quote.
-    .replace(/^(On [^\n]{5,150})\n([^\n]{0,100}wrote:)$/gm, '$1 $2');
+    .replace(/^(On [^\n]{5,150})\n(?:([^\n]{0,150}@[^\n]{0,150})\n)?([^\n]{0,100}wrote:)$/gm, '$1 $2 $3');
 }
 
 const longestSignature = 40;
+/** Ends a letter, or is all of it. */
+const thanks = /^\s*(?:many )?(?:thanks|thank you|thx)\b/i;
 
 /** The text without its sign-off and signature; empty when nothing else is there. */
 export function _ebStripSignature(text: string): string {
@@ -27,7 +29,8 @@ export function _ebStripSignature(text: string): string {
   const isSignOff = (line: string, at: number): boolean =>
     lines.length - at <= longestSignature && signOff.test(line) && lines.slice(at + 1).every(isOfSignature);
   const end = lines.findIndex((line, at) => /^-- ?$/.test(line) || isSignOff(line, at));
-  return (end < 0 ? text : lines.slice(0, end).join('\n')).trim();
+  if (end < 0) return text.trim();
+  return lines.slice(0, end).join('\n').trim() || (thanks.test(lines[end]!) ? lines[end]!.trim() : '');
 }
 
 /** A letter may begin with "Thanks!" and go on in sentences. */
@@ -35,13 +38,18 @@ function isOfSignature(line: string): boolean {
   return line.length <= 120 && !(/[.!?]\s*$/.test(line) && line.trim().split(/\s+/).length > 4);
 }
 
+/** Above the list of people that the app adds to its own mails. */
+const peopleHeading = /^\s*people on this email\s*$/i;
+
 /** A mail's text cut into the messages of its thread, the newest first; the first holds the sender's own words. */
 export function _emailThreadSegments(body: string, who = '', date = '', email = ''): Segment[] {
   const lines = cleanBody(body).split('\n');
   const segments: Segment[] = [];
   let sender: QuotedSender = { who, date, email };
   let start = 0;
+  let isMessage = true;
   const close = (end: number): void => {
+    if (!isMessage) return;
     const whole = lines.slice(start, end).join('\n').trim();
     const text = _ebStripSignature(whole);
     if (text || !segments.length) segments.push({ ...sender, text, ...(text !== whole && { cut: true as const }) });
@@ -50,6 +58,7 @@ export function _emailThreadSegments(body: string, who = '', date = '', email = 
     const boundary = _ebBoundaryAt(lines, at);
     if (!boundary) continue;
     close(at);
+    isMessage = !peopleHeading.test(lines[at]!);
     sender = _ebParseHeaderWho(lines, at);
     start = boundary.contentStart;
     at = Math.max(at, start - 1);
