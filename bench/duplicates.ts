@@ -1,16 +1,18 @@
-import { monitorEventLoopDelay } from 'node:perf_hooks';
+import Database from 'better-sqlite3';
 import type { App } from '#core/server/app.ts';
 import { start } from '#core/server/start.ts';
 import { features } from '#features.server.ts';
 import { duplicates } from '#records/server/door.ts';
-import { inTurns, type Figure } from './figure.ts';
+import { findGroups } from '../app/records/server/duplicates/find-groups.ts';
+import { inTurns, ms, timed, type Figure } from './figure.ts';
+import { watchHolds } from './processor.ts';
 
 const key = 'bench';
 
 export async function duplicateFigures(dataDir: string): Promise<Figure[]> {
   const app = await start(features, { dataDir, port: 0, key, log: () => {} });
   try {
-    return [await checkFigure(app), await finderFigure(app)];
+    return [await checkFigure(app), await holdFigure(app), await growthFigure(app)];
   } finally {
     await app.close();
   }
@@ -33,21 +35,29 @@ async function checkFigure({ store, use }: App): Promise<Figure> {
     },
   );
   const each = (ms: number): string => `${((ms / met.length) * 1000).toFixed(1)} µs`;
-  return { what: 'the duplicate check of a new contact, in indexed reads', ours: each(ours), floor: each(floor), value: ours / floor, limit: { atMost: 10 } };
+  return { what: 'the duplicate check of a new contact, in indexed reads', ours: each(ours), floor: each(floor), value: ours / floor, target: { atMost: 10 } };
 }
 
-/** The longest that the server was held while it grouped every contact; of three runs, for others use the machine too. */
-async function finderFigure({ port }: App): Promise<Figure> {
-  const holds: number[] = [];
-  const since = performance.now();
-  for (let run = 0; run < 3; run += 1) {
-    const held = monitorEventLoopDelay({ resolution: 1 });
-    held.enable();
+/** The longest that the server was held while it grouped every contact. */
+async function holdFigure({ port }: App): Promise<Figure> {
+  const held = watchHolds();
+  const took = await timed(async () => {
     const answer = await fetch(`http://127.0.0.1:${port}/api/dupes?type=contact`, { headers: { 'x-zv-key': key } });
     await answer.body?.pipeTo(new WritableStream());
-    held.disable();
-    holds.push(held.max / 1e6);
-  }
-  const each = `${Math.round((performance.now() - since) / 3)} ms in all`;
-  return { what: 'the longest hold while all contacts are grouped', ours: each, floor: '', value: Math.min(...holds), unit: 'ms', limit: { atMost: 15 } };
+  });
+  return { what: 'the longest hold while all contacts are grouped', ours: `${ms(took)} in all`, value: held(), unit: 'ms', target: { atMost: 15 } };
+}
+
+/** Grouping all contacts, beside twice the time of half of them: a work that grows with the square would take twice as long. */
+async function growthFigure({ store }: App): Promise<Figure> {
+  const copyOf = (where: string): Database.Database => {
+    const db = new Database(':memory:');
+    db.exec(`ATTACH '${store.path}' AS book; CREATE TABLE contact (id TEXT PRIMARY KEY, data TEXT); INSERT INTO contact SELECT id, data FROM book.contact WHERE ${where}`);
+    return db;
+  };
+  const [all, half] = [copyOf('TRUE'), copyOf('rowid % 2')];
+  const times = await inTurns(3, () => findGroups(all, 'contact'), () => findGroups(half, 'contact'));
+  for (const db of [all, half]) db.close();
+  const floor = times.floor * 2;
+  return { what: 'grouping all contacts, beside twice the time of half of them', ours: ms(times.ours), floor: ms(floor), value: times.ours / floor, target: { atMost: 1.3 } };
 }

@@ -5,10 +5,9 @@ import { features } from '#features.server.ts';
 import { gridRows } from '#records/shared/grid-rows.ts';
 import { recordSearch } from '#search/shared/record-search.ts';
 import { request } from '#core/shared/route.ts';
-import { inTurns, type Figure } from './figure.ts';
+import { inTurns, ms, type Figure } from './figure.ts';
 
 const key = 'bench';
-const ms = (value: number): string => `${value.toFixed(1)} ms`;
 
 /** What a list of all companies and a search for one cost. */
 export async function gridFigures(dataDir: string): Promise<Figure[]> {
@@ -33,7 +32,7 @@ async function rowsFigure(app: App): Promise<Figure> {
   const cells = fields.map((field) => `data -> '$.${field}'`).join(', ');
   const times = await inTurns(7, () => read(app, path), () => app.store.rawAll(`SELECT json_array(id, ${cells}) AS row FROM company`));
   const value = times.ours / times.floor;
-  return { what: 'the rows of all companies over HTTP, beside reading them', ours: ms(times.ours), floor: ms(times.floor), value, limit: { atMost: 1.5 } };
+  return { what: 'the rows of all companies over HTTP, beside reading them', ours: ms(times.ours), floor: ms(times.floor), value, target: { atMost: 1.5 } };
 }
 
 const terms = ['ha', 'halden', 'cold', 'nora', 'an', 'marsvik', 'sea', 'trading'];
@@ -53,7 +52,7 @@ async function searchFigure(app: App): Promise<Figure> {
     }),
   );
   const [ours, floor] = [times.ours / terms.length, times.floor / terms.length];
-  return { what: 'a search for records, beside a bare full-text statement', ours: ms(ours), floor: ms(floor), value: ours / floor, limit: { atMost: 2 } };
+  return { what: 'a search for records, beside a bare full-text statement', ours: ms(ours), floor: ms(floor), value: ours / floor, target: { atMost: 2 } };
 }
 
 /** The names of a new book are taken in little by little, so that nobody notices. */

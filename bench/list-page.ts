@@ -1,7 +1,5 @@
-import { chromium as driver, type Page } from 'playwright-core';
-import { chromium, findProgram } from '../tools/programs.ts';
-import { runServer } from '../tools/run-server.ts';
-import { median, type Figure } from './figure.ts';
+import type { Page } from 'playwright-core';
+import { median, ms, type Figure } from './figure.ts';
 
 /** The share of frames that a page drops while `step` runs in each of them. */
 function droppedWhile(page: Page, step: string): Promise<number> {
@@ -27,7 +25,7 @@ async function scrollFigure(page: Page): Promise<Figure> {
   const [ours, floor] = [median(rounds.map(([moving]) => moving)), median(rounds.map(([, resting]) => resting))];
   const percent = (share: number): string => `${(share * 100).toFixed(1)}%`;
   const value = Math.max(0, ours - floor) * 100;
-  return { what: 'frames dropped in a scroll of all companies, beyond those of a page at rest', ours: percent(ours), floor: percent(floor), value, limit: { atMost: 2 }, unit: '%' };
+  return { what: 'frames dropped in a scroll of all companies, beyond those of a page at rest', ours: percent(ours), floor: percent(floor), value, target: { atMost: 2 }, unit: '%' };
 }
 
 /** What is typed under a heading, from the end of the pause until the rows are drawn, beside a bare search of the same names. */
@@ -48,19 +46,10 @@ async function filterFigure(page: Page): Promise<Figure> {
     return times;
   })()`)) as [ours: number, bare: number][];
   const [ours, floor] = [median(times.map(([drawn]) => drawn)), median(times.map(([, bare]) => bare))];
-  const ms = (value: number): string => `${value.toFixed(0)} ms`;
-  return { what: 'a filter of all companies until it is drawn, beside a bare search of their names', ours: ms(ours), floor: ms(floor), value: ours, limit: { atMost: 100 }, unit: 'ms' };
+  return { what: 'a filter of all companies until it is drawn, beside a bare search of their names', ours: ms(ours), floor: ms(floor), value: ours, target: { atMost: 100 }, unit: 'ms' };
 }
 
-export async function listPageFigures(dataDir: string): Promise<Figure[]> {
-  const server = await runServer({ dataDir, environment: { ZOVIRA_STAY: '1' } });
-  const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '' });
-  const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
-  await page.goto(await server.invite());
-  await page.locator('#topFind .find').waitFor();
+export async function listPageFigures(page: Page): Promise<Figure[]> {
   await page.evaluate(`goPanel('companies').then(() => {})`);
-  const figures = [await filterFigure(page), await scrollFigure(page)];
-  await browser.close();
-  await server.stop('SIGKILL');
-  return figures;
+  return [await filterFigure(page), await scrollFigure(page)];
 }

@@ -1,17 +1,11 @@
-import { chromium as driver } from 'playwright-core';
-import { chromium, findProgram } from '../tools/programs.ts';
-import { runServer } from '../tools/run-server.ts';
-import { median, type Figure } from './figure.ts';
+import type { Page } from 'playwright-core';
+import { median, ms, type Figure } from './figure.ts';
 
 /** Typed one after the other, as a person would: each is one more key. */
 const typed = ['c', 'co', 'col', 'cold', 'cold ', 'cold s', 'e', 'ea', 'h', 'ha', 'har', 'mrs', 'mrsv'];
 
 /** What one key in the command palette costs, from the press to the rows being laid out, beside looking once through all names. */
-export async function paletteFigure(dataDir: string): Promise<Figure> {
-  const server = await runServer({ dataDir, environment: { ZOVIRA_STAY: '1' } });
-  const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '' });
-  const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
-  await page.goto(await server.invite());
+export async function paletteFigure(page: Page): Promise<Figure> {
   await page.locator('#topFind .find').click();
   await page.evaluate('_cmdkWarmCache()');
   const times = (await page.evaluate(`(async () => {
@@ -28,9 +22,7 @@ export async function paletteFigure(dataDir: string): Promise<Figure> {
     }
     return times;
   })()`)) as [key: number, floor: number][];
-  await browser.close();
-  await server.stop('SIGKILL');
+  await page.keyboard.press('Escape');
   const key = median(times.map(([ours]) => ours));
-  const ms = (value: number): string => `${value.toFixed(1)} ms`;
-  return { what: 'a key in the palette, beside one look at all names', ours: ms(key), floor: ms(median(times.map(([, floor]) => floor))), value: key, unit: 'ms', limit: { atMost: 16 } };
+  return { what: 'a key in the palette, beside one look at all names', ours: ms(key), floor: ms(median(times.map(([, floor]) => floor))), value: key, unit: 'ms', target: { atMost: 16 } };
 }

@@ -4,19 +4,28 @@ export function usedTime(): number {
   return user + system;
 }
 
-const everyMs = 5;
+/** The same of this thread alone, in milliseconds. */
+function threadTime(): number {
+  const { user, system } = process.threadCpuUsage();
+  return (user + system) / 1000;
+}
+
+const everyMs = 2;
 
 /**
- * Tells the longest time, in milliseconds, that one piece of work has held this process since the watch began. What the
- * machine gave to others meanwhile does not count.
+ * Gives the longest time, in milliseconds, that one piece of work held this thread until it is asked. What the machine
+ * gave to others meanwhile does not count.
  */
 export function watchHolds(): () => number {
   let longest = 0;
-  let [since, used] = [performance.now(), usedTime()];
-  setInterval(() => {
-    const [now, usedNow] = [performance.now(), usedTime()];
-    longest = Math.max(longest, Math.min(now - since - everyMs, (usedNow - used) / 1000));
+  let [since, used] = [performance.now(), threadTime()];
+  const timer = setInterval(() => {
+    const [now, usedNow] = [performance.now(), threadTime()];
+    longest = Math.max(longest, Math.min(now - since - everyMs, usedNow - used));
     [since, used] = [now, usedNow];
   }, everyMs).unref();
-  return () => longest;
+  return () => {
+    clearInterval(timer);
+    return longest;
+  };
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { runServer, type RunningServer } from '../tools/run-server.ts';
-import { inTurns, median, type Figure } from './figure.ts';
+import { inTurns, median, ms, type Figure } from './figure.ts';
 import { requestsPerSecond } from './load.ts';
 
 function here(script: string): string {
@@ -18,7 +18,7 @@ async function recordFigure(ours: RunningServer, bare: RunningServer): Promise<F
   }
   const [our, floor] = [median(rounds.slice(warmUp).map(([rate]) => rate)), median(rounds.slice(warmUp).map(([, rate]) => rate))];
   const rate = (value: number): string => `${Math.round(value).toLocaleString('en-US')}/s`;
-  return { what: 'one record over HTTP, beside a bare answer', ours: rate(our), floor: rate(floor), value: our / floor, limit: { atLeast: 0.7 } };
+  return { what: 'one record over HTTP, beside a bare answer', ours: rate(our), floor: rate(floor), value: our / floor, target: { atLeast: 0.7 } };
 }
 
 async function listFigure(ours: RunningServer, bare: RunningServer): Promise<Figure> {
@@ -29,8 +29,7 @@ async function listFigure(ours: RunningServer, bare: RunningServer): Promise<Fig
     if (bytes < 1e6) throw new Error(`${address} answered only ${bytes} bytes`);
   };
   const times = await inTurns(9, read(`${ours.address}/api/entity/company`, ours.key), read(`${bare.address}/all`));
-  const ms = (value: number): string => `${value.toFixed(0)} ms`;
-  return { what: 'the list of all companies, beside reading and writing out', ours: ms(times.ours), floor: ms(times.floor), value: times.ours / times.floor, limit: { atMost: 1.3 } };
+  return { what: 'the list of all companies, beside reading and writing out', ours: ms(times.ours), floor: ms(times.floor), value: times.ours / times.floor, target: { atMost: 1.3 } };
 }
 
 export async function serveFigures(dataDir: string): Promise<Figure[]> {

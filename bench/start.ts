@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { runServer } from '../tools/run-server.ts';
-import { inTurns, type Figure } from './figure.ts';
+import { inTurns, ms, type Figure } from './figure.ts';
 
 const environment = { ZOVIRA_STAY: '1' };
 
@@ -14,8 +14,7 @@ export async function startFigure(dataDir: string): Promise<Figure> {
   const started = (folder: string) => async (): Promise<void> => (await runServer({ dataDir: folder, environment })).stop('SIGKILL');
   const times = await inTurns(7, started(dataDir), started(empty));
   rmSync(empty, { recursive: true, force: true });
-  const ms = (value: number): string => `${value.toFixed(0)} ms`;
-  return { what: 'ready on this book, beside an empty one', ours: ms(times.ours), floor: ms(times.floor), value: times.ours / times.floor, limit: { atMost: 1.5 } };
+  return { what: 'ready on this book, beside an empty one', ours: ms(times.ours), floor: ms(times.floor), value: times.ours / times.floor, target: { atMost: 1.5 } };
 }
 
 /** What the server keeps after its first minute, when its first jobs are done, and how long they held it at most. */
@@ -26,7 +25,7 @@ export async function restFigures(dataDir: string): Promise<Figure[]> {
   const hold = Number(await (await fetch(`${server.address}/api/bench/hold`, { headers: { 'x-zv-key': server.key } })).text());
   await server.stop('SIGKILL');
   return [
-    { what: 'memory at rest', ours: `${memory.toFixed(0)} MB`, floor: '', value: memory, unit: 'MB', limit: { atMost: 400 } },
-    { what: 'longest hold of the server by its first jobs', ours: `${hold.toFixed(0)} ms`, floor: '', value: hold, unit: 'ms', limit: { atMost: 15 } },
+    { what: 'memory at rest', ours: `${memory.toFixed(0)} MB`, floor: '', value: memory, unit: 'MB', target: { atMost: 400 } },
+    { what: 'longest hold of the server by its first jobs', ours: `${hold.toFixed(0)} ms`, floor: '', value: hold, unit: 'ms', target: { atMost: 15 } },
   ];
 }

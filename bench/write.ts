@@ -30,5 +30,5 @@ export async function writeFigure(dataDir: string): Promise<Figure> {
   bare.close();
   store.close();
   const each = (ms: number): string => `${((ms / atOnce) * 1000).toFixed(1)} µs`;
-  return { what: 'an audited write, beside a bare upsert', ours: each(ours), floor: each(floor), value: ours / floor, limit: { atMost: 4 } };
+  return { what: 'an audited write, beside a bare upsert', ours: each(ours), floor: each(floor), value: ours / floor, target: { atMost: 4 } };
 }
