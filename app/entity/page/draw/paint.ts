@@ -53,11 +53,15 @@ function cardsIn(root: ParentNode): Map<string, HTMLElement> {
   return new Map([...cards].map((card) => [`${card.closest<HTMLElement>('.ed-page')?.dataset['page'] ?? ''} ${card.dataset['edkey']}`, card]));
 }
 
+/** What was ever scrolled. To ask each element where it stands would lay out all that is out of view. */
+const scrolled = new Set<Element>();
+document.addEventListener('scroll', ({ target }) => target instanceof Element && scrolled.add(target), { capture: true, passive: true });
+
 /** What to do once the new drawing stands, so that a card is scrolled as it was. */
 function scrollAgain(old: HTMLElement, fresh: HTMLElement): () => void {
   if (old === fresh) {
-    const scrolled = [...old.querySelectorAll('*')].flatMap((one): [Element, number][] => (one.scrollTop ? [[one, one.scrollTop]] : []));
-    return () => scrolled.forEach(([one, top]) => (one.scrollTop = top));
+    const tops = [...scrolled].filter((one) => old.contains(one)).map((one): [Element, number] => [one, one.scrollTop]);
+    return () => tops.forEach(([one, top]) => (one.scrollTop = top));
   }
   const body = bodyOf(fresh);
   const top = bodyOf(old)?.scrollTop ?? 0;
@@ -73,6 +77,7 @@ export function paint(mount: HTMLElement, content: Html, dress: (page: HTMLEleme
   const before = cardsIn(mount);
   const scrollTop = before.size ? mount.scrollTop : 0;
   const focusAgain = rememberFocus();
+  for (const one of scrolled) if (!one.isConnected) scrolled.delete(one);
   const holder = document.createElement('div');
   holder.innerHTML = content.text;
   dress(holder);
