@@ -19,7 +19,7 @@ export interface ZipEntry {
 
 export interface ZipReader {
   entries: ZipEntry[];
-  /** Null when the entry is damaged, or unpacks to more than one text can hold. */
+  /** Null when the entry is damaged, or unpacks to more than an honest file would. */
   read(entry: ZipEntry): Promise<Buffer | null>;
   /** Unpacks an entry in pieces into a file that only its owner can read; false when the entry is damaged. */
   extract(entry: ZipEntry, path: string): Promise<boolean>;
@@ -28,14 +28,17 @@ export interface ZipReader {
 
 const endBytes = 22;
 const longestComment = 0xffff;
+/** Of all entries together: in a crafted zip they share the same packed bytes. */
+const mostRead = 4 * constants.MAX_STRING_LENGTH;
 
 /** Reads a zip of stored and deflated entries from its file; one that is no zip has no entries. */
 export async function openZip(path: string): Promise<ZipReader> {
   const file = await open(path);
+  let left = mostRead;
   return {
     entries: await readDirectory(file),
     async read(entry) {
-      if (entry.bytes > constants.MAX_STRING_LENGTH) return null;
+      if (entry.bytes > constants.MAX_STRING_LENGTH || (left -= entry.bytes) < 0) return null;
       const bytes = new PassThrough();
       const [whole, all] = await Promise.all([unpack(file, entry, bytes), buffer(bytes).catch(() => null)]);
       return whole ? all : null;
