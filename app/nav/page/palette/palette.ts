@@ -86,17 +86,18 @@ export function _cmdkOnInput(): void {
   const seq = ++_cmdkSeq;
   const fixed = _cmdkStaticItems(term);
   if (!term) return on._cmdkRender(fixed);
+  const local = _cmdkLocalHits(term);
   const last = [...fixed, askRow(term)];
-  on._cmdkRender([..._cmdkLocalHits(term), ...last]);
+  on._cmdkRender([...local, ...last]);
   _cmdkTimer = setTimeout(async () => {
     const remote = await _cmdkRemoteHits(term, seq);
-    if (remote) on._cmdkRender([..._cmdkLocalHits(term), ...remote, ...last]);
+    if (remote) on._cmdkRender([...local, ...remote, ...last]);
   }, pauseMs);
 }
 
 export function _cmdkRender(rows: Row[]): void {
-  // rows that come late go in between: the selection stays on its row
-  const selected = rows.indexOf(_cmdkItems[_cmdkSel] as Row);
+  // rows that come late go in between: a choice that was made stays on its row, else the best one is chosen
+  const selected = _cmdkSel ? rows.indexOf(_cmdkItems[_cmdkSel] as Row) : 0;
   _cmdkSel = Math.max(0, selected >= 0 ? selected : Math.min(_cmdkSel, rows.length - 1));
   _cmdkItems = rows;
   const list = document.getElementById('cmdkList');
