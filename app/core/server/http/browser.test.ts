@@ -36,6 +36,10 @@ test('a one-time address lets one browser in, and only its own pages', async () 
   expect(await asked({ cookie, origin: 'http://127.0.0.1:1' })).toBe(403);
   expect(await asked({ cookie: `${cookie.slice(0, -1)}_` })).toBe(403);
 
+  // The shell adds its key to whatever a window asks of the server, also where a picture from elsewhere redirects to it.
+  const redirected = (from: string): Promise<Response> => app.request(version.path, { headers: { 'sec-fetch-site': from } });
+  expect([(await redirected('same-origin')).status, (await redirected('cross-site')).status]).toEqual([200, 403]);
+
   const late = await app.api(mintOpenAddress, {});
   const now = Date.now();
   app.now = () => now + 11 * 60_000;

@@ -46,9 +46,7 @@ export function makeBrowserDoor(app: App, key: string): BrowserDoor {
       return live ? `${cookieName()}=${proof}; Path=/; HttpOnly; SameSite=Strict; Max-Age=31536000` : undefined;
     },
     admits({ headers }) {
-      // Another program's page on this computer counts as the same site, whatever its port.
-      const from = headers['sec-fetch-site'] ?? 'same-origin';
-      if (!headers.cookie || (from !== 'same-origin' && from !== 'none')) return false;
+      if (!headers.cookie) return false;
       const start = `${cookieName()}=`;
       return headers.cookie.split('; ').some((cookie) => cookie.startsWith(start) && sameSecret(cookie.slice(start.length), proof));
     },

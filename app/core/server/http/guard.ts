@@ -24,9 +24,8 @@ export function makeGuard(app: App, key: string, browser: BrowserDoor, lan: Guar
     const { host = '', origin } = asked.req.headers;
     if (!isOwn(host)) return refuse(403, 'This server answers only to its own address.');
     if (asked.req.method === 'OPTIONS' && entry?.anyOrigin) return undefined;
-    // The app's printable pages are files, whose origin reads "null".
-    const own = origin === undefined || origin === 'null' || isOwn(origin.replace('http://', ''));
-    if (own && (sameSecret(String(asked.req.headers['x-zv-key'] ?? ''), key) || browser.admits(asked.req))) return undefined;
+    const own = origin === undefined || isOwn(origin.replace('http://', ''));
+    if (own && isFromOwnPage(asked) && (sameSecret(String(asked.req.headers['x-zv-key'] ?? ''), key) || browser.admits(asked.req))) return undefined;
     if (entry?.admits?.(asked, app)) return undefined;
     if (!own) return refuse(403, 'Another site can’t ask the app.');
     // Whoever waits for the server to start asks for "/" too, without a browser to show a page.
@@ -35,4 +34,14 @@ export function makeGuard(app: App, key: string, browser: BrowserDoor, lan: Guar
     const where = isPackaged ? 'Use the windows of the zovira app.' : 'Open the address that the server shows where it was started.';
     return plainPage(403, 'zovira does not know this window yet', where);
   };
+}
+
+/**
+ * Whether a browser sends this for a page of the app, or for the person at it. The shell and the cookie jar prove who has
+ * the window, not who chose the address: a picture from elsewhere may redirect to one of the app's. Another program's page
+ * on this computer counts as the same site, whatever its port.
+ */
+function isFromOwnPage({ req }: Asked): boolean {
+  const from = req.headers['sec-fetch-site'] ?? 'same-origin';
+  return from === 'same-origin' || from === 'none';
 }
