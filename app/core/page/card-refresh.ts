@@ -1,4 +1,5 @@
 import { rememberFocus } from './focus-again.ts';
+import { fillRows } from './late-rows.ts';
 import { neighbours, type RecordPage } from './neighbours.ts';
 import { type CardContext, SECTION_REGISTRY } from './sections.ts';
 
@@ -33,6 +34,7 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   const focusAgain = rememberFocus();
   body.innerHTML = content;
   neighbours._edCardHead?.(card, context);
+  if (scrollTop) fillRows(body);
   body.scrollTop = scrollTop;
   focusAgain(root);
   try {

@@ -1,5 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { localDay } from '#records/shared/calendar-day.ts';
@@ -44,10 +46,14 @@ function actWho(store: Store, task: Task, ref: Ref | undefined): string {
 
 async function readDue({ store }: App): Promise<{ ok: true; today: string; rows: DueTask[] }> {
   const today = localDay(new Date());
-  const tasks = (await store.findLiteSoon('activity', fields)).filter((task) => isDue(task, today));
-  const rows = tasks.toSorted((a, b) => dueDay(a).localeCompare(dueDay(b))).map((task) => {
-    const [due, ref] = [dueDay(task), refOf(task)];
-    return { id: task.id, subject: String(task.subject ?? ''), who: actWho(store, task, ref), due, overdue: due < today, ...(ref && { ref }) };
+  const tasks: { due: string; task: Task }[] = [];
+  await eachInSteps(await store.findLiteSoon('activity', fields), (task) => {
+    if (isDue(task, today)) tasks.push({ due: dueDay(task), task });
+  });
+  const rows: DueTask[] = [];
+  await eachInSteps(await sortInSteps(tasks, (a, b) => a.due.localeCompare(b.due)), ({ due, task }) => {
+    const ref = refOf(task);
+    rows.push({ id: task.id, subject: String(task.subject ?? ''), who: actWho(store, task, ref), due, overdue: due < today, ...(ref && { ref }) });
   });
   return { ok: true, today, rows };
 }

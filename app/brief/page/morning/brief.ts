@@ -36,11 +36,14 @@ function task({ id, subject, who, due, overdue, ref }: DueTask): Html {
 }
 
 const shown = 6;
+/** Nobody works off more at a time; the next ones come as these are done. */
+const most = 100;
 
 /** The tasks of today and of the days before, the first of them at once. */
 export function _briefTodayGrid(tasks: readonly DueTask[], actions?: Html): Html {
-  const rest = tasks.slice(shown);
-  const rows = html`${tasks.slice(0, shown).map(task)}${rest.length > 0 && html`<details class="older"><summary>${rest.length} more</summary>${rest.map(task)}</details>`}`;
+  const [rest, later] = [tasks.slice(shown, most), tasks.length - most];
+  const older = html`<details class="older"><summary>${tasks.length - shown} more</summary>${rest.map(task)}${later > 0 && html`<p class="muted">${later} more when these are done</p>`}</details>`;
+  const rows = html`${tasks.slice(0, shown).map(task)}${rest.length > 0 && older}`;
   return card({ title: 'Due today', count: tasks.length || undefined, ...(actions && { actions }), body: tasks.length ? rows : empty({ text: 'Nothing is due.' }) });
 }
 

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { companyRelationship, type PersonStanding } from '#engagement/shared/relationship-routes.ts';
@@ -83,6 +84,8 @@ registerSection({
     if (!contacts) return unread('Contacts', 'contacts');
     const isReadOnly = mode === 'room' || on._isMirror(context);
     if (!contacts.length) return empty({ text: 'Nobody here yet.', ...(!isReadOnly && { action: button({ label: 'Add a contact', small: true, press: add(context) }) }) });
-    return html`${!isReadOnly && selectionBar(type)}${samePeople(contacts).map((person) => personRow(person, relByContact[idOf(person.member)], isReadOnly))}`;
+    const primary = firstText(context.record, 'primaryContactId');
+    const people = samePeople(contacts).map((person) => ({ person, standing: relByContact[idOf(person.member)], isPrimary: idOf(person.member) === primary }));
+    return html`${!isReadOnly && selectionBar(type)}${lateRows(people, ({ person, standing }) => personRow(person, standing, isReadOnly))}`;
   },
 });

@@ -1,3 +1,4 @@
+import { fillRows } from '#core/page/late-rows.ts';
 import { on } from '#core/page/handlers.ts';
 import { neighbours } from '../neighbours.ts';
 import { _entityContactObjs } from './directory.ts';
@@ -11,6 +12,7 @@ function _zvCselRec(): string {
 }
 
 function boxes(): HTMLInputElement[] {
+  fillRows(document);
   return [...document.querySelectorAll<HTMLInputElement>('.entity-contact-chk')];
 }
 

@@ -33,8 +33,23 @@ function tintOf(name: string): string {
   return tints[sum % tints.length] ?? '#a855f7';
 }
 
+const longPicture = 1000;
+const addresses = new Map<string, string>();
+
+/** Records hold small photographs as text. A page that shows a hundred faces names them by short addresses instead. */
+function shortAddress(picture: string): string {
+  const [, type, bytes] = (picture.length > longPicture && /^data:(image\/[\w.+-]+);base64,([\w+/=]+)$/.exec(picture)) || [];
+  if (!type || !bytes) return picture;
+  let address = addresses.get(picture);
+  if (!address) {
+    address = URL.createObjectURL(new Blob([Uint8Array.from(atob(bytes), (mark) => mark.charCodeAt(0))], { type }));
+    addresses.set(picture, address);
+  }
+  return address;
+}
+
 function image(picture: string, letters: string): Html {
-  return html`<img src="${picture}" alt="" loading="lazy" data-letters="${letters}" onerror="${call('_portraitFailed', element)}" />`;
+  return html`<img src="${shortAddress(picture)}" alt="" loading="lazy" data-letters="${letters}" onerror="${call('_portraitFailed', element)}" />`;
 }
 
 function portrait(look: string, style: string, { picture, late }: PortraitOptions, letters: string, without: IconKey): Html {

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, row } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { companyDealRatings, type DealRating } from '#engagement/shared/relationship-routes.ts';
@@ -68,7 +69,7 @@ registerSection({
     const isReadOnly = on._isMirror(context);
     const deals = inOrder(opportunities.map(({ record }) => record as Opportunity));
     if (!deals.length) return empty({ text: 'No opportunities linked yet.', ...(!isReadOnly && { action: addButton(call('_entityAddOpp', type, id)) }) });
-    return html`<div id="edArrSum">${moneyStrip(deals)}</div>${deals.map((deal) => dealRow(deal, dealRatings[deal.id], isReadOnly))}`;
+    return html`<div id="edArrSum">${moneyStrip(deals)}</div>${lateRows(deals.map((deal) => [deal, dealRatings[deal.id]] as const), ([deal, rating]) => dealRow(deal, rating, isReadOnly))}`;
   },
   renderRoom(context) {
     const room = roomOf(context);

@@ -1,6 +1,7 @@
 import { rememberFocus } from '#core/page/focus-again.ts';
 import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
+import { fillRows } from '#core/page/late-rows.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 
 interface Written {
@@ -9,6 +10,12 @@ interface Written {
 }
 /** What each card on screen was written as, before anybody typed, scrolled or folded anything in it. */
 const written = new WeakMap<Element, Written>();
+
+document.addEventListener('late-rows', ({ target }) => {
+  const card = target instanceof Element && target.closest('.card[data-edkey]');
+  const was = card && written.get(card);
+  if (was) was.body = bodyOf(card)?.innerHTML ?? '';
+});
 
 /** Cards that stayed as they were because somebody typed in them, though the record says something new. */
 const behind = new WeakSet<Element>();
@@ -65,7 +72,11 @@ function scrollAgain(old: HTMLElement, fresh: HTMLElement): () => void {
   }
   const body = bodyOf(fresh);
   const top = bodyOf(old)?.scrollTop ?? 0;
-  return () => body && top && (body.scrollTop = top);
+  return () => {
+    if (!body || !top) return;
+    fillRows(body);
+    body.scrollTop = top;
+  };
 }
 
 /**
