@@ -32,8 +32,8 @@ export function section(type: string, given: Partial<Section> = {}): void {
   registerSection({ type, label: type, renderEntity: () => html`<p>${type}</p>`, ...given });
 }
 
-/** Opens the page of a record whose type has this layout. */
-export async function openBoard(entries: LayoutEntry[], type = 'boat'): Promise<Board> {
+/** Opens the page of a record whose type has this layout. What the configuration holds is read once. */
+export async function openBoard(entries: LayoutEntry[], type = 'boat', config: object = {}): Promise<Board> {
   layout = entries;
   openFrame();
   if (!served) {
@@ -42,7 +42,7 @@ export async function openBoard(entries: LayoutEntry[], type = 'boat'): Promise<
       'POST /api/entity-layout': (sent: { layout: LayoutEntry[] }) => ((layout = sent.layout), { ok: true }),
       '/api/entity-signals': { ok: true, address: false },
       '/api/entity-types': { ok: true, types: {} },
-      '/api/config': {},
+      '/api/config': config,
       '/api/company-customer': { ok: false, error: 'none' },
     });
     expose(others);

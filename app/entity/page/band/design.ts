@@ -24,7 +24,8 @@ async function read(): Promise<void> {
   if (stored && typeof stored === 'object') on._zvCoreCardL = { ...stored, ...on._zvCoreCardL };
   else on._zvCoreCardL ??= {};
   const open = on._entityDetailState?.type;
-  if (first && open && on._zvCoreCardL[open]) await on._entityDetailRefresh();
+  // Not awaited: the cards of the page wait for this very reading.
+  if (first && open && on._zvCoreCardL[open]) void on._entityDetailRefresh();
 }
 
 /** Reads the saved designs and what cards leave out, until that has succeeded once; a page that was drawn without its own is drawn again when they are there. */
