@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _normPersonParts } from '../shared/person-name.ts';
+import { _normPersonParts, splitName } from '../shared/person-name.ts';
 import { _canonicalizeContact, keepLeadName } from './canonical.ts';
 
 test('a person’s name is first name and last name, whatever wrote it', () => {
@@ -20,6 +20,14 @@ test('a person’s name is first name and last name, whatever wrote it', () => {
     expect([parts.first, parts.last], `${first}|${last}`).toEqual(expected);
   }
 });
+
+test.each([
+  ['Dana Castell', 'Dana', 'Castell'],
+  ['Ødegård, Kari', 'Kari', 'Ødegård'],
+  [' Ida  van Dyke', 'Ida', 'van Dyke'],
+  ['Cher', 'Cher', ''],
+  ['Lee, Jr.', 'Lee, Jr.', ''],
+])('the whole name %o has its parts', (whole, first, last) => expect(splitName(whole)).toEqual({ first, last }));
 
 test('a contact gets its full name, or its address for want of one', () => {
   const cases: [sent: object, after: object][] = [

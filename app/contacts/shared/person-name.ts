@@ -7,14 +7,21 @@ export interface PersonParts {
   last: string;
 }
 
-const namePart = String.raw`[A-Z][A-Za-z'.-]+`;
-const familyFirst = new RegExp(String.raw`^\s*(${namePart}(?:\s+${namePart})?)\s*,\s*(${namePart}(?:\s+${namePart}){0,2})\s*$`);
+const namePart = String.raw`\p{Lu}[\p{L}'’.\-]+`;
+const familyFirst = new RegExp(String.raw`^\s*(${namePart}(?:\s+${namePart})?)\s*,\s*(${namePart}(?:\s+${namePart}){0,2})\s*$`, 'u');
 
 /** A first and last name set right: mail programs and address books also write "Last, First" and "Last\First". */
 export function _normPersonParts(first: unknown, last: unknown): PersonParts {
   const [one, two] = [first, last].map((part) => String(part ?? '').trim()) as [string, string];
   const parts = fromBackslashes(`${one} ${two}`) ?? fromSplit(one, two) ?? fromWhole(one, two) ?? { first: one, last: two };
   return { first: trimCommas(parts.first), last: trimCommas(parts.last) };
+}
+
+/** A whole name as lists have it in one column; a single word is a first name. */
+export function splitName(whole: string): PersonParts {
+  const parts = _normPersonParts(whole, '');
+  const [, first = parts.first, last = parts.last] = (!parts.last && /^([^\s,]+)\s+([^,]+)$/.exec(parts.first)) || [];
+  return { first, last };
 }
 
 function fromBackslashes(whole: string): PersonParts | undefined {

@@ -15,6 +15,8 @@ export interface Question {
   rows?: number;
   password?: boolean;
   inputType?: string;
+  /** OK waits until something stands here. */
+  required?: boolean;
 }
 export interface AskOptions {
   /** The text of the OK button. */
@@ -53,8 +55,8 @@ export function showConfirm(title: string, lines: (string | null | undefined)[] 
 }
 
 function fieldOf(question: Question, title: string): Html {
-  const { key, label, value, placeholder, hint, textarea, rows, password, inputType } = question;
-  const shared = { label: label ?? title, bare: label === undefined, name: key, value: value ?? '', hint, more: { placeholder } };
+  const { key, label, value, placeholder, hint, textarea, rows, password, inputType, required } = question;
+  const shared = { label: label ?? title, bare: label === undefined, name: key, value: value ?? '', hint, more: { placeholder, required } };
   if (textarea) return textArea({ ...shared, rows: rows ?? 4 });
   return field({ ...shared, type: password ? 'password' : inputType || 'text' });
 }

@@ -1,4 +1,14 @@
 import { route, type Route } from '#core/shared/route.ts';
 
-/** Whether the book holds anybody yet: a company, a person or a lead. */
-export const bookState: Route<Record<never, never>, { ok: true; empty: boolean }> = route('GET', '/api/home/book-state');
+export interface BookState {
+  ok: true;
+  /** It holds nobody yet: no company, person or lead. */
+  empty: boolean;
+  /** So few companies that the list their owner already keeps can't be among them. */
+  few: boolean;
+  /** Mail was read, so a mailbox is connected. */
+  hasMail: boolean;
+}
+
+/** How far a book has come, for the next steps that the first page offers. */
+export const bookState: Route<Record<never, never>, BookState> = route('GET', '/api/home/book-state');

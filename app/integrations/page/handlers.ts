@@ -5,7 +5,7 @@ export { setUploadEntity, _uploadNewType } from './import/entity.ts';
 export { renderUploadColRef } from './import/fields.ts';
 export { _uploadChoose, _uploadDragLeave, _uploadDragOver, _uploadDrop, clearUpload, handleUploadFile, previewUploadFile } from './import/file.ts';
 export { _applyHeaderMapping, clearMapping, renderHeaderMapping, updateHeaderMapping, validateMapping } from './import/mapping.ts';
-export { runUpload, saveUploadRows, selectUploadMode } from './import/save.ts';
+export { _uploadBegin, runUpload, saveUploadRows, selectUploadMode } from './import/save.ts';
 export { downloadTemplate } from './import/template.ts';
 export { UPLOAD_ENTITY_FIELDS } from '../shared/import-definition.ts';
 export { appendLog } from './run/log.ts';

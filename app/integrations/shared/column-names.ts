@@ -42,7 +42,12 @@ const dealHeadings: Headings = [
 
 /** On a person the site of their company goes by another name. */
 const people: Headings = listHeadings.map(([field, heading]) => [field === 'companyUrl' ? 'url' : field, heading]);
-const byType: { readonly [type: string]: Headings } = { company: _ACC_SYN, contact: people, lead: people, opportunity: dealHeadings };
+const companies: Headings = [
+  ..._ACC_SYN,
+  ['accountOwner', /^(?:account )?(?:owner|manager)$|^(?:sales ?)?rep(?:resentative)?$/i],
+  ['companyIndustry', /^branch$|^line of business$/i],
+];
+const byType: { readonly [type: string]: Headings } = { company: companies, contact: people, lead: people, opportunity: dealHeadings };
 
 function fieldIn(headings: Headings, header: string): string {
   const words = header.trim().replace(/[\s_]+/g, ' ');
@@ -72,7 +77,7 @@ export interface ColumnKey {
 }
 
 export function _accKeyFor(header: string): ColumnKey {
-  const known = fieldForHeading(header, 'company');
+  const known = fieldIn(_ACC_SYN, header);
   if (known) return { key: known, custom: false };
   const name = header.trim().replace(/[^\p{L}\p{N}]+(.?)/gu, (_, next: string) => next.toUpperCase());
   return { key: name && `x_${name.charAt(0).toLowerCase()}${name.slice(1)}`, custom: true };

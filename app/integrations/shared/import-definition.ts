@@ -13,13 +13,13 @@ export type BuiltIn = 'contact' | 'company' | 'lead' | 'opportunity' | 'product'
 export const UPLOAD_ENTITY_FIELDS: { readonly [Type in BuiltIn]: ImportDefinition } = {
   contact: {
     matchKey: 'email',
-    fields: ['firstName', 'lastName', 'email', 'company', 'jobTitle', 'phone', 'mobile', 'linkedIn', 'personCity', 'personState', 'url', 'status', 'nam', 'source'],
+    fields: ['firstName', 'lastName', 'name', 'email', 'company', 'jobTitle', 'phone', 'mobile', 'linkedIn', 'personCity', 'personState', 'url', 'status', 'nam', 'source'],
   },
   company: {
     matchKey: 'companyName',
     fields: [
       'companyName', 'companyUrl', 'companyPhone', 'companyAddress', 'companyCity', 'companyState', 'companyZip', 'companyCountry', 'companyLinkedinUrl',
-      'companyRevenue', 'companyEmployees', 'companyIndustry', 'companyDescription',
+      'companyRevenue', 'companyEmployees', 'companyIndustry', 'companyDescription', 'accountOwner', 'source',
     ],
   },
   lead: leadDefinition,

@@ -1,3 +1,4 @@
+import { splitName } from '#contacts/shared/person-name.ts';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -37,8 +38,8 @@ export const answerImportMembers: Answered = answer(
 function personIn(columns: readonly string[], row: readonly string[]): Person {
   const person: Person = {};
   for (const [at, field] of columns.entries()) if (field && row[at]?.trim()) person[field] = row[at].trim();
-  const [, first = '', last = ''] = /^(\S+)\s+(.+)$/.exec(person['name'] ?? '') ?? [];
-  return { ...(first && { firstName: first, lastName: last }), ...person };
+  const { first, last } = splitName(person['name'] ?? '');
+  return { ...(last && { firstName: first, lastName: last }), ...person };
 }
 
 const isReachable = ({ email = '' }: Person): boolean => email.includes('@');

@@ -4,11 +4,10 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { keyHint } from '#core/page/kit/marks.ts';
+import { onMac } from '#core/page/on-mac.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
-
-export const onMac: boolean = /mac/i.test(navigator.platform);
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {

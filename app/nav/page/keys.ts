@@ -1,7 +1,7 @@
+import { onMac } from '#core/page/on-mac.ts';
 import { on } from '#core/page/handlers.ts';
 import { _navGoBack, _navGoFwd } from './history.ts';
 import { openBarMenu } from './bar-menu.ts';
-import { onMac } from './header.ts';
 import { _navItems } from './items.ts';
 import { neighbours } from './neighbours.ts';
 

@@ -1,10 +1,12 @@
 import type { AnyRecord } from '#core/shared/records.ts';
+import type { TypeDefinition } from '#records/shared/type-definition.ts';
 import type { Stop } from './history.ts';
 
 /** What the menus, the history, the palette and the command bar call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
   /** The definition of a record type that users made. */
-  _edtDef(type: string): { label?: string; icon?: string } | undefined;
+  _edtDef(type: string): TypeDefinition | undefined;
+  _etNewRecord(type: string): unknown;
   _openEntityPage(type: string, id: string, record?: object): unknown;
   _navOpenEntity(stop: Stop): unknown;
   openCompanyById(id: string): unknown;

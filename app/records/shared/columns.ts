@@ -41,12 +41,14 @@ export const SHOWN_AT_FIRST: FieldsByType = {
 
 const labels: { readonly [field: string]: string } = {
   companyName: 'Company', companyId: 'Company ID', companyUrl: 'Website', companyLinkedinUrl: 'LinkedIn', linkedIn: 'LinkedIn', url: 'Website',
-  nam: 'Account manager', icpScore: 'Fit score', contactsCount: 'Contacts', openOpp: 'Open deal', sku: 'SKU', personState: 'State', personCity: 'City',
+  nam: 'Account manager', icpScore: 'Fit score', contactsCount: 'Contacts', openOpp: 'Open deal', sku: 'SKU', companyZip: 'ZIP', personState: 'State', personCity: 'City',
 };
 
 /** A column's heading, made from its field: `companyRevenue` is "Revenue", `tech_stack` is "Tech stack". */
 export function labelOf(field: string): string {
   if (Object.hasOwn(labels, field)) return labels[field] ?? field;
+  // A name that somebody typed keeps its own capitals.
+  if (/\s/.test(field.trim())) return field.charAt(0).toUpperCase() + field.slice(1);
   const words = field.replace(/^company(?=[A-Z])/, '').replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[_\s]+/g, ' ').trim().toLowerCase();
   return words.charAt(0).toUpperCase() + words.slice(1) || field;
 }

@@ -1,3 +1,4 @@
+import { onMac } from '#core/page/on-mac.ts';
 import { call, on } from '#core/page/handlers.ts';
 import type { Call, Html } from '#core/page/html.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
@@ -6,7 +7,6 @@ import { iconButton } from '#core/page/kit/button.ts';
 
 const homePage = 'summary';
 const ids = ['zvPagePopBtn', 'zvPageMinBtn', 'zvPageCardBtn', 'zvPageContactsBtn'];
-const onMac = /mac/i.test(navigator.platform);
 
 /** Takes the buttons off a page that is being put aside. */
 export function removePageChips(): void {

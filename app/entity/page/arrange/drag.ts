@@ -67,6 +67,13 @@ function edgeScroll(scroller: HTMLElement, scrolled: () => void): { near(y: numb
   };
 }
 
+/** Gives a function that puts a card back to where and as it stands now: a drop that changes nothing draws nothing anew. */
+function rememberLook(card: HTMLElement): () => void {
+  const { className, style } = card;
+  const before = style.cssText;
+  return () => Object.assign(card, { className }) && void (style.cssText = before);
+}
+
 /** Drags a card by its head to a free cell, onto the head of a page, or in front of a card of another page. */
 export function _edTake(press: PointerEvent, key: string): void {
   const pressed = press.target as Element;
@@ -75,6 +82,7 @@ export function _edTake(press: PointerEvent, key: string): void {
   const scroller = on._entityDetailState?.mountEl;
   if (!card || !scroller || press.button !== 0 || (pressed.closest('button') && !mover && !pressed.closest('.take'))) return;
   const from = scroller.scrollTop;
+  const putBack = rememberLook(card);
   const mark = document.createElement('div');
   const columns = Number(card.dataset['edw']);
   const held = { x: 0, y: 0 };
@@ -103,6 +111,7 @@ export function _edTake(press: PointerEvent, key: string): void {
     end() {
       edges.stop();
       mark.remove();
+      putBack();
       if (moved) drop(key, target, under);
       // A menu that opens while the press still ends would be closed by it.
       else if (mover) setTimeout(() => on._edMoveMenu(mover, key));
@@ -119,6 +128,7 @@ export function _edPull(press: PointerEvent, key: string): void {
   const columnPitch = (grid.getBoundingClientRect().width + gap) / LM_COLS;
   const { x: column } = _lmRect(findCard(key) ?? { type: key });
   const size = { w: Number(card.dataset['edw']), h: Number(card.dataset['edh']) };
+  const putBack = rememberLook(card);
   card.classList.add('sizing');
   followDrag(press, {
     cursor: 'nwse-resize',
@@ -130,6 +140,9 @@ export function _edPull(press: PointerEvent, key: string): void {
       const figure = card.querySelector('header .num');
       if (figure) figure.textContent = `${size.w}×${size.h}`;
     },
-    end: () => void resizeCard(key, size),
+    end() {
+      putBack();
+      void resizeCard(key, size);
+    },
   });
 }

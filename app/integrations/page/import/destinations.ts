@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#records/shared/column-registry.ts';
 import { customColumns } from '#records/shared/column-routes.ts';
 import { fieldForHeading } from '../../shared/column-names.ts';
-import { importDefinition, type ImportDefinition } from '../../shared/import-definition.ts';
+import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
 import { neighbours } from '../neighbours.ts';
 import { upload } from './state.ts';
 
@@ -51,6 +51,17 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   const named = Object.hasOwn(upload._uploadCustomDefs, type) && nameColumn(headers, rows, mapping);
   if (named) take(named, matchKey);
   return mapping;
+}
+
+const usualTypes = ['contact', 'company', 'opportunity'];
+
+/** A type that has a field for at least two more of the file's columns: people are easily brought in as companies. */
+export function betterType(): string | undefined {
+  const { _uploadHeaders: headers, _uploadEntity: type } = upload;
+  if (!isBuiltIn(type)) return undefined;
+  const fitting = (one: string): number => Object.keys(propose(headers, [], one)).length;
+  const own = fitting(type);
+  return usualTypes.find((one) => one !== type && fitting(one) >= own + 2);
 }
 
 /** The column that tells the rows from one another best: one called a name, else one of words that never repeat. */

@@ -1,5 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
+import { labelOf } from '#records/shared/columns.ts';
 import { definitionOf, destinations } from './destinations.ts';
 import { find, upload } from './state.ts';
 
@@ -11,7 +12,7 @@ export function renderUploadColRef(type: string): void {
   const taken = new Set(Object.values(upload._headerMapping));
   const line = (field: string): Html =>
     html`<div role="listitem" class="${taken.has(field) ? '' : 'muted'}">
-      <span class="num cut grow">${field}</span>${field === matchKey && html`<span class="muted sm">match key</span>`}${taken.has(field) && icon('check', 'xs')}
+      <span class="cut grow" title="${field}">${labelOf(field)}</span>${field === matchKey && html`<span class="muted sm" title="A row whose ${labelOf(field).toLowerCase()} is on file changes that record, and adds none">tells who is on file</span>`}${taken.has(field) && icon('check', 'xs')}
     </div>`;
   list.innerHTML = html`${destinations(type).map(line)}`.text;
 }

@@ -131,7 +131,7 @@ function forgetRows(): void {
   Object.assign(upload, { _uploadHeaders: [], _uploadAllRows: [], _headerMapping: {} });
   total = 0;
   setReady(false);
-  for (const id of ['uploadMapCard', 'uploadMapStatus', 'uploadStatus', 'uploadRun']) {
+  for (const id of ['uploadMapCard', 'uploadMapStatus', 'uploadStatus', 'uploadProblems', 'uploadRun']) {
     const part = find(id);
     if (part) part.hidden = true;
   }

@@ -91,7 +91,7 @@ test('types are named on the title and the button, and give a blank file with al
   setType('contact');
   on.downloadTemplate();
   const [names, blank, end] = (await (made.mock.lastCall![0] as Blob).text()).split('\n');
-  expect(names).toMatch(/^email,firstName,lastName,company,.*,source,Region,Tier$/);
+  expect(names).toMatch(/^email,firstName,lastName,name,company,.*,source,Region,Tier$/);
   expect([blank, end]).toEqual([','.repeat(names!.split(',').length - 1), '']);
   expect((click.mock.contexts[0] as HTMLAnchorElement).download).toBe('upload_contact_template.csv');
   vi.restoreAllMocks();

@@ -1,9 +1,12 @@
 import { normalizeFieldName } from '#ai/shared/field-names.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { icon } from '#core/page/kit.ts';
-import { customFields, definitionOf, destinations, propose } from './destinations.ts';
+import { button, icon } from '#core/page/kit.ts';
+import { labelOf } from '#records/shared/columns.ts';
+import { pluralLabel } from '#records/shared/type-label.ts';
+import { betterType, customFields, definitionOf, destinations, propose } from './destinations.ts';
 import { drawFields } from './fields.ts';
+import { rowProblems, type Mapped } from './problems.ts';
 import { find, showLine, upload, type SheetRow } from './state.ts';
 
 /** Stands before the name of a column that keeps it. */
@@ -16,17 +19,14 @@ function cellOf(row: SheetRow, column: string, at: number): unknown {
 
 function choiceOf(column: string, fields: readonly string[]): Html {
   const chosen = upload._headerMapping[column] ?? '';
-  const option = (value: string, label: string): Html => html`<option${attributes({ value, selected: value === chosen })}>${label}</option>`;
+  const option = (value: string, text: string, label?: string): Html => html`<option${attributes({ value, label, selected: value === chosen })}>${text}</option>`;
   const own = { class: lookOf(chosen), 'data-column': column, 'aria-label': `Destination of ${column}`, onchange: call('updateHeaderMapping', element) };
   return html`<select${attributes(own)}>
-    ${option('', '(ignore)')}${option(KEEP + column, `(keep as: ${column})`)}<hr />${fields.map((field) => option(field, field))}
+    ${option('', '(ignore)')}${option(KEEP + column, `(keep as: ${column})`)}<hr />${fields.map((field) => option(field, field, labelOf(field)))}
   </select>`;
 }
 
-function lookOf(destination: string): string {
-  if (!destination) return 'muted';
-  return destination.startsWith(KEEP) ? '' : 'num';
-}
+const lookOf = (destination: string): string => (destination ? '' : 'muted');
 
 const isFigure = (text: string): boolean => /^[\s$€£(+-]*\d[\d\s.,:/()%-]*(?:million|billion|[a-z%])?$/i.test(text);
 
@@ -94,6 +94,19 @@ function issuesOf(fields: readonly string[]): string[] {
   ];
 }
 
+/** Names the rows that would come in with something missing or wrong, while it can still be mended in the file. */
+function showProblems(): void {
+  const place = find('uploadProblems');
+  if (!place) return;
+  const better = betterType();
+  const label = better && pluralLabel(better).toLowerCase();
+  const found = better
+    ? html`More of these columns are those of ${label}. ${button({ label: `Bring in ${label}`, kind: 'quiet', press: call('setUploadEntity', better) })}`
+    : rowProblems(upload._uploadAllRows, mappedColumns(), upload._uploadEntity);
+  place.hidden = !found;
+  place.innerHTML = found ? found.text : '';
+}
+
 /** Says under the title what the save will do with the map as it is; it never stops the save. */
 export function validateMapping(): void {
   const chosen = Object.values(upload._headerMapping).filter(Boolean);
@@ -101,6 +114,7 @@ export function validateMapping(): void {
   const issues = issuesOf(chosen.map(nameBehind));
   const line = find('uploadMapStatus');
   drawFields();
+  showProblems();
   if (!line) return;
   showLine('uploadMapStatus');
   line.classList.toggle('soon', issues.length > 0);
@@ -115,14 +129,18 @@ function storedField(destination: string, type: string): string {
   return destination.startsWith(KEEP) || own.includes(destination) ? nameBehind(destination) : normalizeFieldName(destination, type);
 }
 
+function mappedColumns(): Mapped[] {
+  return upload._uploadHeaders.flatMap((column, at) => {
+    const destination = upload._headerMapping[column];
+    return destination ? [{ field: storedField(destination, upload._uploadEntity), of: (row) => String(cellOf(row, column, at) ?? '') }] : [];
+  });
+}
+
 /** Turns rows into records by the map; of two columns with one field the later counts, and empty rows are left out. */
 export function _applyHeaderMapping(rows: readonly SheetRow[]): { [field: string]: string }[] {
-  const columns = upload._uploadHeaders.flatMap((column, at) => {
-    const destination = upload._headerMapping[column];
-    return destination ? [{ column, at, field: storedField(destination, upload._uploadEntity) }] : [];
-  });
+  const columns = mappedColumns();
   return rows.flatMap((row) => {
-    const cells = columns.map(({ column, at, field }) => [field, String(cellOf(row, column, at) ?? '')] as const).filter(([, text]) => text !== '');
+    const cells = columns.map(({ field, of }) => [field, of(row)] as const).filter(([, text]) => text !== '');
     return cells.length ? [Object.fromEntries(cells.map(([field, text]) => [field, text.trim()]))] : [];
   });
 }

@@ -9,7 +9,8 @@ import { startWorker } from '../../shared/run.ts';
 import { resolveSheet } from '../../shared/sheet-offer.ts';
 import { saveUpload } from '../../shared/upload.ts';
 import { run } from '../run/state.ts';
-import { wholeFile } from './file.ts';
+import { setUploadEntity } from './entity.ts';
+import { clearUpload, wholeFile } from './file.ts';
 import { _applyHeaderMapping } from './mapping.ts';
 import { find, showLine, upload, type Mode } from './state.ts';
 
@@ -38,6 +39,15 @@ function showStatus(content: Html, isFailure = false): void {
   line.innerHTML = content.text;
 }
 
+/** The file whose rows were taken last. */
+let saved: File | undefined;
+
+/** Begins an import of such records; a file that is done with does not stand in its way. */
+export function _uploadBegin(type: string): void {
+  if (upload._uploadFile && upload._uploadFile === saved) clearUpload();
+  setUploadEntity(type);
+}
+
 /** Saves the rows as records; true when they were taken. */
 export async function saveUploadRows(): Promise<boolean> {
   const { _uploadFile: file, _uploadEntity: type } = upload;
@@ -46,6 +56,7 @@ export async function saveUploadRows(): Promise<boolean> {
   if (save) save.disabled = true;
   showStatus(html`<span class="row"><span class="pulse running"></span>Saving the rows of ${file.name}…</span>`);
   const refused = await send(file, type);
+  if (!refused) saved = file;
   if (save) save.disabled = upload._uploadFile !== file;
   if (refused) {
     showStatus(html`${refused}`, true);

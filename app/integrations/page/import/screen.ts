@@ -52,6 +52,7 @@ function content(): Html {
       <div id="uploadMapStatus" role="status" hidden></div><div id="uploadStatus" role="status" hidden></div>
       ${button({ label: 'Clear mapping', kind: 'quiet', press: call('clearMapping'), more: { id: 'uploadClearMap', hidden: true } })}
     </div>
+    <div class="soon sm" id="uploadProblems" role="status" hidden></div>
     <div class="map2">
       <div>
         <div class="et" id="uploadPreview"></div>

@@ -1,3 +1,5 @@
+import { people } from '#contacts/server/door.ts';
+import { splitName } from '#contacts/shared/person-name.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
@@ -20,7 +22,8 @@ interface Gathered {
  * Writes the rows of a file as records. A row whose record is on file changes it where it says something else. Each
  * record is written once, whatever number of rows it has, so that the same file changes nothing when it comes again.
  */
-export async function takeRows(app: App, given: GivenRows, wrote: (rows: number) => void = () => {}): Promise<Taken> {
+export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) => void = () => {}): Promise<Taken> {
+  const given = sent.type === 'contact' ? { ...sent, rows: sent.rows.map(withNameParts) } : sent;
   const { type, rows } = given;
   const items: ImportItem[] = [];
   const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: rows.length };
@@ -37,7 +40,16 @@ export async function takeRows(app: App, given: GivenRows, wrote: (rows: number)
     const due = pause();
     if (due) await due;
   }
+  // People may have come before their accounts, or after them.
+  if (type === 'contact' || type === 'company') await app.use(people).joinNamed(type === 'contact' ? ids : undefined);
   return { summary, items, ids };
+}
+
+/** Lists have the whole name of a person in one column; here first and last name are two. */
+function withNameParts(row: Row): Row {
+  if (!row['name'] || row['firstName'] || row['lastName']) return row;
+  const { first, last } = splitName(row['name']);
+  return last ? { ...row, firstName: first, lastName: last } : row;
 }
 
 /** Finds the record of each row; of the rows of one record the later ones count, but its key stays as it came first. */

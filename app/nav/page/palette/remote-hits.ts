@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
+import { panelOf } from '#core/page/panels.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { showToast } from '#core/page/toast.ts';
 import { contactSearch } from '#contacts/shared/contact-search.ts';
@@ -45,11 +46,11 @@ function openMail(id: string, looks = 21): void {
 }
 
 export function _cmdkOpenContentHit(hit: SearchHit): void {
-  if (hit.type === 'email') {
+  if (hit.type === 'email' && panelOf('inbox')) {
     void on.goPanel('inbox');
     return openMail(hit.id);
   }
   if (hit.entityType && hit.entityId) return void neighbours._openEntityPage?.(hit.entityType, hit.entityId);
-  if (hit.type === 'activity') return void on.goPanel('activities');
+  if (hit.type === 'activity' && panelOf('activities')) return void on.goPanel('activities');
   showToast({ kind: 'error', title: 'No destination', msg: `This ${hit.type} is not linked to a record.` });
 }

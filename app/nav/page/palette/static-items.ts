@@ -1,7 +1,9 @@
 import { on } from '#core/page/handlers.ts';
 import { type IconKey, isIcon } from '#core/page/icons/icon.ts';
 import { settingsCards } from '#core/page/settings-cards.ts';
+import { singularLabel } from '#records/shared/type-label.ts';
 import { _cmdkFuzzy } from '../../shared/rank.ts';
+import { _navItems } from '../items.ts';
 import { _zvUiMode } from '../mode.ts';
 import { neighbours } from '../neighbours.ts';
 import { _navAvailableTargets } from '../travel.ts';
@@ -14,9 +16,22 @@ interface Command {
   run(): unknown;
 }
 
+/** One for each type of record that the menus lead to. */
+function newRecords(): Command[] {
+  if (!neighbours._etNewRecord) return [];
+  const own = _navItems.flatMap(({ id }) => (id.startsWith('custom:') ? [id.slice('custom:'.length)] : []));
+  return [...new Set(['company', 'contact', 'opportunity', ...own])].map((type) => ({
+    label: `New ${singularLabel(type, neighbours._edtDef?.(type)).toLowerCase()}`,
+    note: 'Action',
+    icon: 'plus',
+    run: () => neighbours._etNewRecord?.(type),
+  }));
+}
+
 function commands(): Command[] {
   const { _zvNoteOpen, _captureOpen } = neighbours;
   return [
+    ...newRecords(),
     ...(_zvNoteOpen ? [{ label: 'Write a note', note: 'Action', icon: 'note' as const, run: () => neighbours._zvNoteOpen?.() }] : []),
     ...(_captureOpen ? [{ label: 'Capture text', note: 'Action', icon: 'addlist' as const, run: () => neighbours._captureOpen?.() }] : []),
     { label: 'Type a command', note: 'Action', icon: 'right', run: () => on._cmdBarShow() },

@@ -1,5 +1,6 @@
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { onMac } from '#core/page/on-mac.ts';
 import { button, icon, iconButton } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
 
@@ -8,7 +9,7 @@ export function historyHead({ type, id }: CardContext): Html {
   const history = document.querySelector(`[data-ntwrap="${CSS.escape(`${type}/${id}`)}"]`);
   const filtering = history?.querySelector(':scope > [data-ntbar]:not([hidden])') != null;
   const begun = history?.closest('.card')?.querySelector<HTMLInputElement>('.note-box input')?.value;
-  const hint = 'Add a note, or paste a transcript… (⌘⇧N)';
+  const hint = `Add a note, or paste a transcript… (${onMac ? '⌘⇧N' : 'Ctrl Shift N'})`;
   const tip = 'Open the note with this text -- pick a type, mark it a transcript, mention people';
   return html`<span class="note-box">${icon('note', 's')}
       <input type="text" aria-label="Add a note" autocomplete="off" placeholder="${hint}" value="${begun}" onkeydown="${call('_noteBoxKey', event, element)}" onpaste="${call('_noteBoxPaste', event, element)}" />

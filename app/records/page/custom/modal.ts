@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '../../shared/cell-value.ts';
+import { labelOf } from '../../shared/columns.ts';
 import { isRefType } from '../../shared/ref-routes.ts';
 import { fields as _ceUniqueFields, type TypeDefinition } from '../../shared/type-definition.ts';
 import { singularLabel } from '../../shared/type-label.ts';
@@ -19,10 +20,6 @@ export let _ceModalTimeKey = '';
 const longTexts: ReadonlySet<string> = new Set(['notes', 'description', 'body']);
 const inputTypes: { readonly [kind: string]: string } = { date: 'date', email: 'email', phone: 'tel', url: 'url', number: 'number' };
 
-export function fieldLabel(key: string): string {
-  return key.charAt(0).toUpperCase() + key.slice(1).replaceAll('_', ' ');
-}
-
 function timeField(label: string, value: string): Html {
   const { time, zone } = readEventTime(value);
   return html`${field({ label, type: 'time', value: time, over: true, more: { id: 'cef_time_t' } })}
@@ -30,7 +27,7 @@ function timeField(label: string, value: string): Html {
 }
 
 function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyRecord>): Html {
-  const label = def?.fieldLabels?.[key] ?? fieldLabel(key);
+  const label = def?.fieldLabels?.[key] ?? labelOf(key);
   const value = cellText(record[key]);
   if (key === _ceModalTimeKey) return timeField(label, value);
   const kind = def?.fieldTypes?.[key] ?? '';

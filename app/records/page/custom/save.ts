@@ -41,7 +41,8 @@ async function store(record: Partial<AnyRecord>): Promise<void> {
   const isOpen = openRecord() !== null;
   if (!record.id) await pointRefs(type, answer.record);
   _customEntityModalClose();
-  showToast({ kind: 'success', title: 'Saved' });
+  const open = !record.id && { actionLabel: 'Open', onclickJs: call('_openEntityPage', type, answer.id) };
+  showToast({ kind: 'success', title: 'Saved', ...open });
   if (isOpen) await _customEntityOpenDetail(answer.record);
   else await _customEntityLoad();
 }

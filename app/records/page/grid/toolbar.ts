@@ -36,6 +36,7 @@ function write(options: GridOptions): Html {
       ${button({ label: 'Related to…', icon: 'link', kind: 'quiet', press: call('_etOpenRelFilter', type) })}
       ${type === 'company' && button({ label: 'Research', icon: 'sparkle', kind: 'quiet', press: call('_coRuns', element), more: { 'aria-haspopup': 'menu' } })}
       ${button({ label: 'Duplicates', icon: 'merge', kind: 'quiet', press: call('_dupesOpen', type) })}
+      ${button({ label: 'Import', icon: 'import', kind: 'quiet', press: call('_etImportInto', type) })}
       ${button({ label: 'Export', icon: 'download', kind: 'quiet', press: call('_etExportPick', type) })}
     </span>
     <span class="chosen">

@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 
 async function importFile(type: string, file: File): Promise<void> {
   await on.goPanel('upload');
-  on.setUploadEntity(type);
+  on._uploadBegin(type);
   const chosen = Object.assign(document.createElement('input'), { type: 'file' });
   const files = new DataTransfer();
   files.items.add(file);

@@ -1,12 +1,13 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
-import { _zvAskModal } from '#core/page/questions.ts';
+import { _zvAskModal, type Question } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { saveRecord, type Repeated } from '../../shared/record-routes.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { neighbours } from '../neighbours.ts';
+import { customType, openRecord } from '../custom/state.ts';
 import { _builtinEntityDef, _edtDef, wordFor } from '../types.ts';
 import { loadList } from './list.ts';
 import { panelFor } from './panels.ts';
@@ -18,12 +19,15 @@ const asksFor: { readonly [type: string]: readonly string[] } = {
   opportunity: ['name', 'company', 'amount', 'stage', 'closeDate'],
 };
 
+/** Without it a record would be nobody in every list; people may be known by their address alone. */
+const nameFields: ReadonlySet<string> = new Set(['companyName', 'name']);
+
 /** What a new record of the type is asked for: what matters first, else the first columns of its list. */
-async function questions(type: string): Promise<{ key: string; label: string }[]> {
+async function questions(type: string): Promise<Question[]> {
   const { columns, readonlyFields = [] } = await _getColumnConfig(type);
   const chosen = Object.hasOwn(asksFor, type) ? (asksFor[type] ?? []).flatMap((field) => columns.find(({ key }) => key === field) ?? []) : [];
   const usual = columns.filter(({ key, visible }) => visible && !readonlyFields.includes(key)).slice(0, fieldsAsked);
-  return (chosen.length ? chosen : usual).map(({ key, label }) => ({ key, label }));
+  return (chosen.length ? chosen : usual).map(({ key, label }) => ({ key, label, required: nameFields.has(key) }));
 }
 
 /** A record that is on file already can be opened in place of a second one. */
@@ -33,11 +37,21 @@ function refused(type: string, answer: Refused | Repeated): void {
   showToast({ kind: 'error', title: 'Could not save it', msg: answer.error, ...open });
 }
 
+async function ready(type: string): Promise<void> {
+  if (!Object.hasOwn(asksFor, type) && !_edtDef(type)) await (await import('../types/enable-presets.ts')).readyPreset(type);
+}
+
 /** Asks for a new record: by all of its fields where a definition names them, else by the first columns; then it opens. */
 export async function _etNewRecord(type: string): Promise<void> {
-  if (_edtDef(type) ?? _builtinEntityDef(type)) return on._customEntityModalOpen();
+  await ready(type);
+  if (_edtDef(type) ?? _builtinEntityDef(type)) {
+    // Its form is that of the list on screen.
+    if (customType() !== type || openRecord()) await on.goCustomEntity(type);
+    return on._customEntityModalOpen();
+  }
   const typed = await _zvAskModal(`New ${wordFor(type, 1)}`, await questions(type), { ok: 'Create' });
   const given = Object.entries(typed ?? {}).map(([key, value]) => [key, value.trim()] as const).filter(([, value]) => value);
+  if (typed && !given.length) showToast({ kind: 'warning', title: `Nothing was typed, so there is no new ${wordFor(type, 1)}` });
   if (!given.length || !isTableName(type)) return;
   const answer = await ask(saveRecord, { type, record: Object.fromEntries(given) });
   if (!answer.ok) return refused(type, answer);
@@ -48,8 +62,9 @@ export async function _etNewRecord(type: string): Promise<void> {
 
 /** Leads to the import, set to bring in records of this type. */
 export async function _etImportInto(type: string): Promise<void> {
+  await ready(type);
   await on.goPanel('upload');
-  on.setUploadEntity(type);
+  on._uploadBegin(type);
 }
 
 /** Tries again to open a list that could not be read. */

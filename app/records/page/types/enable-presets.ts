@@ -4,12 +4,19 @@ import { tableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Done } from '../../shared/record-routes.ts';
 import { saveType, typeList } from '../../shared/type-routes.ts';
+import { _edtDef, readTypes } from '../types.ts';
 import { _etRenderList } from './list.ts';
 import { _loadCustomEntityNav } from './nav.ts';
 import { _ET_PRESETS, type Preset } from './presets.ts';
 
 function enable({ type, label, labelSingular, icon, description, fields, capabilities = ['ai_insights', 'notes', 'documents'] }: Preset): Promise<Done | Refused> {
   return ask(saveType, { type: tableName(type), label, labelSingular, icon, description, fields: [...fields], capabilities });
+}
+
+/** Switches a type on that the menu offers and nobody has used yet, so that its records have fields. */
+export async function readyPreset(type: string): Promise<void> {
+  const preset = _ET_PRESETS.find((one) => one.type === type);
+  if (preset && !_edtDef(type) && (await enable(preset)).ok) await readTypes();
 }
 
 export async function _etEnablePreset(type: string, pressed?: HTMLButtonElement): Promise<void> {

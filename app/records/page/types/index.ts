@@ -1,5 +1,6 @@
 import { expose, later, type LaterOf, type Loader, loader } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
 import { readRegistered } from '../fields/registered.ts';
 import * as handlers from './handlers.ts';
 
@@ -21,4 +22,5 @@ declare module '#core/page/handlers.ts' {
 expose(handlers);
 expose(later(screen, ofScreen));
 panel({ key: 'entity-types', label: 'Entity types', icon: 'layers', open: async (place) => (await screen()).openTypes(place) });
+settingsCard({ tab: 'data', sub: 'entities', label: 'Record types and fields', icon: 'layers', open: async (place) => (await import('./settings-card.ts')).openTypeSettings(place) });
 requestIdleCallback(() => void readRegistered());

@@ -40,6 +40,8 @@ export async function saveIdentityConfig(): Promise<void> {
   if (!answer.ok) return say(status, `Save failed: ${answer.error}`, 'late');
   sayBriefly(status, '✓ Saved', 2500);
   void on._navDrawMe();
+  const photo = document.getElementById('cfgPhoto');
+  if (photo) photo.innerHTML = drawPhoto(name, photo.querySelector('img')?.src).text;
 }
 
 interface Own {

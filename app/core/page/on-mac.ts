@@ -1,0 +1,2 @@
+/** Keys go by other names there. */
+export const onMac: boolean = /mac/i.test(navigator.platform);
