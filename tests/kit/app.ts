@@ -22,13 +22,13 @@ export interface RunningApp extends AsyncDisposable {
   request(path: string, init?: RequestInit): Promise<Response>;
   /** A window of the app, let in by a one-time address. */
   open(look?: BrowserContextOptions): Promise<Page>;
-  /** Starts the server again on the same book. */
+  /** Starts the server again on the same book, at the same address, so that windows outlive it. */
   restart(): Promise<void>;
 }
 
 /** `await using app = await startApp()` ends server and windows with the test, and takes the folder away. */
 export async function startApp({ companies, arranged, ...settings }: AppPlan = {}): Promise<RunningApp> {
-  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-journey-'));
+  const dataDir = settings.dataDir ?? mkdtempSync(join(tmpdir(), 'zovira-journey-'));
   if (companies) await writeBook(dataDir, sizeFor(companies));
   const arrangement = Promise.withResolvers<void>();
   const log = (line: string): void => {
@@ -53,7 +53,7 @@ export async function startApp({ companies, arranged, ...settings }: AppPlan = {
     },
     async restart() {
       await app.server.stop();
-      app.server = await runServer(plan);
+      app.server = await runServer({ ...plan, key: app.server.key, port: Number(new URL(app.server.address).port) });
     },
     async [Symbol.asyncDispose]() {
       await (await browser)?.close();

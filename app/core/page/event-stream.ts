@@ -1,4 +1,5 @@
 import type { ServerEvent } from '#core/shared/events.ts';
+import { serverFound, serverLost } from './away.ts';
 import { on } from './handlers.ts';
 import { neighbours } from './neighbours.ts';
 import { dropSharedReads } from './shared-reads.ts';
@@ -9,8 +10,12 @@ import { dropSharedReads } from './shared-reads.ts';
  */
 const turn = 'zovira-events';
 const windows = new BroadcastChannel(turn);
-type Passed = { text: string } | 'opened';
-windows.onmessage = ({ data }: MessageEvent<Passed>) => (data === 'opened' ? opened() : read(data.text));
+type Passed = { text: string } | 'opened' | 'lost';
+windows.onmessage = ({ data }: MessageEvent<Passed>) => {
+  if (data === 'opened') opened();
+  else if (data === 'lost') serverLost();
+  else read(data.text);
+};
 
 let asked = false;
 let isReader = false;
@@ -45,6 +50,7 @@ function opened(): void {
   if (openedBefore) {
     dropSharedReads();
     on._zvDataChanged({ '*': 1 });
+    serverFound();
   }
   openedBefore = true;
 }
@@ -55,6 +61,8 @@ function unlatch(): void {
 }
 
 function failed(): void {
+  windows.postMessage('lost' satisfies Passed);
+  serverLost();
   if (stream?.readyState !== EventSource.CLOSED) return;
   stream = undefined;
   unlatch();

@@ -1,9 +1,8 @@
 import { place } from './frame.ts';
 import { call, expose } from './handlers.ts';
 import type { IconKey } from './icons/icon.ts';
-import { button } from './kit/button.ts';
 import { neighbours } from './neighbours.ts';
-import { empty, waitingRows } from './kit/waiting.ts';
+import { empty, tryAgain, waitingRows } from './kit/waiting.ts';
 
 /** A page of the app, shown in the main area one at a time. */
 export interface Panel {
@@ -75,7 +74,7 @@ async function draw(given: Panel, into: HTMLElement): Promise<void> {
     await given.open(into);
   } catch (error) {
     console.error(`[page] ${given.key}:`, error);
-    const again = button({ label: 'Try again', small: true, press: call('_panelAgain', given.key) });
+    const again = tryAgain(call('_panelAgain', given.key));
     into.innerHTML = empty({ text: `${given.label} could not be opened.`, action: again, alert: true }).text;
   } finally {
     clearTimeout(patience);

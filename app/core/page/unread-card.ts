@@ -1,10 +1,9 @@
 import { call } from './handlers.ts';
 import type { Html } from './html.ts';
-import { button } from './kit/button.ts';
-import { empty } from './kit/waiting.ts';
+import { empty, tryAgain } from './kit/waiting.ts';
 import type {} from './ground.ts';
 
 /** What a card shows when its data could not be read: `what` begins the sentence, such as "Contacts". */
 export function unread(what: string, section: string): Html {
-  return empty({ text: `${what} could not be read.`, action: button({ label: 'Try again', small: true, press: call('_zvCardRefresh', [section]) }), alert: true });
+  return empty({ text: `${what} could not be read.`, action: tryAgain(call('_zvCardRefresh', [section])), alert: true });
 }

@@ -1,16 +1,17 @@
+import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { button } from '#core/page/kit/button.ts';
-import { empty } from '#core/page/kit/waiting.ts';
+import { empty, tryAgain } from '#core/page/kit/waiting.ts';
 import { shownPanel } from '#core/page/panels.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { oneRecord } from '#records/shared/record-routes.ts';
 import { singularLabel } from '#records/shared/type-label.ts';
 import { writeHead } from './draw/head.ts';
 import { prepare, readPage } from './draw/render.ts';
 import { endEditing } from './editing.ts';
 import { nameOf } from './name.ts';
 import { closePreview } from './preview.ts';
-import { readRecord } from './reload.ts';
 
 export const hostPanel = 'record';
 
@@ -63,7 +64,8 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   closePreview();
   endEditing();
   const beside = readPage(type, id);
-  const reading = readRecord(type, id);
+  const asked = ask(oneRecord, { type: type as TableName, id });
+  const reading = asked.then((answer) => (answer.ok ? answer.record : undefined));
   const loading = reading.then((found) => found && prepare(type, id, found, beside));
   if (!record) await Promise.race([loading, new Promise((done) => setTimeout(done, blink))]);
   // Somebody went elsewhere meanwhile.
@@ -78,8 +80,10 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
     noteVisit(type, found);
     return on.renderEntityDetail(type, id, found, mount);
   }
-  const back = button({ label: 'Go back', small: true, press: call('_navGoBack') });
-  mount.innerHTML = empty({ text: 'This record is not there any more.', action: back, alert: true }).text;
+  const answer = await asked;
+  const isAway = !answer.ok && answer.error === noServer;
+  const action = isAway ? tryAgain(call('_openEntityPage', type, id)) : button({ label: 'Go back', small: true, press: call('_navGoBack') });
+  mount.innerHTML = empty({ text: isAway ? noServer : 'This record is not there any more.', action, alert: true }).text;
 }
 
 /** Opens a record that another names. */

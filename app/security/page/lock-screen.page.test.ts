@@ -35,7 +35,7 @@ test('an empty field sends nothing; a wrong passphrase is told and can be typed 
   expect([find('zvLockUnlock')?.textContent, field.value, asked.at(-1)?.body]).toEqual(['Unlock', 'wrong', { passphrase: 'wrong' }]);
   answers['/api/lock/unlock'] = () => Promise.reject(new Error('offline'));
   form.requestSubmit();
-  await expect.poll(sentence).toBe('The server does not answer.');
+  await expect.poll(sentence).toBe('zovira does not answer right now. Try again in a moment.');
 });
 
 test('Touch ID is offered where it is set up; a cancelled prompt says nothing', async () => {

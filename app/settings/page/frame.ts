@@ -1,6 +1,6 @@
 import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, empty, pageHead, tabs } from '#core/page/kit.ts';
+import { empty, pageHead, tabs, tryAgain } from '#core/page/kit.ts';
 import { settingsCards, settingsTabs, type SettingsCard, type SettingsTab } from '#core/page/settings-cards.ts';
 import { _CFG_SUBS, listSubs } from './subs.ts';
 
@@ -93,7 +93,7 @@ function draw(element: HTMLElement, place: Place): Promise<unknown> {
     .catch((error: unknown) => {
       console.error(`[settings] ${place.card.label}:`, error);
       delete place.drawn;
-      const again = button({ label: 'Try again', small: true, press: call('_cfgSub', here.tab, here.sub) });
+      const again = tryAgain(call('_cfgSub', here.tab, here.sub));
       element.innerHTML = empty({ text: `${place.card.label} could not be opened.`, action: again, alert: true }).text;
     }));
 }

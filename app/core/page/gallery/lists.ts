@@ -1,6 +1,6 @@
 import { call } from '../handlers.ts';
 import { html, type Html } from '../html.ts';
-import { avatar, button, card, empty, facts, figure, iconButton, progress, row, stage, waitingRows } from '../kit.ts';
+import { avatar, button, card, empty, facts, figure, iconButton, progress, row, stage, tryAgain, waitingRows } from '../kit.ts';
 import { line } from './marks.ts';
 
 const press = call('_kitTheme');
@@ -28,7 +28,7 @@ function rows(): Html {
 
 function states(): Html[] {
   const nothing = empty({ text: 'Nothing sent yet.', action: button({ label: 'Add a file', small: true, press }) });
-  const failed = empty({ text: 'Documents could not be read.', action: button({ label: 'Try again', small: true, press }), alert: true });
+  const failed = empty({ text: 'Documents could not be read.', action: tryAgain(press), alert: true });
   return [
     card({
       title: 'Empty, failed, under way',

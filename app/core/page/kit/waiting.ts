@@ -1,8 +1,14 @@
-import { attributes, html, type Html } from '../html.ts';
+import { attributes, type Call, html, type Html } from '../html.ts';
+import { button } from './button.ts';
 
 /** One sentence where the first row would stand, and the one way on. */
 export function empty({ text, action, alert }: { text: string | Html; action?: Html; alert?: boolean }): Html {
   return html`<div${attributes({ class: 'empty', role: alert && 'alert' })}>${text}<span class="grow"></span>${action}</div>`;
+}
+
+/** The way on where something could not be read. Should the server have been gone, it is pressed by itself once that is back. */
+export function tryAgain(press: Call): Html {
+  return button({ label: 'Try again', small: true, press, more: { 'data-again': '' } });
 }
 
 /** A bar where a word will stand, as wide as a part of its line. */

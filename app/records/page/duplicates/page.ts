@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { avatar, button, chip, empty, icon, iconButton, logoTile, pageHead, row, waitingRows } from '#core/page/kit.ts';
+import { avatar, button, chip, empty, icon, iconButton, logoTile, pageHead, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { tableName } from '#core/shared/records.ts';
 import { shownForm } from '../../shared/calendar-day.ts';
 import { type DuplicateGroup, type DuplicateRecord, dupes } from '../../shared/duplicates.ts';
@@ -59,7 +59,7 @@ export async function _dupesScan(): Promise<void> {
   if (_dupesState.type !== type) return;
   _dupesState.groups = answer.ok ? answer.groups : [];
   draw();
-  const again = button({ label: 'Try again', small: true, press: call('_dupesScan') });
+  const again = tryAgain(call('_dupesScan'));
   if (!answer.ok && list) list.innerHTML = empty({ text: answer.error, action: again, alert: true }).text;
 }
 

@@ -1,6 +1,6 @@
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, sectionHead } from '#core/page/kit.ts';
+import { button, empty, sectionHead, tryAgain } from '#core/page/kit.ts';
 import { pluralLabel } from '../../shared/type-label.ts';
 import { _fmCap, drawBuiltIn } from './built-in-fields.ts';
 import { addByEnter, fieldCard } from './card.ts';
@@ -35,7 +35,7 @@ export async function loadFieldManager(): Promise<void> {
   const place = document.getElementById('fieldManager');
   if (!place) return;
   const failed = await readRegistered();
-  const again = button({ label: 'Try again', small: true, press: call('loadFieldManager') });
+  const again = tryAgain(call('loadFieldManager'));
   place.innerHTML = (failed ? empty({ text: `The fields could not be read. ${failed}`, action: again, alert: true }) : write()).text;
   drawBuiltIn();
   await loadCustomTypes();

@@ -1,6 +1,6 @@
 import { call } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { button, empty } from '#core/page/kit.ts';
+import { empty, tryAgain } from '#core/page/kit.ts';
 import { listLabel } from '../types.ts';
 import { addCompanies, loadContacts } from './companies.ts';
 import { addContacts, loadAllContacts } from './contacts.ts';
@@ -50,7 +50,7 @@ export async function openListPage(place: HTMLElement, type: string): Promise<vo
   } catch (error) {
     console.error(`[records] ${type}:`, error);
     const container = document.getElementById(containerId);
-    const again = button({ label: 'Try again', small: true, press: call('_etOpenAgain', type) });
+    const again = tryAgain(call('_etOpenAgain', type));
     if (container) container.innerHTML = empty({ text: 'Error loading', action: again, alert: true }).text;
   }
 }

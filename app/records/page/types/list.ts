@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
-import { button, empty, row, waitingRows } from '#core/page/kit.ts';
+import { button, empty, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
 import { typeList, type Types } from '../../shared/type-routes.ts';
 import { neighbours } from '../neighbours.ts';
@@ -35,7 +35,7 @@ export async function _etRenderList(): Promise<void> {
   if (!place.childElementCount) place.innerHTML = waitingRows({ rows: 4 }).text;
   const answer = await ask(typeList, {});
   if (!answer.ok) {
-    const again = button({ label: 'Try again', small: true, press: call('_etRenderList') });
+    const again = tryAgain(call('_etRenderList'));
     place.innerHTML = empty({ text: html`<span class="failed">Error: ${answer.error}</span>`, action: again, alert: true }).text;
     return;
   }

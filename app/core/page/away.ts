@@ -1,0 +1,28 @@
+import { version } from '#core/shared/server.ts';
+import { dismissToast, showToast } from './toast.ts';
+
+const notice = 'awayNotice';
+/** Most breaks of the event stream are over sooner. */
+const graceMs = 800;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+async function tellIfAway(): Promise<void> {
+  const answers = await fetch(version.path).then(() => true, () => false);
+  if (answers) timer = undefined;
+  if (!timer) return;
+  const title = 'zovira can’t read or save anything right now';
+  showToast({ id: notice, kind: 'warning', persistent: true, title, msg: 'What you typed stays where it is. Save it once this notice has gone.' });
+}
+
+/** The event stream broke. Says so once, if the server is gone indeed. */
+export function serverLost(): void {
+  timer ??= setTimeout(tellIfAway, graceMs);
+}
+
+/** The server is there again: what could not be shown without it is read now, as if the user had pressed "Try again". */
+export function serverFound(): void {
+  clearTimeout(timer);
+  timer = undefined;
+  dismissToast(notice);
+  for (const again of document.querySelectorAll<HTMLElement>('[data-again]')) if (again.checkVisibility()) again.click();
+}
