@@ -70,7 +70,7 @@ async function textsOf({ store }: App, ids: readonly string[]): Promise<{ [id: s
   const texts: { [id: string]: string } = {};
   for (const id of ids.slice(0, most)) {
     const row = (store.get('email', id) ?? store.get('email_send', id)) as (Email & EmailSend) | null;
-    if (row) texts[id] = (row.bodyText || row.body || row.snippet || '').slice(0, longest);
+    if (row) texts[id] = (row.bodyText || row.plainAll || row.body || row.snippet || '').slice(0, longest);
     await pause();
   }
   return texts;

@@ -49,6 +49,8 @@ export interface MailRow extends BaseRecord {
   subject?: string;
   body?: string;
   html?: string;
+  /** How it begins. */
+  snippet?: string;
   attachments?: StoredFile[];
   companyId?: string;
   contactId?: string;
@@ -80,7 +82,6 @@ export interface Email extends MailRow {
   kind?: string;
   source?: string;
   date?: string;
-  snippet?: string;
   /** Every plain part, where that is longer than `body`. */
   plainAll?: string;
   /** The delivery status of a failure report. */

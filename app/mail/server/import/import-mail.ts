@@ -4,7 +4,9 @@ import type { Lite } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Duplicate, ImportedMail } from '../../shared/import.ts';
 import type { Email } from '../../shared/message.ts';
+import { beginningOf } from '../../shared/reading/segments.ts';
 import { mailFiling } from '../door.ts';
+import { textOfHtml } from '../mime/parse-message.ts';
 import { bareMessageId, mailId } from '../sync/stored-mail.ts';
 import { _impNameFor } from './name-for.ts';
 
@@ -53,14 +55,14 @@ export async function importMail(app: App, sent: ImportedMail): Promise<{ id: st
 }
 
 function mailOf(app: App, sent: ImportedMail): Email {
-  const { from = '', to = '', cc = '', subject = '', body = '', html = '', messageId = '', source = '', companyId = '' } = sent;
+  const { from = '', to = '', cc = '', subject = '', html = '', body = textOfHtml(html), messageId = '', source = '', companyId = '' } = sent;
   const dir = /^(?:out|outbound|sent)$/i.test(sent.direction ?? '') ? 'out' : 'in';
   const date = new Date(Date.parse(sent.sentAt ?? '') || app.now()).toISOString();
   const contactEmail = _emailHeaderAddrs(sent.contactEmail)[0]?.email ?? '';
   const addr = contactEmail || (_emailHeaderAddrs(dir === 'out' ? to : from)[0]?.email ?? '');
   const headers = new Map([['message-id', bareMessageId(messageId)], ['date', date], ['from', from], ['to', to], ['subject', subject]]);
   const sender = _emailHeaderAddrs(from)[0]?.email ?? '';
-  const texts = { messageId, from, fromName: _impNameFor(sent, sender), to, cc, subject, body, html, source, companyId, contactEmail, addr };
+  const texts = { messageId, from, fromName: _impNameFor(sent, sender), to, cc, subject, body, html, snippet: beginningOf(body), source, companyId, contactEmail, addr };
   const given = Object.fromEntries(Object.entries(texts).filter(([, value]) => value));
   return { id: mailId({ headers, body }), dir, date, inboxUnread: false, ...(dir === 'out' && { kind: 'sent' }), ...given };
 }

@@ -77,6 +77,11 @@ test.each(['text', 'text/plain charset=utf-8', 'multipart/mixed'])('a mail that 
   expect(_imapParseMessage(message(`Content-Type: ${type}`, '', 'Hello'))).toMatchObject({ body: 'Hello', attachments: [] });
 });
 
+test('a long letter is kept beyond its reading text', () => {
+  const { body, plainAll } = _imapParseMessage(message('', 'a'.repeat(5000)));
+  expect([body.length, plainAll?.length]).toEqual([4000, 5000]);
+});
+
 test('a mail of HTML alone is read as text too', () => {
   const html = '<style>p{}</style><!--[if mso]>96<![endif]--><p>Fish &amp;amp; chips</p>a<br>b &uuml; &lt;c&gt;<script>x</script>';
   const { body, html: kept } = _imapParseMessage(message('content-type: TEXT/HTML', '', html));

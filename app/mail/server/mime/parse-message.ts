@@ -12,7 +12,7 @@ export interface ParsedMessage {
   attachments: StoredFile[];
   /** The delivery status of a failure report. */
   dsnText?: string;
-  /** Every plain part, where that is longer than the reading text. */
+  /** Every plain part, where that is longer than `body`. */
   plainAll?: string;
   /** Files too large to ride in the mail's record. */
   large: LargeFile[];
@@ -31,7 +31,7 @@ const longestHtml = 500_000;
 const htmlRead = 200_000;
 /** What a record may hold of its files: it is written whole whenever the mail is read or flagged. */
 const filesInRecord = 512 * 1024;
-const longestPlain = 12_000;
+export const longestPlain = 12_000;
 
 export function _imapParseMessage(raw: Buffer): ParsedMessage {
   const { headers, body } = splitHead(raw);
@@ -44,7 +44,8 @@ export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage
   const plain = texts('text/plain');
   // Some programs write one letter as several HTML parts, with the files between them.
   const html = texts('text/html').join('\n');
-  const whole = readingText(plain.find((text) => text.trim()) ?? _imapStripHtml(html.slice(0, htmlRead), 2 * longestBody));
+  const letter = plain.find((text) => text.trim());
+  const body = letter ? readingText(letter).slice(0, longestBody) : textOfHtml(html);
   const allPlain = readingText(plain.join('\n'));
   const dsnText = parts.filter(({ type }) => type === 'message/delivery-status').map(textOf).join('\n').trim();
   const { attachments, large } = filesOf(parts.filter(isFile), html);
@@ -52,10 +53,10 @@ export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage
     headers,
     attachments,
     large,
-    body: whole.slice(0, longestBody),
+    body,
     html: html.slice(0, longestHtml),
     ...(dsnText && { dsnText: dsnText.slice(0, longestBody) }),
-    ...(allPlain.length > whole.length && { plainAll: allPlain.slice(0, longestPlain) }),
+    ...(allPlain.length > body.length && { plainAll: allPlain.slice(0, longestPlain) }),
   };
 }
 
@@ -77,6 +78,11 @@ function readingText(text: string): string {
     .replace(/(?<![ \t])[ \t]+(?=\n)/g, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
+}
+
+/** The reading text of a mail that has no other. */
+export function textOfHtml(html: string): string {
+  return readingText(_imapStripHtml(html.slice(0, htmlRead), 2 * longestBody)).slice(0, longestBody);
 }
 
 function filesOf(parts: MimePart[], html: string): Pick<ParsedMessage, 'attachments' | 'large'> {

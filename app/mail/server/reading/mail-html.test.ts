@@ -13,9 +13,15 @@ test('a mail is shown cleaned, with the pictures that came along; others on the 
   await app.store.put('email', { id: 'm1', html: '<p onclick="x()">Hi<img src="cid:logo%40x"><img src="cid:drawing@x"></p><script>x()</script>', attachments });
   await app.store.put('email', { id: 'm2', html: '<img src="https://tracker.example/a.png">cid:5%', attachments });
   await app.store.put('email', { id: 'm3', body: 'a < b' });
+  await app.store.put('email', { id: 'long', body: 'a', plainAll: 'a'.repeat(12_000) });
   const read = async (id: string): Promise<object> => app.api(mailHtml, { id });
   expect(await read('m1')).toEqual({ ok: true, html: '<p>Hi<img src="data:image/png;base64,AAAA" /><img src="cid:drawing@x" /></p>', remote: false, files: [{ idx: 2, name: 'Quote.pdf', mime: 'application/pdf' }] });
-  expect([await read('m2'), await read('m3'), await read('gone')]).toMatchObject([{ remote: true }, { html: 'a &lt; b', remote: false }, { ok: false }]);
+  expect([await read('m2'), await read('m3'), await read('long'), await read('gone')]).toMatchObject([
+    { remote: true },
+    { html: 'a &lt; b', remote: false },
+    { html: expect.stringMatching(/^a{12000}<p>.*goes on in your mailbox/) },
+    { ok: false },
+  ]);
 
   const seal = { ...attachments[0]!, cid: '50%', b64: 'A'.repeat(1_000_000) };
   await app.store.put('email', { id: 'm4', html: '<img src="cid:50%">'.repeat(1000), attachments: [seal] });

@@ -6,6 +6,7 @@ import { refuse } from '#core/server/reply.ts';
 import { mailHtml, type MailHtml } from '../../shared/mail-html.ts';
 import type { Email, EmailSend } from '../../shared/message.ts';
 import { mailFiles } from '../door.ts';
+import { longestPlain } from '../mime/parse-message.ts';
 import { isShownIn } from '../mime/parts.ts';
 import { _sanitizeEmailHtml } from './safe-html.ts';
 
@@ -44,6 +45,8 @@ function filesOf({ attachments = [] }: Email | EmailSend, html: string): MailHtm
 export const answerMailHtml: Answered = answer(mailHtml, { id: z.string() }, ({ id }, app) => {
   const mail = (app.store.get('email', id) ?? app.store.get('email_send', id)) as (Email & EmailSend & { bodyHtml?: string }) | null;
   if (!mail) return refuse(404, 'This mail is not there any more.');
-  const html = _sanitizeEmailHtml(mail.html || mail.bodyHtml || mail.body || mail.bodyText || '');
-  return { ok: true, files: filesOf(mail, html), html: withPictures(app, mail, html), remote: /(?:src="|url\(['"]?)https?:/i.test(html) };
+  const html = _sanitizeEmailHtml(mail.html || mail.bodyHtml || mail.plainAll || mail.body || mail.bodyText || '');
+  const isCut = !mail.html && mail.plainAll?.length === longestPlain;
+  const shown = withPictures(app, mail, html) + (isCut ? '<p><i>This mail goes on in your mailbox.</i></p>' : '');
+  return { ok: true, files: filesOf(mail, html), html: shown, remote: /(?:src="|url\(['"]?)https?:/i.test(html) };
 });

@@ -4,8 +4,10 @@ import { newId } from '#core/shared/records.ts';
 import type { EmailSend, StoredFile } from '../../shared/message.ts';
 import type { MailToSend, Sent } from '../../shared/outgoing.ts';
 import type { SendRequest } from '../../shared/sending.ts';
+import { beginningOf } from '../../shared/reading/segments.ts';
 import { mailFiles, mailFiling } from '../door.ts';
 import { fromBase64 } from '../files/from-base64.ts';
+import { textOfHtml } from '../mime/parse-message.ts';
 
 /** Puts a mail that went out on file, under its company and contact. */
 export async function recordSent(app: App, { kind, source, companyId, contactId, ...asked }: SendRequest, message: MailToSend, sent: Sent): Promise<void> {
@@ -13,6 +15,7 @@ export async function recordSent(app: App, { kind, source, companyId, contactId,
   const context = await use(mailFiling)._mailCtxCached(app.loadConfig());
   const email = _emailHeaderAddrs(asked.contactEmail || message.to.join())[0]?.email ?? '';
   const contact = context.ctByEmail.get(email);
+  const bodyText = message.text || textOfHtml(message.html ?? '');
   const row: EmailSend = {
     id: newId('snd_', 8),
     status: 'sent',
@@ -30,7 +33,8 @@ export async function recordSent(app: App, { kind, source, companyId, contactId,
     contactId: contactId || contact?.id || '',
     subject: message.subject,
     html: message.html ?? '',
-    bodyText: message.text ?? '',
+    bodyText,
+    snippet: beginningOf(bodyText),
     sentAt: new Date(app.now()).toISOString(),
     messageId: sent.messageId ?? '',
     inReplyTo: message.headers?.['In-Reply-To'] ?? '',

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Email, StoredFile } from '../../shared/message.ts';
 import { noAnswerAddress } from '../../shared/no-answer.ts';
+import { beginningOf } from '../../shared/reading/segments.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
 
@@ -68,7 +69,7 @@ export function storedMail(arrival: Arrival): Email {
 export function contentOf({ body, html, plainAll, dsnText, attachments }: ParsedMessage): Partial<Email> {
   const files: StoredFile[] | undefined = attachments.length ? attachments : undefined;
   const attMeta = _zvAttMetaOf(files);
-  const texts = { body, html, ...(plainAll && { plainAll }), ...(dsnText && { dsnText }) };
+  const texts = { body, html, snippet: beginningOf(body), ...(plainAll && { plainAll }), ...(dsnText && { dsnText }) };
   return { ...texts, ...(files && { attachments: files }), ...(attMeta && { attMeta }) };
 }
 

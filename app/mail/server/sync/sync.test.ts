@@ -33,7 +33,7 @@ test('mail comes in once, filed under its people, and a sync without news asks o
   expect(await sync()).toMatchObject({ ok: true, added: 3, inbox: { count: 2, inIds: [{}, {}].map(() => expect.stringMatching(/^em_/)) }, sent: { count: 1 } });
 
   const [one, three, two] = app.store.getAll('email').sort((a, b) => (a.subject! < b.subject! ? -1 : 1));
-  expect(one).toMatchObject({ dir: 'in', addr: 'ann@harlow.example', fromName: 'Ann Lee', body: 'Hello', inboxUnread: true, companyId: 'harlow', contactId: 'ann' });
+  expect(one).toMatchObject({ dir: 'in', addr: 'ann@harlow.example', fromName: 'Ann Lee', body: 'Hello', snippet: 'Hello', inboxUnread: true, companyId: 'harlow', contactId: 'ann' });
   expect(two).toMatchObject({ mailClass: 'notification' });
   expect(two).not.toHaveProperty('companyId');
   expect(three).toMatchObject({ dir: 'out', addr: 'bo@harlow.example', inboxUnread: false, companyId: 'harlow', imapMailbox: 'Sent' });

@@ -66,3 +66,11 @@ export function _emailThreadSegments(body: string, who = '', date = '', email = 
   close(lines.length);
   return segments;
 }
+
+const beginning = 140;
+
+/** How a mail begins, on one line: what its sender wrote, else what was sent on. */
+export function beginningOf(body: string): string {
+  const [first] = _emailThreadSegments(body.slice(0, 4000)).filter(({ text }) => text);
+  return (first?.text ?? '').replace(/\s+/g, ' ').slice(0, beginning);
+}
