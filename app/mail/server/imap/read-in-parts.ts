@@ -17,13 +17,25 @@ export async function readInParts(client: ImapFlow, uid: number, maxBytes: numbe
   const parts = listParts(found.bodyStructure);
   const texts = parts.filter((part) => !isFile(part)).map(({ part }) => part);
   const read = texts.length ? await client.downloadMany(id, texts, { uid: true, maxBytes }) : {};
+  checkUsable(client);
   const withContent = (part: ListedPart): MimePart => {
     const content = read[part.part]?.content;
     if (content) return { ...part, content };
     if (part.size > largestFile) return part;
-    return { ...part, fetch: async () => (await client.download(id, part.part, { uid: true, decodeText: false, chunkSize })).content };
+    return { ...part, fetch: () => download(client, id, part.part) };
   };
   return assemble(splitHead(found.headers).headers, parts.map(withContent));
+}
+
+async function download(client: ImapFlow, id: string, part: string): Promise<AsyncIterable<Uint8Array> | undefined> {
+  const { content } = await client.download(id, part, { uid: true, decodeText: false, chunkSize });
+  if (!content) checkUsable(client);
+  return content;
+}
+
+/** A connection that is gone answers nothing, which must not be taken for an empty message. */
+function checkUsable(client: ImapFlow): void {
+  if (!client.usable) throw new Error('The connection to the mail server broke.');
 }
 
 function listParts(node: MessageStructureObject): ListedPart[] {

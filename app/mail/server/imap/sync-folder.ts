@@ -56,7 +56,9 @@ async function newMessages(client: ImapFlow, { exists, uidNext }: MailboxObject,
   if (!exists) return [];
   if (known?.next === uidNext) return known.pending;
   const range = known ? { uid: `${known.next}:*` } : { seq: `${Math.max(1, exists - depth + 1)}:*` };
-  const found = (await client.search(range, { uid: true })) || [];
+  const found = await client.search(range, { uid: true });
+  // Taken for an empty answer, it would pass over what is new for good.
+  if (!found) throw new Error('The mail server did not say which messages are new.');
   // The last message answers to `*`, even when its number is below the range.
   const fresh = found.filter((uid) => !known || uid >= known.next).sort((a, b) => b - a);
   return [...fresh.map(String), ...(known?.pending ?? [])];
@@ -83,8 +85,9 @@ async function readBatch(client: ImapFlow, places: Places, intake: Intake, sync:
     // What did not come was deleted since it was listed.
     left.clear();
   } catch (error) {
-    // Some servers hang up at a message that they can't read. They answer in the order of the numbers.
-    if (left.size) places.failed(account, folder, String(Math.min(...[...left].map(Number))));
+    // Some servers hang up at a message that they can't read. They answer in the order of the numbers; where others came
+    // before it, the line may as well have broken by itself.
+    if (left.size === batch.length) places.failed(account, folder, String(Math.min(...[...left].map(Number))));
     throw error;
   } finally {
     places.done(account, folder, batch.filter((uid) => !left.has(uid)));

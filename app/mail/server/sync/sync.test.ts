@@ -59,7 +59,7 @@ test('wherever the connection is cut, the next sync completes the work', async (
 test('a message at which the server hangs up does not hold up the others for long', async () => {
   for (const name of ['one', 'two', 'three']) mailbox.deliver(letter(name));
   mailbox.damage('two');
-  for (let count = 0; count < 3; count += 1) expect(await sync()).toMatchObject({ ok: false });
+  for (let count = 0; count < 4; count += 1) expect(await sync()).toMatchObject({ ok: false });
   mailbox.deliver(letter('four'));
   expect(await sync()).toMatchObject({ ok: true, added: 2 });
   expect(subjects()).toEqual(['four', 'one', 'three']);
