@@ -3,6 +3,7 @@ import { assistant, type Said } from '#ai/server/door.ts';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { mailReading } from '#mail/server/door.ts';
 import { extractContacts } from '../shared/found-people.ts';
 
 test('people whom a note names and the account lacks wait for the user’s word, with the address they probably have', async () => {
@@ -15,7 +16,9 @@ test('people whom a note names and the account lacks wait for the user’s word,
   said = { ok: true, text: 'Nobody, I think.' };
   expect(await scan()).toMatchObject({ ok: false });
 
-  const people = [{ firstName: 'Bob' }, { firstName: 'Ann', lastName: 'Lee', jobTitle: ' Buyer ', email: '' }, { firstName: 'Ann' }, { jobTitle: 'Manager' }, null];
+  // A firm's name is nobody's.
+  await expect.poll(() => app.use(mailReading)._noteNotPersonSet().has('harlow')).toBe(true);
+  const people = [{ firstName: 'Harlow' }, { firstName: 'Bob' }, { firstName: 'Ann', lastName: 'Lee', jobTitle: ' Buyer ', email: '' }, { firstName: 'Ann' }, { jobTitle: 'Manager' }, null];
   said = { ok: true, text: `Here: ${JSON.stringify({ people })}` };
   const found = await scan();
   const ann = { firstName: 'Ann', lastName: 'Lee', jobTitle: 'Buyer', companyId: 'c1', company: 'Harlow', email: 'alee@harlow.example', emailGuessed: true, _pendingConfirm: true };

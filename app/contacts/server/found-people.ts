@@ -6,6 +6,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { mailReading } from '#mail/server/door.ts';
 import { notes } from '#notes/server/door.ts';
 import { duplicates } from '#records/server/door.ts';
 import type { Contact } from '../shared/contact.ts';
@@ -38,7 +39,8 @@ async function namedIn(app: App, text: string): Promise<Named[] | Refused> {
     if (!Array.isArray(list)) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
     found.push(...list.flatMap(personIn));
   }
-  return found;
+  const notPersons = app.use(mailReading)._noteNotPersonSet();
+  return found.filter(({ firstName = '', lastName = '' }) => !notPersons.has(`${firstName} ${lastName}`.trim().toLowerCase()));
 }
 
 /** A note often has the first name alone. */
