@@ -15,7 +15,7 @@ export { _entityInitials } from './cells/name-cell.ts';
 export { _defaultFormatters } from './cells/default-formatters.ts';
 export { _etLiCell, _etLiInfo } from './cells/linkedin.ts';
 export { _renderSeqNameOnly, _renderSeqStatusPill, _seqStatusForRow } from './cells/sequence-status.ts';
-export { _ceFieldsAdd, _ceFieldsOpen, _ceFieldsRender, _ceFieldsSave, _ceFieldsShow, _ceFieldsState, _ceFieldsSubmit } from './columns/card-fields.ts';
+export { _ceFieldsAdd, _ceFieldsOpen, _ceFieldsRender, _ceFieldsSave, _ceFieldsShow, _ceFieldsState, _ceFieldsKey } from './columns/card-fields.ts';
 export { _etHdrDrag, _etHdrDragLeave, _etHdrDragOver, _etHdrDragStart, _etHdrDrop, _etHeaderContextMenu, _etHideCol, _etRenameCol } from './columns/header-columns.ts';
 export { _manageColumnsState, _mcDragIdx, _mcDragLeave, _mcDragOver, _mcDragStart, _mcDrop, _mcKey, _mcShow, _resetColumnsToDefault, applyManageColumns, closeManageColumns, openManageColumns } from './columns/manage.ts';
 export { _activeCellEdit, _cancelCellEdit, _cellEdit, _commitCellEdit } from './editing/cell-edit.ts';

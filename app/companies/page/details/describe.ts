@@ -12,9 +12,11 @@ export interface DescribeWords {
   longest: number;
 }
 
-function say(button: HTMLButtonElement, label: string, words: string): void {
-  button.textContent = words;
+function say(button: HTMLButtonElement, label: string, words: string, whole: string = words): void {
+  const { title } = button;
+  Object.assign(button, { textContent: words, title: whole });
   setTimeout(() => {
+    button.title = title;
     button.innerHTML = label;
     button.disabled = false;
   }, 2400);
@@ -28,7 +30,8 @@ export async function _aiDescribeInto(box: Typed, button: HTMLButtonElement, abo
   if (!about.name) return say(button, label, words.noName);
   button.textContent = words.writing;
   const answer = await ask(companyBrief, about);
-  if (!answer.ok || !answer.text) return say(button, label, words.mark + ((!answer.ok && answer.error) || 'Failed').slice(0, words.longest));
+  const why = (!answer.ok && answer.error) || 'Failed';
+  if (!answer.ok || !answer.text) return say(button, label, words.mark + why.slice(0, words.longest), why);
   box.value = answer.text;
   box.focus();
   button.innerHTML = label;

@@ -40,7 +40,8 @@ function company({ id, record }: CardContext): Html | '' {
   const companyId = firstText(record, 'companyId');
   if (on._cardFieldHidden('contact', 'company')) return '';
   const press = companyId ? call('_openEntityPage', 'company', companyId) : call('_ctMoveOpen', id);
-  return html`<div><dt class="cut">Company</dt><dd class="cut"><button${attributes({ type: 'button', class: 'link', onclick: press })}>${name || 'Choose…'}</button></dd></div>`;
+  const move = companyId && html`<span class="tools">${iconButton({ label: 'File under another company', icon: 'pencil', small: true, press: call('_ctMoveOpen', id) })}</span>`;
+  return html`<div><dt class="cut">Company</dt><dd class="cut"><button${attributes({ type: 'button', class: 'link', onclick: press })}>${name || 'Choose…'}</button>${move}</dd></div>`;
 }
 
 function view(context: CardContext): Html {

@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, checked, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, openDialog } from '#core/page/kit.ts';
+import { button, field, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { readConfig, writeConfig } from '#settings/shared/config-routes.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
@@ -18,9 +18,9 @@ interface CardFields {
 }
 export let _ceFieldsState: CardFields = { type: '', fields: [], hidden: new Set(), recordOnly: [], fieldTypes: {} };
 
-function fieldHtml(field: string): Html {
-  const visible = !_ceFieldsState.hidden.has(field);
-  return html`<li><label class="tick grow"><input type="checkbox" class="chk" ${visible && 'checked'} onchange="${call('_ceFieldsShow', field, checked)}" /><span class="cut">${field}</span></label></li>`;
+function fieldHtml(key: string): Html {
+  const visible = !_ceFieldsState.hidden.has(key);
+  return html`<li><label class="tick grow"><input type="checkbox" class="chk" ${visible && 'checked'} onchange="${call('_ceFieldsShow', key, checked)}" /><span class="cut">${key}</span></label></li>`;
 }
 
 /** Draws the fields of the open dialog anew. */
@@ -32,21 +32,22 @@ export function _ceFieldsRender(): void {
 /** Lets the user add fields to a record type and choose those that its records' cards show. */
 export function _ceFieldsOpen(state: CardFields): void {
   _ceFieldsState = state;
+  const add = button({ label: 'Add', small: true, press: call('_ceFieldsAdd') });
   openDialog({
     id: 'ceFieldsModal',
     title: `Fields of ${listLabel(state.type)}`,
     width: 420,
-    body: html`<form class="view-name" onsubmit="${call('_ceFieldsSubmit', event)}">
-        <input id="ceFieldsNew" aria-label="New field" placeholder="New field" autocomplete="off" />${button({ label: 'Add', small: true, kind: 'line', more: { type: 'submit' } })}
-      </form>
+    body: html`${field({ label: 'New field', bare: true, end: add, more: { id: 'ceFieldsNew', placeholder: 'New field', onkeydown: call('_ceFieldsKey', event) } })}
       <ul id="ceFieldsList" class="column-list" aria-label="Fields that the card shows"></ul>`,
     actions: button({ label: 'Done', kind: 'primary', press: call('_dialogClose', element) }),
   });
   _ceFieldsRender();
 }
 
-export function _ceFieldsSubmit(submitted: Event): void {
-  submitted.preventDefault();
+/** Enter adds the field; the dialog, a form itself, stays open. */
+export function _ceFieldsKey(press: KeyboardEvent): void {
+  if (press.key !== 'Enter') return;
+  press.preventDefault();
   void _ceFieldsAdd();
 }
 

@@ -17,8 +17,10 @@ export function _clSet(setting: Setting, value: string): void {
 export function _clTheme(theme: string): void {
   const designing = on._clS;
   if (!designing) return;
-  const { accent, band, headMap, sub }: CardDesign = designing.L;
-  designing.L = { ..._clThemeBuild(theme, designing.fields, designing.fieldTypes), accent, band, headMap, ...(sub && { sub }) };
+  const { accent, band, headMap, sub, hero }: CardDesign = designing.L;
+  // A built-in type has stats of its own, some of them counted, until the user chooses others.
+  const head = { accent, band, headMap, ...(sub && { sub }), ...(designing.core && { hero }) };
+  designing.L = { ..._clThemeBuild(theme, designing.fields, designing.fieldTypes), ...head };
   redraw();
 }
 
