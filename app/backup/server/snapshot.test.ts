@@ -47,12 +47,12 @@ test("a member's snapshot holds nothing of what colleagues shared, not even a fr
   await app.store.put(company, { id: 'Comp-own', companyName: 'Harlow' });
   await app.store.put(tableName('team_feed'), { id: 'Feed-1', text: 'Their Secret Account called' });
   for (const id of ['recsync_cursor', 'mail_inbox']) await app.store.put(tableName('sync_state'), { id });
-  const audit = (id: string, entityId: string, actor: string, action: string): unknown =>
-    app.store.put(tableName('audit_log'), { id, entityType: 'company', entityId, actor, action, changes: [{ k: 'companyName', to: 'Their Secret Account' }] });
-  await audit('aud_1', 'Comp-1', 'user', 'update');
-  await audit('aud_2', 'Comp-deleted', 'sync', 'create');
-  await audit('aud_3', 'Comp-deleted', 'user', 'delete');
-  await app.store.put(tableName('audit_log'), { id: 'aud_4', entityType: 'company', entityId: 'Comp-own', actor: 'user' });
+  const audit = (id: string, entityId: string, actor: string, action: string, to = 'Their Secret Account'): unknown =>
+    app.store.rawRun('INSERT INTO audit_log (id, data) VALUES (?, ?)', [id, JSON.stringify({ id, entityType: 'company', entityId, actor, action, changes: [{ k: 'companyName', to }] })]);
+  audit('aud_1', 'Comp-1', 'user', 'update');
+  audit('aud_2', 'Comp-deleted', 'sync', 'create');
+  audit('aud_3', 'Comp-deleted', 'user', 'delete');
+  audit('aud_4', 'Comp-own', 'user', 'update', 'Harlow');
   app.store.rawExec(`CREATE VIRTUAL TABLE search_fts USING fts5 (title); INSERT INTO search_fts VALUES ('Their Secret Account');
     CREATE TABLE _fts_rows (row, text); INSERT INTO _fts_rows VALUES (1, 'Their Secret Account')`);
 

@@ -24,8 +24,9 @@ export type TableName = string & { readonly [checked]: true };
 export type Table = RecordType | TableName;
 export type RecordOf<Type extends Table> = Type extends RecordType ? RecordTypes[Type] : AnyRecord;
 
+/** SQLite keeps some names for itself, and objects by type have a `constructor` of their own. */
 export function isTableName(text: string): text is TableName {
-  return /^[a-z][a-z0-9_]*$/.test(text);
+  return /^(?!sqlite_|constructor$)[a-z][a-z0-9_]*$/.test(text);
 }
 
 /** The only way from a text to a table: nothing else is ever placed into a statement. */

@@ -42,6 +42,15 @@ test('the log tells what changed, who did it and why', async () => {
   expect((await auditOf(store, { id: 'a', ...many }))?.changes).toHaveLength(40);
 });
 
+test('no row of the log is written, changed or removed by hand', async () => {
+  const store = openTestStore();
+  await store.put(deal, { id: 'a' });
+  const [row] = store.getAll('audit_log');
+  await expect(store.put('audit_log', { ...row!, actor: 'somebody else' })).rejects.toThrow('by the app alone');
+  await expect(store.remove('audit_log', row!.id)).rejects.toThrow('by the app alone');
+  expect(store.getAll('audit_log')).toEqual([row]);
+});
+
 test('a record is named by its name, its company, its person or its file', async () => {
   const store = openTestStore();
   const cases: [object, string][] = [
@@ -59,7 +68,7 @@ test('rows older than 180 days go soon after the next write', async () => {
   const store = openTestStore();
   const days = (ago: number): string => new Date(Date.now() - ago * 24 * 60 * 60 * 1000).toISOString();
   const rows = { old: days(181), kept: days(179) };
-  for (const [id, t] of Object.entries(rows)) await store.put('audit_log', { id, t } as AuditRow);
+  for (const [id, t] of Object.entries(rows)) store.rawRun('INSERT INTO audit_log (id, data) VALUES (?, ?)', [id, JSON.stringify({ id, t })]);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     await store.put(deal, { id: 'a' });

@@ -32,6 +32,11 @@ export interface Writer {
   stop(): void;
 }
 
+/** Routes take any table's name, and what the log tells must hold. */
+function keepLog(type: string): void {
+  if (type === 'audit_log') throw new Error('The audit log is written by the app alone.');
+}
+
 const nobody: Self = { installId: '', name: '', email: '' };
 
 /** The only way for a record into the store. */
@@ -85,6 +90,7 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
   /** `async` turns what fails into a refusal; the work itself is done when the call returns. */
   async function _safePut(type: string, sent: AnyRecord, options: WriteOptions = {}): Promise<AnyRecord> {
     if (!sent?.id) throw new Error('Record must have an id');
+    keepLog(type);
     const record = { ...sent };
     if (typeof record.id !== 'string') record.id = String(record.id);
     const table = tables.ensure(type);
@@ -102,6 +108,7 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
       return stored ? _safePut(type, { ...stored, ...fields, id }, options) : null;
     },
     async remove(type, id, options = {}) {
+      keepLog(type);
       const table = tables.find(type);
       const record = unaudited.has(type) ? null : table?.get(id);
       const write: Write | undefined = record ? { action: 'delete', table: type, record, actor: options.actor || 'user' } : undefined;

@@ -28,7 +28,7 @@ const saved = (): unknown => asked.findLast(({ path, body }) => path === '/api/e
 const toast = (): string | null | undefined => document.querySelector('#toasts > :last-child .toast-title')?.textContent;
 
 test('a label becomes a key that the store takes', () => {
-  const cases = [['Job Sites', 'job_sites'], ['  Hello--World!', 'hello_world'], ['3D Printers', 'e_3d_printers'], ['Café', 'caf'], ['2024', 'e_2024']];
+  const cases = [['Job Sites', 'job_sites'], ['  Hello--World!', 'hello_world'], ['3D Printers', 'e_3d_printers'], ['Café', 'caf'], ['2024', 'e_2024'], ['Constructor', 'e_constructor']];
   for (const [label, key] of cases) expect(_ceSlug(label), label).toBe(key);
   expect(_ceSlug('!!!')).toMatch(/^entity_[a-z\d]{4}$/);
 });
