@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { runServer } from '../tools/run-server.ts';
 
 test('the server starts on an empty folder, lets a browser in, and stops cleanly when told to', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'zovira-'));
@@ -25,4 +26,19 @@ test('the server starts on an empty folder, lets a browser in, and stops cleanly
   child.kill('SIGTERM');
   expect(await events.text()).toContain('server_shutdown');
   expect(await once(child, 'exit')).toEqual([0, null]);
+});
+
+test.runIf(process.platform === 'linux')('a program that is started from the app does not learn its key', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zovira-'));
+  mkdirSync(join(folder, 'applications'));
+  writeFileSync(join(folder, 'applications/teller.desktop'), `[Desktop Entry]\nName=Teller\nExec=sh -c "env > ${folder}/told; echo whole >> ${folder}/told"\n`);
+  const { address, key, stop } = await runServer({ dataDir: folder, environment: { XDG_DATA_HOME: folder } });
+  onTestFinished(async () => {
+    await stop();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  await fetch(`${address}/api/apps/open`, { method: 'POST', headers: { 'x-zv-key': key }, body: '{"name":"Teller"}' });
+  const told = await vi.waitFor(() => /^.*whole$/ms.exec(readFileSync(join(folder, 'told'), 'utf8'))![0]);
+  expect(told).toContain('XDG_DATA_HOME');
+  expect(told).not.toContain(key);
 });

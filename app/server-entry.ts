@@ -4,6 +4,8 @@ import { join } from 'node:path';
 const root = join(import.meta.dirname, '..');
 enableCompileCache(process.env['NODE_COMPILE_CACHE'] ?? join(root, 'node_modules/.cache/node'));
 const { ZOVIRA_DATA_DIR: dataDir = 'data', ZOVIRA_PORT: port = '3131', ZOVIRA_API_KEY: key, ZOVIRA_DESKTOP, ZOVIRA_STAY } = process.env;
+// Programs that are started from here inherit the environment, and need no way into the app.
+delete process.env['ZOVIRA_API_KEY'];
 
 try {
   const { start } = await import('./core/server/start.ts');
