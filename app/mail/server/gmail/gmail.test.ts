@@ -93,7 +93,7 @@ test('a connection that Google has ended is left alone until the next sign-in', 
   google.refusal = 'invalid_grant';
   expect(await app.api(syncRoute, {})).toMatchObject({ ok: false, error: 'Token refresh: invalid_grant' });
   google.received.length = 0;
-  expect(await app.api(syncRoute, {})).toMatchObject({ ok: true });
+  expect(await app.api(syncRoute, {})).toMatchObject({ ok: false, error: expect.stringMatching(/Connect it again/) });
   expect(google.received).toHaveLength(0);
   expect(app.lines).toContain('[gmail] auth error — stopping poller. Disconnect and reconnect in Settings.');
 });

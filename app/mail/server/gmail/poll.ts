@@ -18,6 +18,7 @@ export function makeGmailRails(app: App, places: Places): (config: Config) => Ra
   const refused = new Set<string>();
 
   async function _runPoll(token: () => Promise<string>, signIn: string, config: Config, intake: Intake): Promise<void> {
+    if (refused.has(signIn)) throw new Error('Google no longer lets the app read this mailbox. Connect it again in the settings.');
     const before = { ...intake.counts };
     try {
       await syncGmail(app, places, await token(), intake, depthOf(config));
@@ -40,7 +41,7 @@ export function makeGmailRails(app: App, places: Places): (config: Config) => Ra
       { account: config.googleOAuth?.email ?? 'Gmail', signIn: company, token: () => app.use(tokens)._googleToken() },
     ];
     return signIns.flatMap(({ account, signIn, token }) =>
-      signIn && !refused.has(signIn) ? [{ account, sync: (intake) => _runPoll(token, signIn, config, intake) }] : [],
+      signIn ? [{ account, sync: (intake) => _runPoll(token, signIn, config, intake) }] : [],
     );
   };
 }

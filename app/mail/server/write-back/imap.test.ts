@@ -26,7 +26,8 @@ afterEach(async () => {
 const within = { timeout: 10_000, interval: 50 };
 const mails = (): Email[] => app.store.getAll('email').sort((a, b) => (a.subject! < b.subject! ? -1 : 1));
 const act = (subject: string, action: MailAction): void => app.use(writeBack).queue(mails().find((each) => each.subject === subject)!, action);
-const deliver = (subject: string): void => mailbox.deliver(`Message-ID: <${subject}@harlow.example>\r\nFrom: ann@harlow.example\r\nSubject: ${subject}\r\n\r\nHello`);
+const deliver = (subject: string, folder?: string): void =>
+  mailbox.deliver(`Message-ID: <${subject}@harlow.example>\r\nFrom: ann@harlow.example\r\nSubject: ${subject}\r\n\r\nHello`, folder);
 
 /** What the mailbox holds of a folder, each message with its flags. */
 async function onServer(folder = 'INBOX'): Promise<string[]> {
@@ -55,15 +56,16 @@ test('the mailbox and the app follow each other within seconds', async () => {
   await expect.poll(() => mails().length, within).toBe(3);
 });
 
-test('a deleted mail lies in the trash, from where it can come back', async () => {
+test('a deleted mail lies in the trash, from where it comes back to its place', async () => {
+  deliver('sent', 'Sent');
   deliver('one');
-  deliver('two');
   await expect.poll(() => mails().length, within).toBe(2);
-  act('one', 'delete');
-  await expect.poll(() => onServer('Trash'), within).toEqual(['one']);
-  await expect.poll(() => mails()[0]!.imapMailbox, within).toBe('Trash');
-  act('one', 'undelete');
-  await expect.poll(() => onServer(), within).toEqual(['one', 'two']);
+  for (const subject of ['one', 'sent']) act(subject, 'delete');
+  await expect.poll(() => onServer('Trash'), within).toEqual(['one', 'sent']);
+  await expect.poll(() => mails().map(({ imapMailbox }) => imapMailbox), within).toEqual(['Trash', 'Trash']);
+  for (const subject of ['one', 'sent']) act(subject, 'undelete');
+  await expect.poll(() => onServer('Sent'), within).toEqual(['sent']);
+  await expect.poll(() => onServer(), within).toEqual(['one']);
 });
 
 test('where a mailbox has numbered its messages anew, no other message is hit', async () => {

@@ -21,7 +21,7 @@ const flags: Marks = {
 };
 const labels: Marks = { archive: ['remove', '\\Inbox'], unarchive: ['add', '\\Inbox'] };
 
-const handleFields = ['accountEmail', 'imapUid', 'imapMailbox', 'imapValidity'] as const;
+const handleFields = ['accountEmail', 'imapUid', 'imapMailbox', 'imapValidity', 'dir'] as const;
 
 /** Does in an IMAP mailbox what the user did here. */
 export function makeImapWriteBack(app: App): (mail: Email, action: MailAction) => void {
@@ -66,35 +66,41 @@ async function writeAlike(app: App, client: ImapFlow, action: MailAction, ids: s
       const validity = String((client.mailbox as MailboxObject).uidValidity);
       // A folder that was numbered anew would lose another message.
       const same = messages.filter(({ imapValidity }) => !imapValidity || imapValidity === validity);
-      const uids = new Map(same.map(({ id, imapUid }) => [Number(imapUid), id]));
-      if (uids.size) await writeTo(app, client, folder, action, uids);
+      for (const [home, own] of Map.groupBy(same, ({ dir }): Home => (dir === 'out' ? '\\Sent' : 'INBOX'))) {
+        const uids = new Map(own.map(({ id, imapUid }) => [Number(imapUid), id]));
+        await writeTo(app, client, folder, action, uids, home);
+      }
     } finally {
       lock.release();
     }
   }
 }
 
-async function writeTo(app: App, client: ImapFlow, folder: string, action: MailAction, uids: Map<number, string>): Promise<void> {
+/** Where a mail belongs that comes back from the trash. */
+type Home = 'INBOX' | '\\Sent';
+
+async function writeTo(app: App, client: ImapFlow, folder: string, action: MailAction, uids: Map<number, string>, home: Home): Promise<void> {
   const range = [...uids.keys()].join();
   // On Gmail a message in a folder of the user's own may be in the inbox too.
   const useLabels = folder !== 'INBOX' && action in labels && client.capabilities.has('X-GM-EXT-1');
   const [change, flag] = (useLabels ? labels[action] : flags[action]) ?? [];
   if (change === 'add') await client.messageFlagsAdd(range, [flag!], { uid: true, useLabels });
   else if (change === 'remove') await client.messageFlagsRemove(range, [flag!], { uid: true, useLabels });
-  else await moveTo(app, client, await destinationOf(client, folder, action), range, uids);
+  else await moveTo(app, client, await destinationOf(client, folder, action, home), range, uids);
 }
 
 /** Nothing where the message stays: one that lies in a folder of the user's own is out of the inbox already. */
-async function destinationOf(client: ImapFlow, folder: string, action: MailAction): Promise<string | undefined> {
+async function destinationOf(client: ImapFlow, folder: string, action: MailAction, home: Home): Promise<string | undefined> {
   const folders = await _imapListFolders(client);
+  const back = (home === '\\Sent' && folderFor(folders, home)) || 'INBOX';
   const archive = folderFor(folders, '\\Archive') ?? folderFor(folders, '\\All');
   const to: Partial<Record<MailAction, string | undefined>> = {
     archive: folder === 'INBOX' ? archive : undefined,
     unarchive: folder === archive ? 'INBOX' : undefined,
     delete: folderFor(folders, '\\Trash'),
     spam: folderFor(folders, '\\Junk'),
-    undelete: 'INBOX',
-    unspam: 'INBOX',
+    undelete: back,
+    unspam: back,
   };
   return to[action] === folder ? undefined : to[action];
 }
