@@ -12,6 +12,7 @@ import { makeFieldFormats } from './field-formats.ts';
 import { sweepWhenChanged } from './format-sweep.ts';
 import { answerGridRows } from './grid/answer-rows.ts';
 import { countedFields, makeCountedFields } from './grid/counted.ts';
+import { firstLists, makeFirstLists } from './grid/read-list.ts';
 import { answerQuickFilters } from './grid/quick-filters.ts';
 import { answerLinks } from './links/answer-links.ts';
 import { findByIds } from './links/find-by-id.ts';
@@ -44,6 +45,7 @@ export const records: ServerFeature = {
     provide(rows, makeRows),
     provide(receipts, makeReceipts),
     provide(countedFields, makeCountedFields),
+    provide(firstLists, makeFirstLists),
   ],
   routes: [
     answerDupes,
@@ -77,5 +79,8 @@ export const records: ServerFeature = {
     dropStaleRefs(incoming);
   },
   onWrite: (write, app) => app.use(personIndex).noteWrite(write),
-  start: (app) => app.after('putting numbers in the form of their fields', 30_000, () => sweepWhenChanged(app)),
+  start(app) {
+    app.after('the lists that are opened first', 1000, () => app.use(firstLists).readAhead());
+    app.after('putting numbers in the form of their fields', 30_000, () => sweepWhenChanged(app));
+  },
 };

@@ -32,7 +32,9 @@ export async function groupInSteps<Kind>(items: readonly Kind[], keyOf: (item: K
 
 /** The items filed under an account or one of its people, each once. */
 export function _gather<Kind extends Item>({ byCompany, byContact }: Filed<Kind>, companyId: string, contactIds: readonly string[]): Kind[] {
-  return once([...(byCompany.get(companyId) ?? []), ...contactIds.flatMap((id) => byContact.get(id) ?? [])], ({ id }) => id);
+  const found = [...(byCompany.get(companyId) ?? [])];
+  for (const id of contactIds) found.push(...(byContact.get(id) ?? []));
+  return once(found, ({ id }) => id);
 }
 
 /** An account's mails: those filed with it, and those that went to or came from its domain. */
@@ -41,7 +43,8 @@ export function _coSends<Kind extends Item>(filed: Filed<Kind>, byDomain: Readon
 }
 
 /** Items without a key are all taken. */
-export function once<Kind>(items: readonly Kind[], keyOf: (item: Kind) => unknown): Kind[] {
+export function once<Kind>(items: Kind[], keyOf: (item: Kind) => unknown): Kind[] {
+  if (items.length < 2) return items;
   const seen = new Set<unknown>();
   return items.filter((item) => {
     const key = keyOf(item);

@@ -5,8 +5,8 @@ import { refuse } from '#core/server/reply.ts';
 import { hole, type Cells } from '#core/server/store.ts';
 import { gridRows } from '../../shared/grid-rows.ts';
 import { recordType } from '../record-type.ts';
-import { spellingsIn } from '../rows.ts';
-import { countedFields, type Counts } from './counted.ts';
+import type { Counts } from './counted.ts';
+import { firstLists, readList } from './read-list.ts';
 
 const mostFields = 300;
 
@@ -14,13 +14,9 @@ const mostFields = 300;
 export const answerGridRows: Answered = answer(gridRows, { type: recordType, fields: z.string() }, async ({ type, fields }, app, asked) => {
   const names = fieldNames(fields);
   if (!names) return refuse(400, `The fields of a grid are sent as a list of at most ${mostFields} names.`);
-  const counted = app.use(countedFields).among(type, names);
+  app.use(firstLists).asked(type, names);
   const stored = app.store.tableVersion(type);
-  const spellings = spellingsIn(app, type);
-  const [counts, rows] = await Promise.all([
-    counted.length ? app.use(countedFields).read(type) : undefined,
-    app.store.cellTexts(type, names.map((name) => (counted.includes(name) ? [] : spellings(name)))),
-  ]);
+  const { rows, counted, counts } = await readList(app, type, names);
   const version = Buffer.from(`${type}.${stored}.${counts?.version}.${fields}`).toString('base64url');
   return listReply(asked, 'rows', version, () => listOf(counts ? withCounts(rows, counted, counts) : rows.map(({ text }) => text)), { fields: names });
 });

@@ -27,9 +27,8 @@ export const countedFields: Service<CountedFields> = service('counted fields');
 
 const countedFrom: readonly Table[] = ['company', 'contact', 'email', 'email_send', 'activity', tableName('email_track')];
 const keptForMs = 30 * 60_000;
+/** Nobody waits longer for a count, not even for the first: the rows are worth more. */
 const patienceMs = 150;
-/** Nobody waits longer for the first count either: the rows are worth more. */
-const firstPatienceMs = 500;
 /** The server rests this many times as long as a long count took. */
 const rest = 20;
 
@@ -87,7 +86,7 @@ export function makeCountedFields(app: App): CountedFields {
     if (last?.of === versionsOf(app)) return last;
     countLater(type, last?.nextAt ?? 0);
     if (last && last.usedAt < last.nextAt) return last;
-    return Promise.race([running.get(type)!, wait(last ? patienceMs : firstPatienceMs, last ?? nothing, { ref: false })]);
+    return Promise.race([running.get(type)!, wait(patienceMs, last ?? nothing, { ref: false })]);
   }
 
   return {

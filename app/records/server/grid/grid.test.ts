@@ -7,6 +7,7 @@ import { gridRows, recordsOf, type GridRows } from '../../shared/grid-rows.ts';
 import { quickFilters } from '../../shared/quick-filters.ts';
 import { relatedIds } from '../../shared/related-ids.ts';
 import { removeView, savedViews, saveView, type SavedView } from '../../shared/saved-view.ts';
+import { makeFirstLists } from './read-list.ts';
 
 async function startApp(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -89,4 +90,15 @@ test('a shared account leads to the records that came through it', async () => {
   for (const [id, room] of [['p1', 'r1'], ['p2', 'r2'], ['p3', '']] as const) await app.store.put(tableName('contact'), { id, sharedFromRoom: room });
   const ids = (targetId: string, type: 'contact' | 'company'): Promise<object> => app.api(relatedIds, { targetId, type });
   expect([await ids('c1', 'contact'), await ids('r1', 'company'), await ids('p2', 'contact')]).toEqual([['p1'], ['c1'], []].map((found) => ({ ok: true, ids: found })));
+});
+
+test('the list that was opened first is read again after the next start, and nothing else', async () => {
+  const app = await startApp();
+  const ask = (...fields: string[]): Promise<unknown> => app.api(gridRows, { type: 'company', fields: JSON.stringify(fields) });
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow' });
+  await ask('companyName');
+  await ask('companyName', 'companyCity');
+  app.store.dropKept(0);
+  await makeFirstLists(app).readAhead();
+  expect(app.store.dropKept(0)).toBe(1);
 });

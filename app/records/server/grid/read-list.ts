@@ -1,0 +1,49 @@
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import type { Cells } from '#core/server/store.ts';
+import { tableName, type Table } from '#core/shared/records.ts';
+import { spellingsIn } from '../rows.ts';
+import { countedFields, type Counts } from './counted.ts';
+
+export interface ListRead {
+  /** The text of each record's fields, with a hole for each counted one. */
+  rows: readonly Cells[];
+  /** Those of the fields that are counted, in their order. */
+  counted: string[];
+  counts: Counts | undefined;
+}
+
+export async function readList(app: App, type: Table, names: readonly string[]): Promise<ListRead> {
+  const counted = app.use(countedFields).among(type, names);
+  const spellings = spellingsIn(app, type);
+  const [counts, rows] = await Promise.all([
+    counted.length ? app.use(countedFields).read(type) : undefined,
+    app.store.cellTexts(type, names.map((name) => (counted.includes(name) ? [] : spellings(name)))),
+  ]);
+  return { rows, counted, counts };
+}
+
+/** The lists that people open first. They are read again after the next start, before anybody asks for them. */
+export interface FirstLists {
+  /** Notes a list that is asked for; of each type the first since the start counts. */
+  asked(type: Table, names: readonly string[]): void;
+  readAhead(): Promise<void>;
+}
+export const firstLists: Service<FirstLists> = service('first lists');
+
+export function makeFirstLists(app: App): FirstLists {
+  const { store } = app;
+  const noted = new Set<string>();
+  store.rawExec('CREATE TABLE IF NOT EXISTS _first_lists (type TEXT PRIMARY KEY, fields TEXT) WITHOUT ROWID');
+  return {
+    asked(type, names) {
+      if (noted.has(type)) return;
+      noted.add(type);
+      store.rawRun('INSERT OR REPLACE INTO _first_lists (type, fields) VALUES (?, ?)', [type, JSON.stringify(names)]);
+    },
+    async readAhead() {
+      const lists = store.rawAll<{ type: string; fields: string }>('SELECT type, fields FROM _first_lists');
+      for (const { type, fields } of lists) await readList(app, tableName(type), JSON.parse(fields) as string[]);
+    },
+  };
+}
