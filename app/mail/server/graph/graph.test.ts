@@ -35,6 +35,13 @@ test('a connected Outlook is read page by page, then only for what changed', asy
   expect(app.store.getAll('email').find(({ graphId }) => graphId === 'mail 129')).toMatchObject({ accountEmail: 'me@quill.example', inboxUnread: false });
 });
 
+test('a message that Outlook can’t give out does not hold up the others for long', async () => {
+  microsoft.put(letter('one'));
+  microsoft.put({ id: 'broken', source: '' });
+  for (const ok of [false, false, true]) expect(await app.api(syncRoute, {})).toMatchObject({ ok });
+  expect(app.store.getAll('email').map(({ subject }) => subject)).toEqual(['one']);
+});
+
 test('a move gives a message a new id, by which the next action finds it', async () => {
   microsoft.put(letter('one'));
   await app.api(syncRoute, {});

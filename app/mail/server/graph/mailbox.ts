@@ -4,7 +4,7 @@ import { _imapParseMessage } from '../mime/parse-message.ts';
 import { applyStates, type MailState } from '../sync/apply-states.ts';
 import type { Intake } from '../sync/intake.ts';
 import type { Places } from '../sync/place.ts';
-import { askGraph } from './api.ts';
+import { askGraph, type GraphError } from './api.ts';
 import { nameOwnSend } from './own-send.ts';
 
 interface Listed {
@@ -22,6 +22,7 @@ interface Page {
 
 const folders = { inbox: 'in', sentitems: 'out' } as const;
 type Folder = keyof typeof folders;
+const mostTries = 3;
 
 export interface GraphMailbox {
   /** Brings in what is new in a connected Outlook, and what was read or flagged there; one question a folder when nothing is. */
@@ -31,6 +32,15 @@ export interface GraphMailbox {
 export function makeGraphMailbox(app: App, places: Places): GraphMailbox {
   /** The last message is listed again and again, also when it was left out. */
   const seen = new Set<string>();
+  const failures = new Map<string, number>();
+
+  /** One that Microsoft can't give out, however often it is asked, must not hold up the others for ever. */
+  function passOver(id: string, error: GraphError): void {
+    const count = (failures.get(id) ?? 0) + 1;
+    failures.set(id, count);
+    if (!error.status || error.status < 500 || count < mostTries) throw error;
+    app.log(`[sync] Outlook can't give out one message, which is left there: ${error.message}`);
+  }
 
   async function syncFolder(account: string, folder: Folder, intake: Intake, depth: number): Promise<void> {
     const readAt = app.now();
@@ -41,7 +51,7 @@ export function makeGraphMailbox(app: App, places: Places): GraphMailbox {
     await applyStates(app, stored, readAt);
     for (const message of listed) {
       if (message.isDraft || known.has(message.id) || seen.has(message.id)) continue;
-      await takeMessage(app, account, folder, message, intake);
+      await takeMessage(app, account, folder, message, intake).catch((error: GraphError) => passOver(message.id, error));
       seen.add(message.id);
     }
     // Only now: a connection that broke before has the rest listed again.
