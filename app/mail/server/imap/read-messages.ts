@@ -22,7 +22,9 @@ export async function readMessages(client: ImapFlow, uids: string[], take: (read
   const query = { uid: true, flags: true, size: true, internalDate: true, source: { start: 0, maxLength: readWhole } };
   for await (const { source, ...found } of client.fetch(uids.join(), query, { uid: true })) {
     const isWhole = source && source.length >= (found.size ?? 0);
-    if (isWhole) await take({ ...about(found), message: _imapParseMessage(source) });
+    const message = isWhole && _imapParseMessage(source);
+    await pause();
+    if (message) await take({ ...about(found), message });
     else long.push(found);
     await pause();
   }
