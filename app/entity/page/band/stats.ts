@@ -57,10 +57,14 @@ const usual: { readonly [type: string]: readonly Wanted[] } = {
   ],
 };
 
+const mostShown = 6;
+
+/** The stats that were chosen for a type; those that a built-in type usually has fill the rest of the row. */
 export function statsOf(type: string): readonly Wanted[] {
   const design = designOf(type);
-  if (design?.hero.length) return design.hero.map((key) => ({ key, accent: design.accent, dense: design.density === 'compact' }));
-  if (Object.hasOwn(usual, type)) return usual[type]!;
+  const chosen = design?.hero.map((key): Wanted => ({ key, accent: design.accent, dense: design.density === 'compact' })) ?? [];
+  const others = Object.hasOwn(usual, type) ? usual[type]! : [];
+  if (chosen.length || others.length) return [...chosen, ...others.filter(({ key }) => !chosen.some((one) => one.key.toLowerCase() === key.toLowerCase()))].slice(0, mostShown);
   // What a first arrangement would put there.
   const { fields = [], fieldTypes = {} } = on._edtDef(type) ?? {};
   return design ? [] : _clThemeBuild('record', fields, fieldTypes).hero.map((key) => ({ key }));

@@ -56,3 +56,11 @@ test('a field goes up among the stats and down again, four at most', async () =>
   expect(on._zvCoreCardL?.['opportunity']?.hero).toEqual(['a', 'c', 'd']);
   expect([...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent)).toContain('Four is the limit up there');
 });
+
+test('a stat that was chosen stands before the usual ones, and takes the place of none', async () => {
+  await openBoard([], 'opportunity');
+  on._zvCoreCardL = { opportunity: design({ hero: ['region', 'stage'] }) };
+  Object.assign(on._entityDetailState!.record, { region: 'North', stage: 'Proposal', amount: 1200, owner: 'Ada' });
+  await on._entityDetailRefresh();
+  expect([...document.querySelectorAll('#edRecordHead .rc-stats dt')].map(({ textContent }) => textContent)).toEqual(['Region', 'Stage', 'Amount', 'Owner']);
+});

@@ -89,6 +89,7 @@ export function _zvCoreDesignDef(type: string): CoreDefinition | null {
   // A record that lacks a designed field must not cost it its place.
   const fields = [...core, ...shown, ...designed.filter((key) => !known.has(key.toLowerCase()) && known.add(key.toLowerCase()))];
   const label = coreLabel(type);
+  const starter = _clThemeBuild('record', shown, {});
   return {
     core: true,
     label,
@@ -96,7 +97,7 @@ export function _zvCoreDesignDef(type: string): CoreDefinition | null {
     fields,
     fieldTypes: {},
     cardLayout,
-    starterLayout: { ..._clThemeBuild('record', shown, {}), hero: [] },
+    starterLayout: { ...starter, hero: [], groups: starter.groups.map((group) => (group.label === 'Details' ? { ...group, label: heading } : group)) },
     coreKeys: core,
     coreVal: (of, key) => coreValue(of, coreFields(type).find((field) => field.key === _recKey({ [key]: 1 }, field.key)) ?? { key, label: key }),
   };

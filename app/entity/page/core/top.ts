@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { saveCardDesign } from '#records/shared/type-routes.ts';
 import { isKey, mostStats } from '../design/edits.ts';
-import { _edtHumanize } from '../fields/humanize.ts';
+import { fieldLabel } from './core-types.ts';
 
 function tell(title: string, msg: string, kind: 'info' | 'success' | 'error' = 'info'): void {
   on.showToast({ kind, title, ...(msg && { msg }) });
@@ -23,7 +23,7 @@ export async function _zvCoreTop(type: string, key: string, up: boolean): Promis
   const answer = await ask(saveCardDesign, { type, cardLayout: design });
   if (!answer.ok) return tell(`Could not move that ${up ? 'up' : 'down'}`, answer.error, 'error');
   on._zvCoreCardSaved(type, answer.cardLayout);
-  const label = _edtHumanize(key);
+  const label = fieldLabel(type, key);
   if (up) tell(`${label} is at the top`, fresh ? 'Design arranges the rest of the card.' : '', 'success');
   else tell(`${label} moved back down`, '', 'success');
   await on._entityDetailRefresh();

@@ -48,7 +48,8 @@ export function _cardDrawerOpen(btn: HTMLElement): void {
   wrap.ariaLabel = card.querySelector('h2')?.textContent ?? 'Card';
   wrap.innerHTML = iconButton({ label: 'Close', icon: 'close', press: call('_cardDrawerClose') }).text;
   const onKey = (press: KeyboardEvent): void => {
-    if (press.key !== 'Escape' || topmost() !== wrap || document.querySelector(':popover-open')) return;
+    // A field that is being changed in the card takes the key for itself.
+    if (press.key !== 'Escape' || topmost() !== wrap || document.querySelector(':popover-open') || on._zvInlineActive) return;
     press.preventDefault();
     _cardDrawerClose();
   };
