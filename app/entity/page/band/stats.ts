@@ -57,14 +57,12 @@ const usual: { readonly [type: string]: readonly Wanted[] } = {
   ],
 };
 
-const mostShown = 6;
-
 /** The stats that were chosen for a type; those that a built-in type usually has fill the rest of the row. */
 export function statsOf(type: string): readonly Wanted[] {
   const design = designOf(type);
   const chosen = design?.hero.map((key): Wanted => ({ key, accent: design.accent, dense: design.density === 'compact' })) ?? [];
   const others = Object.hasOwn(usual, type) ? usual[type]! : [];
-  if (chosen.length || others.length) return [...chosen, ...others.filter(({ key }) => !chosen.some((one) => one.key.toLowerCase() === key.toLowerCase()))].slice(0, mostShown);
+  if (chosen.length || others.length) return [...chosen, ...others.filter(({ key }) => !chosen.some((one) => one.key.toLowerCase() === key.toLowerCase()))];
   // What a first arrangement would put there.
   const { fields = [], fieldTypes = {} } = on._edtDef(type) ?? {};
   return design ? [] : _clThemeBuild('record', fields, fieldTypes).hero.map((key) => ({ key }));
@@ -99,8 +97,10 @@ function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html |
 
 type Of = Pick<PageState, 'type' | 'record' | 'signals'>;
 
+const mostShown = 6;
+
 export function statCells(state: Of): Html[] {
-  const cells = statsOf(state.type).flatMap((wanted) => cell(wanted, state) || []);
+  const cells = statsOf(state.type).flatMap((wanted) => cell(wanted, state) || []).slice(0, mostShown);
   return state.type === 'lead' ? [...cells, leadStats(state.record)] : cells;
 }
 
