@@ -20,9 +20,10 @@ export function _cmdkRank(name: string, extra: string, term: string): number {
   return rankOf(text, end, wanted) || Number(inOrder(text, wanted));
 }
 
-function entry(name = '', extra = ''): { text: string; end: number } {
-  const start = name.toLowerCase().trim();
-  return { text: `${start} ${extra.toLowerCase()}`, end: start.length };
+/** A stored name may be anything: one record that holds a number, or nothing, must not keep the others from being found. */
+function entry(name?: unknown, extra?: unknown): { text: string; end: number } {
+  const start = String(name ?? '').toLowerCase().trim();
+  return { text: `${start} ${String(extra ?? '').toLowerCase()}`, end: start.length };
 }
 
 /** The rank of an entry that contains the term, 0 for any other; the name ends at `end`, the extra text follows it. */
