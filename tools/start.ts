@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { resolve } from 'node:path';
 import { openDesktop } from '../app/desktop/launch.ts';
 import { buildPage } from './build-page.ts';
+import { keepServer } from './keep-server.ts';
 import { chromium, findProgram } from './programs.ts';
-import { runServer } from './run-server.ts';
 
 const { ZOVIRA_DATA_DIR = 'data', ZOVIRA_PORT = '3131', DISPLAY, WAYLAND_DISPLAY } = process.env;
 const settings = { dataDir: resolve(ZOVIRA_DATA_DIR), port: Number(ZOVIRA_PORT) };
@@ -18,10 +18,8 @@ if (shell) {
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => shell.kill(signal));
   process.exitCode = ((await once(shell, 'exit')) as [number | null])[0] ?? 1;
 } else {
-  const server = await runServer({ ...settings, log: say }).catch((error: Error) => {
+  await keepServer({ ...settings, log: say }).catch((error: Error) => {
     console.error(error.message);
     process.exit(1);
   });
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void server.stop());
-  console.log(`Open ${await server.invite()} in a browser.`);
 }

@@ -1,0 +1,31 @@
+import { once } from 'node:events';
+import { setTimeout as pause } from 'node:timers/promises';
+import { portTakenExit } from '#core/shared/exit-codes.ts';
+import { runServer, type RunningServer, type ServerSettings } from './run-server.ts';
+
+const firstWaitMs = 250;
+const longestWaitMs = 5000;
+
+/** Runs the server without the desktop shell: again after every end that nobody asked for, so that open windows go on. */
+export async function keepServer(settings: ServerSettings): Promise<void> {
+  let server: RunningServer | undefined = await runServer(settings);
+  let isAsked = false;
+  const end = (): void => {
+    isAsked = true;
+    void server?.stop();
+  };
+  process.once('SIGINT', end).once('SIGTERM', end);
+  console.log(`Open ${await server.invite()} in a browser.`);
+  const same = { ...settings, port: Number(new URL(server.address).port), key: server.key };
+  for (let wait = firstWaitMs; !isAsked && !(server && (await endedWell(server))); wait = server ? firstWaitMs : Math.min(2 * wait, longestWaitMs)) {
+    console.log('The server ended and is started again.');
+    await pause(wait);
+    server = await runServer(same).catch(() => undefined);
+  }
+  if (isAsked) await server?.stop();
+}
+
+async function endedWell({ process }: RunningServer): Promise<boolean> {
+  if (process.exitCode === null && process.signalCode === null) await once(process, 'exit');
+  return process.exitCode === 0 || process.exitCode === portTakenExit;
+}
