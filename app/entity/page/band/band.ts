@@ -8,6 +8,7 @@ import { row } from '#core/page/kit/rows.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
+import { isCoreType } from '../core/core-types.ts';
 import { _ccStatusBadge } from '../header/contact-status.ts';
 import { customerPill } from '../header/customer.ts';
 import { faceSlot, logoSlot, photoSlot } from '../images/slot.ts';
@@ -64,7 +65,8 @@ function markOf({ type, id, record, scope }: PageState, name: string): Html {
     const logo = logoTile({ name, picture, size: 44 });
     return isOwn ? logoSlot(logo, type, id, type === 'company' ? 'companyLogo' : 'logo') : logo;
   }
-  return html`<span class="glyph">${icon(glyphOf(type, on._edtDef(type)?.labelSingular || on._edtDef(type)?.label))}</span>`;
+  const glyph = html`<span class="glyph">${icon(glyphOf(type, on._edtDef(type)?.labelSingular || on._edtDef(type)?.label))}</span>`;
+  return isOwn && !isCoreType(type) ? logoSlot(glyph, type, id, 'logo') : glyph;
 }
 
 function fact({ text, opens }: Fact, at: number): Html {
@@ -99,7 +101,7 @@ export function writeBand(state: PageState): Html {
   const where = addressOf(state);
   const pill = type === 'contact' ? _ccStatusBadge(firstText(record, 'status')) : type === 'company' && customerPill(id);
   const mark = markOf(state, name);
-  const hasGlyph = mark.text.startsWith('<span class="glyph"');
+  const hasGlyph = mark.text.includes('<span class="glyph"');
   const line = facts.length > 0 && html`<p>${!hasGlyph && icon(glyphOf(type, on._edtDef(type)?.label), 's')}${facts.map(fact)}</p>`;
   return html`<div class="rc-band ${design?.band === 'slim' && 'slim'}" data-zv-pick="1" data-rc-accent="${design?.accent}">${mark}
     <div class="grow"><h1><span class="edFlowName cut">${name}</span>${pill}</h1>${line}</div>${address(where)}${map(state, where)}${bandLookButton()}</div>`;

@@ -24,6 +24,11 @@ export function _edtFmtDate(value: unknown): string {
   return new Date(Number(year), Number(month) - 1, Number(day)).toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' });
 }
 
+/** A picture or another file that a record holds as text: nothing to read or to type. */
+export function isFile(value: unknown): boolean {
+  return /^data:/i.test(String(value ?? ''));
+}
+
 export interface FieldGroups {
   /** What the type declares, in its order. */
   main: string[];

@@ -10,7 +10,7 @@ import { isSystemField } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
 import { _edtHumanize } from '../fields/humanize.ts';
 import { keptRows } from './extra-rows.ts';
-import { _edtFieldKeys, _edtGroupKeys, definitionOf, keptApart } from './field-keys.ts';
+import { _edtFieldKeys, _edtGroupKeys, definitionOf, isFile, keptApart } from './field-keys.ts';
 import { eyeLooks, willHide } from './hide.ts';
 
 const longValue = 70;
@@ -55,7 +55,7 @@ function row(key: string, context: CardContext): Html {
   const multi = _edtIsMulti(key, value);
   const fieldType = _edtFieldType(key, value, type);
   if (isRefType(fieldType)) return refCell(key, fieldType, context);
-  if (isSystemField(type, key, record) || (value && typeof value === 'object')) return on._zvLockedRow(label, typeof value === 'object' ? JSON.stringify(value) : value, multi ? 'grid-column:1/-1' : '');
+  if (isSystemField(type, key, record) || isFile(value) || (value && typeof value === 'object')) return on._zvLockedRow(label, typeof value === 'object' ? JSON.stringify(value) : value, multi ? 'grid-column:1/-1' : '');
   if (isPageOwned(key)) return pageOwnedRow(key, value);
   const describe = /description/i.test(key) && html`<button${attributes({ type: 'button', class: 'ai', title: 'Generate a brief with AI', onclick: call('_edtAiDescribe', key) })}>${icon('sparkle', 'xs')}Populate via AI</button>`;
   const end = html`${describe}${eye(type, key)}`;

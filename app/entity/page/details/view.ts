@@ -8,7 +8,7 @@ import { designOf } from '../band/design.ts';
 import { _cardFieldHidden } from '../core/extra-fields.ts';
 import { _edtRefWith } from '../ref-context.ts';
 import { type Drawn, keptFields, placedFields, plainFields } from './body.ts';
-import { _edtFieldKeys, _edtGroupKeys, definitionOf, type FieldGroups, keptApart } from './field-keys.ts';
+import { _edtFieldKeys, _edtGroupKeys, definitionOf, type FieldGroups, isFile, keptApart } from './field-keys.ts';
 
 /** What the card shows of a record: the fields of its type, filled or not, and what else the record holds. */
 export function groupsOf(type: string, record: Fields): FieldGroups {
@@ -17,7 +17,7 @@ export function groupsOf(type: string, record: Fields): FieldGroups {
   const take = (key: string): boolean => !seen.has(key.toLowerCase()) && Boolean(seen.add(key.toLowerCase()));
   const held = Object.keys(record).filter((key) => {
     const value = record[key];
-    return !key.startsWith('_') && !isCompanion(key, value) && !left.has(key.toLowerCase()) && value !== undefined && value !== null && typeof value !== 'object';
+    return !key.startsWith('_') && !isCompanion(key, value) && !isFile(value) && !left.has(key.toLowerCase()) && value !== undefined && value !== null && typeof value !== 'object';
   });
   const keys = [...held, ..._edtFieldKeys(type)].filter((key) => !_cardFieldHidden(type, key) && take(key));
   return keptApart(_edtGroupKeys(keys, type), type, record);
