@@ -14,8 +14,8 @@ export interface Written {
 export interface Snapshots {
   /** Waits for a snapshot that is being written, then writes its own. */
   write(config: Config, outPath: string): Promise<Written>;
-  /** When the newest snapshot of a folder was made, in milliseconds; 0 when there is none. */
-  newestAt(folder: string): Promise<number>;
+  /** When the newest snapshot of a folder was made, in milliseconds; 0 when there is none. Those from after `now` don't count. */
+  newestAt(folder: string, now?: number): Promise<number>;
   nameFor(date: Date): string;
   isRunning(): boolean;
 }

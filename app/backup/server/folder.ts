@@ -34,9 +34,14 @@ function madeAt(name: string): number {
   return Date.parse(stamp.replace(/T(\d\d)-(\d\d)-(\d\d)-(\d+)Z$/, 'T$1:$2:$3.$4Z'));
 }
 
-/** Deletes the oldest snapshots beyond `keep`, and nothing else. What can't be deleted stays. */
-export async function _pruneSnapshots(folder: string, keep: number = 0): Promise<void> {
+/**
+ * Deletes the oldest snapshots beyond `keep`, and nothing else. What can't be deleted stays. Those from after `now` go
+ * first: they were made while the clock was ahead, and would take the place of every new one.
+ */
+export async function _pruneSnapshots(folder: string, keep: number = 0, now: number = Date.now()): Promise<void> {
   const names = (await readdir(folder).catch(() => [])).filter(isSnapshotName).toSorted();
-  const spare = names.slice(0, -Math.max(1, Math.trunc(keep) || 10));
+  const isAhead = (name: string): boolean => name > snapshotName(new Date(now));
+  const byAge = [...names.filter(isAhead), ...names.filter((name) => !isAhead(name))];
+  const spare = byAge.slice(0, -Math.max(1, Math.trunc(keep) || 10));
   await Promise.all(spare.map((name) => rm(join(folder, name), { force: true }).catch(() => {})));
 }

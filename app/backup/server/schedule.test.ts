@@ -33,6 +33,23 @@ test('a snapshot is written when one is due; the newest few stay, and files that
   await app.close();
 });
 
+test('a clock that was a year ahead costs no snapshot once it is right', async () => {
+  const app = await startTestApp([backup]);
+  const backupDir = join(app.dataDir, 'kept');
+  await app.saveConfig({ backupDir, backupKeep: 1, backupSchedule: 'daily' });
+  const at = async (time: number): Promise<string> => {
+    app.now = () => time;
+    await _maybeAutoBackup(app);
+    return readdirSync(backupDir).join();
+  };
+  const now = Date.now();
+  const ahead = await at(now + 365 * 86_400_000);
+  const right = await at(now);
+  expect(right).not.toBe(ahead);
+  expect(await at(now + 3_600_000)).toBe(right);
+  await app.close();
+});
+
 test('turning the schedule on brings the first snapshot at once; a number that makes no sense is refused', async () => {
   const app = await startTestApp([backup]);
   expect(await app.api(saveBackupSettings, { schedule: 'daily', everyDays: 0, keep: 10 })).toMatchObject({ ok: false });

@@ -21,12 +21,15 @@ export async function _maybeAutoBackup(app: App): Promise<void> {
   const interval = intervalOf(config);
   if (!interval || writer.isRunning()) return;
   const folder = backupFolder(app);
-  const last = Math.max(Date.parse(config.backupLastAt ?? '') || 0, await writer.newestAt(folder));
-  if ((last && app.now() - last < interval) || writer.isRunning()) return;
+  const now = app.now();
+  const noted = Date.parse(config.backupLastAt ?? '') || 0;
+  // A time to come is from a clock that was ahead: nobody waits until it is reached.
+  const last = Math.max(noted <= now ? noted : 0, await writer.newestAt(folder, now));
+  if ((last && now - last < interval) || writer.isRunning()) return;
   try {
     const path = join(folder, writer.nameFor(new Date(app.now())));
     const { bytes, how } = await writer.write(config, path);
-    await _pruneSnapshots(folder, config.backupKeep);
+    await _pruneSnapshots(folder, config.backupKeep, app.now());
     await app.saveConfig({ backupLastAt: new Date(app.now()).toISOString(), backupLastPath: path });
     app.log(`[backup] auto snapshot written: ${path} (${bytes} bytes, ${how})`);
   } catch (error) {

@@ -37,7 +37,7 @@ export function makeSnapshot(parts: SnapshotParts): Snapshots {
       own.then(done, done);
       return own;
     },
-    newestAt: async (folder) => Math.max(0, ...(await listSnapshots(folder)).map((snapshot) => snapshot.at)),
+    newestAt: async (folder, now = Date.now()) => (await listSnapshots(folder)).find(({ at }) => at <= now)?.at ?? 0,
     nameFor: snapshotName,
     isRunning: () => running !== undefined,
   };
