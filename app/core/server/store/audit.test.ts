@@ -80,3 +80,19 @@ test('rows older than 180 days go soon after the next write', async () => {
   }
   expect(store.getAll('audit_log').map((row) => row.id)).toEqual(['kept', expect.stringMatching(/^aud_/)]);
 });
+
+test('a clock that leaps ahead does not clear the log', async () => {
+  const store = openTestStore();
+  await store.put(deal, { id: 'a' });
+  const now = Date.now();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: now + 400 * 24 * 60 * 60 * 1000 });
+  try {
+    await store.put(deal, { id: 'b' });
+    vi.advanceTimersByTime(5000);
+  } finally {
+    vi.useRealTimers();
+  }
+  // The clearing works in steps; a write after it comes last.
+  await store.put(deal, { id: 'c' });
+  expect(store.count('audit_log')).toBe(3);
+});

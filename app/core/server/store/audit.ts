@@ -78,6 +78,11 @@ const pruneEveryMs = 60 * 60 * 1000;
 const pruneAfterMs = 5000;
 const rowsAtOnce = 1000;
 
+/** The clock was moved by more than a day since this process began: by its word, half a year may be over in a moment. */
+function hasClockLeapt(): boolean {
+  return Math.abs(Date.now() - performance.timeOrigin - performance.now()) > 24 * 60 * 60 * 1000;
+}
+
 export interface Prune {
   /** Clears old rows a little later, at most once an hour. */
   soon(): void;
@@ -90,6 +95,7 @@ export function makePrune(db: Database, pruned: () => void): Prune {
   let timer: NodeJS.Timeout | undefined;
 
   async function prune(): Promise<void> {
+    if (hasClockLeapt()) return;
     const before = new Date(Date.now() - keptForMs).toISOString();
     const last = db.prepare<[], number>('SELECT max(rowid) FROM audit_log').pluck().get() ?? 0;
     const clear = db.prepare(`DELETE FROM audit_log WHERE rowid > ? AND rowid <= ? AND json_valid(data) AND json_extract(data, '$.t') < ?`);
