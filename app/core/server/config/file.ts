@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { replaceFile } from '../files.ts';
 import type { Fields } from './places.ts';
@@ -14,9 +14,12 @@ export function stampOf(path: string): string {
   return found ? `${found.ino}:${found.mtimeMs}:${found.size}` : 'none';
 }
 
+/** Nothing for a file that is missing or damaged. One that can't be read now must not pass for either: the next save would replace it. */
 export function parseObject(path: string): Fields | undefined {
+  if (!existsSync(path)) return undefined;
+  const text = readFileSync(path, 'utf8');
   try {
-    const value: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    const value: unknown = JSON.parse(text);
     return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : undefined;
   } catch {
     return undefined;
@@ -41,12 +44,13 @@ export function writeStored(path: string, config: Fields): void {
 export const refreshBackup = (path: string): void => copyQuietly(path, backupPath(path));
 const putBack = (path: string): void => copyQuietly(backupPath(path), path);
 
-/** A failure costs nothing: the next read tries again. */
+/** A failure costs nothing: the next read tries again, and a copy that found no room takes no earlier one's place. */
 function copyQuietly(from: string, to: string): void {
   try {
-    copyFileSync(from, to);
+    copyFileSync(from, `${to}.new`);
+    renameSync(`${to}.new`, to);
   } catch {
-    return;
+    rmSync(`${to}.new`, { force: true });
   }
 }
 
@@ -56,6 +60,6 @@ export function keepDatedCopy(path: string, now: Date): void {
   const copy = join(folder, `zovira.config.${now.toISOString().slice(0, 10)}.json`);
   if (existsSync(copy) || !parseObject(path)) return;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileSync(copy, readFileSync(path), { mode: 0o600 });
+  copyQuietly(path, copy);
   for (const old of readdirSync(folder).sort().slice(0, -keptCopies)) rmSync(join(folder, old));
 }

@@ -1,4 +1,6 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -72,6 +74,22 @@ test('a broken file is restored from its backup', async () => {
   writeFileSync(join(folder, 'zovira.config.json'), '{"testName":');
   expect(open().load().testName).toBe('Ann');
   expect(JSON.parse(onDisk())).toEqual({ testName: 'Ann' });
+});
+
+test.skipIf(process.platform === 'win32')('a file that can not be read for now is not taken for an empty one', async () => {
+  await open().save({ testName: 'Ann' });
+  const path = join(folder, 'zovira.config.json');
+  renameSync(path, `${path}.away`);
+  rmSync(join(folder, 'zovira.config.backup.json'));
+  // A socket is there and refuses to be read, as a file does when too many are open.
+  const socket = createServer().listen(path);
+  await once(socket, 'listening');
+  const config = open();
+  await expect(config.save({ testNumbers: { a: 1 } })).rejects.toThrow();
+  await new Promise((closed) => socket.close(closed));
+  renameSync(`${path}.away`, path);
+  await open().save({ testNumbers: { a: 1 } });
+  expect(open().load()).toEqual({ testName: 'Ann', testNumbers: { a: 1 } });
 });
 
 test('what was read while locked and saved after the unlock blanks no credential', async () => {
