@@ -6,6 +6,7 @@ import { pipeline } from 'node:stream/promises';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { restoreFile, restoreUpload, snapshotList, snapshotNow, type Staged } from '../shared/routes.ts';
 import { snapshots } from './door.ts';
@@ -70,6 +71,6 @@ async function stage(app: App, path: string, includeConfig?: boolean): Promise<(
   try {
     return { ok: true, ...(await _stageSnapshotRestore(app, path, includeConfig)) };
   } catch (error) {
-    return { ok: false, error: (error as Error).message };
+    return { ok: false, error: reasonOf(error) };
   }
 }

@@ -1,4 +1,5 @@
 import { parentPort, Worker, workerData, type Transferable } from 'node:worker_threads';
+import { reasonOf } from './trouble.ts';
 
 type Said<Answer> = { ok: true; answer: Answer } | { ok: false; error: string };
 
@@ -29,6 +30,6 @@ export async function answerThread<Job, Answer>(
     const answer = await work(workerData as Job);
     parentPort?.postMessage({ ok: true, answer } satisfies Said<Answer>, transferred(answer));
   } catch (error) {
-    parentPort?.postMessage({ ok: false, error: (error instanceof Error && error.message) || 'the work failed' } satisfies Said<Answer>);
+    parentPort?.postMessage({ ok: false, error: reasonOf(error) || 'the work failed' } satisfies Said<Answer>);
   }
 }

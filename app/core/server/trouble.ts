@@ -26,6 +26,11 @@ export function troubleOf(error: unknown, what: string = 'This could not be save
   return found && `${what} because ${found.reason}: ${found.advice}, then try again.`;
 }
 
+/** What to tell a person of any error. */
+export function reasonOf(error: unknown): string {
+  return troubleOf(error) ?? (error instanceof Error ? error.message : String(error));
+}
+
 /** The error to pass on. Many callers show its message as it is, so it is a sentence where the computer is to blame. */
 export function inWords(error: unknown): unknown {
   const sentence = troubleOf(error);

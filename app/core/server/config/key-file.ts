@@ -3,6 +3,7 @@ import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { promisify } from 'node:util';
 import type { LockAnswer } from '../config.ts';
 import { replaceFile } from '../files.ts';
+import { reasonOf } from '../trouble.ts';
 import { decrypt, encrypt } from './cipher.ts';
 
 /** The master key of the sealed credentials, and the App Lock that wraps it under a passphrase. */
@@ -39,7 +40,6 @@ async function unwrap(text: string, passphrase: string): Promise<Buffer | undefi
 
 const isWhole = (text: string): boolean => plainForm.test(text) || wrappedForm.test(text);
 const readText = (path: string): string => (existsSync(path) ? readFileSync(path, 'utf8').trim() : '');
-const reason = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** The copy goes first: should the second write fail, the key file still rules and the next start mends the copy. */
 function write(path: string, text: string): void {
@@ -53,7 +53,7 @@ function putBack(path: string, kept: string, log: (line: string) => void): void 
     replaceFile(path, kept);
     log(`[config] secret.key was ${fault} -- put back from secret.key.bak`);
   } catch (error) {
-    log(`[config] could not put secret.key back: ${reason(error)}`);
+    log(`[config] could not put secret.key back: ${reasonOf(error)}`);
   }
 }
 
@@ -88,7 +88,7 @@ export function openKeyFile(path: string, log: (line: string) => void): KeyFile 
     if (plain) key = Buffer.from(plain, 'hex');
     wrapped = !plain;
   } catch (error) {
-    log(`[config] keyfile init failed: ${reason(error)}`);
+    log(`[config] keyfile init failed: ${reasonOf(error)}`);
   }
 
   const unlock = async (passphrase: string): Promise<boolean> => {
@@ -105,7 +105,7 @@ export function openKeyFile(path: string, log: (line: string) => void): KeyFile 
       wrapped = !plainForm.test(text);
       return { ok: true };
     } catch (error) {
-      return { ok: false, error: reason(error) };
+      return { ok: false, error: reasonOf(error) };
     }
   };
 

@@ -4,7 +4,7 @@ import type { App } from '../app.ts';
 import type { ServerFeature } from '../feature.ts';
 import { isLoopback } from '../outbound/address.ts';
 import { refuse, Reply, type Asked } from '../reply.ts';
-import { troubleOf } from '../trouble.ts';
+import { reasonOf } from '../trouble.ts';
 import { readObject } from './body.ts';
 import type { Guard } from './guard.ts';
 import type { Page } from './page.ts';
@@ -64,7 +64,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
       if (res.destroyed) return;
       app.log(`[server] ${req.method} ${url?.pathname} failed: ${error instanceof Error ? error.stack : error}`);
       if (res.headersSent) res.destroy();
-      else void write(res, refuse(500, troubleOf(error) ?? (error instanceof Error ? error.message : String(error))));
+      else void write(res, refuse(500, reasonOf(error)));
     };
     try {
       const said = url ? answer({ req, res, url, fromLan: !isLoopback(req.socket.remoteAddress ?? '') }) : refuse(400, 'This address can’t be read.');

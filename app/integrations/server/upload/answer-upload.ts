@@ -36,10 +36,12 @@ export const answerUpload: Answered[] = [
   }, { rawBody: true }),
 ];
 
-async function save(app: App, { type, source }: Upload, rows: Row[]): Promise<Uploaded> {
+async function save(app: App, { type, source }: Upload, rows: Row[]): Promise<Uploaded | Reply> {
   const { matchKey } = importDefinition(type, app.use(customTypes).all().get(type));
   app.store.ensureTable(type);
   const { summary, items } = await takeRows(app, { type, matchKey, rows }, app.use(importProgress).importTick);
+  const reason = items[0]?.error;
+  if (reason && summary.failed === items.length) return refuse(500, reason);
   const logId = await app.use(importLog)._recordImportLog({ kind: 'upload', source, label: source, entityType: type, summary, items });
   app.log(`[import] ${source}: ${summary.created} ${type} created, ${summary.updated} updated, ${summary.duplicate} already here, ${summary.failed} failed`);
   return { ok: true, summary, logId };

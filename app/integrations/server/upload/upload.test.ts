@@ -92,3 +92,13 @@ test('one import at a time; what was read tells of each in the history', async (
   expect(answer).toMatchObject({ logs: [{ kind: 'upload', source: 'a.csv', entityType: 'product', summary: { created: 1, total: 1 }, items: [{ outcome: 'created', name: 'Crate' }] }] });
   expect((await app.request('/api/table-file?name=offer.pdf', { method: 'POST', body: 'x' })).status).toBe(400);
 });
+
+test('rows that find no room on the disk are no import', async () => {
+  const [{ page_count: pages }] = app.store.rawAll<{ page_count: number }>('PRAGMA page_count') as [{ page_count: number }];
+  app.store.rawAll(`PRAGMA max_page_count = ${pages}`);
+  const rows = ['One', 'Two'].map((name) => JSON.stringify({ companyName: name, Notes: 'x'.repeat(4_000_000) }));
+  const answer = await app.request('/api/save-upload?type=company&source=book.csv&total=2', { method: 'POST', body: rows.join('\n') });
+  app.store.rawAll('PRAGMA max_page_count = 1000000');
+  expect(await answer.json()).toEqual({ ok: false, error: expect.stringContaining('because the disk is full') });
+  expect(stored('company').filter((company) => 'Notes' in company && String(company.Notes).startsWith('xx'))).toEqual([]);
+});

@@ -45,7 +45,7 @@ async function file(app: App, { entityType, entityId, filename: given, mimeType 
   const { size } = await stat(absPath);
   const docCategory = _docCategoryOf(filename);
   const words = isText(filename, mimeType) && size <= longestRead ? searchable(decodeText(await readFile(absPath))) : { extractedText: '', textExtractedAt: '' };
-  const document = await app.store.put('document', {
+  const stored = app.store.put('document', {
     id,
     cardId: `Card-${id}`,
     entityType,
@@ -59,6 +59,11 @@ async function file(app: App, { entityType, entityId, filename: given, mimeType 
     uploadedAt: new Date(app.now()).toISOString(),
     ...words,
     ...(docCategory && { docCategory }),
+  });
+  const document = await stored.catch(async (error) => {
+    // Nobody would find it, and on a full disk each further try would leave another.
+    await rm(dirname(absPath), { recursive: true, force: true });
+    throw error;
   });
   await app.store.link(id, entityId);
   return document;

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { reasonOf } from './trouble.ts';
+
+const fault = (code: string, syscall?: string): Error => Object.assign(new Error(`${code}: in no words for people`), { code, syscall });
+
+test.each([
+  [fault('ENOSPC', 'write'), 'the disk is full'],
+  [fault('SQLITE_FULL'), 'the disk is full'],
+  [fault('EROFS', 'open'), 'can’t be written to'],
+  [fault('SQLITE_IOERR_WRITE'), 'can’t be written to'],
+  [fault('SQLITE_CORRUPT'), 'is damaged'],
+  // A firewall refuses a connection with the same code as a disk refuses a file.
+  [fault('EACCES', 'connect'), 'EACCES: in no words for people'],
+  [new Error('The shelf is empty.'), 'The shelf is empty.'],
+])('%s reads as: %s', (error, sentence) => {
+  expect(reasonOf(error)).toContain(sentence);
+});
