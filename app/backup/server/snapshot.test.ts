@@ -88,7 +88,7 @@ test('a failed snapshot says why and leaves no file behind', async () => {
   await app.saveConfig({ backupDir: folder });
   const path = join(folder, 'zovira-snapshot-a.zip');
   const failing = makeSnapshot(parts({ dbPath: join(folder, 'missing.db') }));
-  await expect(failing.write({}, path)).rejects.toThrow(/unable to open/);
+  await expect(failing.write({}, path)).rejects.toThrow(/could not be saved/);
   expect(failing.isRunning()).toBe(false);
   await expect(makeSnapshot(parts({ cfgStrip: () => { throw new Error('no settings'); } })).write({}, path)).rejects.toThrow('no settings');
   expect(readdirSync(folder)).toEqual([]);
