@@ -1,5 +1,6 @@
 import { expose, later, type LaterOf, type Loader, loader, on } from '#core/page/handlers.ts';
 import './card/contacts-card.ts';
+import { _entityContactObjs, type DirectoryEntry } from './card/directory.ts';
 import './card/lead-origin.ts';
 import './contacts.css';
 import * as handlers from './handlers.ts';
@@ -14,11 +15,14 @@ declare module '#core/page/handlers.ts' {
     /** The contact card shows its form, or the list of fields to choose from. */
     readonly _ctEdit: boolean;
     readonly _ctFieldsManage: boolean;
+    /** The people of the account that is open. */
+    readonly currentCompanyContacts: readonly DirectoryEntry[] | undefined;
   }
 }
 expose(handlers);
 expose(later(manager, ofAddresses));
 Object.defineProperties(window, {
   _ctEdit: { get: () => on._cardEditing('contact_details') === 'fields' },
+  currentCompanyContacts: { get: () => (on._entityDetailState?.type === 'company' ? Object.values(_entityContactObjs) : undefined) },
   _ctFieldsManage: { get: () => on._cardEditing('contact_details') === 'choice' },
 });

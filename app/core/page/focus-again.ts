@@ -5,26 +5,27 @@ function deedOf(one: Element): string {
   return one.id || ['onclick', 'onchange', 'aria-label'].map((name) => one.getAttribute(name)).join(' ');
 }
 
-function waysIn(card: Element | null): HTMLElement[] {
-  return [...(card?.querySelectorAll<HTMLElement>(focusable) ?? [])].filter((one) => one.checkVisibility());
+function waysIn(part: ParentNode | null): HTMLElement[] {
+  return [...(part?.querySelectorAll<HTMLElement>(focusable) ?? [])].filter((one) => one.checkVisibility());
 }
 
 function cardOf(root: ParentNode, key: string): Element | null {
   return root.querySelector(`.card[data-edkey="${CSS.escape(key)}"]`);
 }
 
-/** Remembers what has the focus; the answer finds it again once its card was drawn anew, else what stands in its place now. */
+/** Remembers what has the focus; the answer finds it again once it was drawn anew. On a card, what stands in its place now will do. */
 export function rememberFocus(): (root: ParentNode) => void {
   const focused = document.activeElement;
-  const card = focused?.closest<HTMLElement>('.card[data-edkey]');
-  if (!(focused instanceof HTMLElement) || !card) return () => {};
+  if (!(focused instanceof HTMLElement) || focused === document.body) return () => {};
+  const card = focused.closest<HTMLElement>('.card[data-edkey]');
   const at = waysIn(card).indexOf(focused);
   const deed = deedOf(focused);
+  const sameIn = (ways: HTMLElement[]): HTMLElement | undefined => (deed.trim() ? ways.find((one) => deedOf(one) === deed) : undefined);
   return (root) => {
     if (focused === document.activeElement) return;
-    const now = waysIn(cardOf(root, card.dataset['edkey'] ?? ''));
-    const inPlace = now[at] ?? now.at(-1);
-    const again = focused.isConnected ? focused : inPlace && deedOf(inPlace) === deed ? inPlace : (now.find((one) => deedOf(one) === deed) ?? inPlace);
+    const ways = focused.isConnected ? [] : waysIn(card ? cardOf(root, card.dataset['edkey'] ?? '') : root);
+    const inPlace = card ? (ways[at] ?? ways.at(-1)) : undefined;
+    const again = focused.isConnected ? focused : inPlace && deedOf(inPlace) === deed ? inPlace : (sameIn(ways) ?? inPlace);
     again?.focus({ preventScroll: true });
   };
 }

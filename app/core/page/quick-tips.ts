@@ -23,9 +23,15 @@ export function placeTip(box: DOMRectReadOnly, tip: Size, view: Size): { left: n
   };
 }
 
+/** As large as the page lays it out, whatever font size it is zoomed to. */
+function layoutSize(control: HTMLElement): Size {
+  const { width, height } = control.getBoundingClientRect();
+  return { width: width / control.currentCSSZoom, height: height / control.currentCSSZoom };
+}
+
 function isSmall(control: HTMLElement): boolean {
   if (control.matches(listRow)) return false;
-  const { width, height } = control.getBoundingClientRect();
+  const { width, height } = layoutSize(control);
   if (control.closest(listRow)) return control.matches('button, [onclick], [role=button]') && width <= 36 && height <= 36;
   return width <= 240 && height <= 56;
 }

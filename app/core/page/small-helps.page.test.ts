@@ -35,8 +35,9 @@ test('a tip stands under or over its control and inside the window', () => {
   expect(placeTip(new DOMRect(0, 570, 20, 20), tip, view)).toEqual({ left: 6, top: 539 });
 });
 
-test('a small control shows its hover text at once and has it back when the pointer leaves', async () => {
-  document.getElementById('pages')?.insertAdjacentHTML('beforeend', '<button title="Archive" style="margin:80px;align-self:start">A</button><p>Text</p>');
+test.each([1, 1.5])('a small control shows its hover text at once and has it back when the pointer leaves, on a page of size %s', async (zoom) => {
+  document.body.style.zoom = String(zoom);
+  document.getElementById('pages')?.insertAdjacentHTML('beforeend', '<button title="Archive" style="margin:80px;height:40px;align-self:start">A</button><p>Text</p>');
   const button = document.querySelector('#pages button') as HTMLElement;
   await userEvent.hover(button);
   await expect.poll(() => document.getElementById('zvFastTip')?.checkVisibility()).toBe(true);

@@ -1,4 +1,4 @@
-export { _entityAddOpp } from './add/open.ts';
+export { _entityAddOpp, openNewOpportunityModal } from './add/open.ts';
 export { _entityOppMenu, _oppEndContract, _roomOppAdd } from './card/menu.ts';
 export { _edArrFill } from './card/money-strip.ts';
 export { _eoLbl } from './field-label.ts';

@@ -7,7 +7,7 @@ function unreadBadge(panel: string): Element | null {
   const holder = document.createElement('template');
   holder.innerHTML = badge(unread, true).text;
   const made = holder.content.firstElementChild;
-  made?.classList.add('chatNavBadge');
+  if (made) Object.assign(made, { className: `${made.className} chatNavBadge`, textContent: unread });
   return made;
 }
 

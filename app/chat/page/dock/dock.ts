@@ -87,6 +87,7 @@ export function _zvChatClose(): void {
   const chat = on._ZV_CHAT;
   if (!chat.open) return;
   const { held } = chat;
+  const hadFocus = document.getElementById('zvChatDock')?.contains(document.activeElement);
   const isBack = [_zvChatRelease(held?.input), _zvChatRelease(held?.msgs)].every(Boolean);
   for (const { node, css } of held?.hero ?? []) node.style.cssText = css;
   for (const { node, disp } of held?.chips ?? []) node.style.display = disp;
@@ -96,6 +97,8 @@ export function _zvChatClose(): void {
   on._zvThreadHeadSet();
   removeEventListener('keydown', _zvChatEsc);
   on._zvChatLauncherSync();
+  // Where the chat is now: in its home when that shows, else behind the launcher.
+  if (hadFocus) ['dashInput', 'zvChatLaunch'].map((id) => document.getElementById(id)).find((one) => one?.checkVisibility())?.focus();
   if (isBack) return;
   const msg = 'Its original slot is gone. Reload the window to restore it — nothing you typed was sent anywhere.';
   showToast({ kind: 'error', title: 'Chat could not return to the Dashboard', msg });

@@ -94,7 +94,7 @@ export function _zvChipDragWire(chip: HTMLElement): void {
     localStorage.removeItem(storedUnder);
     on._zvChatStackSync();
   });
-  chip.title += ' — drag it to move it out of the way, double-click to put it back';
+  chip.title += ' — drag to move it out of the way, double-click to put it back';
 }
 
 addEventListener('resize', () => {

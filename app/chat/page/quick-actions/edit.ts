@@ -6,6 +6,7 @@ import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
 import { field, select } from '#core/page/kit/field.ts';
 import { commands, type QuickAction } from '../../shared/quick-action.ts';
+import { workOf } from './run.ts';
 import { _qaLoad, _qaSave } from './saved.ts';
 
 type Kind = QuickAction['type'];
@@ -28,7 +29,8 @@ function valueControl(type: Kind, current: string): Html {
   const more = { id: 'qaValInput' };
   const shared = { label: valueLabels[type], name: 'value', value: current, over: true };
   if (type === 'navigate') return select({ ...shared, more, choices: on._navAvailableTargets().map(({ id, label }) => ({ value: id, label })) });
-  const words = Object.entries(commands).map(([word, { label }]) => html`<option value="${word}">${label}</option>`);
+  const usable = Object.entries(commands).filter(([word]) => workOf(word));
+  const words = usable.map(([word, { label }]) => html`<option value="${word}">${label}</option>`);
   const known = type === 'action' && html`<datalist id="qaCommands">${words}</datalist>`;
   return html`${field({ ...shared, more: known ? { ...more, list: 'qaCommands' } : more })}${known}`;
 }

@@ -1,12 +1,14 @@
 import { on } from '#core/page/handlers.ts';
+import { panelOf } from '#core/page/panels.ts';
 import { commands, isCommand, type QuickAction } from '../../shared/quick-action.ts';
 
-function runCommand(word: string): unknown {
+/** What a command word does here; nothing while its feature and its page are missing. */
+export function workOf(word: string): (() => unknown) | undefined {
   if (!isCommand(word)) return undefined;
   const { run, page } = commands[word];
   const work = run && (window as unknown as Record<string, unknown>)[run];
-  if (typeof work === 'function') return work();
-  return page && on.goPanel(page);
+  if (typeof work === 'function') return () => work();
+  return page && panelOf(page) ? () => on.goPanel(page) : undefined;
 }
 
 /** Carries out a quick action. */
@@ -16,7 +18,7 @@ export function _qaRun(action: QuickAction | null | undefined): void {
   if (type === 'chat') void on._dashQuick(value || label);
   else if (type === 'navigate') void on.goPanel(value);
   else if (type === 'url') openAddress(value);
-  else if (type === 'action') void runCommand(value);
+  else if (type === 'action') void workOf(value)?.();
 }
 
 /** An address that was typed without its scheme is still one of the web. */

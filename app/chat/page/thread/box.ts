@@ -25,6 +25,11 @@ export function _dashInputKeydown(press: KeyboardEvent): void {
 /** Features that look over the user's shoulder, such as the mentions, wrap this. */
 export function _dashInputChanged(): void {}
 
+/** Notes are written in a window of their own, from every page alike. */
+export function _dashShowNoteInput(): void {
+  on._zvNoteOpen();
+}
+
 /** Takes what is in the box, which is empty afterwards. */
 export function takeText(): string {
   const box = document.querySelector<HTMLTextAreaElement>('#dashInput');

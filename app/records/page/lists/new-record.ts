@@ -41,15 +41,15 @@ async function ready(type: string): Promise<void> {
   if (!Object.hasOwn(asksFor, type) && !_edtDef(type)) await (await import('../types/enable-presets.ts')).readyPreset(type);
 }
 
-/** Asks for a new record: by all of its fields where a definition names them, else by the first columns; then it opens. */
-export async function _etNewRecord(type: string): Promise<void> {
+/** Asks for a new record: by all of its fields where a definition names them, else by the first columns, with what is `known` in them; then it opens. */
+export async function _etNewRecord(type: string, known: Record<string, string> = {}): Promise<void> {
   await ready(type);
   if (_edtDef(type) ?? _builtinEntityDef(type)) {
     // Its form is that of the list on screen.
     if (customType() !== type || openRecord()) await on.goCustomEntity(type);
     return on._customEntityModalOpen();
   }
-  const typed = await _zvAskModal(`New ${wordFor(type, 1)}`, await questions(type), { ok: 'Create' });
+  const typed = await _zvAskModal(`New ${wordFor(type, 1)}`, (await questions(type)).map((question) => ({ ...question, value: known[question.key] })), { ok: 'Create' });
   const given = Object.entries(typed ?? {}).map(([key, value]) => [key, value.trim()] as const).filter(([, value]) => value);
   if (typed && !given.length) showToast({ kind: 'warning', title: `Nothing was typed, so there is no new ${wordFor(type, 1)}` });
   if (!given.length || !isTableName(type)) return;

@@ -1,0 +1,5 @@
+import { on } from '#core/page/handlers.ts';
+
+export async function openNewCompanyModal(): Promise<void> {
+  await on._etNewRecord('company');
+}

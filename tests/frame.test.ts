@@ -1,0 +1,81 @@
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startApp } from './kit/app.ts';
+
+/** What a person looks at all day: the page function that shows it, and what is there once it is drawn. */
+const screens: [name: string, show: string, drawn: string][] = [
+  ['home', "goPanel('summary')", '#dashNext .card'],
+  ['a list', "goPanel('companies')", '#panel-companies :text("Marsvik Seafood")'],
+  ['a record', "_openEntityPage('company', 'company-1')", '#panel-record .card[data-edkey=contacts] .face'],
+  ['settings', "goPanel('config')", '#panel-config [role=tab]'],
+  ['the menu manager', "goPanel('menus')", '#navManager .nm-card'],
+  ['the palette', "_zvExternalSearch('mar')", '#cmdkList .face'],
+  ['a question', "void _zvAskP('Name', '', { hint: 'As people call it' })", 'dialog:modal input'],
+  ['the chat', '_zvChatOpen()', '#zvChatDock #dashInput'],
+];
+
+async function faultsOf(page: Page): Promise<string[]> {
+  return page.evaluate(`axe.run(document, { resultTypes: ['violations'] }).then(({ violations }) => violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) => nodes.map(({ target, failureSummary }) => id + ' ' + target + ' ' + failureSummary)))`);
+}
+
+test('everyone can read and operate the main screens, in Light and in Dark', async () => {
+  await using app = await startApp({ companies: 20, arranged: true });
+  const page = await app.open();
+  await page.locator('#topFind .find').waitFor();
+  await page.evaluate(axe.source);
+  const faults: Record<string, string[]> = {};
+  for (const theme of ['_light', '_dark']) {
+    await page.evaluate(`switchThemePreset('${theme}')`);
+    for (const [name, show, drawn] of screens) {
+      await page.evaluate(`(async () => { await ${show}; })()`);
+      await page.locator(drawn).first().waitFor();
+      const found = await faultsOf(page);
+      if (found.length) faults[`${name} in ${theme}`] = found;
+      await page.evaluate("document.querySelectorAll('dialog:modal').forEach((dialog) => dialog.close()); _zvChatClose()");
+    }
+  }
+  expect(faults).toEqual({});
+});
+
+test('the frame is used by keyboard alone: a record is found, put aside, read beside another page, and the chat asked about it', async () => {
+  await using app = await startApp({ companies: 20, arranged: true });
+  const page = await app.open();
+  const { keyboard } = page;
+  const focused = (): Promise<string> => page.evaluate(`document.activeElement.id || document.activeElement.textContent.trim()`);
+  const tabTo = async (wanted: string, key = 'Tab'): Promise<void> => {
+    for (let presses = 0; (await focused()) !== wanted; presses++) {
+      expect(presses, `${wanted} is reached with ${key}`).toBeLessThan(200);
+      await keyboard.press(key);
+    }
+  };
+  const heading = page.locator('#panel-record').getByText('Ingrid Moreau').first();
+  await page.locator('#topFind .find').waitFor();
+
+  await keyboard.press('Control+k');
+  await page.getByRole('combobox', { name: 'Find anything' }).fill('ingrid mor');
+  await page.locator('#cmdkList .on', { hasText: 'Ingrid Moreau' }).waitFor();
+  await keyboard.press('Enter');
+  await heading.waitFor();
+
+  await tabTo('zvPageMinBtn', 'Shift+Tab');
+  await keyboard.press('Enter');
+  await heading.waitFor({ state: 'hidden' });
+  await tabTo('Ingrid Moreau', 'Shift+Tab');
+  await keyboard.press('Control+ArrowRight');
+  await page.frameLocator('#zvSplitPane_right iframe').getByText('Ingrid Moreau').first().waitFor();
+  await tabTo('✕', 'Shift+Tab');
+  await keyboard.press('Enter');
+  await page.locator('.split-pane').waitFor({ state: 'detached' });
+
+  await keyboard.press('Alt+ArrowRight');
+  await heading.waitFor();
+  await tabTo('zvChatLaunch', 'Shift+Tab');
+  await keyboard.press('Enter');
+  await page.getByText('with Ingrid Moreau open').waitFor();
+  expect(await focused()).toBe('dashInput');
+  await keyboard.press('Escape');
+  expect(await focused()).toBe('zvChatLaunch');
+});
