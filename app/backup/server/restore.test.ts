@@ -2,6 +2,7 @@ import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSyn
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import { clipperKey } from '#capture/shared/capture.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { restoreFile, snapshotList, snapshotNow, type SnapshotFile } from '../shared/routes.ts';
@@ -25,6 +26,7 @@ test('a book moves to another computer with its records, settings and credential
   await old.store.put('company', { id: 'Comp-1', companyName: 'Harlow' });
   await old.saveConfig({ backupDir, gmailAppPassword: 'four secret words' });
   const { name } = await snapshotOf(old);
+  const clipper = await old.api(clipperKey, {});
   await old.close();
 
   const settings = { dataDir: folder() };
@@ -35,11 +37,13 @@ test('a book moves to another computer with its records, settings and credential
   expect(await first.api(restoreFile, { name })).toMatchObject({ ok: true, staged: true, requiresRestart: true, configRestored: true, keyStaged: true });
   expect(first.store.get('company', 'Comp-other')).not.toBeNull();
   await first.saveConfig({ backupDir });
+  await first.api(clipperKey, {});
   await first.close();
 
   const next = await startTestApp(features, settings);
   expect(next.store.getAll('company').map(({ id }) => id)).toEqual(['Comp-1']);
   expect(next.loadConfig()).toMatchObject({ backupDir, gmailAppPassword: 'four secret words' });
+  expect(await next.api(clipperKey, {})).toEqual(clipper);
   expect(existsSync(`${next.store.path}.pre-restore`)).toBe(true);
   await next.close();
 });

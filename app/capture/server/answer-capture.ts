@@ -31,7 +31,10 @@ export const answerCapture: Answered[] = [
     const clip = app.use(stagedClips).take(token);
     return clip ? { ok: true, ...clip } : refuse(200, 'This clip was taken already, or it is too old.');
   }),
-  answer(clipperKey, {}, async (_, { config }) => ({ ok: true, key: await mintedKey(config, 'clipToken', 24) })),
+  answer(clipperKey, {}, async (_, { config }) => {
+    const key = await mintedKey(config, 'clipToken', 24);
+    return key ? { ok: true, key } : refuse(200, 'Start zovira again first: the settings that were restored take their keys along only then.');
+  }),
   answer(stageClip, clipped, async (clip, app) => ({ ok: true, ...(await app.use(stagedClips).stage(clip)) }), {
     anyOrigin: true,
     admits: ({ url }, app) => sameSecret(url.searchParams.get('key') ?? '', app.loadConfig().clipToken ?? ''),

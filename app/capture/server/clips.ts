@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { recordType } from '#core/server/record-type.ts';
+import { newId, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { indexFields, makeCompanyIndex } from '#companies/shared/company-index.ts';
 import { recordClips, type Clip } from '../shared/clip.ts';
 import { _clipsForEntity } from '../shared/clips-for.ts';
@@ -14,8 +15,8 @@ export async function keepClip({ store, now }: App, page: Pick<Clip, 'url' | 'ti
   await store.put('clip', { ...earlier, ...page, id: earlier?.id ?? newId('clip-'), capturedAt: new Date(now()).toISOString(), ...(owner && { companyId: owner }) });
 }
 
-export const answerClips: Answered = answer(recordClips, { type: z.string(), id: z.string() }, ({ type, id }, { store }) => {
-  const record = store.get(tableName(type), id) as AnyRecord | null;
+export const answerClips: Answered = answer(recordClips, { type: recordType, id: z.string() }, ({ type, id }, { store }) => {
+  const record = store.get(type as Table, id) as AnyRecord | null;
   const clips = record ? _clipsForEntity(store.getAll('clip'), type, id, record) : [];
   return { ok: true, clips: clips.toSorted((a, b) => (b.capturedAt ?? '').localeCompare(a.capturedAt ?? '')) };
 });

@@ -4,7 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { _ZV_LI_BRANCH_LBL, linkedInDraft, type Draft } from '../shared/linkedin-message.ts';
 
 function request({ tone, current, branch }: Draft): string {
-  const kind = _ZV_LI_BRANCH_LBL[branch]?.toLowerCase() ?? 'message';
+  const kind = Object.hasOwn(_ZV_LI_BRANCH_LBL, branch) ? _ZV_LI_BRANCH_LBL[branch]!.toLowerCase() : 'message';
   return `Rewrite this LinkedIn ${kind} so that it reads ${tone.toLowerCase()}. Keep what it says, add nothing that is not on file, and stay under 300 characters. Answer with the message alone.\n\n${current}`;
 }
 

@@ -2,7 +2,8 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
-import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { recordType } from '#core/server/record-type.ts';
+import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { columns, customTypes, rows } from '#records/server/door.ts';
 import type { ListCondition, ListRules } from '../shared/list.ts';
 import { _evalListRules, _recLite } from '../shared/list-rules.ts';
@@ -40,8 +41,7 @@ async function linkNew({ store }: App, listId: string, ids: readonly string[]): 
   return missing.length;
 }
 
-const type: z.ZodType<TableName> = z.custom<TableName>((given) => typeof given === 'string' && isTableName(given), 'a list is named by its type and its id');
-const place = { listId: z.string(), listType: type };
+const place = { listId: z.string(), listType: recordType };
 const condition: z.ZodType<ListCondition> = z.object({ field: z.string().optional(), op: z.string().optional(), value: z.unknown().optional() });
 const text = z.string().optional();
 const rules: z.ZodType<ListRules> = z.object({ entityType: text, match: text, autoGrow: z.boolean().optional(), conditions: z.array(condition).optional() });

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { rebuildSpotlight, type Stubs, writeToContacts } from '../../shared/mac.ts';
-import { recordType } from '../record-type.ts';
+import { recordType } from '#core/server/record-type.ts';
 import { writeCards } from './contacts-app.ts';
 import { stubRoot, writeStubs } from './spotlight.ts';
 

@@ -66,6 +66,14 @@ test('a run writes reports that can be read, and settles the mails of those who 
   expect((await app.request('/api/report?path=../zovira.config.json')).status).toBe(404);
 });
 
+test('a worker that can’t be started stands in the way of no later one', async () => {
+  const { run } = await openSite(() => '');
+  const program = process.execPath;
+  process.execPath = '/gone';
+  expect(await run('sync').finally(() => (process.execPath = program))).toEqual([expect.stringContaining('could not be started')]);
+  expect((await run('sync')).join()).not.toContain('could not be started');
+});
+
 test('one run at a time, until it is stopped', async () => {
   const { app, events } = await openSite(() => undefined);
   expect(await app.api(startWorker, { mode: 'audit' })).toEqual({ ok: true });

@@ -34,6 +34,8 @@ export function makeRuns(app: App): Runs {
       if (output) createInterface({ input: output }).on('line', (line) => tell(line, output === child.stderr));
     }
     child.on('message', (said: HostCall | RunCounts) => ('name' in said ? void serve(child, said) : app.broadcast({ type: 'run', state: 'going', ...said })));
+    // Unheard, it would leave the run as one that goes on for ever.
+    child.on('error', ({ message }) => tell(`The worker could not be started: ${message}`, true));
     child.on('close', (code, signal) => {
       if (worker === child) worker = undefined;
       app.broadcast({ type: 'run', state: 'ended', ...(code && !signal && { error: `The worker stopped with code ${code}. Its last lines say why.` }) });

@@ -12,7 +12,7 @@ import { isProtected } from '#records/shared/columns.ts';
 import { importDefinition } from '../../shared/import-definition.ts';
 import { readTable, saveUpload, type Upload, type Uploaded } from '../../shared/upload.ts';
 import { importLog, importProgress, type Row } from '../door.ts';
-import { recordType } from '../record-type.ts';
+import { recordType } from '#core/server/record-type.ts';
 import { takeRows } from './take-rows.ts';
 
 const largestFile = 200 * 1024 * 1024;
@@ -30,6 +30,9 @@ export const answerUpload: Answered[] = [
     importStart(upload.total);
     try {
       return await save(app, upload, await readRows(req, upload.type));
+    } catch (error) {
+      if (error instanceof SyntaxError) return refuse(400, 'Each line must hold one record as JSON.');
+      throw error;
     } finally {
       importEnd();
     }
@@ -61,7 +64,7 @@ async function readRows(req: IncomingMessage, type: string): Promise<Row[]> {
 
 /** A row brings no id and nothing else that the app itself keeps; a company without a name is called after its site. */
 function readRow(line: string, type: string): Row {
-  const fields = Object.entries(JSON.parse(line || '{}') as object).filter(([field, value]) => typeof value === 'string' && value.trim() && !isProtected(field));
+  const fields = Object.entries(Object(JSON.parse(line || '{}'))).filter(([field, value]) => typeof value === 'string' && value.trim() && !isProtected(field));
   // SQLite's text functions stop at a null character.
   const row = Object.fromEntries(fields.map(([field, value]) => [field, String(value).replaceAll('\0', '')]));
   const { companyUrl = '', companyName = type === 'company' && companyUrl && _domainBrand(companyUrl).brand } = row;
