@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AuditChange, AuditRow } from '#core/shared/audit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { pause } from '../pause.ts';
+import { behindTheScenes, pause } from '../pause.ts';
 import type { Write } from '../store.ts';
 import type { Database } from './database.ts';
 
@@ -111,7 +111,7 @@ export function makePrune(db: Database, pruned: () => void): Prune {
       const now = Date.now();
       if (now - scheduledAt <= pruneEveryMs) return;
       scheduledAt = now;
-      timer = setTimeout(() => void prune().catch(() => {}), pruneAfterMs).unref();
+      timer = setTimeout(() => void behindTheScenes(prune).catch(() => {}), pruneAfterMs).unref();
     },
     stop: () => clearTimeout(timer),
   };

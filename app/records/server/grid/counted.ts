@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { measures } from '#analysis/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { behindTheScenes, eachInSteps } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { columns } from '../door.ts';
@@ -76,7 +76,7 @@ export function makeCountedFields(app: App): CountedFields {
       app.log(`[counts] ${type}: ${error.message}`);
       return kept.get(type) ?? nothing;
     };
-    const next = wait(Math.max(0, nextAt - performance.now()), undefined, { ref: false }).then(() => count(type));
+    const next = wait(Math.max(0, nextAt - performance.now()), undefined, { ref: false }).then(() => behindTheScenes(() => count(type)));
     running.set(type, next.catch(failed).finally(() => running.delete(type)));
   }
 
