@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { isBuiltIn } from '#records/shared/built-in-types.ts';
 import type { CardDesign } from '#records/shared/card-design.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
 
@@ -37,6 +38,13 @@ export function loadCoreDesigns(): Promise<void> {
 export function _zvCoreCardSaved(type: string, design?: CardDesign | null): void {
   const { [type]: _, ...others } = on._zvCoreCardL ?? {};
   on._zvCoreCardL = design ? { ...others, [type]: design } : others;
+}
+
+/** Notes what was stored for a type, before anything is drawn: else the card shows its old self for a moment. */
+export function noteDesign(type: string, design: CardDesign | null): void {
+  if (isBuiltIn(type)) return _zvCoreCardSaved(type, design);
+  const known = on._edtDefByType[type];
+  if (known) on._edtDefByType[type] = { ...known, cardLayout: design ?? undefined };
 }
 
 /** How the head and the details card of a type's records are arranged, when somebody did that. */

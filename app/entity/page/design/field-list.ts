@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { _recKey } from '#records/shared/cell-value.ts';
 import { singularLabel } from '#records/shared/type-label.ts';
+import { designOf } from '../band/design.ts';
 import { placedBy } from '../core/core-design.ts';
 import { definitionOf } from '../details/field-keys.ts';
 import { groupsOf } from '../details/view.ts';
@@ -15,7 +16,8 @@ export function designingOf(type: string): Designing {
     return { type, label, core: true, fields, fieldTypes, L: structuredClone(cardLayout ?? starterLayout) };
   }
   const definition = definitionOf(type);
-  const { fieldTypes = {}, cardLayout } = definition ?? {};
+  const { fieldTypes = {} } = definition ?? {};
+  const cardLayout = designOf(type);
   const page = on._entityDetailState;
   const { main, more } = groupsOf(type, page?.type === type ? page.record : { id: '' });
   const names = Object.fromEntries([...main, ...more].map((key) => [key, true]));

@@ -3,15 +3,14 @@ import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import type { CardDesign } from '#records/shared/card-design.ts';
 import { saveCardDesign } from '#records/shared/type-routes.ts';
+import { noteDesign } from '../band/design.ts';
 import type { Designing } from './state.ts';
 
 /** Stores an arrangement, or that there is none, and shows the open record so. The designer stays open where that fails. */
-async function store({ type, core }: Designing, cardLayout: CardDesign | null, title: string, msg: string): Promise<void> {
+async function store({ type }: Designing, cardLayout: CardDesign | null, title: string, msg: string): Promise<void> {
   const answer = await ask(saveCardDesign, { type, cardLayout });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not save', msg: answer.error });
-  const known = on._edtDefByType[type];
-  if (core) on._zvCoreCardSaved(type, answer.cardLayout);
-  else if (known) on._edtDefByType[type] = { ...known, cardLayout: answer.cardLayout ?? undefined };
+  noteDesign(type, answer.cardLayout);
   on.showToast({ kind: 'success', title, msg });
   on._clClose();
   await on._entityDetailRefresh();

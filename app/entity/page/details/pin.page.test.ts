@@ -52,3 +52,10 @@ test('only the record’s own card can be changed, and none while cards are desi
   expect(here()).toBe(null);
   on._clS = null;
 });
+
+test('a lead has no definition of its own, and its fields go up all the same', async () => {
+  served.answers['/api/entity-types/lead/card-layout'] = ({ cardLayout }: { cardLayout: CardDesign }) => ({ ok: true, cardLayout });
+  for (const key of ['email', 'phone']) await on._detPin('lead', key);
+  await on._detUnpin('lead', 'email');
+  expect(on._zvCoreCardL?.['lead']?.hero).toEqual(['phone']);
+});

@@ -1,9 +1,13 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { isBuiltIn } from '#records/shared/built-in-types.ts';
 import type { CardDesign } from '#records/shared/card-design.ts';
 import type { TypeDefinition } from '#records/shared/type-definition.ts';
 import { saveCardDesign, typeList } from '#records/shared/type-routes.ts';
+import { noteDesign } from '../band/design.ts';
+import { isCoreType } from '../core/core-types.ts';
 import { isKey, mostStats } from '../design/edits.ts';
+import { designingOf } from '../design/field-list.ts';
 import { _clThemeBuild } from '../design/themes.ts';
 import { _edtHumanize } from '../fields/humanize.ts';
 
@@ -15,16 +19,22 @@ function tell(title: string, msg = '', kind: 'info' | 'error' = 'info'): void {
 async function readType(type: string): Promise<TypeDefinition | undefined> {
   const answer = await ask(typeList, {});
   if (!answer.ok) throw new Error(answer.error);
-  return Object.hasOwn(answer.types, type) ? answer.types[type] : undefined;
+  return Object.hasOwn(answer.types, type) ? answer.types[type] : builtInType(type);
+}
+
+/** Leads and products have the same card as own types, but no definition that is stored. */
+function builtInType(type: string): TypeDefinition | undefined {
+  if (!isBuiltIn(type) || isCoreType(type)) return undefined;
+  const { fields, fieldTypes } = designingOf(type);
+  const cardLayout = on._zvCoreCardL?.[type];
+  return { type, fields, fieldTypes, ...(cardLayout && { cardLayout }) };
 }
 
 /** Stores how the cards of a type are arranged, shows the open record so and says it. Fails with a sentence. */
 export async function _detLayoutSave(type: string, layout: CardDesign, title = 'Card updated', msg = ''): Promise<void> {
   const answer = await ask(saveCardDesign, { type, cardLayout: layout });
   if (!answer.ok) throw new Error(answer.error || 'could not save the layout');
-  const known = on._edtDefByType[type];
-  // Before anything is drawn, else the card shows its old self for a moment.
-  if (known) on._edtDefByType[type] = { ...known, cardLayout: answer.cardLayout ?? layout };
+  noteDesign(type, answer.cardLayout ?? layout);
   on.showToast({ kind: 'success', title, ...(msg && { msg }) });
   await on._entityDetailRefresh();
 }
