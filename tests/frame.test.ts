@@ -38,6 +38,7 @@ test('everyone can read and operate the main screens, in Light and in Dark', asy
     }
   }
   expect(faults).toEqual({});
+  expect(await page.evaluate('_introAudit()'), 'pages of the menus that the help and the chat know only by their key').toEqual([]);
 });
 
 test('the frame is used by keyboard alone: a record is found, put aside, read beside another page, and the chat asked about it', async () => {

@@ -33,6 +33,7 @@ export function _zvFooterEcho(kind: NoticeKind, text: string, holdMs = 3500): vo
 export function _zvFooterPin(text: string, colour = 'var(--accent)'): void {
   clearTimeout(echoTimer);
   clearTimeout(pinTimer);
+  dim('done', 'error');
   writeLine(text.slice(0, 90), colour);
   pulse('running');
 }

@@ -11,6 +11,8 @@ export interface ShareItem {
 
 /** What the lists call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
+  /** What each page is for, by its key. */
+  _INTRO_COPY: Record<string, { t: string; b: string; p: string[] }>;
   /** Shows a hint under an element, once in a lifetime. */
   _hintOnce(key: string, under: Element): void;
   _openEntityPage(type: string, id: string, record?: AnyRecord): unknown;

@@ -39,6 +39,46 @@ export const _INTRO_COPY: Record<string, Intro> = {
     b: 'Decides which pages stand on which bar.',
     p: ['Drag an entry to another bar.', 'Right-click an entry on a bar to hide it.'],
   },
+  brief: {
+    t: 'Morning brief',
+    b: 'What the day asks of you: tasks that are due, deals that close or wait, and leads that fit.',
+    p: ['Tick a task when it is done.', 'A line opens the deal or the person that it is about.'],
+  },
+  upload: {
+    t: 'Import',
+    b: 'Brings companies, people and other records in from a spreadsheet or a CSV file.',
+    p: ['Drop the file on the sheet.', 'Check which column goes to which field before you upload.', 'Who is on file already only gets what was missing.'],
+  },
+  run: {
+    t: 'Run',
+    b: 'Work on many records at once, such as reading their websites, with a log of what happened.',
+    p: ['You can go on working while it runs.', 'The log stays until the next run.'],
+  },
+  duplicates: {
+    t: 'Duplicates',
+    b: 'Records that look like the same one, side by side.',
+    p: ['Merge two, and what belonged to either stays.'],
+  },
+  'entity-types': {
+    t: 'Entity types',
+    b: 'The kinds of records that you keep, with the fields of each.',
+    p: ['Start from a preset and change it.', 'A new type gets a page of its own in the menus.'],
+  },
+  privacy: {
+    t: 'Privacy',
+    b: 'Everything that left this computer: when, where to and why.',
+    p: ['Your records are kept here, and nowhere else unless you share them.'],
+  },
+  look: {
+    t: 'Your own theme',
+    b: 'The colours, letters and corners of the app, as you like them.',
+    p: ['Apply keeps your changes as a theme of your own.', 'Light and Dark themselves never change.'],
+  },
+  config: {
+    t: 'Settings',
+    b: 'Your name, your mail accounts, the look, the safety of your data, and all else that can be set.',
+    p: ['The palette finds each setting by its name.'],
+  },
 };
 
 /** One-time hints, by key. */

@@ -5,6 +5,7 @@ import { panelOf } from '#core/page/panels.ts';
 import type { NavItem } from '#nav/shared/nav-item.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { syncTypePanels } from '../lists/panels.ts';
+import { neighbours } from '../neighbours.ts';
 import { _edtDef, listLabel } from '../types.ts';
 
 const idOf = (type: string): string => `custom:${type}`;
@@ -23,6 +24,13 @@ function dropEntries(): boolean {
   return gone.length > 0;
 }
 
+/** The help of a type's page calls it what its definition calls it, and says what its maker wrote of it. */
+function introduce(type: string, label: string): void {
+  const copy = neighbours._INTRO_COPY;
+  const { b = '', p = [] } = copy?.[idOf(type)] ?? {};
+  if (copy) copy[idOf(type)] = { t: label, b: _edtDef(type)?.description || b, p };
+}
+
 /** Calls a type what its definition calls it now, wherever the user gave it no name of their own. */
 function rename(type: string): boolean {
   const page = panelOf(idOf(type));
@@ -30,6 +38,7 @@ function rename(type: string): boolean {
   const now = { label: listLabel(type), icon: _navIconKey({ id: '', icon: _edtDef(type)?.icon }) };
   const before = page.label;
   Object.assign(page, now);
+  introduce(type, now.label);
   const entry = on._navItems.find(({ id, label }) => id === page.key && (!label || label === before));
   if (!entry || (entry.label === now.label && entry.icon === now.icon)) return false;
   Object.assign(entry, now);
