@@ -58,7 +58,8 @@ export async function startApp({ companies, arranged, ...settings }: AppPlan = {
     async [Symbol.asyncDispose]() {
       await (await browser)?.close();
       await app.server.stop();
-      rmSync(dataDir, { recursive: true, force: true });
+      // A book that was handed in is its owner's.
+      if (!settings.dataDir) rmSync(dataDir, { recursive: true, force: true });
     },
   };
   if (arranged) await arrangement.promise;

@@ -1,7 +1,6 @@
 import { expose, type Handlers, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
 import { _cmdkRank } from '#nav/shared/rank.ts';
 import { pluralLabel, singularLabel } from '#records/shared/type-label.ts';
 
@@ -49,23 +48,39 @@ export function _zvPaletteOrder(rows: Row[], term: string): Row[] {
   return [...[...strong, ...weak].map(({ row }) => row), ...rows.filter(({ kind }) => kind === 'ai')];
 }
 
-type Known = AnyRecord & { name?: string; title?: string; email?: string; company?: string };
+/** What is read of a record of any type. */
+type Known = { id: string } & { [Field in 'name' | 'title' | 'email' | 'company' | 'updatedAt' | 'createdAt' | 'date']?: unknown };
 
-const changedAt = (record: Known): string => String(record.updatedAt || record.createdAt || record['date'] || '');
+const changedAt = ({ updatedAt, createdAt, date }: Known): string => String(updatedAt || createdAt || date || '');
+const nameOf = ({ name, title, email }: Known): string => String(name || title || email || '');
 
-function newest(records: Iterable<Known>, isNew: (record: Known) => boolean, count: number): Known[] {
-  const top: Known[] = [];
-  for (const record of records) {
-    const last = top[count - 1];
-    if ((last && changedAt(record) <= changedAt(last)) || !isNew(record)) continue;
-    const at = top.findIndex((other) => changedAt(other) < changedAt(record));
-    top.splice(at < 0 ? top.length : at, 0, record);
-    if (top.length > count) top.pop();
-  }
-  return top;
+/** Works something out of a list once: the palette holds the same lists while nothing in them changes. */
+function once<List extends readonly unknown[], Value>(work: (list: List) => Value): (list: List) => Value {
+  const known = new WeakMap<List, Value>();
+  return (list) => {
+    const found = known.get(list) ?? work(list);
+    known.set(list, found);
+    return found;
+  };
 }
 
-const nameOf = ({ name, title, email }: Known): string => name || title || email || '';
+/** The records that changed last, more than are listed: some may stand in the list already. */
+const newest = once((records: readonly Known[]) => {
+  const top: { record: Known; when: string }[] = [];
+  for (const record of records) {
+    const when = changedAt(record);
+    const last = top[4 * mostOfType - 1];
+    if ((last && when <= last.when) || !nameOf(record)) continue;
+    const at = top.findIndex((other) => other.when < when);
+    top.splice(at < 0 ? top.length : at, 0, { record, when });
+    if (last) top.pop();
+  }
+  return top.map(({ record }) => record);
+});
+const byType = once((custom: Handlers['_cmdkCache']['custom']) =>
+  [...Map.groupBy(custom, ({ type }) => type)].map(([type, some]) => ({ type, records: some.map(({ rec }): Known => rec) })),
+);
+
 /** The row of a record stays the same one while the list is drawn anew, and so does a choice that was made. */
 const made = new WeakMap<Known, Row>();
 
@@ -88,15 +103,17 @@ export function _zvPaletteTypeRows(term: string, have: Row[]): Row[] {
   const wanted = term.trim().toLowerCase();
   if (wanted.length < shortestTypeName) return [];
   const { opps, leads, custom } = on._cmdkCache;
-  const own = [...new Set(custom.map(({ type }) => type))].map((type) => [type, () => custom.flatMap((one) => (one.type === type ? [one.rec] : []))] as const);
-  const lists: (readonly [type: string, records: () => Iterable<unknown>])[] = [['opportunity', () => opps], ['lead', () => leads], ...own];
+  const lists: { type: string; records: readonly Known[] }[] = [{ type: 'opportunity', records: opps }, { type: 'lead', records: leads }, ...byType(custom)];
   const keyOf = (type: string, name: string): string => `${type}:${name.toLowerCase()}`;
   const known = new Set(have.map(({ kind, label }) => keyOf(kind, plain(label))));
   const rows: Row[] = [];
-  for (const [type, records] of lists) {
+  for (const { type, records } of lists) {
     if (rows.length >= mostOfType || !names(type, wanted)) continue;
-    const isNew = (record: Known): boolean => nameOf(record) !== '' && !known.has(keyOf(type, nameOf(record)));
-    for (const record of newest(records() as Iterable<Known>, isNew, mostOfType - rows.length)) rows.push(rowOf(type, record));
+    for (const record of newest(records)) {
+      const key = keyOf(type, nameOf(record));
+      if (!known.has(key) && rows.length < mostOfType) rows.push(rowOf(type, record));
+      known.add(key);
+    }
   }
   return rows;
 }
