@@ -31,6 +31,12 @@ test('a contact finds its company by any id that it had, and by name', () => {
   expect(found.map((contact) => _ctCompanyId({ id: 'Cont-1', ...contact }))).toEqual(['Comp-1', 'Comp-1', 'Comp-2', 'Comp-1', null, null]);
 });
 
+test('a company stands below another also when it names it by an older id', async () => {
+  await put('company', { id: 'Comp-3', companyName: 'Harlow West', parentCompanyId: 'Card-old' });
+  const { isDescendant } = app.use(companies);
+  expect([isDescendant('Comp-3', 'Comp-1'), isDescendant('Comp-1', 'Comp-3'), isDescendant('Comp-1', 'Comp-1')]).toEqual([true, false, true]);
+});
+
 test('what hangs off a company is counted once for many questions, machines aside', async () => {
   await put('contact', { id: 'Cont-1', email: 'i@harlow.com', companyId: 'Comp-1' });
   await put('contact', { id: 'Cont-2', email: 'no-reply@harlow.com', companyId: 'Comp-1' });

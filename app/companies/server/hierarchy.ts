@@ -15,8 +15,10 @@ export function makeHierarchy({ store }: App): Hierarchy {
   const isDescendant: Hierarchy['isDescendant'] = (maybeChildId, ancestorId) => {
     let id: string | undefined = maybeChildId;
     for (let level = 0; id && level < mostLevels; level += 1) {
-      if (id === ancestorId) return true;
-      id = _hierFind(id)?.parentCompanyId;
+      const company = _hierFind(id);
+      // A parent may be named by an id that it had before.
+      if (id === ancestorId || company?.id === ancestorId) return true;
+      id = company?.parentCompanyId;
     }
     return false;
   };

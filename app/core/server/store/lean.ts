@@ -3,6 +3,8 @@ import type { View } from './kept.ts';
 import { parseRecord } from './tables.ts';
 import { copyOf } from './views.ts';
 
+/** Of every copy that is made of heavy records, a few fields of them too: the whole text is read for it. */
+export const patience = 4;
 const separator = '\u001f';
 const storedOrder: unique symbol = Symbol('the names of all fields, heavy ones too');
 const rowId = Symbol('the id of the stored row');
@@ -43,7 +45,7 @@ export function leanView(heavy: readonly string[], load: (id: string) => AnyReco
     key: 'lean',
     columns: `json_remove(data, ${heavy.map((field) => `'$.${field}'`).join(', ')}), (SELECT group_concat(key, char(31)) FROM json_each(data))`,
     where: `json_valid(data) AND json_type(data) = 'object'`,
-    patience: 4,
+    patience,
     turn(id, [data, names]) {
       const light: LeanRecord | null = parseRecord(id, data as string);
       const order = orderOf(names as string);

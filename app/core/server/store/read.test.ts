@@ -138,12 +138,13 @@ test('copies that are dear to build lie idle longer', async () => {
   for (const table of [deal, mail]) {
     await store.put(table, { id: 'a' });
     store.getAll(table);
+    store.findLite(table, ['name']);
   }
   const dropped = [2000, 2000].map((ms) => {
     vi.advanceTimersByTime(ms);
     return store.dropKept(1000);
   });
-  expect(dropped).toEqual([1, 1]);
+  expect(dropped).toEqual([2, 2]);
 });
 
 test('heavy fields stay on disk until somebody looks', async () => {

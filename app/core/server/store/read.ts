@@ -3,7 +3,7 @@ import { eachInSteps } from '../pause.ts';
 import type { Cells, Lite } from '../store.ts';
 import type { Database } from './database.ts';
 import type { KeptReads, View } from './kept.ts';
-import { leanView } from './lean.ts';
+import { leanView, patience } from './lean.ts';
 import { sendable, type FieldsOfTables, type Tables } from './tables.ts';
 import { cells, projection, whole } from './views.ts';
 
@@ -34,6 +34,7 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
   const get = (type: string, id: string): AnyRecord | null => tables.find(type)?.get(String(id)) ?? null;
   const lean = new Map(Object.entries(heavy).map(([type, fields]) => [type, leanView(fields, (id) => get(type, id))]));
   const viewOf = (type: string): View<AnyRecord> => lean.get(type) ?? whole;
+  const liteOf = (type: string, fields: readonly string[]): View<Lite> => (lean.has(type) ? { ...projection(fields), patience } : projection(fields));
   const counts = new Map<string, { version: number; count: number }>();
 
   async function find(type: string, query: object = {}): Promise<AnyRecord[]> {
@@ -57,12 +58,12 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
     getAll: (type) => (tables.find(type) ? kept.now(type, viewOf(type)).map(viewOf(type).copy) : []),
     find,
     findLite(type, fields) {
-      const view = projection(fields);
+      const view = liteOf(type, fields);
       return tables.find(type) ? kept.now(type, view).map(view.copy) : [];
     },
     findLiteIds: (type, fields, ids) => (tables.find(type) ? kept.some(type, projection(fields), ids) : []),
-    findLiteSoon: async (type, fields) => (tables.find(type) ? kept.soon(type, projection(fields)) : []),
-    findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, projection(fields))).length : 0),
+    findLiteSoon: async (type, fields) => (tables.find(type) ? kept.soon(type, liteOf(type, fields)) : []),
+    findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, liteOf(type, fields))).length : 0),
     cellTexts: async (type, fields) => (tables.find(type) ? kept.soon(type, cells(fields)) : []),
     findLeanIds: (type, ids) => (tables.find(type) ? kept.some(type, viewOf(type), ids).map(viewOf(type).copy) : []),
     text: keepTexts(tables),
