@@ -66,7 +66,7 @@ export function referencesOf({ fieldTypes = {} }: TypeDefinition): { field: stri
 export function _rptDateFields(definition: TypeDefinition | undefined, fields: readonly string[]): string[] {
   const stamps = ['createdAt', 'updatedAt'];
   const declared = Object.entries(definition?.fieldTypes ?? {}).filter(([, kind]) => kind === 'date').map(([field]) => field);
-  const named = fields.filter((field) => !stamps.includes(field) && (/date$/i.test(field) || /(At|_at|AT)$/.test(field)));
+  const named = fields.filter((field) => !stamps.includes(field) && (/date$/i.test(field) || /(At|AT|[^A-Za-z]at)$/.test(field)));
   return [...new Set([...declared, ...named, ...stamps.filter((field) => fields.includes(field))])];
 }
 

@@ -41,7 +41,8 @@ export async function holdPort(listen: () => Promise<unknown>, { port, log, scri
       await listen();
       return;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+      const { code, message } = error as NodeJS.ErrnoException;
+      if (code !== 'EADDRINUSE') throw ending(`Server error: ${message}`, 1);
     }
     if ((await answers(port, probeMs)) || (await _whoHoldsPort(port, whoMs))) {
       _yieldOrWait(port, waits, log);

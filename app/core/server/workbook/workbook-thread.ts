@@ -1,4 +1,12 @@
+import { readFile } from 'node:fs/promises';
+import { _parseCsvBuffer } from '../csv.ts';
 import { answerThread } from '../thread.ts';
 import { readSheets } from './read-sheets.ts';
+import type { Sheet } from './workbook.ts';
 
-await answerThread(readSheets);
+async function readText(path: string): Promise<Sheet[]> {
+  const { headers, rows } = _parseCsvBuffer(await readFile(path), Infinity);
+  return [{ name: 'Sheet1', rows: [headers, ...rows] }];
+}
+
+await answerThread((path: string) => (/\.csv$/i.test(path) ? readText(path) : readSheets(path)));

@@ -6,7 +6,7 @@ export interface Sheet {
   rows: string[][];
 }
 
-/** The sheets of an Excel workbook (.xlsx, .xlsm), read in a thread of its own. Throws for any other file. */
+/** The sheets of an Excel workbook (.xlsx, .xlsm), or the one of a .csv file, read in a thread of its own. Throws for any other file. */
 export function readWorkbook(path: string): Promise<Sheet[]> {
   return inThread<string, Sheet[]>(new URL('./workbook-thread.ts', import.meta.url), path);
 }

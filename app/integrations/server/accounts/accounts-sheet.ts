@@ -1,9 +1,7 @@
-import { readFile } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { App } from '#core/server/app.ts';
-import { _parseCsvBuffer } from '#core/server/csv.ts';
 import { insideFolder } from '#core/server/inside-folder.ts';
-import { readWorkbook, type Sheet } from '#core/server/workbook/workbook.ts';
+import { readWorkbook } from '#core/server/workbook/workbook.ts';
 import { _ACC_SYN } from '../../shared/column-names.ts';
 
 /** Where a document's file is. */
@@ -29,16 +27,10 @@ function isHeader(row: readonly string[]): boolean {
   return cells.length >= 2 && words >= Math.ceil(cells.length / 2) && cells.some(namesAccount);
 }
 
-async function readSheets(path: string): Promise<Sheet[]> {
-  if (!/\.csv$/i.test(path)) return readWorkbook(path);
-  const { headers, rows } = _parseCsvBuffer(await readFile(path));
-  return [{ name: 'Sheet1', rows: [headers, ...rows] }];
-}
-
 export async function _accountsSheetRead({ loadConfig, dataDir }: App, { absPath = '', relPath = '' }: DocumentFile, sheetIdx?: string | number): Promise<AccountsSheet> {
   const path = isAbsolute(absPath) ? absPath : await insideFolder(loadConfig().scriptDir || dataDir, relPath);
   if (!path) throw new Error('The file of this document is gone.');
-  const all = await readSheets(path);
+  const all = await readWorkbook(path);
   const sheet = Math.min(Math.max(Number.parseInt(String(sheetIdx ?? 0), 10) || 0, 0), Math.max(0, all.length - 1));
   const place = { sheets: all.map(({ name }) => name), sheet };
   const grid = all[sheet]?.rows ?? [];

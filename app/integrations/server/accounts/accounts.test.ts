@@ -65,6 +65,8 @@ test('a sheet among the documents is read from its heading on, and brings accoun
   expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Harlow GmbH', companyCity: 'Wells', companyUrl: 'harlow.example', x_dockDoors: '6' });
   expect(await app.api(accountsImport, { id, mapping, createNew: true, updateExisting: true })).toMatchObject({ created: 0, updated: 0 });
 
+  writeFileSync(absPath, `Company,City\n${Array.from({ length: 6000 }, (_, at) => `Firm ${at},Bath\n`).join('')}`);
+  expect(await app.api(accountsPreview, { id })).toMatchObject({ counts: { new: 6000 } });
   writeFileSync(absPath, 'Colour,Size\nred,4\n');
   expect(await app.api(accountsPreview, { id })).toMatchObject({ ok: false, error: 'No header row names a company or website column, so this does not read as an account list.' });
   await app.store.put(tableName('document'), { id, relPath: '../../etc/passwd' });
