@@ -77,7 +77,7 @@ function value({ kind, text, title, color, sub, subColor }: Stat): Html {
 /** One stat under its label; empty for a value that can't be one. `end` stands at its right. */
 function statCell({ key, label, type, accent, dense }: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
   const stat = _rcStatFmt(key, /(phone|mobile)$/i.test(key) ? fmtPhoneUS(found) : found, type);
-  const own = { 'data-rc-stat': '1', 'data-fk': key, class: [accent && 'tinted', dense && 'tight'].filter(Boolean).join(' ') || undefined, style: accent && `--tint:${accent}` };
+  const own = { 'data-rc-stat': '1', 'data-fk': key, class: [accent && 'own-accent', dense && 'small-stat'].filter(Boolean).join(' ') || undefined, style: accent && `--tint:${accent}` };
   return stat ? html`<div${attributes(own)}><dt data-flabel="1">${label ?? labelOf(key)}${end}</dt>${value(stat)}</div>` : '';
 }
 
