@@ -26,9 +26,14 @@ test('whoever and whatever was written is found from any page, by keyboard alone
     }, { timeout: 20_000 })
     .toBe(true);
 
-  await find.fill('menu manager');
+  await find.fill('dana castell');
+  await expect.poll(() => rows.first().textContent()).toContain('Dana Castell');
   await page.keyboard.press('Enter');
-  await page.getByRole('heading', { name: 'Menu manager' }).waitFor();
+  await page.getByRole('heading', { name: 'Dana Castell' }).waitFor();
+
+  await (await openPalette(page)).fill('new company');
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog', { name: 'New company' }).waitFor();
 });
 
 test('a menu that was changed is the same after a restart', async () => {

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from './kit/app.ts';
+import { button, openFromList } from './kit/go.ts';
 
 const columns = Array.from({ length: 18 }, (_, at) => `Trait ${at + 1}`);
 const lines = Array.from({ length: 120 }, (_, at) => [`"Marsvik ${at}, the ""old"" one"`, 9_000_000 + at, ...columns.map((column) => `${column} of ${at}`)].join(','));
@@ -39,4 +40,38 @@ test('a spreadsheet becomes a record type with its records, and changes nothing 
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Open the list' }).click();
   await page.getByRole('heading', { name: 'Ships' }).waitFor();
+});
+
+const file = (name: string, lines: string[]): { name: string; mimeType: string; buffer: Buffer } => ({ name, mimeType: 'text/csv', buffer: Buffer.from(lines.join('\n')) });
+const people = file('people.csv', [
+  'Full name,Work email,Position,Organisation',
+  'Dana Castell,dana@marsvik.example,Purchasing,Marsvik Seafood',
+  '"Ødegård, Kari",kari@nordvik.example,CEO,Nordvik Fisheries',
+  'Pete Weiss,pete(at)marsvik,Driver,Marsvik Seafood',
+]);
+const accounts = file('accounts.csv', ['Account name;Web site;Town;Staff', 'Marsvik Seafood;marsvik.example;Astoria;240', 'Nordvik Fisheries;nordvik.example;Bergen;85', ';;Oslo;']);
+
+test('a list of people and one of companies come in one after the other, with what is wrong in them, and stand on one account’s page', async () => {
+  await using app = await startApp();
+  const page = await app.open();
+  await button(page, 'Import a spreadsheet').click();
+  await page.setInputFiles('#uploadFileInput', people);
+  await button(page, 'Bring in contacts').click();
+  await page.getByText('Row 4: “pete(at)marsvik” is no e-mail address').waitFor();
+  expect(await save(page)).toContain('3 new');
+  await button(page, 'Open the list').click();
+  for (const text of ['Kari', 'Ødegård']) await page.getByRole('grid', { name: 'Contacts' }).getByText(text, { exact: true }).waitFor();
+
+  await button(page, 'Import').click();
+  await page.setInputFiles('#uploadFileInput', accounts);
+  await button(page, 'Bring in companies').click();
+  await page.getByText('Row 4: Company is empty').waitFor();
+  await page.getByLabel('Destination of Town').selectOption('(ignore)');
+  expect(await save(page)).toContain('2 new');
+  await openFromList(page, 'Companies', 'Marsvik Seafood');
+  const card = page.locator('.card[data-edkey=contacts]');
+  for (const name of ['Dana Castell', 'Pete Weiss']) await card.getByText(name).waitFor();
+  await card.getByText('Dana Castell').click();
+  await page.getByRole('heading', { name: 'Dana Castell' }).waitFor();
+  expect(await page.getByText('Link to Marsvik Seafood').count()).toBe(0);
 });

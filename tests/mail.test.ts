@@ -6,8 +6,22 @@ import { trustedCertificate } from '#mail/server/testing/certificate.ts';
 import { startMailbox } from '#mail/server/testing/mailbox.ts';
 import { startSmtp } from '#mail/server/testing/smtp.ts';
 import { startApp } from './kit/app.ts';
+import { button } from './kit/go.ts';
 
-test('a person connects a mailbox and sends a first message', async () => {
+const mail = [
+  'From: Dana Castell <dana@marsvik.example>',
+  'To: me@quill.example',
+  'Subject: Drawings for the cold room',
+  'Message-ID: <drawings@marsvik.example>',
+  `Date: ${new Date().toUTCString()}`,
+  'MIME-Version: 1.0',
+  'Content-Type: multipart/mixed; boundary=part',
+  '\r\n--part\r\nContent-Type: text/plain\r\n\r\nThe drawings are attached.',
+  '--part\r\nContent-Type: text/plain\r\nContent-Disposition: attachment; filename=room-2.txt\r\n\r\nFour probes',
+  '--part--\r\n',
+].join('\r\n');
+
+test('a person connects a mailbox and sends a first message; mail that comes stands on the company’s page, with its file', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'zovira-certificate-'));
   const certificate = join(folder, 'cert.pem');
   writeFileSync(certificate, trustedCertificate().cert);
@@ -40,6 +54,18 @@ test('a person connects a mailbox and sends a first message', async () => {
   await press('Send a test message');
   await expect.poll(() => says.textContent()).toBe('✓ Test sent via smtp');
   expect(smtp.deliveries).toMatchObject([{ from: 'me@quill.example', to: ['me@quill.example'] }]);
+
+  await button(page, 'Companies').click();
+  await button(page, 'New company').click();
+  await page.getByRole('textbox', { name: 'Company', exact: true }).fill('Marsvik Seafood');
+  await page.getByRole('textbox', { name: 'Website', exact: true }).fill('marsvik.example');
+  await page.keyboard.press('Enter');
+  await page.getByText('Nothing has happened here yet.').waitFor();
+  mailbox.deliver(mail);
+  await button(page, /^Drawings for the cold room/).click();
+  await page.getByText('The drawings are attached.').filter({ visible: true }).first().waitFor();
+  await page.getByText('room-2.txt').filter({ visible: true }).last().click();
+  await page.getByRole('dialog').getByText('Four probes').waitFor();
 
   await smtp.close();
   mailbox.close();

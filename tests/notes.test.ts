@@ -1,16 +1,11 @@
 import { expect, test } from 'vitest';
-import type { Page } from 'playwright-core';
 import { startApp } from './kit/app.ts';
-
-async function open(page: Page, type: string, id: string): Promise<void> {
-  await page.evaluate(([of, one]) => (window as unknown as { _openEntityPage(...given: unknown[]): unknown })._openEntityPage(of, one), [type, id]);
-}
+import { openFromList } from './kit/go.ts';
 
 test('a note that names a person shows on both pages, and its promise is one task however often it is saved', async () => {
   await using app = await startApp({ companies: 20 });
   const page = await app.open();
-  await page.getByRole('button', { name: 'Find anything' }).waitFor();
-  await open(page, 'company', 'company-1');
+  await openFromList(page, 'Companies', 'Marsvik Seafood');
   await page.getByRole('textbox', { name: 'Add a note' }).fill('Wants three loggers, follow up on Tuesday with');
   await page.keyboard.press('Enter');
   await page.keyboard.type(' @Dana');
@@ -25,7 +20,8 @@ test('a note that names a person shows on both pages, and its promise is one tas
     await page.getByRole('button', { name: 'Save', exact: true }).click();
     await page.getByText(`@Dana Castell${more === '.' ? ' and Tomas.' : ' and Tomas'}`).last().waitFor();
   }
-  await open(page, 'contact', 'contact-1');
+  await page.locator('.card[data-edkey=contacts]').getByText('Dana Castell').click();
+  await page.getByRole('heading', { name: 'Dana Castell' }).waitFor();
   await row.waitFor();
 
   const { activities } = (await (await app.request('/api/activities?contactId=contact-1')).json()) as { activities: { source?: string; dueDate: string }[] };

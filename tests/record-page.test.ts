@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Page } from 'playwright-core';
 import { startApp, type RunningApp } from './kit/app.ts';
+import { button, openFromList } from './kit/go.ts';
 
 const names = ['Hull', 'Sail', 'Rudder', 'Keel', 'Mast', 'Deck', 'Anchor', 'Bell'];
 /** Six cards, with room for more between the third row and the fifth. */
@@ -52,20 +53,42 @@ test('cards that are added to a page land below all others, and stay there after
   expect(await placesOf(app)).toEqual(expected);
 });
 
-test('a card is dragged to a free place and pulled taller by hand', async () => {
+async function drag(page: Page, handle: string, right: number, down: number): Promise<void> {
+  await button(page, handle).scrollIntoViewIfNeeded();
+  const { x, y, width, height } = (await button(page, handle).boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + right, y + down, { steps: 5 });
+  await page.mouse.up();
+}
+
+test('cards are moved, pulled to another size, put on another page and folded by hand, and found so after a restart', async () => {
   await using app = await startApp({ companies: 10, arranged: true });
-  const page = await openPage(app);
-  await page.getByRole('button', { name: 'Arrange cards' }).click();
-  const drag = async (handle: string, right: number, down: number): Promise<void> => {
-    const { x, y, width, height } = (await page.getByRole('button', { name: handle }).boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
-    await page.mouse.move(x + width / 2, y + height / 2);
-    await page.mouse.down();
-    await page.mouse.move(x + right, y + down, { steps: 5 });
-    await page.mouse.up();
-  };
-  await drag('Move Hull', 0, 2 * 88);
-  await expect.poll(() => placesOf(app)).toContain('hull 1,3');
-  await drag('Resize Sail', 0, 88);
-  await expect.poll(() => placesOf(app)).toContain('keel 7,3');
+  const page = await app.open();
+  await openFromList(page, 'Companies', 'Marsvik Seafood');
+  await button(page, 'Arrange cards').click();
+  const boxOf = (card: string): Promise<unknown> => page.locator(`.card[data-edkey=${card}]`).filter({ visible: true }).boundingBox();
+  await button(page, 'Move Opportunities').waitFor();
+  const before = await boxOf('opportunities');
+  await drag(page, 'Move Opportunities', -400, 0);
+  expect(await boxOf('opportunities')).toEqual(before);
+  await drag(page, 'Resize Contacts', 0, -2 * 88);
+  await page.getByText('4×5').waitFor();
+  await page.locator('.card[data-edkey=documents]').getByRole('button', { name: 'Move', exact: true }).click();
+  await page.getByRole('menuitemradio', { name: 'Analysis' }).click();
   await page.getByText('✓ Saved').waitFor();
+  await button(page, 'Arrange cards').click();
+  const deals = page.locator('.card[data-edkey=opportunities]');
+  await deals.hover();
+  await deals.getByRole('button', { name: 'Fold this card' }).click();
+  await deals.getByRole('button', { name: 'Fold this card', expanded: false }).waitFor();
+  const contacts = await boxOf('contacts');
+
+  await app.restart();
+  await page.goto(await app.server.invite());
+  await openFromList(page, 'Companies', 'Marsvik Seafood');
+  await expect.poll(() => boxOf('contacts')).toEqual(contacts);
+  expect(await page.locator('.card[data-edkey=documents]').filter({ visible: true }).count()).toBe(0);
+  await page.getByRole('tab', { name: 'Analysis' }).click();
+  await page.locator('.card[data-edkey=documents]').filter({ visible: true }).waitFor();
 });

@@ -4,35 +4,38 @@ import { tableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
 import { saveRecord } from '#records/shared/record-routes.ts';
 import { startApp, type RunningApp } from './kit/app.ts';
+import { button } from './kit/go.ts';
 
 async function write(app: RunningApp, id: string): Promise<void> {
   const { path, body = '' } = request(saveRecord, { type: tableName('journey'), record: { id, name: id } });
   await app.request(path, { method: saveRecord.method, body });
 }
 
-test('a write shows in an open window without a reload; one where the user types marks the news and waits', async () => {
-  await using app = await startApp();
+test('what one window writes shows in another without a reload; where somebody types it is announced, and waits', async () => {
+  await using app = await startApp({ companies: 5 });
   const page = await app.open();
-  await page.evaluate(`
-    document.getElementById('pages').innerHTML = '<input id="typed"><output id="drawn"></output>';
-    const before = _zvDataApply;
-    _zvDataApply = (changed) => {
-      if (changed.has('journey')) drawn.textContent += 'journey ';
-      before(changed);
-    };
-  `);
-  const drawn = page.locator('#drawn');
-  const news = page.getByRole('button', { name: 'Newer data — refresh' });
-  await write(app, 'one');
-  await expect.poll(() => drawn.textContent(), { timeout: 10_000 }).toBe('journey ');
+  await button(page, 'Companies').click();
+  const list = page.getByRole('grid', { name: 'Companies' });
+  await list.getByText('Marsvik Seafood').waitFor();
+  const other = await page.context().newPage();
+  await other.goto(app.server.address);
+  const add = async (name: string): Promise<void> => {
+    await button(other, 'Companies').click();
+    await button(other, 'New company').click();
+    await other.getByRole('textbox', { name: 'Company', exact: true }).fill(name);
+    await other.keyboard.press('Enter');
+    await other.getByRole('heading', { name }).waitFor();
+  };
+  await add('Nordvik Fisheries');
+  await list.getByText('Nordvik Fisheries').waitFor();
 
-  await page.locator('#typed').pressSequentially('half a sen');
-  await write(app, 'two');
-  await news.waitFor();
-  expect(await drawn.textContent()).toBe('journey ');
-  await news.click();
-  expect(await drawn.textContent()).toBe('journey journey ');
-  expect(await news.isVisible()).toBe(false);
+  await list.getByRole('textbox', { name: 'Filter Company' }).pressSequentially('vi');
+  await add('Vik & Daughters');
+  await button(page, 'Newer data — refresh').waitFor();
+  expect(await list.getByText('Vik & Daughters').count()).toBe(0);
+  await button(page, 'Newer data — refresh').click();
+  await list.getByText('Vik & Daughters').waitFor();
+  expect(await button(page, 'Newer data — refresh').count()).toBe(0);
 });
 
 test('any number of windows hear of a write, also after the first of them has closed', async () => {

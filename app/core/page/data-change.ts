@@ -1,5 +1,5 @@
 import { on } from './handlers.ts';
-import { refreshPanel } from './panels.ts';
+import { isNews, refreshPanel } from './panels.ts';
 
 const pending = new Set<string>();
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -14,7 +14,7 @@ function applyPending(): void {
   timer = undefined;
   if (!pending.size) return;
   if (!on._zvDataBusy()) return _zvDataRefreshNow();
-  on._zvDataNote(true);
+  on._zvDataNote(isNews(pending));
   timer = setTimeout(applyPending, 3000);
 }
 
@@ -31,7 +31,7 @@ export function _zvDataBusy(): boolean {
   const typing = document.activeElement?.closest<HTMLInputElement>('#pages :is(input:not([type=checkbox], [type=radio]), textarea, select, [contenteditable])');
   // A record's cards are drawn anew around what has the focus: a field there in which nothing stands holds nothing up.
   const isIdle = typing?.value === '' && typing.closest('.card[data-edkey]');
-  return Boolean(typing && !isIdle) || document.querySelector('dialog:modal, :popover-open, .editing, .dragging') !== null;
+  return Boolean(typing && !isIdle) || document.querySelector('dialog:modal, [popover=auto]:popover-open, .editing, .dragging') !== null;
 }
 
 export function _zvDataNote(shown: boolean): void {

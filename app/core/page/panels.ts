@@ -17,6 +17,8 @@ export interface Panel {
   /** The tables that the page shows; when one changes while the page is up, it is opened again, or `refresh` is asked. */
   tables?: string[];
   refresh?(place: HTMLElement, changed: Set<string>): unknown;
+  /** Whether anything on a page without `tables`, which follows changes by itself, is among those that changed. */
+  shows?(changed: Set<string>): boolean;
   /** Shows what belongs to other pages, such as one of their records: no menu leads here, and they mark the page it names. */
   within?(): string;
 }
@@ -84,6 +86,12 @@ async function draw(given: Panel, into: HTMLElement): Promise<void> {
 /** Whether one of `tables` was written; `*` stands for all, when nobody knows which. */
 export function touches(changed: Set<string>, tables: string[]): boolean {
   return changed.has('*') || tables.some((table) => changed.has(table));
+}
+
+/** Whether the page that is up would look different with what changed. */
+export function isNews(changed: Set<string>): boolean {
+  const given = known.get(shown);
+  return given?.tables ? touches(changed, given.tables) : given?.shows?.(changed) === true;
 }
 
 /** Shows what is new on the page that is up, unless it shows none of the tables that changed. */

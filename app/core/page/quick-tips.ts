@@ -51,7 +51,7 @@ function take(control: HTMLElement): string {
     control.dataset['zvtip'] = title;
     control.removeAttribute('title');
     if (!control.closest(bar)) control.dataset['zvtipBack'] = '1';
-    else if (!control.ariaLabel) control.ariaLabel = title;
+    else if (!control.ariaLabel && !control.textContent.trim()) control.ariaLabel = title;
   }
   return control.dataset['zvtip'] ?? '';
 }

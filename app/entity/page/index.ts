@@ -3,7 +3,7 @@ import { panel } from '#core/page/panels.ts';
 import './around/around.css';
 import './details/section.ts';
 import * as handlers from './handlers.ts';
-import './news.ts';
+import { showsAnyOf } from './news.ts';
 import { hostPanel, listPage } from './open.ts';
 import './page-state.ts';
 import './record-page.css';
@@ -23,6 +23,7 @@ panel({
   label: 'Record',
   icon: 'card',
   within: listPage,
+  shows: showsAnyOf,
   open(place) {
     place.innerHTML ||= '<div id="viewEntityDetail"></div>';
   },

@@ -129,6 +129,8 @@ export function _edPull(press: PointerEvent, key: string): void {
   const { x: column } = _lmRect(findCard(key) ?? { type: key });
   const size = { w: Number(card.dataset['edw']), h: Number(card.dataset['edh']) };
   const putBack = rememberLook(card);
+  const figure = card.querySelector('header .num');
+  const measured = figure?.textContent ?? '';
   card.classList.add('sizing');
   followDrag(press, {
     cursor: 'nwse-resize',
@@ -137,11 +139,11 @@ export function _edPull(press: PointerEvent, key: string): void {
       size.h = Math.max(1, Math.min(highest, Math.ceil((press.clientY + y - top) / rowPitch)));
       card.style.gridColumnEnd = `span ${size.w}`;
       card.style.gridRowEnd = `span ${size.h}`;
-      const figure = card.querySelector('header .num');
       if (figure) figure.textContent = `${size.w}×${size.h}`;
     },
     end() {
       putBack();
+      if (figure) figure.textContent = measured;
       void resizeCard(key, size);
     },
   });

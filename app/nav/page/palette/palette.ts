@@ -95,15 +95,9 @@ export function _cmdkOnInput(): void {
   }, pauseMs);
 }
 
-/** Rows are made anew for every drawing. */
-function isSame(one: Row, other: Row): boolean {
-  return one.kind === other.kind && one.label.text === other.label.text && one.sub.text === other.sub.text;
-}
-
 export function _cmdkRender(rows: Row[]): void {
   // rows that come late go in between: a choice that was made stays on its row, else the best one is chosen
-  const chosen = _cmdkItems[_cmdkSel];
-  const selected = _cmdkSel && chosen ? rows.findIndex((row) => isSame(row, chosen)) : 0;
+  const selected = _cmdkSel ? rows.indexOf(_cmdkItems[_cmdkSel] as Row) : 0;
   _cmdkSel = Math.max(0, selected >= 0 ? selected : Math.min(_cmdkSel, rows.length - 1));
   _cmdkItems = rows;
   const list = document.getElementById('cmdkList');
