@@ -2,11 +2,12 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml, _navIconKey, _navIconSvg } from '#core/page/icons/stored.ts';
-import { avatar, logoTile } from '#core/page/kit/portrait.ts';
+import { avatar } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
 import { _RV_NOT_PAGES, mostKept, pageName, pruned, type RecentEntry, visited, withoutGhosts } from '../shared/recent.ts';
 import { writeConfig } from '#settings/shared/config-routes.ts';
+import { companyMark } from './company-mark.ts';
 import { _navItems } from './items.ts';
 import { knownLabel } from './names.ts';
 import { neighbours } from './neighbours.ts';
@@ -74,8 +75,9 @@ export function _rvCleanGhosts(): void {
 
 function markOf({ type, id, label, icon }: RecentEntry): Html {
   if (type === 'contact') return avatar({ name: label });
-  if (type === 'company') return logoTile({ name: label });
-  return html`<span class="mark">${type === 'panel' ? _navIconSvg(_navIconKey({ id, icon })) : _entityIconHtml(icon, 16)}</span>`;
+  if (type === 'company') return companyMark(id, label);
+  const page = type === 'panel' ? id : type === 'opportunity' ? 'opportunities' : `custom:${type}`;
+  return html`<span class="mark">${type !== 'panel' && icon ? _entityIconHtml(icon, 16) : _navIconSvg(_navIconKey({ id: page, icon }))}</span>`;
 }
 
 /** The row of one visit; a press opens the record or page. */

@@ -1,19 +1,9 @@
-import { html, type Html } from '#core/page/html.ts';
+import { html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
-import { logoTile } from '#core/page/kit/portrait.ts';
-import { request } from '#core/shared/route.ts';
-import { companyLogo } from '#companies/shared/logo.ts';
+import { companyMark } from '../company-mark.ts';
 import { neighbours } from '../neighbours.ts';
 import { finders } from './cache.ts';
 import { makeRow, marked, type Row } from './row.ts';
-
-/** Addresses that gave no picture: the letters stand there at once the next time. */
-export const withoutPicture: Set<string> = new Set();
-
-function logoOf(id: string, name: string): Html {
-  const picture = request(companyLogo, { id }).path;
-  return logoTile({ name, size: 20, picture: withoutPicture.has(picture) ? undefined : picture });
-}
 
 const open = (type: string, id: string) => (): unknown => neighbours._openEntityPage?.(type, id);
 
@@ -24,7 +14,7 @@ export function _cmdkLocalHits(term: string): Row[] {
     ...companies
       .best(term, 6)
       .map(({ id, name, domain, url }) =>
-        makeRow('company', logoOf(id, name || 'Company'), marked(name || 'Company', term), domain || url || 'Company', open('company', id)),
+        makeRow('company', companyMark(id, name || 'Company', 20), marked(name || 'Company', term), domain || url || 'Company', open('company', id)),
       ),
     ...opps
       .best(term, 4)

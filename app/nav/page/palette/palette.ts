@@ -4,7 +4,7 @@ import { icon } from '#core/page/icons/icon.ts';
 import { keyHint } from '#core/page/kit/marks.ts';
 import { askChat } from '../commands/chat.ts';
 import { refill } from './cache.ts';
-import { _cmdkLocalHits, withoutPicture } from './local-hits.ts';
+import { _cmdkLocalHits } from './local-hits.ts';
 import { _cmdkRemoteHits } from './remote-hits.ts';
 import { makeRow, type Row } from './row.ts';
 import { _cmdkStaticItems } from './static-items.ts';
@@ -50,11 +50,6 @@ export function openPalette(text = ''): void {
     html`<div class="cmdk"><label>${icon('search')}<input${attributes(field)} />${keyHint('esc')}</label><div id="cmdkList" role="listbox" aria-label="Results"></div></div>`.text;
   overlay.addEventListener('click', (press) => press.target === overlay && _cmdkClose());
   overlay.addEventListener('close', () => overlay.remove());
-  overlay.addEventListener(
-    'error',
-    ({ target }) => target instanceof HTMLImageElement && withoutPicture.add(target.getAttribute('src') ?? ''),
-    true,
-  );
   document.body.append(overlay);
   overlay.showModal();
   _cmdkOnInput();
