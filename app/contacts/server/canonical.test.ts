@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { _normPersonParts, splitName } from '../shared/person-name.ts';
-import { _canonicalizeContact, keepLeadName } from './canonical.ts';
+import { _canonicalizeContact, keepOneName } from './canonical.ts';
 
 test('a person’s name is first name and last name, whatever wrote it', () => {
   const cases: [first: string, last: string, first: string, last: string][] = [
@@ -51,6 +51,13 @@ test.each([
 ])('a lead whose %o was typed has one name', (typed, expected) => {
   const before = { id: 'l1', name: 'M. Lind', firstName: 'Mara', lastName: 'Lind' };
   const lead = { ...before, ...typed };
-  keepLeadName(lead, before);
+  keepOneName(lead, before);
   expect(lead).toMatchObject(expected);
+});
+
+test('a contact that is renamed by its whole name keeps the new one', () => {
+  const before = _canonicalizeContact({ id: 'Con-1', firstName: 'Ann', lastName: 'Lee' });
+  expect(_canonicalizeContact({ ...before, name: 'Anna Lee-Marsh' }, before)).toMatchObject({ name: 'Anna Lee-Marsh', firstName: 'Anna', lastName: 'Lee-Marsh' });
+  for (const name of ['', 'ann@harlow.example']) expect(_canonicalizeContact({ ...before, name }, before)).toMatchObject({ name: 'Ann Lee' });
+  expect(_canonicalizeContact({ ...before, lastName: 'Marsh', name: 'x' }, before)).toMatchObject({ name: 'Ann Marsh' });
 });

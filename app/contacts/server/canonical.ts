@@ -1,6 +1,6 @@
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _normPersonParts, type PersonParts } from '../shared/person-name.ts';
+import { _normPersonParts, splitName, type PersonParts } from '../shared/person-name.ts';
 
 const olderNames: OlderNames = {
   firstName: ['first_name'],
@@ -15,25 +15,29 @@ const olderNames: OlderNames = {
 /** Gives a person the fields the app shows, and one full name made of first and last. Changes the record in place. */
 export function _canonicalizeContact(contact: AnyRecord, previous?: AnyRecord): AnyRecord {
   takeOlderNames(contact, previous, olderNames);
+  if (previous) keepOneName(contact, previous);
   const parts = partsOf(contact);
   if (parts) Object.assign(contact, { firstName: parts.first, lastName: parts.last });
-  const full = [contact.firstName, contact.lastName].filter(isPresent).join(' ').trim();
+  const full = wholeOf(contact);
   if (full) contact.name = full;
   else if (!isPresent(contact.name) && isPresent(contact.email)) contact.name = contact.email;
   return contact;
 }
 
-/** A lead's whole name and its parts are one name: what was typed anew changes the other. Changes the record in place. */
-export function keepLeadName(lead: AnyRecord, previous: AnyRecord): void {
-  const isTyped = (field: string): boolean => (lead[field] ?? '') !== (previous[field] ?? '');
-  const isSplit = [lead.firstName, lead.lastName].some(isPresent);
-  if (!isSplit) return;
+/** A person's whole name and its parts are one name: what was typed anew changes the other. Changes the record in place. */
+export function keepOneName(person: AnyRecord, previous: AnyRecord): void {
+  const isTyped = (field: string): boolean => (person[field] ?? '') !== (previous[field] ?? '');
+  if (!wholeOf(person)) return;
   if (isTyped('firstName') || isTyped('lastName')) {
-    if (!isTyped('name')) lead.name = [lead.firstName, lead.lastName].filter(isPresent).join(' ').trim();
-  } else if (isTyped('name')) {
-    const [first = '', ...rest] = String(lead.name ?? '').trim().split(/\s+/);
-    Object.assign(lead, { firstName: first, lastName: rest.join(' ') });
+    if (!isTyped('name')) person.name = wholeOf(person);
+  } else if (isTyped('name') && /^[^@]+$/.test(String(person.name ?? ''))) {
+    const { first, last } = splitName(String(person.name));
+    Object.assign(person, { firstName: first, lastName: last });
   }
+}
+
+function wholeOf({ firstName, lastName }: AnyRecord): string {
+  return [firstName, lastName].filter(isPresent).join(' ').trim();
 }
 
 /** The parts set right; nothing when they stand as they came. */

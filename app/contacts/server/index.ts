@@ -1,7 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerAddresses } from './addresses/answer-addresses.ts';
 import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain } from './addresses/guesses.ts';
-import { _canonicalizeContact, keepLeadName } from './canonical.ts';
+import { _canonicalizeContact, keepOneName } from './canonical.ts';
 import { answerContacts } from './contact-routes.ts';
 import { answerContactSearch } from './contact-search.ts';
 import { addressGuesses, masterLog, people } from './door.ts';
@@ -22,6 +22,6 @@ export const contacts: ServerFeature = {
   tables: { indexed: { contact: ['companyId', 'company'] } },
   beforeWrite({ table, record, previous }) {
     if (table === 'contact') _canonicalizeContact(record, previous);
-    else if (table === 'lead' && previous) keepLeadName(record, previous);
+    else if (table === 'lead' && previous) keepOneName(record, previous);
   },
 };
