@@ -36,7 +36,7 @@ export async function makeCompanyScan({ store, loadConfig }: App): Promise<Compa
       domains.add(dom);
     },
     _pushNew(name, domain, via) {
-      const plain = name.replace(/\s+/g, ' ').trim().replace(/[.,;:]+$/, '');
+      const plain = name.replace(/\s+/g, ' ').trim().replace(/[\s.,;:]+$/, '');
       const canon = _coNameCanon(plain);
       if (plain.length < 3 || plain.length > 80 || !canon || known.named(plain) || suggestions.has(canon)) return;
       if (domain && known.at(domain)) return;

@@ -51,7 +51,8 @@ test('an address from outside reaches only where it may, at every redirect', asy
   const moved = await fetched('/moved');
   expect([await moved.text(), moved.url, moved.redirected]).toEqual(['GET /page', `http://127.0.0.1:${port}/page`, true]);
   for (const path of ['/inside', '/mapped', '/named']) await expect(fetched(path)).rejects.toThrow('is not a public web address');
-  await expect(fetched('/round')).rejects.toThrow('redirects too often');
+  // The rest of an address may be secret, and an error ends up in the log.
+  await expect(fetched('/round')).rejects.toThrow(`127.0.0.1:${port} redirects too often`);
 });
 
 test('a name is reached at the very address that was checked', async () => {

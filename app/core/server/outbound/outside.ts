@@ -25,7 +25,7 @@ export function makeOutsideFetch(mayReach: (address: string) => boolean = isPubl
   };
 
   function ask(request: Request, body: Buffer | undefined): Promise<http.IncomingMessage> {
-    if (!_feedUrlOk(request.url, mayReach)) throw refusal(request.url);
+    if (!_feedUrlOk(request.url, mayReach)) throw refusal(siteOf(request));
     const headers: http.OutgoingHttpHeaders = { 'accept-encoding': 'gzip, deflate, br', ...Object.fromEntries(request.headers) };
     if (body) headers['content-length'] = body.length;
     return new Promise((answered, failed) => {
@@ -35,7 +35,7 @@ export function makeOutsideFetch(mayReach: (address: string) => boolean = isPubl
         // Whoever reads the body hears of an error; an answer that nobody reads must not end the server.
         answered(answer.on('error', () => {}));
       }).on('error', failed);
-      sent.on('timeout', () => sent.destroy(new Error(`${request.url} does not answer`))).end(body);
+      sent.on('timeout', () => sent.destroy(new Error(`${siteOf(request)} does not answer`))).end(body);
     });
   }
 
@@ -47,16 +47,21 @@ export function makeOutsideFetch(mayReach: (address: string) => boolean = isPubl
       const next = request.redirect === 'manual' ? undefined : redirected(request, answer);
       if (!next) return responseOf(answer, request, redirects > 0);
       answer.destroy();
-      if (request.redirect === 'error') throw new Error(`${request.url} redirects`);
+      if (request.redirect === 'error') throw new Error(`${siteOf(request)} redirects`);
       if (next.method === 'GET') body = undefined;
       request = next;
     }
-    throw new Error(`${request.url} redirects too often`);
+    throw new Error(`${siteOf(request)} redirects too often`);
   };
 }
 
-function refusal(address: string): Error {
-  return new Error(`${address} is not a public web address`);
+function refusal(site: string): Error {
+  return new Error(`${site} is not a public web address`);
+}
+
+/** What an error may name: it is logged, and some addresses are secret in themselves. */
+function siteOf({ url }: Request): string {
+  return new URL(url).host || 'This';
 }
 
 function redirected(request: Request, { statusCode = 0, headers }: http.IncomingMessage): Request | undefined {
