@@ -20,7 +20,7 @@ export { renderQuickActions } from './quick-actions/pills.ts';
 export { _qaRun } from './quick-actions/run.ts';
 export { _qaLoad, _qaMenu, _qaSave } from './quick-actions/saved.ts';
 export { _dashChatHtml, _dashInputChanged, _dashInputKeydown, _dashShowNoteInput } from './thread/box.ts';
-export { _dashAddMsg, _dashClearThread, _dashClearThread as _dashClearChat, _dashHistory } from './thread/messages.ts';
+export { _dashAddMsg, _dashClearThread, _dashClearThread as _dashClearChat, _dashHistory, _dashLeaveThread } from './thread/messages.ts';
 export { _dashQuick, _dashSend, _zvChatSetUp } from './thread/send.ts';
 export { _zvChatInboxLoad, _zvDockBadges } from './views/inbox.ts';
 export {

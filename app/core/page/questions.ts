@@ -1,5 +1,5 @@
 import { call, element } from './handlers.ts';
-import { html, type Html } from './html.ts';
+import { type Call, html, type Html } from './html.ts';
 import { button } from './kit/button.ts';
 import { openDialog } from './kit/dialog.ts';
 import { field, textArea } from './kit/field.ts';
@@ -15,6 +15,8 @@ export interface Question {
   rows?: number;
   password?: boolean;
   inputType?: string;
+  /** Offers values while one types: `search` fills the `datalist` of that id. */
+  suggest?: { list: string; search: Call };
   /** OK waits until something stands here. */
   required?: boolean;
 }
@@ -55,10 +57,10 @@ export function showConfirm(title: string, lines: (string | null | undefined)[] 
 }
 
 function fieldOf(question: Question, title: string): Html {
-  const { key, label, value, placeholder, hint, textarea, rows, password, inputType, required } = question;
-  const shared = { label: label ?? title, bare: label === undefined, name: key, value: value ?? '', hint, more: { placeholder, required } };
+  const { key, label, value, placeholder, hint, textarea, rows, password, inputType, required, suggest } = question;
+  const shared = { label: label ?? title, bare: label === undefined, name: key, value: value ?? '', hint, more: { placeholder, required, list: suggest?.list }, ...(suggest && { input: suggest.search }) };
   if (textarea) return textArea({ ...shared, rows: rows ?? 4 });
-  return field({ ...shared, type: password ? 'password' : inputType || 'text' });
+  return html`${field({ ...shared, type: password ? 'password' : inputType || 'text' })}${suggest && html`<datalist id="${suggest.list}"></datalist>`}`;
 }
 
 /** Asks for one or more texts; null when the user cancels. */

@@ -62,7 +62,7 @@ function trackingLine({ sends, opens, clicks }: TrackingSummary): Html | '' {
 /** Stands over everything else while there is nobody to ask. */
 function notReady(): Html {
   const settings = hasSettings('ai') && button({ label: 'Open Settings', small: true, press: call('_zvChatSetUp') });
-  return empty({ text: 'No AI is set up yet. Choose one in Settings, under AI.', ...(settings && { action: settings }) });
+  return empty({ text: 'No AI is set up yet.', ...(settings && { action: settings }) });
 }
 
 export function _aiaMenu(button: Element): void {

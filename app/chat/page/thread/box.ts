@@ -5,7 +5,7 @@ import { iconButton } from '#core/page/kit/button.ts';
 /** The one chat of a window: its messages over its box. The home page keeps it, the dock borrows both parts. */
 export function _dashChatHtml(): Html {
   const more = { id: 'dashQuickBtn', 'aria-haspopup': 'menu' };
-  return html`<div id="dashThread" hidden><div id="dashMessages" role="log" aria-label="Conversation" tabindex="0"></div></div>
+  return html`<div id="dashThread" hidden>${iconButton({ label: 'Close the conversation', icon: 'close', small: true, press: call('_dashLeaveThread') })}<div id="dashMessages" role="log" aria-label="Conversation" tabindex="0"></div></div>
     <div id="dashInputArea">
       <div id="dashInputBox">
         ${iconButton({ label: 'Quick actions', icon: 'zap', press: call('_qaMenu'), more })}

@@ -53,6 +53,12 @@ export function _dashAddMsg(role: string, text: string | Html, isLoading = false
   return message;
 }
 
+/** Leads back to the greeting: from another view by way of the assistant's, whose conversation ends with the next press. */
+export function _dashLeaveThread(): void {
+  if ((on._ZV_DOCK.view ?? 'chat') === 'chat' && !on._zvChatThread) _dashClearThread();
+  else on._zvDockShow('chat');
+}
+
 /** Ends the conversation with the assistant and leaves the box ready for another. */
 export function _dashClearThread(): void {
   _dashHistory.length = 0;

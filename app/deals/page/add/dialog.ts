@@ -1,11 +1,12 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element, on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { call, element, on, value as inputValue } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { button, type Choice, field, openDialog, select } from '#core/page/kit.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import { companyContacts } from '#contacts/shared/people-routes.ts';
 import { readAmount } from '#records/shared/field-format.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { refSearch } from '#records/shared/ref-routes.ts';
 import { linkRecords, recordList, saveRecord } from '#records/shared/record-routes.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { OPP_STAGES } from '../../shared/stages.ts';
@@ -15,6 +16,9 @@ interface Home {
   id: string;
   record: AnyRecord;
 }
+
+/** A deal that is begun in the list belongs to nothing yet. */
+const nowhere: Home = { type: '', id: '', record: { id: '' } };
 
 /** The account, partner and person that a deal of this record belongs to. */
 function belongsTo({ type, id, record }: Home): Partial<Opportunity> {
@@ -52,31 +56,49 @@ function typed(dialog: ParentNode): Partial<Opportunity> | string {
   };
 }
 
+/** The account that was typed; one that is not on file, or that several could be, stays a name. */
+async function accountNamed(name: string): Promise<Partial<Opportunity>> {
+  if (!name) return {};
+  const answer = await ask(refSearch, { types: 'company', q: name });
+  const [account, ...others] = answer.ok ? answer.results.filter((hit) => hit.name.toLowerCase() === name.toLowerCase()) : [];
+  return account && !others.length ? { companyId: account.id, company: account.name } : { company: name };
+}
+
 /** Gives the sentence that says why the deal could not be added; empty once it is. */
 async function add(dialog: ParentNode, home: Home): Promise<string> {
   const deal = typed(dialog);
   if (typeof deal === 'string') return deal;
-  const own = belongsTo(home);
+  const own = home.id ? belongsTo(home) : await accountNamed(dialog.querySelector<HTMLInputElement>('[name=company]')?.value.trim() ?? '');
   const answer = await ask(saveRecord, { type: 'opportunity', record: { ...own, ...deal } });
   if (!answer.ok) return answer.error;
+  if (!home.id) {
+    void on._openEntityPage('opportunity', answer.id, answer.record);
+    return '';
+  }
   const isNamed = [own.companyId, own.partnerId].includes(home.id);
   if (!isNamed && isTableName(home.type)) await ask(linkRecords, { type: home.type, action: 'link', fromId: home.id, toId: answer.id });
   on.showToast({ kind: 'success', title: `${deal.name} was added` });
   return '';
 }
 
-/** Asks for a new deal and puts it on the record. */
-export async function openAddDeal(type: string, id: string): Promise<void> {
+function accountField(): Html {
+  const search = call('_ceFindRef', 'company', 'ref:company', inputValue);
+  return html`${field({ label: 'Company', name: 'company', over: true, full: true, input: search, more: { list: 'cefl_company' } })}<datalist id="cefl_company"></datalist>`;
+}
+
+/** Asks for a new deal and puts it on the record; without one it asks for the account too, and opens the deal. */
+export async function openAddDeal(type = '', id = ''): Promise<void> {
   const page = on._entityDetailState;
-  const home = { type, id, record: page?.id === id ? page.record : { id } };
+  const home = id ? { type, id, record: page?.id === id ? page.record : { id } } : nowhere;
   const own = belongsTo(home);
   const { people, products } = await readChoices(own.companyId ?? '');
   const day = new Date(Date.now() + 30 * 86_400_000).toISOString().slice(0, 10);
   const dialog = openDialog({
-    title: 'Add an opportunity',
+    title: home.id ? 'Add an opportunity' : 'New opportunity',
     width: 480,
     body: html`<div class="form wide new-deal">
         ${field({ label: 'Name', name: 'name', over: true, more: { autofocus: true } })}
+        ${!home.id && accountField()}
         ${field({ label: 'Value', name: 'amount', over: true, more: { inputmode: 'decimal', placeholder: '$' } })}
         ${field({ label: 'Closes on', name: 'closeDate', type: 'date', value: day, over: true })}
         ${select({ label: 'Stage', name: 'stage', over: true, choices: [...OPP_STAGES] })}
@@ -94,7 +116,7 @@ export async function openAddDeal(type: string, id: string): Promise<void> {
       if (place) place.textContent = why;
       if (why) return;
       dialog.close();
-      await on._entityDetailRefresh();
+      if (home.id) await on._entityDetailRefresh();
     });
   });
 }

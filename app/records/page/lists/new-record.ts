@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { call, on, value } from '#core/page/handlers.ts';
 import { _zvAskModal, type Question } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
@@ -16,18 +16,20 @@ const fieldsAsked = 6;
 const asksFor: { readonly [type: string]: readonly string[] } = {
   company: ['companyName', 'companyUrl', 'companyPhone', 'companyCity', 'companyIndustry'],
   contact: ['firstName', 'lastName', 'email', 'jobTitle', 'company', 'phone'],
-  opportunity: ['name', 'company', 'amount', 'stage', 'closeDate'],
 };
 
 /** Without it a record would be nobody in every list; people may be known by their address alone. */
 const nameFields: ReadonlySet<string> = new Set(['companyName', 'name']);
+
+/** Names of the accounts on file are offered while one is typed. */
+const accounts = { list: 'cefl_company', search: call('_ceFindRef', 'company', 'ref:company', value) };
 
 /** What a new record of the type is asked for: what matters first, else the first columns of its list. */
 async function questions(type: string): Promise<Question[]> {
   const { columns, readonlyFields = [] } = await _getColumnConfig(type);
   const chosen = Object.hasOwn(asksFor, type) ? (asksFor[type] ?? []).flatMap((field) => columns.find(({ key }) => key === field) ?? []) : [];
   const usual = columns.filter(({ key, visible }) => visible && !readonlyFields.includes(key)).slice(0, fieldsAsked);
-  return (chosen.length ? chosen : usual).map(({ key, label }) => ({ key, label, required: nameFields.has(key) }));
+  return (chosen.length ? chosen : usual).map(({ key, label }) => ({ key, label, required: nameFields.has(key), ...(key === 'company' && { suggest: accounts }) }));
 }
 
 /** A record that is on file already can be opened in place of a second one. */
@@ -43,6 +45,7 @@ async function ready(type: string): Promise<void> {
 
 /** Asks for a new record: by all of its fields where a definition names them, else by the first columns, with what is `known` in them; then it opens. */
 export async function _etNewRecord(type: string, known: Record<string, string> = {}): Promise<void> {
+  if (type === 'opportunity') return on.openNewOpportunityModal();
   await ready(type);
   if (_edtDef(type) ?? _builtinEntityDef(type)) {
     // Its form is that of the list on screen.
