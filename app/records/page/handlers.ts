@@ -8,7 +8,7 @@ export { _etShowFailed, _etWhichFailed } from './bulk/failures.ts';
 export { _etShowPickerModal } from './bulk/picker.ts';
 export { _etGatherEntityRecordOptions } from './bulk/record-options.ts';
 export { _contactInvite, _contactRetryBounced } from './bulk/contacts.ts';
-export { _etShareSelected } from './bulk/share.ts';
+export { _ceDvShare, _etShareSelected } from './bulk/share.ts';
 export { _etOpenTags, _tagApply, _tagRmToggle, _tagState, _tagSuggest } from './bulk/tags.ts';
 export { _bulkPreview, _bulkState, applyBulkUpdate, closeBulkUpdateModal, openBulkUpdate } from './bulk/update.ts';
 export { _entityInitials } from './cells/name-cell.ts';

@@ -4,6 +4,7 @@ import './custom/index.ts';
 import './duplicates/index.ts';
 import './review/index.ts';
 import * as handlers from './handlers.ts';
+import { onePerAddress } from './lists/contacts.ts';
 import { allRows } from './lists/list.ts';
 import { readLastList } from './lists/open.ts';
 import { addListPanels } from './lists/panels.ts';
@@ -17,6 +18,7 @@ interface LoadedLists {
   readonly allCompanies: AnyRecord[];
   readonly _allOpps: AnyRecord[];
   readonly _allContactsFull: AnyRecord[];
+  readonly _allContactsData: AnyRecord[];
 }
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own, LoadedLists {}
@@ -26,6 +28,7 @@ Object.defineProperties(window, {
   allCompanies: { get: () => allRows('company') },
   _allOpps: { get: () => allRows('opportunity') },
   _allContactsFull: { get: () => allRows('contact') },
+  _allContactsData: { get: () => onePerAddress(allRows('contact')) },
 });
 addListPanels();
 void _loadCustomEntityNav();

@@ -62,8 +62,8 @@ function groupOf(sent: unknown): CardGroup {
   const placed = listOf(fields).slice(0, most.fields).map((entry): [string, number] => {
     const { k, span: own } = (entry ?? {}) as { k?: unknown; span?: unknown };
     const [key, width] = Array.isArray(entry) ? (entry as unknown[]) : [k, own];
-    const span = Math.round(Number(width));
-    return [keyOf(key), span >= 1 && span <= 12 ? span : usualSpan];
+    const span = Number(width);
+    return [keyOf(key), Number.isInteger(span) && span >= 1 && span <= 12 ? span : usualSpan];
   });
   return { label: textOf(label, most.label), fields: placed.filter(([key]) => key) };
 }

@@ -24,6 +24,7 @@ test('a cell passes a filter as the person who set it means it', () => {
 
     ['$1,250.50', { op: 'gt', val: '1,250' }, true],
     [-3, { op: 'lt', val: '-2' }, true],
+    [60_000_000, { op: 'gte', val: '$50m' }, true],
     ['n/a', { op: 'lte', val: '100' }, false],
     [85, { op: 'gte', val: 'soon' }, false],
     [85, { op: 'gt', val: '2026-01-01' }, false],

@@ -1,5 +1,6 @@
 import { _cfDayIn, _cfDayOf, shownForm } from './calendar-day.ts';
 import { cellText } from './cell-value.ts';
+import { readAmount } from './field-format.ts';
 import { isOrder, orders } from './order-test.ts';
 
 /** The ticked values of a column, as texts; a date also answers to its day. */
@@ -76,7 +77,8 @@ function conditionTest({ op, val }: Required<Condition>): TextTest {
 function orderTest(op: keyof typeof orders, val: string): TextTest {
   const holds = orders[op];
   const day = _cfDayIn(val);
-  const number = _cfNum(val);
+  // A person looks for deals from `50k`; cells hold whole figures.
+  const number = readAmount(val) ?? _cfNum(val);
   return (text) => {
     const cellDay = _cfDayOf(text);
     if (cellDay) return day !== '' && holds(cellDay, day);

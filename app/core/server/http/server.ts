@@ -54,7 +54,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
       if (raw instanceof Reply) return raw;
       const sent = entry.sent.safeParse({ ...raw, ...named });
       if (sent.success) return entry.work(sent.data, app, asked);
-      return refuse(400, sent.error.issues.map((issue) => `${issue.path.join('.')}: ${issue.message}`).join('; '));
+      return refuse(400, sent.error.issues.map(complaint).join('; '));
     });
   }
 
@@ -97,6 +97,11 @@ function addressOf(target: string): URL | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** A schema's own sentence says what is wrong; the checker's says it of a field, which it must name. */
+function complaint({ path, message }: { path: PropertyKey[]; message: string }): string {
+  return /^(?:Invalid|Too|Unrecognized)/.test(message) ? `${path.join('.')}: ${message}` : message;
 }
 
 function queryOf(url: URL): Record<string, string> {

@@ -86,7 +86,7 @@ test('a list shows what is related to a record by links, by its fields and by a 
   served.answers['/api/entity-links/p2'] = { ok: true, links: [] };
   served.answers['/api/entity-related-ids'] = { ok: false, error: 'no' };
   await on._etApplyRelFilter('company', { id: 'p2', type: 'partner', label: 'Nobody', group: '' });
-  expect([ids(), toast()]).toEqual([[], expect.stringContaining('No company records are linked to "Nobody"')]);
+  expect([ids(), find('.list-count').textContent, toast()]).toEqual([[], '0 companies', expect.stringContaining('No company records are linked to "Nobody"')]);
   find('#et-relchip-company button').click();
   await expect.poll(() => ids().length).toBe(4);
 });

@@ -1,6 +1,7 @@
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '../../shared/first-text.ts';
+import { openRecord } from '../custom/state.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { _entityRenderOpts, idOf } from '../grid/state.ts';
 import { neighbours, type ShareItem } from '../neighbours.ts';
@@ -21,5 +22,13 @@ export function _etShareSelected(type: string): void {
   const [only] = given;
   if (given.length > 1 && neighbours.openShareModalBulk) neighbours.openShareModalBulk(given, `${given.length} ${type} records`);
   else if (only && neighbours.openShareModal) neighbours.openShareModal(type, only.entityId, only.entityLabel, only.payload);
+  else showToast('Sharing is not set up yet');
+}
+
+/** Shares the record of a user-defined type whose page is on screen, with its account. */
+export function _ceDvShare(): void {
+  const open = openRecord();
+  if (!open) showToast('No record selected');
+  else if (neighbours.openShareAccountModal) neighbours.openShareAccountModal(open.type, open.id, labelOf(open.record, open.id));
   else showToast('Sharing is not set up yet');
 }

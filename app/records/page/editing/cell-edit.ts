@@ -38,17 +38,24 @@ function isStatus({ type, field }: CellEdit): boolean {
 /** The keys of an open editor are its own: no shortcut of the grid hears them. */
 function watch(editor: HTMLElement, edit: CellEdit): void {
   const choice = editor instanceof HTMLSelectElement;
+  const backToRows = (): void => edit.cell.closest<HTMLElement>('[role=grid]')?.focus({ preventScroll: true });
   editor.addEventListener('keydown', (press: KeyboardEvent) => {
     press.stopPropagation();
-    const commits = press.key === 'Enter' || (press.key === 'Tab' && !choice);
+    // In the open list Enter chooses, and the choice is saved as it changes.
+    const commits = !(press.target instanceof HTMLOptionElement) && (press.key === 'Enter' || (press.key === 'Tab' && !choice));
     if (press.key === 'Escape') _cancelCellEdit();
     else if (commits) void _commitCellEdit();
     else return;
     press.preventDefault();
-    edit.cell.closest<HTMLElement>('[role=grid]')?.focus({ preventScroll: true });
+    backToRows();
   });
   for (const kind of ['click', 'mousedown', 'pointerdown'] as const) editor.addEventListener(kind, (press) => press.stopPropagation());
-  if (choice) editor.addEventListener('change', () => void _commitCellEdit());
+  if (choice) {
+    editor.addEventListener('change', () => {
+      void _commitCellEdit();
+      backToRows();
+    });
+  }
   else editor.addEventListener('blur', () => void (_activeCellEdit === edit && _commitCellEdit()));
 }
 
@@ -68,6 +75,7 @@ export function editCell(cell: HTMLElement, type: string, entityId: string, fiel
   watch(editor, edit);
   editor.focus({ preventScroll: true });
   if (editor instanceof HTMLInputElement) editor.select();
+  else if (navigator.userActivation.isActive) editor.showPicker();
 }
 
 export function _cellEdit(press: Event, type: string, entityId: string, field: string): void {

@@ -87,3 +87,14 @@ test('an account opens by its id, also when it is a partner', async () => {
   await on.openCompanyById('nobody');
   expect(opened.mock.calls.map(([type, id]) => [type, id])).toEqual([['company', 'c4'], ['partner', 'x1']]);
 });
+
+test('the status of a contact is chosen in the list, by keyboard', async () => {
+  const columns = ['firstName', 'status'].map((key, order) => ({ key, label: key, visible: true, width: 140, order }));
+  served.answers['/api/entity-columns'] = { ok: true, columns, availableFields: ['firstName', 'status'], readonlyFields: [] };
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['firstName', 'status'], rows: [['p1', 'Ana', 'paused']] };
+  await on.goPanel('allcontacts');
+  find('#allContactsList [role=grid]').focus();
+  await userEvent.keyboard('{ArrowRight}{Enter}{ArrowDown}{ArrowDown}{Enter}');
+  await expect.poll(saved).toEqual([{ entityType: 'contact', entityId: 'p1', field: 'status', value: 'call booked' }]);
+  expect(document.activeElement).toBe(find('#allContactsList [role=grid]'));
+});

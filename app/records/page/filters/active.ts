@@ -1,5 +1,6 @@
 import { _cfActive, _cfNorm, type ColumnFilter, type ColumnFilters } from '../../shared/column-filter.ts';
 import { _entityRenderOpts } from '../grid/state.ts';
+import { emptyFilterRow } from './filter-row.ts';
 
 const longestValue = 40;
 
@@ -16,6 +17,7 @@ export function filterLabel(field: string, filter: ColumnFilter | undefined): st
 
 /** Takes every filter off a grid, and lets its owner draw once. */
 export function _etClearColFilters(type: string): void {
+  emptyFilterRow(type);
   const { onColFilterChange, colFilters = {} } = _entityRenderOpts[type] ?? {};
   const active = activeFilters(colFilters);
   const last = active.pop();

@@ -91,6 +91,15 @@ function syncOne(controls: Controls, filter: ColumnFilter | undefined): void {
   paint(controls, _cfActive(filter), list && `${count} ${count === 1 ? 'value' : 'values'}`);
 }
 
+/** Empties the row, and what was typed last filters nothing any more. */
+export function emptyFilterRow(type: string): void {
+  for (const input of document.querySelectorAll<HTMLInputElement>(`.et-col-filter[data-type="${CSS.escape(type)}"]`)) {
+    clearTimeout(timers.get(input));
+    timers.delete(input);
+    input.value = '';
+  }
+}
+
 /** Brings the row in line with filters that were set elsewhere; what the user is typing stays. */
 export function syncFilterRow(place: HTMLElement, filters: ColumnFilters = {}): void {
   for (const input of place.querySelectorAll<HTMLInputElement>('.filter .et-col-filter')) {

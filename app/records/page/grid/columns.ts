@@ -3,8 +3,10 @@ import { html, type Html } from '#core/page/html.ts';
 import { icon, type Column } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
+import { _rowVal } from '../../shared/cell-value.ts';
 import { _cfActive } from '../../shared/column-filter.ts';
 import type { Column as StoredColumn } from '../../shared/columns.ts';
+import { holdsMore } from '../../shared/typed-like.ts';
 import { cellWriter, rawText } from '../cells/cell.ts';
 import { isFigure, kindOf, type ColumnKind } from '../cells/column-kind.ts';
 import { nameCell, nameField } from '../cells/name-cell.ts';
@@ -65,7 +67,7 @@ function shareOf(key: string, rows: readonly AnyRecord[]): Column<AnyRecord>['sh
 
 /** The columns that a grid shows, as the table draws them. */
 export function gridColumns(options: GridOptions, stored: readonly StoredColumn[], readonly: ReadonlySet<string>, rows: readonly AnyRecord[]): GridColumn[] {
-  const { type, enableColFilters = false, colFilters = {}, formatters } = options;
+  const { type, enableColFilters = false, colFilters = {}, formatters, editable: opened = [] } = options;
   const visible = stored.filter((column) => column.visible);
   const widths = storedWidths(type);
   const declared = _edtDef(type)?.fieldTypes ?? {};
@@ -77,7 +79,7 @@ export function gridColumns(options: GridOptions, stored: readonly StoredColumn[
     const isName = key === named && !formatters?.[key];
     const sorted = sort?.field === key ? (sort.dir === 'desc' ? 'down' : 'up') : undefined;
     const share = sorted && (kind === 'currency' || kind === 'number') ? shareOf(key, rows) : undefined;
-    const editable = !isName && !readonly.has(key) && !formatters?.[key];
+    const editable = !isName && !readonly.has(key) && (!formatters?.[key] || opened.includes(key));
     return {
       key,
       label: label || key,
@@ -93,7 +95,7 @@ export function gridColumns(options: GridOptions, stored: readonly StoredColumn[
       ...(enableColFilters && { filter: filterControls(type, key, label, kind) }),
       ...(share && { share }),
       write: isName ? nameCell(type, key) : cellWriter(key, kind, formatters),
-      ...(editable && { cell: (row) => ({ 'data-field': key, 'data-raw': rawText(row, key) }) }),
+      ...(editable && { cell: (row) => (holdsMore(_rowVal(row, key)) ? {} : { 'data-field': key, 'data-raw': rawText(row, key) }) }),
     };
   });
 }

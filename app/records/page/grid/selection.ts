@@ -1,12 +1,12 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { neighbours } from '../neighbours.ts';
-import { _entityRenderOpts, _entityRows, _entitySelection, idOf, selectionOf } from './state.ts';
+import { _entityFullRows, _entityRenderOpts, _entityRows, _entitySelection, idOf, selectionOf } from './state.ts';
 import { viewOf } from './views.ts';
 
 export interface Selected {
   /** In the order they were ticked. */
   ids: string[];
-  /** Their rows; of a row that the grid doesn't hold, the id alone. */
+  /** Their rows, also those that a filter hides; of a row that is not here, the id alone. */
   items: AnyRecord[];
 }
 
@@ -15,7 +15,10 @@ export function _getSelectionForType(type: string): Selected {
   const ids = [...(_entitySelection[type] ?? [])];
   const wanted = new Set(ids);
   const rows = new Map<string, AnyRecord>();
-  if (wanted.size) for (const row of _entityRows[type] ?? []) if (wanted.has(idOf(row, idField))) rows.set(idOf(row, idField), row);
+  for (const held of [_entityRows[type], _entityFullRows[type]]) {
+    if (rows.size === wanted.size) break;
+    for (const row of held ?? []) if (wanted.has(idOf(row, idField))) rows.set(idOf(row, idField), row);
+  }
   return { ids, items: ids.map((id) => rows.get(id) ?? ({ [idField]: id } as AnyRecord)) };
 }
 
@@ -25,6 +28,8 @@ export function _etUpdateSelBar(type: string): void {
   const toolbar = document.getElementById(`et-toolbar-${type}`);
   const counted = document.getElementById(`et-selcount-${type}`);
   toolbar?.classList.toggle('selecting', count > 0);
+  const remove = document.querySelector<HTMLButtonElement>(`#et-selactions-${type} > .danger`);
+  if (remove) remove.disabled = !count;
   if (counted) counted.textContent = count ? `${count.toLocaleString('en-US')} selected` : '';
   if (count && toolbar) neighbours._hintOnce?.('grid_select', toolbar);
 }

@@ -7,13 +7,15 @@ import { drawQuickFilters } from '../filters/quick-filters.ts';
 import { selectionActions } from '../bulk/actions.ts';
 import { wordFor } from '../types.ts';
 import { _etUpdateSelBar } from './selection.ts';
-import type { GridOptions } from './state.ts';
+import { _entityRows, type GridOptions } from './state.ts';
 
 /** The buttons that clear a built-in grid's filters, which other screens light up. */
 export const clearButtons: { readonly [type: string]: string } = { company: 'companyClearFiltersBtn', contact: 'contactClearFiltersBtn', opportunity: 'oppClearFiltersBtn' };
 
-function countOf({ type, rows }: GridOptions): string {
-  return rows ? `${rows.length.toLocaleString('en-US')} ${wordFor(type, rows.length)}` : '';
+/** Counts the rows that show: a related record may leave few of those that the caller gave. */
+function countOf({ type, rows, loadingMessage = 'Loading…' }: GridOptions): string {
+  const count = _entityRows[type]?.length ?? 0;
+  return rows ? `${count.toLocaleString('en-US')} ${wordFor(type, count)}` : loadingMessage;
 }
 
 function filterSummary({ type, colFilters = {} }: GridOptions): Html {
@@ -29,10 +31,9 @@ function filterSummary({ type, colFilters = {} }: GridOptions): Html {
 }
 
 function write(options: GridOptions): Html {
-  const { type, tools, loadingMessage, enableColFilters } = options;
-  const count = options.rows ? countOf(options) : (loadingMessage ?? 'Loading…');
+  const { type, tools, enableColFilters } = options;
   return html`<span class="idle">
-      <span class="tools-own">${tools}</span><span class="muted list-count" role="status">${count}</span>
+      <span class="tools-own">${tools}</span><span class="muted list-count" role="status">${countOf(options)}</span>
       ${button({ label: 'Related to…', icon: 'link', kind: 'quiet', press: call('_etOpenRelFilter', type) })}
       ${type === 'company' && button({ label: 'Research', icon: 'sparkle', kind: 'quiet', press: call('_coRuns', element), more: { 'aria-haspopup': 'menu' } })}
       ${button({ label: 'Duplicates', icon: 'merge', kind: 'quiet', press: call('_dupesOpen', type) })}
@@ -53,7 +54,7 @@ function write(options: GridOptions): Html {
 function refresh(toolbar: HTMLElement, options: GridOptions): void {
   const count = toolbar.querySelector('.list-count');
   const filters = toolbar.querySelector('.filters-on');
-  if (count) count.textContent = options.rows ? countOf(options) : (options.loadingMessage ?? 'Loading…');
+  if (count) count.textContent = countOf(options);
   if (filters) filters.innerHTML = html`${options.enableColFilters && filterSummary(options)}`.text;
 }
 

@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { _etClearColFilters, activeFilters } from '../filters/active.ts';
+import { emptyFilterRow } from '../filters/filter-row.ts';
 import { forgetQuickFilter } from '../filters/quick-filters.ts';
 import { _entityRelFilter } from '../grid/state.ts';
 import { clearButtons } from '../grid/toolbar.ts';
@@ -9,6 +10,7 @@ import { filtersOf, isBuiltIn } from './list-filters.ts';
 
 /** Clears everything that narrows the list of companies, contacts or opportunities. */
 export async function _clearNavFilters(type: string): Promise<void> {
+  emptyFilterRow(type);
   delete _entityRelFilter[type];
   await filterList(type, {});
   _updateClearFiltersBtn(type);
@@ -16,6 +18,7 @@ export async function _clearNavFilters(type: string): Promise<void> {
 
 /** Clears the filters of a user-defined type's list; no quick filter lights itself again. */
 export async function _ceClearFilters(type: string): Promise<void> {
+  emptyFilterRow(type);
   on._ceColFilters[type] = {};
   forgetQuickFilter(type);
   await _customEntityLoad();

@@ -11,9 +11,6 @@ import { replaceFilters } from './list-filters.ts';
 /** What the list is narrowed by beside its columns: a text to look for, and a state. */
 export const _allContactsParams: { q: string; state: string; sort: string } = { q: '', state: '', sort: 'name' };
 
-/** The people whom the mail to many of this list knows, one for each address. */
-export let _allContactsData: AnyRecord[] = [];
-
 function wanted(): (row: AnyRecord) => boolean {
   const words = _allContactsParams.q.trim().toLowerCase();
   const { state } = _allContactsParams;
@@ -24,7 +21,7 @@ function wanted(): (row: AnyRecord) => boolean {
 }
 
 const search = html`<label class="find-in">${icon('search', 's')}<span class="unseen">Search contacts</span>
-    <input type="search" id="allContactsSearch" placeholder="Search contacts" autocomplete="off" oninput="${call('_allContactsNarrow', element)}" /></label>
+    <input type="search" id="allContactsSearch" placeholder="Search contacts" autocomplete="off" oninput="${call('_allContactsNarrow', element)}" onchange="${call('_allContactsNarrow', element)}" /></label>
   <select id="allContactsStateFilter" aria-label="State" onchange="${call('_allContactsNarrow', element)}"><option value="">All states</option></select>`;
 
 export function addContacts(): void {
@@ -38,6 +35,7 @@ export function addContacts(): void {
     },
     usual: { valueOf: (row) => `${row['firstName'] ?? ''} ${row['lastName'] ?? ''}`.trim() || row['email'] },
     formatters: { status: (_, row) => _renderSeqStatusPill(row), currentSequence: (_, row) => _renderSeqNameOnly(row) },
+    editable: ['status'],
     tools: search,
     empty: firstStep('contact'),
     noMatch: noMatch('contact'),
@@ -53,7 +51,8 @@ function offerStates(): void {
   select.value = _allContactsParams.state;
 }
 
-function onePerAddress(rows: readonly AnyRecord[]): AnyRecord[] {
+/** The people whom the mail to many of this list knows, one for each address. */
+export function onePerAddress(rows: readonly AnyRecord[]): AnyRecord[] {
   const byAddress = new Map<string, AnyRecord>();
   for (const row of rows) {
     const address = String(row['email'] ?? '');
@@ -65,7 +64,6 @@ function onePerAddress(rows: readonly AnyRecord[]): AnyRecord[] {
 /** Reads all contacts again and draws them with the filters as they are. */
 export async function fetchAllContacts(): Promise<void> {
   await loadList('contact');
-  _allContactsData = onePerAddress(allRows('contact'));
   offerStates();
 }
 
@@ -83,7 +81,9 @@ export async function loadAllContacts(): Promise<void> {
 
 /** The search or the state above the list changed. */
 export async function _allContactsNarrow(control: HTMLInputElement | HTMLSelectElement): Promise<void> {
-  _allContactsParams[control.id === 'allContactsSearch' ? 'q' : 'state'] = control.value;
+  const param = control.id === 'allContactsSearch' ? 'q' : 'state';
+  if (_allContactsParams[param] === control.value) return;
+  _allContactsParams[param] = control.value;
   await drawList('contact');
 }
 

@@ -33,10 +33,17 @@ test('what is typed under a heading filters on Enter, and stays while the list i
   expect(find('.filters-on').textContent).toContain('1 filter');
   find('#companyClearFiltersBtn').click();
   await expect.poll(() => names().length).toBe(4);
-  expect(filter('companyName').value).toBe('co');
-  filter('companyName').blur();
-  await on.filterCompanyList();
   expect(filter('companyName').value).toBe('');
+});
+
+test('what is still being typed when the filters are cleared filters nothing later', async () => {
+  vi.useFakeTimers();
+  filter('companyName').value = 'hal';
+  on._etColFire(filter('companyName'));
+  find('#companyClearFiltersBtn').click();
+  vi.advanceTimersByTime(1000);
+  vi.useRealTimers();
+  expect([on._companyColFilters, filter('companyName').value]).toEqual([{}, '']);
 });
 
 test('typing filters once the user has paused, and an operator without a value at once', async () => {
@@ -78,7 +85,7 @@ test('ticks outlast a filter; the box over them tells of the rows that show', as
   const all = find<HTMLInputElement>('#et-chk-all-company');
   expect([all.checked, all.classList.contains('part')]).toEqual([false, true]);
   all.click();
-  expect(on._getSelectionForType('company')).toMatchObject({ ids: ['c1', 'c3'], items: [{ id: 'c1' }, { id: 'c3', companyName: 'Halden Pharma' }] });
+  expect(on._getSelectionForType('company')).toMatchObject({ ids: ['c1', 'c3'], items: [{ companyName: 'Marsvik Seafood' }, { companyName: 'Halden Pharma' }] });
   expect([all.checked, find('#et-selcount-company').textContent]).toEqual([true, '2 selected']);
   all.click();
   expect(on._getSelectionForType('company').ids).toEqual(['c1']);

@@ -21,6 +21,7 @@ export interface List {
   complete?(row: AnyRecord): void;
   usual?: UsualOrder;
   formatters?: Formatters;
+  editable?: readonly string[];
   tools?: Html;
   /** What the list says when it has no rows at all, and when the filters leave none. */
   empty: Html;

@@ -43,7 +43,7 @@ test('the design of a card is kept within its bounds, for built-in types in the 
   await app.api(saveType, { type: 'boat' });
   const groups = [{ label: 'Size', fields: [['length', 0], ['beam', 12], ['draft', 2.4]] }, {}];
   const sent = { density: 'tight', accent: 'red', band: 'slim', hero: ['a', 'b', 'c', 'd', 'e', 'f'], groups };
-  const kept = { v: 1, theme: 'custom', accent: '', density: 'comfortable', groupStyle: 'ruled', band: 'slim', headMap: 'on', hero: ['a', 'b', 'c', 'd'], groups: [{ label: 'Size', fields: [['length', 4], ['beam', 12], ['draft', 2]] }] };
+  const kept = { v: 1, theme: 'custom', accent: '', density: 'comfortable', groupStyle: 'ruled', band: 'slim', headMap: 'on', hero: ['a', 'b', 'c', 'd'], groups: [{ label: 'Size', fields: [['length', 4], ['beam', 12], ['draft', 4]] }] };
   expect(await app.api(saveCardDesign, { type: 'boat', cardLayout: sent })).toEqual({ ok: true, cardLayout: kept });
   expect(await app.api(saveCardDesign, { type: 'opportunity', cardLayout: sent })).toEqual({ ok: true, cardLayout: kept });
   await app.api(writeConfig, { coreCardLayouts: {} });
