@@ -6,6 +6,7 @@ import { _canonicalizeCompany } from './canonical.ts';
 import { answerCompanyBrief } from './company-brief.ts';
 import { answerCompanyCore, answerCompanyFamily } from './company-core.ts';
 import { answerCompanyList } from './company-list.ts';
+import { answerCompanyReport } from './company-report.ts';
 import { makeContactCompany } from './contact-company.ts';
 import { companies as companiesService, companyPages } from './door.ts';
 import { answerApollo } from './enrich/from-apollo.ts';
@@ -36,7 +37,7 @@ export const companies: ServerFeature = {
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
     provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
   ],
-  routes: [...answerAnalysis, ...answerNews, answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerApollo, answerEnrich, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo, answerSiteText],
+  routes: [...answerAnalysis, ...answerNews, answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerApollo, answerEnrich, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo, answerCompanyReport, answerSiteText],
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },

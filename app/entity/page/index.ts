@@ -2,6 +2,7 @@ import { expose, on } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import './around/around.css';
 import './details/section.ts';
+import './editor/editor.css';
 import * as handlers from './handlers.ts';
 import { showsAnyOf } from './news.ts';
 import { hostPanel, listPage } from './open.ts';

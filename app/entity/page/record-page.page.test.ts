@@ -57,6 +57,12 @@ test('a card shows once, in its combined card or by itself; one that can’t be 
   expect(cards()).toHaveLength(3);
 });
 
+test('a card that this record has no use for has its cell all the same, and keeps it for the others', async () => {
+  const { stored } = await openBoard([{ type: 'hull', enabled: true, h: 2 }, { type: 'sail', enabled: true, w: 6, when: 'address' }, { type: 'log', enabled: true, w: 6 }]);
+  await vi.waitFor(() => expect(['hull', 'sail', 'log'].map((type) => saved(type, stored()).slice(1, 3))).toEqual([[1, 1], [1, 3], [7, 3]]));
+  expect([cards(), card('log').dataset['edpage']]).toEqual([['hull', 'log'], 'Main']);
+});
+
 test('each page has its tab, which counts what waits on it; a redraw stays on the page that shows', async () => {
   section('log', { renderEntity: () => html`<i data-tab-badge="2"></i><i data-tab-badge="x"></i><i data-tab-badge="1"></i>` });
   const pages = { type: '__pages', pages: [{ id: 'a', label: 'Deck' }, { id: 'b', label: 'Below' }] };

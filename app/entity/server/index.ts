@@ -1,3 +1,4 @@
+import type { App } from '#core/server/app.ts';
 import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import { z } from 'zod';
 import { isTableName } from '#core/shared/records.ts';
@@ -18,14 +19,28 @@ const scope: z.ZodType<LayoutScope | undefined> = z.enum(['', 'room', 'life']).o
 const layout = z.array(z.looseObject({ type: z.string() })) as unknown as z.ZodType<LayoutEntry[]>;
 
 const redesign: Service<LayoutRedesign> = service('the arrangement of record pages');
+/** Brings the saved pages up to date, once in the life of the server. */
+const arrangement: Service<() => Promise<void>> = service('arranged record pages');
+
+function makeArrangement({ use, log }: App): () => Promise<void> {
+  const arrange = async (): Promise<void> => {
+    await use(redesign).applyOnce();
+    await use(coreLayouts).apply();
+  };
+  let running: Promise<void> | undefined;
+  return () => (running ??= arrange().catch((error: unknown) => log(`[layout-redesign] ${error instanceof Error ? error.message : String(error)}`)));
+}
 
 export const entity: ServerFeature = {
-  services: [provide(coreLayouts, makeCoreLayouts), provide(redesign, makeLayoutRedesign), provide(recordPages, makeRecordPages)],
+  services: [provide(coreLayouts, makeCoreLayouts), provide(redesign, makeLayoutRedesign), provide(arrangement, makeArrangement), provide(recordPages, makeRecordPages)],
   routes: [
-    answer(readLayout, { type, scope }, (sent, { store }) => {
+    // Whoever opens a page first sees it as it will stay, and what they arrange is not rearranged a moment later.
+    answer(readLayout, { type, scope }, async (sent, { store, use }) => {
+      await use(arrangement)();
       return { ok: true, layout: readRow(store, sent.type, sent.scope)?.layout ?? null };
     }),
-    answer(saveLayout, { type, scope, layout }, async (sent, { store }) => {
+    answer(saveLayout, { type, scope, layout }, async (sent, { store, use }) => {
+      await use(arrangement)();
       const id = rowId(sent.type, sent.scope);
       const own = { id, kind: 'entity-layout', type: sent.type, scope: sent.scope ?? '', layout: sent.layout };
       await store.put('entity_def', { ...store.get('entity_def', id), ...own });
@@ -37,9 +52,6 @@ export const entity: ServerFeature = {
     answer(entitySignals, { type, id: z.string() }, async (sent, app) => ({ ok: true, ...(await signalsOf(app, sent.type, sent.id)) })),
   ],
   start({ after, use }) {
-    after('the arrangement of record pages', 5_000, async () => {
-      await use(redesign).applyOnce();
-      await use(coreLayouts).apply();
-    });
+    after('the arrangement of record pages', 5_000, () => use(arrangement)());
   },
 };

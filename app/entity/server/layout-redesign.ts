@@ -111,7 +111,8 @@ export function makeLayoutRedesign(app: App): LayoutRedesign {
     for (const type of types) {
       try {
         const row = readRow(store, type);
-        const changed = Array.isArray(row?.layout) ? tweakOf(type)(row.layout) : undefined;
+        // What is put aside stays as it was: cards are moved apart in the changed copy alone.
+        const changed = Array.isArray(row?.layout) ? structuredClone(tweakOf(type)(row.layout)) : undefined;
         if (!row || !changed) continue;
         _layoutResolveOverlaps(changed);
         await keepCopy(app, copyId(type), row.layout);

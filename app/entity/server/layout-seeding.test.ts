@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { CORE_LAYOUTS } from '../shared/core-layouts-data.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
+import { readLayout, saveLayout } from '../shared/layout-routes.ts';
 import { shippedLayout } from '../shared/shipped-layouts.ts';
 import { stillShipped } from './core-layouts.ts';
 import { coreLayouts } from './door.ts';
@@ -49,6 +50,21 @@ test('an arranged page is put in lanes with every card that was on, and the old 
   expect(app.store.get('entity_def', 'layout-lead')).toMatchObject({ colour: 'kept', redesign: '1026' });
   expect(layoutOf(app, 'layout-lead-room')?.map(({ type }) => type)).toEqual(['notes', 'weather']);
   expect([layoutOf(app, 'layout-company'), app.loadConfig().layoutRedesignTypes]).toEqual([undefined, ['company', 'contact', 'opportunity', 'lead']]);
+});
+
+test('what is arranged right after the first start stays; what is put aside is as it was', async () => {
+  const app = await startApp();
+  const own = [card('notes', { x: 1, y: 7, w: 12, h: 1 })];
+  await app.api(saveLayout, { type: 'company', layout: own });
+  await makeLayoutRedesign(app).applyOnce();
+  expect(await app.api(readLayout, { type: 'company' })).toEqual({ ok: true, layout: own });
+  expect(await app.api(readLayout, { type: 'contact' })).toMatchObject({ layout: expect.arrayContaining([expect.objectContaining({ type: 'contact_details' })]) });
+
+  const deals = [card('notes', { x: 1, y: 4, w: 7, h: 2 })];
+  await app.store.put('entity_def', { id: 'layout-opportunity', layout: deals });
+  await app.saveConfig({ layoutTweaks: [] });
+  await makeLayoutRedesign(app).applyTweaks();
+  expect([layoutOf(app, 'layout-opportunity-pre-tweak-1130'), layoutOf(app, 'layout-opportunity')?.map(({ y }) => y)]).toEqual([deals, [4, 6]]);
 });
 
 test('events and lists get their shipped page unless somebody arranged it', async () => {

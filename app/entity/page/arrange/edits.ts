@@ -14,6 +14,7 @@ export function findCard(key: string): LayoutEntry | undefined {
 export async function keepArranged(): Promise<void> {
   showArranged();
   if (await on._edSaveLayoutNow()) await on._edReRender();
+  else showArranged();
 }
 
 /** The cards that a card must not cover. A shared view draws only some of them, and the others leave no holes in it. */

@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
-import { iconButton } from '#core/page/kit/button.ts';
+import { button, iconButton } from '#core/page/kit/button.ts';
 import { avatar, logoTile } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
 import type { TableName } from '#core/shared/records.ts';
@@ -92,6 +92,13 @@ export function drawMap(root: ParentNode): void {
   if (place && !place.childElementCount) void neighbours._mkPlace?.('rcxMap', place.dataset['address'] ?? '', { noZoom: true, padLeft: 0.2 });
 }
 
+/** What the record's own head offers, beside the row of buttons above it. */
+function actions({ type, id, scope }: PageState, name: string): Html | '' {
+  if (type !== 'company' || scope === 'room') return '';
+  const title = 'All that is on file about this account, told in one piece';
+  return html`<span class="rcx-acts">${button({ label: 'Report', icon: 'file', small: true, press: call('_companyReport', id, name), more: { title } })}</span>`;
+}
+
 export function writeBand(state: PageState): Html {
   const { type, id, record } = state;
   const name = nameOf(record, id);
@@ -104,7 +111,7 @@ export function writeBand(state: PageState): Html {
   const hasGlyph = mark.text.includes('<span class="glyph"');
   const line = facts.length > 0 && html`<p>${!hasGlyph && icon(glyphOf(type, on._edtDef(type)?.label), 's')}${facts.map(fact)}</p>`;
   return html`<div class="rc-band ${design?.band === 'slim' && 'slim'}" data-zv-pick="1" data-rc-accent="${design?.accent}">${mark}
-    <div class="grow"><h1><span class="edFlowName cut">${name}</span>${pill}</h1>${line}</div>${address(where)}${map(state, where)}${bandLookButton()}</div>`;
+    <div class="grow"><h1><span class="edFlowName cut">${name}</span>${pill}</h1>${line}</div>${actions(state, name)}${address(where)}${map(state, where)}${bandLookButton()}</div>`;
 }
 
 function staysInCard(type: string): boolean {
@@ -132,4 +139,5 @@ export function writeHeader(state: PageState): Html {
 export function redrawHeader(place: Element, state: PageState): void {
   place.innerHTML = writeHeader(state).text;
   markFieldSources(place, state.type);
+  drawMap(place);
 }

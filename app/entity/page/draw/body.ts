@@ -13,7 +13,7 @@ import { _entityGroupCard } from './group-card.ts';
 import { _zvFlowPageHtml, type PageCard } from './lanes.ts';
 import type { Loads } from './loads.ts';
 import { _edPageTabStrip, _edSplitPages } from './pages.ts';
-import { sectionsOf } from './which-cards.ts';
+import { cardsToDraw, sectionsOf } from './which-cards.ts';
 
 export interface Board {
   layout: LayoutEntry[];
@@ -38,10 +38,18 @@ function drawCard({ entry, context }: PageCard, { loads }: Board): Html | undefi
   return drawn;
 }
 
+/**
+ * Gives each card a cell before any is drawn: one without would flow past every row that is taken, far below the others.
+ * Cards that this record has no use for get theirs too, for the layout is that of all records of the type.
+ */
+function placeAll(layout: readonly LayoutEntry[], pages: readonly LayoutPage[]): void {
+  const cards = cardsToDraw(layout, null, true);
+  for (const { id } of pages) if (_lmEnsureXY(cards.filter(({ page }) => page === id), id)) on._edLayoutDirty = true;
+}
+
 function grid(board: Board, page: LayoutPage, entries: LayoutEntry[], single: boolean): Html {
-  // A card without a cell would flow past every row that is taken, far below the others.
-  if (_lmEnsureXY(entries, page.id)) on._edLayoutDirty = true;
-  const context = _edCardCtx(board.context, page.id);
+  const alone = entries.length === 1 && board.context.mode !== 'room';
+  const context = { ..._edCardCtx(board.context, page.id), ...(alone && { _fill: true }) };
   const cards = entries.map((entry) => ({ entry, context }));
   const own = { id: single && board.context.mode !== 'room' && 'edGrid', 'data-edpageid': page.id };
   let shown = 0;
@@ -62,17 +70,17 @@ function container(page: LayoutPage, content: Html, shown: boolean): Html {
 
 function arrangedPages({ layout, cards, context }: Board, split: ReturnType<typeof _edSplitPages>): Html {
   const pages = split ?? layout.find(isPages)?.pages?.slice(0, 1).map((page) => ({ page, cards })) ?? [];
-  const written = pages.map(({ page, cards: own }) => {
-    if (_lmEnsureXY(own, page.id)) on._edLayoutDirty = true;
-    return arrangedPage(page, own, _edCardCtx(context, page.id), !split);
-  });
+  const written = pages.map(({ page, cards: own }) => arrangedPage(page, own, _edCardCtx(context, page.id), !split));
   return context.mode === 'room' ? html`${written}` : html`<div class="ed-body" id="edBody">${written}</div>`;
 }
 
 /** The tabs and the pages of a record, all but one of them hidden. */
 export function writeBoard(board: Board): Html {
   const { layout, cards } = board;
-  const [first] = layout.find(isPages)?.pages ?? [];
+  const pagesHere = layout.find(isPages)?.pages ?? [];
+  const [first] = pagesHere;
+  on._edPageLabels = Object.fromEntries(pagesHere.map(({ id, label }) => [id, label]));
+  placeAll(layout, pagesHere);
   const split = _edSplitPages(layout, cards);
   if (on._edInlineEdit) return arrangedPages(board, split);
   on._edEmptyCards = {};

@@ -13,7 +13,7 @@ function foldKeyOf(entry: LayoutEntry, { type }: CardContext): string {
 /** How a card looks folded and open, written ahead so that folding never touches its place. */
 export function foldMarks(entry: LayoutEntry, context: CardContext, open: string): Record<string, unknown> {
   const folded = isFolded(foldKeyOf(entry, context), entry.collapsed);
-  const fold = `${open};align-self:start;height:auto`;
+  const fold = `${open};align-self:start;height:auto;min-height:0`;
   return {
     style: folded ? fold : open,
     'data-foldkey': foldKeyOf(entry, context),

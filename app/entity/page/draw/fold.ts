@@ -30,7 +30,8 @@ export function _cdcFoldToggle(btn: HTMLElement): void {
   const { foldkey, folded, stylefold, styleopen } = card.dataset;
   const fold = folded !== '1';
   if (foldkey) {
-    _cdcFold = { ...(_cdcFold ?? _cdcFoldRead()), [foldkey]: fold };
+    // Another window may have folded cards since.
+    _cdcFold = { ..._cdcFold, ..._cdcFoldRead(), [foldkey]: fold };
     keep(storedUnder, JSON.stringify(_cdcFold));
   }
   card.dataset['folded'] = fold ? '1' : '0';

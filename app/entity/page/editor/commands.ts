@@ -17,10 +17,14 @@ function changed(): void {
   _lmAutoSave();
 }
 
-function switchOff(entry: LayoutEntry): void {
-  const { layout } = _layoutMgrState ?? {};
-  if (entry.type === 'group' || entry.type.startsWith('cc_')) layout?.splice(layout.indexOf(entry), 1);
+/** The cards below take the room that it leaves. */
+function switchOff(layout: LayoutEntry[], entry: LayoutEntry): void {
+  if (entry.type === 'group' || entry.type.startsWith('cc_')) layout.splice(layout.indexOf(entry), 1);
   else entry.enabled = false;
+  const page = entry.page ?? '';
+  const others = peersOf(layout, entry);
+  _lmEnsureXY(others, page);
+  _lmSettleUp(others, page);
 }
 
 /** The small buttons on a tile. */
@@ -31,7 +35,7 @@ export function _lmAct(press: Event, button: HTMLElement): void {
   const layout = _layoutMgrState?.layout;
   if (!entry || !layout) return;
   const [w, h] = [widthOf(entry.w), heightOf(entry.h)];
-  if (act === 'off') switchOff(entry);
+  if (act === 'off') switchOff(layout, entry);
   else if (act === 'winc' || act === 'wdec') resize(peersOf(layout, entry), entry, { w: Math.max(1, Math.min(LM_COLS, w + (act === 'winc' ? 1 : -1))) });
   else resize(peersOf(layout, entry), entry, { h: Math.max(1, Math.min(Math.max(12, h), h + (act === 'hinc' ? 1 : -1))) });
   changed();

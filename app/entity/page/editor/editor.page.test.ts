@@ -39,6 +39,8 @@ test('buttons size a card: it never reaches into one beside it, and what is belo
   expect(cell('log')).toBe('1,2 6x1');
   press('sail', 'off');
   expect(cell('sail')).toBe('7,1 6x1 off');
+  press('hull', 'off');
+  expect(cell('log')).toBe('1,1 6x1');
 });
 
 test('a tile is dropped where there is room, else it goes back', async () => {
@@ -67,6 +69,15 @@ test('the list offers what fits the type and is not on the page; a card from ano
   on._lmShowPage('two');
   expect(offered()).toContain('sail+ On another page; adds a copy here');
   expect(['next_actions', 'crew'].map((type) => [on._cardFitsType(type, 'company'), on._cardFitsType(type, 'boat')])).toEqual([[false, true], [true, false]]);
+});
+
+test('without a scope the layout of the window’s mode is edited, and no other is written over', async () => {
+  const { asked } = await openBoard([at('hull', 1, 1, 6)]);
+  const mode = vi.spyOn(on, '_zvUiMode').mockReturnValue('life');
+  await on.openLayoutManager('boat');
+  await on._lmSave();
+  mode.mockRestore();
+  expect(asked.findLast(({ path, body }) => path === '/api/entity-layout' && body)?.body).toMatchObject({ type: 'boat', scope: 'life' });
 });
 
 test('a title is stored while it is typed, and a failed save says so', async () => {

@@ -8,6 +8,7 @@ import { empty } from '#core/page/kit/waiting.ts';
 import { pluralLabel } from '#records/shared/type-label.ts';
 import { _lmEnsurePages, isPlaced, type LayoutEntry } from '../../shared/layout.ts';
 import { _lmEnsureXY } from '../../shared/placing.ts';
+import { baseScope, _zvLayoutScope } from '../layout/scope.ts';
 import { isWaiting, saveEdited } from './autosave.ts';
 import { offers, type Offer } from './fits.ts';
 import { _layoutMgrState, type EditorState, setEditor } from './state.ts';
@@ -58,11 +59,12 @@ export function _layoutMgrRender(): void {
   if (focused) place.querySelector<HTMLElement>(`.lm-tile[data-key="${CSS.escape(focused)}"]`)?.focus();
 }
 
-/** Opens the editor on the layout of a type; `onDone` runs when it closes. */
-export async function openEditor(type: string, onDone?: () => unknown, scope?: string): Promise<void> {
-  const layout = structuredClone(await on.loadEntityLayout(type, scope));
+/** Opens the editor on the layout of a type; `onDone` runs when it closes. Without a scope, that of the window's mode is meant. */
+export async function openLayoutManager(type: string, onDone?: () => unknown, scope?: string): Promise<void> {
+  const within = _zvLayoutScope(scope);
+  const layout = structuredClone(await on.loadEntityLayout(type, within || baseScope));
   const [first] = _lmEnsurePages(layout);
-  const state = { type, layout, scope, activePage: first?.id ?? '', onDone };
+  const state = { type, layout, scope: within || undefined, activePage: first?.id ?? '', onDone };
   setEditor(state);
   const dialog = openDialog({
     title: `Layout of ${pluralLabel(type, on._edtDef(type))}`,
@@ -78,6 +80,12 @@ export async function openEditor(type: string, onDone?: () => unknown, scope?: s
     ${button({ label: 'Save', kind: 'primary', press: call('_lmSave') })}</div><div id="layoutMgr"></div>`.text;
   dialog.querySelector('form')?.replaceWith(frame);
   _layoutMgrRender();
+}
+
+/** Opens the editor for the record that is open. */
+export function _edCustomize(): void {
+  const state = on._entityDetailState;
+  if (state) void on.openLayoutManager(state.type, () => on._entityDetailRefresh(), state.scope || baseScope);
 }
 
 /** Stores the layout and closes the editor; it stays open when that fails. */
