@@ -1,4 +1,4 @@
-import { ask } from '#core/page/ask.ts';
+import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
@@ -56,6 +56,7 @@ export async function _edToggleInactive(): Promise<void> {
   const wasInactive = isInactive(state.record);
   const value = wasInactive ? '' : 'inactive';
   const answer = await ask(bulkUpdate, { type: 'contact', ids: [state.id], field: 'status', mode: wasInactive ? 'clear' : 'set', value });
+  if (!answer.ok && answer.error === noServer) return void on.showToast({ kind: 'error', title: 'Update failed', msg: noServer });
   const result = answer.ok ? answer.results[0] : answer;
   if (!result?.ok) return void on.showToast({ kind: 'error', title: 'Status update failed', msg: result?.error ?? 'The contact was not changed.' });
   state.record = { ...state.record, status: value };

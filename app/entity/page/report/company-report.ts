@@ -1,10 +1,10 @@
-import { ask } from '#core/page/ask.ts';
+import { ask, noServer } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html, trusted } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
 import { chip } from '#core/page/kit/marks.ts';
-import { empty, waitingRows } from '#core/page/kit/waiting.ts';
+import { waitingRows } from '#core/page/kit/waiting.ts';
 import { type CompanyReport, companyReport, type ReportLength } from '../../shared/report-routes.ts';
 import { closeOutside } from './summary.ts';
 
@@ -72,7 +72,8 @@ export async function _companyReport(companyId: string, name: string, mode: Repo
   if (answer.ok) _coReportCache.set(key, await cleaned(answer));
   if (body.dataset['report'] !== key || !body.isConnected) return;
   const made = answer.ok ? _coReportCache.get(key) : undefined;
-  const failed = empty({ text: (!answer.ok && answer.error) || 'Could not generate report.', alert: true });
+  const why = !answer.ok && answer.error !== noServer && answer.error;
+  const failed = html`<p class="why" role="alert">${why || 'Could not generate report.'}</p>`;
   body.innerHTML = (made ? _coReportShow(made, asked, false) : failed).text;
 }
 
