@@ -1,30 +1,35 @@
-import type { App } from '#core/server/app.ts';
-import { contactSearch } from '#contacts/shared/contact-search.ts';
-import { behindTheScenes, eachInSteps } from '#core/server/pause.ts';
-import { start } from '#core/server/start.ts';
-import { features } from '#features.server.ts';
+import { join } from 'node:path';
+import { bulkUpdate } from '#records/shared/bulk-routes.ts';
 import { gridRows } from '#records/shared/grid-rows.ts';
+import { request } from '#core/shared/route.ts';
+import { contactSearch } from '#contacts/shared/contact-search.ts';
+import { tasksDue } from '#start/shared/tasks-due.ts';
+import { runServer } from '../tools/run-server.ts';
 import { ms, timed, type Figure } from './figure.ts';
-import { watchHolds } from './processor.ts';
+
+const fields = (...names: string[]): string => JSON.stringify(names);
+
+/** Lists that nobody has read yet, a search through all people, and an edit of many records. */
+const longWork = [
+  request(gridRows, { type: 'company', fields: fields('companyName', 'companyCity', 'accountOwner') }),
+  request(gridRows, { type: 'contact', fields: fields('firstName', 'lastName', 'email', 'company') }),
+  request(gridRows, { type: 'opportunity', fields: fields('name', 'stage', 'value') }),
+  request(contactSearch, { q: 'ann' }),
+  request(tasksDue, {}),
+  request(bulkUpdate, { type: 'company', ids: Array.from({ length: 5000 }, (_, at) => `company-${at + 1}`), field: 'companyIndustry', mode: 'set', value: 'Cold storage' }),
+];
 
 /** Long jobs and large reads at once: how long they hold the server in one go, and so everybody else. */
 export async function jobFigures(dataDir: string): Promise<Figure> {
-  const app = await start(features, { dataDir, port: 0, log: () => {} });
-  const held = watchHolds();
-  const took = await timed(() => Promise.all(longWork(app)));
-  const value = held();
-  await app.close();
+  const { address, key, stop } = await runServer({ dataDir, environment: { ZOVIRA_STAY: '1' }, script: join(import.meta.dirname, 'measured-server.ts') });
+  const headers = { 'x-zv-key': key };
+  const ask = async ({ path, body }: { path: string; body?: string | undefined }): Promise<void> => {
+    const answer = await fetch(address + path, { headers, ...(body && { method: 'POST', body }) });
+    if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`);
+    await answer.body?.pipeTo(new WritableStream());
+  };
+  const took = await timed(() => Promise.all(longWork.map(ask)));
+  const value = Number(await (await fetch(`${address}/api/bench/hold`, { headers })).text());
+  await stop('SIGKILL');
   return { what: 'the longest hold while six long jobs work at once', ours: `${ms(took)} in all`, value, unit: 'ms', target: { atMost: 15 } };
-}
-
-function longWork({ store, api }: App): Promise<unknown>[] {
-  const fields = (names: string[]): string => JSON.stringify(names);
-  return [
-    api(gridRows, { type: 'company', fields: fields(['companyName', 'companyCity', 'accountOwner']) }),
-    api(gridRows, { type: 'contact', fields: fields(['firstName', 'lastName', 'email', 'company']) }),
-    api(contactSearch, { q: 'ann' }),
-    store.find('opportunity', { stage: 'Proposal' }),
-    store.find('note', { title: 'none' }),
-    behindTheScenes(() => eachInSteps(Array(10_000).keys(), (at) => void store.patch('company', `company-${at + 1}`, { icpScore: at % 100 }))),
-  ];
 }

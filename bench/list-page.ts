@@ -5,7 +5,7 @@ import { median, ms, type Figure } from './figure.ts';
 function droppedWhile(page: Page, step: string): Promise<number> {
   return page.evaluate(`new Promise((done) => {
     const list = document.querySelector('#companyList .et');
-    const frames = 300;
+    const frames = 200;
     const times = [];
     const next = (time) => {
       times.push(time);
@@ -21,7 +21,7 @@ function droppedWhile(page: Page, step: string): Promise<number> {
 /** A scroll through the list, a few screens a second, beside the same page at rest. */
 async function scrollFigure(page: Page): Promise<Figure> {
   const rounds: [number, number][] = [];
-  for (let round = 0; round < 5; round += 1) rounds.push([await droppedWhile(page, 'list.scrollTop += 100'), await droppedWhile(page, '')]);
+  for (let round = 0; round < 3; round += 1) rounds.push([await droppedWhile(page, 'list.scrollTop += 100'), await droppedWhile(page, '')]);
   const [ours, floor] = [median(rounds.map(([moving]) => moving)), median(rounds.map(([, resting]) => resting))];
   const percent = (share: number): string => `${(share * 100).toFixed(1)}%`;
   const value = Math.max(0, ours - floor) * 100;

@@ -21,6 +21,8 @@ interface Copy<Row> {
   view: View<Row>;
   /** By id, in the order of the table: what is changed stays in its place, what is new comes last. */
   rows: Map<string, Row>;
+  /** The same as a list, until a row changes. */
+  list?: readonly Row[] | undefined;
   onward: Statement<[number], Stored>;
   /** The number of the last row read. */
   after: number;
@@ -34,9 +36,9 @@ type Stored = [row: number, id: string, ...values: unknown[]];
 /** Copies of what whole-table reads gave, each brought up to date by reading only what was written since. */
 export interface KeptReads {
   /** Every row, at once. */
-  now<Row extends object>(table: string, view: View<Row>): Row[];
+  now<Row extends object>(table: string, view: View<Row>): readonly Row[];
   /** The same, in steps that leave others their turn. */
-  soon<Row extends object>(table: string, view: View<Row>): Promise<Row[]>;
+  soon<Row extends object>(table: string, view: View<Row>): Promise<readonly Row[]>;
   /** The rows that hold `value` in an indexed field, in steps and in the order of the table; not kept. */
   where<Row extends object>(table: string, view: View<Row>, field: string, value: string): Promise<Row[]>;
   /** The rows with these ids, in the order of the table; not kept. */
@@ -98,12 +100,12 @@ export function makeKeptReads(db: Database): KeptReads {
     now(table, view) {
       const copy = copyOf(table, view);
       readOn(table, copy, () => false);
-      return [...copy.rows.values()];
+      return (copy.list ??= [...copy.rows.values()]);
     },
     async soon(table, view) {
       const copy = copyOf(table, view);
       while (!readOn(table, copy, isTimeUp)) await pause();
-      return [...copy.rows.values()];
+      return (copy.list ??= [...copy.rows.values()]);
     },
     async where<Row extends object>(table: string, view: View<Row>, field: string, value: string) {
       const statement = prepare<[string, number]>(table, view, `${indexedValue(field)} = ? AND rowid > ?`);
@@ -136,6 +138,7 @@ export function makeKeptReads(db: Database): KeptReads {
     removed(table, id) {
       for (const copy of copies.get(table)?.values() ?? []) {
         copy.rows.delete(id);
+        copy.list = undefined;
         copy.stale.delete(id);
       }
     },
@@ -165,6 +168,7 @@ function takeSome(ids: Set<string>): string[] {
 
 function keep(copy: Copy<object>, [, id, ...values]: Stored): void {
   const kept = copy.view.turn(id, values);
+  copy.list = undefined;
   if (kept === null) copy.rows.delete(id);
   else copy.rows.set(id, kept);
 }

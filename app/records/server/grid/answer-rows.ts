@@ -18,8 +18,12 @@ export const answerGridRows: Answered = answer(gridRows, { type: recordType, fie
   const stored = app.store.tableVersion(type);
   const { rows, counted, counts } = await readList(app, type, names);
   const version = Buffer.from(`${type}.${stored}.${counts?.version}.${fields}`).toString('base64url');
-  return listReply(asked, 'rows', version, () => listOf(counts ? withCounts(rows, counted, counts) : rows.map(({ text }) => text)), { fields: names });
+  return listReply(asked, 'rows', version, () => listOf(counts ? withCounts(rows, counted, counts) : textsOf(rows)), { fields: names });
 });
+
+function* textsOf(rows: readonly Cells[]): Iterable<string> {
+  for (const { text } of rows) yield text;
+}
 
 function* withCounts(rows: readonly Cells[], fields: readonly string[], counts: Counts): Iterable<string> {
   for (const { id, text } of rows) {
