@@ -23,4 +23,4 @@ drawThemeList();
 restoreFontSize();
 followOtherWindows();
 void restoreTheme(isNew);
-requestIdleCallback(() => void import('./sky/index.ts'));
+requestIdleCallback(() => void Promise.all([import('./sky/index.ts'), import('./theme/editor.ts')]));

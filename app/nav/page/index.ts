@@ -34,6 +34,12 @@ function firstPage(): string {
   );
 }
 
+/** What opens at a key or a press is there before it is asked for, and what it offers by name can be called from anywhere. */
+async function loadRest(): Promise<void> {
+  await loadPalette();
+  await Promise.all([import('./commands/index.ts'), import('./board/index.ts')]);
+}
+
 /** Draws the menus and opens the first page, once every feature has added its own. */
 async function start(): Promise<void> {
   watchKeys();
@@ -47,7 +53,7 @@ async function start(): Promise<void> {
   _zvModePaint();
   applyNav();
   watchTopBar();
-  requestIdleCallback(() => void loadPalette());
+  requestIdleCallback(() => void loadRest());
   // A record may be on its way already.
   if (!shownPanel() && !_navCur) await goPanel(firstPage());
 }
