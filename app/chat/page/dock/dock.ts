@@ -11,7 +11,7 @@ const tickMs = 2000;
 function dockHtml(): Html {
   const own = on.__zvDockOnly ? undefined : iconButton({ label: 'Open in its own window', icon: 'external', small: true, press: call('_zvChatPopOut') });
   return html`<section id="zvChatDock" class="dock" role="dialog" aria-label="Ask zovira">
-    <header><span class="strong grow">Ask zovira</span>${own}${iconButton({ label: 'Close', icon: 'close', small: true, press: call('_zvChatClose') })}</header>
+    <header role="none"><span class="strong grow">Ask zovira</span>${own}${iconButton({ label: 'Close', icon: 'close', small: true, press: call('_zvChatClose') })}</header>
     <div id="zvChatNews" hidden></div>
     <div id="zvChatEmpty"><p id="zvChatEmptyWhere"></p></div>
     <div class="talk"></div>

@@ -21,9 +21,9 @@ export interface DialogOptions {
 function contentOf({ title, titleId, body, actions, look }: DialogOptions): Html {
   const close = look === 'drawer' && iconButton({ label: 'Close', icon: 'close', small: true, press: call('_dialogClose', element) });
   return html`<form method="dialog">
-    <header><h2${attributes({ id: titleId })}>${title}</h2>${close}</header>
+    <header role="none"><h2${attributes({ id: titleId })}>${title}</h2>${close}</header>
     <div class="dialog-body">${body}</div>
-    ${actions && html`<footer>${actions}</footer>`}
+    ${actions && html`<footer role="none">${actions}</footer>`}
   </form>`;
 }
 
