@@ -1,5 +1,5 @@
 import { place } from '#core/page/frame.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { _navGlyph } from '#core/page/icons/glyph.ts';
 import { panelOf } from '#core/page/panels.ts';
@@ -85,4 +85,4 @@ export function applyNav(): void {
   _renderTopbarIcons();
 }
 
-narrow.addEventListener('change', () => renderHomeNav());
+narrow.addEventListener('change', () => on.applyNav());
