@@ -46,6 +46,6 @@ registerSection({
     };
   },
   headerActions: historyHead,
-  renderEntity: (context) => (context.notes ? drawHistory(context) : unread('Notes', 'notes')),
+  renderEntity: (context) => (context.notes ? drawHistory(context) : unread('The activity', 'notes')),
   renderRoom: drawRoomNotes,
 });

@@ -33,7 +33,7 @@ export function addForm({ id, type, activityContacts = [] }: CardContext): Html 
     ${people.length > 0 && whom(people)}
     <p class="full hint" id="actMeetingHint">${invite}</p><p class="full hint" id="actDefaultHint">${log}</p>
     <div class="full note-ways">
-      ${button({ label: 'Cancel', small: true, press: call('_actAddClose', element) })}<span class="grow"></span>
+      ${button({ label: 'Cancel', small: true, press: call('_actAddClose', element) })}
       ${button({ label: 'Invite', icon: 'calendar', small: true, press: call('_activityInvite', element), more: { id: 'actInviteBtn', ...record } })}
       ${button({ label: 'Add', small: true, kind: 'primary', press: call('_activityAdd', element), more: record })}
     </div>

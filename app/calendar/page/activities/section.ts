@@ -34,5 +34,5 @@ registerSection({
   },
   count: ({ activities = [] }) => activities.filter(isOpen).length || undefined,
   headerActions: () => iconButton({ label: 'Add a task, call or meeting', icon: 'plus', small: true, press: call('_actAddOpen', element) }),
-  renderEntity: (context) => (context.activities ? drawActivities(context) : unread('Activities', 'activities')),
+  renderEntity: (context) => (context.activities ? drawActivities(context) : unread('The to-do list', 'activities')),
 });

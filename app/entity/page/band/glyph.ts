@@ -3,6 +3,8 @@ import type { IconKey } from '#core/page/icons/icon.ts';
 /** The first that fits a type's name or label stands for its records. */
 const glyphs: readonly (readonly [words: RegExp, icon: IconKey])[] = [
   [/^lead\b/, 'leads'],
+  [/^partner\b/, 'link'],
+  [/^product\b/, 'package'],
   [/deal|sponsor|contract|opportunit|pipeline/, 'handshake'],
   [/piece|video|post|content|episode/, 'video'],
   [/channel|platform/, 'megaphone'],

@@ -2,7 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
-import type { CardContext } from '#core/page/sections.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.ts';
 import { _lmEnsureXY } from '../../shared/placing.ts';
 import { type AroundPage, aroundContainer, aroundTab } from '../around/tabs.ts';
@@ -64,6 +64,11 @@ function grid(board: Board, page: LayoutPage, entries: LayoutEntry[], single: bo
   return inLanes || html`<div${attributes({ ...own, class: 'ed-grid edGridPage' })}>${cards.map(draw)}</div>`;
 }
 
+/** A page of the shipped layout may hold only cards that this app has no feature for; it has no tab until it does. */
+function isKnown({ cards }: { cards: LayoutEntry[] }): boolean {
+  return !cards.length || sectionsOf(cards).some((type) => Object.hasOwn(SECTION_REGISTRY, type));
+}
+
 function container(page: LayoutPage, content: Html, shown: boolean): Html {
   return html`<div${attributes({ class: 'ed-page', role: 'tabpanel', 'aria-label': page.label, 'data-page': page.id, hidden: !shown })}>${content}</div>`;
 }
@@ -88,7 +93,7 @@ export function writeBoard(board: Board): Html {
   // A shared view stands within the body of the record's page.
   if (board.context.mode === 'room') return html`${first && grid(board, first, cards, true)}`;
   if (!split && !around.length) return html`<div class="ed-body" id="edBody">${first && grid(board, first, cards, true)}</div>`;
-  const own = split ?? (first ? [{ page: first, cards }] : []);
+  const own = split?.filter(isKnown) ?? (first ? [{ page: first, cards }] : []);
   const active = [...own.map(({ page }) => page.id), ...around.map(({ id }) => id)].find((id) => id === board.active) ?? own[0]?.page.id ?? '';
   const pages = own.map(({ page, cards: ofPage }) => container(page, grid(board, page, ofPage, !split), page.id === active));
   const tabs = around.map((page) => aroundTab(page, page.id === active));

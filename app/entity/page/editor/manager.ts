@@ -77,7 +77,7 @@ export async function openLayoutManager(type: string, onDone?: () => unknown, sc
   const frame = document.createElement('div');
   frame.className = 'lm-frame';
   frame.innerHTML = html`<div class="lm-head"><h2>Layout of ${pluralLabel(type, on._edtDef(type))}</h2><span id="lmSaveState" role="status"></span><span class="grow"></span>
-    ${button({ label: 'Save', kind: 'primary', press: call('_lmSave') })}</div><div id="layoutMgr"></div>`.text;
+    ${button({ label: 'Save', kind: 'primary', press: call('_lmSave') })}${iconButton({ label: 'Close', icon: 'close', press: call('_dialogClose', element) })}</div><div id="layoutMgr"></div>`.text;
   dialog.querySelector('form')?.replaceWith(frame);
   _layoutMgrRender();
 }

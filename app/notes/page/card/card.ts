@@ -30,9 +30,9 @@ function before(record: string): Before {
 
 /** One quick filter for a kind of row. */
 function legendChip(kind: RowKind, count: number, chosen: string): Html {
-  const { icon, label } = TILES[kind];
+  const { label } = TILES[kind];
   const title = `Show only ${label.toLowerCase()} — click again to show everything`;
-  return chip({ label, icon, figure: count, on: kind === chosen, press: call('_zvNotesKindSet', element, kind), more: { 'data-ntkc': kind, title } });
+  return chip({ label, figure: count, on: kind === chosen, press: call('_zvNotesKindSet', element, kind), more: { 'data-ntkc': kind, title } });
 }
 
 function filterBar(rows: readonly HistoryRow[], { view, kind, filtering }: Before): Html {

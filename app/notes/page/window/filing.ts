@@ -84,7 +84,7 @@ export function drawFiling(): void {
   const target = on._zvNoteTgt;
   place.innerHTML = html`<div class="field">
       <label for="zvNoteFileQ">File under</label>
-      ${target && html`<button class="btn small" type="button" title="Choose another record" onclick="${call('_zvNoteFileClear')}">${target.label}${icon('pencil', 's')}</button>`}
+      ${target && html`<button class="btn" type="button" title="Choose another record" onclick="${call('_zvNoteFileClear')}">${target.label}${icon('pencil', 's')}</button>`}
       <input id="zvNoteFileQ" type="search" autocomplete="off" placeholder="An account or a person" oninput="${call('_zvNoteFileSearch')}" onkeydown="${call('_noteFileKey', event)}" ${target && 'hidden'} />
     </div><div id="zvNoteFileHits"></div>`.text;
 }
