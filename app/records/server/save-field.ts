@@ -5,7 +5,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { statusEffects } from '#sequences/server/door.ts';
 import { _recKey } from '../shared/cell-value.ts';
-import { labelOf } from '../shared/columns.ts';
+import { labelOf, STAMPS } from '../shared/columns.ts';
 import { deleteRecord, saveField, saveFieldValue } from '../shared/record-routes.ts';
 import { typedLike } from '../shared/typed-like.ts';
 import { columns } from './door.ts';
@@ -27,7 +27,7 @@ export const answerFields: Answered[] = [
   answer(saveField, { ...place, field: fieldName, value: z.string() }, async ({ entityType, entityId, field, value }, app) => {
     const record = app.store.get(entityType, entityId) as AnyRecord | null;
     if (!record) return gone();
-    if (app.use(columns).readonlyFields(entityType).includes(field)) return refuse(400, `${labelOf(field)} is counted by the app and can't be typed.`);
+    if ([...app.use(columns).readonlyFields(entityType), ...STAMPS].includes(field)) return refuse(400, `${labelOf(field)} is kept by the app and can't be typed.`);
     const key = _recKey(record, field) ?? field;
     const typed = typedValue(record[key], value);
     if (typed === undefined) return refuse(400, `${labelOf(field)} is more than a text: change it on the record's page.`);

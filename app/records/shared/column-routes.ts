@@ -10,6 +10,8 @@ export interface Columns {
   availableFields: string[];
   /** Those that are worked out and can't be written. */
   readonlyFields: string[];
+  /** Those that can be changed on many records at once. */
+  bulkFields: string[];
 }
 export const columnConfig: Route<{ type: Table }, Done & Columns> = route('GET', '/api/entity-columns');
 /** Takes the place of the type's columns. */

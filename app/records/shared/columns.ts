@@ -21,6 +21,9 @@ export const DERIVED: FieldsByType = {
   contact: ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks', 'pastClientSince', 'pastClientHome', 'pastClientBy'],
 };
 
+/** The store writes these itself: one that was typed would not stay. */
+export const STAMPS: readonly string[] = ['createdAt', 'createdBy', 'updatedAt'];
+
 /** Older copies of fields that stand under their present name too. */
 export const SUPERSEDED: FieldsByType = {
   company: [

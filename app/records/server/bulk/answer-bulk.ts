@@ -17,7 +17,7 @@ export const answerBulk: Answered[] = [
     const why = whyNot(app, type, field);
     if (why) return refuse(400, why);
     const value = checkedValue(sent);
-    return value === undefined ? refuse(400, `A contact's status can't be “${sent.value}”.`) : updateEach(app, type, ids, { [field]: value });
+    return value === undefined ? refuse(400, `A contact's status can't be “${sent.value}”.`) : updateEach(app, type, ids, field, value);
   }),
   answer(bulkTags, { type: recordType, ids: texts, add: texts.default([]), remove: texts.default([]) }, async ({ type, ids, add, remove }, app) => {
     const given = add.map((tag) => tag.trim()).filter(Boolean);

@@ -20,6 +20,11 @@ test('a change of 500 records of which some fail goes on, and tells how many and
   expect(answered).toMatchObject({ ok: true, total: 500, succeeded: 497, failed: 3 });
   expect(answered.results.flatMap(({ ok, error }, at) => (ok ? [] : [`${ids[at]}: ${error}`]))).toEqual([...missing].map((id) => `${id}: This record was not found.`));
   expect(app.store.getAll('company').every(({ rating }) => rating === 'A')).toBe(true);
+
+  const boat = { id: 'b1', crew: [{ name: 'Ana' }] };
+  await app.store.put(tableName('boat'), boat);
+  expect(await app.api(bulkUpdate, { type: tableName('boat'), ids: ['b1'], field: 'crew', mode: 'set', value: 'Ben' })).toMatchObject({ failed: 1 });
+  expect(app.store.get(tableName('boat'), 'b1')).toMatchObject(boat);
 });
 
 test('only the fields of a type can be changed on many records, a status only to one that there is', async () => {

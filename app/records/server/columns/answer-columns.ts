@@ -5,7 +5,8 @@ import type { FieldDef } from '../../shared/column-registry.ts';
 import {
   columnConfig, customColumns, fieldDefs, fieldSource, resetColumns, saveColumns, saveCustomColumns, saveFieldDefs, type FieldDefs, type FieldSource, type FieldSources,
 } from '../../shared/column-routes.ts';
-import type { Column } from '../../shared/columns.ts';
+import { type Column, STAMPS } from '../../shared/columns.ts';
+import { bulkFields } from '../bulk/bulk-update.ts';
 import { columns } from '../door.ts';
 import { recordType } from '../record-type.ts';
 import { dropEntityColumnConfig } from './config.ts';
@@ -14,10 +15,10 @@ const definitions = z.record(z.string(), z.record(z.string(), z.unknown())) as u
 const column = z.record(z.string(), z.unknown()).nullable() as z.ZodType<Partial<Column>>;
 
 export const answerColumns: Answered[] = [
-  answer(columnConfig, { type: recordType }, ({ type }, { use }) => {
-    const { getEntityAvailableFields, loadEntityColumnConfig, readonlyFields } = use(columns);
+  answer(columnConfig, { type: recordType }, ({ type }, app) => {
+    const { getEntityAvailableFields, loadEntityColumnConfig, readonlyFields } = app.use(columns);
     const availableFields = getEntityAvailableFields(type);
-    return { ok: true, columns: loadEntityColumnConfig(type).columns, availableFields, readonlyFields: [...readonlyFields(type)] };
+    return { ok: true, columns: loadEntityColumnConfig(type).columns, availableFields, readonlyFields: [...readonlyFields(type), ...STAMPS], bulkFields: bulkFields(app, type) };
   }),
   answer(saveColumns, { type: recordType, columns: z.array(column, 'columns must be an array') }, async (sent, { use }) => {
     const config = await use(columns).saveEntityColumnConfig(sent.type, sent.columns);
