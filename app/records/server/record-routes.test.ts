@@ -53,7 +53,10 @@ test('a typed text never takes the place of what it can not say', async () => {
   expect(await type('accountTeam', 'Ben')).toMatchObject({ ok: false });
   expect(await type('emailsSent', '7')).toMatchObject({ ok: false });
   expect(await type('id', 'c2')).toMatchObject({ ok: false });
-  expect(await type('tech_stack', 'sql, rust,')).toEqual({ ok: true });
+  expect(await type('createdAt', '1/2/2020')).toMatchObject({ ok: false });
+  expect(await type('tech_stack', 'sql, rust,')).toMatchObject({ ok: true });
+  expect(await type('companyRevenue', '$1.5m')).toEqual({ ok: true, value: 1_500_000 });
+  expect(await type('renewalDate', '3/4/2027')).toEqual({ ok: true, value: '2027-03-04' });
   expect(app.store.get('company', 'c1')).toMatchObject({ accountTeam: [{ name: 'Ana' }], tech_stack: ['sql', 'rust'] });
 });
 
@@ -118,10 +121,10 @@ test('whoever opts out gets none of the mails that wait, whichever way the statu
   for (const id of ['p1', 'p2', 'p3']) await waiting(id);
 
   const place = { entityType: 'contact', field: 'status' } as const;
-  expect(await app.api(saveField, { ...place, entityId: 'p1', value: 'opt-out' })).toEqual({ ok: true, cancelled: 3, held: 0 });
+  expect(await app.api(saveField, { ...place, entityId: 'p1', value: 'opt-out' })).toMatchObject({ ok: true, cancelled: 3, held: 0 });
   expect(left('p1')).toEqual(['cancelled', 'cancelled', 'cancelled', 'sent']);
   expect(app.store.get('contact', 'p1')).toMatchObject({ currentSequence: '' });
-  expect(await app.api(saveField, { ...place, entityId: 'p2', value: 'replied' })).toEqual({ ok: true, cancelled: 0, held: 1 });
+  expect(await app.api(saveField, { ...place, entityId: 'p2', value: 'replied' })).toMatchObject({ ok: true, cancelled: 0, held: 1 });
   expect(left('p2')).toEqual(['paused', 'paused', 'handed', 'sent']);
   await app.api(saveRecord, { type: 'contact', record: { id: 'p3', status: 'REMOVE' } });
   await expect.poll(() => left('p3')).toEqual(['cancelled', 'cancelled', 'cancelled', 'sent']);

@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { statusEffects } from '#sequences/server/door.ts';
+import { _cfDayOf } from '../shared/calendar-day.ts';
 import { _recKey } from '../shared/cell-value.ts';
 import { labelOf, STAMPS } from '../shared/columns.ts';
 import { deleteRecord, saveField, saveFieldValue } from '../shared/record-routes.ts';
@@ -23,16 +24,22 @@ function setField({ store }: App, type: Table, id: string, field: string, value:
 
 const gone = (): Reply => refuse(404, 'This record was not found: it may have been deleted.');
 
+/** A day that is typed as lists show it, `3/4/2027`, is kept as days are. */
+function likeDays(field: string, stored: unknown, text: string): string {
+  const isDay = /date$/i.test(field) || /^\d{4}-\d\d-\d\d$/.test(String(stored));
+  return (isDay && text.includes('/') && _cfDayOf(text.trim())) || text;
+}
+
 export const answerFields: Answered[] = [
   answer(saveField, { ...place, field: fieldName, value: z.string() }, async ({ entityType, entityId, field, value }, app) => {
     const record = app.store.get(entityType, entityId) as AnyRecord | null;
     if (!record) return gone();
     if ([...app.use(columns).readonlyFields(entityType), ...STAMPS].includes(field)) return refuse(400, `${labelOf(field)} is kept by the app and can't be typed.`);
     const key = _recKey(record, field) ?? field;
-    const typed = typedValue(record[key], value);
+    const typed = typedValue(record[key], likeDays(key, record[key], value));
     if (typed === undefined) return refuse(400, `${labelOf(field)} is more than a text: change it on the record's page.`);
-    await setField(app, entityType, entityId, key, typed);
-    return { ok: true, ...(entityType === 'contact' && field === 'status' && (await app.use(statusEffects).after(entityId))) };
+    const saved = (await setField(app, entityType, entityId, key, typed)) as AnyRecord;
+    return { ok: true, value: saved[key] ?? '', ...(entityType === 'contact' && field === 'status' && (await app.use(statusEffects).after(entityId))) };
   }),
   answer(saveFieldValue, { ...place, key: fieldName, value: z.unknown() }, async ({ entityType, entityId, key, value }, app) => {
     const stored = (app.store.get(entityType, entityId) as AnyRecord | null)?.[key];

@@ -39,8 +39,8 @@ export interface StatusEffects {
   cancelled: number;
   held: number;
 }
-/** Sets one field to the text that was typed into its cell. */
-export const saveField: Route<FieldEdit & { field: string; value: string }, Done & Partial<StatusEffects>> = route('POST', '/api/entity-field');
+/** Sets one field to the text that was typed into its cell; answers what is stored now, which may be a number or a day. */
+export const saveField: Route<FieldEdit & { field: string; value: string }, Done & { value: unknown } & Partial<StatusEffects>> = route('POST', '/api/entity-field');
 /** Sets one field to any value; an empty text clears it. */
 export const saveFieldValue: Route<FieldEdit & { key: string; value: unknown }, Done> = route('POST', '/api/entity/field-value');
 export const deleteRecord: Route<FieldEdit, Done> = route('POST', '/api/entity-delete');

@@ -25,6 +25,11 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     },
   ],
   [
+    'a signature that names the person and the job on one line',
+    'Ada Berg, CTO at Harbor Ice\nada@harborice.example',
+    { companies: [{ name: 'Harbor Ice', domain: 'harborice.example' }], contacts: [{ name: 'Ada Berg', email: 'ada@harborice.example', jobTitle: 'CTO', company: 'Harbor Ice' }] },
+  ],
+  [
     'a table copied from a sheet',
     'Name\tTitle\tCompany\tE-mail\nAnn Lee\tBuyer\tHarlow\tann@harlow.example\nBen Orr\t\tHarlow Ltd\tben@gmail.com',
     {

@@ -26,6 +26,12 @@ function jobAndFirm(line: string): { jobTitle: string; company: string } {
   return jobWords.test(firm) || !jobWords.test(job) ? { jobTitle: line, company: '' } : { jobTitle: job, company: firm };
 }
 
+/** "Ann Lee, Buyer at Harlow Marine" on one line is a name and a job. */
+function namedFirst(line: string): string[] {
+  const [, name = '', job = ''] = /^(.+?)\s*[,|–—·-]\s+(.+)$/.exec(line) ?? [];
+  return isPerson(name) && isJob(job) ? [name, job] : [line];
+}
+
 function nameFromAddress(email: string): string {
   const words = email.slice(0, email.indexOf('@')).split(/[._-]/).filter((word) => /^[a-z]{2,}$/i.test(word));
   return words.length > 1 ? words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ') : '';
@@ -43,7 +49,8 @@ function phoneIn(block: string): string {
 }
 
 /** The people of a block of lines: a list of addresses, or the signature of one person. */
-export function peopleIn(lines: readonly string[]): CapturedContact[] {
+export function peopleIn(given: readonly string[]): CapturedContact[] {
+  const lines = given.flatMap(namedFirst);
   const addressed = lines.flatMap((line) => _emailHeaderAddrs(line.replace(/^\s*(?:e-?mail|from|to|cc|m|e)\s*:\s*/i, '')));
   if (addressed.length > 1) return addressed.map(({ email, name }) => ({ email, name: name && person.test(name) ? name : nameFromAddress(email) || email }));
   const [address] = addressed;

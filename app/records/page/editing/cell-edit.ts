@@ -5,10 +5,13 @@ import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { saveField } from '../../shared/record-routes.ts';
 import { isRefType } from '../../shared/ref-routes.ts';
+import { rawText } from '../cells/cell.ts';
 import { emptyMark } from '../cells/marks.ts';
+import { _entityRenderOpts, _entityRows, idOf } from '../grid/state.ts';
+import { viewOf } from '../grid/views.ts';
 import { _edtDef } from '../types.ts';
 import { contactStatuses } from './contact-status.ts';
-import { showLocally } from './local-record.ts';
+import { _updateLocalRecord, showLocally } from './local-record.ts';
 
 /** The one cell of the page that is being edited, and what it was before. */
 export interface CellEdit {
@@ -102,10 +105,20 @@ function flash(cell: HTMLElement, kind: 'saved' | 'failed', ms: number): void {
   setTimeout(() => cell.classList.remove(kind), ms);
 }
 
-async function save({ type, entityId, field }: CellEdit, value: string): Promise<string | undefined> {
-  if (!isTableName(type)) return 'Save failed';
+async function save({ type, entityId, field }: CellEdit, value: string): Promise<{ error: string } | { stored: unknown }> {
+  if (!isTableName(type)) return { error: 'Save failed' };
   const answer = await ask(saveField, { entityType: type, entityId, field, value });
-  return answer.ok ? undefined : answer.error || 'Save failed';
+  return answer.ok ? { stored: answer.value ?? value } : { error: answer.error || 'Save failed' };
+}
+
+/** Writes a saved cell as its column writes all of them: `12.5k` has become $12,500. */
+function writeStored({ cell, type, entityId, field }: CellEdit, stored: unknown): void {
+  _updateLocalRecord(type, entityId, field, stored);
+  const column = viewOf(type)?.columns.find(({ key }) => key === field);
+  const row = _entityRows[type]?.find((one) => idOf(one, _entityRenderOpts[type]?.idField) === entityId);
+  if (!column || !row || _activeCellEdit?.cell === cell) return;
+  cell.innerHTML = html`${column.write(row)}`.text;
+  cell.dataset['raw'] = rawText(row, field);
 }
 
 /** Closes the open editor and saves what changed; the cell shows it at once, and goes back where it can't be saved. */
@@ -119,12 +132,15 @@ export async function _commitCellEdit(silent = false): Promise<void> {
   cell.innerHTML = value ? html`${value}`.text : emptyMark.text;
   cell.dataset['raw'] = value;
   const takeBack = showLocally(type, entityId, field, value);
-  const error = await save(edit, value);
-  if (!error) return flash(cell, 'saved', 800);
+  const saved = await save(edit, value);
+  if ('stored' in saved) {
+    writeStored(edit, saved.stored);
+    return flash(cell, 'saved', 800);
+  }
   takeBack();
   restore(edit);
   flash(cell, 'failed', 1000);
-  if (!silent) showToast({ kind: 'error', title: `Save failed: ${error}` });
+  if (!silent) showToast({ kind: 'error', title: `Save failed: ${saved.error}` });
 }
 
 export function _cancelCellEdit(): void {

@@ -21,6 +21,12 @@ test('a cell is edited in place and keeps what was typed, also when its row is d
   await expect.poll(saved).toEqual([{ entityType: 'company', entityId: 'c1', field: 'companyCity', value: 'Salem' }]);
   await on.filterCompanyList();
   expect([city('c1').textContent, on.allCompanies.find(({ id }) => id === 'c1')?.['companyCity']]).toEqual(['Salem', 'Salem']);
+
+  served.answers['/api/entity-field'] = { ok: true, value: 1_500_000 };
+  const revenue = find('[data-id=c1] [data-field=companyRevenue]');
+  await userEvent.click(revenue);
+  await userEvent.keyboard('1.5m{Enter}');
+  await expect.poll(() => [revenue.textContent, revenue.dataset['raw']]).toEqual(['$1,500,000', '1500000']);
 });
 
 test('Escape, and an editor left as it was, send nothing; another cell saves the one before', async () => {
