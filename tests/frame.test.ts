@@ -80,3 +80,18 @@ test('the frame is used by keyboard alone: a record is found, put aside, read be
   await keyboard.press('Escape');
   expect(await focused()).toBe('zvChatLaunch');
 });
+
+test('the personal side shows its places in place of the lists of work, and the way back', async () => {
+  await using app = await startApp({ companies: 3 });
+  await app.request('/api/company/space', { method: 'POST', body: '{"companyId":"company-2","space":"life"}' });
+  const page = await app.open();
+  const companies = page.locator('#leftNav').getByRole('button', { name: 'Companies' });
+  await companies.click();
+  await page.getByRole('heading', { name: 'Companies' }).waitFor();
+  await page.locator('#zvModeToggle').click();
+  await page.getByRole('button', { name: 'Corvane Cold Logistics' }).waitFor();
+  expect([await companies.count(), await page.getByRole('button', { name: 'Marsvik Seafood' }).count()]).toEqual([0, 0]);
+  await page.locator('#zvModeToggle').click();
+  await companies.waitFor();
+  await page.getByRole('heading', { name: 'What are you working on?' }).waitFor();
+});

@@ -3,3 +3,12 @@ import { openHome, refreshHome } from './home.ts';
 import './home.css';
 
 panel({ key: 'summary', label: 'Dashboard', icon: 'dashboard', open: openHome, tables: ['activity', 'company', 'contact', 'lead', 'email'], refresh: refreshHome });
+panel({
+  key: 'home',
+  label: 'Home',
+  icon: 'home',
+  // It stands in for the dashboard while the personal side shows.
+  within: () => 'summary',
+  open: async (place) => (await import('./life.ts')).openLifeHome(place),
+  tables: ['company'],
+});

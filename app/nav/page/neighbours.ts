@@ -24,6 +24,7 @@ interface Neighbours {
   _zvNoteOpen(): unknown;
   _dashInputChanged(): unknown;
   _dashSend(): unknown;
+  _zvChatOpen(): unknown;
   _dashClearChat(): unknown;
   _chatUnreadRoomCount(): number;
   _cfgSub(tab: string, sub: string): unknown;

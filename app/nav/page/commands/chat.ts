@@ -5,6 +5,8 @@ import { neighbours } from '../neighbours.ts';
 export function askChat(text: string, afterMs: number): void {
   void on.goPanel('summary');
   setTimeout(() => {
+    // The personal side has no dashboard: the chat comes to its page.
+    if (!document.getElementById('dashInput')?.checkVisibility()) neighbours._zvChatOpen?.();
     const chat = document.querySelector<HTMLInputElement>('#dashInput');
     if (!chat) return;
     chat.value = text;
