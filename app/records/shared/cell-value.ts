@@ -13,6 +13,11 @@ export function _rowVal(record: object | null | undefined, field: string): unkno
 
 /** A cell's value, by which a grid shows, sorts and filters its column. */
 export function _etRowVal(row: object, field: string): unknown {
+  if (/^lighthouse(score|summary)$/i.test(field)) {
+    const audits = _rowVal(row, 'lighthouse');
+    const scores = audits && typeof audits === 'object' ? lighthouseText(audits) : '';
+    if (scores) return scores;
+  }
   return asCell(field, _rowVal(row, field));
 }
 

@@ -54,4 +54,5 @@ test('a cell is found under its field however that is written, and an account te
   const accountTeam = [{ email: 'ben@x.example' }, {}, { name: 'Ana', isOwner: true }];
   expect(_etRowVal({ accountTeam }, 'accountteam')).toBe('★ Ana, ben@x.example');
   expect(_etRowVal({ lighthouse: { mobile: { performance: 0.87 }, desktop: { performance: 95 } } }, 'lighthouse')).toBe('M 87 / D 95');
+  expect([_etRowVal({ lighthouse: { mobile: { performance: 0.4 } }, lighthouseScore: 12 }, 'lighthouseScore'), _etRowVal({ lighthouseScore: 12 }, 'lighthouseScore')]).toEqual(['M 40', 12]);
 });

@@ -94,7 +94,7 @@ export function gridColumns(options: GridOptions, stored: readonly StoredColumn[
       after: headControls(type, key, enableColFilters),
       ...(enableColFilters && { filter: filterControls(type, key, label, kind) }),
       ...(share && { share }),
-      write: isName ? nameCell(type, key) : cellWriter(key, kind, formatters),
+      write: isName ? nameCell(type, key) : cellWriter(key, kind, formatters, declared[key]),
       ...(editable && { cell: (row) => (holdsMore(_rowVal(row, key)) ? {} : { 'data-field': key, 'data-raw': rawText(row, key) }) }),
     };
   });

@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { savedViews, type SavedView } from '../../shared/saved-view.ts';
-import { listLabel } from '../types.ts';
+import { singularLabel } from '../../shared/type-label.ts';
+import { _edtDef, listLabel } from '../types.ts';
 
 const keptFor = 30_000;
 export let _svCache: SavedView[] = [];
@@ -16,5 +17,6 @@ export async function _svLoad(force = false): Promise<SavedView[]> {
 
 /** The name that a grid goes by. */
 export function _svTypeLabel(type: string): string {
-  return type ? listLabel(type) : 'Records';
+  if (!type) return 'Records';
+  return _edtDef(type) || ['company', 'contact', 'opportunity', 'lead'].includes(type) ? listLabel(type) : singularLabel(type);
 }

@@ -3,6 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton, openFloat } from '#core/page/kit.ts';
 import type { SavedView } from '../../shared/saved-view.ts';
 import { filterLabel } from '../filters/active.ts';
+import { neighbours } from '../neighbours.ts';
 import { _svCache, _svLoad, _svTypeLabel } from './view-cache.ts';
 
 /** The menu of saved views that is open, and whose it is. */
@@ -11,7 +12,7 @@ export let _svDrop: { element: HTMLElement; type: string } | null = null;
 function viewHtml(view: SavedView): Html {
   const { id, name, colFilters, entityType } = view;
   const rules = Object.entries(colFilters).map(([field, filter]) => filterLabel(field, filter)).join(' · ');
-  const enroll = entityType === 'contact' && iconButton({ label: 'Enroll in a sequence', icon: 'steps', small: true, press: call('_svEnroll', id) });
+  const enroll = entityType === 'contact' && neighbours.openBulkEnrollModal && iconButton({ label: 'Enroll in a sequence', icon: 'steps', small: true, press: call('_svEnroll', id) });
   return html`<li>
     <button type="button" class="saved-view" title="${rules}" onclick="${call('_svPick', id)}"><span class="cut">${name}</span><span class="muted sm cut">${rules}</span></button>
     ${enroll}${iconButton({ label: `Delete ${name}`, icon: 'trash', small: true, press: call('_svDelete', id) })}
