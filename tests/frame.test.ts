@@ -95,3 +95,16 @@ test('the personal side shows its places in place of the lists of work, and the 
   await companies.waitFor();
   await page.getByRole('heading', { name: 'What are you working on?' }).waitFor();
 });
+
+test('what floats over the page stays within the window at the largest font size', async () => {
+  await using app = await startApp({ companies: 3 });
+  const page = await app.open({ viewport: { width: 1280, height: 800 } });
+  await page.locator('#topFind .find').waitFor();
+  await page.evaluate("setFontSize(150); goPanel('companies')");
+  for (const [show, id] of [['_zvChatOpen()', 'zvChatDock'], ["_zvExternalSearch('o')", 'cmdkList'], ["_zvSplitOpen('right', 'company', 'company-1', 'Marsvik Seafood', 'building')", 'zvSplitPane_right']]) {
+    await page.evaluate(`(async () => { await ${show}; })()`);
+    const { x = -1, y = -1, width = 0, height = 0 } = (await page.locator(`#${id}`).boundingBox()) ?? {};
+    expect([x >= 0, y >= 0, x + width <= 1280, y + height <= 800, id === 'zvSplitPane_right' ? width : 640], id).toEqual([true, true, true, true, 640]);
+    await page.keyboard.press('Escape');
+  }
+});

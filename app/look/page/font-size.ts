@@ -20,7 +20,9 @@ export function _fontSizeStep(by: 1 | -1): void {
   setFontSize(FONT_SIZE_STEPS[FONT_SIZE_STEPS.indexOf(_currentFontSize) + by] ?? _currentFontSize);
 }
 
+/** A page that is read beside another is zoomed with it. */
 export function restoreFontSize(): void {
-  const stored = Number(kept('zovira_font_size'));
+  const beside = new URLSearchParams(location.search).has('zvsplit');
+  const stored = !beside && Number(kept('zovira_font_size'));
   if (stored) setFontSize(stored);
 }

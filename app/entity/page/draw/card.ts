@@ -59,7 +59,7 @@ export interface Frame {
 export function cardFrame({ entry, context, head, body, arranged }: Frame): Html {
   const place = _zvCardPosFor(entry, context);
   const accent = /^#[\da-f]{3,8}$/i.test(entry.accent ?? '') && `--card-accent:${entry.accent}`;
-  const fills = context._fill && entry.type === 'group' && 'min-height:calc(100vh - 230px);max-height:none';
+  const fills = context._fill && entry.type === 'group' && 'min-height:calc(100 * var(--vh) - 230px);max-height:none';
   const open = [place, accent, `--rows:${heightOf(entry.h)}`, fills].filter(Boolean).join(';');
   const folding = arranged ? undefined : foldMarks(entry, context, open);
   const own = {
