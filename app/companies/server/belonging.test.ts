@@ -37,6 +37,18 @@ test('a company stands below another also when it names it by an older id', asyn
   expect([isDescendant('Comp-3', 'Comp-1'), isDescendant('Comp-1', 'Comp-3'), isDescendant('Comp-1', 'Comp-1')]).toEqual([true, false, true]);
 });
 
+test('what names one account on file is joined to it; of two with one name nobody can tell', async () => {
+  for (const id of ['Comp-3', 'Comp-4']) await put('company', { id, companyName: 'Orme' });
+  const given = [{ company: 'harlow, Inc.' }, { company: 'Orme' }, { company: 'Orlick', companyId: 'Comp-1' }, { company: 'Orlick', partnerId: 'x' }, { company: 'Nowhere' }, {}];
+  const { joinNamed } = app.use(companies);
+  for (const type of ['contact', 'opportunity'] as const) {
+    for (const [at, fields] of given.entries()) await put(type, { id: `${type}-${at}`, name: 'Bo', ...fields });
+    expect([await joinNamed(type, [`${type}-1`, `${type}-2`]), await joinNamed(type), await joinNamed(type)]).toEqual([0, 1, 0]);
+    expect(given.map((_, at) => app.store.get(type, `${type}-${at}`)?.companyId)).toEqual(['Comp-1', undefined, 'Comp-1', undefined, undefined, undefined]);
+    for (const at of given.keys()) await app.store.remove(type, `${type}-${at}`);
+  }
+});
+
 test('what hangs off a company is counted once for many questions, machines aside', async () => {
   await put('contact', { id: 'Cont-1', email: 'i@harlow.com', companyId: 'Comp-1' });
   await put('contact', { id: 'Cont-2', email: 'no-reply@harlow.com', companyId: 'Comp-1' });

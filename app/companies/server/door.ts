@@ -2,6 +2,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Contact } from '#contacts/shared/contact.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Company } from '../shared/company.ts';
+import type { Joined } from '../shared/joined.ts';
 
 /** Per table, how many of its rows name a company. */
 export type Evidence = { readonly [table: string]: ReadonlyMap<string, number> };
@@ -28,6 +29,8 @@ export interface Hierarchy {
 }
 
 export interface Companies extends Hierarchy {
+  /** Joins those that only name an account to it, where one alone goes by that name; all of them, or some. Gives their number. */
+  joinNamed(type: Joined, ids?: readonly string[]): Promise<number>;
   /** What hangs off each company; counted at most every 15 seconds. */
   _sigMaps(): Promise<Evidence>;
   /** Gives a function that tells the company of any contact, for a pass over many. */

@@ -12,8 +12,6 @@ export const masterLog: Service<MasterLog> = service('contact master log');
 export interface People {
   /** The people of an account, in the order in which they were added. */
   of(account: Account): Promise<Member[]>;
-  /** Joins people to the account that they only name, where one alone goes by that name; all of them, or some. */
-  joinNamed(ids?: readonly string[]): Promise<number>;
 }
 export const people: Service<People> = service('the people of accounts');
 

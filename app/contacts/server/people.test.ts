@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { people } from './door.ts';
 import { companyContacts, moveContact, primaryContact } from '../shared/people-routes.ts';
 
 async function startApp(): Promise<TestApp> {
@@ -19,16 +18,6 @@ test('an account’s people name it by its id, or by its name alone', async () =
   const answer = await app.api(companyContacts, { companyId: 'c1', name: '', url: '' });
   expect(answer).toMatchObject({ links: [{ entityId: 'p1', name: 'Ann Lee' }, { entityId: 'p2', name: 'Bo' }] });
   expect(await app.api(companyContacts, {})).toMatchObject({ links: [] });
-  await app.close();
-});
-
-test('whoever names one account on file is joined to it; of two with one name nobody can tell', async () => {
-  const app = await startApp();
-  for (const id of ['c3', 'c4']) await app.store.put('company', { id, companyName: 'Orme' });
-  const given = [{ company: 'harlow, Inc.' }, { company: 'Orme' }, { company: 'Birch', companyId: 'c1' }, { company: 'Birch', partnerId: 'x' }, { company: 'Nowhere' }, {}];
-  for (const [at, fields] of given.entries()) await app.store.put('contact', { id: `n${at}`, name: 'Bo', ...fields });
-  expect([await app.use(people).joinNamed(['n1', 'n2']), await app.use(people).joinNamed(), await app.use(people).joinNamed()]).toEqual([0, 1, 0]);
-  expect(given.map((_, at) => app.store.get('contact', `n${at}`)?.companyId)).toEqual(['c1', undefined, 'c1', undefined, undefined, undefined]);
   await app.close();
 });
 

@@ -6,7 +6,6 @@ import type { Store } from '#core/server/store.ts';
 import type { Contact } from '../shared/contact.ts';
 import { companyContacts, moveContact, primaryContact, type Account, type Member } from '../shared/people-routes.ts';
 import { people, type People } from './door.ts';
-import { joinNamed } from './join-named.ts';
 
 /** Who is linked to the account, names its id, or names it without any. */
 async function idsOf(store: Store, ids: readonly string[], name: string): Promise<Set<string>> {
@@ -21,10 +20,8 @@ function memberOf(record: Contact): Member {
   return { id, entityId: id, entityType: 'contact', entityLabel: 'Contact', name: called, record };
 }
 
-export function makePeople(app: App): People {
-  const { store, use } = app;
+export function makePeople({ store, use }: App): People {
   return {
-    joinNamed: (ids) => joinNamed(app, ids),
     async of({ companyId = '', name = '' }) {
       const company = use(companies)._hierFind(companyId);
       const id = company?.id ?? companyId;

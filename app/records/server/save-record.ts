@@ -4,7 +4,8 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { type AnyRecord, newId, tableName, type Table } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
-import { people } from '#contacts/server/door.ts';
+import { companies } from '#companies/server/door.ts';
+import { isJoined } from '#companies/shared/joined.ts';
 import { notes } from '#notes/server/door.ts';
 import { saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
 import { duplicates } from './door.ts';
@@ -42,8 +43,8 @@ async function save(app: App, type: Table, sent: Partial<AnyRecord>): Promise<Sa
   const made = type === 'note' && !stored ? { ...sent, origin: 'entity-note' } : sent;
   const record = await app.store.put(tableName(type), { ...stored, ...made, id: recordId });
   if (type === 'note' && !stored) await app.use(notes).followNote(record);
-  const isJoined = type === 'contact' && !stored && (await app.use(people).joinNamed([record.id])) > 0;
-  return { ok: true, id: record.id, record: (isJoined && app.store.get(tableName(type), record.id)) || record };
+  const hasAccount = isJoined(type) && !stored && (await app.use(companies).joinNamed(type, [record.id])) > 0;
+  return { ok: true, id: record.id, record: (hasAccount && app.store.get(tableName(type), record.id)) || record };
 }
 
 function refusal(type: Table, known: AnyRecord): Repeated {

@@ -1,8 +1,10 @@
-import { people } from '#contacts/server/door.ts';
+import { companies } from '#companies/server/door.ts';
+import { isJoined, joined } from '#companies/shared/joined.ts';
 import { splitName } from '#contacts/shared/person-name.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
-import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { OPP_STAGES } from '#deals/shared/stages.ts';
+import { newId, type AnyRecord, type Table, type TableName } from '#core/shared/records.ts';
 import { text } from '#records/shared/first-text.ts';
 import { displayName, type Fields } from '#records/shared/record-texts.ts';
 import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
@@ -23,7 +25,8 @@ interface Gathered {
  * record is written once, whatever number of rows it has, so that the same file changes nothing when it comes again.
  */
 export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) => void = () => {}): Promise<Taken> {
-  const given = sent.type === 'contact' ? { ...sent, rows: sent.rows.map(withNameParts) } : sent;
+  const shape = Object.hasOwn(shapes, sent.type) ? shapes[sent.type] : undefined;
+  const given = shape ? { ...sent, rows: sent.rows.map(shape) } : sent;
   const { type, rows } = given;
   const items: ImportItem[] = [];
   const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: rows.length };
@@ -40,10 +43,24 @@ export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) 
     const due = pause();
     if (due) await due;
   }
-  // People may have come before their accounts, or after them.
-  if (type === 'contact' || type === 'company') await app.use(people).joinNamed(type === 'contact' ? ids : undefined);
+  await joinAccounts(app, type, ids);
   return { summary, items, ids };
 }
+
+/** People and deals may have come before their accounts, or after them. */
+async function joinAccounts(app: App, type: Table, ids: readonly string[]): Promise<void> {
+  const { joinNamed } = app.use(companies);
+  if (isJoined(type)) await joinNamed(type, ids);
+  if (type === 'company') for (const one of joined) await joinNamed(one);
+}
+
+/** A stage is written as the app writes it, whatever its capitals. */
+function withStage(row: Row): Row {
+  const stage = OPP_STAGES.find((one) => one.toLowerCase() === row['stage']?.trim().toLowerCase());
+  return stage ? { ...row, stage } : row;
+}
+
+const shapes: { readonly [type: string]: (row: Row) => Row } = { contact: withNameParts, opportunity: withStage };
 
 /** Lists have the whole name of a person in one column; here first and last name are two. */
 function withNameParts(row: Row): Row {

@@ -5,12 +5,15 @@ import { _etRenderRelChip } from '../filters/related-chip.ts';
 import { activeFilters, filterLabel } from '../filters/active.ts';
 import { drawQuickFilters } from '../filters/quick-filters.ts';
 import { selectionActions } from '../bulk/actions.ts';
-import { wordFor } from '../types.ts';
+import { _edtDefByType, wordFor } from '../types.ts';
 import { _etUpdateSelBar } from './selection.ts';
 import { _entityRows, type GridOptions } from './state.ts';
 
 /** The buttons that clear a built-in grid's filters, which other screens light up. */
 export const clearButtons: { readonly [type: string]: string } = { company: 'companyClearFiltersBtn', contact: 'contactClearFiltersBtn', opportunity: 'oppClearFiltersBtn' };
+
+/** Rows are narrowed to those of a record of the user's own types. */
+const hasOwnTypes = (): boolean => Object.keys(_edtDefByType).length > 0;
 
 /** Counts the rows that show: a related record may leave few of those that the caller gave. */
 function countOf({ type, rows, loadingMessage = 'Loading…' }: GridOptions): string {
@@ -34,7 +37,7 @@ function write(options: GridOptions): Html {
   const { type, tools, enableColFilters } = options;
   return html`<span class="idle">
       <span class="tools-own">${tools}</span><span class="muted list-count" role="status">${countOf(options)}</span>
-      ${button({ label: 'Related to…', icon: 'link', kind: 'quiet', press: call('_etOpenRelFilter', type) })}
+      ${button({ label: 'Related to…', icon: 'link', kind: 'quiet', press: call('_etOpenRelFilter', type), more: { 'data-related': '', hidden: !hasOwnTypes() } })}
       ${type === 'company' && button({ label: 'Research', icon: 'sparkle', kind: 'quiet', press: call('_coRuns', element), more: { 'aria-haspopup': 'menu' } })}
       ${button({ label: 'Duplicates', icon: 'merge', kind: 'quiet', press: call('_dupesOpen', type) })}
       ${button({ label: 'Import', icon: 'import', kind: 'quiet', press: call('_etImportInto', type) })}
@@ -55,6 +58,8 @@ function refresh(toolbar: HTMLElement, options: GridOptions): void {
   const count = toolbar.querySelector('.list-count');
   const filters = toolbar.querySelector('.filters-on');
   if (count) count.textContent = countOf(options);
+  const related = toolbar.querySelector<HTMLElement>('[data-related]');
+  if (related) related.hidden = !hasOwnTypes();
   if (filters) filters.innerHTML = html`${options.enableColFilters && filterSummary(options)}`.text;
 }
 

@@ -1,14 +1,15 @@
-import { _coNameCanon } from '#companies/shared/company-name.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import { _coNameCanon } from '../shared/company-name.ts';
+import type { Joined } from '../shared/joined.ts';
 
 /**
- * Joins people to the account that they name and have no link to: all of them, or some. Where two accounts go by one
- * name nobody can tell, and they stay as they are. Gives the number of those who were joined.
+ * Joins people or deals to the account that they name and have no link to: all of them, or some. Where two accounts go
+ * by one name nobody can tell, and they stay as they are. Gives the number of those that were joined.
  */
-export async function joinNamed({ store }: App, ids?: readonly string[]): Promise<number> {
+export async function joinNamed({ store }: App, type: Joined, ids?: readonly string[]): Promise<number> {
   const fields = ['company', 'companyId', 'partnerId'] as const;
-  const found = ids ? store.findLiteIds('contact', fields, ids) : await store.findLiteSoon('contact', fields);
+  const found = ids ? store.findLiteIds(type, fields, ids) : await store.findLiteSoon(type, fields);
   const alone: [id: string, name: string][] = [];
   await eachInSteps(found, ({ id, company, companyId, partnerId }) => {
     const name = companyId || partnerId ? '' : _coNameCanon(String(company ?? ''));
@@ -27,8 +28,8 @@ export async function joinNamed({ store }: App, ids?: readonly string[]): Promis
     if (!companyId) continue;
     const due = pause();
     if (due) await due;
-    if (store.get('contact', id)?.companyId) continue;
-    await store.patch('contact', id, { companyId });
+    if (store.get(type, id)?.companyId) continue;
+    await store.patch(type, id, { companyId });
     joined += 1;
   }
   return joined;
