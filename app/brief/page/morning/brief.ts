@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { card, empty, figure, row } from '#core/page/kit.ts';
+import { card, empty, figure, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { dueLabel } from '#calendar/shared/due.ts';
 import { shortMoney } from '#records/shared/short-money.ts';
 import type { DueTask } from '#start/shared/tasks-due.ts';
@@ -79,9 +79,9 @@ export function _briefRenderFromCache(): void {
 export async function _briefRenderPage(): Promise<void> {
   const body = document.getElementById('briefBody');
   if (!body) return;
-  if (!body.firstElementChild) body.textContent = 'Loading your brief…';
+  if (!body.firstElementChild) body.innerHTML = waitingRows({ title: 'Loading your brief…', rows: 6 }).text;
   const answer = await ask(morningBrief, {});
-  if (!answer.ok) return void (body.textContent = 'Could not load the brief.');
+  if (!answer.ok) return void (body.innerHTML = empty({ text: 'Could not load the brief.', action: tryAgain(call('_briefRenderPage')), alert: true }).text);
   _briefData = answer;
   _briefRenderFromCache();
 }

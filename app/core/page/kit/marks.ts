@@ -11,6 +11,11 @@ export function keyHint(key: string): Html {
   return html`<kbd class="kbd">${key}</kbd>`;
 }
 
+/** Words that turn bold when they are chosen; they keep the room for it, so that nothing beside them moves. */
+export function steady(words: string): Html {
+  return html`<span class="steady" data-words="${words}">${words}</span>`;
+}
+
 export interface ChipOptions {
   label: string;
   figure?: string | number;

@@ -1,6 +1,6 @@
 import { attributes, type Call, html, type Html } from '../html.ts';
 import { icon as draw, type IconKey } from '../icons/icon.ts';
-import { badge } from './marks.ts';
+import { badge, steady } from './marks.ts';
 
 export interface Tab {
   key: string;
@@ -31,7 +31,7 @@ export function tabs({ label, tabs: given, on, press, look = 'views' }: TabsOpti
       tabindex: chosen ? 0 : -1,
       onclick: press(key),
     };
-    return html`<button${attributes(own)}>${icon && draw(icon)}${name}${badge(news)}</button>`;
+    return html`<button${attributes(own)}>${icon && draw(icon)}${steady(name)}${badge(news)}</button>`;
   };
   return html`<div class="tabs ${look}" role="tablist" aria-label="${label}">${given.map(one)}</div>`;
 }

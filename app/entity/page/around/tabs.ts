@@ -1,5 +1,6 @@
 import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { steady } from '#core/page/kit/marks.ts';
 
 export interface TabMeta {
   label: string;
@@ -29,7 +30,7 @@ export function aroundTab({ id, label, title, colour, marks }: AroundPage, activ
     tabindex: active ? 0 : -1,
     onclick: call('_edShowPage', id),
   };
-  return html`<button${attributes(own)}>${label}</button>`;
+  return html`<button${attributes(own)}>${steady(label)}</button>`;
 }
 
 export function aroundContainer({ id, label, content }: AroundPage, active: boolean): Html {

@@ -1,5 +1,6 @@
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { steady } from '#core/page/kit/marks.ts';
 import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.ts';
 import { lookAt } from '../around/look-at.ts';
 
@@ -22,7 +23,7 @@ function tab({ id, label }: LayoutPage, active: boolean): Html {
     tabindex: active ? 0 : -1,
     onclick: call('_edShowPage', id),
   };
-  return html`<button${attributes(own)}>${label || 'Page'}</button>`;
+  return html`<button${attributes(own)}>${steady(label || 'Page')}</button>`;
 }
 
 /** The tabs of the layout's pages, and after them those of what lives around the record. */
