@@ -65,7 +65,7 @@ function markOf({ type, id, record, scope }: PageState, name: string): Html {
     const logo = logoTile({ name, picture, size: 44 });
     return isOwn ? logoSlot(logo, type, id, type === 'company' ? 'companyLogo' : 'logo') : logo;
   }
-  const glyph = html`<span class="glyph">${icon(glyphOf(type, on._edtDef(type)?.labelSingular || on._edtDef(type)?.label))}</span>`;
+  const glyph = html`<span class="glyph">${icon(glyphOf(type, on._edtDef(type)))}</span>`;
   return isOwn && !isCoreType(type) ? logoSlot(glyph, type, id, 'logo') : glyph;
 }
 
@@ -109,7 +109,7 @@ export function writeBand(state: PageState): Html {
   const pill = type === 'contact' ? _ccStatusBadge(firstText(record, 'status')) : type === 'company' && customerPill(id);
   const mark = markOf(state, name);
   const hasGlyph = mark.text.includes('<span class="glyph"');
-  const line = facts.length > 0 && html`<p>${!hasGlyph && icon(glyphOf(type, on._edtDef(type)?.label), 's')}${facts.map(fact)}</p>`;
+  const line = facts.length > 0 && html`<p>${!hasGlyph && icon(glyphOf(type, on._edtDef(type)), 's')}${facts.map(fact)}</p>`;
   return html`<div class="rc-band ${design?.band === 'slim' && 'slim'}" data-zv-pick="1" data-rc-accent="${design?.accent}">${mark}
     <div class="grow"><h1><span class="edFlowName cut">${name}</span>${pill}</h1>${line}</div>${actions(state, name)}${address(where)}${map(state, where)}${bandLookButton()}</div>`;
 }

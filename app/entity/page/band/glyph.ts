@@ -1,4 +1,6 @@
 import type { IconKey } from '#core/page/icons/icon.ts';
+import { _navIconKey } from '#core/page/icons/stored.ts';
+import type { TypeDefinition } from '#records/shared/type-definition.ts';
 
 /** The first that fits a type's name or label stands for its records. */
 const glyphs: readonly (readonly [words: RegExp, icon: IconKey])[] = [
@@ -16,7 +18,8 @@ const glyphs: readonly (readonly [words: RegExp, icon: IconKey])[] = [
   [/company|account|brand|vendor|organisation|organization|firm|business/, 'building'],
 ];
 
-export function glyphOf(type: string, label = ''): IconKey {
-  const words = `${type} ${label}`.toLowerCase();
-  return glyphs.find(([pattern]) => pattern.test(words))?.[1] ?? 'card';
+/** What no word tells keeps the icon that its type has in the menu. */
+export function glyphOf(type: string, definition?: TypeDefinition): IconKey {
+  const words = `${type} ${definition?.labelSingular || definition?.label || ''}`.toLowerCase();
+  return glyphs.find(([pattern]) => pattern.test(words))?.[1] ?? (definition ? _navIconKey({ id: `custom:${type}`, icon: definition.icon }) : 'card');
 }

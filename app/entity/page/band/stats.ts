@@ -68,17 +68,18 @@ export function statsOf(type: string): readonly Wanted[] {
   return design ? [] : _clThemeBuild('record', fields, fieldTypes).hero.map((key) => ({ key }));
 }
 
-function value({ kind, text, title, color, sub, subColor }: Stat): Html {
+function value({ kind, text, title, color, sub, subColor }: Stat, isPhone: boolean): Html {
   const tone = subColor === '#dc2626' ? 'late' : subColor ? 'soon' : '';
-  const main = kind === 'pill' ? html`<span class="pill" style="color:${color}">${text}</span>` : html`<span class="${kind === 'text' ? 'cut' : 'num'}">${text}</span>`;
+  const main = kind === 'pill' ? html`<span class="pill" style="color:${color}">${text}</span>` : html`<span class="${kind === 'text' ? isPhone ? 'cut num' : 'cut' : 'num'}">${text}</span>`;
   return html`<dd${attributes({ title: title ?? (kind === 'text' ? text : undefined) })}>${main}</dd>${sub && html`<dd class="sub ${tone}">${sub}</dd>`}`;
 }
 
 /** One stat under its label; empty for a value that can't be one. `end` stands at its right. */
 function statCell({ key, label, type, accent, dense }: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
-  const stat = _rcStatFmt(key, /(phone|mobile)$/i.test(key) ? fmtPhoneUS(found) : found, type);
+  const isPhone = /(phone|mobile)$/i.test(key);
+  const stat = _rcStatFmt(key, isPhone ? fmtPhoneUS(found) : found, type);
   const own = { 'data-rc-stat': '1', 'data-fk': key, class: [accent && 'own-accent', dense && 'small-stat'].filter(Boolean).join(' ') || undefined, style: accent && `--tint:${accent}` };
-  return stat ? html`<div${attributes(own)}><dt data-flabel="1">${label ?? labelOf(key)}${end}</dt>${value(stat)}</div>` : '';
+  return stat ? html`<div${attributes(own)}><dt data-flabel="1">${label ?? labelOf(key)}${end}</dt>${value(stat, isPhone)}</div>` : '';
 }
 
 /** A field of a design as a stat. */

@@ -59,7 +59,7 @@ function row(key: string, context: CardContext): Html {
   if (isPageOwned(key)) return pageOwnedRow(key, value);
   const describe = /description/i.test(key) && html`<button${attributes({ type: 'button', class: 'ai', title: 'Generate a brief with AI', onclick: call('_edtAiDescribe', key) })}>${icon('sparkle', 'xs')}Populate via AI</button>`;
   const end = html`${describe}${eye(type, key)}`;
-  const options = { label, name: key, value: String(value ?? ''), over: true, end, more: key.toLowerCase() === 'owner' ? { list: 'ownerNames' } : {} };
+  const options = { label, name: key, value: String(value ?? ''), over: true, full: /^(email|url)$/.test(fieldType), end, more: key.toLowerCase() === 'owner' ? { list: 'ownerNames' } : {} };
   if (typeof value === 'boolean') return select({ ...options, choices: [{ value: 'true', label: 'Yes' }, { value: 'false', label: 'No' }] });
   if (multi) return textArea(options);
   if (fieldType === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(options.value)) return field({ ...options, type: 'date' });
