@@ -4,7 +4,7 @@ import { answerDraftType } from './draft-type.ts';
 import { makeRecordContext } from './record-context.ts';
 import { answerRunPrompt } from './run-prompt.ts';
 
-const noneYet = { ok: false, error: 'No assistant is set up yet.', needsSetup: true } as const;
+const noneYet = { ok: false, error: 'No AI is set up yet.', needsSetup: true } as const;
 
 export const ai: ServerFeature = {
   services: [provide(assistant, () => ({ answer: () => noneYet })), provide(recordContext, makeRecordContext)],

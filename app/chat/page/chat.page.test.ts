@@ -7,7 +7,7 @@ const company = { id: '1183', name: 'Marsvik Seafood' };
 const served = serve({
   '/api/config': {},
   '/api/entity/record': { ok: true, record: company },
-  '/api/chat/ask': { ok: false, error: 'No assistant is set up yet.', needsSetup: true },
+  '/api/chat/ask': { ok: false, error: 'No AI is set up yet.', needsSetup: true },
   '/api/chat/inbox': { ok: true, threads: [{ roomId: 'r1', title: 'Ben', lastText: 'Hi', lastAt: '', unread: 12 }], unread: 12, me: { email: '', installId: 'i' } },
   '/api/chat/thread': { ok: true, title: 'Ben Orlick', messages: [{ id: 'm1', roomId: 'r1', text: '<b>Hi</b>', authorName: 'Ben' }], me: { email: '', installId: 'i' } },
   '/api/chat/read': { ok: true },
@@ -75,7 +75,7 @@ test('the dock borrows the one chat and hands it back; with nowhere to go it is 
   on._zvChatOpen();
   expect([home?.contains(document.getElementById('dashMessages')), text('zvChatEmptyWhere')]).toEqual([false, 'You’re on Companies. "How do I…" is answered from this page’s help.']);
   await say('What did we promise?');
-  expect(messages()).toEqual(['What did we promise?', 'No assistant is set up yet.']);
+  expect(messages()).toEqual(['What did we promise?', 'No AI is set up yet.']);
   on._zvChatClose();
   expect([home?.contains(document.getElementById('dashMessages')), document.getElementById('zvChatDock')]).toEqual([true, null]);
 

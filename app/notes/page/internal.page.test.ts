@@ -34,9 +34,9 @@ test('colleagues from internal meetings join the account team, each once', async
 });
 
 test('a summary shows on its own account; a refusal gives the button back', async () => {
-  answers['/api/internal-summary'] = { ok: false, error: 'No assistant is set up yet.' };
+  answers['/api/internal-summary'] = { ok: false, error: 'No AI is set up yet.' };
   sumUp().click();
-  await vi.waitFor(() => expect([toasts(), sumUp().disabled, sumUp().textContent]).toEqual([['No assistant is set up yet.'], false, 'Sum up']));
+  await vi.waitFor(() => expect([toasts(), sumUp().disabled, sumUp().textContent]).toEqual([['No AI is set up yet.'], false, 'Sum up']));
   answers['/api/internal-summary'] = { ok: true, summary: 'We hold the price.', generatedAt: '2026-03-01' };
   sumUp().click();
   await vi.waitFor(() => expect(card()).toContain('We hold the price.'));

@@ -44,7 +44,7 @@ test('a company’s empty fields are read from its website by an AI', async () =
   expect(asked[0]?.text).toContain('eleven boats');
   page = '';
   expect(await run()).toEqual({ ok: true, filled: {}, fetched: false });
-  said = { ok: false, error: 'No assistant is set up yet.' };
+  said = { ok: false, error: 'No AI is set up yet.' };
   expect(await run()).toEqual(said);
   await app.close();
 });

@@ -62,7 +62,7 @@ export async function _oppDealModal(oppId: string): Promise<void> {
     width: 640,
     body: html`<div id="oppDealBox" class="wide">${waitingRows({ title: 'Loading…', rows: 5 })}</div>`,
     actions: [
-      button({ label: '✨ Pull from notes', press: call('_oppDealPull', element) }),
+      button({ label: 'Pull from notes', icon: 'sparkle', press: call('_oppDealPull', element) }),
       html`<span class="grow"></span>`,
       button({ label: 'Close', press: call('_dialogClose', element) }),
       button({ label: 'Save & rescore', kind: 'primary', press: call('_oppDealSave', element) }),
@@ -89,11 +89,12 @@ function fill({ q, fields }: SummaryForm, extracted: { readonly [key: string]: u
 /** Has the summary filled in from what is on file about the deal; nothing is stored yet. */
 export async function _oppDealPull(pressed: HTMLButtonElement): Promise<void> {
   const form = _dsfScope();
+  const label = pressed.innerHTML;
   pressed.disabled = true;
-  pressed.textContent = '✨ Pulling…';
+  pressed.textContent = 'Pulling…';
   const answer = await ask(extractSummary, { oppId: form.oppId });
   pressed.disabled = false;
-  pressed.textContent = '✨ Pull from notes';
+  pressed.innerHTML = label;
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not pull from notes', msg: answer.error });
   fill(form, answer.extracted, answer.extracted.why);
   const { notes = 0, activities = 0, documents = 0 } = answer.counts;

@@ -22,7 +22,7 @@ function found(contact: Fields, roomId?: string): Html {
   const email = firstText(contact, 'email');
   const name = `${firstText(contact, 'firstName')} ${firstText(contact, 'lastName')}`.trim() || email || id;
   const press = call('_entityComposeContact', id, email, name.replaceAll('"', ''), roomId);
-  return row({ title: name, detail: email, actions: button({ label: '✉ Write', small: true, press }) });
+  return row({ title: name, detail: email, actions: button({ label: 'Write', icon: 'mail', small: true, press }) });
 }
 
 /** Searches all contacts, not only the record's own, and lists them with a button to write to each. */

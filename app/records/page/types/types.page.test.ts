@@ -68,9 +68,9 @@ test('what can’t be saved stays in the editor and says why', async () => {
 test('an AI drafts the whole type, which is stored when the user says so', async () => {
   await on._etModalOpen();
   type('etAiDesc', 'Boats we service');
-  answers['/api/ai/draft-entity'] = { ok: false, error: 'No assistant is set up yet.' };
+  answers['/api/ai/draft-entity'] = { ok: false, error: 'No AI is set up yet.' };
   await on._etAiDraft();
-  expect([toast(), find('#etAiStatus').textContent]).toEqual(['No assistant is set up yet.', '']);
+  expect([toast(), find('#etAiStatus').textContent]).toEqual(['No AI is set up yet.', '']);
   const def = { type: 'boat', label: 'Boats', labelSingular: 'Boat', icon: 'no such', description: 'Afloat', fields: ['name', 'berth'], capabilities: ['notes'], relatedCards: [{ label: 'Owners', targetType: 'contact' }] };
   answers['/api/ai/draft-entity'] = { ok: true, def };
   await on._etAiDraft();
