@@ -25,7 +25,8 @@ export function _resolveEntityType(word: string, knownTypes?: readonly string[])
   return [typed, singular].find((name) => known.has(name)) ?? null;
 }
 
-function singularOf(word: string): string {
+/** One of what a word names many of: `ships` are one `ship`. */
+export function singularOf(word: string): string {
   if (word.endsWith('ies')) return `${word.slice(0, -3)}y`;
   if (/[sx]es$/.test(word)) return word.slice(0, -2);
   return word.endsWith('s') ? word.slice(0, -1) : word;

@@ -5,6 +5,7 @@ import { chip } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
+import { singularOf } from '#records/shared/entity-type.ts';
 import { singularLabel } from '#records/shared/type-label.ts';
 import { saveType, typeList } from '#records/shared/type-routes.ts';
 import { isBuiltIn, UPLOAD_ENTITY_FIELDS } from '../../shared/import-definition.ts';
@@ -62,7 +63,7 @@ export async function _uploadNewType(): Promise<void> {
   const type = label.normalize('NFD').toLowerCase().replace(/[^a-z\d]+/g, '_').replace(/^[^a-z]+|_+$/g, '') || 'sheet_row';
   const named = nameColumn(upload._uploadHeaders, upload._uploadAllRows as unknown[][]);
   const fields = upload._uploadHeaders.filter((column) => column !== named);
-  const answer = await ask(saveType, { type: tableName(type), label, fields: ['name', ...fields] });
+  const answer = await ask(saveType, { type: tableName(type), label, labelSingular: /[^su]s$/.test(label) ? singularOf(label) : label, fields: ['name', ...fields] });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not create the type', msg: answer.error });
   await readTypes();
   setUploadEntity(type);

@@ -7,8 +7,13 @@ import { isTableName } from '#core/shared/records.ts';
 import { deleteRecord } from '../../shared/record-routes.ts';
 import { _etWhichFailed, type Failure, failureOf } from '../bulk/failures.ts';
 import { _etClearSelection, _getSelectionForType } from '../grid/selection.ts';
+import { viewOf } from '../grid/views.ts';
 import { dropRows } from '../lists/list.ts';
 import { wordFor } from '../types.ts';
+
+function rowOf(type: string, id: string): Element | null | undefined {
+  return viewOf(type)?.container.querySelector(`.body-row[data-id="${CSS.escape(id)}"]`);
+}
 
 /** Removes the ticked records one after another; one that can't be removed stops none of the others. */
 export async function _etDeleteSelected(type: string): Promise<void> {
@@ -22,8 +27,10 @@ export async function _etDeleteSelected(type: string): Promise<void> {
   for (const [at, entityId] of ids.entries()) {
     status.step(`Deleting ${at + 1} of ${ids.length}…`);
     const answer = await ask(deleteRecord, { entityType: type, entityId });
-    if (answer.ok) deleted.add(entityId);
-    else failures.push(failureOf(items[at], entityId, answer.error));
+    if (answer.ok) {
+      deleted.add(entityId);
+      rowOf(type, entityId)?.classList.add('gone');
+    } else failures.push(failureOf(items[at], entityId, answer.error));
   }
   status.done();
   on._pruneRecentlyViewed(type, [...deleted]);
