@@ -116,7 +116,8 @@ function writeStored({ cell, type, entityId, field }: CellEdit, stored: unknown)
   _updateLocalRecord(type, entityId, field, stored);
   const column = viewOf(type)?.columns.find(({ key }) => key === field);
   const row = _entityRows[type]?.find((one) => idOf(one, _entityRenderOpts[type]?.idField) === entityId);
-  if (!column || !row || _activeCellEdit?.cell === cell) return;
+  // An emptied cell keeps the mark that says so.
+  if (!column || !row || stored === '' || _activeCellEdit?.cell === cell) return;
   cell.innerHTML = html`${column.write(row)}`.text;
   cell.dataset['raw'] = rawText(row, field);
 }

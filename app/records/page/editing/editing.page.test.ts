@@ -27,6 +27,10 @@ test('a cell is edited in place and keeps what was typed, also when its row is d
   await userEvent.click(revenue);
   await userEvent.keyboard('1.5m{Enter}');
   await expect.poll(() => [revenue.textContent, revenue.dataset['raw']]).toEqual(['$1,500,000', '1500000']);
+  served.answers['/api/entity-field'] = { ok: true, value: '' };
+  await userEvent.click(city('c1'));
+  await userEvent.keyboard('{Delete}{Enter}');
+  await expect.poll(() => [city('c1').textContent, city('c1').classList.contains('saved')]).toEqual(['∅', true]);
 });
 
 test('Escape, and an editor left as it was, send nothing; another cell saves the one before', async () => {
