@@ -9,8 +9,8 @@ const words = (text: string): string[] => text.split(/\s+/).filter(Boolean);
 /** A person's name without the counters, brackets, emoji and credentials that people and programs hang on it. */
 export function _personNameStrip(name: string): string {
   const plain = name
-    .replace(/^\s*\(\d+\)\s*/, '')
-    .replace(/\s*\([^)]*\)\s*/g, ' ')
+    .replace(/^\s*\(\d+\)/, '')
+    .replace(/\([^()]*\)/g, ' ')
     .replace(/[\u{1F300}-\u{1FAFF}\u2600-\u27BF]/gu, ' ')
     .trim();
   const comma = plain.indexOf(',');

@@ -78,7 +78,8 @@ export function decodeEntities(text: string): string {
 
 /** What runs code, reaches for another sheet, or hides either from a reader of the text. */
 const refused = /expression\s*\(|behaviou?r\s*:|-moz-binding|@import|javascript:|vbscript:|[<>\\{}]/i;
-const urls = /url\s*\(\s*(['"]?)([^'")]*)\1\s*\)/gi;
+/** No part of it can match in two ways: a sender's long style would keep the server busy for minutes. */
+const urls = /url\s*\((?:\s*(['"])([^'"()]*)\1\s*|([^'"()]*))\)/gi;
 /** What lifts an element out of its place, and so over the app around it. */
 const positioning = /^\s*(?:position|z-index|inset|top|right|bottom|left|(?:-\w+-)?transform|translate|rotate|scale|offset|margin[\w-]*\s*:.*-\s*[\d.])/is;
 
@@ -86,8 +87,8 @@ const positioning = /^\s*(?:position|z-index|inset|top|right|bottom|left|(?:-\w+
 export function safeStyle(style: string): string {
   const text = withoutControls(decodeEntities(style)).replace(/\/\*.*?(?:\*\/|$)/gs, ' ');
   if (refused.test(text)) return '';
-  const checked = text.replace(urls, (_, quote: string, address: string) => {
-    const clean = cleanAddress(address, /^(https?:\/\/|data:image\/)/i);
+  const checked = text.replace(urls, (_, quote = '', quoted?: string, bare = '') => {
+    const clean = cleanAddress(quoted ?? bare, /^(https?:\/\/|data:image\/)/i);
     return clean ? `url(${quote}${clean}${quote})` : 'none';
   });
   if (/url\s*\(/i.test(checked.replace(urls, ''))) return '';

@@ -39,7 +39,7 @@ export function _cfActive(filter: unknown): boolean {
 /** Reads `1,250`, `-3`, `$19.99` and `12 %`; NaN for anything else. */
 export function _cfNum(text: string): number {
   const plain = text.trim().replace(/^([-+]?)\s*[$€£¥]\s*/, '$1').replace(/(?<!\s)\s*%$/, '');
-  return /^[-+]?(\d[\d,]*\.?\d*|\.\d+)$/.test(plain) ? Number(plain.replaceAll(',', '')) : NaN;
+  return /^[-+]?(\d[\d,]*(\.\d*)?|\.\d+)$/.test(plain) ? Number(plain.replaceAll(',', '')) : NaN;
 }
 
 /** Whether a cell passes a filter. For many cells of one column make the test once with `cellTest`. */

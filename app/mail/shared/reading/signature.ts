@@ -11,12 +11,11 @@ const contactLabel = /^(?:office|mobile|cell|tel|phone|fax|direct|[motpew]) *[:.
 const webAddress = /@|https?:|www\.|\.(?:com|net|org)\b/i;
 
 const endings = [
-  '(?:best|kind|warm|many|with (?:best|kind))?\\s*(?:regards|wishes|thanks)',
+  '(?:(?:best|kind|warm|many|with (?:best|kind))\\s*)?(?:regards|wishes|thanks)',
   'thanks(?: again| so much)?|thank you|thx|cheers|sincerely|best|yours (?:truly|sincerely)|respectfully',
-  'sent from my \\w+.*|get outlook for .*',
 ];
-/** A line that ends a letter. */
-export const signOff: RegExp = new RegExp(`^\\s*(?:${endings.join('|')})\\s*[,.!]?\\s*$`, 'i');
+/** A line that ends a letter. No blank in it can be taken in two ways: a line full of them would hold the reader up. */
+export const signOff: RegExp = new RegExp(`^\\s*(?:(?:${endings.join('|')})\\s*(?:[,.!]\\s*)?|sent from my \\w[^\\n]*|get outlook for [^\\n]*)$`, 'i');
 const label = /^(?:office|mobile|cell|tel|telephone|phone|fax|direct|main|email|e-mail|web|website|linkedin|address|[motpefw])\b\s*[:.|]/i;
 
 /** Whether a line of a signature reads as a job title. */
