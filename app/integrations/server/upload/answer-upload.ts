@@ -53,11 +53,18 @@ async function save(app: App, { type, source }: Upload, rows: Row[]): Promise<Up
 async function readRows(req: IncomingMessage, type: string): Promise<Row[]> {
   const rows: Row[] = [];
   let rest = '';
+  let fault: unknown;
   for await (const piece of req.setEncoding('utf8') as AsyncIterable<string>) {
     const lines = (rest + piece).split('\n');
     rest = lines.pop() ?? '';
-    rows.push(...lines.map((line) => readRow(line, type)));
+    try {
+      if (!fault) rows.push(...lines.map((line) => readRow(line, type)));
+    } catch (error) {
+      // Whoever is still sending hears of it only when all of it was taken.
+      fault = error;
+    }
   }
+  if (fault) throw fault;
   if (rest) rows.push(readRow(rest, type));
   return rows.filter((row) => Object.keys(row).length > 0);
 }

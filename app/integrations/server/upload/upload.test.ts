@@ -86,7 +86,9 @@ test('one import at a time; what was read tells of each in the history', async (
   expect((await app.request('/api/save-upload?type=product&source=a.csv&total=1', { method: 'POST', body: '{}' })).status).toBe(409);
   await rows.close();
   expect((await first).status).toBe(200);
-  expect((await app.request('/api/save-upload?type=product&source=a.csv&total=1', { method: 'POST', body: '{"name":' })).status).toBe(400);
+  for (const body of ['{"name":', `{"name":\n${'{}\n'.repeat(200_000)}`]) {
+    expect((await app.request('/api/save-upload?type=product&source=a.csv&total=1', { method: 'POST', body })).status).toBe(400);
+  }
   expect((await app.request('/api/import/progress').then((answer) => answer.json()))).toEqual({ running: false });
   const answer = await app.api(importLogs, { limit: 1 });
   expect(answer).toMatchObject({ logs: [{ kind: 'upload', source: 'a.csv', entityType: 'product', summary: { created: 1, total: 1 }, items: [{ outcome: 'created', name: 'Crate' }] }] });
