@@ -50,6 +50,7 @@ test('a person connects a mailbox and sends a first message; mail that comes sta
   await expect.poll(() => says.textContent()).toBe('✓ Send + receive both working');
 
   await press('Save');
+  await expect.poll(() => says.textContent()).toBe('✓ Connected. Your mail is being read.');
   await expect.poll(() => page.locator('#zvMailConnectedText').textContent()).toContain('me@quill.example');
   await press('Send a test message');
   await expect.poll(() => says.textContent()).toBe('✓ Test sent via smtp');

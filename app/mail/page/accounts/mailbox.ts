@@ -1,7 +1,8 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { readConfig, writeConfig } from '#settings/shared/config-routes.ts';
-import { sendEmail, testLogin } from '../../shared/sending.ts';
+import { sendEmail, testLogin, type LoginTests } from '../../shared/sending.ts';
 import { outlookStatus } from '../../shared/sign-ins.ts';
 import { say, typed } from '#core/page/form-lines.ts';
 import { _zvProvEff, refreshProvider } from './provider.ts';
@@ -29,11 +30,32 @@ export async function saveEmailConfig(): Promise<void> {
   await refreshProvider();
 }
 
+function trySignIn(email: string): Promise<LoginTests | Refused> {
+  return ask(testLogin, { provider: _zvProvEff(), email, loginAs: typed('cfgGmailLoginAs'), appPassword: password(), ...servers() });
+}
+
+/** Saves the mailbox and says whether its mail can be read: a wrong password would else only show by mail that never comes. */
+export async function _mailSaveAndTry(): Promise<void> {
+  await saveEmailConfig();
+  const line = document.getElementById(status);
+  const email = typed('cfgGmailEmail');
+  if (!line?.textContent?.startsWith('✓')) return;
+  if (!email || !password()) return say(status, 'Saved. An address and its app password connect a mailbox.', 'soon');
+  const trying = '✓ Saved. Signing in…';
+  say(status, trying, 'ok');
+  const answer = await trySignIn(email);
+  // Whatever was pressed meanwhile has the line now.
+  if (line.textContent !== trying) return;
+  if (answer.ok) return say(status, '✓ Connected. Your mail is being read.', 'ok');
+  const why = 'imap' in answer ? answer.imap.error || (answer.smtpOk ? '' : 'Mail can be read, but not sent.') : answer.error;
+  say(status, `Saved, but the sign-in failed. ${why}`, 'late');
+}
+
 export async function testEmailConfig(): Promise<void> {
   say(status, '⏳ Testing…', 'soon');
   const email = typed('cfgGmailEmail');
   if (!email || !password()) return say(status, '✗ Email + app password required', 'late');
-  const answer = await ask(testLogin, { provider: _zvProvEff(), email, loginAs: typed('cfgGmailLoginAs'), appPassword: password(), ...servers() });
+  const answer = await trySignIn(email);
   if (answer.ok) return say(status, '✓ Send + receive both working', 'ok');
   if (!('smtpOk' in answer)) return say(status, `✗ ${answer.error || 'Failed'}`, 'late');
   const sending = answer.smtpOk ? '✓ Send (SMTP) OK' : '✗ Send failed';

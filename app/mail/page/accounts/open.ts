@@ -50,7 +50,7 @@ function passwordCard({ gmailEmail, gmailAppPassword, gmailLoginAs, ...config }:
       ${advanced(config)}
       ${foot(
         'cfgEmailStatus',
-        button({ label: 'Save', kind: 'primary', press: call('saveEmailConfig') }),
+        button({ label: 'Save', kind: 'primary', press: call('_mailSaveAndTry') }),
         button({ label: 'Test the sign-in', press: call('testEmailConfig') }),
         button({ label: 'Send a test message', press: call('sendTestEmail', 'smtp') }),
       )}`,
