@@ -144,6 +144,17 @@ test('a layout that can’t be stored stays on screen and says so', async () => 
   expect(saved('sail', stored())).toEqual(['pg_main', 1, 2, 6, 1, true]);
 });
 
+test('a page takes over how another window arranged its cards', async () => {
+  const { answers, asked } = await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6)]);
+  on._zvDataApply(new Set(['entity_def']));
+  await vi.waitFor(() => expect(asked.filter(({ path }) => path.startsWith('/api/entity-layout'))).toHaveLength(2));
+  const read = answers['GET /api/entity-layout'];
+  answers['GET /api/entity-layout'] = { ok: true, layout: [at('hull', 1, 1, 6), at('sail', 7, 1, 6, 1, { enabled: false })] };
+  on._zvDataApply(new Set(['entity_def']));
+  await vi.waitFor(() => expect(cards()).toEqual(['hull']));
+  answers['GET /api/entity-layout'] = read;
+});
+
 test('a folded card keeps its cell and stays folded for this reader', async () => {
   await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6, 1, { collapsed: true })]);
   const press = (key: string): void => card(key).querySelector<HTMLElement>('.fold')?.click();

@@ -73,7 +73,7 @@ export async function _companyReport(companyId: string, name: string, mode: Repo
   if (body.dataset['report'] !== key || !body.isConnected) return;
   const made = answer.ok ? _coReportCache.get(key) : undefined;
   const why = !answer.ok && answer.error !== noServer && answer.error;
-  const failed = html`<p class="why" role="alert">${why || 'Could not generate report.'}</p>`;
+  const failed = html`<p class="late" role="alert">${why || 'Could not generate report.'}</p>`;
   body.innerHTML = (made ? _coReportShow(made, asked, false) : failed).text;
 }
 

@@ -16,6 +16,7 @@ export const membersCode: Loader<typeof import('./functions.ts')> = loader(() =>
 registerSection({
   type: 'list_members',
   label: 'Members',
+  fits: ['custom'],
   desc: 'Who is on the list, and ways to find more',
   category: 'core',
   scope: 'record',

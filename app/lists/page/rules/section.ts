@@ -17,6 +17,7 @@ export const rulesCode: Loader<typeof import('./functions.ts')> = loader(() => i
 registerSection({
   type: 'list_rules',
   label: 'List rules',
+  fits: ['custom'],
   desc: 'Fills the list with the records that match',
   category: 'core',
   scope: 'record',
