@@ -1,6 +1,7 @@
 import { openNoteWindow } from './window/window.ts';
 import type { NoteTarget } from './window/composer.ts';
 
+export { _fmtNotesSummary, _notesSummarize } from './account-summary.ts';
 export { _ceNotesCache } from './card/cache.ts';
 export { _zvNotesShowOlder } from './card/card.ts';
 export { _zvNoteEditCancel, _zvNoteEditOpen, _zvNoteEditSave, _zvNoteEditUndo } from './card/edit.ts';

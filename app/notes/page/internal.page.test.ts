@@ -49,6 +49,16 @@ test('a summary shows on its own account; a refusal gives the button back', asyn
   expect(on._entityDetailState?.record['internalSummary']).toBeUndefined();
 });
 
+test('what an account’s notes come to is summed up from its own view, and stays there', async () => {
+  on._accountSummaryModal('co-1', 'Marsvik');
+  const view = (): HTMLElement => document.querySelector<HTMLElement>('#accountSummary .dialog-body')!;
+  expect(view().textContent).toMatch(/No account summary yet.\s*Summarize/);
+  answers['/api/notes-summary'] = { ok: true, summary: '- They want ten.', generatedAt: '2026-03-01' };
+  view().querySelector('button')?.click();
+  await vi.waitFor(() => expect(view().textContent).toMatch(/They want ten.*Update/s));
+  document.querySelector<HTMLDialogElement>('#accountSummary')?.close();
+});
+
 test('an outside assistant may write the summary first', async () => {
   answers['/api/internal-summary'] = { ok: true, waiting: true, jobId: 'j1' };
   let end: (job: { status: string; summary?: string; error?: string }) => unknown = vi.fn();

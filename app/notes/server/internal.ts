@@ -6,9 +6,11 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _ownMailIdentity } from '#mail/shared/own-mail.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { noteList } from '#records/shared/record-routes.ts';
+import { isAiNote } from '../shared/ai-note.ts';
 import type { Activity } from '../shared/activity.ts';
-import { internalActivity, internalSummary, type Colleague, type InternalItem } from '../shared/internal-routes.ts';
+import { internalActivity, internalSummary, notesSummary, type Colleague, type InternalItem, type WrittenSummary } from '../shared/internal-routes.ts';
 import { textOf, type Note } from '../shared/note.ts';
 import { _noteTs, _sortNotesDesc, _zvNoteFirstLine } from '../shared/row.ts';
 import { _meetingScope } from '../shared/scope.ts';
@@ -53,6 +55,19 @@ const newest = (items: InternalItem[]): InternalItem[] => items.toSorted((a, b) 
 const longestText = 60_000;
 const task = `Below are a seller's internal notes about one account, the newest first. In three to six plain sentences, say what the seller's own side knows,
 has decided and does next, and who does it. Use only what the notes say.`;
+const accountTask = `Below are a seller's notes about one account, the newest first. Say where the account stands in two to four short lines that begin with "- ",
+then name one to three next steps in lines that begin with "→ ". Keep what differs between sites, divisions or people apart. Use only what the notes say.`;
+
+/** Has notes summed up, and keeps that on their account. */
+async function sumUp(app: App, field: 'internalSummary' | 'notesSummary', { companyId, name }: { companyId: string; name: string }, notes: readonly Note[]): Promise<WrittenSummary | Refused> {
+  const text = notes.map((note) => `${new Date(_noteTs(note)).toDateString()}: ${textOf(note)}`).join('\n\n');
+  const order = field === 'notesSummary' ? accountTask : task;
+  const said = await app.use(assistant).answer({ text: `${order}\n\nThe account: ${name}\n\n${text.slice(0, longestText)}`, history: [], context: '' });
+  if (!said.ok) return said;
+  const written = { text: said.text.trim(), generatedAt: new Date(app.now()).toISOString() };
+  await app.store.patch('company', companyId, { [field]: written }, { actor: 'system' });
+  return { ok: true, summary: written.text, generatedAt: written.generatedAt };
+}
 
 const account = { companyId: z.string().min(1), name: z.string() };
 export const answerInternal: Answered[] = [
@@ -67,14 +82,13 @@ export const answerInternal: Answered[] = [
       teamEmails: [...new Map(guests.map((guest) => [guest.email, guest])).values()],
     };
   }),
-  answer(internalSummary, { ...account, claudeFirst: z.boolean().optional() }, async ({ companyId, name }, app) => {
-    const { notes } = await find(app, companyId);
-    if (!notes.length) return refuse(400, 'There are no internal notes about this account yet.');
-    const text = notes.map((note) => `${new Date(_noteTs(note)).toDateString()}: ${textOf(note)}`).join('\n\n');
-    const said = await app.use(assistant).answer({ text: `${task}\n\nThe account: ${name}\n\n${text.slice(0, longestText)}`, history: [], context: '' });
-    if (!said.ok) return said;
-    const written = { text: said.text.trim(), generatedAt: new Date(app.now()).toISOString() };
-    await app.store.patch('company', companyId, { internalSummary: written }, { actor: 'system' });
-    return { ok: true, summary: written.text, generatedAt: written.generatedAt };
+  answer(internalSummary, { ...account, claudeFirst: z.boolean().optional() }, async (about, app) => {
+    const { notes } = await find(app, about.companyId);
+    return notes.length ? sumUp(app, 'internalSummary', about, notes) : refuse(400, 'There are no internal notes about this account yet.');
+  }),
+  answer(notesSummary, account, async (about, app) => {
+    const found = await app.api(noteList, { about: about.companyId });
+    const notes = 'records' in found ? _sortNotesDesc((found.records as Note[]).filter((note) => !isAiNote(note) && !note.system && textOf(note).trim())) : [];
+    return notes.length ? sumUp(app, 'notesSummary', about, notes) : refuse(400, 'There are no notes about this account yet.');
   }),
 ];

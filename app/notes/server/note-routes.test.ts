@@ -7,7 +7,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Table } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { noteList, saveRecord } from '#records/shared/record-routes.ts';
-import { internalActivity, internalSummary } from '../shared/internal-routes.ts';
+import { internalActivity, internalSummary, notesSummary } from '../shared/internal-routes.ts';
 import type { Note } from '../shared/note.ts';
 import { deleteNote, editNote, evaluateMeeting, hiddenOnTimeline, hideOnTimeline, relateNote, setNoteMeta, undoNoteEdit } from '../shared/note-routes.ts';
 
@@ -125,5 +125,8 @@ test('what the own side did about an account is told from what it did with it, a
   said = ' Idris offers 10 %. ';
   expect(await app.api(internalSummary, account)).toMatchObject({ summary: 'Idris offers 10 %.' });
   expect(store.get('company', 'Comp-9')).toMatchObject({ internalSummary: { text: 'Idris offers 10 %.' } });
-  expect(await app.api(internalSummary, { companyId: 'Comp-1', name: '' })).toMatchObject({ ok: false });
+  said = '- They want ten.\n→ Send the quote';
+  expect(await app.api(notesSummary, account)).toMatchObject({ ok: true, summary: said });
+  expect([asked.at(-1)?.text.includes('Met with the customer'), store.get('company', 'Comp-9')?.notesSummary?.text]).toEqual([true, said]);
+  for (const route of [internalSummary, notesSummary]) expect(await app.api(route, { companyId: 'none', name: '' })).toMatchObject({ ok: false });
 });

@@ -44,9 +44,13 @@ export interface WrittenSummary {
 }
 /** Has an AI sum up the internal notes of an account, and keeps it there. */
 export const internalSummary: Route<Account & { claudeFirst?: boolean }, WrittenSummary | WaitingJob> = route('POST', '/api/internal-summary');
+/** The same for all that people noted about it. */
+export const notesSummary: Route<Account, WrittenSummary> = route('POST', '/api/notes-summary');
 
 declare module '#companies/shared/company.ts' {
   interface Company {
+    /** What the account's notes come to; written by an AI. */
+    notesSummary?: InternalSummary;
     /** What the user's own side knows and plans; written by an AI. */
     internalSummary?: InternalSummary;
   }

@@ -31,6 +31,7 @@ export function _coDetailsMenu(button: Element): void {
   openMenu(button, [
     { label: 'Choose the fields shown', icon: 'eye', run: () => show('choice') },
     { label: 'Arrange this card', icon: 'palette', run: () => on._clOpen('company') },
+    { label: '30,000ft View', icon: 'layers', run: () => on._accountSummaryModal(id, name) },
     'line',
     { label: 'Set the parent company', icon: 'up', run: () => on._coOrgPick('parent', id, name) },
     { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },
