@@ -4,6 +4,8 @@ import { type Progress, readImportProgress } from '../shared/import-progress.ts'
 
 let underWay = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
+/** Counts the times that all was done: an answer from before begins no second round of questions. */
+let ended = 0;
 
 function bar(): HTMLElement {
   const found = document.getElementById('zvImpBar');
@@ -30,16 +32,18 @@ function draw(progress: Progress): void {
 }
 
 async function poll(read: typeof fetch): Promise<void> {
+  const since = ended;
   const progress = await read(readImportProgress.path)
     .then((answer) => answer.json() as Promise<Progress>)
     .catch(() => undefined);
-  if (!underWay) return;
+  if (!underWay || since !== ended) return;
   if (progress) draw(progress);
   timer = setTimeout(() => void poll(read), 800);
 }
 
 function settled(): void {
   if (--underWay) return;
+  ended++;
   clearTimeout(timer);
   timer = undefined;
   document.getElementById('zvImpBar')?.remove();

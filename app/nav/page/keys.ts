@@ -5,16 +5,21 @@ import { openBarMenu } from './bar-menu.ts';
 import { _navItems } from './items.ts';
 import { neighbours } from './neighbours.ts';
 
+/** While a question is open the page behind it waits: no key takes the user elsewhere from under it. */
+function unlessAsked(go: () => unknown, among = 'dialog:modal'): () => unknown {
+  return () => (document.querySelector(among) ? undefined : go());
+}
+
 /** The keys that work on every page; typing in a field keeps all others. */
 function commandFor(press: KeyboardEvent): (() => unknown) | undefined {
   const key = press.key.toLowerCase();
   const command = press.metaKey || press.ctrlKey;
-  if (command && !press.altKey && !press.shiftKey && key === 'k') return () => on._cmdkShow();
-  if (command && !press.altKey && !press.shiftKey && key === ',') return () => on.goPanel('config');
+  if (command && !press.altKey && !press.shiftKey && key === 'k') return unlessAsked(() => on._cmdkShow(), 'dialog:modal:not(.cmdk-over)');
+  if (command && !press.altKey && !press.shiftKey && key === ',') return unlessAsked(() => on.goPanel('config'));
   if (command && press.shiftKey && key === 'v') return () => neighbours._captureOpen?.();
   if (command && press.shiftKey && key === 'n') return () => neighbours._zvNoteOpen?.();
-  if (onMac ? press.metaKey && key === '[' : press.altKey && key === 'arrowleft') return _navGoBack;
-  if (onMac ? press.metaKey && key === ']' : press.altKey && key === 'arrowright') return _navGoFwd;
+  if (onMac ? press.metaKey && key === '[' : press.altKey && key === 'arrowleft') return unlessAsked(_navGoBack);
+  if (onMac ? press.metaKey && key === ']' : press.altKey && key === 'arrowright') return unlessAsked(_navGoFwd);
   return undefined;
 }
 
@@ -53,7 +58,7 @@ export function watchKeys(): void {
   document.querySelector('.app')?.addEventListener('contextmenu', (press) => openMenuOf(press as MouseEvent));
   // the two side buttons of a mouse
   addEventListener('mouseup', (press) => {
-    if (press.button === 3) _navGoBack();
-    if (press.button === 4) _navGoFwd();
+    if (press.button === 3) unlessAsked(_navGoBack)();
+    if (press.button === 4) unlessAsked(_navGoFwd)();
   });
 }

@@ -67,9 +67,14 @@ test('keys choose a row, and the choice stays on it when others come in between'
   expect(input()).toBeNull();
 });
 
-test('nothing that answers says so, and Escape closes', async () => {
+test('nothing that answers says so, and Escape closes; no key leads away from under a question', async () => {
   on._cmdkRender([]);
   expect(document.getElementById('cmdkList')?.textContent).toBe('No matches');
   await userEvent.keyboard('{Escape}');
   expect(input()).toBeNull();
+  const answer = on.showConfirm('Sure?');
+  await userEvent.keyboard('{Control>}k,{/Control}');
+  expect([input(), on._activePanel]).toEqual([null, 'summary']);
+  await userEvent.keyboard('{Escape}');
+  expect(await answer).toBe(false);
 });
