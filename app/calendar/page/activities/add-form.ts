@@ -25,7 +25,7 @@ export function addForm({ id, type, activityContacts = [] }: CardContext): Html 
   return html`<div class="form activity-form" hidden onkeydown="${call('_actFormKey', event)}">
     ${select({ label: 'Type', over: true, choices: typeChoices(), change: call('_actTypeChanged'), more: { id: 'actNewType' } })}
     ${field({ label: 'Due', over: true, type: 'date', change: check, more: { id: 'actNewDue' } })}
-    <div class="full">${field({ label: 'Description', over: true, more: { id: 'actNewSubject' } })}</div>
+    ${field({ label: 'Description', over: true, full: true, more: { id: 'actNewSubject' } })}
     ${field({ label: 'Time', over: true, type: 'time', change: check, more: { id: 'actNewTime' } })}
     ${field({ label: 'Minutes', over: true, type: 'number', value: 30, change: check, more: { id: 'actNewDur', min: 5, step: 5 } })}
     <div class="full" id="actNewVideoRow">${checkbox({ label: 'Video call', more: { id: 'actNewVideo' } })}</div>

@@ -45,7 +45,7 @@ registerSection({
     const room = context.mode === 'room' && roomOf(context);
     if (room) return roomDocuments(room);
     if (!files) return unread('Documents', 'documents');
-    if (!files.length) return empty({ text: 'Files that come by mail will stand here.', action: button({ label: 'Add a file', small: true, press: call('_docsAdd', type, id) }) });
+    if (!files.length) return empty({ text: 'No files yet.', action: button({ label: 'Add a file', small: true, press: call('_docsAdd', type, id) }) });
     return html`<div class="doc-pane" data-zvdocpane="${id}" hidden></div>${folded(files.map((file) => docRow(file, !narrow.has(type))))}`;
   },
   renderRoom(context) {
