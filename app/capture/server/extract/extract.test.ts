@@ -30,6 +30,14 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     { companies: [{ name: 'Harbor Ice', domain: 'harborice.example' }], contacts: [{ name: 'Ada Berg', email: 'ada@harborice.example', jobTitle: 'CTO', company: 'Harbor Ice' }] },
   ],
   [
+    'a signature on one line, and one whose firm has no legal form',
+    'Ann Lee – Buyer – Harlow Marine GmbH\nann@harlow-marine.example\n\nBen Orr\nPelican Cove\nben@pelicancove.example',
+    {
+      companies: [{ name: 'Harlow Marine GmbH', domain: 'harlow-marine.example' }, { name: 'Pelican Cove', domain: 'pelicancove.example' }],
+      contacts: [{ name: 'Ann Lee', email: 'ann@harlow-marine.example', jobTitle: 'Buyer', company: 'Harlow Marine GmbH' }, { name: 'Ben Orr', email: 'ben@pelicancove.example', company: 'Pelican Cove' }],
+    },
+  ],
+  [
     'a table copied from a sheet',
     'Name\tTitle\tCompany\tE-mail\nAnn Lee\tBuyer\tHarlow\tann@harlow.example\nBen Orr\t\tHarlow Ltd\tben@gmail.com',
     {

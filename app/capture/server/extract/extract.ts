@@ -13,7 +13,7 @@ export function extract({ text, sourceUrl = '' }: ClippedText, now: Date): Captu
   if (table) return table;
   const blocks = text.split(/\n\s*\n/).map((block) => block.split('\n').map((line) => line.trim()).filter(Boolean));
   const contacts = blocks.flatMap(peopleIn);
-  const firms = blocks.flat().filter((line) => isFirm(line) && !contacts.some(({ company }) => company === line));
+  const firms = blocks.flat().filter((line) => isFirm(line) && !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
   const prose = blocks.filter(isProse).map((lines) => lines.join('\n'));
   const events = eventsIn(text, now);
   const companies = companiesOf([...contacts.map(employerOf), ...firms.map((name) => ({ name, domain: '' }))]);

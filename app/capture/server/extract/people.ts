@@ -42,6 +42,11 @@ export function workDomain(email = ''): string {
   return email && !isFreeMail(domain) ? _domainBrand(domain).dom : '';
 }
 
+/** "Harlow Marine" over an address at harlowmarine.com is the firm. */
+function isNamedLike(line: string, domain: string): boolean {
+  return domain !== '' && plain(line).replace(/[^\p{L}\p{N}]/gu, '') === domain.slice(0, domain.indexOf('.')).replaceAll('-', '');
+}
+
 function phoneIn(block: string): string {
   const found = phone.exec(block)?.[0].trim() ?? '';
   const digits = found.replace(/\D/g, '').length;
@@ -56,7 +61,8 @@ export function peopleIn(given: readonly string[]): CapturedContact[] {
   const [address] = addressed;
   const named = lines.find(isPerson) ?? (address?.name && person.test(address.name) ? address.name : '');
   const job = lines.find((line) => line !== named && isJob(line)) ?? '';
-  const firm = lines.find((line) => line !== named && line !== job && isFirm(line)) ?? '';
+  const others = lines.filter((line) => line !== named && line !== job);
+  const firm = others.find(isFirm) ?? others.find((line) => isNamedLike(line, workDomain(address?.email))) ?? '';
   if (!address && !(named && (job || firm))) return [];
   const { jobTitle, company } = jobAndFirm(job);
   const block = lines.join('\n');
