@@ -30,6 +30,11 @@ test('whoever and whatever was written is found from any page, by keyboard alone
   await expect.poll(() => rows.first().textContent()).toContain('Dana Castell');
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Dana Castell' }).waitFor();
+  await (await openPalette(page)).fill('delete this contact');
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog', { name: 'Delete Dana Castell?' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('Dana Castell was deleted').first().waitFor();
 
   await (await openPalette(page)).fill('new company');
   await page.keyboard.press('Enter');

@@ -7,6 +7,9 @@ interface Neighbours {
   /** The definition of a record type that users made. */
   _edtDef(type: string): TypeDefinition | undefined;
   _etNewRecord(type: string): unknown;
+  _etDeleteOpen(): unknown;
+  /** The record whose page was opened last. */
+  _entityDetailState: { type?: string; mountEl?: unknown } | null;
   _openEntityPage(type: string, id: string, record?: object): unknown;
   _navOpenEntity(stop: Stop): unknown;
   openCompanyById(id: string): unknown;

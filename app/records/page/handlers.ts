@@ -22,6 +22,7 @@ export { _activeCellEdit, _cancelCellEdit, _cellEdit, _commitCellEdit } from './
 export { _etDeleteSelected } from './editing/delete.ts';
 export { _updateLocalRecord } from './editing/local-record.ts';
 export { openCompanyById } from './editing/open-company.ts';
+export { _etDeleteOpen } from './editing/delete-open.ts';
 export { _fillOwnerDatalist, _ownerPromptResolve, _requireOwner } from './editing/owner.ts';
 export { _etClearColFilters } from './filters/active.ts';
 export { _etColFire, _etColKey } from './filters/filter-row.ts';

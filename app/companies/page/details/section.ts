@@ -35,6 +35,8 @@ export function _coDetailsMenu(button: Element): void {
     'line',
     { label: 'Set the parent company', icon: 'up', run: () => on._coOrgPick('parent', id, name) },
     { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },
+    'line',
+    { label: 'Delete this company', icon: 'trash', danger: true, run: () => on._etDeleteOpen() },
   ], 'Details');
 }
 

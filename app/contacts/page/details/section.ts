@@ -63,6 +63,8 @@ export function _ctDetailsMenu(button: Element, contactId: string): void {
     'line',
     { label: 'File under another company', icon: 'building', run: () => on._ctMoveOpen(contactId) },
     { label: 'Email addresses', icon: 'mail', run: () => on._contactEmailsModal(contactId) },
+    'line',
+    { label: 'Delete this contact', icon: 'trash', danger: true, run: () => on._etDeleteOpen() },
   ], 'Details');
 }
 

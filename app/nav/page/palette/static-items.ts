@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { type IconKey, isIcon } from '#core/page/icons/icon.ts';
+import { shownPanel } from '#core/page/panels.ts';
 import { settingsCards } from '#core/page/settings-cards.ts';
 import { singularLabel } from '#records/shared/type-label.ts';
 import { _cmdkFuzzy } from '../../shared/rank.ts';
@@ -14,6 +15,14 @@ interface Command {
   note: string;
   icon: IconKey;
   run(): unknown;
+}
+
+/** What can be done with the record whose page is open. */
+function withRecord(): Command[] {
+  const { type = '', mountEl } = neighbours._entityDetailState ?? {};
+  if (!type || !mountEl || shownPanel() !== 'record') return [];
+  const noun = singularLabel(type, neighbours._edtDef?.(type)).toLowerCase();
+  return [{ label: `Delete this ${noun}`, note: 'Action', icon: 'trash', run: () => neighbours._etDeleteOpen?.() }];
 }
 
 /** One for each type of record that the menus lead to. */
@@ -32,6 +41,7 @@ function commands(): Command[] {
   const { _zvNoteOpen, _captureOpen } = neighbours;
   return [
     ...newRecords(),
+    ...withRecord(),
     ...(_zvNoteOpen ? [{ label: 'Write a note', note: 'Action', icon: 'note' as const, run: () => neighbours._zvNoteOpen?.() }] : []),
     ...(_captureOpen ? [{ label: 'Capture text', note: 'Action', icon: 'addlist' as const, run: () => neighbours._captureOpen?.() }] : []),
     { label: 'Type a command', note: 'Action', icon: 'right', run: () => on._cmdBarShow() },
