@@ -29,7 +29,7 @@ test('a company knows who is above it and who is below', async () => {
   expect(await app.api(companyFamily, { id: 'c2' })).toEqual({ ok: true, parent: { id: 'c1', name: 'Harlow' }, divisions: [] });
 });
 
-test('without an AI the description says where to set one up', async () => {
+test('without an AI there is no description, and a sentence says why', async () => {
   const app = await startApp();
-  expect(await app.api(companyBrief, { name: 'Harlow', url: '', industry: '' })).toMatchObject({ ok: false, error: expect.stringContaining('Settings') });
+  expect(await app.api(companyBrief, { name: 'Harlow', url: '', industry: '' })).toMatchObject({ ok: false, error: 'No AI is set up yet.' });
 });
