@@ -19,6 +19,7 @@ export { _zvContactPhoto, _zvContactPicture } from './photo/photos.ts';
 export { _zvContactPhotoDecorate } from './photo/spots.ts';
 export { _ctV } from './details/values.ts';
 export { openEntity, openNewContactModal } from './open.ts';
+export { toggleOptOut } from './opt-out.ts';
 export { CONTACT_CORE_FIELDS } from '../shared/core-fields.ts';
 export { _zvLiBranch, _zvLiCopy, _zvLiCount, _zvLiOpen, _zvLiReset, _zvLiSaveTpl, _zvLiTone } from './linkedin/message.ts';
 export { _ZV_LI_BRANCH_LBL, _zvLiFill, _zvLiKnown, _zvLiVals } from '../shared/linkedin-message.ts';

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { contactById, updateContact } from '../shared/contact-routes.ts';
+import { contactById, updateContact, updateStatus } from '../shared/contact-routes.ts';
 
 test('only what is sent changes; an address on LinkedIn that was emptied stays so, whatever key it came under', async () => {
   const app = await startTestApp(features);
@@ -15,4 +15,16 @@ test('only what is sent changes; an address on LinkedIn that was emptied stays s
   expect(await app.api(contactById, { contactId: 'p1' })).toMatchObject({ contact: { linkedinProfile: linkedIn, linkedIn } });
   expect(await app.api(updateContact, { contactId: 'gone', updates: {} })).toMatchObject({ ok: false });
   expect(await app.api(contactById, { contactId: 'gone' })).toEqual({ ok: true });
+});
+
+test('who wants no more mail gets none, and it can be taken back', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('contact', { id: 'p1', firstName: 'Ada', email: 'ada@x.example', sequence: 'Spring' } as never);
+  await app.store.put('scheduled_email', { id: 's1', contactId: 'p1', status: 'pending' } as never);
+  expect(await app.api(updateStatus, { email: 'ada@x.example', status: 'opt-out' })).toEqual({ ok: true, updated: 1, cancelled: 1 });
+  expect([app.store.get('contact', 'p1'), app.store.get('scheduled_email', 's1')]).toMatchObject([{ status: 'opt-out', sequence: '' }, { status: 'cancelled' }]);
+  await app.api(updateStatus, { email: '', status: '', contactId: 'p1' });
+  expect((await app.store.find('note', { entityId: 'p1' })).map(({ text }) => text)).toEqual(expect.arrayContaining(['Marked as opt-out', 'Opt-out removed']));
+  expect(await app.api(updateStatus, { email: 'nobody@x.example', status: 'opt-out' })).toMatchObject({ updated: 0 });
 });

@@ -72,8 +72,6 @@ interface Neighbours {
   /** The records of the older contact and company pages. */
   currentContactDetail: Fields | null;
   currentCompany: Fields | null;
-  /** Asks, and stops or allows mail to the contact of the older page. */
-  toggleOptOut(): unknown;
   /** The chat over the page. */
   _zvChatOpen(): unknown;
   _zvChatCtxSet(follow: boolean): unknown;

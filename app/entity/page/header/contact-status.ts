@@ -4,7 +4,6 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { bulkUpdate } from '#records/shared/bulk-routes.ts';
 import { type Fields, firstText } from '#records/shared/first-text.ts';
-import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
 
 type Tone = 'red' | 'amber' | 'green' | 'muted';
@@ -36,16 +35,13 @@ export function contactButtons({ type, record }: Pick<PageState, 'type' | 'recor
   if (type !== 'contact') return '';
   const optedOut = firstText(record, 'status').toLowerCase() === 'opt-out';
   const departed = button({ label: isInactive(record) ? 'Reactivate' : 'Mark inactive', small: true, kind: 'quiet', press: call('_edToggleInactive') });
-  const optOut = neighbours.toggleOptOut && button({ label: optedOut ? '✓ Opted out' : 'Opt-out', small: true, kind: 'quiet', press: call('_edToggleOptOut') });
+  const optOut = button({ label: optedOut ? '✓ Opted out' : 'Opt-out', small: true, kind: 'quiet', press: call('_edToggleOptOut') });
   return html`${departed}${optOut}`;
 }
 
 /** Takes the open contact out of all mail, or lets them back in, after asking. */
 export async function _edToggleOptOut(): Promise<void> {
-  const state = on._entityDetailState;
-  if (!state || !neighbours.toggleOptOut) return;
-  neighbours.currentContactDetail = state.record;
-  await neighbours.toggleOptOut();
+  await on.toggleOptOut();
   await on._entityReloadRecord();
 }
 
