@@ -14,7 +14,7 @@ import { answerEnrich } from './enrich/from-website.ts';
 import { answerEnrichUndo } from './enrich-undo.ts';
 import { makeEvidence } from './evidence.ts';
 import { makeHierarchy } from './hierarchy.ts';
-import { joinNamed } from './join-named.ts';
+import { joinNamed, moveToNamed } from './join-named.ts';
 import { answerCompanyLink } from './link.ts';
 import { answerCompanyLogo } from './logo.ts';
 import { answerNews } from './news/answer-news.ts';
@@ -34,6 +34,7 @@ export const companies: ServerFeature = {
       _sigMaps: makeEvidence(app),
       contactCompany: () => makeContactCompany(app.store),
       joinNamed: (...given) => joinNamed(app, ...given),
+      moveToNamed: (...given) => moveToNamed(app, ...given),
       restamp: (...given) => restamp(app, ...given),
     })),
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),

@@ -1,7 +1,18 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import type { Store } from '#core/server/store.ts';
 import { _coNameCanon } from '../shared/company-name.ts';
 import type { Joined } from '../shared/joined.ts';
+
+/** The accounts that alone go by one of these names. */
+async function accountsNamed(store: Store, wanted: ReadonlySet<string>): Promise<ReadonlyMap<string, string>> {
+  const accounts = new Map<string, string>();
+  await eachInSteps(await store.findLiteSoon('company', ['companyName']), ({ id, companyName }) => {
+    const name = _coNameCanon(String(companyName ?? ''));
+    if (wanted.has(name)) accounts.set(name, accounts.has(name) ? '' : id);
+  });
+  return accounts;
+}
 
 /**
  * Joins people or deals to the account that they name and have no link to: all of them, or some. Where two accounts go
@@ -16,12 +27,7 @@ export async function joinNamed({ store }: App, type: Joined, ids?: readonly str
     if (name) alone.push([id, name]);
   });
   if (!alone.length) return 0;
-  const wanted = new Set(alone.map(([, name]) => name));
-  const accounts = new Map<string, string>();
-  await eachInSteps(await store.findLiteSoon('company', ['companyName']), ({ id, companyName }) => {
-    const name = _coNameCanon(String(companyName ?? ''));
-    if (wanted.has(name)) accounts.set(name, accounts.has(name) ? '' : id);
-  });
+  const accounts = await accountsNamed(store, new Set(alone.map(([, name]) => name)));
   let joined = 0;
   for (const [id, name] of alone) {
     const companyId = accounts.get(name);
@@ -33,4 +39,20 @@ export async function joinNamed({ store }: App, type: Joined, ids?: readonly str
     joined += 1;
   }
   return joined;
+}
+
+/** Moves people or deals whose company was typed anew to the account of that name; where there is none they stay. */
+export async function moveToNamed({ store }: App, type: Joined, ids: readonly string[]): Promise<void> {
+  const typed = store.findLiteIds(type, ['company', 'partnerId'], ids).flatMap(({ id, company, partnerId }) => {
+    const name = partnerId ? '' : _coNameCanon(String(company ?? ''));
+    return name ? [{ id, name }] : [];
+  });
+  if (!typed.length) return;
+  const accounts = await accountsNamed(store, new Set(typed.map(({ name }) => name)));
+  for (const { id, name } of typed) {
+    const companyId = accounts.get(name);
+    if (companyId && store.get(type, id)?.companyId !== companyId) await store.patch(type, id, { companyId });
+    const due = pause();
+    if (due) await due;
+  }
 }

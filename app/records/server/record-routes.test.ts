@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { pruneLinks, recordDeals, recordLinks } from '../shared/link-routes.ts';
+import { bulkUpdate } from '../shared/bulk-routes.ts';
 import { deleteRecord, linkRecords, noteList, oneRecord, recordByQuery, recordList, removeRecord, saveField, saveFieldValue, saveRecord, type Saved } from '../shared/record-routes.ts';
 import { confirmRecord, preCheck, rejectRecord } from '../shared/review-routes.ts';
 
@@ -91,6 +92,13 @@ test('people and deals move to another account with their link', async () => {
   expect(app.store.getLinked('c1')).toEqual([id]);
   await app.api(saveFieldValue, { entityType: 'contact', entityId: id, key: 'companyId', value: 'c2' });
   expect([app.store.getLinked('c1'), app.store.getLinked(id)]).toEqual([[], ['c2']]);
+  const typeCompany = (value: string): Promise<object> => app.api(saveField, { entityType: 'contact', entityId: id, field: 'company', value });
+  await typeCompany('C1');
+  expect([app.store.get('contact', id)?.companyId, app.store.getLinked(id)]).toEqual(['c1', ['c1']]);
+  await typeCompany('Nobody on file');
+  expect(app.store.getLinked(id)).toEqual(['c1']);
+  await app.api(bulkUpdate, { type: 'contact', ids: [id], field: 'company', mode: 'set', value: 'c2' });
+  expect(app.store.getLinked(id)).toEqual(['c2']);
   await app.store.put('opportunity', { id: 'o1', name: 'Rollout', companyId: 'c2' });
   expect(await app.api(recordDeals, { id: 'c2', type: 'company' })).toMatchObject({ links: [{ id: 'o1', name: 'Rollout', record: { companyId: 'c2' } }] });
   await app.api(saveRecord, { type: 'contact', record: { id, companyId: '', partnerId: 'p1' } });

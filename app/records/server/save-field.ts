@@ -1,4 +1,6 @@
 import { z } from 'zod';
+import { companies } from '#companies/server/door.ts';
+import { isJoined } from '#companies/shared/joined.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
@@ -39,6 +41,7 @@ export const answerFields: Answered[] = [
     const typed = typedValue(record[key], likeDays(key, record[key], value));
     if (typed === undefined) return refuse(400, `${labelOf(field)} is more than a text: change it on the record's page.`);
     const saved = (await setField(app, entityType, entityId, key, typed)) as AnyRecord;
+    if (key === 'company' && isJoined(entityType)) await app.use(companies).moveToNamed(entityType, [entityId]);
     return { ok: true, value: saved[key] ?? '', ...(entityType === 'contact' && field === 'status' && (await app.use(statusEffects).after(entityId))) };
   }),
   answer(saveFieldValue, { ...place, key: fieldName, value: z.unknown() }, async ({ entityType, entityId, key, value }, app) => {

@@ -1,3 +1,5 @@
+import { companies } from '#companies/server/door.ts';
+import { isJoined } from '#companies/shared/joined.ts';
 import { contactStatusOf } from '#contacts/shared/contact-status.ts';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
@@ -52,6 +54,7 @@ export async function updateEach(app: App, type: Table, ids: readonly string[], 
     const due = pause();
     if (due) await due;
   }
+  if (field === 'company' && isJoined(type)) await app.use(companies).moveToNamed(type, ids);
   const succeeded = results.filter(({ ok }) => ok).length;
   return { ok: true, total: ids.length, succeeded, failed: ids.length - succeeded, results };
 }
