@@ -31,7 +31,7 @@ export interface Hierarchy {
 export interface Companies extends Hierarchy {
   /** Joins those that only name an account to it, where one alone goes by that name; all of them, or some. Gives their number. */
   joinNamed(type: Joined, ids?: readonly string[]): Promise<number>;
-  /** Moves those whose company was typed anew to the account of that name; where there is none they stay. */
+  /** Moves those whose company was typed anew to the account of that name; an emptied name takes them off theirs. */
   moveToNamed(type: Joined, ids: readonly string[]): Promise<void>;
   /** What hangs off each company; counted at most every 15 seconds. */
   _sigMaps(): Promise<Evidence>;

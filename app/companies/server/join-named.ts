@@ -41,17 +41,18 @@ export async function joinNamed({ store }: App, type: Joined, ids?: readonly str
   return joined;
 }
 
-/** Moves people or deals whose company was typed anew to the account of that name; where there is none they stay. */
+/**
+ * Moves people or deals whose company was typed anew to the account of that name. Where there is none they stay, and an
+ * emptied name takes them off their account.
+ */
 export async function moveToNamed({ store }: App, type: Joined, ids: readonly string[]): Promise<void> {
-  const typed = store.findLiteIds(type, ['company', 'partnerId'], ids).flatMap(({ id, company, partnerId }) => {
-    const name = partnerId ? '' : _coNameCanon(String(company ?? ''));
-    return name ? [{ id, name }] : [];
-  });
-  if (!typed.length) return;
-  const accounts = await accountsNamed(store, new Set(typed.map(({ name }) => name)));
-  for (const { id, name } of typed) {
-    const companyId = accounts.get(name);
-    if (companyId && store.get(type, id)?.companyId !== companyId) await store.patch(type, id, { companyId });
+  const typed = store.findLiteIds(type, ['company', 'partnerId'], ids).filter(({ partnerId }) => !partnerId);
+  const named = typed.map(({ id, company }) => ({ id, name: _coNameCanon(String(company ?? '')), isEmpty: !String(company ?? '').trim() }));
+  const accounts = await accountsNamed(store, new Set(named.flatMap(({ name }) => name || [])));
+  for (const { id, name, isEmpty } of named) {
+    const companyId = isEmpty ? '' : accounts.get(name);
+    const before = store.get(type, id)?.companyId ?? '';
+    if (before !== companyId && (companyId || isEmpty)) await store.patch(type, id, { companyId });
     const due = pause();
     if (due) await due;
   }

@@ -97,6 +97,8 @@ test('people and deals move to another account with their link', async () => {
   expect([app.store.get('contact', id)?.companyId, app.store.getLinked(id)]).toEqual(['c1', ['c1']]);
   await typeCompany('Nobody on file');
   expect(app.store.getLinked(id)).toEqual(['c1']);
+  await typeCompany('');
+  expect(app.store.getLinked(id)).toEqual([]);
   await app.api(bulkUpdate, { type: 'contact', ids: [id], field: 'company', mode: 'set', value: 'c2' });
   expect(app.store.getLinked(id)).toEqual(['c2']);
   await app.store.put('opportunity', { id: 'o1', name: 'Rollout', companyId: 'c2' });
