@@ -1,3 +1,4 @@
+import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { _procStatus } from '#core/page/status-line.ts';
@@ -53,7 +54,7 @@ export async function _etLighthouseSelected(sourceType: string): Promise<void> {
   if (sourceType !== 'company') return;
   const ids = _etBulkTargetIds('company');
   if (!ids.length) return void showToast('No companies to audit');
-  if (!hasTicked('company') && !confirm(`Run Lighthouse on all ${ids.length} companies? This can take a while.`)) return;
+  if (!hasTicked('company') && !(await agree(`Run Lighthouse on all ${ids.length} companies? This can take a while.`, 'Run'))) return;
   const tally = await auditEach(ids);
   showToast({ kind: tally.audited ? 'success' : 'warning', title: summaryOf(tally), msg: tally.failures[0]?.error, ...on._etWhichFailed(tally.failures) });
   endRun();

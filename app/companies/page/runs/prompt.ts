@@ -1,5 +1,6 @@
 import { runPrompt } from '#ai/shared/run-prompt.ts';
 import type { SavedPrompt } from '#ai/shared/prompt-library.ts';
+import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { _procStatus } from '#core/page/status-line.ts';
@@ -26,7 +27,7 @@ export async function _etAiPromptSelected(sourceType: string, { name, prompt, we
   const ids = _etBulkTargetIds('company');
   const { length: total } = ids;
   if (!total) return void showToast('No accounts to run');
-  if (!hasTicked('company') && !confirm(`Run "${name}" on all ${total} accounts? Each result is saved as a note on the account.`)) return;
+  if (!hasTicked('company') && !(await agree(`Run "${name}" on all ${total} accounts? Each result is saved as a note on the account.`, 'Run'))) return;
   const status = _procStatus(`${name} 1 of ${total}…`);
   const rowOf = rowsById();
   const failures: { name: string; error: string }[] = [];

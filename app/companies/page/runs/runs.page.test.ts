@@ -25,7 +25,7 @@ await import('./index.ts');
 
 const sent = (path: string): unknown[] => asked.filter((one) => one.path === path).map(({ body }) => body);
 const toast = (): string | undefined => document.querySelector('#toasts > :last-child')?.textContent.replace(/\s+/g, ' ').trim();
-const confirmed = vi.spyOn(window, 'confirm').mockReturnValue(true);
+const confirmed = vi.spyOn(on, 'showConfirm').mockResolvedValue(true);
 
 beforeEach(() => {
   asked.length = 0;

@@ -1,3 +1,4 @@
+import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -40,11 +41,11 @@ export async function changeBy(control: HTMLButtonElement | null, change: Parame
 const clearMembers = 'Clear every member from this list? The contacts themselves are untouched; linked events keep their own prospect lists until you clear those too.';
 
 export async function _lmClearAll(pressed: HTMLButtonElement): Promise<void> {
-  if (confirm(clearMembers)) await changeBy(pressed, { clearAll: true }, { kind: 'success', title: 'List cleared' }, 'Clear failed');
+  if (await agree(clearMembers, 'Clear')) await changeBy(pressed, { clearAll: true }, { kind: 'success', title: 'List cleared' }, 'Clear failed');
 }
 
 export async function _lmWantedClearAll(pressed: HTMLButtonElement): Promise<void> {
-  if (confirm('Clear every to-find row for this list?')) await changeBy(pressed, { clearWanted: true }, { kind: 'success', title: 'To-find cleared' }, 'Clear failed');
+  if (await agree('Clear every to-find row for this list?', 'Clear')) await changeBy(pressed, { clearWanted: true }, { kind: 'success', title: 'To-find cleared' }, 'Clear failed');
 }
 
 /** Puts the person on the list who was looked for. */

@@ -18,7 +18,7 @@ const { answers, asked } = await openCard('list_members', {
 const sent = (): unknown => asked.findLast(({ path, body }) => path === '/api/lists/members' && body)?.body;
 const words = (selector: string): string => find(selector).textContent.replace(/\s+/g, ' ').trim();
 
-beforeEach(() => void vi.spyOn(window, 'confirm').mockReturnValue(true));
+beforeEach(() => void vi.spyOn(on, 'showConfirm').mockResolvedValue(true));
 
 test('a contact that was found is added, and the search stays as it was', async () => {
   expect(words('.card')).toContain('Dana Castell');

@@ -1,3 +1,4 @@
+import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, checked, element, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -116,7 +117,7 @@ export async function applyManageColumns(): Promise<void> {
 
 export async function _resetColumnsToDefault(): Promise<void> {
   const { type } = _manageColumnsState;
-  if (!isTableName(type) || !confirm('Reset columns to defaults? This wipes your saved configuration for this entity type.')) return;
+  if (!isTableName(type) || !(await agree('Reset columns to defaults? This wipes your saved configuration for this entity type.', 'Reset'))) return;
   const answer = await ask(resetColumns, { type });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Reset failed', msg: answer.error });
   _manageColumnsState.columns = answer.columns;

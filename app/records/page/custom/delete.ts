@@ -1,3 +1,4 @@
+import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -9,7 +10,7 @@ import { openRecord } from './state.ts';
 /** Removes the open record, after asking. */
 export async function _customEntityDeleteCurrent(): Promise<void> {
   const open = openRecord();
-  if (!open || !isTableName(open.type) || !confirm(`Delete "${open.record['name'] || open.id}"?`)) return;
+  if (!open || !isTableName(open.type) || !(await agree(`Delete "${open.record['name'] || open.id}"?`, 'Delete'))) return;
   const answer = await ask(removeRecord, { type: open.type, action: 'delete', id: open.id });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not delete it', msg: answer.error });
   on._pruneRecentlyViewed(open.type, [open.id]);

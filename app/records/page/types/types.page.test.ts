@@ -93,7 +93,7 @@ test('a preset is enabled once; a pack gets only those that are missing', async 
 });
 
 test('a deleted type leaves the menu, the import and its page', async () => {
-  vi.spyOn(window, 'confirm').mockReturnValue(true);
+  vi.spyOn(on, 'showConfirm').mockResolvedValue(true);
   await on.goPanel('custom:boat');
   answers['DELETE /api/entity-types/boat'] = () => (delete types['boat'], { ok: true, recordsDeleted: 2 });
   await on._etDelete('boat');
