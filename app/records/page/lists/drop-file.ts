@@ -2,8 +2,7 @@ import { takeDropped } from '#core/page/dropped-files.ts';
 import { on } from '#core/page/handlers.ts';
 
 async function importFile(type: string, file: File): Promise<void> {
-  await on.goPanel('upload');
-  on._uploadBegin(type);
+  await on._etImportInto(type);
   const chosen = Object.assign(document.createElement('input'), { type: 'file' });
   const files = new DataTransfer();
   files.items.add(file);
