@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { isRefType } from '#records/shared/ref-routes.ts';
+import { fieldLabel } from '../core/core-types.ts';
 import { choicesOf } from './choices.ts';
 import { controlIn, type InlineEdit } from './inline-edit.ts';
 import { asStored } from './stored.ts';
@@ -10,13 +11,14 @@ const yesNo: { readonly [value: string]: string } = { true: 'Yes', false: 'No' }
 
 function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
   const value = String(raw ?? '');
-  const own = { class: 'inline-edit', 'aria-label': on._edtHumanize(field) };
+  const label = fieldLabel(type, field);
+  const own = { class: 'inline-edit', 'aria-label': label };
   const isYesNo = typeof on._entityDetailState?.record[field] === 'boolean';
   const choices = isYesNo ? ['true', 'false'] : choicesOf(type, field, value);
   if (choices) return html`<select${attributes(own)}>${choices.map((one) => html`<option${attributes({ value: one, selected: one === value })}>${isYesNo ? yesNo[one] : one || 'None'}</option>`)}</select>`;
   if (value.length > longText || /description|summary|about|notes?$/i.test(field)) return html`<textarea${attributes({ ...own, rows: 5 })}>${value}</textarea>`;
   const isDay = drawnAs === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(value);
-  return html`<input${attributes({ ...own, value, type: isDay ? 'date' : 'text', autocomplete: 'off' })} />`;
+  return html`<input${attributes({ ...own, value, placeholder: label, type: isDay ? 'date' : 'text', autocomplete: 'off' })} />`;
 }
 
 /** Puts what was typed in the form in which its field is stored; an untouched value stays as it is. */
