@@ -2,6 +2,7 @@ import { on, wrap } from '#core/page/handlers.ts';
 import { shownPanel, touches } from '#core/page/panels.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { _lmEnsurePages } from '../shared/layout.ts';
+import { isUnsaved } from './arrange/save.ts';
 import { baseScope } from './layout/scope.ts';
 import { hostPanel } from './open.ts';
 import type { PageState } from './page-state.ts';
@@ -18,6 +19,7 @@ export function showsAnyOf(changed: Set<string>): boolean {
 
 /** Shows how another window arranged the cards: an edit here, which stores the whole layout, must not undo it. */
 async function showArrangement(state: PageState): Promise<void> {
+  if (isUnsaved() || document.querySelector('.card:is(.held, .sizing)')) return;
   const layout = await on.loadEntityLayout(state.type, state.scope || baseScope);
   _lmEnsurePages(layout);
   if (on._entityDetailState === state && JSON.stringify(layout) !== JSON.stringify(state.layout)) await on._entityDetailRefresh();
@@ -26,9 +28,10 @@ async function showArrangement(state: PageState): Promise<void> {
 /** Shows what changed on the open record: all of it when the record itself did, else the cards that show such records. */
 async function showNews(changed: Set<string>): Promise<void> {
   const state = on._entityDetailState;
-  if (!state?.mountEl || shownPanel() !== hostPanel || on._edInlineEdit) return;
-  if (touches(changed, [state.type])) return on._entityReloadRecord();
+  if (!state?.mountEl || shownPanel() !== hostPanel) return;
+  if (touches(changed, [state.type]) && !on._edInlineEdit) return on._entityReloadRecord();
   if (state.layout && changed.has('entity_def')) await showArrangement(state);
+  if (on._edInlineEdit) return;
   const news = cardsWith(changed);
   if (news.length) await on._zvCardRefresh(news);
 }

@@ -152,7 +152,10 @@ test('a page takes over how another window arranged its cards', async () => {
   answers['GET /api/entity-layout'] = { ok: true, layout: [at('hull', 1, 1, 6), at('sail', 7, 1, 6, 1, { enabled: false })] };
   on._zvDataApply(new Set(['entity_def']));
   await vi.waitFor(() => expect(cards()).toEqual(['hull']));
+  await on._edToggleInline();
   answers['GET /api/entity-layout'] = read;
+  on._zvDataApply(new Set(['entity_def']));
+  await vi.waitFor(() => expect(cards()).toEqual(['hull', 'sail']));
 });
 
 test('a folded card keeps its cell and stays folded for this reader', async () => {

@@ -7,6 +7,11 @@ type SaveState = '' | 'saving' | 'saved' | 'failed';
 let state: SaveState = '';
 let clearing: ReturnType<typeof setTimeout> | undefined;
 
+/** The last edit is on screen alone. */
+export function isUnsaved(): boolean {
+  return state === 'failed';
+}
+
 /** What became of the last edit of the layout, beside the page's title row. */
 export function saveNote(): Html {
   if (state === 'saving') return html`<span class="muted">Saving…</span>`;
