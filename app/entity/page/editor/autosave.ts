@@ -23,6 +23,7 @@ export async function saveEdited(state: EditorState | null = _layoutMgrState): P
   note(notes.saving);
   try {
     await on.saveEntityLayout(state.type, state.layout, state.scope || baseScope);
+    state.unsaved = timer !== undefined;
     note(notes.saved);
     return true;
   } catch (error) {
@@ -36,11 +37,7 @@ export async function saveEdited(state: EditorState | null = _layoutMgrState): P
 export function _lmAutoSave(): void {
   if (!_layoutMgrState) return;
   clearTimeout(timer);
+  _layoutMgrState.unsaved = true;
   note(notes.saving);
   timer = setTimeout(() => void saveEdited(), 350);
-}
-
-/** Whether a change still waits to be stored. */
-export function isWaiting(): boolean {
-  return timer !== undefined;
 }

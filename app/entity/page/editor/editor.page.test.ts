@@ -96,7 +96,11 @@ test('a title is stored while it is typed, and a failed save says so', async () 
   await vi.waitFor(() => expect(badge.textContent).toBe('Save failed — retry'));
   await on._lmSave();
   expect(document.querySelector('.lm-dialog')).not.toBeNull();
+  document.querySelector<HTMLDialogElement>('.lm-dialog')?.close();
+  await vi.waitFor(() => expect([...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent)).toContain('Layout not saved'));
   answers['POST /api/entity-layout'] = store;
+  await on.openLayoutManager('boat');
+  on._lmSetFold('hull', true);
   await on._lmSave();
   await vi.waitFor(() => expect(document.querySelector('.lm-dialog')).toBeNull());
   expect(stored()[0]?.collapsed).toBe(true);

@@ -9,7 +9,7 @@ import { pluralLabel } from '#records/shared/type-label.ts';
 import { _lmEnsurePages, isPlaced, type LayoutEntry } from '../../shared/layout.ts';
 import { _lmEnsureXY } from '../../shared/placing.ts';
 import { baseScope, _zvLayoutScope } from '../layout/scope.ts';
-import { isWaiting, saveEdited } from './autosave.ts';
+import { saveEdited } from './autosave.ts';
 import { offers, type Offer } from './fits.ts';
 import { _layoutMgrState, type EditorState, setEditor } from './state.ts';
 import { tile } from './tile.ts';
@@ -64,7 +64,7 @@ export async function openLayoutManager(type: string, onDone?: () => unknown, sc
   const within = _zvLayoutScope(scope);
   const layout = structuredClone(await on.loadEntityLayout(type, within || baseScope));
   const [first] = _lmEnsurePages(layout);
-  const state = { type, layout, scope: within || undefined, activePage: first?.id ?? '', onDone };
+  const state: EditorState = { type, layout, scope: within || undefined, activePage: first?.id ?? '', onDone };
   setEditor(state);
   const dialog = openDialog({
     title: `Layout of ${pluralLabel(type, on._edtDef(type))}`,
@@ -95,7 +95,7 @@ export async function _lmSave(): Promise<void> {
 
 async function finish(state: EditorState): Promise<void> {
   if (_layoutMgrState === state) setEditor(null);
-  if (isWaiting()) await saveEdited(state);
+  if (state.unsaved && !(await saveEdited(state))) on.showToast({ kind: 'error', title: 'Layout not saved', msg: 'The last changes to the cards could not be stored.' });
   await state.onDone?.();
 }
 

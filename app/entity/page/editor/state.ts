@@ -6,6 +6,8 @@ export interface EditorState {
   layout: LayoutEntry[];
   scope: string | undefined;
   activePage: string;
+  /** A change still waits to be stored, or could not be. */
+  unsaved?: boolean;
   onDone?: (() => unknown) | undefined;
 }
 
