@@ -29,6 +29,10 @@ const plan: Record<string, { title: string; measures: Measure[] }> = {
 
 const { values, positionals } = parseArgs({ options: { strict: { type: 'boolean' }, fresh: { type: 'boolean' } }, allowPositionals: true });
 const began = performance.now();
+setTimeout(() => {
+  console.error('Ten minutes are over: this machine does too much else to measure anything.');
+  process.exit(1);
+}, 600_000).unref();
 await buildPage();
 const book = await largeBook(values.fresh ?? false);
 const sections: Section[] = [];

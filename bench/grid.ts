@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { start } from '#core/server/start.ts';
 import { features } from '#features.server.ts';
@@ -39,7 +38,6 @@ const terms = ['ha', 'halden', 'cold', 'nora', 'an', 'marsvik', 'sea', 'trading'
 
 /** The floor is the bare statement and an answer that does nothing. */
 async function searchFigure(app: App): Promise<Figure> {
-  await indexed(app);
   const each = (work: (term: string) => Promise<unknown>) => async (): Promise<void> => {
     for (const term of terms) await work(term);
   };
@@ -53,13 +51,4 @@ async function searchFigure(app: App): Promise<Figure> {
   );
   const [ours, floor] = [times.ours / terms.length, times.floor / terms.length];
   return { what: 'a search for records, beside a bare full-text statement', ours: ms(ours), floor: ms(floor), value: ours / floor, target: { atMost: 2 } };
-}
-
-/** The names of a new book are taken in little by little, so that nobody notices. */
-async function indexed(app: App): Promise<void> {
-  const wanted = (['company', 'contact', 'opportunity'] as const).reduce((sum, type) => sum + app.store.count(type), 0);
-  const taken = (): number => app.store.rawAll<{ count: number }>('SELECT count(*) AS count FROM _record_fts_rows')[0]?.count ?? 0;
-  await read(app, request(recordSearch, { q: 'first' }).path);
-  if (taken() < wanted) console.log('Taking the names of all records into the index, once …');
-  while (taken() < wanted) await wait(1000);
 }

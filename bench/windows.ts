@@ -15,8 +15,9 @@ export async function windowFigures(dataDir: string): Promise<Figure[]> {
 /** Milliseconds from the call of an address until a frame shows what `isThere` looks for. */
 async function shownAfter(page: Page, address: string, isThere: string): Promise<number> {
   await page.goto(address, { waitUntil: 'commit' });
-  return page.evaluate(`new Promise((shown) => {
-    const look = () => (${isThere} ? requestAnimationFrame(() => shown(performance.now())) : requestAnimationFrame(look));
+  return page.evaluate(`new Promise((shown, failed) => {
+    setTimeout(() => failed(new Error('The page never showed what was waited for.')), 30000);
+    const look = () => requestAnimationFrame(${isThere} ? () => shown(performance.now()) : look);
     look();
   })`);
 }

@@ -37,7 +37,10 @@ export async function runServer(settings: ServerSettings): Promise<RunningServer
     env: { ...process.env, ZOVIRA_DATA_DIR: dataDir, ZOVIRA_PORT: String(port), ZOVIRA_API_KEY: key, ...settings.environment },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-  const ended = new Promise<void>((done) => server.once('close', () => done()));
+  // Nobody else would end it when its starter is cut short.
+  const end = (): unknown => server.kill('SIGKILL');
+  process.once('exit', end);
+  const ended = new Promise<void>((done) => server.once('close', () => done(void process.off('exit', end))));
   const said: string[] = [];
   const address = await new Promise<string>((listening, failed) => {
     for (const output of [server.stdout, server.stderr]) {
