@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { mintOpenAddress } from '#core/shared/server.ts';
+import { serverFlags } from '#core/shared/server-flags.ts';
 import { root } from './build-page.ts';
 
 export interface RunningServer {
@@ -32,7 +33,7 @@ export interface ServerSettings {
 /** Starts the real server in a process of its own and waits until it listens. */
 export async function runServer(settings: ServerSettings): Promise<RunningServer> {
   const { dataDir, port = 0, key = randomBytes(24).toString('hex'), log = () => {}, script = join(root, 'app/server-entry.ts') } = settings;
-  const server = spawn(process.execPath, [script], {
+  const server = spawn(process.execPath, [...serverFlags, script], {
     cwd: root,
     env: { ...process.env, ZOVIRA_DATA_DIR: dataDir, ZOVIRA_PORT: String(port), ZOVIRA_API_KEY: key, ...settings.environment },
     stdio: ['ignore', 'pipe', 'pipe'],

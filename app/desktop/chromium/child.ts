@@ -1,12 +1,13 @@
 import { fork } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import type { Readable } from 'node:stream';
+import { serverFlags } from '#core/shared/server-flags.ts';
 import type { Child } from '../platform.ts';
 
 /** Runs a script on this same Node, in a process group of its own so that Ctrl-C leaves its end to the shell. */
 export function startChild(script: string, environment: Record<string, string>): Child {
   const child = fork(script, [], {
-    execArgv: ['--import', new URL('./parent-port.ts', import.meta.url).href],
+    execArgv: [...serverFlags, '--import', new URL('./parent-port.ts', import.meta.url).href],
     env: { ...process.env, ...environment },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     detached: true,

@@ -1,0 +1,5 @@
+/**
+ * How Node runs the server. Its young memory stays small: to sort out a full one of the usual size takes longer than any
+ * piece of work may hold the server.
+ */
+export const serverFlags: readonly string[] = ['--max-semi-space-size=4'];
