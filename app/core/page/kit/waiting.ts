@@ -16,12 +16,12 @@ export function skeleton(percent: number): Html {
   return html`<span class="skel" style="--n:${percent}%"></span>`;
 }
 
-/** The rows that are on their way, at their own size, so that nothing moves when they arrive. */
-export function waitingRows({ title, rows }: { title?: string; rows: number }): Html {
+/** The rows that are on their way, at their own size, so that nothing moves when they arrive; `marks` stand before them. */
+export function waitingRows({ title, rows, marks = true }: { title?: string; rows: number; marks?: boolean }): Html {
   const widths = [48, 62, 40, 55, 36];
   const one = (at: number): Html => {
     const width = widths[at % widths.length] ?? 50;
-    return html`<div class="li"><span class="face waiting"></span><span class="two"><span>${skeleton(width)}</span><span>${skeleton(Math.round(width * 0.62))}</span></span></div>`;
+    return html`<div class="li">${marks && html`<span class="face waiting"></span>`}<span class="two"><span>${skeleton(width)}</span><span>${skeleton(Math.round(width * 0.62))}</span></span></div>`;
   };
   return html`<div role="status" aria-busy="true">
     ${title && html`<div class="waiting-title">${title}</div>`}${Array.from({ length: rows }, (_, at) => one(at))}

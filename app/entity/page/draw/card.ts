@@ -110,5 +110,5 @@ export function _entitySectionCard(entry: LayoutEntry, context: CardContext): Ht
 /** Stands where a card will be while its data is on its way. */
 export function waitingCard(entry: LayoutEntry, context: CardContext): Html {
   const rows = Math.max(1, Math.min(2 * heightOf(entry.h) - 1, 9));
-  return cardFrame({ entry, context, head: html`<h2>${titleOf(entry)}</h2>`, body: waitingRows({ rows }) });
+  return cardFrame({ entry, context, head: html`<h2>${titleOf(entry)}</h2>`, body: waitingRows({ rows, marks: entry.type === 'contacts' }) });
 }
