@@ -6,7 +6,7 @@ import { resize } from '../arrange/edits.ts';
 import { _sectionDefaultSize } from '../layout/labels.ts';
 import { _lmAutoSave } from './autosave.ts';
 import { _layoutMgrRender } from './manager.ts';
-import { _layoutMgrState, _lmDragKey, _lmIdxByKey, entryOf, setDragged } from './state.ts';
+import { _layoutMgrState, _lmDragKey, _lmIdxByKey, type EditorState, entryOf, setDragged } from './state.ts';
 
 /** What is around the tiles: the grid's inset, and a row of 64 px with its gap. */
 const inset = 8;
@@ -132,14 +132,23 @@ export function _lmRemoveEmpty(): void {
   on.showToast({ kind: 'success', title, msg: 'Press Save to keep it. They stay in the list and can come back any time.' });
 }
 
-/** Puts a card on the page that shows: a new one, one that was switched off, or a copy of one that lives on another page. */
+/** Cards that are added one after the other stand side by side while there is room, like those that come together. */
+function placeBeside(before: LayoutEntry, entry: LayoutEntry, { layout, activePage }: EditorState): void {
+  const { x2, y } = _lmRect(before, activePage);
+  const onPage = layout.filter((other) => isPlaced(other) && (other.page === activePage || other.alsoPages?.includes(activePage)));
+  if (onPage.includes(before) && _lmFits(onPage, entry, activePage, x2, y, widthOf(entry.w), heightOf(entry.h))) _lmSetPos(entry, activePage, x2, y);
+}
+
+/** Puts a card on the page that shows: a new one, one that was switched off, or one of another page, which it leaves. */
 export function _lmAddCard(type: string): void {
   const state = _layoutMgrState;
   if (!state) return;
-  const entry = state.layout[_lmIdxByKey(type)];
-  if (!entry) state.layout.push({ type, enabled: true, page: state.activePage, ..._sectionDefaultSize(type) });
-  else if (entry.enabled === true) entry.alsoPages = [...(entry.alsoPages ?? []), state.activePage];
-  else Object.assign(entry, { enabled: true, ...(entry.page !== state.activePage && { page: state.activePage, x: 0, y: 0 }) });
+  const known = state.layout[_lmIdxByKey(type)];
+  const entry = known ?? { type, enabled: true, page: state.activePage, ..._sectionDefaultSize(type) };
+  if (!known) state.layout.push(entry);
+  else Object.assign(known, { enabled: true, ...(known.page !== state.activePage && { page: state.activePage, alsoPages: [], x: 0, y: 0 }) });
+  if (state.added && !_lmPos(entry, state.activePage).x) placeBeside(state.added, entry, state);
+  state.added = entry;
   changed();
 }
 

@@ -57,17 +57,20 @@ test('a tile is dropped where there is room, else it goes back', async () => {
   expect([cell('hull'), on._lmDragKey]).toEqual(['7,3 6x1', null]);
 });
 
-test('the list offers what fits the type and is not on the page; a card from another page comes as a copy', async () => {
+test('the list offers what fits the type and is not on the page; a card from another page moves here', async () => {
   section('crew', { fits: ['company'] });
   section('log', { only: 'life' });
   await edit(at('hull', 1, 1, 6));
   const offered = (): string[] => [...document.querySelectorAll('.lm-palette .li')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());
   expect(offered().filter((text) => /hull|sail|crew|log/.test(text))).toEqual(['sail+']);
   on._lmAddCard('sail');
-  expect(cell('sail')).toBe('1,2 6x1');
+  on._lmAddCard('crew');
+  expect([cell('sail'), cell('crew')]).toEqual(['1,2 6x1', '7,2 6x1']);
   _lmEnsurePages(on._layoutMgrState!.layout).push({ id: 'two', label: 'Two' });
   on._lmShowPage('two');
-  expect(offered()).toContain('sail+ On another page; adds a copy here');
+  expect(offered()).toContain('sail+ On another page; moves here');
+  on._lmAddCard('sail');
+  expect(on._layoutMgrState?.layout.find(({ type }) => type === 'sail')).toMatchObject({ page: 'two', x: 1, y: 1 });
   expect(['next_actions', 'crew'].map((type) => [on._cardFitsType(type, 'company'), on._cardFitsType(type, 'boat')])).toEqual([[false, true], [true, false]]);
 });
 

@@ -47,8 +47,8 @@ function isHidden({ type, only }: Section, recordType: string): boolean {
 
 export interface Offer {
   section: Section;
-  /** The card is on another page already and would show on this one too. */
-  copy: boolean;
+  /** The card is on another page, which it would leave: a record's page shows each card once. */
+  elsewhere: boolean;
 }
 
 /** The cards that the editor offers for the page it shows. */
@@ -59,6 +59,6 @@ export function offers({ type, layout, activePage }: EditorState): Offer[] {
   return on._SECTION_CATALOG.flatMap((section) => {
     const card = shownAs(section);
     const here = card && ((card.page || first?.id) === activePage || card.alsoPages?.includes(activePage));
-    return here || combined.has(section.type) || isHidden(section, type) ? [] : [{ section, copy: card !== undefined }];
+    return here || combined.has(section.type) || isHidden(section, type) ? [] : [{ section, elsewhere: card !== undefined }];
   });
 }

@@ -38,8 +38,8 @@ function pageRow({ layout, activePage }: EditorState): Html {
     ${button({ label: 'Remove empty cards', small: true, press: call('_lmRemoveEmpty') })}</div>`;
 }
 
-function offer({ section, copy }: Offer): Html {
-  return row({ title: section.labelEntity || section.label, detail: copy ? 'On another page; adds a copy here' : section.desc, figure: '+', press: call('_lmAddCard', section.type) });
+function offer({ section, elsewhere }: Offer): Html {
+  return row({ title: section.labelEntity || section.label, detail: elsewhere ? 'On another page; moves here' : section.desc, figure: '+', press: call('_lmAddCard', section.type) });
 }
 
 function palette(state: EditorState): Html {

@@ -8,6 +8,8 @@ export interface EditorState {
   activePage: string;
   /** A change still waits to be stored, or could not be. */
   unsaved?: boolean;
+  /** The card that was added last. */
+  added?: LayoutEntry;
   onDone?: (() => unknown) | undefined;
 }
 
