@@ -70,8 +70,8 @@ function markOf({ type, id, record, scope }: PageState, name: string): Html {
 }
 
 function fact({ text, opens }: Fact, at: number): Html {
-  const own = opens && { type: 'button', class: 'fact', title: `Open ${text}`, onclick: call('_openEntityPage', ...opens) };
-  return html`${at > 0 && html`<i></i>`}${own ? html`<button${attributes(own)}>${text}</button>` : text}`;
+  const own = opens && { type: 'button', class: 'fact cut', title: `Open ${text}`, onclick: call('_openEntityPage', ...opens) };
+  return html`${at > 0 && html`<i></i>`}${own ? html`<button${attributes(own)}>${text}</button>` : html`<span class="cut">${text}</span>`}`;
 }
 
 function address(text: string): Html | '' {

@@ -16,9 +16,9 @@ import type { PageState } from '../page-state.ts';
 function ways(state: PageState): Html {
   return html`${state.type === 'company' && customerButton(state.id)}${contactButtons(state)}${leadButton(state)}${_zvHeaderQuickActions(state)}
     ${canEdit(state) && button({ label: 'Edit fields', icon: 'pencil', on: isEditing(), press: call('_edEditFields'), more: { id: 'edEdit' } })}
-    ${button({ label: 'Share', icon: 'share', press: call('_edShare', element), more: { id: 'edShareMenu', 'aria-haspopup': 'menu' } })}
-    ${button({ label: 'Arrange cards', icon: 'move', on: on._edInlineEdit, press: call('_edToggleInline'), more: { id: 'edInline' } })}
-    ${button({ label: 'Customize layout', icon: 'sliders', press: call('_edCustomize'), more: { id: 'edCustomize' } })}`;
+    ${button({ label: 'Share', icon: 'share', press: call('_edShare', element), more: { id: 'edShareMenu', title: 'Share this record', 'aria-haspopup': 'menu' } })}
+    ${button({ label: 'Arrange cards', icon: 'move', on: on._edInlineEdit, press: call('_edToggleInline'), more: { id: 'edInline', title: 'Move and size the cards where they stand' } })}
+    ${button({ label: 'Customize layout', icon: 'sliders', press: call('_edCustomize'), more: { id: 'edCustomize', title: 'Choose the pages and their cards' } })}`;
 }
 
 function topRow(state: PageState): Html {
