@@ -11,7 +11,7 @@ export const _ebExtractEmail: typeof firstAddress = firstAddress;
 
 /** Without the copy of an address that Outlook leaves behind a name: "Ann Lee [mailto:ann@…]". */
 export function _ebDeMailto(text: string): string {
-  return text.replace(/\s*[[<(]mailto:[^\])>]*[\])>]/gi, '');
+  return text.replace(/(?<!\s)\s*[[<(]mailto:[^\][()<>]*[\])>]/gi, '');
 }
 
 /** The person's name that ends a sentence; empty when there is none. */
