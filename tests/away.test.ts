@@ -24,11 +24,11 @@ test('a window tells that the server is gone, keeps what was typed, and goes on 
 
   app.server.process.kill('SIGKILL');
   // The code of this screen was never loaded.
-  const layout = page.getByRole('button', { name: 'Customize layout' });
-  await layout.click();
+  const add = page.getByRole('button', { name: 'Add a contact' }).first();
+  await add.click();
   await openCompany('company-2');
   await page.getByRole('button', { name: 'Try again' }).waitFor();
   await app.restart();
-  await layout.click();
-  await page.getByRole('dialog', { name: 'Layout of Companies' }).waitFor();
+  await add.click();
+  await page.getByRole('dialog', { name: 'Add a contact' }).waitFor();
 });
