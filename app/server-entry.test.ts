@@ -42,3 +42,19 @@ test.runIf(process.platform === 'linux')('a program that is started from the app
   expect(told).toContain('XDG_DATA_HOME');
   expect(told).not.toContain(key);
 });
+
+test('a server whose lines nobody reads any more goes on, and ends when told to', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-'));
+  const { process: child, address, key, stop } = await runServer({ dataDir });
+  onTestFinished(async () => {
+    await stop('SIGKILL');
+    rmSync(dataDir, { recursive: true, force: true });
+  });
+  for (const output of [child.stdout, child.stderr]) output?.destroy();
+  const ask = (path: string, init?: RequestInit): Promise<Response> => fetch(address + path, { ...init, headers: { 'x-zv-key': key }, signal: AbortSignal.timeout(20_000) });
+  // An import says what it brought.
+  await ask('/api/save-upload?type=company&source=a.csv&total=1', { method: 'POST', body: '{"companyName":"Harlow"}' });
+  expect((await ask('/api/version')).status).toBe(200);
+  await stop();
+  expect(child.exitCode).toBe(0);
+});

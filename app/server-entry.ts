@@ -16,6 +16,8 @@ try {
 
   const stop = (): void => void app.close().finally(() => process.exit(0));
   process.once('SIGTERM', stop).once('SIGINT', stop);
+  // Whoever read what the server says may be gone. To report that would fail in the same way, for ever.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   // One forgotten promise or a socket that nobody listens to must not end a person's working day.
   process.on('unhandledRejection', report).on('uncaughtException', report);
 
