@@ -1,5 +1,6 @@
 import { escape, html, type Html, trusted } from '../html.ts';
 import { neighbours } from '../neighbours.ts';
+import { panelOf } from '../panels.ts';
 import { _ICON_LIBRARY, icon, iconKeys, isIcon, type IconKey } from './icon.ts';
 
 export { _ICON_LIBRARY };
@@ -25,7 +26,7 @@ export const _PANEL_DEFAULT_ICON: Record<string, IconKey> = {
   'auto-drafts': 'wand', companies: 'building', contacts: 'users', allcontacts: 'users', opportunities: 'handshake', realdeals: 'dollar',
   pipeline: 'trending', leads: 'leads', 'custom:lead': 'leads', 'custom:partner': 'link', activities: 'calendarday', sequences: 'steps',
   'followup-library': 'note', lists: 'list', clips: 'bookmark', reports: 'chart', widgets: 'puzzle', map: 'map', qvl: 'agent',
-  'ai-activity': 'sparkle', output: 'package', lighthouse: 'torch', upload: 'upload', connections: 'link', privacy: 'shield',
+  'ai-activity': 'sparkle', output: 'package', lighthouse: 'torch', upload: 'import', connections: 'link', privacy: 'shield',
   config: 'settings', 'shared-accounts': 'share', shared: 'share', chat: 'messages', organization: 'users', website: 'globe',
   matches: 'target', market: 'megaphone',
 };
@@ -54,7 +55,7 @@ export function _navIconKey({ id, icon: stored }: IconItem): IconKey {
   // an older menu saved the rocket for the calendar
   if (id === 'activities' && (!stored || stored === 'rocket' || stored === 'calendar')) return 'calendarday';
   const ofType = id.startsWith('custom:') ? known(neighbours._edtDef?.(id.slice('custom:'.length))?.icon) : undefined;
-  return known(stored) ?? ofType ?? _PANEL_DEFAULT_ICON[id] ?? 'grid';
+  return known(stored) ?? ofType ?? _PANEL_DEFAULT_ICON[id] ?? panelOf(id)?.icon ?? 'grid';
 }
 
 /** Draws a stored icon. A name that the set lacks is a missing icon, never a caption; an emoji that a user typed stays. */

@@ -9,6 +9,8 @@ export interface Column<Row> {
   label: string;
   /** In pixels; the space that is left stays free at the right. */
   width: number;
+  /** As wide as the column becomes where there is room: those that lack most take most of it. */
+  most?: number;
   /** Figures and dates stand at the end of their column. */
   end?: boolean;
   write(row: Row): unknown;
@@ -85,6 +87,16 @@ function cell<Row>({ end, write, share, at, cell: more }: Column<Row>, row: Row,
   return html`<td${attributes(own)}>${write(row)}</td>`;
 }
 
+/** The widths are worked out by the style sheet, so that they follow the window. */
+function widthsOf<Row>(columns: readonly Column<Row>[], before: number): Html {
+  const lacks = ({ width, most = width }: Column<Row>): number => Math.max(0, most - width);
+  const taken = columns.reduce((sum, { width }) => sum + width, before);
+  const lacking = columns.reduce((sum, column) => sum + lacks(column), 0);
+  const widthOf = (column: Column<Row>): string =>
+    lacks(column) ? `calc(${column.width}px + ${lacks(column)} * clamp(0px, (100cqw - ${taken}px - var(--inset)) / ${lacking}, 1px))` : `${column.width}px`;
+  return html`<col style="width:${before}px" />${columns.map((column) => html`<col style="width:${widthOf(column)}" />`)}<col />`;
+}
+
 export interface TableView<Row> extends RowsView<Row> {
   columns(next: Column<Row>[]): void;
   /** The same columns, sorted or filtered otherwise: what is typed in the head stays. The rows follow with `show`. */
@@ -95,8 +107,7 @@ export interface TableView<Row> extends RowsView<Row> {
 export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): TableView<Row> {
   let { columns } = options;
   const id = `table-${++made}`;
-  const widths = (): Html =>
-    html`<col style="width:${options.selected ? 52 : 24}px" />${columns.map(({ width }) => html`<col style="width:${width}px" />`)}<col />`;
+  const widths = (): Html => widthsOf(columns, options.selected ? 52 : 24);
   place.classList.add('et');
   place.innerHTML = html`<table id="${id}" role="grid" tabindex="0" aria-label="${options.label}" aria-multiselectable="${Boolean(options.selected)}">
     <colgroup>${widths()}</colgroup><thead>${headOf(options)}</thead><tbody></tbody>

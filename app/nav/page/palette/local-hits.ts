@@ -1,11 +1,17 @@
 import { html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { companyMark } from '../company-mark.ts';
+import { _navItems } from '../items.ts';
 import { neighbours } from '../neighbours.ts';
 import { finders } from './cache.ts';
 import { makeRow, marked, type Row } from './row.ts';
 
 const open = (type: string, id: string) => (): unknown => neighbours._openEntityPage?.(type, id);
+
+/** The icon of a record type: that of its definition, else the one it has in the menus. */
+function iconOf(type: string): string {
+  return neighbours._edtDef?.(type)?.icon ?? _navItems.find(({ id }) => id === `custom:${type}`)?.icon ?? 'file';
+}
 
 /** Rows from memory: companies, deals, leads, then the user's own record types. */
 export function _cmdkLocalHits(term: string): Row[] {
@@ -31,7 +37,7 @@ export function _cmdkLocalHits(term: string): Row[] {
       .map(({ type, rec }) =>
         makeRow(
           type,
-          html`${_entityIconHtml(neighbours._edtDef?.(type)?.icon ?? 'file', 16)}`,
+          html`${_entityIconHtml(iconOf(type), 16)}`,
           marked(rec.name || 'Record', term),
           type,
           open(type, rec.id),

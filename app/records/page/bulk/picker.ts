@@ -18,8 +18,8 @@ function rowsOf<Option extends PickerOption>(options: readonly Option[], words: 
   return words ? found.filter(({ option }) => `${option.label} ${option.group ?? ''}`.toLowerCase().includes(words)) : found;
 }
 
-function entryHtml({ label, group }: PickerOption): Html {
-  return html`<span class="pick"><span class="cut">${label}</span><span class="muted">${group}</span></span>`;
+function entryHtml({ label, group }: PickerOption, grouped: boolean): Html {
+  return html`<span class="pick"><span class="cut">${label}</span>${grouped && html`<span class="muted">${group}</span>`}</span>`;
 }
 
 /** Lets the user choose one of many: by the pointer, or by typing, the arrows and Enter. */
@@ -32,6 +32,8 @@ export function _etShowPickerModal<Option extends PickerOption>(title: string, s
       <div class="picks" style="--rows:${options.length}"></div>`,
     actions: button({ label: 'Cancel', press: call('_dialogClose', element) }),
   });
+  // What all have in common tells nothing.
+  const grouped = new Set(options.map(({ group }) => group)).size > 1;
   const shown = (words: string): Parameters<typeof view.show>[0] => {
     const found = rowsOf(options, words);
     return { count: found.length, at: (index) => found[index], key: ({ id }) => id };
@@ -42,7 +44,7 @@ export function _etShowPickerModal<Option extends PickerOption>(title: string, s
     rows: { count: 0, at: () => undefined, key: ({ id }) => id },
     rowHeight: 32,
     empty: html`<span class="muted">Nothing of that name</span>`,
-    write: ({ option }) => entryHtml(option),
+    write: ({ option }) => entryHtml(option, grouped),
     open({ option }) {
       dialog.close();
       void choose(option);

@@ -6,7 +6,7 @@ import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _etRowVal, _rowVal, cellText } from '../../shared/cell-value.ts';
 import type { Formatter, Formatters } from '../grid/state.ts';
-import type { ColumnKind } from './column-kind.ts';
+import { type ColumnKind, isCode } from './column-kind.ts';
 import { _defaultFormatters } from './default-formatters.ts';
 import { _etLiCell } from './linkedin.ts';
 import { emptyMark, isEmpty } from './marks.ts';
@@ -47,15 +47,25 @@ const usual: Formatters = {
 
 const grouped: Intl.NumberFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 });
 
+/** A number as people write what the column holds. */
+export function numberText(text: string, kind: ColumnKind): string {
+  const number = grouped.format(Number(text.replaceAll(',', '')));
+  return kind === 'currency' ? `$${number}`.replace('$-', '-$') : kind === 'percent' ? `${number}%` : number;
+}
+
 /** Money, counts and days as people write them; anything else as it is. */
 function plain(value: unknown, kind: ColumnKind): Html {
   const text = cellText(value);
   if (kind === 'text' || !text) return html`${text}`;
   const day = _cfDayOf(text);
   if (day) return figure(shownForm(day), 'muted');
-  if (!_etIsNumeric(value)) return html`${text}`;
-  const number = grouped.format(Number(text.replaceAll(',', '')));
-  return figure(kind === 'currency' ? `$${number}`.replace('$-', '-$') : kind === 'percent' ? `${number}%` : number);
+  return _etIsNumeric(value) ? figure(numberText(text, kind)) : html`${text}`;
+}
+
+/** Telephone numbers, postcodes and the like are read digit by digit. */
+function code(value: unknown): Html {
+  const text = cellText(value);
+  return /\d/.test(text) ? figure(text) : html`${text}`;
 }
 
 function own(table: Formatters, field: string): Formatter | undefined {
@@ -66,6 +76,7 @@ function own(table: Formatters, field: string): Formatter | undefined {
 export function cellWriter(field: string, kind: ColumnKind, formatters: Formatters = {}, declared?: string): (row: AnyRecord) => Html {
   const formatter = own(formatters, field) ?? own(_defaultFormatters, field) ?? own(usual, field) ?? (declared === 'url' ? site : undefined);
   if (formatter) return (row) => formatter(_rowVal(row, field), row);
+  if (kind === 'text' && isCode(field)) return (row) => code(_etRowVal(row, field));
   return (row) => plain(_etRowVal(row, field), kind);
 }
 

@@ -9,8 +9,10 @@ import { isEmpty } from './marks.ts';
 export type ColumnKind = FieldFormat | 'date' | 'text';
 
 const rowsLookedAt = 200;
-/** Digits that nobody adds up. */
-const codes = /(zip|phone|mobile|fax|code|sku|id|number|year)$/i;
+/** Whether a field holds digits that nobody adds up. */
+export function isCode(field: string): boolean {
+  return /(zip|phone|mobile|fax|code|sku|id|number|year)$/i.test(field);
+}
 
 /** Told by what the type's definition declares, else by the field's name, else by the values of the first rows. */
 export function kindOf(field: string, rows: readonly AnyRecord[], declared?: string): ColumnKind {
@@ -20,7 +22,7 @@ export function kindOf(field: string, rows: readonly AnyRecord[], declared?: str
   const values = rows.slice(0, rowsLookedAt).map((row) => _rowVal(row, field)).filter((value) => !isEmpty(value));
   if (!values.length) return 'text';
   if (values.every((value) => _cfDayOf(String(value)))) return 'date';
-  return !codes.test(field) && values.every(_etIsNumeric) ? 'number' : 'text';
+  return !isCode(field) && values.every(_etIsNumeric) ? 'number' : 'text';
 }
 
 /** Figures and dates stand at the end of their column. */

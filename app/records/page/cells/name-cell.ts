@@ -16,19 +16,21 @@ export function _entityInitials(row: AnyRecord): string {
   return firstLetters(firstText(row, 'email')) || '?';
 }
 
+const nameless = '(no name)';
+
 /** What a record is called, whatever its type. */
 export function displayName(row: AnyRecord): string {
   const person = `${firstText(row, 'firstName')} ${firstText(row, 'lastName')}`.trim();
-  return firstText(row, 'companyName', 'name', 'title', 'label') || person || firstText(row, 'email') || row.id;
+  return firstText(row, 'companyName', 'name', 'title', 'label') || person || firstText(row, 'email') || nameless;
 }
 
 function isPerson(type: string, row: AnyRecord): boolean {
-  return type === 'contact' || firstText(row, 'firstName', 'lastName') !== '';
+  return type === 'contact' || type === 'lead' || firstText(row, 'firstName', 'lastName') !== '';
 }
 
 function markOf(type: string, row: AnyRecord): Html {
   const name = displayName(row);
-  const letters = _entityInitials({ ...row, name });
+  const letters = name === nameless ? '?' : _entityInitials({ ...row, name });
   if (isPerson(type, row)) return avatar({ name, letters, size: 20 });
   const hasLogo = type === 'company' && row['companyLogoFrom'];
   return logoTile({ name, letters, size: 20, late: true, picture: hasLogo ? request(companyLogo, { id: row.id }).path : undefined });

@@ -22,8 +22,7 @@ function rowHtml({ key, label, visible }: Column, at: number): Html {
   return html`<li draggable="true" data-at="${at}" ondragstart="${call('_mcDragStart', event, at)}" ondragover="${call('_mcDragOver', event)}"
     ondragleave="${call('_mcDragLeave', event)}" ondrop="${call('_mcDrop', event, at)}" onkeydown="${call('_mcKey', event, at)}">
     ${icon('grip', 's')}
-    <label class="tick grow"><input type="checkbox" class="chk" ${visible && 'checked'} onchange="${call('_mcShow', at, checked)}" /><span class="cut">${label || key}</span></label>
-    <span class="num muted sm cut">${key}</span>
+    <label class="tick grow" title="${key}"><input type="checkbox" class="chk" ${visible && 'checked'} onchange="${call('_mcShow', at, checked)}" /><span class="cut">${label || key}</span></label>
   </li>`;
 }
 

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
+import { OPP_STAGES } from '#deals/shared/stages.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { saveField } from '../../shared/record-routes.ts';
 import { isRefType } from '../../shared/ref-routes.ts';
@@ -24,18 +25,20 @@ export interface CellEdit {
 }
 export let _activeCellEdit: CellEdit | null = null;
 
-/** A status that the list doesn't know stays a choice, so that looking at it changes nothing. */
-function statusEditor(raw: string): Html {
-  const choices = contactStatuses.includes(raw) ? contactStatuses : [raw, ...contactStatuses];
-  return html`<select class="cell-edit" aria-label="Status">${choices.map((value) => html`<option${attributes({ value, selected: value === raw })}>${value || '(none)'}</option>`)}</select>`;
+/** The words that a field chooses from. */
+function choicesOf({ type, field }: CellEdit): readonly string[] | undefined {
+  if (type === 'contact' && field === 'status') return contactStatuses;
+  return type === 'opportunity' && field === 'stage' ? OPP_STAGES : undefined;
+}
+
+/** A word that the list doesn't know stays a choice, so that looking at it changes nothing. */
+function choiceEditor(field: string, raw: string, known: readonly string[]): Html {
+  const choices = known.includes(raw) ? known : [raw, ...known];
+  return html`<select class="cell-edit" aria-label="${field}">${choices.map((value) => html`<option${attributes({ value, selected: value === raw })}>${value || '(none)'}</option>`)}</select>`;
 }
 
 function textEditor(field: string, raw: string): Html {
   return html`<input${attributes({ class: 'cell-edit', value: raw, 'aria-label': field, autocomplete: 'off' })} />`;
-}
-
-function isStatus({ type, field }: CellEdit): boolean {
-  return type === 'contact' && field === 'status';
 }
 
 /** The keys of an open editor are its own: no shortcut of the grid hears them. */
@@ -72,7 +75,8 @@ export function editCell(cell: HTMLElement, type: string, entityId: string, fiel
   const edit: CellEdit = { cell, type, entityId, field, html: cell.innerHTML, raw };
   _activeCellEdit = edit;
   cell.classList.add('is-edit');
-  cell.innerHTML = (isStatus(edit) ? statusEditor(raw) : textEditor(field, raw)).text;
+  const choices = choicesOf(edit);
+  cell.innerHTML = (choices ? choiceEditor(field, raw, choices) : textEditor(field, raw)).text;
   const editor = cell.querySelector<HTMLInputElement | HTMLSelectElement>('.cell-edit');
   if (!editor) return;
   watch(editor, edit);

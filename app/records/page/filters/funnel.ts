@@ -3,8 +3,11 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon, openFloat, openList, type RowsView } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
+import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _etRowVal, cellText } from '../../shared/cell-value.ts';
 import { _cfActive, _cfNorm, type ColumnFilter } from '../../shared/column-filter.ts';
+import { numberText } from '../cells/cell.ts';
+import { type ColumnKind, isFigure } from '../cells/column-kind.ts';
 import { _entityFullRows, _entityRenderOpts, _entityRows } from '../grid/state.ts';
 import { viewOf } from '../grid/views.ts';
 import { isValueless, operators } from './operators.ts';
@@ -34,6 +37,13 @@ export function _etSourceRows(type: string): AnyRecord[] {
   return all?.length ? all : (_entityRows[type] ?? []);
 }
 
+/** A value as the column writes it. */
+function shownAs(id: string, kind: ColumnKind): string {
+  if (id === blank) return '(empty)';
+  if (_cfDayOf(id)) return shownForm(id);
+  return isFigure(kind) && _etIsNumeric(id) ? numberText(id, kind) : id;
+}
+
 function itemsOf(type: string, field: string): Item[] {
   const counts = new Map<string, number>();
   for (const row of _etSourceRows(type)) {
@@ -41,8 +51,9 @@ function itemsOf(type: string, field: string): Item[] {
     const value = text ? _cfDayOf(text) || text : blank;
     counts.set(value, (counts.get(value) ?? 0) + 1);
   }
-  const items = [...counts].map(([id, count]) => ({ id, count, shown: id === blank ? '(empty)' : _cfDayOf(id) ? shownForm(id) : id }));
-  return items.sort((a, b) => Number(b.id === blank) - Number(a.id === blank) || b.count - a.count || (a.shown < b.shown ? -1 : 1));
+  const kind = viewOf(type)?.columns.find(({ key }) => key === field)?.kind ?? 'text';
+  const items = [...counts].map(([id, count]) => ({ id, count, shown: shownAs(id, kind) }));
+  return items.sort((a, b) => Number(b.id === blank) - Number(a.id === blank) || b.count - a.count || Number(a.id) - Number(b.id) || (a.id < b.id ? -1 : 1));
 }
 
 function tickedAtFirst(items: readonly Item[], filter: ColumnFilter | undefined): Set<string> {
@@ -116,7 +127,7 @@ export function _etColFilterClose(): void {
 export function _etCfSearch(input: Element): void {
   if (!funnel) return;
   const words = (input as HTMLInputElement).value.trim().toLowerCase();
-  funnel.found = funnel.items.filter(({ shown }) => shown.toLowerCase().includes(words));
+  funnel.found = funnel.items.filter(({ id, shown }) => `${shown} ${id === blank ? '' : id}`.toLowerCase().includes(words));
   funnel.view.show(rowsFor(funnel.found));
   _etCfSyncAll();
 }

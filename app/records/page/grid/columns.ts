@@ -19,6 +19,7 @@ import { storedWidths } from './widths.ts';
 const usualWidth = 140;
 const roomOf: { readonly [field: string]: number } = { companyName: 228, name: 228, accountTeam: 224, company: 190, stage: 164, companyIndustry: 160, url: 200, companyUrl: 200 };
 const roomOfAddress = 200;
+const isAddress = (key: string): boolean => /(mail|website|url)$/i.test(key);
 const roomOfKind: { readonly [Kind in ColumnKind]: number } = { text: usualWidth, currency: 122, number: 100, percent: 90, date: 100 };
 
 /** What a heading takes of a letter, and what stands beside its words. */
@@ -27,8 +28,14 @@ const [letter, besideWords, longestHeading] = [6.2, 30, 190];
 function widthOf({ key, label, width }: StoredColumn, kind: ColumnKind): number {
   if (width && width !== usualWidth) return width;
   if (Object.hasOwn(roomOf, key)) return roomOf[key] ?? usualWidth;
-  if (/(mail|website|url)$/i.test(key)) return roomOfAddress;
+  if (isAddress(key)) return roomOfAddress;
   return Math.max(roomOfKind[kind], Math.min(longestHeading, Math.round(label.length * letter + besideWords)));
+}
+
+/** Names and addresses are the first to be cut: they take most of the room that a wide window leaves. */
+function mostOf(key: string, kind: ColumnKind, width: number): number {
+  if (kind !== 'text') return width;
+  return Math.round(width * (isAddress(key) || Object.hasOwn(roomOf, key) ? 1.5 : 1.15));
 }
 
 export interface GridColumn extends Column<AnyRecord> {
@@ -79,13 +86,15 @@ export function gridColumns(options: GridOptions, stored: readonly StoredColumn[
     const isName = key === named && !formatters?.[key];
     const sorted = sort?.field === key ? (sort.dir === 'desc' ? 'down' : 'up') : undefined;
     const share = sorted && (kind === 'currency' || kind === 'number') ? shareOf(key, rows) : undefined;
+    const width = widthOf(column, kind);
     const editable = !isName && !readonly.has(key) && (!formatters?.[key] || opened.includes(key));
     return {
       key,
       label: label || key,
       kind,
       editable,
-      width: widths[key] ?? widthOf(column, kind),
+      width: widths[key] ?? width,
+      most: widths[key] ?? mostOf(key, kind, width),
       end: isFigure(kind),
       sorted,
       filtered: enableColFilters && _cfActive(colFilters[key]),
