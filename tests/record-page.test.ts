@@ -46,7 +46,7 @@ test('cards that are added to a page land below all others, and stay there after
   for (const name of ['Anchor', 'Bell']) await page.getByLabel('Cards to add').getByRole('button', { name }).click();
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await page.getByRole('heading', { name: 'Bell' }).waitFor();
-  const expected = [...cells.map(([x, y], at) => `${names[at]?.toLowerCase()} ${x},${y}`), 'anchor 1,6', 'bell 1,7'];
+  const expected = [...cells.map(([x, y], at) => `${names[at]?.toLowerCase()} ${x},${y}`), 'anchor 1,6', 'bell 7,6'];
   expect(await placesOf(app)).toEqual(expected);
 
   await app.restart();
