@@ -4,7 +4,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { readConfig, writeConfig } from '#settings/shared/config-routes.ts';
 import { sendEmail, testLogin, type LoginTests } from '../../shared/sending.ts';
 import { outlookStatus } from '../../shared/sign-ins.ts';
-import { say, typed } from '#core/page/form-lines.ts';
+import { say, show, typed } from '#core/page/form-lines.ts';
 import { _zvProvEff, refreshProvider } from './provider.ts';
 
 const status = 'cfgEmailStatus';
@@ -48,6 +48,7 @@ export async function _mailSaveAndTry(): Promise<void> {
   if (line.textContent !== trying) return;
   if (answer.ok) return say(status, '✓ Connected. Your mail is being read.', 'ok');
   const why = 'imap' in answer ? answer.imap.error || (answer.smtpOk ? '' : 'Mail can be read, but not sent.') : answer.error;
+  show('zvMailConnectedBanner', false);
   say(status, `Saved, but the sign-in failed. ${why}`, 'late');
 }
 
