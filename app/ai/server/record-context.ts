@@ -3,7 +3,7 @@ import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts
 import { textOf, type Note } from '#notes/shared/note.ts';
 import { isAiNote } from '#notes/shared/ai-note.ts';
 import { labelOf } from '#records/shared/columns.ts';
-import { displayName } from '#records/shared/record-texts.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { techStackOf } from '#companies/shared/tech-stack.ts';
 import type { RecordContext } from './door.ts';
 
@@ -34,7 +34,7 @@ async function notesOf({ store }: App, type: Table, id: string): Promise<string[
 async function accountLines({ store }: App, companyId: string): Promise<string[]> {
   const [people, deals] = await Promise.all([store.find('contact', { companyId }), store.find('opportunity', { companyId })]);
   return [
-    section('People', people.slice(0, most.people).map((person) => [displayName('contact', { ...person }), person.jobTitle || person.title].filter(Boolean).join(', '))),
+    section('People', people.slice(0, most.people).map((person) => [displayName('contact', person), person.jobTitle || person.title].filter(Boolean).join(', '))),
     section('Deals', deals.slice(0, most.deals).map((deal) => factLines({ ...deal }).slice(0, 8).join('; '))),
   ];
 }

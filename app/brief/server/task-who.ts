@@ -1,9 +1,8 @@
 import type { Store } from '#core/server/store.ts';
-import type { Contact } from '#contacts/shared/contact.ts';
-import type { Lead } from '#leads/shared/lead.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import type { Lookup, TaskWho } from './door.ts';
 
-export function _taskWhoCtx({ get }: Pick<Store, 'get'>, { nameOf = personName }: Partial<Pick<TaskWho, 'nameOf'>> = {}): TaskWho {
+export function _taskWhoCtx({ get }: Pick<Store, 'get'>, { nameOf = (person) => displayName('contact', person) }: Partial<Pick<TaskWho, 'nameOf'>> = {}): TaskWho {
   return {
     peopleById: lookup((id) => get('lead', id) ?? get('contact', id)),
     coById: lookup((id) => {
@@ -25,9 +24,4 @@ function lookup<Value>(read: (id: string) => Value | null): Lookup<Value> {
     },
     set: (id, value) => void known.set(id, value),
   };
-}
-
-function personName(person: Contact | Lead): string {
-  const { firstName = '', lastName = '', name = '', email = '' } = person as Contact;
-  return `${firstName} ${lastName}`.trim() || name || email;
 }

@@ -32,7 +32,7 @@ async function saveCompanies(app: App, captured: readonly CapturedCompany[]): Pr
     const company = await coFor({ company: name, companyUrl: domain });
     if (!company) continue;
     const facts: Partial<Company> = { companyPhone: phone ?? '', companyAddress: address ?? '', companyCity: city ?? '', companyState: state ?? '', companyZip: zip ?? '' };
-    const missing = Object.entries(facts).filter(([field, value]) => value && !firstText({ ...company }, field));
+    const missing = Object.entries(facts).filter(([field, value]) => value && !firstText(company, field));
     if (missing.length) await app.store.patch('company', company.id, Object.fromEntries(missing));
     found.push({ id: company.id, name: company.companyName ?? name, domain });
   }

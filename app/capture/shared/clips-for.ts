@@ -1,6 +1,7 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _personNameStrip } from '#contacts/shared/plain-name.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import type { Clip } from './clip.ts';
 
 const isProfile = (address: string): boolean => /linkedin\.com\/(?:in|sales\/lead)\/[\w%.-]/i.test(address);
@@ -9,7 +10,7 @@ const squashed = (address: string): string => address.toLowerCase().replace(/^ht
 /** The clips that are about a record: of an account those filed under it, of a person those that name them or are their profile. */
 export function _clipsForEntity(rows: readonly Clip[], type: string, id: string, record: AnyRecord): Clip[] {
   if (type !== 'contact') return rows.filter(({ companyId }) => companyId === id);
-  const name = (`${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim() || firstText(record, 'name')).toLowerCase();
+  const name = (displayName('contact', record)).toLowerCase();
   const email = firstText(record, 'email').trim().toLowerCase();
   const profile = squashed(firstText(record, 'linkedIn', 'linkedinProfile', 'linkedinUrl', 'linkedin_url'));
   const isThem = (person: NonNullable<Clip['people']>[number]): boolean =>

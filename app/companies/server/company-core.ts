@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import { displayName } from '#records/shared/record-texts.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { companyCore, companyFamily, type Kin } from '../shared/company-core.ts';
 import { companies } from './door.ts';
 

@@ -11,7 +11,7 @@ import { type HistoryMail, mailTexts, recordMail } from '#mail/shared/record-mai
 import { isAiNote } from '#notes/shared/ai-note.ts';
 import { type Note, textOf } from '#notes/shared/note.ts';
 import { firstText } from '#records/shared/first-text.ts';
-import { displayName } from '#records/shared/record-texts.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import type { Company } from '../shared/company.ts';
 import { COMPANY_CORE_FIELDS } from '../shared/core-fields.ts';
 
@@ -34,7 +34,7 @@ function inShort(text: unknown, length = longest): string {
 }
 
 function personLine(person: Contact): string {
-  return [`- ${displayName('contact', { ...person })}`, person.jobTitle || person.title, person.email].filter(Boolean).join(', ');
+  return [`- ${displayName('contact', person)}`, person.jobTitle || person.title, person.email].filter(Boolean).join(', ');
 }
 
 /** A deal with how it is rated, and what its seller knows about it. */
@@ -85,7 +85,7 @@ async function materialOf(app: App, companyId: string): Promise<Material> {
 
 function factLines(company: Company): string[] {
   return COMPANY_CORE_FIELDS.flatMap(({ key, label, or = [] }) => {
-    const value = firstText({ ...company }, key, ...or);
+    const value = firstText(company, key, ...or);
     return value ? [`${label}: ${inShort(value)}`] : [];
   });
 }
@@ -99,7 +99,7 @@ export const answerCompanyReport: Answered = answer(companyReport, sent, async (
   const { contacts, opps, notes, emails } = await materialOf(app, companyId);
   const sections = [['The account', factLines(company)], ['People', contacts], ['Deals', opps], ['Notes, the newest first', notes], ['Mail, the newest first', emails]] as const;
   const context = sections.flatMap(([title, lines]) => (lines.length ? [`## ${title}\n${lines.join('\n')}`] : [])).join('\n\n');
-  const said = await app.use(assistant).answer({ text: task(name || displayName('company', { ...company }), mode), history: [], context, maxTokens: 4000 });
+  const said = await app.use(assistant).answer({ text: task(name || displayName('company', company), mode), history: [], context, maxTokens: 4000 });
   if (!said.ok) return { ok: false, error: said.error };
   const text = said.text.replace(/^\s*```\w*\n|\n?```\s*$/g, '');
   const counts = { contacts: contacts.length, opps: opps.length, notes: notes.length, emails: emails.length };

@@ -51,7 +51,7 @@ function mailOf(hosts: string[]): Pick<SiteText, 'mxProvider' | 'mxHosts'> {
 export const answerSiteText: Answered = answer(siteText, { companyId: z.string() }, async ({ companyId }, app) => {
   const company = app.store.get('company', companyId);
   if (!company) return refuse(404, 'This company is not on file any more.');
-  const site = domOf(firstText({ ...company }, 'companyUrl', 'url', 'website'));
+  const site = domOf(firstText(company, 'companyUrl', 'url', 'website'));
   if (!site) return { ok: false, error: 'This company has no website on file.' };
   const url = `https://${site}`;
   const [home, jobs, hosts] = await Promise.all([app.use(companyPages).grab(url, longest), careersPage(app, url), mailServers(app, site)]);

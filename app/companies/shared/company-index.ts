@@ -1,4 +1,5 @@
-import { firstText, websiteOf, type Fields } from '#records/shared/record-texts.ts';
+import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { websiteOf } from '#records/shared/record-texts.ts';
 import { _coNameCanon } from './company-name.ts';
 
 /** What an account is known by. */

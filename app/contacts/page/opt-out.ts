@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { updateStatus } from '../shared/contact-routes.ts';
 
 /** Stops all mail to the contact who is open, or allows it again, once the user confirmed that. */
@@ -8,7 +9,7 @@ export async function toggleOptOut(): Promise<void> {
   const page = on._entityDetailState;
   if (page?.type !== 'contact') return;
   const { id, record } = page;
-  const [name, email] = [`${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim() || firstText(record, 'name', 'email'), firstText(record, 'email')];
+  const [name, email] = [displayName('contact', record), firstText(record, 'email')];
   const isOut = firstText(record, 'status').toLowerCase() === 'opt-out';
   const question = isOut ? `Remove opt-out for ${name}?` : `Mark ${name} as opt-out? This will prevent any further emails to this contact.`;
   if (!(await on.showConfirm(question))) return;

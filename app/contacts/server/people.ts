@@ -3,6 +3,7 @@ import { companies } from '#companies/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Store } from '#core/server/store.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import type { Contact } from '../shared/contact.ts';
 import { companyContacts, moveContact, primaryContact, type Account, type Member } from '../shared/people-routes.ts';
 import { people, type People } from './door.ts';
@@ -15,9 +16,8 @@ async function idsOf(store: Store, ids: readonly string[], name: string): Promis
 }
 
 function memberOf(record: Contact): Member {
-  const { id, firstName, lastName, name, email } = record;
-  const called = `${firstName ?? ''} ${lastName ?? ''}`.trim() || name || email || id;
-  return { id, entityId: id, entityType: 'contact', entityLabel: 'Contact', name: called, record };
+  const { id } = record;
+  return { id, entityId: id, entityType: 'contact', entityLabel: 'Contact', name: displayName('contact', record) || id, record };
 }
 
 export function makePeople({ store, use }: App): People {

@@ -1,5 +1,6 @@
 import { firstText, type Fields } from '#records/shared/first-text.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { personName } from '#records/shared/record-name.ts';
 
 /** What a template may name of a record. */
 export type Values = { readonly [token: string]: string | undefined };
@@ -22,7 +23,7 @@ export function _zvLiVals(record: Fields): Required<{ [Key in 'first' | 'last' |
   const name = firstText(record, 'name');
   const first = firstText(record, 'firstName') || (name.split(/\s+/)[0] ?? '');
   const last = firstText(record, 'lastName');
-  return { first, last, name: `${firstText(record, 'firstName')} ${last}`.trim() || name, company: firstText(record, 'company', 'companyName'), title: firstText(record, 'jobTitle', 'title') };
+  return { first, last, name: personName(record) || name, company: firstText(record, 'company', 'companyName'), title: firstText(record, 'jobTitle', 'title') };
 }
 
 /** The kinds of message, each with a template of its own. */

@@ -5,7 +5,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Note } from '#notes/shared/note.ts';
 import { _noteToneInfo } from '#notes/shared/tone.ts';
-import { displayName } from '#records/shared/record-texts.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { _depthRating, _powerRating, _ratingFromMetrics, tallyOf } from '../shared/ratings.ts';
 import { companyDealRatings, companyRelationship, type AccountStanding, type PersonStanding } from '../shared/relationship-routes.ts';
 import { addUp, communicationWith, metricsOf, type Communication } from './communication.ts';
@@ -40,7 +40,7 @@ function personStanding(contact: Contact, { communication, notes, persona, now }
   const engaged = communication.inbound + communication.activities > 0;
   return {
     id: contact.id,
-    name: displayName('contact', { ...contact }),
+    name: displayName('contact', contact),
     title,
     power: title ? power.letter : '—',
     powerLabel: power.label,
@@ -88,6 +88,6 @@ export const answerStanding: Answered[] = [
   answer(companyDealRatings, account, async ({ companyId }, { store }) => {
     const deals = await store.find('opportunity', { companyId });
     const rated = deals.filter(({ dealGrade }) => dealGrade);
-    return { ok: true, deals: rated.map((deal) => ({ id: deal.id, name: displayName('opportunity', { ...deal }), grade: String(deal.dealGrade), score: Number(deal.dealScore) || 0 })) };
+    return { ok: true, deals: rated.map((deal) => ({ id: deal.id, name: displayName('opportunity', deal), grade: String(deal.dealGrade), score: Number(deal.dealScore) || 0 })) };
   }),
 ];

@@ -5,12 +5,12 @@ import { empty, tryAgain } from '#core/page/kit/waiting.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
 import { singularLabel } from '#records/shared/type-label.ts';
 import { writeHead } from './draw/head.ts';
 import { prepare, readPage } from './draw/render.ts';
 import { endEditing } from './editing.ts';
-import { nameOf } from './name.ts';
 import { closePreview } from './preview.ts';
 
 export const hostPanel = 'record';
@@ -46,7 +46,7 @@ function showHost(): HTMLElement | null {
 function noteVisit(type: string, record: AnyRecord): void {
   const definition = on._edtDef(type);
   const sub = firstText(record, 'company', 'companyIndustry', 'industry');
-  on.trackRecentView({ type, id: record.id, label: nameOf(record, record.id), sub, entityLabel: singularLabel(type, definition), icon: definition?.icon });
+  on.trackRecentView({ type, id: record.id, label: displayName(type, record) || record.id, sub, entityLabel: singularLabel(type, definition), icon: definition?.icon });
 }
 
 /** Long enough for most pages to load, and too short to be noticed. */

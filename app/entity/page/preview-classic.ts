@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { personName } from '#records/shared/record-name.ts';
 import { neighbours } from './neighbours.ts';
 import { readRecord } from './reload.ts';
 
@@ -22,7 +23,7 @@ export async function _previewContactOnEngine(): Promise<void> {
   if (!held) return;
   const id = firstText(held, 'id', 'contactId', 'email');
   const record = await withStored('contact', id, held);
-  const person = `${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim();
+  const person = personName(record);
   await preview('contact', id, record, person || firstText(record, 'email'));
 }
 

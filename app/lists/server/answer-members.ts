@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { anyRecords, customTypes, type AnyFound } from '#records/server/door.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { changeMembers, listMembers, type Member, type MemberChange, type Wanted } from '../shared/member-routes.ts';
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
 
@@ -13,7 +14,7 @@ export function linkedTo({ store, use }: App, listId: string): AnyFound[] {
 }
 
 export function memberOf(contact: Fields & { id: string }): Member {
-  const name = `${firstText(contact, 'firstName')} ${firstText(contact, 'lastName')}`.trim() || firstText(contact, 'name', 'email');
+  const name = displayName('contact', contact);
   const [email, jobTitle, company] = [firstText(contact, 'email'), firstText(contact, 'jobTitle', 'title'), firstText(contact, 'company')];
   return { id: contact.id, name, email, jobTitle, company };
 }

@@ -4,6 +4,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { ColumnFilter, ColumnFilters } from '#records/shared/column-filter.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { personName } from '#records/shared/record-name.ts';
 import { customTypes, rows } from '#records/server/door.ts';
 import type { List, ListItem } from '../shared/list.ts';
 import { addressOf } from '../shared/pasted-links.ts';
@@ -74,7 +75,7 @@ function companyIn({ store }: App): CompanyOf {
 
 /** A record as a named link; its company's site, or the domain of its e-mail, stands in for one of its own. */
 export function _listItemFromRecord(record: Fields, companyOf: CompanyOf): ListItem | null {
-  const person = `${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim();
+  const person = personName(record);
   const name = firstText(record, 'name', 'companyName') || person || firstText(record, 'title');
   const mailDomain = /^[^@]+@(.+)$/.exec(firstText(record, 'email'))?.[1] ?? '';
   const site = siteIn(record) || siteIn(companyOf(firstText(record, 'companyId')) ?? {}) || mailDomain;

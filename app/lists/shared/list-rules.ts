@@ -1,6 +1,7 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '#records/shared/cell-value.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { isOrder, passesOrder } from '#records/shared/order-test.ts';
 import type { ListCondition, ListRules } from './list.ts';
 
@@ -49,10 +50,9 @@ export interface MatchedRecord {
 }
 
 export function _recLite(record: AnyRecord, entityType: string): MatchedRecord {
-  const person = `${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim();
   return {
     id: String(record.id ?? ''),
-    name: firstText(record, 'name', 'companyName') || person || firstText(record, 'email', 'id') || '(record)',
+    name: displayName(entityType, record) || firstText(record, 'email', 'id') || '(record)',
     sub: firstText(record, 'company', 'companyIndustry', 'industry', 'email', 'companyUrl', 'url', 'stage'),
     entityType,
   };

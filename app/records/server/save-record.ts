@@ -9,7 +9,7 @@ import { isJoined } from '#companies/shared/joined.ts';
 import { notes } from '#notes/server/door.ts';
 import { saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
 import { duplicates } from './door.ts';
-import { displayName } from '../shared/record-texts.ts';
+import { displayName } from '../shared/record-name.ts';
 import { recordFields, recordType } from './record-type.ts';
 
 interface Change {

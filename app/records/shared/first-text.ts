@@ -4,9 +4,9 @@ export type Fields = { readonly [field: string]: unknown };
 export const text: (value: unknown) => string = (value) => (value === null || value === undefined || typeof value === 'object' ? '' : String(value).trim());
 
 /** The first of the named fields that holds something. */
-export function firstText(record: Fields, ...fields: string[]): string {
+export function firstText(record: object, ...fields: string[]): string {
   for (const field of fields) {
-    const found = text(record[field]);
+    const found = text((record as Fields)[field]);
     if (found) return found;
   }
   return '';

@@ -6,6 +6,7 @@ import type { Lite, Store } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { localDay } from '#records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { type DueTask, tasksDue } from '../shared/tasks-due.ts';
 
 const fields = ['subject', 'status', 'dueDate', 'meetingStart', 'contactId', 'companyId', 'entityType', 'entityId'] as const;
@@ -36,7 +37,7 @@ function actWho(store: Store, task: Task, ref: Ref | undefined): string {
   const person = read('contact', ref?.type === 'contact' ? ref.id : task.contactId || other['contactId']);
   const company = read('company', ref?.type === 'company' ? ref.id : task.companyId || other['companyId'] || person['companyId']);
   const names = [
-    `${firstText(person, 'firstName')} ${firstText(person, 'lastName')}`.trim() || firstText(person, 'name'),
+    displayName('contact', person),
     firstText(other, 'name', 'title', 'subject', 'companyName'),
     firstText(company, 'companyName', 'name') || firstText(person, 'company'),
   ];

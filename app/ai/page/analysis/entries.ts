@@ -1,7 +1,7 @@
 import type { CardContext } from '#core/page/sections.ts';
 import type { Note } from '#notes/shared/note.ts';
 import { firstText } from '#records/shared/first-text.ts';
-import { displayName } from '#records/shared/record-texts.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import type { SavedPrompt } from '../../shared/prompt-library.ts';
 import { _aiaRunKey, type PromptFacts } from './keys.ts';
 

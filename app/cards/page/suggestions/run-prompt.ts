@@ -3,13 +3,14 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { personName } from '#records/shared/record-name.ts';
 import { recordByQuery } from '#records/shared/record-routes.ts';
 import { neighbours } from '../neighbours.ts';
 
 function fill(prompt: string, record: Fields): string {
   const facts = {
     company: firstText(record, 'companyName', 'company', 'name'),
-    contact: `${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim(),
+    contact: personName(record),
     url: firstText(record, 'companyUrl', 'url', 'website'),
     industry: firstText(record, 'industry', 'companyIndustry'),
   };

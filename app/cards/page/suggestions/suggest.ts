@@ -8,7 +8,7 @@ import type { CardContext } from '#core/page/sections.ts';
 import { invitableEvents } from '#events/shared/invites.ts';
 import { isFreeMail } from '#mail/shared/free-mail.ts';
 import { firstText } from '#records/shared/first-text.ts';
-import { displayName } from '#records/shared/record-texts.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { neighbours } from '../neighbours.ts';
 import { _zvNaSharedCtx } from './context.ts';
 import { dismissed } from './dismissed.ts';

@@ -1,8 +1,9 @@
 import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { panelOf, shownPanel } from '#core/page/panels.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { neighbours } from '../neighbours.ts';
-import { _zvRecNameCache, _zvRecNameFetch, nameOf } from './record-names.ts';
+import { _zvRecNameCache, _zvRecNameFetch } from './record-names.ts';
 
 /** What the assistant is told of the page that the user looks at. */
 export interface PageContext {
@@ -49,7 +50,7 @@ function openRecord(): Pick<PageContext, 'type' | 'id' | 'name'> {
   if (stop?.kind !== 'entity' || !stop.type || !stop.id) return { type: '', id: '', name: '' };
   const { type, id } = stop;
   const shown = on._entityDetailState;
-  const name = (shown?.id === id && nameOf(shown.record)) || _zvRecNameCache[`${type}:${id}`] || '';
+  const name = (shown?.id === id && displayName(type, shown.record)) || _zvRecNameCache[`${type}:${id}`] || '';
   if (!name) void _zvRecNameFetch(type, id);
   return { type, id, name };
 }

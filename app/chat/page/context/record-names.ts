@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { recordByQuery } from '#records/shared/record-routes.ts';
 
 /** Names of records that this window asked for, by type and id. */
@@ -8,19 +9,13 @@ export const _zvRecNameCache: Record<string, string> = {};
 /** What was asked for once is never asked for again: a record without a name goes by its id. */
 export const _zvRecNameBusy: Record<string, true> = {};
 
-/** A person goes by the own name: the company and the title on the record are where they work and what they do. */
-export function nameOf(record: Partial<AnyRecord>): string {
-  const person = [record['firstName'], record['lastName']].filter(Boolean).join(' ').trim();
-  return String(person || record['companyName'] || record['name'] || record['title'] || '');
-}
-
 /** Reads the name of a record and paints the chip again when it is there. */
 export async function _zvRecNameFetch(type: string, id: string): Promise<void> {
   const key = `${type}:${id}`;
   if (_zvRecNameBusy[key] || _zvRecNameCache[key] || !isTableName(type)) return;
   _zvRecNameBusy[key] = true;
   const answer = await ask(recordByQuery, { type, id });
-  const name = answer.ok ? nameOf(answer.record) : '';
+  const name = answer.ok ? displayName(type, answer.record) : '';
   if (!name) return;
   _zvRecNameCache[key] = name;
   on._zvChatCtxRender();

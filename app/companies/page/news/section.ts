@@ -2,7 +2,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, checkbox, empty, field } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
-import { displayName } from '#records/shared/record-texts.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import type { NewsFields } from '../../shared/news.ts';
 import { _newsItemsHtml, _newsStatusLine } from './items.ts';
 

@@ -3,9 +3,10 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { _procStatus } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { auditSite } from '../../shared/analysis.ts';
 import { _zvBulk } from './run-bar.ts';
-import { _etBulkTargetIds, endRun, hasTicked, nameOf, rowsById, siteOf } from './targets.ts';
+import { _etBulkTargetIds, endRun, hasTicked, rowsById, siteOf } from './targets.ts';
 
 interface Tally {
   audited: number;
@@ -23,7 +24,7 @@ async function auditEach(ids: readonly string[]): Promise<Tally> {
   for (const [at, entityId] of ids.entries()) {
     if (run.stopped) break;
     const row = rowOf(entityId);
-    const [url, name] = [siteOf(row), nameOf(row)];
+    const [url, name] = [siteOf(row), displayName('company', row)];
     if (!url) {
       tally.skipped++;
       continue;

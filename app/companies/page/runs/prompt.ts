@@ -7,12 +7,13 @@ import { _procStatus } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#records/shared/first-text.ts';
-import { _etBulkTargetIds, endRun, hasTicked, nameOf, rowsById, siteOf } from './targets.ts';
+import { displayName } from '#records/shared/record-name.ts';
+import { _etBulkTargetIds, endRun, hasTicked, rowsById, siteOf } from './targets.ts';
 
 /** A saved prompt with what it asks of the company filled in. */
 export function _etSubPromptVars(template: string, record: Partial<AnyRecord>): string {
   const values: { readonly [name: string]: string } = {
-    company: nameOf(record),
+    company: displayName('company', record),
     contact: 'the primary external contact at the company',
     url: siteOf(record),
     industry: firstText(record, 'companyIndustry', 'industry'),
@@ -33,7 +34,7 @@ export async function _etAiPromptSelected(sourceType: string, { name, prompt, we
   const failures: { name: string; error: string }[] = [];
   for (const [at, entityId] of ids.entries()) {
     const row = rowOf(entityId);
-    const company = nameOf(row);
+    const company = displayName('company', row);
     status.step(`${name} ${at + 1} of ${total}${company && `: ${company}`}${webSearch ? ' (searching)' : ''}…`);
     const run = { entityType: 'company', entityId, promptName: name, noteLabel: name, userPrompt: _etSubPromptVars(prompt, row), webSearch, saveAsNote: true };
     const answer = await ask(runPrompt, run);

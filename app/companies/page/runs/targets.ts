@@ -20,10 +20,6 @@ export function rowsById(): (id: string) => Partial<AnyRecord> {
   return (id) => rows.get(id) ?? {};
 }
 
-export function nameOf(row: Partial<AnyRecord>): string {
-  return firstText(row, 'companyName', 'name');
-}
-
 export function siteOf(row: Partial<AnyRecord>): string {
   return firstText(row, 'companyUrl', 'url').trim();
 }

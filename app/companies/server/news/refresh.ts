@@ -4,7 +4,7 @@ import { address } from '#core/shared/addresses.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { isBuiltIn } from '#records/shared/built-in-types.ts';
-import { displayName } from '#records/shared/record-texts.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import type { Headline, NewsAnswer, NewsCache, NewsFields, NoNews } from '../../shared/news.ts';
 import { _newsParseRss } from './feed.ts';
 

@@ -4,6 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, empty, row } from '#core/page/kit.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { linkRecords } from '#records/shared/record-routes.ts';
 import { type ContactSearch, contactSearch } from '../../shared/contact-search.ts';
 import type { Contact } from '../../shared/contact.ts';
@@ -22,8 +23,8 @@ const free = '+ Add';
 function pickRow(type: string, recordId: string, contact: Contact & { contactId?: string }): Html | undefined {
   const id = contact.contactId || contact.id;
   if (!id) return undefined;
-  const { firstName = '', lastName = '', email = '', jobTitle, company, companyId } = contact;
-  const name = `${firstName} ${lastName}`.trim() || email || id;
+  const { email = '', jobTitle, company, companyId } = contact;
+  const name = displayName('contact', contact) || id;
   const has = _ecPickHave.has(id);
   const state = html`<span${attributes({ class: has ? 'ec-pick-state ok' : 'ec-pick-state' })}>${has ? here : free}</span>`;
   const detail = [jobTitle, company, email].filter(Boolean).join(' · ');

@@ -1,3 +1,4 @@
+import { personName } from '#records/shared/record-name.ts';
 import { _firstNameCanon } from '../../shared/first-names.ts';
 import type { Member } from '../../shared/people-routes.ts';
 
@@ -26,7 +27,7 @@ export interface Person {
 }
 
 function nameOf({ name, record }: Member): string {
-  return name || `${record?.firstName ?? ''} ${record?.lastName ?? ''}`.trim();
+  return name || personName(record ?? {});
 }
 
 const hasBrackets = (member: Member): boolean => /\([^)]*\)/.test(nameOf(member));

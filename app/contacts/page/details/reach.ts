@@ -2,6 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { fmtPhoneUS } from '#records/shared/phone-number.ts';
 import { normalizeLinkedinUrl, normalizeUrl } from '#records/shared/web-address.ts';
 import type { EmailCandidate } from '../../shared/contact.ts';
@@ -34,7 +35,7 @@ function linkedIn(record: Fields): Html | '' {
   const address = firstText(record, 'linkedinProfile', 'linkedIn', 'linkedin_url', 'linkedinUrl');
   if (!isShown('linkedinProfile')) return '';
   if (address) return html`<b>${outside(normalizeLinkedinUrl(address), 'in ↗', 'LinkedIn')}</b>`;
-  const name = `${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim() || firstText(record, 'name');
+  const name = displayName('contact', record);
   if (!name || !neighbours._zvLinkedInFind) return '';
   const firm = firstText(record, 'company') || (/@([^.]+)\./.exec(firstText(record, 'email'))?.[1] ?? '');
   const title = 'No LinkedIn on file — search for this person (paste the real URL into the LinkedIn field to replace this)';

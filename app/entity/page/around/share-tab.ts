@@ -8,12 +8,12 @@ import type { AroundPage, TabMeta } from './tabs.ts';
 export { tints as _SHARE_TAB_COLORS } from '#core/page/kit/portrait.ts';
 
 function partnerOf({ partnerRef, collaborators: [first] = [], draft }: SharedRoom): string {
-  return `Org - ${partnerRef || firstText({ ...first }, 'company', 'name', 'email') || 'Prospect'}${draft ? ' (draft)' : ''}`;
+  return `Org - ${partnerRef || firstText(first ?? {}, 'company', 'name', 'email') || 'Prospect'}${draft ? ' (draft)' : ''}`;
 }
 
 /** Whoever is at the other end: who sent it, or the first of those it was sent to. */
 function otherEnd(room: SharedRoom, inbound: boolean): string {
-  if (inbound) return firstText({ ...room }, 'ownerCompany', 'ownerName', 'ownerEmail') || 'Shared with you';
+  if (inbound) return firstText(room, 'ownerCompany', 'ownerName', 'ownerEmail') || 'Shared with you';
   return firstText({ ...room.collaborators?.[0] }, 'company', 'name', 'email') || 'Shared';
 }
 

@@ -7,12 +7,12 @@ import { avatar, logoTile } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
 import { isCoreType } from '../core/core-types.ts';
 import { _ccStatusBadge } from '../header/contact-status.ts';
 import { customerPill } from '../header/customer.ts';
 import { faceSlot, logoSlot, photoSlot } from '../images/slot.ts';
-import { nameOf } from '../name.ts';
 import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
 import { markFieldSources } from '../sources/field-sources.ts';
@@ -101,7 +101,7 @@ function actions({ type, id, scope }: PageState, name: string): Html | '' {
 
 export function writeBand(state: PageState): Html {
   const { type, id, record } = state;
-  const name = nameOf(record, id);
+  const name = displayName(type, record) || id;
   const design = designOf(type);
   const hero = statsOf(type).map(({ key }) => key);
   const facts = factsOf(record, { name, hero, ...(design?.sub && { sub: design.sub }) });
@@ -122,7 +122,7 @@ function staysInCard(type: string): boolean {
 export function bandInCard(section: string, { type, id, record }: Pick<PageState, 'type' | 'id' | 'record'>): Html | '' {
   if (!/(^account|_details)$/.test(section) || !staysInCard(type)) return '';
   const state = { type, id, record, signals: on._entityDetailState?.signals ?? null };
-  const name = nameOf(record, id);
+  const name = displayName(type, record) || id;
   const facts = factsOf(record, { name }).map(({ text }) => text);
   const stats = statCells(state);
   const mark = type === 'contact' ? avatar({ name, picture: pictureOf(record) }) : logoTile({ name, picture: pictureOf(record) });

@@ -3,7 +3,7 @@ import { type Call, html, type Html, trusted } from '#core/page/html.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import type { CardContext } from '#core/page/sections.ts';
-import { nameOf } from '../name.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { neighbours } from '../neighbours.ts';
 
 function action(label: string, title: string, icon: IconKey, press: Call): Html {
@@ -18,7 +18,7 @@ export function designButton(type: string, title = 'Arrange this card — hero f
 /** What can be done with the details of a record of one's own types: what its kind offers, then what all have. */
 export function detailsActions({ type, id, record }: CardContext): Html {
   const ofEvent = neighbours._edtEventHeaderBtns?.(record);
-  const name = nameOf(record, '').replaceAll('"', '');
+  const name = displayName(type, record).replaceAll('"', '');
   return html`${typeof ofEvent === 'string' ? trusted(ofEvent) : ofEvent}
     ${neighbours.openShareAccountModal && action('Share Account', 'Share this record with a teammate', 'share', call('_accountShare', type, record.id || id, name))}
     ${neighbours._crResearchBtn?.({ type, id })}

@@ -6,6 +6,7 @@ import { row } from '#core/page/kit/rows.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { contactSearch } from '#contacts/shared/contact-search.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { neighbours } from '../neighbours.ts';
 
 /** Opens the composer for a mail to one contact. */
@@ -20,7 +21,7 @@ let latest = 0;
 function found(contact: Fields, roomId?: string): Html {
   const id = firstText(contact, 'id', 'contactId');
   const email = firstText(contact, 'email');
-  const name = `${firstText(contact, 'firstName')} ${firstText(contact, 'lastName')}`.trim() || email || id;
+  const name = displayName('contact', contact) || id;
   const press = call('_entityComposeContact', id, email, name.replaceAll('"', ''), roomId);
   return row({ title: name, detail: email, actions: button({ label: 'Write', icon: 'mail', small: true, press }) });
 }

@@ -1,4 +1,5 @@
 import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { personName } from '#records/shared/record-name.ts';
 
 function postal(record: Fields): string {
   const region = [firstText(record, 'state', 'billingState', 'companyState', 'personState'), firstText(record, 'zip', 'postalCode', 'billingPostalCode', 'companyZip')];
@@ -16,7 +17,7 @@ export function lines(record: Fields): string[] {
   const title = firstText(record, 'title', 'jobTitle');
   const company = firstText(record, 'company');
   return [
-    firstText(record, 'companyName', 'name') || `${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim(),
+    firstText(record, 'companyName', 'name') || personName(record),
     title && [title, company].filter(Boolean).join(' · '),
     firstText(record, 'email'),
     firstText(record, 'phone', 'mobile', 'companyPhone'),

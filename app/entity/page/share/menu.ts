@@ -1,7 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { type MenuEntry, type MenuItem, openMenu } from '#core/page/kit.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { singularLabel } from '#records/shared/type-label.ts';
-import { nameOf } from '../name.ts';
 import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
 
@@ -15,7 +15,7 @@ function way(item: MenuItem, run: (() => unknown) | undefined, waitsFor: string)
 /** The ways to hand the open record to somebody in zovira, or to anybody with a browser. */
 function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
   const { openShareAccountModal: share, _edCreateRoom: createRoom, _zvZoneLaunch: launch } = neighbours;
-  const name = nameOf(record, id).replaceAll('"', '');
+  const name = (displayName(type, record) || id).replaceAll('"', '');
   const teammate: MenuItem = { id: 'edShare', icon: 'share', label: 'Share with a teammate', detail: `they get the ${noun} in zovira, live for both of you` };
   const room: MenuItem = {
     id: 'edCreateRoom',
@@ -37,7 +37,7 @@ function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
   const onMac = /mac/i.test(navigator.userAgent);
   const contacts: MenuItem = { id: 'edToContacts', icon: 'contact', label: 'Add to Contacts', detail: 'add or update it in the Mac Contacts app' };
   return [
-    ...(toContacts && onMac ? [{ ...contacts, run: () => toContacts(type, id, nameOf(record, id)) }] : []),
+    ...(toContacts && onMac ? [{ ...contacts, run: () => toContacts(type, id, displayName(type, record) || id) }] : []),
     ...(chip ? [{ id: 'edVcf', icon: 'download', label: 'vCard (.vcf)', detail: 'click to save, or drag into Contacts, Mail or the Finder' } as const] : []),
     { icon: 'mail', label: 'Email it', detail: `a new mail with the ${noun}’s details`, run: () => on._zvShareEmail() },
   ];

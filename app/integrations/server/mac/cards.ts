@@ -1,6 +1,7 @@
 import type { Store } from '#core/server/store.ts';
 import type { Table } from '#core/shared/records.ts';
-import { displayName, firstText, type Fields } from '#records/shared/record-texts.ts';
+import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
 
 /** What the Contacts app is told of a person or a company; empty texts say nothing. */
 export interface Card {
@@ -36,7 +37,7 @@ function personCard(store: Store, contact: Fields): Card {
     isCompany: false,
     firstName: firstText(contact, 'firstName') || first,
     lastName: firstText(contact, 'lastName') || rest.join(' '),
-    organization: firstText(contact, 'company') || (account ? displayName('company', { ...account }) : ''),
+    organization: firstText(contact, 'company') || (account ? displayName('company', account) : ''),
     jobTitle: firstText(contact, 'jobTitle'),
     email: firstText(contact, 'email'),
     phone: firstText(contact, 'phone'),

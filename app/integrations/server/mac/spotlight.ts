@@ -2,7 +2,7 @@ import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Store } from '#core/server/store.ts';
-import { displayName } from '#records/shared/record-texts.ts';
+import { displayName } from '#records/shared/record-name.ts';
 
 const ending = '.webloc';
 const atOnce = 32;

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { tableName } from '#core/shared/records.ts';
-import { firstText } from '#records/shared/record-texts.ts';
+import { firstText } from '#records/shared/first-text.ts';
 import { pipelineImport, pipelineSave, pipelineStatus, pipelineTest } from '../../shared/pipeline-crm.ts';
 import { quickTest } from './client.ts';
 import type { PipelineJob } from './job.ts';

@@ -2,7 +2,8 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { _coNameCanon } from '#companies/shared/company-name.ts';
-import { firstText, plain, websiteOf, type Fields } from '#records/shared/record-texts.ts';
+import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { plain, websiteOf } from '#records/shared/record-texts.ts';
 import type { RecordKind } from './report.ts';
 
 /** The records of the app as an import sees them: found by keys that are read once, written one at a time. */

@@ -1,6 +1,6 @@
 import type { Store } from '#core/server/store.ts';
 import { isProtected } from '#records/shared/columns.ts';
-import { firstText, type Fields } from '#records/shared/record-texts.ts';
+import { firstText, type Fields } from '#records/shared/first-text.ts';
 import { openBook, type Book } from './book.ts';
 import type { Client, Entry } from './client.ts';
 import { customValues, loadMeta, standardValues, type Kind, type Meta } from './extras.ts';

@@ -1,5 +1,5 @@
 import { isFreeMail } from '#mail/shared/free-mail.ts';
-import { firstText, type Fields } from '#records/shared/record-texts.ts';
+import { firstText, type Fields } from '#records/shared/first-text.ts';
 import { companyKey, dealKey, mailKey, personKey, pidKey, siteKey } from './book.ts';
 import type { Entry } from './client.ts';
 import { mapCompany, mapDeal, mapNote, mapPerson } from './mapping.ts';

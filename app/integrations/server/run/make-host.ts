@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import { tableName } from '#core/shared/records.ts';
 import { statusEffects } from '#sequences/server/door.ts';
-import { firstText } from '#records/shared/record-texts.ts';
+import { firstText } from '#records/shared/first-text.ts';
 import type { Host } from './host.ts';
 
 const patienceMs = 12_000;

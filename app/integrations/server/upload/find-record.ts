@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Table } from '#core/shared/records.ts';
 import { text } from '#records/shared/first-text.ts';
-import type { Fields } from '#records/shared/record-texts.ts';
+import type { Fields } from '#records/shared/first-text.ts';
 import { identityOf, type Identity } from './identity.ts';
 
 export interface Match {

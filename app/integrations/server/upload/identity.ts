@@ -1,5 +1,7 @@
 import { _coNameCanon } from '#companies/shared/company-name.ts';
-import { displayName, firstText, plain, websiteOf, type Fields } from '#records/shared/record-texts.ts';
+import { firstText, type Fields } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
+import { plain, websiteOf } from '#records/shared/record-texts.ts';
 
 /**
  * How a row of a file is found among the records of its type. Each key begins with the word for what it compares, which

@@ -3,6 +3,7 @@ import { domOf } from '#core/shared/domain.ts';
 import type { Contact } from '#contacts/shared/contact.ts';
 import { contactSearch } from '#contacts/shared/contact-search.ts';
 import { dealList } from '#deals/shared/deal-list.ts';
+import { personName } from '#records/shared/record-name.ts';
 import { _cmdSelectedEntity, type Mention } from './mentions.ts';
 
 /** The record that a typed name means. A contact's key is the address, a company's the domain. */
@@ -15,8 +16,6 @@ export interface Found {
   contactId?: string;
   email?: string;
 }
-
-const nameOf = ({ firstName, lastName }: Contact): string => `${firstName ?? ''} ${lastName ?? ''}`.trim();
 
 function fromMention({
   value: name,
@@ -49,10 +48,10 @@ export async function findEntity(typed: string): Promise<Found | undefined> {
   if (chosen) return chosen;
 
   const contacts = await contactsNamed(typed);
-  const contact = contacts.find((one) => holds(nameOf(one)));
+  const contact = contacts.find((one) => holds(personName(one)));
   if (contact) {
     const { id, email = '', companyId = '' } = contact;
-    return { type: 'contact', key: email, name: nameOf(contact), contactId: id, companyId, email };
+    return { type: 'contact', key: email, name: personName(contact), contactId: id, companyId, email };
   }
   const answer = await ask(dealList, { all: '1' });
   const deal = 'opps' in answer ? answer.opps.find((one) => holds(one.name)) : undefined;

@@ -3,6 +3,7 @@ import { call } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/icons/icon.ts';
 import { contactSearch } from '#contacts/shared/contact-search.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { finders } from '../palette/cache.ts';
 import { lineHtml } from '../palette/row.ts';
 
@@ -47,12 +48,12 @@ export async function searchCmdMentions(query: string): Promise<void> {
   // a later key has moved on
   if (!input()?.value.includes(query)) return;
   _cmdMentionItems = [
-    ...people.map(({ id, firstName, lastName, email, companyId }): Mention => ({
-      value: `${firstName ?? ''} ${lastName ?? ''}`.trim() || email || id,
+    ...people.map((contact): Mention => ({
+      value: displayName('contact', contact) || contact.id,
       type: 'contact',
-      contactId: id,
-      email: email ?? '',
-      companyId: companyId ?? '',
+      contactId: contact.id,
+      email: contact.email ?? '',
+      companyId: contact.companyId ?? '',
     })),
     ...finders.companies
       .best(query, 4, 2)

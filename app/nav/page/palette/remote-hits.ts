@@ -5,6 +5,7 @@ import { panelOf } from '#core/page/panels.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { showToast } from '#core/page/toast.ts';
 import { contactSearch } from '#contacts/shared/contact-search.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { searchAll, type SearchHit } from '#search/shared/search-all.ts';
 import { neighbours } from '../neighbours.ts';
 import { makeRow, marked, type Row } from './row.ts';
@@ -16,8 +17,9 @@ const hitIcons: Record<string, IconKey> = { email: 'mail', email_send: 'mail', n
 async function contactRows(term: string): Promise<Row[]> {
   const answer = await ask(contactSearch, { page: 1, includePartner: 1, q: term, state: '', sort: 'name' });
   if (!('contacts' in answer)) return [];
-  return answer.contacts.slice(0, most).map(({ id, firstName, lastName, email, company }) => {
-    const name = `${firstName ?? ''} ${lastName ?? ''}`.trim() || email || 'Contact';
+  return answer.contacts.slice(0, most).map((contact) => {
+    const { id, email, company } = contact;
+    const name = displayName('contact', contact) || 'Contact';
     return makeRow('contact', avatar({ name, size: 20 }), marked(name, term), company || email || 'Contact', () =>
       neighbours._openEntityPage?.('contact', id || email || ''),
     );

@@ -1,3 +1,4 @@
+import { personName } from '#records/shared/record-name.ts';
 import type { Mention } from '../../shared/note.ts';
 
 export interface Named {
@@ -9,8 +10,9 @@ export interface Named {
   lastName?: string;
 }
 
-function partsOf({ name, firstName, lastName }: Named): { full: string; first: string; last: string } {
-  const full = (name || `${firstName ?? ''} ${lastName ?? ''}`).trim();
+function partsOf(named: Named): { full: string; first: string; last: string } {
+  const { name, firstName, lastName } = named;
+  const full = name?.trim() || personName(named);
   const words = full.split(/\s+/);
   const first = firstName || words[0] || '';
   return { full, first: first.toLowerCase(), last: (lastName || (words.length > 1 ? (words.at(-1) ?? '') : '')).toLowerCase() };

@@ -4,6 +4,7 @@ import { html } from '#core/page/html.ts';
 import { icon, logoTile, row } from '#core/page/kit.ts';
 import { companyList, type CompanyRow } from '#companies/shared/company-list.ts';
 import { contactSearch } from '#contacts/shared/contact-search.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import type { NoteTarget } from './composer.ts';
 
 /** A record that a note could be filed on. */
@@ -47,8 +48,8 @@ async function people(text: string): Promise<FilingHit[]> {
   const answer = await ask(contactSearch, { page: 1, q: text, state: '', sort: 'name' });
   if (!('contacts' in answer)) return [];
   return answer.contacts.slice(0, mostPeople).map((contact): FilingHit => {
-    const { id, firstName = '', lastName = '', email, company, companyId } = contact;
-    const label = `${firstName} ${lastName}`.trim() || email || 'Contact';
+    const { id, email, company, companyId } = contact;
+    const label = displayName('contact', contact) || 'Contact';
     return { type: 'contact', id, label, sub: company || email || 'Contact', record: { id, companyId } };
   });
 }

@@ -2,7 +2,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
 import { topmost } from '#core/page/kit/float.ts';
-import { firstText } from '#records/shared/first-text.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { _mentionClear } from '../mentions/lists.ts';
 import { areSuggestionsOpen, hideSuggestions } from '../mentions/suggestions.ts';
 import { _entitySaveNote, composer, type NoteTarget } from './composer.ts';
@@ -12,7 +12,7 @@ import { drawFiling } from './filing.ts';
 function openRecord(): NoteTarget | null {
   const { type, id, record } = on._edOwnedTarget() ?? {};
   if (!type || !id || !record || !document.querySelector('#viewEntityDetail')?.checkVisibility()) return null;
-  const label = firstText(record, 'name', 'companyName', 'title') || `${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim() || id;
+  const label = displayName(type, record) || id;
   return { type, id, label, record };
 }
 

@@ -87,7 +87,7 @@ export async function _etDoAddToList(srcType: string, ids: readonly string[], li
   for (const [at, toId] of ids.entries()) {
     status.step(`Adding ${at + 1} of ${ids.length} to ${label}…`);
     const answer = await ask(linkRecords, { type, action: 'link', fromId, toId });
-    if (!answer.ok) failures.push(failureOf(rows.get(toId), toId, answer.error));
+    if (!answer.ok) failures.push(failureOf(srcType, rows.get(toId), toId, answer.error));
   }
   status.done();
   const linked = ids.length - failures.length;

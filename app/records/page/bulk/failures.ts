@@ -3,7 +3,7 @@ import { html } from '#core/page/html.ts';
 import { button, openDialog, row } from '#core/page/kit.ts';
 import type { ToastOptions } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { displayName } from '../cells/name-cell.ts';
+import { rowName } from '../cells/name-cell.ts';
 
 /** A record that was left out of a change of many, and why. */
 export interface Failure {
@@ -15,8 +15,8 @@ const runs: (readonly Failure[])[] = [];
 const longEnoughToRead = 12_000;
 
 /** Names a record that failed; one that the list doesn't hold is known by its id. */
-export function failureOf(row: AnyRecord | undefined, id = '', error = ''): Failure {
-  return { name: (row && displayName(row)) || id, error };
+export function failureOf(type: string, row: AnyRecord | undefined, id = '', error = ''): Failure {
+  return { name: (row && rowName(type, row)) || id, error };
 }
 
 /** What the notice at the end of a run adds: the way to the records that failed, if there are any. */

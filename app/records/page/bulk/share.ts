@@ -1,14 +1,9 @@
 import { showToast } from '#core/page/toast.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
-import { firstText } from '../../shared/first-text.ts';
+import { displayName } from '../../shared/record-name.ts';
 import { openRecord } from '../custom/state.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { _entityRenderOpts, idOf } from '../grid/state.ts';
 import { neighbours, type ShareItem } from '../neighbours.ts';
-
-function labelOf(row: AnyRecord, id: string): string {
-  return firstText(row, 'name', 'title', 'label') || `${firstText(row, 'firstName')} ${firstText(row, 'lastName')}`.trim() || id;
-}
 
 /** Shares the ticked records with a colleague. */
 export function _etShareSelected(type: string): void {
@@ -17,7 +12,7 @@ export function _etShareSelected(type: string): void {
   if (!items.length) return void showToast('Select some rows first');
   const given = items.map((row): ShareItem => {
     const entityId = idOf(row, idField);
-    return { entityType: type, entityId, entityLabel: labelOf(row, entityId), payload: row };
+    return { entityType: type, entityId, entityLabel: displayName(type, row) || entityId, payload: row };
   });
   const [only] = given;
   if (given.length > 1 && neighbours.openShareModalBulk) neighbours.openShareModalBulk(given, `${given.length} ${type} records`);
@@ -29,6 +24,6 @@ export function _etShareSelected(type: string): void {
 export function _ceDvShare(): void {
   const open = openRecord();
   if (!open) showToast('No record selected');
-  else if (neighbours.openShareAccountModal) neighbours.openShareAccountModal(open.type, open.id, labelOf(open.record, open.id));
+  else if (neighbours.openShareAccountModal) neighbours.openShareAccountModal(open.type, open.id, displayName(open.type, open.record) || open.id);
   else showToast('Sharing is not set up yet');
 }

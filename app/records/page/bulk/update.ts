@@ -7,7 +7,7 @@ import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { bulkUpdate, type BulkUpdate } from '../../shared/bulk-routes.ts';
 import { cellText, _etRowVal } from '../../shared/cell-value.ts';
 import type { Column } from '../../shared/columns.ts';
-import { displayName } from '../cells/name-cell.ts';
+import { rowName } from '../cells/name-cell.ts';
 import { contactStatuses } from '../editing/contact-status.ts';
 import { _etWhichFailed, failureOf } from './failures.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
@@ -103,7 +103,7 @@ export function _bulkPreview(): void {
   const { field: key, mode, value } = chosen();
   const one = (row: AnyRecord): Html => {
     const now = cellText(_etRowVal(row, key));
-    return html`<div><dt class="cut">${displayName(row)}</dt><dd class="cut"><span class="muted">${now || '∅'}</span> → ${mode === 'clear' || !value ? '∅' : value}</dd></div>`;
+    return html`<div><dt class="cut">${rowName(type, row)}</dt><dd class="cut"><span class="muted">${now || '∅'}</span> → ${mode === 'clear' || !value ? '∅' : value}</dd></div>`;
   };
   const rest = ids.length - rowsShown;
   place.innerHTML = html`${key && html`<dl class="facts">${items.slice(0, rowsShown).map(one)}</dl>`}
@@ -123,7 +123,7 @@ async function send({ type, ids, items }: BulkState): Promise<void> {
   const answer = isTableName(type) ? await ask(bulkUpdate, { type, ids, ...change }) : undefined;
   if (!answer?.ok) return showError(`✗ ${answer?.error ?? 'The records could not be changed.'}`);
   const { succeeded, total, failed, results } = answer;
-  const failures = results.flatMap(({ ok, error = '' }, at) => (ok ? [] : failureOf(items[at], ids[at], error)));
+  const failures = results.flatMap(({ ok, error = '' }, at) => (ok ? [] : failureOf(type, items[at], ids[at], error)));
   showToast({ kind: failed ? 'warning' : 'success', title: `Updated ${succeeded} / ${total}`, msg: failed ? `${failed} failed` : '', ..._etWhichFailed(failures) });
   closeBulkUpdateModal();
   await loadList(type);

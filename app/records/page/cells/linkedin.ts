@@ -1,5 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { personName } from '../../shared/record-name.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { emptyMark } from './marks.ts';
 
@@ -19,7 +20,7 @@ function isPerson(row: AnyRecord): boolean {
 }
 
 function searchFor(row: AnyRecord, person: boolean): { name: string; href: string } {
-  const name = person ? `${firstText(row, 'firstName')} ${firstText(row, 'lastName')}`.trim() : firstText(row, 'companyName', 'name');
+  const name = person ? personName(row) : firstText(row, 'companyName', 'name');
   const words = person ? `${name} ${firstText(row, 'company')}`.trim() : name;
   const path = person ? '/search/results/all/' : '/search/results/companies/';
   return { name, href: `${site}${path}?keywords=${encodeURIComponent(words)}` };

@@ -5,6 +5,7 @@ import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#companies/shared/logo.ts';
 import { cellText } from '../../shared/cell-value.ts';
 import { firstText } from '../../shared/first-text.ts';
+import { displayName } from '../../shared/record-name.ts';
 
 /** One or two letters that stand for a row. */
 export function _entityInitials(row: AnyRecord): string {
@@ -18,10 +19,9 @@ export function _entityInitials(row: AnyRecord): string {
 
 const nameless = '(no name)';
 
-/** What a record is called, whatever its type. */
-export function displayName(row: AnyRecord): string {
-  const person = `${firstText(row, 'firstName')} ${firstText(row, 'lastName')}`.trim();
-  return firstText(row, 'companyName', 'name', 'title', 'label') || person || firstText(row, 'email') || nameless;
+/** What a row is called where something must stand. */
+export function rowName(type: string, row: AnyRecord): string {
+  return displayName(type, row) || firstText(row, 'email') || nameless;
 }
 
 function isPerson(type: string, row: AnyRecord): boolean {
@@ -29,7 +29,7 @@ function isPerson(type: string, row: AnyRecord): boolean {
 }
 
 function markOf(type: string, row: AnyRecord): Html {
-  const name = displayName(row);
+  const name = rowName(type, row);
   const letters = name === nameless ? '?' : _entityInitials({ ...row, name });
   if (isPerson(type, row)) return avatar({ name, letters, size: 20 });
   const hasLogo = type === 'company' && row['companyLogoFrom'];
@@ -45,5 +45,5 @@ export function nameField(fields: readonly string[]): string | undefined {
 
 /** The name with the record's mark before it. */
 export function nameCell(type: string, field: string): (row: AnyRecord) => Html {
-  return (row) => html`<span class="row">${markOf(type, row)}<span class="strong cut">${cellText(row[field]) || displayName(row)}</span></span>`;
+  return (row) => html`<span class="row">${markOf(type, row)}<span class="strong cut">${cellText(row[field]) || rowName(type, row)}</span></span>`;
 }

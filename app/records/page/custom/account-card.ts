@@ -3,8 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html, trusted } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
-import { firstText } from '../../shared/first-text.ts';
+import { displayName } from '../../shared/record-name.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { scoreTone } from '../cells/default-formatters.ts';
 import { tinted } from '../cells/marks.ts';
@@ -26,10 +25,6 @@ export function fieldCell(key: string, value: unknown): Html | undefined {
   return html`<div><dt>${labelOf(key)}</dt><dd>${shown}</dd></div>`;
 }
 
-function nameOf(record: AnyRecord): string {
-  return firstText(record, 'name') || `${firstText(record, 'firstName')} ${firstText(record, 'lastName')}`.trim();
-}
-
 /** Offers a record to a colleague. */
 export function _accountShare(type: string, id: string, name: string): void {
   neighbours.openShareAccountModal?.(type, id, name);
@@ -37,7 +32,7 @@ export function _accountShare(type: string, id: string, name: string): void {
 
 function actions({ type, id, record }: CardContext): Html {
   const own = neighbours._edtEventHeaderBtns?.(record);
-  const name = nameOf(record).replaceAll('"', '');
+  const name = displayName(type, record).replaceAll('"', '');
   const share = neighbours.openShareAccountModal && button({ label: '↗ Share Account', small: true, press: call('_accountShare', type, record.id || id, name), more: { title: 'Share this record with a teammate' } });
   return html`${typeof own === 'string' ? trusted(own) : own}${share}
     ${button({ label: 'Edit', small: true, press: call('_edtDetailsEdit'), more: { title: 'Edit details' } })}

@@ -4,7 +4,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { deleteRecord } from '../../shared/record-routes.ts';
-import { displayName } from '../../shared/record-texts.ts';
+import { displayName } from '../../shared/record-name.ts';
 import { recordOnPage } from '../custom/state.ts';
 import { dropRows } from '../lists/list.ts';
 import { goCustomEntity } from '../lists/panels.ts';

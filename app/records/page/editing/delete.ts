@@ -30,7 +30,7 @@ export async function _etDeleteSelected(type: string): Promise<void> {
     if (answer.ok) {
       deleted.add(entityId);
       rowOf(type, entityId)?.classList.add('gone');
-    } else failures.push(failureOf(items[at], entityId, answer.error));
+    } else failures.push(failureOf(type, items[at], entityId, answer.error));
   }
   status.done();
   on._pruneRecentlyViewed(type, [...deleted]);

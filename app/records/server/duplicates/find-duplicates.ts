@@ -7,7 +7,9 @@ import type { DuplicateCandidate } from '../door.ts';
 import { personIndex } from './person-index.ts';
 import { isPersonType, personOf, type PersonType } from './person-places.ts';
 import { readRows } from './read-rows.ts';
-import { displayName, firstText, plain, websiteOf, type Fields } from '../../shared/record-texts.ts';
+import { firstText, type Fields } from '../../shared/first-text.ts';
+import { displayName } from '../../shared/record-name.ts';
+import { plain, websiteOf } from '../../shared/record-texts.ts';
 
 interface Scored {
   id: string;

@@ -2,7 +2,8 @@ import type { Database } from 'better-sqlite3';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
 import { matchFields, matchKeys } from './match-keys.ts';
-import { displayName, firstText, type Fields } from '../../shared/record-texts.ts';
+import { firstText, type Fields } from '../../shared/first-text.ts';
+import { displayName } from '../../shared/record-name.ts';
 
 interface Joined {
   ids: string[];

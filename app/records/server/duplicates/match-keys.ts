@@ -2,7 +2,8 @@ import { _coNameCanon } from '#companies/shared/company-name.ts';
 import { _firstNameCanon } from '#contacts/shared/first-names.ts';
 import { _ctNameKey } from '#contacts/shared/plain-name.ts';
 import { isPersonType } from './person-places.ts';
-import { firstText, plain, websiteOf, type Fields } from '../../shared/record-texts.ts';
+import { firstText, type Fields } from '../../shared/first-text.ts';
+import { plain, websiteOf } from '../../shared/record-texts.ts';
 
 export const matchFields = [
   'firstName', 'lastName', 'email', 'phone', 'mobile', 'company', 'companyId', 'companyName', 'name', 'title', 'label', 'companyUrl', 'url', 'companyPhone',

@@ -1,5 +1,5 @@
 import type { Store } from '#core/server/store.ts';
-import { firstText, type Fields } from '../../shared/record-texts.ts';
+import { firstText, type Fields } from '../../shared/first-text.ts';
 import { contentLines, escapeText, fileName, openAddress, product, type BuiltFile } from './content-lines.ts';
 
 const minute = 60_000;

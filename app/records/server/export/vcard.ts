@@ -1,6 +1,6 @@
 import type { Store } from '#core/server/store.ts';
 import type { Table } from '#core/shared/records.ts';
-import { firstText, type Fields } from '../../shared/record-texts.ts';
+import { firstText, type Fields } from '../../shared/first-text.ts';
 import { contentLines, escapeText, fileName, openAddress, product, type BuiltFile } from './content-lines.ts';
 
 /** A person's card for a contact, an organisation's for any other record; nothing for one that is not there. */

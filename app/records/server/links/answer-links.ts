@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { tableName } from '#core/shared/records.ts';
 import { pruneLinks, recordDeals, recordLinks, type LinkEntry } from '../../shared/link-routes.ts';
-import { displayName } from '../../shared/record-texts.ts';
+import { displayName } from '../../shared/record-name.ts';
 import { singularLabel } from '../../shared/type-label.ts';
 import { customTypes, type AnyFound } from '../door.ts';
 import { recordType } from '../record-type.ts';

@@ -5,7 +5,7 @@ import { refuse } from '#core/server/reply.ts';
 import type { Incoming } from '#core/server/store.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import { recordSearch } from '#search/shared/record-search.ts';
-import { displayName } from '../../shared/record-texts.ts';
+import { displayName } from '../../shared/record-name.ts';
 import { isCompanion, ownIdOf, readRef, refBeside, refSearch, setRef, type RefHit } from '../../shared/ref-routes.ts';
 import { recordType } from '../record-type.ts';
 

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { notes } from '#notes/server/door.ts';
 import type { Merged, MergeRequest, Merges } from '../door.ts';
-import { displayName } from '../../shared/record-texts.ts';
+import { displayName } from '../../shared/record-name.ts';
 import { foldRecord } from './fold.ts';
 import { makeReferenceScan, repointed, type Reference, type Repointing } from './references.ts';
 

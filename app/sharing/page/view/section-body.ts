@@ -3,6 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { avatar, empty, row } from '#core/page/kit.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { personName } from '#records/shared/record-name.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import { _roomEntityCtx, cardContext, type RoomContext } from './context.ts';
 
@@ -10,7 +11,7 @@ import { _roomEntityCtx, cardContext, type RoomContext } from './context.ts';
 export const _ROOM_ENTITY_CARDS: { readonly [section: string]: true } = { opportunities: true, documents: true };
 
 function person({ payload = {}, label = '' }: SharedNode): Html {
-  const name = firstText(payload, 'name') || `${firstText(payload, 'firstName')} ${firstText(payload, 'lastName')}`.trim() || label || firstText(payload, 'email');
+  const name = firstText(payload, 'name') || personName(payload) || label || firstText(payload, 'email');
   return row({ title: name, detail: [firstText(payload, 'jobTitle'), firstText(payload, 'email')].filter(Boolean).join(' · '), mark: avatar({ name }) });
 }
 

@@ -2,6 +2,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/icons/icon.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { displayName } from '#records/shared/record-name.ts';
 import { removePageChips } from '../page-chips.ts';
 import { _zvDockAdd } from './shelf.ts';
 
@@ -24,11 +25,6 @@ export function _zvDockLogoFailed(image: HTMLImageElement): void {
   image.outerHTML = icon('building', 13).text;
 }
 
-function nameOf(record: Partial<AnyRecord>): string {
-  const person = [record['firstName'], record['lastName']].filter(Boolean).join(' ').trim();
-  return String(record['companyName'] || record['name'] || person);
-}
-
 /** Puts a page of the app on the shelf. */
 export function _zvPanelMinimize(panel: string): void {
   _zvDockAdd(`panel-${panel}`, 'grid', on._navLocLabel({ kind: 'panel', panel }), () => on.goPanel(panel));
@@ -41,7 +37,7 @@ export function _zvPageMinimize(): void {
   const state = on._entityDetailState;
   if (!state) return;
   const { type, id, record } = state;
-  const label = nameOf(record) || `${type} ${id}`;
+  const label = displayName(type, record) || `${type} ${id}`;
   _zvDockAdd(`page-${type}-${id}`, _zvDockIconFor(type, record), label, () => on._openEntityPage(type, id), { split: { type, id } });
   removePageChips();
   const preview = document.getElementById('entityDetailOverlay');
