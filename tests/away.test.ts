@@ -23,6 +23,13 @@ test('a window tells that the server is gone, keeps what was typed, and goes on 
   await page.getByRole('button', { name: /^Wants three loggers/ }).waitFor();
 
   app.server.process.kill('SIGKILL');
+  await page.evaluate('_entityDetailRefresh()');
+  const unread = page.locator('#viewEntityDetail').getByText('could not be read');
+  await expect.poll(() => unread.count()).toBeGreaterThan(3);
+  await app.restart();
+  await expect.poll(() => unread.count()).toBe(0);
+
+  app.server.process.kill('SIGKILL');
   // The code of this screen was never loaded.
   const add = page.getByRole('button', { name: 'Add a contact' }).first();
   await add.click();

@@ -52,7 +52,7 @@ export async function runServer(settings: ServerSettings): Promise<RunningServer
         if (found) listening(found);
       });
     }
-    void ended.then(() => failed(new Error(said.slice(-5).join('\n'))));
+    void ended.then(() => failed(new Error(said.slice(-5).join('\n') || `The server ended (${server.signalCode ?? server.exitCode}).`)));
   });
   return {
     process: server,

@@ -19,10 +19,13 @@ export function serverLost(): void {
   timer ??= setTimeout(tellIfAway, graceMs);
 }
 
-/** The server is there again: what could not be shown without it is read now, as if the user had pressed "Try again". */
+/**
+ * The server is there again: what the page in view could not show without it, also behind its tabs, is read now as if the
+ * user had pressed "Try again". Other pages are drawn when they come into view.
+ */
 export function serverFound(): void {
   clearTimeout(timer);
   timer = undefined;
   dismissToast(notice);
-  for (const again of document.querySelectorAll<HTMLElement>('[data-again]')) if (again.checkVisibility()) again.click();
+  for (const again of document.querySelectorAll<HTMLElement>('[data-again]')) if ((again.closest('.panel') ?? again).checkVisibility()) again.click();
 }

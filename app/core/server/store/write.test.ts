@@ -120,6 +120,7 @@ test('what a full disk refuses is told in a sentence and leaves nothing behind; 
   }
   expect([...refusals]).toEqual(['This could not be saved because the disk is full: make some room on it, then try again.']);
   expect(store.getAll(deal).map(({ id }) => id)).toEqual(kept);
+  await expect(store.link('a'.repeat(100_000), 'b')).rejects.toThrow('because the disk is full');
   expect(store.count('audit_log')).toBe(kept.length);
 
   store.rawAll('PRAGMA max_page_count = 1000000');

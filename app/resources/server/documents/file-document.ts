@@ -23,6 +23,11 @@ function safeName(given: string): string {
   return [...name].slice(0, 200).join('') || 'file';
 }
 
+/** What stands in the way here must not hide why the file could not be kept. */
+async function clear(folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true }).catch(() => {});
+}
+
 /** Keeps the bytes in a folder of their own, so that two files of one name stand side by side. */
 async function keep(folder: string, filename: string, bytes: IncomingMessage): Promise<string> {
   await mkdir(folder, { recursive: true });
@@ -31,7 +36,7 @@ async function keep(folder: string, filename: string, bytes: IncomingMessage): P
     await pipeline(bytes, createWriteStream(path, { mode: 0o600, flush: true }));
     return path;
   } catch (error) {
-    await rm(folder, { recursive: true, force: true });
+    await clear(folder);
     throw error;
   }
 }
@@ -62,7 +67,7 @@ async function file(app: App, { entityType, entityId, filename: given, mimeType 
   });
   const document = await stored.catch(async (error) => {
     // Nobody would find it, and on a full disk each further try would leave another.
-    await rm(dirname(absPath), { recursive: true, force: true });
+    await clear(dirname(absPath));
     throw error;
   });
   await app.store.link(id, entityId);
