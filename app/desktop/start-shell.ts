@@ -112,7 +112,8 @@ async function isUp(shell: Shell, server: ServerChild): Promise<boolean> {
       // Another one still has the port: ours waits for it, or gives way.
       await sleep(500);
     } catch (error) {
-      const detail = [messageOf(error), '', ...server.recentLines().slice(-8)].join('\n');
+      // Each start that fails says the same.
+      const detail = [messageOf(error), '', ...new Set(server.recentLines().slice(-8))].join('\n');
       const pressed = await shell.platform.ask({ kind: 'error', message: 'zovira could not start yet', detail, buttons: ['Keep waiting', 'Quit'] });
       if (pressed === 1) shell.platform.quit();
     }

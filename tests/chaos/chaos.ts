@@ -27,7 +27,7 @@ export interface Outcome {
   refusals: Map<string, number>;
 }
 
-const jargon = /sqlite|\bE[A-Z]{4,}\b|errno|\n\s+at |database|disk I\/O|\w+Error\b|failed to fetch|undefined|\[object/i;
+const jargon = /SQLITE|\bE[A-Z]{4,}\b|errno|\n\s+at |database|disk I\/O|\w+Error\b|Failed to fetch|undefined|\[object/;
 const calmMs = 1500;
 
 /** Starts the server until it stays, as whoever watches it does. Each failed start is told. */

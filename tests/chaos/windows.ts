@@ -23,7 +23,8 @@ const listen = `
 export async function pokesOf({ app, name, chance, promises, refused }: Hand): Promise<Act[]> {
   const page = await app.open();
   page.setDefaultTimeout(3000);
-  page.on('pageerror', (error) => refused('uncaught', error.message));
+  // While the server is gone, the window's notice tells why a press does nothing.
+  page.on('pageerror', ({ message }) => /fetch|preload/.test(message) || refused('uncaught', `PageError: ${message}`));
   page.on('popup', (popup) => void popup.close().catch(() => {}));
   page.on('dialog', (dialog) => void dialog.dismiss().catch(() => {}));
   await page.exposeFunction('chaosHeard', (text: string) => refused('window', text));

@@ -102,3 +102,12 @@ test('the list that was opened first is read again after the next start, and not
   await makeFirstLists(app).readAhead();
   expect(app.store.dropKept(0)).toBe(1);
 });
+
+test('a list can be read while nothing can be written', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow' });
+  app.store.rawExec('PRAGMA query_only = ON');
+  const answer = await app.api(gridRows, { type: 'company', fields: '["companyName"]' });
+  app.store.rawExec('PRAGMA query_only = OFF');
+  expect(recordsOf(answer as GridRows)).toEqual([{ id: 'c1', companyName: 'Harlow' }]);
+});

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Cells } from '#core/server/store.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { spellingsIn } from '../rows.ts';
 import { countedFields, type Counts } from './counted.ts';
@@ -34,14 +35,21 @@ export const firstLists: Service<FirstLists> = service('first lists');
 export function makeFirstLists(app: App): FirstLists {
   const { store } = app;
   const noted = new Set<string>();
-  store.rawExec('CREATE TABLE IF NOT EXISTS _first_lists (type TEXT PRIMARY KEY, fields TEXT) WITHOUT ROWID');
+  const ensureTable = (): void => store.rawExec('CREATE TABLE IF NOT EXISTS _first_lists (type TEXT PRIMARY KEY, fields TEXT) WITHOUT ROWID');
   return {
     asked(type, names) {
       if (noted.has(type)) return;
       noted.add(type);
-      store.rawRun('INSERT OR REPLACE INTO _first_lists (type, fields) VALUES (?, ?)', [type, JSON.stringify(names)]);
+      try {
+        ensureTable();
+        store.rawRun('INSERT OR REPLACE INTO _first_lists (type, fields) VALUES (?, ?)', [type, JSON.stringify(names)]);
+      } catch (error) {
+        // On a full disk, a list can still be read.
+        app.log(`[records] the list of ${type} was not noted: ${reasonOf(error)}`);
+      }
     },
     async readAhead() {
+      ensureTable();
       const lists = store.rawAll<{ type: string; fields: string }>('SELECT type, fields FROM _first_lists');
       for (const { type, fields } of lists) await readList(app, tableName(type), JSON.parse(fields) as string[]);
     },
