@@ -36,6 +36,7 @@ test('a window tells that the server is gone, keeps what was typed, and goes on 
   await openCompany('company-2');
   await page.getByRole('button', { name: 'Try again' }).waitFor();
   await app.restart();
+  await page.getByRole('heading', { name: 'Corvane Cold Logistics' }).waitFor();
   await add.click();
   await page.getByRole('dialog', { name: 'Add a contact' }).waitFor();
 });
