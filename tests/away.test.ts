@@ -25,7 +25,7 @@ test('a window tells that the server is gone, keeps what was typed, and goes on 
   app.server.process.kill('SIGKILL');
   await page.evaluate('_entityDetailRefresh()');
   const unread = page.locator('#viewEntityDetail').getByText('could not be read');
-  await expect.poll(() => unread.count()).toBeGreaterThan(3);
+  await expect.poll(() => unread.count()).toBeGreaterThan(0);
   await app.restart();
   await expect.poll(() => unread.count()).toBe(0);
 

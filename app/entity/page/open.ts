@@ -9,7 +9,7 @@ import { displayName } from '#records/shared/record-name.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
 import { singularLabel } from '#records/shared/type-label.ts';
 import { writeHead } from './draw/head.ts';
-import { prepare, readPage } from './draw/render.ts';
+import { leaveRecord, prepare, readPage } from './draw/render.ts';
 import { endEditing } from './editing.ts';
 import { closePreview } from './preview.ts';
 
@@ -80,6 +80,7 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
     noteVisit(type, found);
     return on.renderEntityDetail(type, id, found, mount);
   }
+  leaveRecord(mount);
   const answer = await asked;
   const isAway = !answer.ok && answer.error === noServer;
   const action = isAway ? tryAgain(call('_openEntityPage', type, id)) : button({ label: 'Go back', small: true, press: call('_navGoBack') });

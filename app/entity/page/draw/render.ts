@@ -127,6 +127,12 @@ export function showArranged(): void {
   paintBoard(place, drawing, drawing.board);
 }
 
+/** Nothing of the record that was open is drawn into `place` any more. */
+export function leaveRecord(place: HTMLElement): void {
+  latest.delete(place);
+  on._entityDetailState = null;
+}
+
 /** Draws a record's page into `mount`, or over the app without one; resolves when all of its cards are drawn. */
 export async function renderEntityDetail(type: string, id: string, record: AnyRecord, mount?: HTMLElement): Promise<void> {
   const place = mount ?? previewPlace();
