@@ -47,6 +47,7 @@ export async function pokesOf({ app, name, chance, promises, refused }: Hand): P
     await page.evaluate(`document.querySelectorAll('dialog').forEach((one) => one.close()); _openEntityPage('company', 'company-${1 + chance.below(50)}')`);
     await page.getByRole('textbox', { name: 'Add a note' }).fill(text);
     await page.keyboard.press('Enter');
+    await page.locator('#entityNoteText').waitFor();
     const began = performance.now();
     // Only a note that was saved closes its window; any other leaves the text there.
     while (await page.locator('#zvNoteOv').count()) {
