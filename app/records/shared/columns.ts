@@ -40,11 +40,13 @@ export const SHOWN_AT_FIRST: FieldsByType = {
   opportunity: ['name', 'company', 'stage', 'amount', 'closeDate', 'product'],
   lead: ['name', 'email', 'company', 'source', 'status'],
   product: ['name', 'sku', 'category', 'price'],
+  list: ['name', 'description', 'createdBy', 'createdAt'],
 };
 
 const labels: { readonly [field: string]: string } = {
   companyName: 'Company', companyId: 'Company ID', companyUrl: 'Website', companyLinkedinUrl: 'LinkedIn', linkedIn: 'LinkedIn', url: 'Website',
   nam: 'Account manager', icpScore: 'Fit score', contactsCount: 'Contacts', openOpp: 'Open deal', sku: 'SKU', companyZip: 'ZIP', personState: 'State', personCity: 'City',
+  listItems: 'Items', insertCount: 'Times used',
 };
 
 /** A column's heading, made from its field: `companyRevenue` is "Revenue", `tech_stack` is "Tech stack". */

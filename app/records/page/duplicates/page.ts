@@ -3,6 +3,8 @@ import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, chip, empty, icon, iconButton, logoTile, pageHead, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { tableName } from '#core/shared/records.ts';
+import { request } from '#core/shared/route.ts';
+import { companyLogo } from '#companies/shared/logo.ts';
 import { shownForm } from '../../shared/calendar-day.ts';
 import { type DuplicateGroup, type DuplicateRecord, dupes } from '../../shared/duplicates.ts';
 import { _edtDefByType, listLabel, wordFor } from '../types.ts';
@@ -14,13 +16,19 @@ function place(id: string): HTMLElement | null {
   return document.getElementById(id);
 }
 
+function markOf({ id, name }: DuplicateRecord): Html {
+  const { type } = _dupesState;
+  if (type === 'contact' || type === 'lead') return avatar({ name });
+  return logoTile({ name, picture: type === 'company' ? request(companyLogo, { id }).path : undefined });
+}
+
 function recordRow(record: DuplicateRecord, g: number, suggestId: string): Html {
   const { id, name, email, company, url, jobTitle, phone, createdAt, fields } = record;
   const keep = { type: 'radio', class: 'radio', name: `dupKeep_${g}`, value: id, checked: id === suggestId, 'aria-label': `Keep ${name}` };
   const merge = { type: 'checkbox', class: `chk dupInc_${g}`, value: id, checked: true, 'aria-label': `Merge ${name}` };
-  const about = [jobTitle, company === name ? '' : company, email || url, phone].filter(Boolean).join(' · ');
+  const about = [jobTitle, company === name ? '' : company, email || url.replace(/^https?:\/\/(www\.)?|\/$/gi, ''), phone].filter(Boolean).join(' · ');
   return row({
-    mark: html`<input${attributes(keep)} /><input${attributes(merge)} />${_dupesState.type === 'contact' ? avatar({ name }) : logoTile({ name })}`,
+    mark: html`<input${attributes(keep)} /><input${attributes(merge)} />${markOf(record)}`,
     title: html`<span class="cut">${name || id}</span>`,
     detail: html`<span class="cut">${about}</span>`,
     figure: counted(fields, 'field'),

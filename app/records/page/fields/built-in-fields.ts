@@ -6,6 +6,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { CUSTOM_LISTS, type ListKey } from '../../shared/column-registry.ts';
 import { saveCustomColumns } from '../../shared/column-routes.ts';
+import { labelOf } from '../../shared/columns.ts';
 import { _fmDeleted, _fmFields, type FieldType, FM_TYPES, isProtected, takeRegistered } from './registered.ts';
 
 export let _fmShowDeleted = false;
@@ -20,7 +21,7 @@ function find(type: string, part: string): HTMLElement | null {
 }
 
 export function fieldRow(field: string, action: Html, classes = ''): Html {
-  return html`<div class="fact-row ${classes}"><span class="cut grow">${field}</span>${action}</div>`;
+  return html`<div class="fact-row ${classes}"><span class="cut grow" title="${field}">${labelOf(field)}</span>${action}</div>`;
 }
 
 export function _renderFmList(type: FieldType): void {

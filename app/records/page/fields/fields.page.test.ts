@@ -60,5 +60,5 @@ test('a type of the user’s own takes and loses a field at once, and keeps what
   expect(sent('/api/entity-types/boat/fields')).toEqual({ fields: ['name', 'email', 'berth', 'harbour'], hiddenFields: ['berth'] });
   vi.spyOn(window, 'confirm').mockReturnValue(true);
   await on._fmCustomRemove('boat', 0);
-  expect(shown('fmCustom')).toEqual(['berth', 'harbour']);
+  expect(shown('fmCustom')).toEqual(['Berth', 'Harbour']);
 });

@@ -24,14 +24,14 @@ const link = call('_customEntityLinkOpen', element);
 function recordRow({ entityType, entityId, name, record }: LinkEntry, columns: readonly ColumnSpec[]): Html {
   const open = html`<button type="button" class="name" onclick="${call('_entityOpenLinked', entityType, entityId)}">${name}</button>`;
   const off = iconButton({ label: `Take ${name} off this list`, icon: 'unlink', small: true, press: call('_rrUnlink', entityId) });
-  const cells = columns.map((column) => html`<td class="${column.money ? 'r num' : ''}">${column.read(record)}</td>`);
+  const cells = columns.map((column) => html`<td class="${column.figures ? 'r num' : ''}">${column.read(record)}</td>`);
   return html`<tr><td>${open}</td>${cells}<td class="off">${off}</td></tr>`;
 }
 
 function group(type: string, links: readonly LinkEntry[], recordId: string): Html {
   const columns = columnsOf(type, recordId, links.map(({ record }) => record));
   const choose = iconButton({ label: 'Choose the columns', icon: 'columns', small: true, press: call('_rrColsOpen', type) });
-  const heads = columns.map(({ label, money }) => html`<th class="${money ? 'r' : ''}">${label}</th>`);
+  const heads = columns.map(({ label, figures }) => html`<th class="${figures ? 'r' : ''}">${label}</th>`);
   const title = html`<th><h3>${groupLabel(type)}</h3>${figure(links.length)}</th>`;
   return html`<table class="related"><thead><tr>${title}${heads}<td class="off">${choose}</td></tr></thead><tbody>${links.map((link) => recordRow(link, columns))}</tbody></table>`;
 }

@@ -42,7 +42,8 @@ export function offeredKeys(type: string, records: readonly Fields[]): string[] 
 export interface ColumnSpec {
   key: string;
   label: string;
-  money: boolean;
+  /** Figures stand at the end of their column. */
+  figures: boolean;
   read(record: Fields): string;
 }
 
@@ -59,7 +60,7 @@ function moneyText(value: unknown): string {
 function spec(key: string, type: string): ColumnSpec {
   const money = key !== place && (_edtDef(type)?.fieldTypes?.[key] === 'currency' || /^(value|dealValue)$/.test(key) || guessFormat(key) === 'currency');
   const read = (record: Fields): string => (key === place ? whereIs(record) : money ? moneyText(record[key]) : cellText(record[key]));
-  return { key, label: _rrColLabel(key, type), money, read };
+  return { key, label: _rrColLabel(key, type), figures: money || guessFormat(key) !== undefined, read };
 }
 
 const keyFor = (type: string, recordId?: string): string => ['zv_related_columns', type, recordId].filter(Boolean).join(':');
