@@ -36,9 +36,15 @@ function isSmall(control: HTMLElement): boolean {
   return width <= 240 && height <= 56;
 }
 
+/** The words of a button that has only room for its icon. */
+function unseenWords(control: HTMLElement): string {
+  return getComputedStyle(control).fontSize === '0px' ? control.textContent.trim() : '';
+}
+
 /** The small control under the pointer that has a hover text. */
 function controlAt(target: Element): HTMLElement | undefined {
-  const titled = target.closest<HTMLElement>('[title], [data-zvtip]');
+  const button = target.closest<HTMLElement>('.btn');
+  const titled = button && unseenWords(button) ? button : target.closest<HTMLElement>('[title], [data-zvtip]');
   if (!titled || titled === document.body || titled === document.documentElement) return undefined;
   const pressed = titled.matches(clickable) || getComputedStyle(titled).cursor === 'pointer';
   return pressed && isSmall(titled) ? titled : undefined;
@@ -53,7 +59,7 @@ function take(control: HTMLElement): string {
     if (!control.closest(bar)) control.dataset['zvtipBack'] = '1';
     else if (!control.ariaLabel && !control.textContent.trim()) control.ariaLabel = title;
   }
-  return control.dataset['zvtip'] ?? '';
+  return control.dataset['zvtip'] ?? unseenWords(control);
 }
 
 function giveBack(): void {

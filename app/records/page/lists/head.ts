@@ -9,8 +9,8 @@ export function listHead(type: string, title: string, containerId: string): Html
       <h1>${title}</h1>
       <span class="grow"></span>
       <span class="row with-rows">
-        ${button({ label: 'Saved views', icon: 'bookmark', press: call('_svOpenMenu', type), more: { 'data-views': type, 'aria-haspopup': 'dialog', title: 'Filters that were kept under a name' } })}
-        ${button({ label: 'Manage columns', icon: 'columns', press: call('openManageColumns', type), more: { title: 'Which columns show, and in what order' } })}
+        ${button({ label: 'Saved views', icon: 'bookmark', press: call('_svOpenMenu', type), more: { 'data-views': type, 'aria-haspopup': 'dialog' } })}
+        ${button({ label: 'Manage columns', icon: 'columns', press: call('openManageColumns', type) })}
         ${_edtDef(type) && button({ label: 'Edit type', icon: 'layers', press: call('_ceEditTypeClick', element), more: { 'data-et-type': type } })}
       </span>
       ${button({ label: `New ${wordFor(type, 1)}`, kind: 'primary', press: call('_etNewRecord', type), more: { class: 'btn primary new' } })}
