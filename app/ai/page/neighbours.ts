@@ -1,7 +1,9 @@
+import type { ToCome } from '#core/page/to-come.ts';
+
 /** What the cards of the AI call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
   /** Reads a text for facts about a record, and lets the user tick what to keep. */
   _zvEnrichScan(text: string, recordId: string, source: string): unknown;
   _mailCompose(mail: { mode: 'new'; to: string; subject: string; bodyHtml: string; companyId: string; kind: 'oneoff'; source: string }): unknown;
 }
-export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neighbours>;
+export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

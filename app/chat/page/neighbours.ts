@@ -1,3 +1,5 @@
+import type { ToCome } from '#core/page/to-come.ts';
+
 /** What the chat calls of features that may be absent: the step is left out then. */
 interface Neighbours {
   /** Opens the page of a buyer's zone at a moment. */
@@ -11,6 +13,5 @@ interface Neighbours {
   _shareGreen: boolean;
   _mailNew: boolean;
   _mailCount: number;
-  _cfgSub(tab: string, sub: string): unknown;
 }
-export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neighbours>;
+export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

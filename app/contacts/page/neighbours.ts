@@ -1,4 +1,4 @@
-import type { Html } from '#core/page/html.ts';
+import type { ToCome } from '#core/page/to-come.ts';
 
 /** What the cards of people call of other features. Each may be absent: what leads there is left out then. */
 interface Neighbours {
@@ -8,6 +8,5 @@ interface Neighbours {
   _zvLinkedInFind(name: string, org: string, kind: 'person' | 'company'): unknown;
   /** From a contact's page to the one of its company. */
   drillBack(): unknown;
-  _ccStatusBadge(status: unknown): Html | '';
 }
-export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neighbours>;
+export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

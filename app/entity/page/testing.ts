@@ -5,15 +5,21 @@ import { registerSection, type Section } from '#core/page/sections.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
 
-/** What the record page calls of the menus and the lists. */
+/** What the record page calls of other features. */
 const others = {
   _builtinEntityDef: () => null,
+  _crResearchBtn: () => '',
   _edtDef: () => undefined,
   _edtDefByType: {},
+  _entityContactObjs: {},
+  _fmFields: {},
   _navGoBack: () => true,
   _navLocLabel: () => 'Companies',
   _navStack: [],
   _navTrack: () => {},
+  _shareResolveRooms: async () => [],
+  _zvContactPicture: () => undefined,
+  _zvExportChip: () => {},
   _zvUiMode: () => 'work',
   switchPanel: showPanel,
   trackRecentView: () => {},

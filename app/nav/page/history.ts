@@ -55,7 +55,7 @@ function open(stop: Stop): boolean {
   try {
     if (stop.kind === 'panel') void on.goPanel(stop.panel);
     else if (neighbours._navOpenEntity) neighbours._navOpenEntity(stop);
-    else neighbours._openEntityPage?.(stop.type, stop.id);
+    else on._openEntityPage(stop.type, stop.id);
     return true;
   } catch (error) {
     console.warn('[nav] could not open', stop, error);

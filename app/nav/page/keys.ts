@@ -3,7 +3,6 @@ import { on } from '#core/page/handlers.ts';
 import { _navGoBack, _navGoFwd } from './history.ts';
 import { openBarMenu } from './bar-menu.ts';
 import { _navItems } from './items.ts';
-import { neighbours } from './neighbours.ts';
 
 /** While a question is open the page behind it waits: no key takes the user elsewhere from under it. */
 function unlessAsked(go: () => unknown, among = 'dialog:modal'): () => unknown {
@@ -16,8 +15,8 @@ function commandFor(press: KeyboardEvent): (() => unknown) | undefined {
   const command = press.metaKey || press.ctrlKey;
   if (command && !press.altKey && !press.shiftKey && key === 'k') return unlessAsked(() => on._cmdkShow(), 'dialog:modal:not(.cmdk-over)');
   if (command && !press.altKey && !press.shiftKey && key === ',') return unlessAsked(() => on.goPanel('config'));
-  if (command && press.shiftKey && key === 'v') return () => neighbours._captureOpen?.();
-  if (command && press.shiftKey && key === 'n') return () => neighbours._zvNoteOpen?.();
+  if (command && press.shiftKey && key === 'v') return () => on._captureOpen();
+  if (command && press.shiftKey && key === 'n') return () => on._zvNoteOpen();
   if (onMac ? press.metaKey && key === '[' : press.altKey && key === 'arrowleft') return unlessAsked(_navGoBack);
   if (onMac ? press.metaKey && key === ']' : press.altKey && key === 'arrowright') return unlessAsked(_navGoFwd);
   return undefined;

@@ -10,7 +10,6 @@ import { writeConfig } from '#settings/shared/config-routes.ts';
 import { companyMark } from './company-mark.ts';
 import { _navItems } from './items.ts';
 import { knownLabel } from './names.ts';
-import { neighbours } from './neighbours.ts';
 
 const listKey = 'zovira_recent';
 const countKey = 'zovira_recent_max';
@@ -56,7 +55,7 @@ export function trackRecentView(entry: RecentEntry): void {
 export function _trackPanelView(id: string): void {
   if (!id || _RV_NOT_PAGES.has(id)) return;
   const item = _navItems.find((other) => _navResolvePanelId(other.id) === id);
-  const icon = item ? (item.icon ?? '') : id.startsWith('custom:') ? neighbours._edtDef?.(id.slice(7))?.icon : undefined;
+  const icon = item ? (item.icon ?? '') : id.startsWith('custom:') ? on._edtDef(id.slice(7))?.icon : undefined;
   trackRecentView({ type: 'panel', id, label: knownLabel(id) ?? pageName(id), icon });
 }
 
@@ -67,7 +66,7 @@ export function _pruneRecentlyViewed(type: string, ids: string | string[]): void
 }
 
 export function _rvCleanGhosts(): void {
-  const clean = withoutGhosts(_recentlyViewed, (type) => neighbours._edtDef?.(type));
+  const clean = withoutGhosts(_recentlyViewed, (type) => on._edtDef(type));
   if (JSON.stringify(clean) === JSON.stringify(_recentlyViewed)) return;
   _recentlyViewed = clean;
   store(listKey, clean);
@@ -95,7 +94,7 @@ export function _rvItem(entry: RecentEntry, _index?: number): Element {
 
 export function _rvOpen(type: string, id: string): void {
   if (type === 'panel') void on.goPanel(id);
-  else neighbours._openEntityPage?.(type, id);
+  else on._openEntityPage(type, id);
 }
 
 export function renderRecentlyViewed(): void {

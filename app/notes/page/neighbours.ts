@@ -1,5 +1,5 @@
 import type { Html } from '#core/page/html.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import type { ToCome } from '#core/page/to-come.ts';
 import type { InternalSummary, WaitingJob } from '../shared/internal-routes.ts';
 
 /** What notes call of other features. Each may be absent: the step is left out then. */
@@ -12,10 +12,7 @@ interface Neighbours {
   currentCompany: { companyId?: string } | null;
   currentContactDetail: { contactId?: string } | null;
   _customEntityCurrentType: string;
-  _customEntityCurrentRecord: AnyRecord | null;
   loadOppNotes(): unknown;
-  /** The account's people, by their address. */
-  _entityContactObjs: { [email: string]: { id: string; name?: string; firstName?: string } };
   /** Changes the team of an account. */
   _accountTeamSaveOp(type: string, id: string, change: { op: 'add'; member: { name: string; email: string; role: string; source: string } }): unknown;
   /** Shows the wait for a text that an outside assistant writes; calls back when the job has ended. */
@@ -23,7 +20,5 @@ interface Neighbours {
   /** The AI assistant of a record, its element ids beginning with `prefix`. */
   _aiInsightsCardHtml(prefix: string): Html | string;
   _aiRenderPinnedPrompts(prefix: string): unknown;
-  /** Saves a note of a shared view. */
-  _roomAddNoteInline(roomId: string): unknown;
 }
-export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neighbours>;
+export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

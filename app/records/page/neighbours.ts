@@ -1,4 +1,5 @@
 import type { Html } from '#core/page/html.ts';
+import type { ToCome } from '#core/page/to-come.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { CustomCard } from './types/custom-cards.ts';
 
@@ -11,11 +12,6 @@ export interface ShareItem {
 
 /** What the lists call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
-  /** What each page is for, by its key. */
-  _INTRO_COPY: Record<string, { t: string; b: string; p: string[] }>;
-  /** Shows a hint under an element, once in a lifetime. */
-  _hintOnce(key: string, under: Element): void;
-  _openEntityPage(type: string, id: string, record?: AnyRecord): unknown;
   openBulkEnrollModal(): unknown;
   openShareAccountModal(type: string, id: string, name: string): unknown;
   /** The buttons that an event adds to its details. */
@@ -38,8 +34,5 @@ interface Neighbours {
   _hiddenFields: ReadonlySet<string>;
   unhideField(field: string): unknown;
   _availableSequences: { id: string; name?: string }[];
-  /** Answers whether another window took the record. */
-  _zvRouteOpen(message: { kind: string; id: string }): Promise<boolean>;
-  _zvHandOff(message: { kind: string; id: string }): boolean;
 }
-export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neighbours>;
+export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -19,6 +19,20 @@ export const companyColumns: object[] = [
   column('companyZip', 4, { visible: false }),
 ];
 
+/** What the lists call of other features. */
+const others = {
+  _hintOnce: () => {},
+  _INTRO_COPY: {},
+  _navItems: [],
+  _pruneRecentlyViewed: () => {},
+  _zvHandOff: () => false,
+  _zvRouteOpen: async () => false,
+  _zvUiMode: () => 'work',
+  applyNav: () => {},
+  goPanel: showPanel,
+  saveNavItems: () => {},
+};
+
 /** The app's frame with a server behind it that knows a few companies. */
 export async function openLists(answers: Record<string, unknown> = {}): Promise<Served> {
   const served = serve({
@@ -32,7 +46,7 @@ export async function openLists(answers: Record<string, unknown> = {}): Promise<
   });
   localStorage.clear();
   openFrame();
-  expose({ goPanel: showPanel, _zvUiMode: () => 'work', _pruneRecentlyViewed() {}, _navItems: [], applyNav() {}, saveNavItems() {} });
+  expose(others);
   await import('./index.ts');
   await on.goPanel('companies');
   return served;

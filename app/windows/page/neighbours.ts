@@ -1,3 +1,4 @@
+import type { ToCome } from '#core/page/to-come.ts';
 import type { ShellBridge } from '#core/shared/shell.ts';
 
 /** What the windows call of features that may be absent: the step is left out then. */
@@ -16,4 +17,4 @@ export interface Neighbours {
   _inboxAcct: string;
   _zvPeopleInfo: object;
 }
-export const neighbours: Partial<Neighbours & ShellBridge> = window as unknown as Partial<Neighbours & ShellBridge>;
+export const neighbours: ToCome<Neighbours & ShellBridge> = window as unknown as ToCome<Neighbours & ShellBridge>;

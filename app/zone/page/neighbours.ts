@@ -1,9 +1,8 @@
+import type { ToCome } from '#core/page/to-come.ts';
 import type { ZoneEvent } from '../shared/room-inbox.ts';
 
 /** What the news of zones asks of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
-  /** What the activity list of each zone is narrowed to. */
-  _edZoneActFilt: { [zoneId: string]: string };
   _shareEnabled: boolean;
   _shareHasAny: boolean;
   /** Whether an event is housekeeping, such as a "Got it" on an update. */
@@ -12,4 +11,4 @@ interface Neighbours {
   _zaVerb(event: ZoneEvent): string;
   _zvTidyAutoPoll(): unknown;
 }
-export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neighbours>;
+export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

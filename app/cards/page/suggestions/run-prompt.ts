@@ -5,7 +5,6 @@ import type { TableName } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
 import { personName } from '#records/shared/record-name.ts';
 import { recordByQuery } from '#records/shared/record-routes.ts';
-import { neighbours } from '../neighbours.ts';
 
 function fill(prompt: string, record: Fields): string {
   const facts = {
@@ -14,7 +13,7 @@ function fill(prompt: string, record: Fields): string {
     url: firstText(record, 'companyUrl', 'url', 'website'),
     industry: firstText(record, 'industry', 'companyIndustry'),
   };
-  return neighbours._aiaResolvePrompt?.(prompt, facts) ?? prompt;
+  return on._aiaResolvePrompt(prompt, facts);
 }
 
 /** Runs a saved prompt on a record, which keeps the answer. */

@@ -15,7 +15,7 @@ function refusal({ error, needsSetup }: Extract<AssistantAnswer, { ok: false }>)
 
 export function _zvChatSetUp(): void {
   void on.goPanel('config');
-  neighbours._cfgSub?.('integrations', 'ai');
+  on._cfgSub('integrations', 'ai');
 }
 
 async function askIt(text: string): Promise<void> {

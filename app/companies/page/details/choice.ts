@@ -7,13 +7,10 @@ interface Choice {
   label: string;
 }
 
-/** The fields that users added for all companies, from wherever those are managed. */
-const neighbours = window as unknown as { _fmFields?: { company?: (string | { key: string })[] } };
-
 /** What the card of a company may show: its own fields, those that this one has besides, and those added for all. */
 export function _coFieldsCandidates(record: Fields): Choice[] {
   const held = Object.keys(record).filter((key) => isExtraKey(key) && record[key] !== null && record[key] !== undefined && typeof record[key] !== 'object');
-  const added = (neighbours._fmFields?.company ?? []).map((one) => (typeof one === 'string' ? one : one.key)).filter(isExtraKey);
+  const added = (on._fmFields.company ?? []).filter(isExtraKey);
   const named = [...held, ...added].map((key) => ({ key, label: key }));
   return on._cardChoices([...COMPANY_CORE_FIELDS, ...named, { key: 'account_team', label: 'Account team / Owner' }].map(({ key, label }) => ({ key, label })));
 }

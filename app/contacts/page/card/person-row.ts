@@ -28,7 +28,7 @@ function pick({ member }: Person, name: string): Html {
 function roleOf({ member, others }: Person): Html {
   const { jobTitle, title, email, status } = member.record;
   const more = others.length > 0 && html`<span title="${others.map(({ name }) => name).join(', ')}">${others.length + 1} records</span>`;
-  const badge = neighbours._ccStatusBadge?.(status);
+  const badge = on._ccStatusBadge(status);
   return html`${badge}<span class="cut">${jobTitle || title || (!badge && email)}</span>${more}`;
 }
 

@@ -1,4 +1,4 @@
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { figure, iconButton, row, stage } from '#core/page/kit.ts';
 import type { DealRating } from '#engagement/shared/relationship-routes.ts';
@@ -8,7 +8,6 @@ import { nearDay } from '#records/shared/near-day.ts';
 import { amountOf } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { isLost, isOpen, isWon, OPP_STAGES } from '../../shared/stages.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** How far a deal has come: five ticks, and its stage in a word. */
 export function stageOf(deal: Opportunity): Html {
@@ -32,7 +31,7 @@ export function inOrder(deals: readonly Opportunity[]): Opportunity[] {
 }
 
 function tipOf({ stage: word }: Opportunity, rating: DealRating | undefined): string | undefined {
-  return rating && `Grade ${rating.grade}, ${rating.score} of 100. ${neighbours._oppStatusLabel?.(rating.score, word) ?? ''}`.trim();
+  return rating && `Grade ${rating.grade}, ${rating.score} of 100. ${on._oppStatusLabel(rating.score, word) ?? ''}`.trim();
 }
 
 export function dealRow(deal: Opportunity, rating?: DealRating, isReadOnly = false): Html {

@@ -9,7 +9,6 @@ import { singularLabel } from '#records/shared/type-label.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { endContract } from '../../shared/rating-routes.ts';
 import { isWon } from '../../shared/stages.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** Ends the contract of a won deal, which is how an account's leaving is recorded. */
 export async function _oppEndContract(oppId: string, name: string): Promise<void> {
@@ -48,5 +47,5 @@ export async function _entityOppMenu(button: Element, dealId: string): Promise<v
 }
 
 export function _roomOppAdd(roomId: string): void {
-  neighbours._roomAddOpp?.(roomId);
+  on._roomAddOpp(roomId);
 }

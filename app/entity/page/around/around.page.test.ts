@@ -64,8 +64,9 @@ test('a record with one page gets tabs once something lives around it', async ()
 test('a shared view takes the page’s buttons while it shows, and gives them back', async () => {
   await openWith([room({ title: 'Sea' })]);
   const own = on._entityDetailState;
+  neighbours['loadSharedRoom'] = () => Promise.reject(new Error('its computer is away'));
   tab('Sea').click();
-  await vi.waitFor(() => expect(shown()).toContain('sharing between computers is not set up yet'));
+  await vi.waitFor(() => expect(shown()).toContain('its computer is away'));
   neighbours['loadSharedRoom'] = async (roomId: string, mountEl: HTMLElement) => {
     mountEl.innerHTML = html`<input value="${roomId}">`.text;
     on._entityDetailState = { type: 'company', id: roomId, roomId, scope: 'room', record: { id: roomId }, layout: layout(), mountEl } as typeof own;

@@ -8,7 +8,6 @@ async function showSharedView(roomId: string, place: HTMLElement): Promise<void>
   const open = on._entityDetailState;
   if (open?.scope !== 'room') on._edOwnedReturn = open;
   try {
-    if (!neighbours.loadSharedRoom) throw new Error('sharing between computers is not set up yet');
     await drawSharedView(roomId, place);
   } catch (error) {
     place.innerHTML = empty({ text: `This shared view can’t be shown: ${error instanceof Error ? error.message : String(error)}.`, alert: true }).text;

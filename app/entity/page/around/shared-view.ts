@@ -1,5 +1,4 @@
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
 import { markArranging } from '../refresh.ts';
 import { drawSharedView } from './draw-view.ts';
@@ -13,7 +12,7 @@ function openView(roomId: string): PageState | undefined {
 /** Draws a shared view in its place, as it is arranged now. */
 async function redraw(roomId: string): Promise<void> {
   on._roomEdRerender = true;
-  await drawSharedView(roomId, neighbours._roomMountFor?.(roomId) ?? undefined);
+  await drawSharedView(roomId, on._roomMountFor(roomId) ?? undefined);
 }
 
 /** Switches Arrange mode for one shared view. A save that still waits is done first, for the view reads its layout back. */

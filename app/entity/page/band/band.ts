@@ -54,7 +54,7 @@ function pictureOf(record: PageState['record']): string | undefined {
 
 /** The picture of a record, which is also the place to set it. */
 function markOf({ type, id, record, scope }: PageState, name: string): Html {
-  const picture = (type === 'contact' && neighbours._zvContactPicture?.(id)) || pictureOf(record);
+  const picture = (type === 'contact' && on._zvContactPicture(id)) || pictureOf(record);
   const isOwn = scope !== 'room';
   if (type === 'contact' || type === 'lead') {
     const face = avatar({ name, picture, size: 44 });

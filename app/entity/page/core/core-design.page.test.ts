@@ -1,7 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import type { CardDesign } from '#records/shared/card-design.ts';
-import { neighbours } from '../neighbours.ts';
 import { openBoard } from '../testing.ts';
 import { isSystemField } from './system-field.ts';
 
@@ -13,8 +12,8 @@ const plain = (html: unknown): string => {
 };
 
 beforeEach(async () => {
-  neighbours._fmFields = {};
   await openBoard([], 'opportunity');
+  delete on._fmFields.opportunity;
   on._zvCoreCardL = {};
 });
 
@@ -32,7 +31,7 @@ test.each([
 });
 
 test('a deal shows its other fields plainly, also those that wait to be filled in', () => {
-  neighbours._fmFields = { opportunity: ['Region', { key: 'poNumber' }, 'stage'] };
+  on._fmFields.opportunity = ['Region', 'poNumber', 'stage'];
   const { body, heroStrip } = on._zvCoreDesign('opportunity', { id: 'd1', stage: 'Proposal', region: 'North', syncedAt: '2026-01-01T08:00' })!;
   expect(plain(body)).toMatch(/^Additional fieldsRegionNorthNot filled in Po NumberKept by the appSynced AtThu, Jan 1 · 8:00\sAM$/);
   expect([heroStrip, on._zvCoreDesign('boat', {})]).toEqual(['', null]);

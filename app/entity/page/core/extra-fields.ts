@@ -3,7 +3,6 @@ import { isExtraKey } from '#companies/shared/core-fields.ts';
 import { fieldsOf, SUPERSEDED } from '#records/shared/columns.ts';
 import type { Fields } from '#records/shared/first-text.ts';
 import { isCompanion } from '#records/shared/ref-routes.ts';
-import { neighbours } from '../neighbours.ts';
 import { coreKeys } from './core-types.ts';
 import { isSystemField } from './system-field.ts';
 
@@ -18,7 +17,7 @@ export function _cardFieldHidden(type: string, key: string): boolean {
 
 /** The fields that the user added for all records of a type. */
 export function registeredFields(type: string): string[] {
-  return (neighbours._fmFields?.[type] ?? []).map((one) => (typeof one === 'string' ? one : one.key));
+  return on._fmFields[type] ?? [];
 }
 
 /** What a record holds beyond the fields that its type's card shows by itself, each field once whatever its capitals. */

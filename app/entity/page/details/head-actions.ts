@@ -1,4 +1,4 @@
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html, trusted } from '#core/page/html.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
 import { iconButton } from '#core/page/kit/button.ts';
@@ -21,7 +21,7 @@ export function detailsActions({ type, id, record }: CardContext): Html {
   const name = displayName(type, record).replaceAll('"', '');
   return html`${typeof ofEvent === 'string' ? trusted(ofEvent) : ofEvent}
     ${neighbours.openShareAccountModal && action('Share Account', 'Share this record with a teammate', 'share', call('_accountShare', type, record.id || id, name))}
-    ${neighbours._crResearchBtn?.({ type, id })}
+    ${on._crResearchBtn({ type, id })}
     ${action('Edit', 'Edit details', 'pencil', call('_edtDetailsEdit'))}
     ${action('Fields', 'Add or hide fields', 'rows', call('_ceDvManageFieldsFromEngine'))}
     ${designButton(type)}`;

@@ -1,6 +1,5 @@
 import { on } from '#core/page/handlers.ts';
 import { loadTypeDefinitions } from '../type-definitions.ts';
-import { neighbours } from '../neighbours.ts';
 import { definitionOf } from './field-keys.ts';
 
 const ownKeys: ReadonlySet<string> = new Set([
@@ -19,5 +18,5 @@ export async function _ceDvManageFieldsFromEngine(): Promise<void> {
     return !declared.has(key.toLowerCase()) && !ownKeys.has(key) && value !== '' && ['string', 'number', 'boolean'].includes(typeof value);
   });
   const hidden = new Set([...hiddenFields, ...(on._hiddenCardFields?.[type] ?? [])]);
-  neighbours._ceFieldsOpen?.({ type, fields: [...fields], hidden, recordOnly, fieldTypes: { ...fieldTypes } });
+  on._ceFieldsOpen({ type, fields: [...fields], hidden, recordOnly, fieldTypes: { ...fieldTypes } });
 }

@@ -8,7 +8,6 @@ import { _lmPos, heightOf, widthOf } from '../../shared/grid.ts';
 import { cardKey, type LayoutEntry } from '../../shared/layout.ts';
 import { bandInCard } from '../band/band.ts';
 import { _cardEditing } from '../editing.ts';
-import { neighbours } from '../neighbours.ts';
 import { titleOf } from '../layout/labels.ts';
 import { foldButton, foldMarks, sizeButtons } from './card-chrome.ts';
 import { _zvCardPos } from './card-style.ts';
@@ -36,7 +35,7 @@ export function _entityPlaceholder(type: string): Html {
 
 /** The content of a section; nothing when it has nothing to show. */
 export function _entitySectionBody(type: string, context: CardContext): Html | undefined {
-  if (context.mode === 'room') return neighbours._roomSectionBody?.(type, context) || undefined;
+  if (context.mode === 'room') return on._roomSectionBody(type, context) || undefined;
   const section = SECTION_REGISTRY[type];
   const { renderEntity } = section ?? {};
   if (!section || !renderEntity) return undefined;

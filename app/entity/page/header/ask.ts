@@ -33,9 +33,9 @@ function play(element: Element, effect: string, ms: number, box?: HTMLElement | 
 
 /** Asks in the chat over the page; false where there is none. */
 function askInChat(): boolean {
-  if (!neighbours._zvChatOpen || !document.getElementById('zvChatLaunch')) return false;
-  neighbours._zvChatCtxSet?.(true);
-  if (!neighbours._ZV_CHAT?.open) neighbours._zvChatOpen();
+  if (!document.getElementById('zvChatLaunch')) return false;
+  on._zvChatCtxSet(true);
+  if (!on._ZV_CHAT.open) on._zvChatOpen();
   const dock = document.getElementById('zvChatDock');
   if (!dock) return false;
   const box = document.getElementById('dashInput');

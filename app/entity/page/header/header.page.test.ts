@@ -57,14 +57,15 @@ test('Ask opens the chat on the record, else the card that answers, wherever it 
   expect(document.querySelector('.ed-tab-on')?.textContent).toBe('Analysis');
 
   document.body.insertAdjacentHTML('beforeend', '<button id="zvChatLaunch"></button><div id="zvChatDock"><input id="dashInput" /></div>');
-  neighbours._zvChatOpen = vi.fn();
+  const openChat = vi.fn();
+  Object.assign(window, { _zvChatOpen: openChat, _zvChatCtxSet: vi.fn(), _ZV_CHAT: { open: false } });
   on._zvHeaderAsk();
   const dock = document.getElementById('zvChatDock')!;
-  expect([dock.className, neighbours._zvChatOpen]).toEqual(['zvAskRing', expect.objectContaining({})]);
+  expect([dock.className, openChat.mock.calls.length]).toEqual(['zvAskRing', 1]);
   document.getElementById('dashInput')?.dispatchEvent(new KeyboardEvent('keydown'));
   expect(dock.className).toBe('');
 
-  delete neighbours._zvChatOpen;
+  document.getElementById('zvChatLaunch')?.remove();
   await openBoard([pages], 'company');
   on._zvHeaderAsk();
   await vi.waitFor(() => expect(toasts()).toEqual(['Add the AI Insights card']));
@@ -87,9 +88,10 @@ test('a search for somebody to write to drops the answer of an older one', async
   await on._oneoffContactSearch('b', 'found');
   expect([found.textContent, asked.length]).toEqual(['', 0]);
   const open = vi.fn();
-  Object.assign(neighbours, { _openEntityEngageModal: open, _entityContactObjs: { 'bo@x.example': { name: 'Bo' } } });
+  Object.assign(window, { _openEntityEngageModal: open });
+  Object.assign(on._entityContactObjs, { 'bo@x.example': { name: 'Bo' } });
   on._entityComposeContact('c1', 'bo@x.example', 'Other');
-  expect([open.mock.calls, neighbours._entityContactObjs?.['bo@x.example']?.name]).toEqual([[['email', ['bo@x.example'], undefined]], 'Bo']);
+  expect([open.mock.calls, on._entityContactObjs['bo@x.example']?.name]).toEqual([[['email', ['bo@x.example'], undefined]], 'Bo']);
 });
 
 test('a lead’s head tells what became of the mail to them, and writes to them', async () => {

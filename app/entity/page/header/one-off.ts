@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { row } from '#core/page/kit/rows.ts';
@@ -11,8 +11,9 @@ import { neighbours } from '../neighbours.ts';
 
 /** Opens the composer for a mail to one contact. */
 export function _entityComposeContact(contactId: string, email: string, name = '', roomId?: string): void {
-  const people = neighbours._entityContactObjs;
-  if (email && people) people[email] ??= { email, id: contactId, name, firstName: name.split(' ')[0] ?? '' };
+  const unknown = { jobTitle: '', companyId: '', company: '', url: '' };
+  const [firstName = '', ...rest] = name.split(' ');
+  if (email) on._entityContactObjs[email] ??= { ...unknown, email, id: contactId, name, firstName, lastName: rest.join(' ') };
   neighbours._openEntityEngageModal?.('email', email ? [email] : [], roomId);
 }
 

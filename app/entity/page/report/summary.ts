@@ -2,11 +2,10 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
-import { neighbours } from '../neighbours.ts';
 
 function summary(companyId: string, name: string): Html {
   try {
-    const written = neighbours._fmtNotesSummary?.(on._entityDetailState?.record, companyId, name, true);
+    const written = on._fmtNotesSummary(on._entityDetailState?.record, companyId, name, true);
     if (written && String(written)) return html`${written}`;
   } catch (error) {
     console.warn('[page] the account summary:', error);

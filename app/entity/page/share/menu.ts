@@ -33,12 +33,11 @@ function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
 
 /** The ways that hand out the record's card. */
 function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
-  const { _zvToContactsApp: toContacts, _zvExportChip: chip } = neighbours;
   const onMac = /mac/i.test(navigator.userAgent);
   const contacts: MenuItem = { id: 'edToContacts', icon: 'contact', label: 'Add to Contacts', detail: 'add or update it in the Mac Contacts app' };
   return [
-    ...(toContacts && onMac ? [{ ...contacts, run: () => toContacts(type, id, displayName(type, record) || id) }] : []),
-    ...(chip ? [{ id: 'edVcf', icon: 'download', label: 'vCard (.vcf)', detail: 'click to save, or drag into Contacts, Mail or the Finder' } as const] : []),
+    ...(onMac ? [{ ...contacts, run: () => on._zvToContactsApp(type, id, displayName(type, record) || id) }] : []),
+    { id: 'edVcf', icon: 'download', label: 'vCard (.vcf)', detail: 'click to save, or drag into Contacts, Mail or the Finder' },
     { icon: 'mail', label: 'Email it', detail: `a new mail with the ${noun}’s details`, run: () => on._zvShareEmail() },
   ];
 }
@@ -60,5 +59,5 @@ export function _edShare(pressed?: Element): void {
   // Any sooner, the press that opens the menu would close it.
   if (button) setTimeout(() => Object.assign(button, { popoverTargetElement: menu, popoverTargetAction: 'hide' }));
   const card = menu.querySelector<HTMLElement>('#edVcf');
-  if (card) neighbours._zvExportChip?.(card, { type: open.type, id: open.id });
+  if (card) on._zvExportChip(card, { type: open.type, id: open.id });
 }

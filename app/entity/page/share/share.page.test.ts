@@ -15,7 +15,7 @@ beforeEach(async () => {
 
 test('what can be done stands first, and what is not set up yet says so', () => {
   on._edShare();
-  expect(labels()).toEqual(['Email it', 'Share with a teammate']);
+  expect(labels()).toEqual(['vCard (.vcf)', 'Email it', 'Share with a teammate']);
   const later = document.querySelector<HTMLButtonElement>('.menu #edShare');
   expect([later?.disabled, later?.textContent]).toEqual([true, expect.stringContaining('not set up yet')]);
 });

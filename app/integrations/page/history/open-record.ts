@@ -8,7 +8,7 @@ async function open(type: string, id: string, email: string): Promise<void> {
     await on.goPanel('inbox');
     return void (await neighbours._inboxOpenMsg?.(id));
   }
-  if ((type === 'contact' || type === 'company') && neighbours._ceOpenLinkedRecord) return void (await neighbours._ceOpenLinkedRecord(type, id, email));
+  if ((type === 'contact' || type === 'company') && on._ceOpenLinkedRecord) return void (await on._ceOpenLinkedRecord(type, id, email));
   await on._openEntityPage(type || 'company', id);
 }
 

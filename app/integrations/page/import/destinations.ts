@@ -1,10 +1,10 @@
+import { on } from '#core/page/handlers.ts';
 import { normalizeFieldName } from '#ai/shared/field-names.ts';
 import { ask } from '#core/page/ask.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#records/shared/column-registry.ts';
 import { customColumns } from '#records/shared/column-routes.ts';
 import { fieldForHeading } from '../../shared/column-names.ts';
 import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
-import { neighbours } from '../neighbours.ts';
 import { upload } from './state.ts';
 
 let registry: Partial<ColumnRegistry & { columns: string[] }> = {};
@@ -18,7 +18,7 @@ export async function readCustomFields(): Promise<void> {
 /** The fields that the user added to a type, as the Field Manager holds them. */
 export function customFields(type: string): readonly string[] {
   const lists = Object.hasOwn(CUSTOM_LISTS, type) ? CUSTOM_LISTS[type as keyof typeof CUSTOM_LISTS] : undefined;
-  return neighbours._fmFields?.[type] ?? (lists && registry[lists.added]) ?? [];
+  return on._fmFields[type] ?? (lists && registry[lists.added]) ?? [];
 }
 
 export function definitionOf(type: string): ImportDefinition {
@@ -28,7 +28,7 @@ export function definitionOf(type: string): ImportDefinition {
 /** Every field that a column can go to: the key first, then the type's fields, then those that users added. */
 export function destinations(type: string): string[] {
   const { matchKey, fields } = definitionOf(type);
-  const global = type === 'contact' ? (neighbours._globalCustomColumns ?? registry.columns ?? []) : [];
+  const global = type === 'contact' ? (on._globalCustomColumns ?? registry.columns ?? []) : [];
   return [...new Set([matchKey, ...fields, ...customFields(type), ...global])];
 }
 

@@ -10,6 +10,7 @@ const table = {
   total: 1,
 };
 let served: Served;
+Object.assign(window, { _fmFields: {} });
 
 beforeEach(async () => {
   served = serve({

@@ -1,18 +1,17 @@
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** Asks the chat on the home page, as if the text had been typed there; the page gets a moment to be built. */
 export function askChat(text: string, afterMs: number): void {
   void on.goPanel('summary');
   setTimeout(() => {
     // The personal side has no dashboard: the chat comes to its page.
-    if (!document.getElementById('dashInput')?.checkVisibility()) neighbours._zvChatOpen?.();
+    if (!document.getElementById('dashInput')?.checkVisibility()) on._zvChatOpen();
     const chat = document.querySelector<HTMLInputElement>('#dashInput');
     if (!chat) return;
     chat.value = text;
-    neighbours._dashInputChanged?.();
+    on._dashInputChanged();
     chat.focus();
-    neighbours._dashSend?.();
+    on._dashSend();
   }, afterMs);
 }
 
@@ -21,5 +20,5 @@ export function cmdChip(text: string): void {
 }
 
 export function clearCmdChat(): void {
-  neighbours._dashClearChat?.();
+  on._dashClearChat();
 }

@@ -3,7 +3,6 @@ import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord, RecordType } from '#core/shared/records.ts';
 import { contactSearch } from '#contacts/shared/contact-search.ts';
 import { saveRecord } from '#records/shared/record-routes.ts';
-import { neighbours } from '../neighbours.ts';
 import { finders } from '../palette/cache.ts';
 import { askChat } from './chat.ts';
 import { findEntity, type Found } from './find-entity.ts';
@@ -129,7 +128,6 @@ export async function execCmd(): Promise<void> {
   const typed = document.querySelector<HTMLInputElement>('#cmdInput')?.value.trim() ?? '';
   if (!typed) return;
   for (const [words, run] of commands) if (words.test(typed)) return void (await run(typed.replace(words, '').trim()));
-  if (!neighbours._dashSend) return said('This is no command, and there is no chat to ask.', true);
   closeCmdBar();
   askChat(typed, 80);
 }

@@ -2,7 +2,6 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** Where a typed command, an answer of the AI or a guided step leads. */
 export interface Destination {
@@ -39,18 +38,18 @@ function toGrid({ page, type, take }: Grid, filters: Record<string, unknown>): v
   const filtered = Object.keys(filters).length > 0;
   if (filtered) take({ ...filters });
   void on.switchPanel(page);
-  if (filtered) setTimeout(() => neighbours._updateClearFiltersBtn?.(type), 800);
+  if (filtered) setTimeout(() => on._updateClearFiltersBtn(type), 800);
 }
 
 async function openRecord(type: string, id: string): Promise<void> {
   if (!isTableName(type)) return;
   const answer = await ask(oneRecord, { type, id });
-  if (answer.ok) neighbours._customEntityOpenDetail?.(answer.record);
+  if (answer.ok) on._customEntityOpenDetail(answer.record);
 }
 
 function toSettings({ tab, sub }: Destination): void {
   void on.goPanel('config');
-  if (tab) setTimeout(() => (sub ? neighbours._cfgSub?.(tab, sub) : neighbours.switchConfigTab?.(tab)), 80);
+  if (tab) setTimeout(() => (sub ? on._cfgSub(tab, sub) : on.switchConfigTab(tab)), 80);
 }
 
 export function _handleCmdNavigation(to: Destination): void {

@@ -1,12 +1,11 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, logoTile } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { revealPanel } from '#core/page/panels.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { contactSearch } from '#contacts/shared/contact-search.ts';
-import { neighbours } from '../neighbours.ts';
 import { markPage } from '../travel.ts';
 import { closeCmdBar } from './open-bar.ts';
 
@@ -74,9 +73,9 @@ export async function _openCmdRecord(pressed: HTMLElement): Promise<void> {
   const { dataset } = pressed.closest<HTMLElement>('[data-rec-type]') ?? pressed;
   const { recType = '', recId = '', recEmail = '' } = dataset;
   closeCmdBar();
-  if (!isPerson(recType.toLowerCase(), recEmail)) return void neighbours.openCompanyById?.(recId);
+  if (!isPerson(recType.toLowerCase(), recEmail)) return void on.openCompanyById(recId);
   activateContactsPanel();
-  neighbours.openEntity?.('contact', (await findContact(dataset)) ?? contactFromChip(dataset));
+  on.openEntity('contact', (await findContact(dataset)) ?? contactFromChip(dataset));
 }
 
 /** Puts the page of companies and contacts in view as it was left: what is open there stays. */
@@ -87,6 +86,6 @@ export function activateContactsPanel(): void {
 
 /** Opens the contact with this address among those of the open account. */
 export function drillIntoContactByEmail(email: string): void {
-  const found = neighbours.currentCompanyContacts?.find((contact) => contact['email'] === email);
-  if (found) neighbours.openEntity?.('contact', found);
+  const found = on.currentCompanyContacts?.find((contact) => contact.email === email);
+  if (found) on.openEntity('contact', { ...found });
 }

@@ -1,7 +1,6 @@
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
-import { neighbours } from '../neighbours.ts';
 import { lineHtml } from '../palette/row.ts';
 import { closeCmdBar } from './open-bar.ts';
 import { activateContactsPanel } from './record-chips.ts';
@@ -42,20 +41,8 @@ export function addResult(result: Result): void {
 export function _cmdOpenResult(result: Result): void {
   closeCmdBar();
   const { id, name = '', email = '', company = '', companyId = '' } = result;
-  if (result.type !== 'contact') return openCompany(id, name);
+  if (result.type !== 'contact') return void on.openCompanyById(id);
   const [firstName = '', ...rest] = name.split(' ');
   activateContactsPanel();
-  neighbours.openEntity?.('contact', { contactId: id, firstName, lastName: rest.join(' '), email, company, companyId });
-}
-
-/** Without an opener the page of companies is searched for the name. */
-function openCompany(id: string, name: string): void {
-  if (neighbours.openCompanyById) return void neighbours.openCompanyById(id);
-  void on.switchPanel('companies');
-  setTimeout(() => {
-    const search = document.querySelector<HTMLInputElement>('#companySearch, #companiesSearch');
-    if (!search) return;
-    search.value = name;
-    search.dispatchEvent(new Event('input', { bubbles: true }));
-  }, 300);
+  on.openEntity('contact', { contactId: id, firstName, lastName: rest.join(' '), email, company, companyId });
 }

@@ -1,16 +1,16 @@
+import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { companyMark } from '../company-mark.ts';
 import { _navItems } from '../items.ts';
-import { neighbours } from '../neighbours.ts';
 import { finders } from './cache.ts';
 import { makeRow, marked, type Row } from './row.ts';
 
-const open = (type: string, id: string) => (): unknown => neighbours._openEntityPage?.(type, id);
+const open = (type: string, id: string) => (): unknown => on._openEntityPage(type, id);
 
 /** The icon of a record type: that of its definition, else the one it has in the menus. */
 function iconOf(type: string): string {
-  return neighbours._edtDef?.(type)?.icon ?? _navItems.find(({ id }) => id === `custom:${type}`)?.icon ?? 'file';
+  return on._edtDef(type)?.icon ?? _navItems.find(({ id }) => id === `custom:${type}`)?.icon ?? 'file';
 }
 
 /** Rows from memory: companies, deals, leads, then the user's own record types. */

@@ -21,7 +21,7 @@ async function contactRows(term: string): Promise<Row[]> {
     const { id, email, company } = contact;
     const name = displayName('contact', contact) || 'Contact';
     return makeRow('contact', avatar({ name, size: 20 }), marked(name, term), company || email || 'Contact', () =>
-      neighbours._openEntityPage?.('contact', id || email || ''),
+      on._openEntityPage('contact', id || email || ''),
     );
   });
 }
@@ -52,7 +52,7 @@ export function _cmdkOpenContentHit(hit: SearchHit): void {
     void on.goPanel('inbox');
     return openMail(hit.id);
   }
-  if (hit.entityType && hit.entityId) return void neighbours._openEntityPage?.(hit.entityType, hit.entityId);
+  if (hit.entityType && hit.entityId) return void on._openEntityPage(hit.entityType, hit.entityId);
   if (hit.type === 'activity' && panelOf('activities')) return void on.goPanel('activities');
   showToast({ kind: 'error', title: 'No destination', msg: `This ${hit.type} is not linked to a record.` });
 }

@@ -6,7 +6,6 @@ import { singularLabel } from '#records/shared/type-label.ts';
 import { _cmdkFuzzy } from '../../shared/rank.ts';
 import { _navItems } from '../items.ts';
 import { _zvUiMode } from '../mode.ts';
-import { neighbours } from '../neighbours.ts';
 import { _navAvailableTargets } from '../travel.ts';
 import { makeRow, marked, type Row } from './row.ts';
 
@@ -19,31 +18,29 @@ interface Command {
 
 /** What can be done with the record whose page is open. */
 function withRecord(): Command[] {
-  const { type = '', mountEl } = neighbours._entityDetailState ?? {};
+  const { type = '', mountEl } = on._entityDetailState ?? {};
   if (!type || !mountEl || shownPanel() !== 'record') return [];
-  const noun = singularLabel(type, neighbours._edtDef?.(type)).toLowerCase();
-  return [{ label: `Delete this ${noun}`, note: 'Action', icon: 'trash', run: () => neighbours._etDeleteOpen?.() }];
+  const noun = singularLabel(type, on._edtDef(type)).toLowerCase();
+  return [{ label: `Delete this ${noun}`, note: 'Action', icon: 'trash', run: () => on._etDeleteOpen() }];
 }
 
 /** One for each type of record that the menus lead to. */
 function newRecords(): Command[] {
-  if (!neighbours._etNewRecord) return [];
   const own = _navItems.flatMap(({ id }) => (id.startsWith('custom:') ? [id.slice('custom:'.length)] : []));
   return [...new Set(['company', 'contact', 'opportunity', ...own])].map((type) => ({
-    label: `New ${singularLabel(type, neighbours._edtDef?.(type)).toLowerCase()}`,
+    label: `New ${singularLabel(type, on._edtDef(type)).toLowerCase()}`,
     note: 'Action',
     icon: 'plus',
-    run: () => neighbours._etNewRecord?.(type),
+    run: () => on._etNewRecord(type),
   }));
 }
 
 function commands(): Command[] {
-  const { _zvNoteOpen, _captureOpen } = neighbours;
   return [
     ...newRecords(),
     ...withRecord(),
-    ...(_zvNoteOpen ? [{ label: 'Write a note', note: 'Action', icon: 'note' as const, run: () => neighbours._zvNoteOpen?.() }] : []),
-    ...(_captureOpen ? [{ label: 'Capture text', note: 'Action', icon: 'addlist' as const, run: () => neighbours._captureOpen?.() }] : []),
+    { label: 'Write a note', note: 'Action', icon: 'note', run: () => on._zvNoteOpen() },
+    { label: 'Capture text', note: 'Action', icon: 'addlist', run: () => on._captureOpen() },
     { label: 'Type a command', note: 'Action', icon: 'right', run: () => on._cmdBarShow() },
     { label: _zvUiMode() === 'life' ? 'Switch to work' : 'Switch to life', note: 'Action', icon: 'refresh', run: () => on._zvModeToggle() },
   ];

@@ -1,10 +1,9 @@
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, textArea } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { textOf, type Note } from '../../shared/note.ts';
 import { _noteMentionChips } from '../mentions/chips.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** What somebody put into a shared view. */
 export interface SharedItem {
@@ -38,5 +37,5 @@ export function drawRoomNotes({ shared = [], room }: CardContext): Html {
 }
 
 export function _roomNoteSave(roomId: string): void {
-  neighbours._roomAddNoteInline?.(roomId);
+  on._roomAddNoteInline(roomId);
 }

@@ -23,7 +23,7 @@ const owners: { readonly [elementId: string]: () => MentionContext } = {
   oppNoteInput: () => ({ type: 'opportunity', id: neighbours._currentOppDetail?.id ?? '' }),
   companyNoteInput: () => ({ type: 'company', id: neighbours.currentCompany?.companyId ?? '' }),
   contactNoteInput: () => ({ type: 'contact', id: neighbours.currentContactDetail?.contactId ?? '' }),
-  customEntityNoteText: () => ({ type: neighbours._customEntityCurrentType ?? '', id: neighbours._customEntityCurrentRecord?.id ?? '' }),
+  customEntityNoteText: () => ({ type: neighbours._customEntityCurrentType ?? '', id: on._customEntityCurrentRecord?.id ?? '' }),
   ddNoteText: accountWorkspace,
   ddNoteText2: accountWorkspace,
 };

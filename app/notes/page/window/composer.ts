@@ -11,7 +11,6 @@ import type { Note } from '../../shared/note.ts';
 import { _notesLooksLikeTranscript } from '../../shared/speech.ts';
 import { _mentionGet, _noteMentionsTake } from '../mentions/lists.ts';
 import { _autoTagContactsFromText } from '../mentions/tag-names.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** The record that a note is filed on. */
 export interface NoteTarget {
@@ -86,7 +85,7 @@ export async function _entitySaveNote(target: NoteTarget): Promise<void> {
   const isMeeting = noteType !== '' && noteType !== 'note';
   const typed = _mentionGet('entityNoteText');
   const isOpen = on._entityDetailState?.id === target.id;
-  const named = isOpen ? _autoTagContactsFromText(text, Object.values(neighbours._entityContactObjs ?? {})) : [];
+  const named = isOpen ? _autoTagContactsFromText(text, Object.values(on._entityContactObjs ?? {})) : [];
   const mentions = [...typed, ...named.filter(({ id }) => !typed.some((one) => one.id === id))];
   const companyId = accountOf(target);
   const note: Partial<Note> = {

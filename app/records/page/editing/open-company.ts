@@ -1,8 +1,8 @@
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { oneRecord } from '../../shared/record-routes.ts';
 import { _entityFullRows } from '../grid/state.ts';
-import { neighbours } from '../neighbours.ts';
 import { _edtDefByType, readTypes } from '../types.ts';
 
 async function read(type: string, id: string): Promise<AnyRecord | undefined> {
@@ -11,8 +11,8 @@ async function read(type: string, id: string): Promise<AnyRecord | undefined> {
 }
 
 async function takenByAnotherWindow(id: string): Promise<boolean> {
-  const message = { kind: 'company', id };
-  return Boolean((await neighbours._zvRouteOpen?.(message)) || neighbours._zvHandOff?.(message));
+  const message = { kind: 'company', id } as const;
+  return Boolean((await on._zvRouteOpen(message)) || on._zvHandOff(message));
 }
 
 /** Opens the page of an account: of a company, else of the record with that id among the types that users defined. */
@@ -20,10 +20,10 @@ export async function openCompanyById(companyId: string): Promise<void> {
   const id = String(companyId);
   if (await takenByAnotherWindow(id)) return;
   const company = _entityFullRows['company']?.find((row) => row.id === id || row['companyId'] === id) ?? (await read('company', id));
-  if (company) return void neighbours._openEntityPage?.('company', company.id || id);
+  if (company) return void on._openEntityPage('company', company.id || id);
   if (!Object.keys(_edtDefByType).length) await readTypes();
   for (const type of Object.keys(_edtDefByType)) {
     const record = await read(type, id);
-    if (record) return void neighbours._openEntityPage?.(type, id, record);
+    if (record) return void on._openEntityPage(type, id, record);
   }
 }

@@ -6,7 +6,7 @@ import { customColumns } from '../../shared/column-routes.ts';
 
 export type FieldType = keyof typeof CUSTOM_LISTS;
 export { CUSTOM_LISTS as _fmKeyMap };
-type ByType = { [Type in FieldType]?: string[] };
+type ByType = { [Type in FieldType]?: string[] } & { [type: string]: string[] | undefined };
 
 /** The fields that users added to the built-in types; while they are edited, as the editor shows them. */
 export const _fmFields: ByType = {};

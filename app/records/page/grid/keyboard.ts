@@ -1,7 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { editCell } from '../editing/cell-edit.ts';
-import { neighbours } from '../neighbours.ts';
 import { _entityRenderOpts, idOf } from './state.ts';
 import { type GridView, viewOf } from './views.ts';
 import { resizeBy } from './widths.ts';
@@ -10,7 +9,7 @@ import { resizeBy } from './widths.ts';
 export function openRow(type: string, row: AnyRecord): void {
   const { onOpen, idField } = _entityRenderOpts[type] ?? {};
   if (onOpen) onOpen(row);
-  else neighbours._openEntityPage?.(type, idOf(row, idField));
+  else on._openEntityPage(type, idOf(row, idField));
 }
 
 function currentCell({ container }: GridView, field: string | undefined): HTMLElement | null {

@@ -1,5 +1,5 @@
+import { on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { neighbours } from '../neighbours.ts';
 import { _entityFullRows, _entityRenderOpts, _entityRows, _entitySelection, idOf, selectionOf } from './state.ts';
 import { viewOf } from './views.ts';
 
@@ -31,7 +31,7 @@ export function _etUpdateSelBar(type: string): void {
   const remove = document.querySelector<HTMLButtonElement>(`#et-selactions-${type} > .danger`);
   if (remove) remove.disabled = !count;
   if (counted) counted.textContent = count ? `${count.toLocaleString('en-US')} selected` : '';
-  if (count && toolbar) neighbours._hintOnce?.('grid_select', toolbar);
+  if (count && toolbar) on._hintOnce('grid_select', toolbar);
 }
 
 /** Shows a selection that changed, and tells whoever owns the grid. */

@@ -3,7 +3,6 @@ import { html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill } from '../cells/sequence-status.ts';
-import { neighbours } from '../neighbours.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, allRows, drawList, loadList } from './list.ts';
 import { replaceFilters } from './list-filters.ts';
@@ -91,7 +90,7 @@ export async function _allContactsNarrow(control: HTMLInputElement | HTMLSelectE
 export function drillAllContact(row: HTMLElement): void {
   try {
     const contact = JSON.parse(row.dataset['c'] ?? '') as AnyRecord;
-    neighbours._openEntityPage?.('contact', String(contact['contactId'] ?? contact.id), contact);
+    on._openEntityPage('contact', String(contact['contactId'] ?? contact.id), contact);
   } catch (error) {
     console.error('[contacts] could not open the contact:', error);
   }

@@ -6,7 +6,6 @@ import { isTableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { saveRecord, type Repeated } from '../../shared/record-routes.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
-import { neighbours } from '../neighbours.ts';
 import { customType, openRecord } from '../custom/state.ts';
 import { _builtinEntityDef, _edtDef, wordFor } from '../types.ts';
 import { loadList } from './list.ts';
@@ -60,7 +59,7 @@ export async function _etNewRecord(type: string, known: Record<string, string> =
   if (!answer.ok) return refused(type, answer);
   await loadList(type);
   if (type === 'company') void on._coFillNew(answer.id, String(answer.record['companyName'] ?? ''), String(answer.record['companyUrl'] ?? ''));
-  neighbours._openEntityPage?.(type, answer.id, answer.record);
+  on._openEntityPage(type, answer.id, answer.record);
 }
 
 /** Leads to the import, set to bring in records of this type. */

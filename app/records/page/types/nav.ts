@@ -5,7 +5,6 @@ import { panelOf } from '#core/page/panels.ts';
 import type { NavItem } from '#nav/shared/nav-item.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { syncTypePanels } from '../lists/panels.ts';
-import { neighbours } from '../neighbours.ts';
 import { _edtDef, listLabel } from '../types.ts';
 
 const idOf = (type: string): string => `custom:${type}`;
@@ -26,9 +25,9 @@ function dropEntries(): boolean {
 
 /** The help of a type's page calls it what its definition calls it, and says what its maker wrote of it. */
 function introduce(type: string, label: string): void {
-  const copy = neighbours._INTRO_COPY;
-  const { b = '', p = [] } = copy?.[idOf(type)] ?? {};
-  if (copy) copy[idOf(type)] = { t: label, b: _edtDef(type)?.description || b, p };
+  const copy = on._INTRO_COPY;
+  const { b = '', p = [] } = copy[idOf(type)] ?? {};
+  copy[idOf(type)] = { t: label, b: _edtDef(type)?.description || b, p };
 }
 
 /** Calls a type what its definition calls it now, wherever the user gave it no name of their own. */

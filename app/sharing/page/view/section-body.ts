@@ -1,7 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, empty, row } from '#core/page/kit.ts';
-import { SECTION_REGISTRY } from '#core/page/sections.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { personName } from '#records/shared/record-name.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
@@ -49,7 +49,8 @@ function attempt(type: string, draw: () => Html | '' | undefined): Html | '' | u
 }
 
 /** The content of a card in a shared view. */
-export function _roomSectionBody(type: string, context: RoomContext): Html | '' {
+export function _roomSectionBody(type: string, given: RoomContext | CardContext): Html | '' {
+  const context = given as RoomContext;
   const section = SECTION_REGISTRY[type];
   const drawn = _ROOM_ENTITY_CARDS[type] && attempt(type, () => section?.renderEntity?.(cardContext(context)));
   if (drawn) return drawn;

@@ -1,9 +1,9 @@
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, icon, row, waitingRows } from '#core/page/kit.ts';
 import { nearDay } from '#records/shared/near-day.ts';
 import { roomInbox, verbOf, type ZoneEvent } from '../../shared/room-inbox.ts';
-import { neighbours } from '../neighbours.ts';
 
 const most = 200;
 
@@ -31,7 +31,7 @@ export async function _edZoneActToggle(button: HTMLElement | null, zoneId: strin
   if (closes) return;
   place.innerHTML ||= waitingRows({ rows: 3 }).text;
   const answer = await ask(roomInbox, {});
-  const filter = neighbours._edZoneActFilt?.[zoneId] ?? '';
+  const filter = on._edZoneActFilt[zoneId] ?? '';
   const events = answer.ok ? (answer.items ?? []).filter((event) => event.roomId === zoneId && passes(event, filter)) : [];
   const none = answer.ok ? empty({ text: filter ? 'Nothing of this kind yet.' : 'Nobody has been here yet.' }) : empty({ text: answer.error, alert: true });
   place.innerHTML = events.length ? html`${events.slice(0, most).map(line)}`.text : none.text;

@@ -4,7 +4,6 @@ import { on } from '#core/page/handlers.ts';
 import { request } from '#core/shared/route.ts';
 import { textOf, type Note } from '#notes/shared/note.ts';
 import { printPdf } from '../../../shared/print-route.ts';
-import { neighbours } from '../../neighbours.ts';
 import { composeShare } from '../email.ts';
 import { accountName } from './account-name.ts';
 import { docHtml, plainSummary, summaryHtml } from './document.ts';
@@ -47,7 +46,7 @@ const ways: Record<MeetingWay, (note: Note) => unknown> = {
   copySum: (note) => copy(plainSummary(note), 'Summary'),
   copyTx: (note) => copy(textOf(note), 'Full transcript'),
   txt: (note) => download(`${fileBase(note)}_transcript.txt`, new Blob([textOf(note)], { type: 'text/plain;charset=utf-8' })),
-  room: ({ id }) => neighbours._shareEntityNote?.(id),
+  room: ({ id }) => on._shareEntityNote(id),
 };
 
 /** Hands a meeting to somebody in one of the ways of its Share menu. */
