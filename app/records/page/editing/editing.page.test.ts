@@ -98,13 +98,16 @@ test('an account opens by its id, also when it is a partner', async () => {
   expect(opened.mock.calls.map(([type, id]) => [type, id])).toEqual([['company', 'c4'], ['partner', 'x1']]);
 });
 
-test('the status of a contact is chosen in the list, by keyboard', async () => {
-  const columns = ['firstName', 'status'].map((key, order) => ({ key, label: key, visible: true, width: 140, order }));
-  served.answers['/api/entity-columns'] = { ok: true, columns, availableFields: ['firstName', 'status'], readonlyFields: [] };
-  served.answers['/api/grid/rows'] = { ok: true, fields: ['firstName', 'status'], rows: [['p1', 'Ana', 'paused']] };
-  await on.goPanel('allcontacts');
-  find('#allContactsList [role=grid]').focus();
+test.each([
+  { type: 'contact', page: 'allcontacts', list: '#allContactsList', fields: ['firstName', 'status'], from: 'paused', to: 'call booked' },
+  { type: 'opportunity', page: 'opportunities', list: '#oppListBody', fields: ['name', 'stage'], from: 'Proposal', to: 'Customer Commit' },
+])('where the $type stands is chosen in the list, by keyboard', async ({ type, page, list, fields, from, to }) => {
+  const columns = fields.map((key, order) => ({ key, label: key, visible: true, width: 140, order }));
+  served.answers['/api/entity-columns'] = { ok: true, columns, availableFields: fields, readonlyFields: [] };
+  served.answers['/api/grid/rows'] = { ok: true, fields, rows: [['p1', 'Ana', from]] };
+  await on.goPanel(page);
+  find(`${list} [role=grid]`).focus();
   await userEvent.keyboard('{ArrowRight}{Enter}{ArrowDown}{ArrowDown}{Enter}');
-  await expect.poll(saved).toEqual([{ entityType: 'contact', entityId: 'p1', field: 'status', value: 'call booked' }]);
-  expect(document.activeElement).toBe(find('#allContactsList [role=grid]'));
+  await expect.poll(saved).toEqual([{ entityType: type, entityId: 'p1', field: fields[1], value: to }]);
+  expect(document.activeElement).toBe(find(`${list} [role=grid]`));
 });

@@ -3,7 +3,6 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { button, empty, row, tryAgain, waitingRows } from '#core/page/kit.ts';
-import { labelOf } from '../../shared/columns.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
 import { typeList, type Types } from '../../shared/type-routes.ts';
 import { neighbours } from '../neighbours.ts';
@@ -14,8 +13,8 @@ const none = 'No custom entity types yet — install an industry pack, enable a 
 function typeRow([type, { label = type, icon, fields = [] }]: [string, TypeDefinition]): Html {
   return row({
     mark: _entityIconHtml(icon, 18),
-    title: html`<span title="${type}">${label}</span>`,
-    detail: html`<span class="cut">${fields.map(labelOf).join(', ')}</span>`,
+    title: html`${label}<span class="muted">(${type})</span>`,
+    detail: html`<span class="cut">${fields.join(', ')}</span>`,
     actions: html`${button({ label: 'Open →', small: true, press: call('goCustomEntity', type) })}
       ${button({ label: 'Edit', small: true, press: call('_etEditType', type) })}
       ${button({ label: 'Delete', small: true, kind: 'danger', press: call('_etDelete', type) })}`,

@@ -7,7 +7,6 @@ import { showToast } from '#core/page/toast.ts';
 import { exportPack, installPackFile, type LeftOut } from '#packs/shared/pack.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { neighbours } from '../neighbours.ts';
-import { listLabel } from '../types.ts';
 import { _etRenderList } from './list.ts';
 import { _loadCustomEntityNav } from './nav.ts';
 
@@ -20,7 +19,7 @@ function find(id: string): HTMLInputElement | null {
 
 function typeChip(type: string): Html {
   const on = _VP_PICK?.has(type) ?? true;
-  return chip({ label: `${on ? '✓ ' : ''}${listLabel(type)}`, on, press: call('_vpTogglePick', element), more: { 'data-type': type, title: 'Click to include or leave out' } });
+  return chip({ label: `${on ? '✓ ' : ''}${type}`, on, press: call('_vpTogglePick', element), more: { 'data-type': type, title: 'Click to include or leave out' } });
 }
 
 /** Draws the types that can go into a pack. */

@@ -48,7 +48,7 @@ test('a new type needs no more than a name and its fields; it gets its list and 
   await vi.waitFor(() => expect(document.querySelector('#entityTypeModal')).toBeNull());
   expect(saved()).toMatchObject({ type: 'ferries', label: 'Ferries', labelSingular: 'Ferry', fields: ['name', 'harbour', 'price'], fieldTypes: { price: 'currency' }, relatedCards: [{ targetType: 'contact' }] });
   await vi.waitFor(() => expect(on._navItems).toMatchObject([{ id: 'custom:ferries', label: 'Ferries' } satisfies NavItem]));
-  expect(find('#etTypes').textContent).toContain('Name, Harbour, Price');
+  expect(find('#etTypes').textContent).toContain('name, harbour, price');
 });
 
 test('what can’t be saved stays in the editor and says why', async () => {
