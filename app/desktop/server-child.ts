@@ -1,7 +1,8 @@
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { portTakenExit } from '#core/shared/exit-codes.ts';
-import type { PrintRequest, SheetOffer, ToShell } from '#core/shared/shell.ts';
+import type { SheetOffer } from '#core/shared/sheet-offer.ts';
+import type { PrintRequest, ToShell } from '#core/shared/shell.ts';
 import type { Child } from './platform.ts';
 import { messageOf, type Shell } from './shell.ts';
 import { stopHard } from './stop-server.ts';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { SheetOffer } from '#core/shared/shell.ts';
+import type { SheetOffer } from '#core/shared/sheet-offer.ts';
 import type { Notice } from './platform.ts';
 import { _sheetNotify } from './sheet-notice.ts';
 import type { Shell } from './shell.ts';

@@ -3,6 +3,7 @@ import { call, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon, openDialog, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { ListItem } from '#lists/shared/list.ts';
 import { parseLinks, saveList } from '#lists/shared/list-routes.ts';
 import { captureExtract, captureSave, type ClippedText } from '../shared/capture.ts';
@@ -95,7 +96,7 @@ async function offerList(text: string, error: string): Promise<void> {
   const answer = await ask(parseLinks, { text });
   links = answer.ok ? answer.items : [];
   if (!links.length) return;
-  const label = `Save ${links.length} link${links.length === 1 ? '' : 's'} as a list instead`;
+  const label = `Save ${counted(links.length, 'link')} as a list instead`;
   say(html`${error} ${button({ label, small: true, press: call('_captureSaveAsList') })}`);
 }
 
@@ -126,5 +127,5 @@ export async function _captureCommit(): Promise<void> {
   closeForm();
   const made = Object.values(answer.saved).reduce((sum, count) => sum + count, 0);
   const open = answer.first && { actionLabel: 'Open', onclickJs: call('_openEntityPage', answer.first.type, answer.first.id) };
-  showToast({ kind: 'success', title: `Filed ${made} record${made === 1 ? '' : 's'}`, msg: answer.known ? `${answer.known} on file already` : undefined, ...open });
+  showToast({ kind: 'success', title: `Filed ${counted(made, 'record')}`, msg: answer.known ? `${answer.known} on file already` : undefined, ...open });
 }

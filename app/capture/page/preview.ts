@@ -1,6 +1,7 @@
 import { call, checked } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { sectionHead } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { Captured } from '../shared/capture.ts';
 import { find, lists, shared, type CaptureState, type ListKey, type Ticks } from './state.ts';
 
@@ -18,7 +19,6 @@ export function _captureCounts(): CaptureCounts {
   return { co: count(selCo), ct: count(selCt), nt: count(selNote), ev: count(selEv) };
 }
 
-const counted = (count: number, one: string, many = `${one}s`): string => `${count} ${count === 1 ? one : many}`;
 
 export function _captureUpdateFooter(): void {
   const { co, ct, nt, ev } = _captureCounts();

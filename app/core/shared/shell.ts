@@ -1,3 +1,4 @@
+import type { SheetOffer } from './sheet-offer.ts';
 import './config.ts';
 
 declare module './config.ts' {
@@ -70,19 +71,6 @@ export const shellMessages: Record<keyof ShellBridge, ShellMessage> = {
   zvZoomSet: 'zv:zoom-set',
   zvSiteLook: 'zv:site-look',
 };
-
-/** A spreadsheet that looks like a list of companies or people. */
-export interface SheetOffer {
-  id: string;
-  name: string;
-  kind: 'companies' | 'people' | 'both';
-  companies: number;
-  people: number;
-  newCompanies: number;
-  newPeople: number;
-  /** A few names from the sheet. */
-  sample?: string[];
-}
 
 /** What the server may post to the shell, on `process.parentPort`. */
 export type ToShell = { __zvQuit: 1 } | { __zvSheet: SheetOffer } | PrintRequest;

@@ -1,3 +1,5 @@
+import { counted } from '#core/shared/counted.ts';
+
 export type Letter = 'A' | 'B' | 'C' | 'D' | 'F' | '—';
 
 /** What went back and forth with one person, or with several added up. */
@@ -28,11 +30,9 @@ export function _ratingLetter(score: number): Letter {
   return letterFrom(score, [80, 65, 50, 40]);
 }
 
-const count = (number: number, one: string, many = `${one}s`): string => (number ? `${number} ${number === 1 ? one : many}` : '');
-
 /** What came back, counted: `1 meeting + 3 replies`. */
 export function tallyOf(meetings: number, inbound: number, other: number): string {
-  return [count(meetings, 'meeting'), count(inbound, 'reply', 'replies'), count(other, 'text/call')].filter(Boolean).join(' + ');
+  return [meetings && counted(meetings, 'meeting'), inbound && counted(inbound, 'reply', 'replies'), other && counted(other, 'text/call')].filter(Boolean).join(' + ');
 }
 
 /** Says in words what a letter stands for. */
@@ -78,7 +78,7 @@ export interface Depth {
 export function _depthRating(engaged: number, total: number): Depth {
   if (!total) return { letter: '—', score: null, label: 'No contacts on account' };
   const score = engaged > 4 ? Math.min(96, 85 + 3 * (engaged - 4)) : ([12, 45, 62, 75, 85][engaged] ?? 12);
-  const label = engaged ? `${engaged} of ${total} contact${total === 1 ? '' : 's'} engaged` : 'No contacts engaged yet';
+  const label = engaged ? `${engaged} of ${counted(total, 'contact')} engaged` : 'No contacts engaged yet';
   return { letter: letterFrom(score, rungs), score, label, engaged, total };
 }
 

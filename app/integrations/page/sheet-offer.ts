@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on, wrap } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { request } from '#core/shared/route.ts';
-import type { SheetOffer } from '#core/shared/shell.ts';
+import { type SheetOffer, whatIsNew, whatItHolds } from '#core/shared/sheet-offer.ts';
 import { resolveSheet, sheetFile } from '../shared/sheet-offer.ts';
 import { takeFile } from './import/file.ts';
 import { upload } from './import/state.ts';
@@ -11,18 +11,6 @@ import { upload } from './import/state.ts';
 export const _zvSheetSeen: Set<string> = new Set();
 
 const toastId = (offerId: string): string => `zvSheet-${offerId}`;
-const counted = (count: number, one: string, many: string): string => `${count} ${count === 1 ? one : many}`;
-
-function whatItHolds({ kind, companies, people }: SheetOffer): string {
-  if (kind === 'companies') return counted(companies, 'company', 'companies');
-  if (kind === 'people') return counted(people, 'person', 'people');
-  return `${people} people at ${counted(companies, 'company', 'companies')}`;
-}
-
-function whatIsNew({ newPeople, newCompanies }: SheetOffer): string {
-  const parts = [newPeople && `${newPeople} new people`, newCompanies && `${newCompanies} new companies`].filter(Boolean);
-  return parts.join(', ') || 'all already in zovira';
-}
 
 /** Offers to import a spreadsheet that turned up, once in each window. */
 export function _zvSheetOffer(offer: SheetOffer | null | undefined): void {

@@ -1,6 +1,6 @@
-import type { SheetOffer } from '#core/shared/shell.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import type { SheetOffer } from '#core/shared/sheet-offer.ts';
 
 /** A spreadsheet that the user was offered to import. */
 export interface StoredOffer extends BaseRecord {

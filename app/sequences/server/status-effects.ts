@@ -1,3 +1,4 @@
+import { counted } from '#core/shared/counted.ts';
 import type { Contact } from '#contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
@@ -72,6 +73,6 @@ async function endSequence({ store, use }: App, id: string, status: string, canc
   const changes = { ...(inSequence && Object.fromEntries(sequenceFields.map((field) => [field, '']))), ...(isBooked && { callBooked: 'yes' }) };
   if (Object.keys(changes).length) await store.patch(contactTable, id, changes);
   if (!cancelled) return;
-  const text = `Status set to ${status} — ${cancelled} scheduled email${cancelled === 1 ? '' : 's'} cancelled`;
+  const text = `Status set to ${status} — ${counted(cancelled, 'scheduled email')} cancelled`;
   await use(notes).addNoteToEntity('contact', id, { text, kind: 'sequence_unenroll', reason: status, system: true });
 }

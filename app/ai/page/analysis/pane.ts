@@ -3,6 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { figure, pill } from '#core/page/kit/marks.ts';
 import { empty } from '#core/page/kit/waiting.ts';
+import { counted } from '#core/shared/counted.ts';
 import { textOf, type Note } from '#notes/shared/note.ts';
 import { answerText } from '../answer-text.ts';
 import { neighbours } from '../neighbours.ts';
@@ -41,7 +42,7 @@ export function _aiaPaneHtml(index: number): Html | '' {
   const runs = on._aiaData?.runsByKey[entry.key] ?? [];
   const web = entry.webSearch && html`<span title="Web search enabled">${pill('web', 'muted')}</span>`;
   const run = button({ label: 'Run now', icon: 'sparkle', small: true, kind: 'line', press: call('_aiaRun', index), more: { id: 'aiaRunBtn' } });
-  return html`<div class="aia-head"><h3>${entry.label}</h3>${web}<span class="muted sm">${runs.length} run${runs.length === 1 ? '' : 's'}</span><span class="grow"></span>${entry.runnable ? run : html`<span class="muted sm">saved runs</span>`}</div>
+  return html`<div class="aia-head"><h3>${entry.label}</h3>${web}<span class="muted sm">${counted(runs.length, 'run')}</span><span class="grow"></span>${entry.runnable ? run : html`<span class="muted sm">saved runs</span>`}</div>
     <div id="aiaActions" class="acts">${actions(index)}</div>${content(entry, runs)}`;
 }
 

@@ -1,13 +1,10 @@
 import { on } from '#core/page/handlers.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { NewsItem } from '../../shared/news.ts';
 import { _zvNotifyColor, _zvNotifyTop, waitingKind } from './kinds.ts';
 
 const quietTitle = 'Ask zovira about this page — or anything else';
 const mostNews = 30;
-
-function counted(count: number, what: string): string {
-  return count ? `${count} ${what}${count === 1 ? '' : 's'}` : '';
-}
 
 /** Paints what waits onto the launcher: the count, the colour of the leading kind, and the words. */
 export function _zvChatBadgeRender(): void {
@@ -29,7 +26,7 @@ export function _zvChatBadgeRender(): void {
   const leading = people && (!top || top.k === 'reply') ? waitingKind('msg', people) : top;
   launcher.style.setProperty('--zv-nc', leading?.color ?? _zvNotifyColor('reply'));
   const kind = leading && leading.k !== 'reply' && leading.label;
-  const parts = [kind, counted(people, 'message'), counted(unread, 'update')].filter(Boolean);
+  const parts = [kind, people && counted(people, 'message'), unread && counted(unread, 'update')].filter(Boolean);
   launcher.title = `${parts.join(' · ')} — click to see what happened`;
 }
 

@@ -2,6 +2,7 @@ import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { _procStatus } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { apolloCompany } from '../../shared/enrich.ts';
 import { _etBulkTargetIds } from './targets.ts';
 
@@ -27,7 +28,7 @@ export async function _etApolloSelected(sourceType: string): Promise<void> {
     } else firstError ||= answer.error || 'failed';
     if (keyFails.test(firstError)) break;
   }
-  const fields = `${filled} field${filled === 1 ? '' : 's'} filled`;
+  const fields = `${counted(filled, 'field')} filled`;
   const summary = `Matched ${matched} of ${total} · ${fields}${firstError && ` · ${firstError}`}. Each changed record has an “Enriched from Apollo” note.`;
   status.done(`Apollo — ${summary}`);
   showToast({ kind: firstError ? 'warning' : 'success', title: 'Apollo', msg: summary });

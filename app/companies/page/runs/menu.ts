@@ -1,3 +1,4 @@
+import { counted } from '#core/shared/counted.ts';
 import type { SavedPrompt } from '#ai/shared/prompt-library.ts';
 import { aiReady } from '#ai/shared/ready.ts';
 import { ask } from '#core/page/ask.ts';
@@ -34,7 +35,7 @@ function promptEntries({ ai, prompts }: Settings): MenuEntry[] {
 export async function _coRuns(pressed: Element): Promise<void> {
   const settings = await whatIsSet();
   const count = _etBulkTargetIds('company').length;
-  const heading = `${hasTicked('company') ? '' : 'All '}${count.toLocaleString('en-US')} ${count === 1 ? 'company' : 'companies'}`;
+  const heading = `${hasTicked('company') ? '' : 'All '}${counted(count, 'company', 'companies')}`;
   openMenu(
     pressed,
     [

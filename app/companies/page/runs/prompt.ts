@@ -1,3 +1,4 @@
+import { counted } from '#core/shared/counted.ts';
 import { runPrompt } from '#ai/shared/run-prompt.ts';
 import type { SavedPrompt } from '#ai/shared/prompt-library.ts';
 import { agree } from '#core/page/agree.ts';
@@ -42,7 +43,7 @@ export async function _etAiPromptSelected(sourceType: string, { name, prompt, we
   }
   const { length: failed } = failures;
   const done = total - failed;
-  const summary = `${name}: ${done} account${done === 1 ? '' : 's'} done${failed ? `, ${failed} failed` : ''} — saved as notes`;
+  const summary = `${name}: ${counted(done, 'account')} done${failed ? `, ${failed} failed` : ''} — saved as notes`;
   if (done) status.done(summary);
   else status.error('All runs failed');
   showToast({ kind: done ? 'success' : 'warning', title: summary, msg: failures[0]?.error, ...on._etWhichFailed(failures) });

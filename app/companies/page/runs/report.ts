@@ -3,6 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { labelOf } from '#records/shared/columns.ts';
 import { undoEnrich } from '../../shared/enrich-undo.ts';
 import type { Filled } from '../../shared/enrich.ts';
@@ -21,14 +22,14 @@ let summary = '';
 function rowHtml({ name, filled }: Enriched, at: number): Html {
   const undo = button({ label: 'Undo', small: true, press: call('_zvEnrichUndo', element), more: { 'data-i': at } });
   const facts = Object.entries(filled).map(([field, value]) => html`<div><dt>${labelOf(field)}</dt><dd class="cut">${value}</dd></div>`);
-  return html`${row({ title: name, detail: `${facts.length} field${facts.length === 1 ? '' : 's'}`, actions: undo })}<dl class="facts">${facts}</dl>`;
+  return html`${row({ title: name, detail: counted(facts.length, 'field'), actions: undo })}<dl class="facts">${facts}</dl>`;
 }
 
 /** Takes in what was written on which company, to be shown when the user asks. */
 export function keepReport(rows: Enriched[], tally: { [field: string]: number }, done: number, failed: number): void {
   _zvEnrichReport = rows;
   const fields = Object.values(tally).reduce((sum, count) => sum + count, 0);
-  summary = `${fields} field${fields === 1 ? '' : 's'} filled on ${done} compan${done === 1 ? 'y' : 'ies'}${failed ? `, ${failed} failed` : ''}`;
+  summary = `${counted(fields, 'field')} filled on ${counted(done, 'company', 'companies')}${failed ? `, ${failed} failed` : ''}`;
 }
 
 /** Shows what was written, and lets each company's part be undone. */
@@ -62,6 +63,6 @@ export async function _zvEnrichUndo(pressed: HTMLButtonElement): Promise<void> {
   pressed.classList.add('added');
   const { cleared, kept } = answer;
   const left = kept.length ? `; ${kept.length} kept because you edited ${kept.length === 1 ? 'it' : 'them'} since` : '';
-  showToast({ kind: 'success', title: 'Enrichment undone', msg: `${cleared.length} field${cleared.length === 1 ? '' : 's'} cleared on ${undone.name}${left}` });
+  showToast({ kind: 'success', title: 'Enrichment undone', msg: `${counted(cleared.length, 'field')} cleared on ${undone.name}${left}` });
   void on.filterCompanyList(false);
 }

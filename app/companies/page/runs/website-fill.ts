@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { _procStatus } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { enrichCompany } from '../../shared/enrich.ts';
 import { whatIsSet } from './menu.ts';
 import { keepReport } from './report.ts';
@@ -14,7 +15,7 @@ export async function _coFillNew(id: string, name: string, url: string): Promise
   if (!answer.ok) return status.error('Could not read the website');
   const { filled } = answer;
   const count = Object.keys(filled).length;
-  const fields = `${count} field${count === 1 ? '' : 's'}`;
+  const fields = counted(count, 'field');
   if (!count) status.done(`Nothing to add for ${name}`);
   else {
     status.done(`Filled ${fields} on ${name}`);

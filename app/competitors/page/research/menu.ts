@@ -3,6 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { button, openMenu } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { labelOf } from '#records/shared/columns.ts';
 import { isResearchable, researchCompetitor, type Researched } from '../../shared/competitor.ts';
@@ -15,7 +16,6 @@ export function _crResearchBtn({ type, id }: Pick<CardContext, 'type' | 'id'>): 
   return button({ label: 'Research ▾', icon: 'search', small: true, press: call('_crMenu', type, id, element), more: { title: tip, 'aria-haspopup': 'menu' } });
 }
 
-const counted = (count: number, one: string): string => `${count} ${one}${count === 1 ? '' : 's'}`;
 
 function outcome({ filled, kept, sources, web, note }: Researched): string {
   const read = `${counted(sources, 'source')}${web ? ' and the web' : ''} read`;

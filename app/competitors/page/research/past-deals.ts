@@ -2,6 +2,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { call, checked, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, openDialog, pill } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
 import { type CandidateDeal, type Counts, findDeals, linkDeals } from '../../shared/competitor.ts';
@@ -41,7 +42,7 @@ function row({ id, name, company, stage, closeDate, outcome }: CandidateDeal): H
   return html`<label class="li can-press"><input${attributes(box)} />${words}</label>`;
 }
 
-const linkLabel = (count: number): string => (count ? `Link ${count} deal${count === 1 ? '' : 's'}` : 'Link deals');
+const linkLabel = (count: number): string => (count ? `Link ${counted(count, 'deal')}` : 'Link deals');
 
 export function _cfdPaint(): void {
   if (!_CFD) return;
@@ -76,7 +77,7 @@ export async function _cfdLink(): Promise<void> {
   const answer = await ask(linkDeals, { type, id, oppIds: [...pick] });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not link', msg: why(answer) });
   const { linked, counts } = answer;
-  on.showToast({ kind: 'success', title: `Linked ${linked} deal${linked === 1 ? '' : 's'}`, msg: `${tally(counts)} Run Research to fold what they say into the profile.` });
+  on.showToast({ kind: 'success', title: `Linked ${counted(linked, 'deal')}`, msg: `${tally(counts)} Run Research to fold what they say into the profile.` });
   const state = on._entityDetailState;
   const again = state ? await ask(oneRecord, { type, id }) : undefined;
   if (!again?.ok || !again.record.id || on._entityDetailState?.id !== id) return;

@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { counted } from '#core/shared/counted.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { linkRecords, removeRecord } from '#records/shared/record-routes.ts';
 import { neighbours } from '../neighbours.ts';
@@ -34,6 +35,6 @@ export async function _entityContactsDeleteSelected(): Promise<void> {
   if (!(await showConfirm(`Delete ${ids.length} contact${many}?`, [`This permanently removes the contact record${many}.`], 'Delete'))) return;
   let deleted = 0;
   for (const id of ids) if ((await ask(removeRecord, { type: 'contact', action: 'delete', id })).ok) deleted += 1;
-  on.showToast({ kind: 'success', title: `Deleted ${deleted} contact${deleted === 1 ? '' : 's'}` });
+  on.showToast({ kind: 'success', title: `Deleted ${counted(deleted, 'contact')}` });
   await on._entityReloadRecord();
 }

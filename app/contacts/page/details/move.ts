@@ -7,6 +7,7 @@ import { field } from '#core/page/kit/field.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
+import { counted } from '#core/shared/counted.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { isFreeMail } from '#mail/shared/free-mail.ts';
 import { firstText } from '#records/shared/first-text.ts';
@@ -92,7 +93,7 @@ export async function _ctMoveDo(contactId: string, toCompanyId: string, fromDedu
   document.querySelector<HTMLDialogElement>(`#${dialogId}`)?.close();
   if (fromDedup) neighbours._roomCloseMini?.();
   const { company, notesMoved } = answer;
-  const notes = notesMoved > 0 ? ` · ${notesMoved} ${notesMoved === 1 ? 'note' : 'notes'} moved` : '';
+  const notes = notesMoved > 0 ? ` · ${counted(notesMoved, 'note')} moved` : '';
   on.showToast({ kind: 'success', title: `Moved to ${company.name || 'company'}${notes}` });
   await (fromDedup ? on._entityOpenContact(contactId) : on._entityReloadRecord());
 }

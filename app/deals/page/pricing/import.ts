@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog, sectionHead } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import { type MetricsPreview, previewMetrics, saveMetrics } from '../../shared/pricing-routes.ts';
 
@@ -33,7 +34,7 @@ async function load(groups: Groups): Promise<void> {
   for (const { productId, metrics } of groups) if (productId && (await ask(saveMetrics, { productId, metrics })).ok) loaded += 1;
   const failed = groups.length - loaded;
   const msg = failed ? `${failed} could not be loaded.` : undefined;
-  on.showToast({ kind: failed ? 'error' : 'success', title: `Metrics of ${loaded} product${loaded === 1 ? '' : 's'} loaded`, msg });
+  on.showToast({ kind: failed ? 'error' : 'success', title: `Metrics of ${counted(loaded, 'product')} loaded`, msg });
   await on._entityDetailRefresh();
 }
 

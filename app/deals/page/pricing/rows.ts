@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { download } from '#core/page/download.ts';
 import { on } from '#core/page/handlers.ts';
+import { counted } from '#core/shared/counted.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import { type AnsweredBy, dealMetrics, productMetrics } from '../../shared/pricing-routes.ts';
 
@@ -54,7 +55,6 @@ export function fileNameOf(title: string): string {
   return `pricing-metrics-${slug}.csv`;
 }
 
-const counted = (count: number): string => `${count} metric${count === 1 ? '' : 's'}`;
 
 /** Saves the metrics as a file for spreadsheets. */
 export async function _pmExport(type: string, id: string): Promise<void> {
@@ -64,7 +64,7 @@ export async function _pmExport(type: string, id: string): Promise<void> {
   try {
     const text = [found.columns, ...found.rows].map((row) => row.map(quoted).join(',')).join('\n');
     download(name, new Blob([text], { type: 'text/csv;charset=utf-8' }));
-    on.showToast({ kind: 'success', title: `Exported ${counted(found.rows.length)}`, msg: name });
+    on.showToast({ kind: 'success', title: `Exported ${counted(found.rows.length, 'metric')}`, msg: name });
   } catch (error) {
     on.showToast({ kind: 'error', title: 'Could not export', msg: String(error) });
   }
@@ -76,7 +76,7 @@ export async function _pmCopy(type: string, id: string): Promise<void> {
   if (!found?.rows.length) return void on.showToast({ kind: 'info', title: 'Nothing to copy yet' });
   try {
     await navigator.clipboard.writeText([found.columns, ...found.rows].map((row) => row.join('\t')).join('\n'));
-    on.showToast({ kind: 'success', title: `Copied ${counted(found.rows.length)}`, msg: 'Paste into a spreadsheet or an email.' });
+    on.showToast({ kind: 'success', title: `Copied ${counted(found.rows.length, 'metric')}`, msg: 'Paste into a spreadsheet or an email.' });
   } catch (error) {
     on.showToast({ kind: 'error', title: 'Could not copy', msg: error instanceof Error ? error.message : String(error) });
   }

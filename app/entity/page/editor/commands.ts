@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { counted } from '#core/shared/counted.ts';
 import { _lmFits, _lmPos, _lmRect, _lmSetPos, heightOf, LM_COLS, peersOf, widthOf } from '../../shared/grid.ts';
 import { _lmEnsurePages, isPlaced, type LayoutEntry } from '../../shared/layout.ts';
 import { _lmEnsureXY, _lmSettleUp } from '../../shared/placing.ts';
@@ -115,7 +116,7 @@ export function _lmTidy(): void {
   }
   if (!moved) return void on.showToast({ kind: 'info', title: 'Nothing to tidy', msg: 'Every card is already as high as it can go.' });
   changed();
-  on.showToast({ kind: 'success', title: 'Tidied', msg: `${moved} card${moved === 1 ? '' : 's'} pulled up.` });
+  on.showToast({ kind: 'success', title: 'Tidied', msg: `${counted(moved, 'card')} pulled up.` });
 }
 
 /** Takes off the cards that had nothing to show on the record that is open. */
@@ -128,7 +129,7 @@ export function _lmRemoveEmpty(): void {
   if (!empty.length) return;
   for (const entry of empty) entry.enabled = false;
   _layoutMgrRender();
-  const title = `${empty.length} empty card${empty.length === 1 ? '' : 's'} taken off this page`;
+  const title = `${counted(empty.length, 'empty card')} taken off this page`;
   on.showToast({ kind: 'success', title, msg: 'Press Save to keep it. They stay in the list and can come back any time.' });
 }
 

@@ -1,13 +1,14 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { counted } from '#core/shared/counted.ts';
 import { customerStatus, type CustomerOverride, type CustomerStatus, overrideCustomer } from '../../shared/customer.ts';
 
 /** As last read, by company, so that a page that is drawn anew shows them at once. */
 const known = new Map<string, CustomerStatus>();
 
 function pillTip({ activeContracts, products, override }: CustomerStatus): string {
-  const contracts = activeContracts > 0 && `${activeContracts} active contract${activeContracts === 1 ? '' : 's'}`;
+  const contracts = activeContracts > 0 && counted(activeContracts, 'active contract');
   return [contracts, products.length > 0 && `owns ${products.join(', ')}`, override === 'on' && 'marked customer'].filter(Boolean).join(' · ') || 'Customer';
 }
 

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
+import { counted } from '#core/shared/counted.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
 import { trackingSummary, type TrackingSummary } from '#tracking/shared/tracking.ts';
 import { leadAge } from '../marks/age.ts';
@@ -13,7 +14,7 @@ type Known = Partial<Pick<TrackingSummary, 'sends' | 'opens' | 'clicks'>>;
 const summaries = new Map<string, Known | undefined>();
 
 function wordsOf({ sends = 0, opens = 0, clicks = 0 }: Known): [opens: string, rest: string] {
-  return sends ? [String(opens), `${clicks} click${clicks === 1 ? '' : 's'} · ${sends} sent`] : ['—', 'nothing sent yet'];
+  return sends ? [String(opens), `${counted(clicks, 'click')} · ${sends} sent`] : ['—', 'nothing sent yet'];
 }
 
 async function read(id: string): Promise<void> {

@@ -2,6 +2,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { openDialog, row } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { changeProspects, type InvitableEvent, invitableEvents } from '../../shared/invites.ts';
 
@@ -24,7 +25,7 @@ export async function _zvInviteToEvent(contactIds: readonly string[]): Promise<v
   const evs = answer.ok ? answer.events : [];
   if (!evs.length) return void on.showToast({ kind: 'warning', title: 'No upcoming events', msg: 'Create an event first — past events cannot take invites.' });
   _zvInvEvState = { ids, evs };
-  openDialog({ id: dialogId, title: `Invite ${ids.length} contact${ids.length === 1 ? '' : 's'} to…`, width: 460, body: html`<div class="event-list">${evs.map(eventRow)}</div>` });
+  openDialog({ id: dialogId, title: `Invite ${counted(ids.length, 'contact')} to…`, width: 460, body: html`<div class="event-list">${evs.map(eventRow)}</div>` });
 }
 
 /** Sends the invitations to people who are on the event's list by now. */

@@ -1,3 +1,4 @@
+import { counted } from '#core/shared/counted.ts';
 import { companyContacts } from '#contacts/shared/people-routes.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
@@ -12,7 +13,7 @@ async function wantsPeople(id: string, name: string): Promise<boolean> {
   const answer = await ask(companyContacts, { companyId: id });
   const count = 'links' in answer ? answer.links.length : 0;
   if (!count) return false;
-  const lines = ['The account card goes into the Mac Contacts app.', `Also add its ${count} ${count === 1 ? 'person' : 'people'} as contacts under it?`];
+  const lines = ['The account card goes into the Mac Contacts app.', `Also add its ${counted(count, 'person', 'people')} as contacts under it?`];
   return on.showConfirm(`Add ${name || 'this account'} to Contacts`, lines, 'Add all');
 }
 

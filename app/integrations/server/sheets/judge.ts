@@ -1,5 +1,5 @@
 import type { Table } from '#core/server/csv.ts';
-import type { SheetOffer } from '#core/shared/shell.ts';
+import type { SheetOffer } from '#core/shared/sheet-offer.ts';
 import { plain } from '#records/shared/record-texts.ts';
 import { _listMap } from '../../shared/column-names.ts';
 

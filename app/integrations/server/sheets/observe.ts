@@ -7,7 +7,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { tellShell } from '#core/server/tell-shell.ts';
-import type { SheetOffer } from '#core/shared/shell.ts';
+import type { SheetOffer } from '#core/shared/sheet-offer.ts';
 import { displayName } from '#records/shared/record-name.ts';
 import { plain } from '#records/shared/record-texts.ts';
 import { observeSheet, resolveSheet, sheetFile } from '../../shared/sheet-offer.ts';

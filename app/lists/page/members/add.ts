@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { importMembers } from '../../shared/member-routes.ts';
 import { _lmRerender, changeBy } from './change.ts';
 import { search } from './state.ts';
@@ -34,7 +35,7 @@ async function importFile(file: File): Promise<void> {
   if (!answer.ok) throw new Error(answer.error);
   const { added, wanted, newContacts, newCompanies, skipped } = answer;
   const parts = [newContacts && `${newContacts} new contacts`, newCompanies && `${newCompanies} new companies`, skipped && `${skipped} rows skipped`].filter(Boolean);
-  const title = `Added ${added} member${added === 1 ? '' : 's'}${wanted ? ` + ${wanted} to find` : ''}`;
+  const title = `Added ${counted(added, 'member')}${wanted ? ` + ${wanted} to find` : ''}`;
   showToast({ kind: 'success', title, msg: parts.join(' · ') || 'All were existing contacts.' });
 }
 

@@ -4,10 +4,10 @@ import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openFloat, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { exportList } from '../../shared/rule-routes.ts';
 
-const accounts = (count: number): string => `${count} account${count === 1 ? '' : 's'}`;
 
 function closeMenu(): void {
   document.getElementById('lrExportMenu')?.hidePopover();
@@ -31,7 +31,7 @@ export async function _lrExportFile(listId: string, listType: string, format: 'x
   const { count = 0, dataB64, mime = 'application/octet-stream', filename = `list.${format}` } = answer;
   if (!count) return void showToast({ kind: 'info', title: 'Nothing on this list yet', msg: 'Add records or set a rule that matches some.' });
   download(filename, new Blob([Uint8Array.from(atob(dataB64), (mark) => mark.charCodeAt(0))], { type: mime }));
-  showToast({ kind: 'success', title: `${accounts(count)} exported`, msg: filename });
+  showToast({ kind: 'success', title: `${counted(count, 'account')} exported`, msg: filename });
 }
 
 /** The name of the file that a list's bundle is saved as. */
@@ -48,5 +48,5 @@ export async function _lrExport(listId: string, listType: string): Promise<void>
   const { bundle } = answer;
   if (!bundle.accounts.length) return void showToast({ kind: 'info', title: 'No accounts on this list to share yet' });
   download(bundleName(bundle.name), new Blob([JSON.stringify(bundle, null, 2)], { type: 'application/json' }));
-  showToast({ kind: 'success', title: `Exported ${accounts(bundle.accounts.length)} — share this file` });
+  showToast({ kind: 'success', title: `Exported ${counted(bundle.accounts.length, 'account')} — share this file` });
 }

@@ -3,6 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { importList, type ListBundle, type ListImport } from '../../shared/rule-routes.ts';
 
 /** What the last import did, to be copied. */
@@ -42,7 +43,7 @@ export async function _lrImportFile(input: HTMLInputElement): Promise<void> {
   input.value = '';
   if (typeof bundle === 'string') return void showToast({ kind: 'error', title: bundle });
   const count = bundle.accounts.length;
-  showToast({ kind: 'info', title: `Importing ${count} account${count === 1 ? '' : 's'}…` });
+  showToast({ kind: 'info', title: `Importing ${counted(count, 'account')}…` });
   const answer = await ask(importList, { bundle });
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Import failed' });
   _lrImportReport(bundle.name || 'list', answer);

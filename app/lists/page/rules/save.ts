@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { evaluateList, saveListRules, syncList } from '../../shared/rule-routes.ts';
 import { _lrRender } from './card.ts';
@@ -12,7 +13,6 @@ function say(listId: string, text: string, failed = false): void {
   if (line) Object.assign(line, { textContent: text, className: failed ? 'failed' : 'muted' });
 }
 
-const records = (count: number): string => `${count.toLocaleString('en-US')} record${count === 1 ? '' : 's'}`;
 
 /** Stores the rules as they stand on the page and shows what they match; tells whether that worked. */
 export async function _lrSave(listId: string, listType: string): Promise<boolean> {
@@ -28,7 +28,7 @@ export async function _lrSave(listId: string, listType: string): Promise<boolean
   const found = await ask(evaluateList, place);
   _lrRender(place, found.ok ? found : { matched: [] });
   void _lrEnsureFields(rules.entityType ?? '', listId);
-  say(listId, found.ok ? `${records(found.count)} match` : 'Saved');
+  say(listId, found.ok ? `${counted(found.count, 'record')} match` : 'Saved');
   return true;
 }
 
@@ -39,6 +39,6 @@ export async function _lrSync(listId: string, listType: string): Promise<void> {
   const answer = await ask(syncList, { listId, listType: tableName(listType) });
   if (!answer.ok) return say(listId, answer.error || 'Sync failed', true);
   const { added, total } = answer;
-  showToast({ kind: 'success', title: added ? `${added} added to the list` : 'Already up to date', msg: `${records(total)} match these rules` });
+  showToast({ kind: 'success', title: added ? `${added} added to the list` : 'Already up to date', msg: `${counted(total, 'record')} match these rules` });
   await on._entityDetailRefresh();
 }

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, checkbox, empty, openDialog, select } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import { recordSearch, type RecordHit } from '#search/shared/record-search.ts';
 import { mentionsOf, taggedPeople, type Mention } from '../../shared/note.ts';
 import { relateNote, type Related } from '../../shared/note-routes.ts';
@@ -54,7 +55,7 @@ function effects({ note, backfilled, joinedDeal }: Related, tagged: number): str
   return [
     `${tagged} tagged`,
     note.opportunityName ? `related to ${note.opportunityName}` : 'no deal',
-    backfilled > 0 && `${backfilled} activity row${backfilled === 1 ? '' : 's'} updated`,
+    backfilled > 0 && `${counted(backfilled, 'activity row')} updated`,
     joinedDeal.length > 0 && `${joinedDeal.map(({ name }) => name).join(', ')} added to the deal`,
   ]
     .filter(Boolean)

@@ -2,6 +2,7 @@ import { ask, askWith } from '#core/page/ask.ts';
 import { download } from '#core/page/download.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { Route } from '#core/shared/route.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
 import { _etRowVal } from '../../shared/cell-value.ts';
@@ -90,7 +91,7 @@ async function send<Answer extends object>(to: Route<{ name: string }, Answer>, 
 async function deliver(title: string, sheets: Sheet[], fmt: Format, dest: Destination): Promise<void> {
   const name = `${title}-${new Date().toISOString().slice(0, 10)}.${fmt}`;
   const count = sheets.reduce((sum, { rows }) => sum + rows.length, 0);
-  const msg = `${count.toLocaleString('en-US')} ${count === 1 ? 'record' : 'records'}`;
+  const msg = counted(count, 'record');
   try {
     const file = await fileOf(sheets, fmt);
     if (dest === 'download') download(name, file);

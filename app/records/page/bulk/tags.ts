@@ -3,6 +3,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { bulkTags } from '../../shared/bulk-routes.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
@@ -98,6 +99,6 @@ export async function _tagApply(): Promise<void> {
   if (!answer?.ok) return void showToast({ kind: 'error', title: 'Tagging failed', msg: answer?.error });
   document.querySelector<HTMLDialogElement>('#tagsOverlay')?.close();
   const changes = `${add.length ? ` · +${add.join(', ')}` : ''}${remove.length ? ` · −${remove.join(', ')}` : ''}`;
-  showToast({ kind: 'success', title: 'Tags updated', msg: `${answer.updated} ${answer.updated === 1 ? 'record' : 'records'} updated${changes}` });
+  showToast({ kind: 'success', title: 'Tags updated', msg: `${counted(answer.updated, 'record')} updated${changes}` });
   await loadList(type);
 }

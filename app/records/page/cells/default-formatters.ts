@@ -1,5 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import { figure } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { localDay, shownForm } from '../../shared/calendar-day.ts';
 import type { Formatter } from '../grid/state.ts';
@@ -88,7 +89,7 @@ function notesSummary(value: unknown): Html {
 function notesSummaryHistory(value: unknown): Html {
   const summaries = readJson(value);
   if (!Array.isArray(summaries) || !summaries.length) return emptyMark;
-  return html`<span class="muted">${summaries.length} ${summaries.length === 1 ? 'summary' : 'summaries'}</span>`;
+  return html`<span class="muted">${counted(summaries.length, 'summary', 'summaries')}</span>`;
 }
 
 /** How fields of these names are shown in every grid that has no way of its own. */

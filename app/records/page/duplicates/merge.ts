@@ -3,10 +3,11 @@ import { call, on } from '#core/page/handlers.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast, type ToastOptions } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { dupesMerge } from '../../shared/duplicates.ts';
 import { _dupesScan } from './page.ts';
-import { _dupesErrLog, _dupesState, counted } from './state.ts';
+import { _dupesErrLog, _dupesState } from './state.ts';
 
 interface Merged {
   ok: true;

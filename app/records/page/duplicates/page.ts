@@ -2,13 +2,14 @@ import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, chip, empty, icon, iconButton, logoTile, pageHead, row, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#companies/shared/logo.ts';
 import { shownForm } from '../../shared/calendar-day.ts';
 import { type DuplicateGroup, type DuplicateRecord, dupes } from '../../shared/duplicates.ts';
 import { _edtDefByType, listLabel, wordFor } from '../types.ts';
-import { _dupesState, counted } from './state.ts';
+import { _dupesState } from './state.ts';
 
 const groupsShown = 200;
 

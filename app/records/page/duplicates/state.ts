@@ -11,7 +11,3 @@ export interface Leftovers {
 }
 /** The merges of this window that left references behind, since all groups were last merged at once. */
 export const _dupesErrLog: Leftovers[] = [];
-
-export function counted(count: number, word: string): string {
-  return `${count} ${word}${count === 1 ? '' : 's'}`;
-}

@@ -1,5 +1,6 @@
 import { call, element, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { counted } from '#core/shared/counted.ts';
 import { _cfActive, _cfNorm, type ColumnFilter, type ColumnFilters } from '../../shared/column-filter.ts';
 import { isFigure, type ColumnKind } from '../cells/column-kind.ts';
 import { _entityRenderOpts } from '../grid/state.ts';
@@ -88,7 +89,7 @@ function syncOne(controls: Controls, filter: ColumnFilter | undefined): void {
   else if (select && isValueless(select.value)) select.selectedIndex = [...select.options].findIndex(({ defaultSelected }) => defaultSelected);
   if (document.activeElement !== input) input.value = condition?.val ?? '';
   const count = list ? list.vals.length + Number(Boolean(list.blanks)) : 0;
-  paint(controls, _cfActive(filter), list && `${count} ${count === 1 ? 'value' : 'values'}`);
+  paint(controls, _cfActive(filter), list && counted(count, 'value'));
 }
 
 /** Empties the row, and what was typed last filters nothing any more. */

@@ -1,6 +1,7 @@
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import { _etRenderRelChip } from '../filters/related-chip.ts';
 import { activeFilters, filterLabel } from '../filters/active.ts';
 import { drawQuickFilters } from '../filters/quick-filters.ts';
@@ -23,7 +24,7 @@ function countOf({ type, rows, loadingMessage = 'Loading…' }: GridOptions): st
 
 function filterSummary({ type, colFilters = {} }: GridOptions): Html {
   const active = activeFilters(colFilters);
-  const words = `${active.length} ${active.length === 1 ? 'filter' : 'filters'}`;
+  const words = counted(active.length, 'filter');
   const title = active.map((field) => filterLabel(field, colFilters[field])).join(' · ');
   const clear = button({
     label: 'Clear filters',

@@ -4,6 +4,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { chip } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { exportPack, installPackFile, type LeftOut } from '#packs/shared/pack.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { neighbours } from '../neighbours.ts';
@@ -60,7 +61,7 @@ export async function _vpExport(): Promise<void> {
   download(file, new Blob([JSON.stringify(pack, null, 2)], { type: 'application/json' }));
   const count = pack.types?.length ?? 0;
   const msg = dropped.length ? `${dropped.length} item(s) left out: ${leftOut(dropped)}` : file;
-  showToast({ kind: 'success', title: `Exported ${count} entity type${count === 1 ? '' : 's'}`, msg });
+  showToast({ kind: 'success', title: `Exported ${counted(count, 'entity type')}`, msg });
 }
 
 async function readJson(file: File): Promise<unknown> {
@@ -81,7 +82,7 @@ export async function _vpImportFile(input: HTMLInputElement): Promise<void> {
   const answer = await ask(installPackFile, { pack });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not install', msg: answer.error || 'unknown error' });
   const { created, extended, dropped } = answer;
-  const added = created.length ? `${created.length} type${created.length === 1 ? '' : 's'} added` : 'nothing new';
+  const added = created.length ? `${counted(created.length, 'type')} added` : 'nothing new';
   const also = extended.length ? `, ${extended.length} extended` : '';
   const without = dropped.length ? ` · ${dropped.length} left out: ${leftOut(dropped)}` : '';
   showToast({ kind: 'success', title: `Installed ${answer.label || answer.pack}`, msg: `${added}${also}${without}` });

@@ -3,6 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { goTo } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { ColumnFilters } from '../../shared/column-filter.ts';
 import { removeView, saveView, type SavedView } from '../../shared/saved-view.ts';
 import { activeFilters } from '../filters/active.ts';
@@ -36,7 +37,7 @@ export async function _svSaveCurrent(type: string): Promise<void> {
   const answer = await ask(saveView, { action: 'save', view: { name, entityType: type, colFilters, sort, ...(same && { id: same.id }) } });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Save failed', msg: answer.error });
   await _svLoad(true);
-  showToast({ kind: 'success', title: same ? 'View updated' : 'View saved', msg: `${name} · ${count} ${count === 1 ? 'rule' : 'rules'}` });
+  showToast({ kind: 'success', title: same ? 'View updated' : 'View saved', msg: `${name} · ${counted(count, 'rule')}` });
   closeViewsMenu();
   _svRebuildMenu(type);
 }
