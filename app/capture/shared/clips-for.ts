@@ -1,5 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _personNameStrip } from '#contacts/shared/plain-name.ts';
+import { _personNameStrip } from '#contacts/shared/person-name.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { displayName } from '#records/shared/record-name.ts';
 import type { Clip } from './clip.ts';

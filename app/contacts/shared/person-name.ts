@@ -41,3 +41,29 @@ function fromWhole(whole: string, last: string): PersonParts | undefined {
 function trimCommas(part: string): string {
   return part.replace(/^[,\s]+/, '').replace(/[,\s]+$/, '');
 }
+
+/** Two letters that are a surname as often as a credential: they count only in a list after a comma. */
+const listedCredential = /^(?:md|rn|pe)\.?$/i;
+
+/** The name before the credentials that follow it after commas: "Mike Whitlock, MBA, PhD". */
+export function beforeCredentials(name: string): string {
+  const parts = name.split(',');
+  const isCredential = (word: string): boolean => _NAME_SUFFIX_RE.test(word) || listedCredential.test(word);
+  while (parts.length > 1 && wordsOf(parts.at(-1)!).every(isCredential)) parts.pop();
+  return parts.join(',');
+}
+
+/** A person's name without the counters, brackets, emoji and credentials that people and programs hang on it. */
+export function _personNameStrip(name: string): string {
+  const plain = name
+    .replace(/^\s*\(\d+\)/, '')
+    .replace(/\([^()]*\)/g, ' ')
+    .replace(/[\u{1F300}-\u{1FAFF}\u2600-\u27BF]/gu, ' ');
+  const all = wordsOf(beforeCredentials(plain));
+  const kept = all.filter((word, at) => at === 0 || !_NAME_SUFFIX_RE.test(word));
+  return (kept.length > 1 ? kept : all).join(' ');
+}
+
+function wordsOf(text: string): string[] {
+  return text.split(/\s+/).filter(Boolean);
+}

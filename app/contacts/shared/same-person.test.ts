@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { _ctNameKey, _personNameStrip } from './plain-name.ts';
-import { _contactDupScore, keysToAsk, keysToKeep, type Person } from './same-person.ts';
+import { _personNameStrip } from './person-name.ts';
+import { _contactDupScore, _ctNameKey, keysToAsk, keysToKeep, type Person } from './same-person.ts';
 
 const person = (name: string, email = ''): Person => ({ firstName: name.split('_')[0] ?? '', lastName: name.split('_')[1] ?? '', email });
 

@@ -14,7 +14,7 @@ import { companyContacts, type Member } from '../../shared/people-routes.ts';
 import { neighbours } from '../neighbours.ts';
 import { fillDirectory, keepSequences } from './directory.ts';
 import { personRow } from './person-row.ts';
-import { idOf, samePeople } from './same-person.ts';
+import { idOf, samePeople } from './same-people.ts';
 import { _zvCselLabel } from './ticks.ts';
 
 declare module '#core/page/sections.ts' {

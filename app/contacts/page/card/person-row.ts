@@ -6,7 +6,7 @@ import { firstText } from '#records/shared/first-text.ts';
 import { nearDay } from '#records/shared/near-day.ts';
 import { neighbours } from '../neighbours.ts';
 import { _zvContactPicture } from '../photo/photos.ts';
-import { idOf, type Person } from './same-person.ts';
+import { idOf, type Person } from './same-people.ts';
 import { _zvCselHas } from './ticks.ts';
 
 /** The face, and over it the box that ticks the person while the pointer or the focus is in the row. */

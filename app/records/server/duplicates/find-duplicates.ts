@@ -1,7 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
-import { _ctNameKey } from '#contacts/shared/plain-name.ts';
-import { _contactDupScore, keysToAsk, surestKeys } from '#contacts/shared/same-person.ts';
+import { _contactDupScore, _ctNameKey, keysToAsk, surestKeys } from '#contacts/shared/same-person.ts';
 import { _jaroWinkler } from '../../shared/similarity.ts';
 import type { DuplicateCandidate } from '../door.ts';
 import { personIndex } from './person-index.ts';

@@ -1,6 +1,6 @@
 import { _coNameCanon } from '#companies/shared/company-name.ts';
 import { _firstNameCanon } from '#contacts/shared/first-names.ts';
-import { _ctNameKey } from '#contacts/shared/plain-name.ts';
+import { _ctNameKey } from '#contacts/shared/same-person.ts';
 import { isPersonType } from './person-places.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { plain, websiteOf } from '../../shared/record-texts.ts';

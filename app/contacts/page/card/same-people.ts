@@ -1,22 +1,13 @@
 import { personName } from '#records/shared/record-name.ts';
 import { _firstNameCanon } from '../../shared/first-names.ts';
 import type { Member } from '../../shared/people-routes.ts';
-
-/** What stands behind a name after a comma: it says what a person is, not who. */
-const credentials = new Set('jr sr ii iii iv phd ph.d mba cpa pmp esq cfa dds cissp csm mph msc bsc llb llm cscp cfp cma md rn pe shrm-cp shrm-scp'.split(' '));
-
-function withoutCredentials(name: string): string {
-  const parts = name.split(',').map((part) => part.trim());
-  while (parts.length > 1 && (parts.at(-1) ?? '').split(/\s+/).every((word) => credentials.has(word.replace(/\.$/, '')))) parts.pop();
-  return parts.join(',');
-}
+import { beforeCredentials } from '../../shared/person-name.ts';
 
 const squash = (text: string): string => text.normalize('NFD').replace(/[^\p{L}\p{N}]/gu, '');
 
 /** Under which two rows are the same person; empty for a row without a name. */
 export function nameKeyOf(name: string): string {
-  const plain = name.toLowerCase().replace(/\s*\([^)]*\)\s*/g, ' ').trim();
-  const [first = '', ...rest] = withoutCredentials(plain).split(/\s+/);
+  const [first = '', ...rest] = beforeCredentials(name.toLowerCase().replace(/\s*\([^)]*\)\s*/g, ' ')).trim().split(/\s+/);
   return rest.length ? `${_firstNameCanon(first)}|${squash(rest.join(''))}` : squash(first);
 }
 

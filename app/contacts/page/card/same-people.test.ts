@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Member } from '../../shared/people-routes.ts';
-import { nameKeyOf, samePeople } from './same-person.ts';
+import { nameKeyOf, samePeople } from './same-people.ts';
 
 test.each([
   ['Mike Whitlock, MBA, PhD', 'Michael Whitlock', true],
