@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, statfsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { mostPages } from './checkpoint.ts';
@@ -12,6 +12,7 @@ export type { Database } from 'better-sqlite3';
 export function openDatabase(path: string): Database.Database {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   takeRestored(path);
+  checkRoom(dirname(path));
   const db = new Database(path);
   chmodSync(path, 0o600);
   db.pragma('journal_mode = WAL');
@@ -19,6 +20,16 @@ export function openDatabase(path: string): Database.Database {
   db.pragma(`wal_autocheckpoint = ${mostPages}`);
   db.exec('CREATE TABLE IF NOT EXISTS _links (from_id TEXT, to_id TEXT, PRIMARY KEY (from_id, to_id)) WITHOUT ROWID');
   return db;
+}
+
+/** What SQLite keeps in memory of its log needs this much on the disk. */
+const leastRoom = 256 * 1024;
+
+/** Without that room the system ends the process in the middle of a read or write, and nobody learns why. */
+function checkRoom(folder: string): void {
+  const { blocks, bavail, bsize } = statfsSync(folder);
+  // Some network disks don't tell their size.
+  if (blocks && bavail * bsize < leastRoom) throw Object.assign(new Error('no room for the log of the database'), { code: 'ENOSPC', syscall: 'write' });
 }
 
 /** Sets the database aside, its last writes with it, and puts a restored one in its place. */
