@@ -40,7 +40,7 @@ function navButton(item: NavItem, iconsOnly: boolean, size: number): Html {
     'data-panel': !isShortcut(item) && _navResolvePanelId(item.id),
     onclick: call('_navActivate', item),
   };
-  return html`<button${attributes(own)}>${_navGlyph(item, size)}${!iconsOnly && html`<span class="nav-label cut">${label}</span>`}</button>`;
+  return html`<button${attributes(own)}>${_navGlyph(item, size)}${!iconsOnly && html`<span class="nav-label cut" data-words="${label}">${label}</span>`}</button>`;
 }
 
 function draw(into: HTMLElement, items: NavItem[], iconsOnly = false, size = 16): void {

@@ -1,5 +1,5 @@
 import { html } from '#core/page/html.ts';
-import { openTable } from '#core/page/kit.ts';
+import { openTable, waitingRows } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { commitBeforeScroll } from '../editing/cell-edit.ts';
 import { syncFilterRow } from '../filters/filter-row.ts';
@@ -15,7 +15,8 @@ import { _entityRelFilter, _entityRenderOpts, _entityRows, _entitySelection, _et
 import { drawToolbar } from './toolbar.ts';
 import { type GridView, keepView, viewOf } from './views.ts';
 
-const waitingRows = 24;
+const rowsAwaited = 24;
+const waitUnseenMs = 200;
 
 /** The rows that the grid shows: those related to the chosen record, in its order. */
 function shownRows({ type, rows, idField, onSort }: GridOptions): AnyRecord[] {
@@ -83,7 +84,7 @@ function draw(container: HTMLElement, options: GridOptions, config: ColumnChoice
   _etExportState[type] = { rows, idField: idField ?? 'id' };
   const isWaiting = options.rows === null;
   view.table.show({
-    count: isWaiting ? waitingRows : rows.length,
+    count: isWaiting ? rowsAwaited : rows.length,
     at: (index) => rows[index],
     key: (row) => idOf(row, idField),
   });
@@ -96,6 +97,12 @@ function draw(container: HTMLElement, options: GridOptions, config: ColumnChoice
   if (view !== known) _etSizeScrollWrap(container.querySelector('.et'));
 }
 
+/** While not even the columns are known. */
+function showWaiting(containerId: string): void {
+  const place = document.getElementById(containerId);
+  if (place && !place.childElementCount) place.innerHTML = waitingRows({ rows: 12 }).text;
+}
+
 /**
  * Draws the list of a type's records into its container, or draws it again. Without rows it shows that they are on
  * their way, and keeps those of before where there are some.
@@ -106,7 +113,9 @@ export async function renderEntityTable(options: GridOptions): Promise<void> {
   // The server counts what the quick filters leave: that can wait for the rows, unless one of them was left on.
   const isNeeded = hasQuickFilterOn(type);
   const quick = enableColFilters && (options.rows || isNeeded) ? _qfLoad(type) : undefined;
+  const late = setTimeout(showWaiting, waitUnseenMs, containerId);
   const [config] = await Promise.all([_getColumnConfig(type), isNeeded && quick]);
+  clearTimeout(late);
   const container = document.getElementById(containerId);
   if (!container || _entityRenderOpts[type] !== options) return;
   // The filter that comes back draws the list itself.
