@@ -54,6 +54,7 @@ test('all groups are merged one after another; what fails or stays behind is tol
   await on._dupesShowErrors();
   expect(find('.leftovers').textContent).toBe('Keeper f — 2 failed:\n   • note n1\n   • task t1');
   find<HTMLDialogElement>('dialog').close();
+  await expect.poll(() => document.querySelector('dialog')).toBeNull();
 });
 
 test('of many failures the first twelve are listed; a scan that fails can be tried again', async () => {
