@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { textOf, type Note } from '#notes/shared/note.ts';
 import { isAiNote } from '#notes/shared/ai-note.ts';
+import { _cfDayOf } from '#records/shared/calendar-day.ts';
 import { labelOf } from '#records/shared/columns.ts';
 import { displayName } from '#records/shared/record-name.ts';
 import { techStackOf } from '#companies/shared/tech-stack.ts';
@@ -28,7 +29,7 @@ const newestFirst = (a: Note, b: Note): number => String(b.date ?? b.createdAt).
 async function notesOf({ store }: App, type: Table, id: string): Promise<string[]> {
   const filed = await store.find('note', type === 'company' ? { companyId: id } : { entityId: id });
   const people = filed.filter((note) => !isAiNote(note) && !note.system && textOf(note).trim()).toSorted(newestFirst);
-  return people.slice(0, most.notes).map((note) => `[${String(note.date ?? note.createdAt).slice(0, 10)}] ${textOf(note).trim().slice(0, longestNote)}`);
+  return people.slice(0, most.notes).map((note) => `[${_cfDayOf(String(note.date ?? note.createdAt))}] ${textOf(note).trim().slice(0, longestNote)}`);
 }
 
 async function accountLines({ store }: App, companyId: string): Promise<string[]> {

@@ -1,5 +1,6 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { _cfDayOf } from '#records/shared/calendar-day.ts';
 
 /** One line of text, or what an AI gave in its place. */
 export type Fact = string | object;
@@ -66,5 +67,5 @@ export function readFact(text: string): { lead: string; rest: string } {
 export function sourceOf({ legacy, src = [], tag, at, by = [], shared }: Provenance = {}): string {
   if (legacy) return 'From before facts were dated';
   const kinds = [...new Set(src.map(({ k }) => k))].join(', ') || tag || 'a source';
-  return `From ${kinds}${at ? `, ${at.slice(0, 10)}` : ''}${by.length ? `, by ${by.join(', ')}` : ''}${shared ? ' (shared by a teammate)' : ''}`;
+  return `From ${kinds}${at ? `, ${_cfDayOf(at)}` : ''}${by.length ? `, by ${by.join(', ')}` : ''}${shared ? ' (shared by a teammate)' : ''}`;
 }

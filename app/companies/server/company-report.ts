@@ -10,6 +10,7 @@ import { mailReading } from '#mail/server/door.ts';
 import { type HistoryMail, mailTexts, recordMail } from '#mail/shared/record-mail.ts';
 import { isAiNote } from '#notes/shared/ai-note.ts';
 import { type Note, textOf } from '#notes/shared/note.ts';
+import { _cfDayOf } from '#records/shared/calendar-day.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { displayName } from '#records/shared/record-name.ts';
 import type { Company } from '../shared/company.ts';
@@ -44,7 +45,7 @@ function dealLines({ name, stage, amount, closeDate, dealGrade, dealScore, dealS
   return [[`- ${name || 'Opportunity'}`, ...facts.filter(Boolean)].join(' | '), ...known].join('\n');
 }
 
-const dayOf = ({ date, createdAt }: Note): string => String(date ?? createdAt).slice(0, 10);
+const dayOf = ({ date, createdAt }: Note): string => _cfDayOf(String(date ?? createdAt));
 
 function noteLines(note: Note): string {
   const steps = note.aiNextSteps?.length && `  Next steps noted: ${inShort(note.aiNextSteps.join('; '), 300)}`;
@@ -53,7 +54,7 @@ function noteLines(note: Note): string {
 
 function mailLine({ id, sentAt, direction, contactName, contactEmail, subject, snippet }: HistoryMail, texts: { [id: string]: string }): string {
   const who = `${direction === 'inbound' ? 'from' : 'to'} ${contactName || contactEmail || 'them'}`;
-  return `- [${sentAt.slice(0, 10)}] ${who}: ${subject} — ${inShort(texts[id] || snippet)}`;
+  return `- [${_cfDayOf(sentAt)}] ${who}: ${subject} — ${inShort(texts[id] || snippet)}`;
 }
 
 /** The latest mails that people wrote to one another. */

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { type AnyRecord, tableName, type TableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { textOf } from '#notes/shared/note.ts';
+import { _cfDayOf, localDay } from '#records/shared/calendar-day.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { COMPETITOR_KNOWLEDGE, type Competitor, type KnowledgeKey, type Researched } from '../shared/competitor.ts';
 import { dealsAgainst, names, notesNaming } from './deals.ts';
@@ -35,7 +36,7 @@ async function sourcesOf(app: App, competitor: Competitor): Promise<string[]> {
   const all = [
     ...documents.map((one) => `Document ${firstText(one, 'filename', 'name')}:\n${String(one['extractedText'])}`),
     ...deals.map(({ name, stage, dealSummary, lostReason, wonReason }) => `Deal ${name ?? ''}, ${stage ?? 'open'}: ${[lostReason, wonReason, ...Object.values(dealSummary ?? {})].filter(Boolean).join('; ')}`),
-    ...notes.map((note) => `Note of ${String(note.date ?? note.createdAt).slice(0, 10)}:\n${textOf(note)}`),
+    ...notes.map((note) => `Note of ${_cfDayOf(String(note.date ?? note.createdAt))}:\n${textOf(note)}`),
   ];
   return [...new Set(all)].slice(0, mostSources).map((source) => source.slice(0, longestSource));
 }
@@ -63,7 +64,7 @@ export async function research(app: App, type: TableName, competitor: Competitor
   // Somebody may have typed meanwhile.
   const now = app.store.get(type, competitor.id);
   const free = found.filter(([key]) => overwrite || !now || !firstText(now, key));
-  const fields = { ...Object.fromEntries(free), researchedDate: new Date(app.now()).toISOString().slice(0, 10), researchSources: sources.length };
+  const fields = { ...Object.fromEntries(free), researchedDate: localDay(new Date(app.now())), researchSources: sources.length };
   await app.store.patch(type, competitor.id, fields as Partial<AnyRecord>);
   const searched = said.searched === true;
   const note = web && !searched ? { note: 'This AI can’t search the web, so it used what is on file and what it knows.' } : {};

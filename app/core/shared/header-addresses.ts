@@ -12,6 +12,11 @@ export function firstAddress(text: string): string {
   return one.exec(text)?.[0].toLowerCase() ?? '';
 }
 
+/** Whether a text is one whole address, as far as its form tells. */
+export function isFullAddress(text: string): boolean {
+  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
+}
+
 /** The pieces between commas and semicolons that don't stand in double quotes. */
 function pieces(line: string): string[] {
   const found = [''];

@@ -1,20 +1,21 @@
 import type { App } from '#core/server/app.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { amountOf } from '#deals/shared/money.ts';
 import type { Opportunity } from '#deals/shared/opportunity.ts';
-import { readAmount } from '#records/shared/field-format.ts';
+import { isOpen, isWon } from '#deals/shared/stages.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import type { Signals } from '../shared/layout-routes.ts';
 
 const addresses = ['address', 'companyAddress', 'personAddress', 'street', 'propertyAddress'];
 
 function sum(deals: Opportunity[]): number {
-  return deals.reduce((total, { amount }) => total + (readAmount(String(amount ?? '')) ?? 0), 0);
+  return deals.reduce((total, deal) => total + amountOf(deal), 0);
 }
 
 /** What the deals of an account or a person come to; nothing without any. */
 function dealSignals(deals: Opportunity[]): Signals {
-  const open = deals.filter(({ stage = '' }) => !/^closed/i.test(stage));
-  const won = deals.filter(({ stage = '' }) => /won/i.test(stage));
+  const open = deals.filter(isOpen);
+  const won = deals.filter(isWon);
   const [nextClose] = open.flatMap(({ closeDate }) => (closeDate ? [closeDate] : [])).toSorted();
   return { ...(open.length && { openPipeline: sum(open) }), ...(won.length && { wonValue: sum(won) }), ...(nextClose && { nextClose }) };
 }

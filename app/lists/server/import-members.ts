@@ -7,6 +7,7 @@ import { refuse } from '#core/server/reply.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import { _listMap } from '#integrations/shared/column-names.ts';
+import { _domainFromEmail } from '#mail/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/shared/free-mail.ts';
 import { rows as recordRows } from '#records/server/door.ts';
 import { importMembers, type MembersImport, type Wanted } from '../shared/member-routes.ts';
@@ -98,7 +99,7 @@ async function contactsByEmail({ use }: App): Promise<Map<string, string>> {
 
 /** The company that a row names, made when it is not on file; a mail domain helps to find one, but names none. */
 async function companyOf(companies: CompaniesOnFile, { company, companyUrl, companyIndustry }: Person, email: string): Promise<{ id?: string; isNew: boolean }> {
-  const domain = email.slice(email.indexOf('@') + 1);
+  const domain = _domainFromEmail(email);
   const site = companyUrl || (isFreeMail(domain) ? '' : domain);
   const known = companies.find({ companyName: company, companyUrl: site });
   if (known) return { id: known, isNew: false };

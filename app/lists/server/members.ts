@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
+import { _domainFromEmail } from '#mail/shared/domain-from-email.ts';
 import type { ColumnFilter, ColumnFilters } from '#records/shared/column-filter.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
 import { personName } from '#records/shared/record-name.ts';
@@ -77,7 +78,7 @@ function companyIn({ store }: App): CompanyOf {
 export function _listItemFromRecord(record: Fields, companyOf: CompanyOf): ListItem | null {
   const person = personName(record);
   const name = firstText(record, 'name', 'companyName') || person || firstText(record, 'title');
-  const mailDomain = /^[^@]+@(.+)$/.exec(firstText(record, 'email'))?.[1] ?? '';
+  const mailDomain = _domainFromEmail(firstText(record, 'email'));
   const site = siteIn(record) || siteIn(companyOf(firstText(record, 'companyId')) ?? {}) || mailDomain;
   if (!site && !name) return null;
   const domain = domOf(site);

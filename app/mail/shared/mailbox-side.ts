@@ -1,5 +1,6 @@
 import type { Config } from '#core/shared/config.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _domainFromEmail } from './domain-from-email.ts';
 import { isFreeMail } from './free-mail.ts';
 import type { MailRow } from './message.ts';
 import { _ownMailIdentity } from './own-mail.ts';
@@ -11,7 +12,7 @@ export function _modeTagOf(address: string, modeAccounts: Config['modeAccounts']
   const account = address.trim().toLowerCase();
   const tag = Object.hasOwn(modeAccounts, account) ? modeAccounts[account] : undefined;
   if (tag === 'work' || tag === 'life') return tag;
-  const domain = account.split('@')[1];
+  const domain = _domainFromEmail(account);
   if (tag === 'both' || !domain) return '';
   return isFreeMail(domain) ? 'life' : 'work';
 }

@@ -17,11 +17,7 @@ export function _ownMailIdentity(config: Config): MailIdentity {
   const given = [userEmail, gmailEmail, allowedSendFrom, outlookOAuth?.account, ...(extraInboxes ?? []).map(({ email }) => email)];
   const addresses = given.flatMap((text) => String(text ?? '').toLowerCase().split(','));
   const emails = distinct(addresses.map((address) => address.trim()).filter((address) => address.indexOf('@') > 0));
-  return { emails, domains: distinct(emails.map(domainOf).filter((domain) => domain && !isFreeMail(domain))) };
-}
-
-function domainOf(address: string): string {
-  return address.slice(address.indexOf('@') + 1);
+  return { emails, domains: distinct(emails.map(_domainFromEmail).filter((domain) => domain && !isFreeMail(domain))) };
 }
 
 /** Whose mail is never a customer's: the user's own domains, free providers included, and those of the app's services. */

@@ -5,6 +5,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _domainFromEmail } from '#mail/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/shared/own-mail.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { noteList } from '#records/shared/record-routes.ts';
@@ -74,7 +75,7 @@ export const answerInternal: Answered[] = [
   answer(internalActivity, account, async ({ companyId }, app) => {
     const { meetings, notes } = await find(app, companyId);
     const { domains } = _ownMailIdentity(app.loadConfig());
-    const guests = meetings.flatMap(guestsOf).filter(({ email }) => domains.includes(email.slice(email.indexOf('@') + 1)));
+    const guests = meetings.flatMap(guestsOf).filter(({ email }) => domains.includes(_domainFromEmail(email)));
     return {
       ok: true,
       meetings: newest(meetings.map(({ id, subject, meetingStart, dueDate, date }) => ({ id, title: subject || 'Internal meeting', at: meetingStart || dueDate || date || '' }))),

@@ -1,3 +1,5 @@
+import { _domainFromEmail } from '#mail/shared/domain-from-email.ts';
+
 /** Whom a note or a meeting is between: the user's own team, or the team and an account. */
 export interface MeetingScope {
   internal: boolean;
@@ -16,7 +18,7 @@ export function _meetingScope(given: string, ownDomain?: string | readonly strin
   const text = given.toLowerCase();
   const own = new Set([ownDomain ?? []].flat());
   const emails = [...new Set(text.match(address) ?? [])];
-  const teamEmails = emails.filter((email) => own.has(email.slice(email.indexOf('@') + 1)));
+  const teamEmails = emails.filter((email) => own.has(_domainFromEmail(email)));
   const externalEmails = emails.length - teamEmails.length;
   const found = { teamEmails, externalEmails };
   if (!externalEmails && teamEmails.length) return { ...found, internal: true, reason: 'same-domain attendees' };

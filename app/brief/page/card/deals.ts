@@ -1,5 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { _cfDayOf } from '#records/shared/calendar-day.ts';
 import { _fmtApply } from '#records/shared/card-field.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { _briefFactKey, factText, type AccountBrief, type Fact, type Milestone } from '../../shared/account-brief.ts';
@@ -8,7 +9,7 @@ import { factList } from './facts.ts';
 const mostShown = 8;
 
 function event({ date = '', what }: Milestone): Html {
-  return html`<div>${date && html`<b class="num">${date.slice(0, 10)}</b> · `}${what}</div>`;
+  return html`<div>${date && html`<b class="num">${_cfDayOf(date)}</b> · `}${what}</div>`;
 }
 
 /** What changed on a deal, the newest first; the older events stand behind their number. */

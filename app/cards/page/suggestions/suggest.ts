@@ -6,6 +6,7 @@ import { call, element } from '#core/page/handlers.ts';
 import type { Call } from '#core/page/html.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { invitableEvents } from '#events/shared/invites.ts';
+import { _domainFromEmail } from '#mail/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/shared/free-mail.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { displayName } from '#records/shared/record-name.ts';
@@ -30,7 +31,7 @@ const linkedIn = ['linkedinProfile', 'linkedIn', 'linkedin', 'linkedinUrl'];
 /** The domain at which most of an account's people have their mail. */
 async function domainOfPeople(companyId: string): Promise<string> {
   const answer = await ask(companyContacts, { companyId });
-  const domains = (answer.ok ? answer.links : []).map(({ record }) => String(record.email ?? '').split('@')[1]?.toLowerCase() ?? '').filter((domain) => domain && !isFreeMail(domain));
+  const domains = (answer.ok ? answer.links : []).map(({ record }) => _domainFromEmail(record.email)).filter((domain) => domain && !isFreeMail(domain));
   const counted = [...Map.groupBy(domains, (domain) => domain)].toSorted(([, a], [, b]) => b.length - a.length);
   return counted[0]?.[0] ?? '';
 }

@@ -5,6 +5,7 @@ import { button, empty, sectionHead } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { companyDealRatings, companyRelationship, type AccountStanding, type DealRating, type PersonStanding } from '#engagement/shared/relationship-routes.ts';
+import { _cfDayOf } from '#records/shared/calendar-day.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { type AuditScores, companyAnalysis, type StoredAnalysis } from '../../shared/analysis.ts';
 import { _fmtIcpFit, fitButton } from './fit.ts';
@@ -39,14 +40,14 @@ function scoreColumn(title: string, { performance, accessibility, seo, bestPract
 function website({ lighthouse: { hasData, mobile, desktop, ranAt } }: StoredAnalysis, { companyId, url }: Account): Html | '' {
   if (!url && !hasData) return '';
   const audit = url && button({ label: hasData ? 'Audit again' : 'Audit', small: true, press: call('_analysisAudit', companyId, url, element) });
-  const day = ranAt && html`<span class="muted sm">Audited ${ranAt.slice(0, 10)}</span>`;
+  const day = ranAt && html`<span class="muted sm">Audited ${_cfDayOf(ranAt)}</span>`;
   const scores = hasData ? html`<div class="score-columns">${scoreColumn('Mobile', mobile)}${scoreColumn('Desktop', desktop)}</div>` : empty({ text: 'The website has not been audited yet.' });
   return html`${sectionHead({ title: 'Website', actions: html`${day}${audit}` })}${scores}`;
 }
 
 function fit({ icpGrade, icpScore, fit: text, analyzedAt }: StoredAnalysis, account: Account): Html {
   const area = 'analysisFitArea';
-  const known = _fmtIcpFit(text, analyzedAt.slice(0, 10));
+  const known = _fmtIcpFit(text, _cfDayOf(analyzedAt));
   const grade = icpGrade && on._scorePill('ICP fit', icpGrade, icpScore);
   return html`${sectionHead({ title: 'ICP fit', actions: html`${grade}${fitButton(known ? 'Re-analyze' : 'Analyze', { ...account, area })}` })}
     <div id="${area}" class="fit-area">${known || html`<p class="muted">How well this account fits your target customer has not been looked at yet.</p>`}</div>`;

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, sectionHead, waitingRows } from '#core/page/kit.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { recordLinks } from '#records/shared/link-routes.ts';
@@ -34,7 +35,7 @@ function typed(dialog: ParentNode, id: string): string {
 async function add(dialog: HTMLDialogElement, type: string, id: string, record: AnyRecord): Promise<string> {
   const [firstName, lastName, email, jobTitle] = ['ecFirst', 'ecLast', 'ecEmail', 'ecTitle'].map((name) => typed(dialog, name)) as [string, string, string, string];
   if (!firstName && !lastName && !email) return 'A name or an email address is needed.';
-  if (email && !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) return 'That is no full email address.';
+  if (email && !isFullAddress(email)) return 'That is no full email address.';
   const answer = await ask(saveRecord, { type: 'contact', record: { firstName, lastName, email, jobTitle, ...accountOf(type, id, record) } });
   if (!answer.ok && 'dupe' in answer) {
     _ecPickSearch(type, id, answer.dupe.name);

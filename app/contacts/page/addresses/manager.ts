@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openDialog, pill, row, waitingRows } from '#core/page/kit.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
 import { contactAddress, type Deliverable, suggestAddresses } from '../../shared/address-routes.ts';
 import type { Contact, EmailCandidate } from '../../shared/contact.ts';
@@ -69,7 +70,7 @@ export async function _contactEmailsModal(contactId: string): Promise<void> {
 export async function _contactEmailAdd(contactId: string): Promise<void> {
   const typed = document.querySelector<HTMLInputElement>('#contactEmailNew');
   const address = typed?.value.trim().toLowerCase() ?? '';
-  if (!/^[^@]+@.*\..*$/.test(address)) {
+  if (!isFullAddress(address)) {
     return void on.showToast({ kind: 'warning', title: 'Enter a full email address', msg: 'For example dana@marsvik.example' });
   }
   const answer = await ask(contactAddress, { contactId, address, add: true });

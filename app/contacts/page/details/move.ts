@@ -9,6 +9,7 @@ import { empty } from '#core/page/kit/waiting.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
+import { _domainFromEmail } from '#mail/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/shared/free-mail.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { saveRecord } from '#records/shared/record-routes.ts';
@@ -63,7 +64,7 @@ export function _ctMoveSearch(typed: string): void {
 /** Opens a search for the company that a contact is to be filed under; it begins with the one that their address names. */
 export function _ctMoveOpen(contactId: string): void {
   const record = on._entityDetailState?.id === contactId ? on._entityDetailState.record : {};
-  const domain = firstText(record, 'email').split('@')[1]?.toLowerCase() ?? '';
+  const domain = _domainFromEmail(firstText(record, 'email'));
   const isFiled = firstText(record, 'companyId') !== '';
   const own = domain && !isFiled && !isFreeMail(domain) ? _domainBrand(domain) : undefined;
   moved = contactId;

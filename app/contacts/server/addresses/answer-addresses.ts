@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { contactAddress, suggestAddresses, type AddressChange } from '../../shared/address-routes.ts';
 import type { Contact, EmailCandidate } from '../../shared/contact.ts';
 import { addressGuesses, people } from '../door.ts';
@@ -37,7 +38,7 @@ function isReal({ email, emailGuessed, emailIsGuess, emailCandidates = [] }: Con
   return !emailGuessed && !emailIsGuess && emailCandidates.every((one) => one.address !== own || one.deliverable !== 'bounced');
 }
 
-const address = z.string().trim().toLowerCase().regex(/^[^\s@]+@[^\s@]+\.[^\s@]+$/, 'that is no full email address');
+const address = z.string().trim().toLowerCase().refine(isFullAddress, 'that is no full email address');
 
 export const answerAddresses: Answered[] = [
   answer(

@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, type Choice, field, openDialog, select } from '#core/page/kit.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import { companyContacts } from '#contacts/shared/people-routes.ts';
+import { localDay } from '#records/shared/calendar-day.ts';
 import { readAmount } from '#records/shared/field-format.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { refSearch } from '#records/shared/ref-routes.ts';
@@ -92,7 +93,7 @@ export async function openAddDeal(type = '', id = ''): Promise<void> {
   const home = id ? { type, id, record: page?.id === id ? page.record : { id } } : nowhere;
   const own = belongsTo(home);
   const { people, products } = await readChoices(own.companyId ?? '');
-  const day = new Date(Date.now() + 30 * 86_400_000).toISOString().slice(0, 10);
+  const day = localDay(new Date(Date.now() + 30 * 86_400_000));
   const dialog = openDialog({
     title: home.id ? 'Add an opportunity' : 'New opportunity',
     width: 480,

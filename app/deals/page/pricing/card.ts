@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, textArea } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { _cfDayOf } from '#records/shared/calendar-day.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import { type DealMetrics, dealMetrics, type ProductMetrics, productMetrics } from '../../shared/pricing-routes.ts';
 
@@ -27,7 +28,7 @@ function productCard(id: string, metrics: readonly string[]): Html {
 
 function answerCell(metric: string, { values, valuesMeta }: DealMetrics): Html {
   const { source, who = '', at = '' } = valuesMeta[metric] ?? {};
-  const by = source === 'zone' && html`<span class="grow"></span><span title="${[who, at.slice(0, 10)].filter(Boolean).join(', ')}">from the buyer</span>`;
+  const by = source === 'zone' && html`<span class="grow"></span><span title="${[who, _cfDayOf(at)].filter(Boolean).join(', ')}">from the buyer</span>`;
   return field({ label: metric, value: values[metric] ?? '', over: true, more: { class: 'pmOppVal', 'data-k': metric, onkeydown: call('_pmOppKey', event) }, ...(by && { end: by }) });
 }
 

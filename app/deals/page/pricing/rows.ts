@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { download } from '#core/page/download.ts';
 import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _cfDayOf } from '#records/shared/calendar-day.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import { type AnsweredBy, dealMetrics, productMetrics } from '../../shared/pricing-routes.ts';
 
@@ -28,7 +29,7 @@ function underHeadings<Row>(lines: readonly string[], write: (section: string, m
 }
 
 function answererOf({ source = '', who = '', at = '' }: Partial<AnsweredBy> = {}): string[] {
-  return [source === 'zone' ? 'buyer, in the zone' : source || 'you', who, at.slice(0, 10)];
+  return [source === 'zone' ? 'buyer, in the zone' : source || 'you', who, _cfDayOf(at)];
 }
 
 /** The metrics of a product, or of a deal with its answers as they stand on screen. */

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { textOf, type Note } from '#notes/shared/note.ts';
+import { _cfDayOf } from '#records/shared/calendar-day.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { extractSummary } from '../../shared/rating-routes.ts';
 import { choiceFields } from '../../shared/summary-fields.ts';
@@ -41,7 +42,7 @@ async function sourcesOf({ store }: App, deal: Opportunity): Promise<Sources> {
 
 function lines(title: string, rows: readonly (readonly [when: unknown, text: string])[]): string {
   const newest = rows.filter(([, text]) => text.trim()).toSorted(([a], [b]) => String(b ?? '').localeCompare(String(a ?? '')));
-  const written = newest.slice(0, most).map(([when, text]) => `[${String(when ?? '').slice(0, 10)}] ${text.trim().slice(0, longest)}`);
+  const written = newest.slice(0, most).map(([when, text]) => `[${_cfDayOf(String(when ?? ''))}] ${text.trim().slice(0, longest)}`);
   return written.length ? `## ${title}\n${written.join('\n')}` : '';
 }
 

@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
+import { _cfDayOf } from '#records/shared/calendar-day.ts';
 import { fieldSource, type FieldSource, type FieldSources } from '#records/shared/column-routes.ts';
 import { _edtHumanize } from '../fields/humanize.ts';
 
@@ -23,7 +24,7 @@ export function loadFieldSources(again = false): Promise<void> {
 }
 
 function mark({ label, at }: FieldSource): Html {
-  const words = `From ${label}${at ? `, since ${at.slice(0, 10)}` : ''}`;
+  const words = `From ${label}${at ? `, since ${_cfDayOf(at)}` : ''}`;
   return html`<span${attributes({ class: 'from', role: 'img', title: words, 'aria-label': words })}>${icon('import', 'xs')}</span>`;
 }
 

@@ -1,4 +1,5 @@
 import { html, type Html } from '#core/page/html.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { labelOf } from '#records/shared/columns.ts';
 import { definitionOf } from './destinations.ts';
 import type { SheetRow } from './state.ts';
@@ -11,14 +12,13 @@ export interface Mapped {
 }
 
 const shown = 3;
-const isAddress = (text: string): boolean => /^[^\s@]+@[^\s@]+$/.test(text);
 
 /** What is wrong with the cells of a row, for one who can mend it in the file. */
 function wrongIn(row: SheetRow, columns: readonly Mapped[], type: string): string | undefined {
   const { matchKey } = definitionOf(type);
   const cells = columns.map(({ field, of }) => ({ field, text: of(row).trim() }));
   if (cells.every(({ text }) => !text)) return undefined;
-  const bad = cells.find(({ field, text }) => field === 'email' && text && !isAddress(text));
+  const bad = cells.find(({ field, text }) => field === 'email' && text && !isFullAddress(text));
   if (bad) return `“${bad.text}” is no e-mail address`;
   const key = cells.filter(({ field }) => field === matchKey);
   return key.length && key.every(({ text }) => !text) ? `${labelOf(matchKey)} is empty` : undefined;

@@ -3,6 +3,7 @@ import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Company } from '#companies/shared/company.ts';
 import { indexFields, makeCompanyIndex } from '#companies/shared/company-index.ts';
+import { _domainFromEmail } from '#mail/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/shared/free-mail.ts';
 import type { RowCompanies, RowCounts, RowSettings } from '../door.ts';
 
@@ -40,7 +41,7 @@ export async function makeRowCompanies({ store, now }: App, { source = '', mayCr
     counts,
     async coFor({ company = '', companyUrl = '', companyIndustry, email = '' }) {
       const site = domOf(companyUrl);
-      const mailDomain = email.indexOf('@') > 0 ? email.slice(email.indexOf('@') + 1).trim().toLowerCase() : '';
+      const mailDomain = _domainFromEmail(email);
       const workDomain = isFreeMail(mailDomain) ? '' : mailDomain;
       const name = company.trim() || (site && (_domainBrand(site).brand || site));
       if (!name) return null;

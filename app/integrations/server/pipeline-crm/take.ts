@@ -1,3 +1,4 @@
+import { _domainFromEmail } from '#mail/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/shared/free-mail.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
 import { companyKey, dealKey, mailKey, personKey, pidKey, siteKey } from './book.ts';
@@ -37,8 +38,8 @@ export async function takePerson({ book, report, extras }: Run, entry: Entry): P
   const person = mapPerson(entry);
   const { pid, firstName, lastName, email, companyName } = person;
   report.people.read += 1;
-  const domain = email.slice(email.indexOf('@') + 1);
-  const company = book.find('company', pidKey(person.companyPid), companyKey(companyName), email && !isFreeMail(domain) ? siteKey(domain) : '');
+  const domain = _domainFromEmail(email);
+  const company = book.find('company', pidKey(person.companyPid), companyKey(companyName), domain && !isFreeMail(domain) ? siteKey(domain) : '');
   const facts = {
     firstName, lastName, email, altEmail: person.email2, phone: person.phone, mobile: person.mobile, jobTitle: person.jobTitle, linkedIn: person.linkedIn,
     personCity: person.city, personState: person.state, company: firstText(company ?? {}, 'companyName', 'name') || companyName, companyId: company?.id ?? '', pipelineCrmId: pid,

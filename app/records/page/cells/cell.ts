@@ -1,7 +1,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, figure, stage, type Outcome } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { OPP_STAGES } from '#deals/shared/stages.ts';
+import { isLost, isWon, OPP_STAGES } from '#deals/shared/stages.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _etRowVal, _rowVal, cellText } from '../../shared/cell-value.ts';
@@ -31,7 +31,7 @@ function dealStage(value: unknown): Html {
   const word = cellText(value);
   if (!word) return html``;
   const at = OPP_STAGES.indexOf(word);
-  const outcome: Outcome = /won$/i.test(word) ? 'won' : /lost$/i.test(word) ? 'lost' : 'open';
+  const outcome: Outcome = isWon({ stage: word }) ? 'won' : isLost({ stage: word }) ? 'lost' : 'open';
   return stage(word, outcome === 'open' ? at + 1 : 5, outcome);
 }
 

@@ -6,7 +6,7 @@ import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#companies/shared/logo.ts';
-import { shownForm } from '../../shared/calendar-day.ts';
+import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { type DuplicateGroup, type DuplicateRecord, dupes } from '../../shared/duplicates.ts';
 import { _edtDefByType, listLabel, wordFor } from '../types.ts';
 import { _dupesState } from './state.ts';
@@ -33,7 +33,7 @@ function recordRow(record: DuplicateRecord, g: number, suggestId: string): Html 
     title: html`<span class="cut">${name || id}</span>`,
     detail: html`<span class="cut">${about}</span>`,
     figure: counted(fields, 'field'),
-    detailFigure: createdAt && shownForm(createdAt.slice(0, 10)),
+    detailFigure: createdAt && shownForm(_cfDayOf(createdAt)),
     actions: iconButton({ label: `Open ${name}`, icon: 'external', small: true, press: call('_edGoRecordFor', _dupesState.type, id, name) }),
   });
 }

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { isLost, isOpen, isWon } from '#deals/shared/stages.ts';
 import { cellTest, type ColumnFilter } from '../../shared/column-filter.ts';
 import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
 import { columns, customTypes, rows } from '../door.ts';
@@ -46,7 +47,5 @@ function countOf(records: readonly AnyRecord[], field: string, filter: ColumnFil
 function statusSets(field: string, statuses: readonly string[]): { label: string; vals: string[] }[] {
   const counted = [...Map.groupBy(statuses.filter(Boolean), (status) => status)].sort(([, a], [, b]) => b.length - a.length).map(([status]) => status);
   if (field === 'status') return counted.slice(0, mostStatuses).map((status) => ({ label: status.charAt(0).toUpperCase() + status.slice(1), vals: [status] }));
-  const ended = { Won: counted.filter((stage) => /won/i.test(stage)), Lost: counted.filter((stage) => /lost/i.test(stage)) };
-  const open = counted.filter((stage) => !/closed|won|lost/i.test(stage));
-  return Object.entries({ Open: open, ...ended }).map(([label, vals]) => ({ label, vals }));
+  return Object.entries({ Open: isOpen, Won: isWon, Lost: isLost }).map(([label, test]) => ({ label, vals: counted.filter((stage) => test({ stage })) }));
 }
