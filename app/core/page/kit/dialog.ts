@@ -39,6 +39,8 @@ function carry(toasts: Element | null): void {
 export function openDialog(options: DialogOptions): HTMLDialogElement {
   const { look = 'dialog', width, id, title, closed } = options;
   const style = width && `width:${width}px`;
+  // One that was closed a moment ago stands in the page until its event has come.
+  if (id) document.querySelector(`dialog#${CSS.escape(id)}:not([open])`)?.removeAttribute('id');
   const holder = document.createElement('template');
   holder.innerHTML =
     html`<dialog${attributes({ class: look === 'drawer' ? 'dialog drawer' : 'dialog', id, style, 'aria-label': title })}>${contentOf(options)}</dialog>`.text;
