@@ -4,7 +4,7 @@ import { readJson, writeJson } from './json-file.ts';
 import type { Notice } from './platform.ts';
 
 /** The user's switch, read from the file itself: the server may be busy, or gone. */
-export function keepSetting(dataFolder: string): boolean {
+function keepSetting(dataFolder: string): boolean {
   try {
     return (readJson(join(dataFolder, 'zovira.config.json')) as { keepRunning?: unknown }).keepRunning !== false;
   } catch {

@@ -27,7 +27,7 @@ export async function openDesktop({ dataDir, port, browser, say }: DesktopSettin
 const rootFlags = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
 
 /** Electron's program, fetched on the first start; nothing where it can't be fetched or doesn't run. */
-export function electronProgram(say: (line: string) => void): string | undefined {
+function electronProgram(say: (line: string) => void): string | undefined {
   const folder = dirname(createRequire(import.meta.url).resolve('electron/package.json'));
   const known = installedIn(folder);
   if (known) return known;

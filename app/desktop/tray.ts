@@ -19,7 +19,7 @@ export function startTray(shell: Shell): void {
   }
 }
 
-export async function trayMenu(shell: Shell): Promise<MenuItem[]> {
+async function trayMenu(shell: Shell): Promise<MenuItem[]> {
   return [
     { label: await stateLine(shell), enabled: false },
     { type: 'separator' },

@@ -48,6 +48,6 @@ export function rowToCamel(row: MasterLogRow | null | undefined): MasterLogConta
   return { ...known, ...(row && getExtraFields(row)) } as MasterLogContact;
 }
 
-export function getExtraFields(row: MasterLogRow): { [column: string]: string } {
+function getExtraFields(row: MasterLogRow): { [column: string]: string } {
   return Object.fromEntries(Object.entries(row).flatMap(([column, value]) => (standard.has(column) || !text(value) ? [] : [[column, text(value)]])));
 }

@@ -6,7 +6,7 @@ import { crc32, createDeflateRaw, deflateRaw } from 'node:zlib';
 import type { ZipEntry } from './zip-reader.ts';
 
 /** Sizes and offsets are 32-bit fields in this format: nothing larger is written, and nothing larger is read back. */
-export const maxZipBytes = 0xffff_ffff;
+const maxZipBytes = 0xffff_ffff;
 
 const pieceBytes = 1_048_576;
 const stored = 0;

@@ -1,7 +1,7 @@
 import type { Config } from './config.ts';
 
 /** Where the outside services are reached, by the configuration key that can point each of them elsewhere. */
-export const publicAddresses = {
+const publicAddresses = {
   openaiUrl: 'https://api.openai.com/v1',
   anthropicUrl: 'https://api.anthropic.com/v1',
   geminiUrl: 'https://generativelanguage.googleapis.com/v1beta',
@@ -50,7 +50,7 @@ export const publicAddresses = {
 } as const;
 
 /** The product's own cloud services, which have an address only where the configuration gives one. */
-export const ownServices = {
+const ownServices = {
   siteBaseUrl: 'zovira website',
   roomBaseUrl: 'zone page host',
   transportProxyUrl: 'sharing service',

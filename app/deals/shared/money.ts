@@ -8,13 +8,13 @@ export function amountOf({ amount }: Pick<Opportunity, 'amount'>): number {
 }
 
 /** What a won deal brings in a year; nothing once its contract has ended. */
-export function yearlyRevenue(deal: Opportunity, today: string): number {
+function yearlyRevenue(deal: Opportunity, today: string): number {
   if (!isWon(deal) || (deal.contractEndDate && deal.contractEndDate <= today)) return 0;
   const months = Number(deal.termMonths) || 0;
   return months > 12 ? (amountOf(deal) / months) * 12 : amountOf(deal);
 }
 
-export function productNames({ products, product }: Pick<Opportunity, 'products' | 'product'>): string[] {
+function productNames({ products, product }: Pick<Opportunity, 'products' | 'product'>): string[] {
   const names = Array.isArray(products) && products.length ? products : String(product ?? '').split(/[,;]/);
   return names.map((name) => String(name).trim()).filter(Boolean);
 }

@@ -80,7 +80,7 @@ export function words(verdict: Judged): string[] {
 }
 
 /** When each version came out, as the package registry tells; nothing when it doesn't answer. */
-export async function fetchTimes(registry: string = process.env['npm_config_registry'] ?? 'https://registry.npmjs.org/'): Promise<Times | undefined> {
+async function fetchTimes(registry: string = process.env['npm_config_registry'] ?? 'https://registry.npmjs.org/'): Promise<Times | undefined> {
   try {
     const answer = await fetch(new URL('electron', registry), { headers: { accept: 'application/json' }, signal: AbortSignal.timeout(15_000) });
     return answer.status === 200 ? ((await answer.json()) as { time?: Times }).time : undefined;

@@ -55,7 +55,7 @@ const meets = /meet|demo|visit|on-?site/i;
 const reachedNobody = /no.?answer|voice.?mail|not reached|no.?show/i;
 
 /** What the user did with them; work that is planned, or that the user does alone, is no touch. */
-export function activityTouch({ activityType: actType = '', subject, outcome, status, completedAt, meetingStart, date }: Activity): Touch[] {
+function activityTouch({ activityType: actType = '', subject, outcome, status, completedAt, meetingStart, date }: Activity): Touch[] {
   const isDone = Boolean(completedAt) || /^(done|completed|closed)$/i.test(status ?? '');
   if (!isDone || alone.test(actType)) return [];
   const when = { date: meetingStart || completedAt || date || '' };

@@ -1,6 +1,6 @@
 import { route, type Route } from '#core/shared/route.ts';
 
-export const hubspotKinds = ['companies', 'contacts', 'deals'] as const;
+const hubspotKinds = ['companies', 'contacts', 'deals'] as const;
 export type HubspotKind = (typeof hubspotKinds)[number];
 /** What a run made, and what it found on file and left as it was. */
 export type HubspotReport = { [Kind in HubspotKind]: { created: number; matched: number } };

@@ -11,7 +11,7 @@ export interface Sides {
   orgWords: ReadonlySet<string>;
 }
 
-export function nameKey(name: string): string {
+function nameKey(name: string): string {
   return name.toLowerCase().replace(/[^\p{L}\p{N}\s'-]+/gu, ' ').trim().replace(/\s+/g, ' ');
 }
 

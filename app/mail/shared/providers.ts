@@ -41,7 +41,7 @@ export function _emailProviderEff({ emailProvider, imapHost, gmailEmail = '' }: 
   return microsoftMail.test(gmailEmail.trim()) ? 'outlook' : 'gmail';
 }
 
-export function hasOwnServers(provider: string): boolean {
+function hasOwnServers(provider: string): boolean {
   return provider === 'custom' || provider === 'imap';
 }
 

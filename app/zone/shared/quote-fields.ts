@@ -11,7 +11,7 @@ export interface QuoteFields {
 /** The most questions a zone asks for a quote, and the most headings among them. */
 export const mostQuoteFields = 60;
 /** Marks a heading that travels inside the list of fields. */
-export const headingMark = '## ';
+const headingMark = '## ';
 const longestLabel = 60;
 
 /**

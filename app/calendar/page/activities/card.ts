@@ -16,7 +16,7 @@ declare module '#core/page/sections.ts' {
   }
 }
 
-export function labelOfType(key = ''): string {
+function labelOfType(key = ''): string {
   return typesFrom(on._activityTypes).find((type) => type.key === key)?.label || wordsOf(key) || 'Activity';
 }
 export function subjectOf({ subject, activityType }: Activity): string {

@@ -19,7 +19,7 @@ function daysBetween(from: unknown, to: unknown): string {
   return days >= 0 ? `${Math.round(days)} days as lead` : '';
 }
 
-export function originFacts({ source, owner, leadScore, leadCreatedAt, convertedAt }: Fields): Fact[] {
+function originFacts({ source, owner, leadScore, leadCreatedAt, convertedAt }: Fields): Fact[] {
   const all: Fact[] = [
     ['lo_source', 'Source', source],
     ['lo_owner', 'Owner', owner],

@@ -14,7 +14,7 @@ const seenGapMs = 5 * 60_000;
 const openPaths = new Set(['/m', '/m-sw.js', '/favicon.ico', '/api/device/pair/claim', '/api/device/bundle', '/api/mobile/action']);
 
 /** Whether the door may open this path at all, whatever token is shown. */
-export function lanAllowed(pathname: string, method = 'GET'): boolean {
+function lanAllowed(pathname: string, method = 'GET'): boolean {
   if (method.toUpperCase() === 'OPTIONS') return /^\/api\/(device|m|mobile)\//.test(pathname);
   return openPaths.has(pathname) || pathname.startsWith('/api/m/');
 }

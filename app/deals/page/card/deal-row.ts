@@ -10,7 +10,7 @@ import type { Opportunity } from '../../shared/opportunity.ts';
 import { isLost, isOpen, isWon, OPP_STAGES } from '../../shared/stages.ts';
 
 /** How far a deal has come: five ticks, and its stage in a word. */
-export function stageOf(deal: Opportunity): Html {
+function stageOf(deal: Opportunity): Html {
   const word = deal.stage || 'Prospecting';
   if (isWon(deal)) return stage(deal.contractEndDate ? 'Contract ended' : 'Won', 5, deal.contractEndDate ? 'lost' : 'won');
   if (isLost(deal)) return stage('Lost', 5, 'lost');

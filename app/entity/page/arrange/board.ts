@@ -27,7 +27,7 @@ function grip(entry: LayoutEntry): Html {
 }
 
 /** A card that can be taken by its head and pulled by its corner. What is in it can't be pressed meanwhile. */
-export function arrangedCard(entry: LayoutEntry, context: CardContext): Html {
+function arrangedCard(entry: LayoutEntry, context: CardContext): Html {
   const sections = entry.type === 'group' ? (entry.tabs ?? []) : [entry.type];
   const body = sections.map((type) => _entitySectionBody(type, context)).find(Boolean) ?? empty({ text: 'Nothing to show on this record.' });
   return cardFrame({ entry, context, head: head(entry), body, arranged: { take: call('_edTake', event, cardKey(entry)), grip: grip(entry) } });
@@ -42,9 +42,4 @@ export function arrangedPage({ id, label }: LayoutPage, entries: LayoutEntry[], 
     <header data-edpagehdr="${id}"><h2>${label || id}</h2><span class="muted">${entries.length} card${entries.length !== 1 && 's'}</span></header>
     ${entries.length ? html`<div${attributes(own)}>${cards}</div>` : hint}
   </section>`;
-}
-
-/** Whether the open page is being arranged. */
-export function isArranging(): boolean {
-  return on._edInlineEdit;
 }

@@ -99,7 +99,7 @@ function actions({ type, id, scope }: PageState, name: string): Html | '' {
   return html`<span class="rcx-acts">${button({ label: 'Report', icon: 'file', small: true, press: call('_companyReport', id, name), more: { title } })}</span>`;
 }
 
-export function writeBand(state: PageState): Html {
+function writeBand(state: PageState): Html {
   const { type, id, record } = state;
   const name = displayName(type, record) || id;
   const design = designOf(type);

@@ -16,7 +16,7 @@ export function _cardFieldHidden(type: string, key: string): boolean {
 }
 
 /** The fields that the user added for all records of a type. */
-export function registeredFields(type: string): string[] {
+function registeredFields(type: string): string[] {
   return on._fmFields[type] ?? [];
 }
 

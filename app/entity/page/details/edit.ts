@@ -2,7 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { focusForm } from '../editing.ts';
 
 /** The details cards of every other type: `account` is the older of the two. */
-export const recordCards: readonly string[] = ['account', 'entity_details'];
+const recordCards: readonly string[] = ['account', 'entity_details'];
 
 /** Turns the details card of the open record into a form. A lead that became a contact stays as it was. */
 export async function _edtDetailsEdit(): Promise<void> {

@@ -29,7 +29,7 @@ function reference(key: string, text: string): Html {
 }
 
 /** A value as a reader sees it: an address leads there, figures are set as figures. */
-export function writeValue(key: string, value: unknown, type: string): Html {
+function writeValue(key: string, value: unknown, type: string): Html {
   if (typeof value === 'boolean') return html`<span>${value ? 'Yes' : 'No'}</span>`;
   const text = cellText(value).trim();
   const number = _num(value);

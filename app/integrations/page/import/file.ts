@@ -12,10 +12,6 @@ import { find, upload } from './state.ts';
 /** The rows of the whole file, of which the map shows the first ones. */
 let total = 0;
 
-export function rowCount(): number {
-  return total;
-}
-
 /** Opens the computer's own choice of a file. */
 export function _uploadChoose(): void {
   find<HTMLInputElement>('uploadFileInput')?.click();

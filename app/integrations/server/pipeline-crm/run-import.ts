@@ -7,7 +7,7 @@ import { customValues, loadMeta, standardValues, type Kind, type Meta } from './
 import { newReport, type FilledField, type RecordKind, type Report } from './report.ts';
 import { takeCompany, takeDeal, takeNote, takePerson } from './take.ts';
 
-export const whats = ['companies', 'people', 'deals', 'notes'] as const;
+const whats = ['companies', 'people', 'deals', 'notes'] as const;
 export type What = (typeof whats)[number];
 export type Choice = { [Name in What]?: boolean };
 export interface ImportOptions {

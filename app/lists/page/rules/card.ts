@@ -46,7 +46,7 @@ function matches({ count, matched }: Evaluation): Html {
   return html`${matched.slice(0, matchesShown).map(matchRow)}${rest > 0 && html`<p class="hint">and ${rest} more</p>`}`;
 }
 
-export function writeRules(place: ListPlaced, { entityType, match, autoGrow, conds }: EditedRules, found: Evaluation = { matched: [] }): Html {
+function writeRules(place: ListPlaced, { entityType, match, autoGrow, conds }: EditedRules, found: Evaluation = { matched: [] }): Html {
   const { listId, listType } = place;
   const all = [{ value: 'all', label: 'All of these hold' }, { value: 'any', label: 'One of these holds' }];
   return html`<div class="form">

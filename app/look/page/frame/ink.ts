@@ -20,7 +20,7 @@ export function readColour(text: string): Rgb | null {
   return _frameCssRgb(computed);
 }
 
-export function colourOfTheme(property: string): Rgb | null {
+function colourOfTheme(property: string): Rgb | null {
   return readColour(getComputedStyle(_frameRoot()).getPropertyValue(property).trim());
 }
 

@@ -24,7 +24,7 @@ function ramp(context: Context, along: CanvasGradient, length: number, start: nu
 }
 
 /** Thins a picture toward its four sides: a glow that reached one would end in a hard edge. */
-export function feather(context: Context, isHome: boolean): void {
+function feather(context: Context, isHome: boolean): void {
   context.globalCompositeOperation = 'destination-in';
   const side = isHome ? 150 : 240;
   ramp(context, context.createLinearGradient(0, 0, width, 0), width, side, side);

@@ -8,10 +8,6 @@ import { otherThemes, themeInForce } from './known.ts';
 /** Opens the theme editor in place of choosing. */
 export const editValue = 'edit:';
 
-export function themeList(): HTMLSelectElement | null {
-  return document.querySelector('#themeSelectBtn');
-}
-
 function option(value: string, label: string): Html {
   return html`<option${attributes({ value })}>${label}</option>`;
 }

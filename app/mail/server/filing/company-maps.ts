@@ -35,7 +35,7 @@ type Row = Lite<(typeof companyFields)[number]>;
 const directories = new Set('facebook.com linkedin.com instagram.com twitter.com x.com youtube.com google.com yelp.com sites.google.com'.split(' '));
 const shortestName = 5;
 
-export const firstWord = (text: string): string => /[\p{L}\p{N}]+/u.exec(text)?.[0] ?? '';
+const firstWord = (text: string): string => /[\p{L}\p{N}]+/u.exec(text)?.[0] ?? '';
 
 /** In steps: a large book has a hundred thousand companies. */
 export async function makeCompanyMaps(store: Store): Promise<CompanyMaps> {

@@ -24,7 +24,7 @@ const lineFeed = 0x0a;
 const carriageReturn = 0x0d;
 
 /** Takes a quoted-printable text back to its bytes; an `=` that begins no escape stays. */
-export function decodeQP(text: Buffer): Buffer {
+function decodeQP(text: Buffer): Buffer {
   const bytes = Buffer.allocUnsafe(text.length);
   let length = 0;
   for (let at = 0; at < text.length; at += 1) {

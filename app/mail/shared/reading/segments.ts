@@ -11,7 +11,7 @@ export interface Segment extends QuotedSender {
 }
 
 /** A stored body as it should be read: repaired, without padding, its quoted lines without their marks. */
-export function cleanBody(body: string): string {
+function cleanBody(body: string): string {
   return withoutPadding(_fixMojibake(body))
     .replace(/\r\n?/g, '\n')
     .replace(/^(?:> ?)+/gm, '')

@@ -6,7 +6,7 @@ import { type GridView, viewOf } from './views.ts';
 import { resizeBy } from './widths.ts';
 
 /** Opens a record's own page, or what the grid's owner opens in its place. */
-export function openRow(type: string, row: AnyRecord): void {
+function openRow(type: string, row: AnyRecord): void {
   const { onOpen, idField } = _entityRenderOpts[type] ?? {};
   if (onOpen) onOpen(row);
   else on._openEntityPage(type, idOf(row, idField));

@@ -75,7 +75,7 @@ function readChoice(key: string): string[] | undefined {
 }
 
 /** The columns chosen for a group: on this record, else on every one. */
-export function chosenKeys(type: string, recordId: string): string[] | undefined {
+function chosenKeys(type: string, recordId: string): string[] | undefined {
   return readChoice(keyFor(type, recordId)) ?? readChoice(keyFor(type));
 }
 

@@ -3,7 +3,7 @@ import { isTableName } from '#core/shared/records.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
 import type { CustomTypes } from '../door.ts';
 
-export const customTypesId = 'custom-entity-registry';
+const customTypesId = 'custom-entity-registry';
 
 /** The built-in types whose records have a grid of their own. */
 const _SV_CORE_TYPES: ReadonlySet<string> = new Set([

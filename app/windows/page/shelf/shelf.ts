@@ -57,7 +57,7 @@ function pillHtml({ id, icon: mark, label, meta }: Pill): Html {
   return html`<button${attributes(own)}>${drawn}<span class="cut">${label}</span></button>`;
 }
 
-export function paintShelf(): void {
+function paintShelf(): void {
   const held = document.activeElement?.closest<HTMLElement>('#zvDock [data-pill]')?.dataset['pill'];
   let shelf = document.getElementById('zvDock');
   if (!pills.length) return shelf?.remove();

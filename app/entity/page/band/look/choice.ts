@@ -24,7 +24,7 @@ export function lookInForce(): string {
 let applying = false;
 
 /** Brings the marks of the page's root in line with the choice. */
-export function applyLook(): void {
+function applyLook(): void {
   if (applying) return;
   applying = true;
   const root = document.documentElement;
