@@ -17,16 +17,14 @@ import * as questions from './questions.ts';
 import './quick-tips.ts';
 import './save-key.ts';
 import * as shrinkImage from './shrink-image.ts';
-import * as sidePanels from './side-panels.ts';
 import * as statusLine from './status-line.ts';
 import * as toast from './toast.ts';
 
 type Notices = typeof busy & typeof dataChange & typeof eventStream & typeof footer & typeof questions & typeof statusLine & typeof toast;
-type Room = typeof dragGuard & typeof sidePanels;
-type Records = typeof addedPeople & typeof cardRefresh & typeof logoToShare & typeof shrinkImage;
+type Records = typeof addedPeople & typeof cardRefresh & typeof dragGuard & typeof logoToShare & typeof shrinkImage;
 type Writing = typeof buttonGlyphs & typeof elementText & typeof glyph & typeof headerAddresses & typeof iconPicker & typeof storedIcon;
 declare module './handlers.ts' {
-  interface Handlers extends Notices, Records, Room, Writing {}
+  interface Handlers extends Notices, Records, Writing {}
 }
 
 /** What the ground itself offers by name; a page test that uses any of it imports this file. */
@@ -43,7 +41,6 @@ const own = [
   logoToShare,
   shrinkImage,
   dragGuard,
-  sidePanels,
   buttonGlyphs,
   elementText,
   glyph,

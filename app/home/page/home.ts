@@ -1,5 +1,5 @@
 import { on } from '#core/page/handlers.ts';
-import { openSidePanels, sidePanel } from '#core/page/home-sides.ts';
+import { openSidePanels, sidePanel } from './side-panel.ts';
 import { html } from '#core/page/html.ts';
 import { showNext } from './next.ts';
 

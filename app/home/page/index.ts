@@ -1,6 +1,14 @@
+import { expose } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import { openHome, refreshHome } from './home.ts';
+import * as sideWidths from './side-widths.ts';
 import './home.css';
+
+type Own = typeof sideWidths;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(sideWidths);
 
 panel({ key: 'summary', label: 'Dashboard', icon: 'dashboard', open: openHome, tables: ['activity', 'company', 'contact', 'lead', 'email'], refresh: refreshHome });
 panel({

@@ -1,4 +1,4 @@
-import type { GoogleLoss } from '#security/shared/google-lost.ts';
+import type { GoogleLoss } from './google-lost.ts';
 
 /** A sign-in's tokens, with the account they belong to. */
 export interface SignIn {

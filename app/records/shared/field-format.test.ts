@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { _docCategoryOf } from './document-category.ts';
 import { _fieldFmtNormValue, guessFormat } from './field-format.ts';
 
 test('text that is one number is stored as that number, and no other text is touched', () => {
@@ -15,9 +14,4 @@ test('text that is one number is stored as that number, and no other text is tou
 test('a field is named for what it holds', () => {
   const fields = { companyRevenue: 'currency', unit_price: 'currency', seatCount: 'number', 'Win percent': 'percent', priceNotes: undefined, discount: undefined, accountNumber: undefined };
   for (const [field, format] of Object.entries(fields)) expect(guessFormat(field), field).toBe(format);
-});
-
-test('a document is filed by the first kind that its name tells', () => {
-  const names = { 'Harbor_NDA-final.pdf': 'Contract', 'Q3 pricing deck.pptx': 'Proposal', 'one-pager.pdf': 'Marketing', 'photo.jpg': '', 'termsheetish.doc': '' };
-  for (const [name, category] of Object.entries(names)) expect(_docCategoryOf(name), name).toBe(category);
 });

@@ -6,7 +6,7 @@ import { mailFiles } from '#mail/server/door.ts';
 import type { Email, StoredFile } from '#mail/shared/message.ts';
 import { recordMail, type HistoryMail } from '#mail/shared/record-mail.ts';
 import { _zvAttMetaOf } from '#mail/shared/slim-files.ts';
-import { _docCategoryOf } from '#records/shared/document-category.ts';
+import { _docCategoryOf } from '../shared/document-category.ts';
 import { mailFile, mailSheet, recordFiles, removeMailFile, type FileEntry } from '../shared/files.ts';
 import { asDownload, asShown } from './documents/inline.ts';
 import { copyOf, findMailFile } from './documents/mail-file.ts';

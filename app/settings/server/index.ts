@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import type { Config, ConfigChange } from '#core/shared/config.ts';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
-import { _freshInstallStorageType } from '#core/server/platform/storage-type.ts';
+import { _freshInstallStorageType } from './storage-type.ts';
 import { readConfig, writeConfig } from '../shared/config-routes.ts';
 
 const anyKeys = z.record(z.string(), z.unknown()) as unknown as z.ZodType<ConfigChange>;

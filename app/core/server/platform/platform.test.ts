@@ -1,10 +1,6 @@
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { make, openCmd, revealCmd } from './os-open.ts';
-import { _freshInstallStorageType } from './storage-type.ts';
 
 test.each([
   ['darwin', ['open', '/a b/c.pdf'], ['open', '-R', '/a b/c.pdf']],
@@ -25,15 +21,4 @@ test('nothing to open, or a program that will not start, is told and does no har
   child.emit('error', new Error('no such program'));
   expect(started).toHaveLength(1);
   expect(make(() => { throw new Error('not allowed'); }).open('/tmp')).toBe(false);
-});
-
-test('only record files of the older form keep an install on them', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'zovira-'));
-  expect(_freshInstallStorageType(join(folder, 'missing'))).toBe('sqlite');
-  writeFileSync(join(folder, 'config.json'), '{}');
-  expect(_freshInstallStorageType(folder)).toBe('sqlite');
-  writeFileSync(join(folder, 'company.JSON'), '[]');
-  expect(_freshInstallStorageType(folder)).toBe('json');
-  expect(_freshInstallStorageType(join(folder, 'company.JSON'))).toBe('json');
-  rmSync(folder, { recursive: true });
 });

@@ -1,4 +1,4 @@
-import { call, element, event, on } from '#core/page/handlers.ts';
+import { call, element, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';

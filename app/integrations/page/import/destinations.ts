@@ -1,5 +1,5 @@
 import { on } from '#core/page/handlers.ts';
-import { normalizeFieldName } from '#ai/shared/field-names.ts';
+import { normalizeFieldName } from '../../shared/field-names.ts';
 import { ask } from '#core/page/ask.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#records/shared/column-registry.ts';
 import { customColumns } from '#records/shared/column-routes.ts';

@@ -1,4 +1,4 @@
-import { normalizeFieldName } from '#ai/shared/field-names.ts';
+import { normalizeFieldName } from '../../shared/field-names.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon } from '#core/page/kit.ts';

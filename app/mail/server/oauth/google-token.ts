@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
-import { isLost, lostInfo } from '#security/shared/google-lost.ts';
+import { isLost, lostInfo } from '../../shared/google-lost.ts';
 import type { GoogleSignIn } from '../../shared/config.ts';
 import { refreshAccessToken } from '../gmail/sign-in.ts';
 import { expiryOf, keepTokens, usableToken, type TokenAnswer } from './sign-in-tokens.ts';

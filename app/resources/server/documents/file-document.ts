@@ -9,7 +9,7 @@ import { decodeText } from '#core/server/csv.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { isTableName, newId, tableName } from '#core/shared/records.ts';
-import { _docCategoryOf } from '#records/shared/document-category.ts';
+import { _docCategoryOf } from '../../shared/document-category.ts';
 import { documentFile, fileDocument, removeDocument, type Document, type NewDocument } from '../../shared/document.ts';
 import { isText } from '../../shared/file-kind.ts';
 import { asDownload, asShown } from './inline.ts';

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
-import { on } from './handlers.ts';
-import { html } from './html.ts';
-import { openSidePanels, sidePanel } from './home-sides.ts';
-import { openFrame } from './testing.ts';
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { openFrame } from '#core/page/testing.ts';
+import './index.ts';
+import { openSidePanels, sidePanel } from './side-panel.ts';
 
 const width = (side: 'Left' | 'Right'): number => document.getElementById(`dashPanel${side}`)?.getBoundingClientRect().width ?? 0;
 const kept = (side: string): string | null => localStorage.getItem(`zovira_panel_${side}_w`);

@@ -1,7 +1,7 @@
-import { followDrag } from './follow-drag.ts';
-import { call } from './handlers.ts';
-import { html, type Html } from './html.ts';
-import { _dashPanelApplyWidth, _dashPanelLoadWidths, type Side } from './side-panels.ts';
+import { followDrag } from '#core/page/follow-drag.ts';
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { _dashPanelApplyWidth, _dashPanelLoadWidths, type Side } from './side-widths.ts';
 
 function resize(side: Side, panel: HTMLElement, press: PointerEvent): void {
   const start = panel.getBoundingClientRect().width;

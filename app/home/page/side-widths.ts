@@ -1,4 +1,4 @@
-import { keep, kept } from './kept.ts';
+import { keep, kept } from '#core/page/kept.ts';
 
 export type Side = 'left' | 'right';
 
