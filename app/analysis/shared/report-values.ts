@@ -1,5 +1,5 @@
 import { cellText, namesOf } from '#records/shared/cell-value.ts';
-import { isOrder, passesOrder } from '#records/shared/order-test.ts';
+import { isOrder, passesOrder } from '#records/shared/order.ts';
 
 /** What a row must hold in one field: a plain value, or an operator such as `contains`, `gt` or `exists`. */
 export type ReportFilter = string | number | boolean | null | { op: string; value?: unknown };

@@ -1,5 +1,5 @@
 import { firstText, type Fields } from '#records/shared/first-text.ts';
-import { websiteOf } from '#records/shared/record-texts.ts';
+import { websiteOf } from '#records/shared/website.ts';
 import { _coNameCanon } from './company-name.ts';
 
 /** What an account is known by. */

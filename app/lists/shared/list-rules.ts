@@ -2,7 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '#records/shared/cell-value.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { displayName } from '#records/shared/record-name.ts';
-import { isOrder, passesOrder } from '#records/shared/order-test.ts';
+import { isOrder, passesOrder } from '#records/shared/order.ts';
 import type { ListCondition, ListRules } from './list.ts';
 
 /** The first value under the field's name, exactly or with other capitals, that is one. */

@@ -9,14 +9,6 @@ import { avatar } from '#core/page/kit/portrait.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
 
-declare module '#core/shared/config.ts' {
-  interface ConfigKeys {
-    /** The user's own name and address. */
-    userName: string;
-    userEmail: string;
-  }
-}
-
 function portraitOf({ userName, callerName, userEmail, avatar: picture }: Config): Html {
   const name = userName || callerName || userEmail || '';
   return html`<button type="button" class="me" title="Settings (${onMac ? '⌘' : 'Ctrl '},)" onclick="${call('goPanel', 'config')}">

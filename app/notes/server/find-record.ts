@@ -3,9 +3,8 @@ import type { Company } from '#companies/shared/company.ts';
 import type { Contact } from '#contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { domOf } from '#core/shared/domain.ts';
+import { comparable } from '#records/shared/comparable.ts';
 import type { Notes } from './door.ts';
-
-const plain = (text: unknown): string => String(text ?? '').toLowerCase().trim();
 
 /** Finding a record by what is known of it from outside: an address, a site, a name, an id that may be a partner's. */
 export function makeFinders(app: App): Pick<Notes, 'getContactIdByEmail' | 'getCompanyIdByDomain' | 'homeOf' | '_findEntityForKey'> {
@@ -14,14 +13,14 @@ export function makeFinders(app: App): Pick<Notes, 'getContactIdByEmail' | 'getC
     const wanted = reduce(given);
     return (wanted && store.findLite(type, [field]).find((row) => reduce(row[field]) === wanted)?.id) || null;
   }
-  const contactAt = (email: string): string | null => idWhere('contact', 'email', plain, email);
+  const contactAt = (email: string): string | null => idWhere('contact', 'email', comparable, email);
   const companyAt = (domain: string): string | null => idWhere('company', 'url', domOf, domain);
 
   return {
     getContactIdByEmail: contactAt,
     getCompanyIdByDomain: companyAt,
     _findEntityForKey(type, key): Company | Contact | null {
-      if (type === 'company') return store.get('company', companyAt(key) ?? idWhere('company', 'name', plain, key) ?? '');
+      if (type === 'company') return store.get('company', companyAt(key) ?? idWhere('company', 'name', comparable, key) ?? '');
       return type === 'contact' ? store.get('contact', contactAt(key) ?? '') : null;
     },
     homeOf(accountId) {

@@ -1,7 +1,7 @@
 import { _cfDayIn, _cfDayOf, shownForm } from './calendar-day.ts';
 import { cellText } from './cell-value.ts';
 import { readAmount } from './field-format.ts';
-import { isOrder, orders } from './order-test.ts';
+import { isOrder, orders } from './order.ts';
 
 /** The ticked values of a column, as texts; a date also answers to its day. */
 export interface ValueList {

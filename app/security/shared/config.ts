@@ -1,8 +1,6 @@
 export {};
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
-    /** `inst_` and 16 hexadecimal digits. */
-    installId: string;
     /** Set by the erase of a lost computer. */
     wiped: unknown;
     /** Lets a script push data in: 48 hexadecimal digits. */

@@ -2,9 +2,8 @@ import type { Contact } from '#contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
 import { _mailHappened, type EmailSend } from '#mail/shared/message.ts';
+import { comparable } from '#records/shared/comparable.ts';
 import type { Bounces } from './door.ts';
-
-const plain = (address: string | undefined): string => (address ?? '').trim().toLowerCase();
 
 export function makeBounces(app: App): Bounces {
   const { store } = app;
@@ -38,7 +37,7 @@ export function makeBounces(app: App): Bounces {
   }
 
   async function lastSendTo(contactId: string, address: string): Promise<EmailSend | null> {
-    const wentThere = ({ email, contactEmail, to }: EmailSend): boolean => [email, contactEmail, to].some((one) => plain(String(one)).includes(address));
+    const wentThere = ({ email, contactEmail, to }: EmailSend): boolean => [email, contactEmail, to].some((one) => comparable(String(one)).includes(address));
     const sends = (await store.find('email_send', { contactId })).filter((send) => _mailHappened(send) && wentThere(send));
     return sends.reduce<EmailSend | null>((last, send) => (last && String(last.sentAt) >= String(send.sentAt) ? last : send), null);
   }
@@ -48,7 +47,7 @@ export function makeBounces(app: App): Bounces {
     async retry(contactId) {
       const contact = store.get('contact', contactId);
       if (!contact) return { ok: false, error: 'This contact was not found.' };
-      const dead = plain(contact.email);
+      const dead = comparable(contact.email);
       const lastSend = dead ? await lastSendTo(contactId, dead) : null;
       const { candidates, next } = withoutAddress(store.get('contact', contactId) ?? contact, dead);
       const change: Partial<Contact> = next ? { email: next, ...(/undeliverable|bounced/i.test(contact.status ?? '') && { status: '' }) } : { status: 'undeliverable' };
@@ -62,6 +61,6 @@ export function makeBounces(app: App): Bounces {
 
 /** The contact's addresses once this one is given up, and the first that is left. */
 function withoutAddress({ emailCandidates = [] }: Contact, dead: string): { candidates: NonNullable<Contact['emailCandidates']>; next: string } {
-  const candidates = emailCandidates.map((one) => (plain(one.address) === dead ? { ...one, deliverable: 'bounced' } : one));
+  const candidates = emailCandidates.map((one) => (comparable(one.address) === dead ? { ...one, deliverable: 'bounced' } : one));
   return { candidates, next: candidates.find(({ address, deliverable }) => address && deliverable !== 'bounced')?.address ?? '' };
 }

@@ -2,7 +2,7 @@ import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#companies/shared/company-name.ts';
 import { isFreeMail } from '#mail/shared/free-mail.ts';
-import { plain } from '#records/shared/record-texts.ts';
+import { comparable } from '#records/shared/comparable.ts';
 import type { CapturedContact } from '../../shared/capture.ts';
 
 const jobWords =
@@ -14,7 +14,7 @@ const linkedIn = /(?:https?:\/\/)?(?:[\w-]+\.)?linkedin\.com\/in\/[\w%-]+/i;
 /** A firm's name ends in its legal form. */
 export function isFirm(line: string): boolean {
   const canon = _coNameCanon(line);
-  return line.length <= 60 && canon !== '' && canon.split(' ').length < plain(line.replace(/[.,]/g, ' ')).split(' ').length && !/[!?:]/.test(line);
+  return line.length <= 60 && canon !== '' && canon.split(' ').length < comparable(line.replace(/[.,]/g, ' ')).split(' ').length && !/[!?:]/.test(line);
 }
 
 const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/[@!?]/.test(line);
@@ -44,7 +44,7 @@ export function workDomain(email = ''): string {
 
 /** "Harlow Marine" over an address at harlowmarine.com is the firm. */
 function isNamedLike(line: string, domain: string): boolean {
-  return domain !== '' && plain(line).replace(/[^\p{L}\p{N}]/gu, '') === domain.slice(0, domain.indexOf('.')).replaceAll('-', '');
+  return domain !== '' && comparable(line).replace(/[^\p{L}\p{N}]/gu, '') === domain.slice(0, domain.indexOf('.')).replaceAll('-', '');
 }
 
 function phoneIn(block: string): string {

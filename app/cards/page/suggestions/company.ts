@@ -12,7 +12,7 @@ export async function _zvSetCompanyUrl(companyId: string, domain: string): Promi
   on.showToast({ kind: 'success', title: 'Website set', msg: `${companyUrl} — Deep enrich is now available.` });
   const record = on._entityDetailState?.record;
   if (record?.id === companyId) record['companyUrl'] = companyUrl;
-  await on._edReRender();
+  await on._entityDetailRefresh();
 }
 
 /** What was found of a company, in one text that says where each part is from. */

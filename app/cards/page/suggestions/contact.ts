@@ -45,7 +45,7 @@ export async function _zvGuessEmailSave(contactId: string): Promise<void> {
   on.showToast({ kind: 'success', title: 'Email saved', msg: `${email} — marked as guessed until a send confirms it.` });
   const record = on._entityDetailState?.record;
   if (record?.id === contactId) record['email'] = email;
-  await on._edReRender();
+  await on._entityDetailRefresh();
 }
 
 /** Links a contact to the account that its text names, where there is one. */
@@ -61,5 +61,5 @@ export async function _zvLinkCompanyFromText(contactId: string, companyName: str
   on.showToast({ kind: 'success', title: 'Linked', msg: name });
   const record = on._entityDetailState?.record;
   if (record?.id === contactId) record['companyId'] = hit.id;
-  await on._edReRender();
+  await on._entityDetailRefresh();
 }

@@ -14,7 +14,7 @@ beforeAll(async () => {
   openFrame();
   served = serve({});
   await import('../index.ts');
-  Object.assign(window, { _entityDetailState: { type: 'contact', id: 'x', record }, _edReRender: async () => {}, _zvEnrichScan: () => {}, _aiaResolvePrompt: (prompt: string) => prompt });
+  Object.assign(window, { _entityDetailState: { type: 'contact', id: 'x', record }, _entityDetailRefresh: async () => {}, _zvEnrichScan: () => {}, _aiaResolvePrompt: (prompt: string) => prompt });
 });
 beforeEach(() => {
   openFrame();

@@ -1,4 +1,5 @@
 import type { Store } from '#core/server/store.ts';
+import { comparable } from '#records/shared/comparable.ts';
 import { _pmLines, headingOf } from '../../shared/metric-lines.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import type { Product } from '../../shared/product.ts';
@@ -8,15 +9,11 @@ import type { PricingFields } from '../door.ts';
 export function _oppProducts(store: Store, deal: Opportunity): Product[] {
   const all = store.getAll('product');
   const byId = new Map(all.map((product) => [product.id, product]));
-  const byName = new Map(all.map((product) => [plain(product.name), product]));
+  const byName = new Map(all.map((product) => [comparable(product.name), product]));
   const names = Array.isArray(deal.products) ? deal.products : String(deal.product ?? '').split(/[,;]/);
   const ids = Array.isArray(deal.productIds) ? deal.productIds : [];
-  const named = [...ids.map((id) => byId.get(String(id))), ...names.map((name) => byName.get(plain(name))), ...store.getLinked(deal.id).map((id) => byId.get(id))];
+  const named = [...ids.map((id) => byId.get(String(id))), ...names.map((name) => byName.get(comparable(name))), ...store.getLinked(deal.id).map((id) => byId.get(id))];
   return [...new Set(named)].filter((product) => product !== undefined);
-}
-
-function plain(name: unknown): string {
-  return String(name ?? '').trim().toLowerCase();
 }
 
 export function _oppPricingFields(store: Store, deal: Opportunity): PricingFields {

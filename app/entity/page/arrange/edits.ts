@@ -13,7 +13,7 @@ export function findCard(key: string): LayoutEntry | undefined {
 /** Shows what was changed at once, stores it, and reads the page again when it is stored. */
 export async function keepArranged(): Promise<void> {
   showArranged();
-  if (await on._edSaveLayoutNow()) await on._edReRender();
+  if (await on._edSaveLayoutNow()) await on._entityDetailRefresh();
   else showArranged();
 }
 

@@ -121,7 +121,7 @@ export function showArranged(): void {
   const state = on._entityDetailState;
   const place = state?.mountEl ?? document.getElementById('entityPreview');
   const drawing = place ? latest.get(place) : undefined;
-  if (!place || state?.scope === 'room' || !drawing?.board) return void on._edReRender();
+  if (!place || state?.scope === 'room' || !drawing?.board) return void on._entityDetailRefresh();
   const layout = drawing.state.layout ?? [];
   drawing.board = { ...drawing.board, layout, cards: cardsToDraw(layout, drawing.state.signals, on._edInlineEdit) };
   paintBoard(place, drawing, drawing.board);

@@ -9,7 +9,7 @@ import { indexFields, makeCompanyIndex, type CompanyIndex } from '#companies/sha
 import { columns } from '#records/server/door.ts';
 import { isProtected } from '#records/shared/columns.ts';
 import { firstText } from '#records/shared/first-text.ts';
-import { websiteOf } from '#records/shared/record-texts.ts';
+import { websiteOf } from '#records/shared/website.ts';
 import { accountsImport, accountsPreview, type AccountsImport, type PreviewRow } from '../../shared/accounts.ts';
 import { _accKeyFor } from '../../shared/column-names.ts';
 import { _accountsSheetRead, type AccountsSheet, type DocumentFile } from './accounts-sheet.ts';

@@ -2,8 +2,9 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { _coNameCanon } from '#companies/shared/company-name.ts';
+import { comparable } from '#records/shared/comparable.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
-import { plain, websiteOf } from '#records/shared/record-texts.ts';
+import { websiteOf } from '#records/shared/website.ts';
 import type { RecordKind } from './report.ts';
 
 /** The records of the app as an import sees them: found by keys that are read once, written one at a time. */
@@ -25,9 +26,9 @@ const fields = {
 export const pidKey = (pid: string): string => (pid ? `id ${pid}` : '');
 export const siteKey = (url: string): string => (url ? `site ${websiteOf({ url })}` : '');
 export const companyKey = (name: string): string => (_coNameCanon(name) ? `name ${_coNameCanon(name)}` : '');
-export const mailKey = (email: string): string => (email ? `mail ${plain(email)}` : '');
-export const personKey = (first: string, last: string, company: string): string => (first && last && company ? `name ${plain(`${first} ${last}`)}|${_coNameCanon(company)}` : '');
-export const dealKey = (name: string, companyId = ''): string => (name ? `name ${plain(name)}|${companyId}` : '');
+export const mailKey = (email: string): string => (email ? `mail ${comparable(email)}` : '');
+export const personKey = (first: string, last: string, company: string): string => (first && last && company ? `name ${comparable(`${first} ${last}`)}|${_coNameCanon(company)}` : '');
+export const dealKey = (name: string, companyId = ''): string => (name ? `name ${comparable(name)}|${companyId}` : '');
 
 function keysOf(kind: RecordKind, record: Fields): string[] {
   const of = (...names: string[]): string => firstText(record, ...names);

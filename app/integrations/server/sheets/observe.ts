@@ -8,8 +8,8 @@ import { refuse, Reply } from '#core/server/reply.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { tellShell } from '#core/server/tell-shell.ts';
 import type { SheetOffer } from '#core/shared/sheet-offer.ts';
+import { comparable } from '#records/shared/comparable.ts';
 import { displayName } from '#records/shared/record-name.ts';
-import { plain } from '#records/shared/record-texts.ts';
 import { observeSheet, resolveSheet, sheetFile } from '../../shared/sheet-offer.ts';
 import { judgeSheet, type Listed } from './judge.ts';
 
@@ -21,14 +21,14 @@ function countNew({ store }: App, { companies, people }: Listed): Pick<SheetOffe
   const known = new Set<string>();
   if (people.length) {
     for (const contact of store.findLite('contact', ['email', 'firstName', 'lastName', 'name'])) {
-      known.add(plain(String(contact.email ?? ''))).add(plain(displayName('contact', contact)));
+      known.add(comparable(contact.email)).add(comparable(displayName('contact', contact)));
     }
   }
   const accounts = companies.length ? store.findLite('company', ['companyName', 'name']) : [];
-  const named = new Set(accounts.map((company) => plain(displayName('company', company))));
+  const named = new Set(accounts.map((company) => comparable(displayName('company', company))));
   return {
-    newCompanies: companies.filter((name) => !named.has(plain(name))).length,
-    newPeople: people.filter(({ name, email }) => !known.has(plain(email || name))).length,
+    newCompanies: companies.filter((name) => !named.has(comparable(name))).length,
+    newPeople: people.filter(({ name, email }) => !known.has(comparable(email || name))).length,
   };
 }
 

@@ -1,7 +1,8 @@
 import { _coNameCanon } from '#companies/shared/company-name.ts';
+import { comparable } from '#records/shared/comparable.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
 import { displayName } from '#records/shared/record-name.ts';
-import { plain, websiteOf } from '#records/shared/record-texts.ts';
+import { websiteOf } from '#records/shared/website.ts';
 
 /**
  * How a row of a file is found among the records of its type. Each key begins with the word for what it compares, which
@@ -34,8 +35,8 @@ const person: Identity = {
 };
 
 function partsOf(record: Fields): { emails: string[]; named: string[] } {
-  const emails = [firstText(record, 'email'), firstText(record, 'altEmail')].filter(Boolean).map((email) => `email ${plain(email)}`);
-  const name = plain(displayName('contact', { ...record, email: '' }));
+  const emails = [firstText(record, 'email'), firstText(record, 'altEmail')].filter(Boolean).map((email) => `email ${comparable(email)}`);
+  const name = comparable(displayName('contact', { ...record, email: '' }));
   return { emails, named: name ? [`${name} at ${_coNameCanon(firstText(record, 'company'))}`] : [] };
 }
 
@@ -55,12 +56,12 @@ const company: Identity = {
 
 function namesOf(record: Fields): { exact: string; canon: string; site: string } {
   const name = firstText(record, 'companyName', 'name');
-  return { exact: plain(name), canon: _coNameCanon(name), site: websiteOf(record) };
+  return { exact: comparable(name), canon: _coNameCanon(name), site: websiteOf(record) };
 }
 
 /** Two deals with one name at two companies are two deals. */
 const deal: Identity = named((record) => {
-  const name = plain(firstText(record, 'name', 'title'));
+  const name = comparable(firstText(record, 'name', 'title'));
   return name && `${name} at ${_coNameCanon(firstText(record, 'company'))}`;
 }, ['name', 'title', 'company']);
 
@@ -72,7 +73,7 @@ function named(nameOf: (record: Fields) => string, fields: readonly string[]): I
 const known: { readonly [type: string]: Identity } = { contact: person, lead: person, company, partner: company, vendor: company, opportunity: deal };
 
 export function identityOf(type: string, matchKey: string): Identity {
-  return withOutsideId(Object.hasOwn(known, type) ? known[type]! : named((record) => plain(firstText(record, matchKey)), [matchKey]));
+  return withOutsideId(Object.hasOwn(known, type) ? known[type]! : named((record) => comparable(firstText(record, matchKey)), [matchKey]));
 }
 
 /** The ids that records have in the CRMs they came from. */

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { _contactDupScore, _ctNameKey, keysToAsk, surestKeys } from '#contacts/shared/same-person.ts';
+import { comparable } from '../../shared/comparable.ts';
 import { _jaroWinkler } from '../../shared/similarity.ts';
 import type { DuplicateCandidate } from '../door.ts';
 import { personIndex } from './person-index.ts';
@@ -8,7 +9,7 @@ import { isPersonType, personOf, type PersonType } from './person-places.ts';
 import { readRows } from './read-rows.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { displayName } from '../../shared/record-name.ts';
-import { plain, websiteOf } from '../../shared/record-texts.ts';
+import { websiteOf } from '../../shared/website.ts';
 
 interface Scored {
   id: string;
@@ -48,19 +49,19 @@ async function scorePeople({ use }: App, type: PersonType, record: Fields): Prom
     const other = personOf(one);
     const sameName = key !== '' && key === _ctNameKey(other.firstName, other.lastName);
     const score = Math.max(_contactDupScore(person, other), sameName ? 0.97 : 0);
-    return { id: one.id, score, sure: person.email !== '' && plain(person.email) === plain(other.email), read: () => one };
+    return { id: one.id, score, sure: person.email !== '' && comparable(person.email) === comparable(other.email), read: () => one };
   });
 }
 
 async function scoreNames({ store }: App, type: Table, record: Fields, threshold: number): Promise<Scored[]> {
   const name = displayName(type, record);
-  const email = plain(firstText(record, 'email'));
+  const email = comparable(firstText(record, 'email'));
   const website = type === 'company' ? websiteOf(record) : '';
   const scored: Scored[] = [];
   const fields = ['companyName', 'name', 'title', 'label', 'firstName', 'lastName', 'email', 'companyUrl', 'url', '_pendingConfirm'] as const;
   for await (const rows of readRows(store, type, fields)) {
     for (const row of rows) {
-      const sure = email !== '' && email === plain(firstText(row, 'email'));
+      const sure = email !== '' && email === comparable(firstText(row, 'email'));
       const sameSite = website !== '' && website === websiteOf(row);
       const score = Math.max(_jaroWinkler(name, displayName(type, row)), sure ? 0.98 : 0, sameSite ? 0.92 : 0);
       if (score >= threshold && !row._pendingConfirm) scored.push({ id: row.id, score, sure, read: () => store.get(type, row.id) as AnyRecord | null });
@@ -71,10 +72,10 @@ async function scoreNames({ store }: App, type: Table, record: Fields, threshold
 
 export async function findRepeated({ use }: App, type: Table, record: Fields): Promise<AnyRecord | null> {
   if (!isPersonType(type)) return null;
-  const firstName = plain(firstText(record, 'firstName', 'first_name'));
-  const lastName = plain(firstText(record, 'lastName', 'last_name'));
+  const firstName = comparable(firstText(record, 'firstName', 'first_name'));
+  const lastName = comparable(firstText(record, 'lastName', 'last_name'));
   if (firstText(record, 'email') || !(firstName || lastName)) return null;
-  const wanted = [firstName, lastName, plain(firstText(record, 'company'))].join('|');
+  const wanted = [firstName, lastName, comparable(firstText(record, 'company'))].join('|');
   const near = await use(personIndex).find(type, keysToAsk({ firstName, lastName }));
-  return near.find((one) => ['firstName', 'lastName', 'company'].map((field) => plain(firstText(one, field))).join('|') === wanted) ?? null;
+  return near.find((one) => ['firstName', 'lastName', 'company'].map((field) => comparable(firstText(one, field))).join('|') === wanted) ?? null;
 }

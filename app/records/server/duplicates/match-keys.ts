@@ -1,9 +1,10 @@
 import { _coNameCanon } from '#companies/shared/company-name.ts';
 import { _firstNameCanon } from '#contacts/shared/first-names.ts';
 import { _ctNameKey } from '#contacts/shared/same-person.ts';
+import { comparable } from '../../shared/comparable.ts';
 import { isPersonType } from './person-places.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
-import { plain, websiteOf } from '../../shared/record-texts.ts';
+import { websiteOf } from '../../shared/website.ts';
 
 export const matchFields = [
   'firstName', 'lastName', 'email', 'phone', 'mobile', 'company', 'companyId', 'companyName', 'name', 'title', 'label', 'companyUrl', 'url', 'companyPhone',
@@ -16,7 +17,7 @@ export function matchKeys(type: string, record: Fields): Record<string, string> 
   const name = _coNameCanon(firstText(record, 'companyName', 'name', 'title', 'label'));
   const firstName = _firstNameCanon(firstText(record, 'firstName'));
   return {
-    email: plain(firstText(record, 'email')),
+    email: comparable(firstText(record, 'email')),
     ...(isPersonType(type)
       ? { phone: phoneKey(record, firstName), name: personKey(record) }
       : { url: websiteOf(record), phone: phoneKey(record, name.split(' ')[0] ?? ''), name }),
@@ -26,7 +27,7 @@ export function matchKeys(type: string, record: Fields): Record<string, string> 
 /** Two deals with one name at two companies are two deals. */
 function dealKey(deal: Fields): string {
   const name = _coNameCanon(firstText(deal, 'name', 'title'));
-  return name && `${name}|${firstText(deal, 'companyId') || plain(firstText(deal, 'company'))}`;
+  return name && `${name}|${firstText(deal, 'companyId') || comparable(firstText(deal, 'company'))}`;
 }
 
 /** A house shares its number: it tells who somebody is only together with a name. */
@@ -37,7 +38,7 @@ function phoneKey(record: Fields, name: string): string {
 
 function personKey(person: Fields): string {
   const firstName = firstText(person, 'firstName');
-  const lastName = plain(firstText(person, 'lastName').replace(/\([^)]*\)/g, ' ').replaceAll(',', ' '));
+  const lastName = comparable(firstText(person, 'lastName').replace(/\([^)]*\)/g, ' ').replaceAll(',', ' '));
   const [first, last] = (_ctNameKey(firstName, lastName) || `${_firstNameCanon(firstName)}|${lastName}`).split('|');
   return first || last ? `${first}|${last}|${_coNameCanon(firstText(person, 'company'))}` : '';
 }

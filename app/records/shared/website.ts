@@ -1,10 +1,6 @@
 import { domOf } from '#core/shared/domain.ts';
+import { comparable } from './comparable.ts';
 import { firstText } from './first-text.ts';
-
-/** The text in lower case, its words one blank apart. */
-export function plain(value: string): string {
-  return value.toLowerCase().replace(/\s+/g, ' ').trim();
-}
 
 /** Sites on which many firms have their page: there the address names the firm, not the host. */
 const sharedSites = /^(?:[\w-]+\.)*(?:facebook|instagram|linkedin|linktr|twitter|x|yelp|youtube|tiktok|etsy|github|google|wixsite|wordpress|blogspot)\.\w+$/;
@@ -14,5 +10,5 @@ export function websiteOf(record: object): string {
   const address = firstText(record, 'companyUrl', 'url');
   const site = domOf(address);
   if (!sharedSites.test(site)) return site;
-  return plain(address).replace(/^https?:\/\/(?:www\.)?/, '').replace(/[?#].*$/, '').replace(/\/+$/, '');
+  return comparable(address).replace(/^https?:\/\/(?:www\.)?/, '').replace(/[?#].*$/, '').replace(/\/+$/, '');
 }
