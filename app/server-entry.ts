@@ -9,8 +9,10 @@ delete process.env['ZOVIRA_API_KEY'];
 
 try {
   const { start } = await import('./core/server/start.ts');
+  const { tellShell } = await import('./core/server/tell-shell.ts');
   const { features } = await import('./features.server.ts');
   const app = await start(features, { dataDir, port: Number(port), page: join(root, 'dist'), onDeserted, ...(key && { key }) });
+  tellShell({ __zvListens: 1 });
   app.log(`[server] http://127.0.0.1:${app.port} after ${Math.round(performance.now())} ms`);
   flushCompileCache();
 

@@ -15,7 +15,7 @@ const hasScreen = process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY;
 const shell = hasScreen ? await openDesktop({ ...settings, browser: findProgram(chromium), say }) : undefined;
 if (shell) {
   // The shell saves its windows and stops the server first.
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => shell.kill(signal));
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.kill(signal));
   process.exitCode = ((await once(shell, 'exit')) as [number | null])[0] ?? 1;
 } else {
   await keepServer({ ...settings, log: say }).catch((error: Error) => {

@@ -1,3 +1,4 @@
+import { whoami } from '#core/shared/server.ts';
 import type { Shell } from './shell.ts';
 
 /** Reads a JSON answer of the server; null for every failure. */
@@ -10,11 +11,14 @@ export async function _trayGet({ address, key }: Pick<Shell, 'address' | 'key'>,
   }
 }
 
-/** Whether the server on the port is this launch's own: any other refuses its key. */
-export async function knowsUs({ address, key }: Pick<Shell, 'address' | 'key'>): Promise<boolean> {
-  const answer = await fetch(`${address}/api/version`, { headers: { 'X-ZV-Key': key }, signal: AbortSignal.timeout(3000) }).catch(() => undefined);
-  await answer?.arrayBuffer();
-  return answer !== undefined && answer.status !== 403;
+/** Whether a server of the app's has the port, though not this launch's own: it refuses in its own way, and the key stays here. */
+export async function isServedByApp(address: string): Promise<boolean> {
+  try {
+    const answer = await fetch(address + whoami.path, { signal: AbortSignal.timeout(3000) });
+    return answer.status === 403 && (await answer.json() as { ok?: unknown }).ok === false;
+  } catch {
+    return false;
+  }
 }
 
 /** Hands the server a spreadsheet that the shell was given. Whether it makes an offer of it is the server's to decide. */

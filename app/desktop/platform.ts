@@ -139,7 +139,7 @@ export interface MenuItem {
   label?: string;
   type?: 'separator' | 'submenu';
   /** An entry that the system knows and names itself: copy, paste, minimize. */
-  role?: 'appMenu' | 'editMenu' | 'windowMenu' | 'reload' | 'toggleDevTools';
+  role?: 'appMenu' | 'fileMenu' | 'editMenu' | 'windowMenu' | 'reload' | 'toggleDevTools';
   accelerator?: string;
   enabled?: boolean;
   submenu?: MenuItem[];

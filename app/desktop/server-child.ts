@@ -25,6 +25,8 @@ export interface ServerChild {
   startServer(): void;
   /** Ends it for certain. Safe to call any number of times; done once it is gone. */
   stopServer(): Promise<void>;
+  /** Whether it has the port: another program may answer there. */
+  listens(): boolean;
   /** What it said last. */
   recentLines(): string[];
 }
@@ -34,6 +36,7 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
   let stopping: Promise<void> = Promise.resolve();
   let restart: NodeJS.Timeout | undefined;
   let wait = 0;
+  let listens = false;
   const recent: string[] = [];
   const keep = (line: string): void => {
     recent.push(line);
@@ -57,7 +60,8 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
 
   function hear(message: unknown): void {
     const said = Object(message) as ToShell;
-    if ('__zvQuit' in said) work.quitAsked();
+    if ('__zvListens' in said) listens = true;
+    else if ('__zvQuit' in said) work.quitAsked();
     else if ('__zvSheet' in said) work.sheetOffered(said.__zvSheet);
     else if ('__zvPdf' in said) void print(said);
   }
@@ -74,6 +78,7 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
 
   function ended(code: number | null, ranMs: number): void {
     child = undefined;
+    listens = false;
     if (shell.shuttingDown) return;
     if (code === portTakenExit) return work.portTaken();
     wait = ranMs > goodRunMs ? firstWaitMs : Math.min(Math.max(firstWaitMs, wait * 2), longestWaitMs);
@@ -83,6 +88,7 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
 
   return {
     startServer,
+    listens: () => listens,
     recentLines: () => [...recent],
     stopServer() {
       shell.shuttingDown = true;

@@ -1,4 +1,5 @@
 import { type SheetOffer, whatIsNew, whatItHolds } from '#core/shared/sheet-offer.ts';
+import { runInFront } from './main-window.ts';
 import type { Shell } from './shell.ts';
 
 /** Tells the user of a spreadsheet worth importing, also while the app is hidden. The page shows the same offer. */
@@ -11,11 +12,7 @@ export function _sheetNotify(shell: Shell, offer: SheetOffer): void {
     button: 'Import',
     closeButton: 'Not this one',
     pressed() {
-      const { mainWindow, platform } = shell;
-      if (!mainWindow?.isOpen()) return;
-      mainWindow.raise();
-      platform.bringForward();
-      void mainWindow.run(`void window._zvSheetImportOpen?.(${JSON.stringify(offer.id)})`).catch(() => {});
+      if (shell.mainWindow?.isOpen()) void runInFront(shell, `void window._zvSheetImportOpen?.(${JSON.stringify(offer.id)})`);
     },
   });
 }

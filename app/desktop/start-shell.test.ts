@@ -152,7 +152,7 @@ describe('the desktop shell', { timeout: 60_000 }, () => {
     main.close();
     await until(() => expect(main.isVisible()).toBe(false));
     using other = makeFolder();
-    await expect(startTestShell(other.dataDir, port)).rejects.toThrow('the main window did not open');
+    await expect(startTestShell(other.dataDir, port)).rejects.toThrow('the app is open already');
     await until(() => expect(main.isVisible()).toBe(true));
   });
 });

@@ -1,9 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import type { Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { knowsUs } from './ask-server.ts';
+import { isServedByApp } from './ask-server.ts';
 import { _armLaunchKey } from './launch-key.ts';
 import { openMainWindow } from './main-window.ts';
 import { showAppMenu } from './menu.ts';
@@ -12,7 +11,7 @@ import { openedWith, queryOf } from './opened-with.ts';
 import { pageRules } from './page-rules.ts';
 import type { Platform } from './platform.ts';
 import { startQuickFind } from './quick-find.ts';
-import { becomeOnlyShell } from './running.ts';
+import type { LaterLaunches } from './running.ts';
 import { makeServerChild, type ServerChild } from './server-child.ts';
 import { _sheetNotify } from './sheet-notice.ts';
 import { isOwn, messageOf, type Shell } from './shell.ts';
@@ -33,26 +32,19 @@ export interface Launch {
   server: string;
   /** The link or the file that the app was opened with. */
   opened?: string;
+  later: LaterLaunches;
 }
 
-/** Starts the app: the server, then the windows. Where another shell has the port, that one comes forward and this one ends. */
-export async function startShell(platform: Platform, { port, server: script, opened = '' }: Launch): Promise<void> {
+/** Starts the app: the server, then the windows. */
+export async function startShell(platform: Platform, { port, server: script, opened = '', later }: Launch): Promise<void> {
   const shell = makeShell(platform, port);
-  // A launch that comes while this one starts only names what to open first.
-  let hear = (what: string): void => void (opened ||= what);
-  const launches = await becomeOnlyShell(port, opened, (what) => hear(what));
-  if (!launches) return platform.quit();
   const session = makeWindowSession(shell);
   const server = makeServerChild(shell, script, {
     quitAsked: () => platform.quit(),
     sheetOffered: (offer) => _sheetNotify(shell, offer),
-    // No other shell has it, so this is a server that someone runs by itself: the browser shows it.
-    portTaken() {
-      platform.openOutside(shell.address);
-      platform.quit();
-    },
+    portTaken: () => void giveWay(shell, server),
   });
-  endWell(shell, session, server, launches);
+  endWell(shell, session, server, later);
   followWindows(shell, session);
   const splash = createSplash(platform, !existsSync(join(platform.dataDir, 'zovira.config.json')));
   platform.session.govern(pageRules(shell));
@@ -62,7 +54,7 @@ export async function startShell(platform: Platform, { port, server: script, ope
   openMainWindow(shell, queryOf(opened));
   splash.destroy();
   await accompany(shell, session);
-  hear = (what) => openedWith(shell, what);
+  later.hear((what) => openedWith(shell, what));
   platform.onOpen((what) => openedWith(shell, what));
   if (opened && !queryOf(opened)) openedWith(shell, opened);
 }
@@ -89,17 +81,17 @@ function followWindows(shell: Shell, session: WindowSession): void {
 }
 
 /** However the app is asked to end, its windows are saved first, and no server stays behind. */
-function endWell(shell: Shell, session: WindowSession, server: ServerChild, launches: Server): void {
+function endWell(shell: Shell, session: WindowSession, server: ServerChild, later: LaterLaunches): void {
   const { platform } = shell;
   platform.onQuit({
     begins() {
       shell._quitting = true;
       session.captureSession();
       if (shell.mainWindow) saveWinState(platform.dataDir, shell.mainWindow);
-      launches.close();
+      later.hear();
       void server.stopServer();
     },
-    ends: () => server.stopServer(),
+    ends: () => server.stopServer().finally(later.end),
   });
 }
 
@@ -108,9 +100,9 @@ async function isUp(shell: Shell, server: ServerChild): Promise<boolean> {
   while (!shell._quitting) {
     try {
       await waitForServer(shell.port, patienceMs);
-      if (await knowsUs(shell)) return !shell._quitting;
+      if (server.listens()) return !shell._quitting;
       // Another one still has the port: ours waits for it, or gives way.
-      await sleep(500);
+      await sleep(50);
     } catch (error) {
       // Each start that fails says the same.
       const detail = [messageOf(error), '', ...new Set(server.recentLines().slice(-8))].join('\n');
@@ -119,6 +111,18 @@ async function isUp(shell: Shell, server: ServerChild): Promise<boolean> {
     }
   }
   return false;
+}
+
+/** Another program has the port. A server of the app's own that someone runs by itself is shown in the browser. */
+async function giveWay(shell: Shell, server: ServerChild): Promise<void> {
+  const { platform, port, address } = shell;
+  if (await isServedByApp(address)) platform.openOutside(address);
+  else {
+    const detail = 'Quit that program and try again, or start zovira with another port in ZOVIRA_PORT.';
+    const pressed = await platform.ask({ kind: 'error', message: `Another program uses port ${port}`, detail, buttons: ['Try again', 'Quit'] });
+    if (pressed === 0) return server.startServer();
+  }
+  platform.quit();
 }
 
 /** What runs beside the main window once it is open. */

@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { chromium, findProgram } from '../../tools/programs.ts';
 import { makeChromium } from './chromium/platform.ts';
 import type { Notice, Platform, ShellWindow, TrayPlan } from './platform.ts';
+import { becomeOnlyShell } from './running.ts';
 import { startShell } from './start-shell.ts';
 
 export interface TestShell extends Platform {
@@ -26,6 +27,8 @@ export function makeFolder(): { dataDir: string; [Symbol.dispose](): void } {
 
 /** The whole shell with the real server and real pages; the desktop around it keeps a record in place of showing. */
 export async function startTestShell(dataDir: string, port: number, desk: Partial<Platform> = {}): Promise<TestShell> {
+  const later = await becomeOnlyShell(port, dataDir, '');
+  if (!later) throw new Error('the app is open already');
   const { promise: ended, resolve } = Promise.withResolvers<void>();
   const platform = await makeChromium({ program: findProgram(chromium) ?? 'chromium', dataDir, version: '1.2.3', headless: true, ended: resolve });
   const shortcuts: TestShell['shortcuts'] = new Map();
@@ -42,7 +45,7 @@ export async function startTestShell(dataDir: string, port: number, desk: Partia
     openOutside: (address: string) => void outside.push(address),
     ...desk,
   };
-  await startShell(shell, { port, server: fileURLToPath(new URL('../server-entry.ts', import.meta.url)) });
+  await startShell(shell, { port, server: fileURLToPath(new URL('../server-entry.ts', import.meta.url)), later });
   const main = shell.windows().find((window) => window.address().startsWith(`http://127.0.0.1:${port}/`));
   if (!main) throw new Error('the main window did not open');
   await main.run('0');

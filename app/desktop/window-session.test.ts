@@ -27,8 +27,9 @@ test('the saved windows last until the user closes them, not until the app does'
   const open: ShellWindow[] = [windowOn('/')];
   const shell = { address, _quitting: false, platform: { dataDir: folder.dataDir, windows: () => open } } as unknown as Shell;
   const session = makeWindowSession(shell);
-  writeJson(file, { windows: [] });
+  writeJson(file, { windows: [null, { url: 7 }] });
   session.restoreSession();
+  expect(said).toEqual(['[session] the saved session held no windows']);
 
   open.push(...[1, 2, 3, 4, 5, 6, 7].map((number) => windowOn(`/?zvwin=p${number}`)));
   session.panelShown(open[1] as ShellWindow, `<${'x'.repeat(100)}>`);

@@ -36,7 +36,10 @@ export function makeWindowSession(shell: Shell): WindowSession {
   const coming = new Set<SavedWindow>();
 
   const isSecondary = (url: string): boolean => url.startsWith(`${address}/`) && url.includes('zvwin=');
-  const savedWindows = (): SavedWindow[] => (readJson(file) as { windows?: SavedWindow[] }).windows ?? [];
+  const savedWindows = (): SavedWindow[] => {
+    const { windows } = readJson(file) as { windows?: unknown };
+    return Array.isArray(windows) ? windows.filter((saved) => typeof saved?.url === 'string') : [];
+  };
   const openWindows = (): SavedWindow[] =>
     platform
       .windows()

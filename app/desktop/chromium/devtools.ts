@@ -24,6 +24,8 @@ interface Message {
   error?: { message: string };
 }
 
+const gone = 'the browser that shows the app has ended';
+
 /** Starts the browser and speaks to it over a pipe, which no other program can join. It ends with the pipe. */
 export function startBrowser(program: string, flags: string[]): Browser {
   // In a process group of its own, so that Ctrl-C in the terminal leaves the end to the shell.
@@ -31,7 +33,7 @@ export function startBrowser(program: string, flags: string[]): Browser {
   const [commands, messages] = [child.stdio[3] as Duplex, child.stdio[4] as Readable];
   const heard = new Map<string, EventEmitter>();
   const waiting = new Map<number, Waiting>();
-  let sent = 0;
+  let [sent, isOver] = [0, false];
 
   const listeners = (id = ''): EventEmitter => {
     const known = heard.get(id) ?? new EventEmitter().setMaxListeners(0);
@@ -48,13 +50,15 @@ export function startBrowser(program: string, flags: string[]): Browser {
   readMessages(messages, take);
   commands.on('error', () => {});
   const ended = Promise.race([once(child, 'exit'), once(child, 'error')]).then(() => {
-    for (const asked of waiting.values()) asked.failed(new Error('the browser has ended'));
+    isOver = true;
+    for (const asked of waiting.values()) asked.failed(new Error(gone));
     waiting.clear();
   });
 
   const session = (sessionId?: string): Session => {
     const send = (method: string, params?: object): Promise<never> =>
       new Promise((done, failed) => {
+        if (isOver) return failed(new Error(gone));
         waiting.set(++sent, { done, failed });
         commands.write(`${JSON.stringify({ id: sent, method, params, sessionId })}\0`);
       });

@@ -57,11 +57,15 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
     await Promise.allSettled(windows.all.map((window) => window.look()));
     work.begins();
     for (const window of windows.all.slice()) window.destroy();
-    await work.ends();
     unheard(browser.send('Browser.close'));
     await browser.ended;
+    // The next launch may start now, and needs the browser's folder.
+    await work.ends();
     settings.ended();
   }
+
+  // Nothing of the app could be seen without it.
+  void browser.ended.then(quit);
 
   return {
     os: process.platform,

@@ -57,7 +57,7 @@ export function makeSession(browser: Browser, id?: Promise<string>): ChromiumSes
         if (leaves && source && !session.rules.mayLoad(source.window, request.url)) {
           return unheard(page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }));
         }
-        if (leaves) await settle(request.url);
+        if (leaves) await settle(request.url).catch(() => {});
         const frame = leaves ? undefined : source?.frameAddress(frameId);
         const who = { referrer: request.headers['Referer'] ?? '', ...(source && { page: source.window.address() }), ...(frame && { frame }) };
         const headers = withHeaders(request.headers, headersFor(request.url, who));

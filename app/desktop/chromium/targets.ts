@@ -22,7 +22,7 @@ export function takePages({ browser, screens }: Host, windows: Windows): void {
   const wanted = new Map<string, Wanted>();
   browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo: { targetId, url, openerId = '' } }) => {
     const session = browser.session(sessionId);
-    if (!screens.length) screens.push(...(await readScreens(session)));
+    if (!screens.length) screens.push(...(await readScreens(session).catch(() => [])));
     const window = windows.all.find((each) => each.label === url);
     const opener = windows.all.find((each) => each.page()?.target === openerId);
     session.on('Page.windowOpen', (asked) => void wanted.set(targetId, asked));
@@ -35,11 +35,14 @@ export function takePages({ browser, screens }: Host, windows: Windows): void {
   unheard(browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] }));
 }
 
-/** A page that is held back can't close, so it runs on without any request getting through. */
+/**
+ * Closes a page that is held back, once it runs on without any request getting through. Closed any sooner, it would hold
+ * back for good whoever opened it: both run on one thread.
+ */
 function refusePage(browser: Browser, page: Session, targetId: string): void {
+  const close = (): void => unheard(browser.send('Target.closeTarget', { targetId }));
   unheard(page.send('Fetch.enable'));
-  unheard(page.send('Runtime.runIfWaitingForDebugger'));
-  unheard(browser.send('Target.closeTarget', { targetId }));
+  page.send('Runtime.runIfWaitingForDebugger').then(close, close);
 }
 
 /** False when the page gets no window, or when the shell opens a better one in its place. */

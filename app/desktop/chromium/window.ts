@@ -44,8 +44,12 @@ export function makeWindow(host: Host, plan: WindowPlan, session: ChromiumSessio
   let [isOpen, isHidden, address, zoom] = [true, false, plan.address, 1];
   let place: Place = { bounds: { x, y, width, height }, stand: plan.fullscreen ? 'fullscreen' : plan.maximized ? 'maximized' : 'normal' };
 
+  /** Until then the browser tells where it put the window, and not where it belongs. */
+  let isPlaced = false;
+
   const move = async (bounds: Partial<Rectangle>, stand: Place['stand']): Promise<void> => {
     if (page) await setPlace(browser, page.target, bounds, stand);
+    isPlaced = true;
     await window.look();
   };
   const closePage = (): void => {
@@ -73,8 +77,10 @@ export function makeWindow(host: Host, plan: WindowPlan, session: ChromiumSessio
     join(given, target, openedBy) {
       page = joinPage(host, window, given, target, plan.bridge ?? false);
       page.setZoom(zoom);
-      if (openedBy === 'a page') return unheard(window.look());
-      unheard(move(place.normal ?? centred(plan, host.screens[0]), place.stand));
+      isPlaced = openedBy === 'a page';
+      if (isPlaced) return unheard(window.look());
+      place.bounds = place.normal ?? centred(plan, host.screens[0]);
+      unheard(move(place.bounds, place.stand));
       unheard(browser.send('Target.activateTarget', { targetId: target }));
     },
     left() {
@@ -83,7 +89,7 @@ export function makeWindow(host: Host, plan: WindowPlan, session: ChromiumSessio
       if (isOpen && !isHidden && (plan.mayClose?.() ?? true)) end();
     },
     async look() {
-      if (!page) return;
+      if (!page || !isPlaced) return;
       const now = await readPlace(browser, page.target, place);
       const moved = !samePlace(now, place);
       place = now;

@@ -12,7 +12,8 @@ export const desk: Pick<Platform, 'showTray' | 'showMenu' | 'registerShortcut' |
     return response;
   },
   showInDock: (shown) => void (shown ? app.dock?.show() : app.dock?.hide()),
-  bringForward: () => app.focus({ steal: true }),
+  // Elsewhere this would raise the app's first window, whichever was meant.
+  bringForward: () => void (process.platform === 'darwin' && app.focus({ steal: true })),
 };
 
 // Electron lets go of a tray or a notice that nobody holds.

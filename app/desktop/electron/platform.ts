@@ -7,6 +7,7 @@ import { itemsFor } from './context-menu.ts';
 import { desk } from './desk.ts';
 import { allWindows, windowOf } from './known.ts';
 import { isPrinter, print } from './print.ts';
+import { makeQuitting } from './quit.ts';
 import { makeSession, rulesFor } from './session.ts';
 import { makeUpdater } from './updater.ts';
 import { joinWindow, openWindow, optionsFor } from './window.ts';
@@ -15,9 +16,10 @@ import { joinWindow, openWindow, optionsFor } from './window.ts';
 export async function makeElectron(dataDir: string): Promise<Platform> {
   app.setPath('userData', dataDir);
   const onOpen = hearOpenings();
-  app.on('web-contents-created', (_, contents) => governPage(contents));
+  const { hasBegun, quitInto, ...quitting } = makeQuitting(app);
+  app.on('web-contents-created', (_, contents) => governPage(contents, hasBegun));
   await app.whenReady();
-  const updater = app.isPackaged ? await makeUpdater().catch((error: unknown) => console.error(`[updater] ${messageOf(error)}`)) : undefined;
+  const updater = app.isPackaged ? await makeUpdater(quitInto).catch((error: unknown) => console.error(`[updater] ${messageOf(error)}`)) : undefined;
 
   const session = makeSession(sessions.defaultSession);
   const own = new WeakMap([[sessions.defaultSession, session]]);
@@ -54,13 +56,12 @@ export async function makeElectron(dataDir: string): Promise<Platform> {
     openOutside: (address) => void (address.startsWith('file:') ? shell.openPath(fileURLToPath(address)) : shell.openExternal(address)),
     print,
     onOpen,
-    quit: () => app.quit(),
-    onQuit,
+    ...quitting,
   };
 }
 
 /** Every page of the app passes here, whatever opened it. */
-function governPage(contents: WebContents): void {
+function governPage(contents: WebContents, isQuitting: () => boolean): void {
   contents.setWindowOpenHandler(({ url: address, frameName }) => {
     const from = windowOf(contents);
     const look = from && rulesFor(contents)?.open({ address, frameName, from });
@@ -78,10 +79,9 @@ function governPage(contents: WebContents): void {
   });
   contents.on('will-attach-webview', (event) => event.preventDefault());
   contents.on('will-prevent-unload', (event) => {
-    const buttons = ['Leave', 'Stay'];
-    const stays = dialog.showMessageBoxSync({ message: 'Leave this page?', detail: 'What you changed on it may not be saved.', buttons, defaultId: 1, cancelId: 1 });
-    // The page's own wish to stay is what gets prevented here.
-    if (!stays) event.preventDefault();
+    const question = { message: 'Leave this page?', detail: 'What you changed on it may not be saved.', buttons: ['Leave', 'Stay'], defaultId: 1, cancelId: 1 };
+    // The page's own wish to stay is what gets prevented here. An app that quits has no server left to stay with.
+    if (isQuitting() || dialog.showMessageBoxSync(question) === 0) event.preventDefault();
   });
 }
 
@@ -100,20 +100,4 @@ function hearOpenings(): Platform['onOpen'] {
     tell = listener;
     early.splice(0).forEach(listener);
   };
-}
-
-/** Electron closes the windows between the two, and ends only once the second is done. */
-function onQuit({ begins, ends }: Parameters<Platform['onQuit']>[0]): void {
-  let done = false;
-  app.once('before-quit', begins);
-  // The shell decides when the last window ends the app.
-  app.on('window-all-closed', () => {});
-  app.on('will-quit', (event) => {
-    if (done) return;
-    event.preventDefault();
-    void ends().finally(() => {
-      done = true;
-      app.quit();
-    });
-  });
 }

@@ -6,8 +6,8 @@ import { usualSize, type ShellWindow, type WebSession, type WindowEvents, type W
 import { nativeWindow, remember, shellWindow } from './known.ts';
 import { electronSession } from './session.ts';
 
-/** Chromium's number for a server that isn't there. */
-const connectionRefused = -102;
+/** Chromium's numbers for a server that isn't there, or ended as it was asked: closed, reset, refused, without an answer. */
+const unreached = new Set([-100, -101, -102, -324]);
 
 /** How a window of the app is made, whoever asks for it. Its pages are kept from the system and from one another. */
 export function optionsFor({ bridge, frameless, ...look }: WindowLook, session?: WebSession): BrowserWindowConstructorOptions {
@@ -68,7 +68,7 @@ export function joinWindow(window: BrowserWindow, session: WebSession): ShellWin
   });
   contents.on('did-navigate-in-page', turned);
   contents.on('did-fail-load', (_, code, _text, address, isMainFrame) => {
-    if (isMainFrame && code === connectionRefused) events.emit('failed', address);
+    if (isMainFrame && unreached.has(code)) events.emit('failed', address);
   });
   contents.on('zoom-changed', (_, direction) => events.emit('zoomed', direction));
   contents.on('console-message', ({ message }) => events.emit('said', message));
