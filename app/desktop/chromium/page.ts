@@ -65,7 +65,8 @@ export function joinPage(host: Host, window: ChromiumWindow, session: Session, t
   });
 
   function hear(told: Told): void {
-    if ('focused' in told) isFocused = told.focused;
+    // The first document only stands in for the real one.
+    if ('focused' in told) isFocused = told.focused && count > 0;
     else if ('zoomed' in told) events.emit('zoomed', told.zoomed);
     else host.pressed(told.pressed);
   }
