@@ -1,3 +1,5 @@
+import { capital } from '#core/shared/capital.ts';
+
 /** A kind of activity, as the user's settings list them. */
 export interface ActivityType {
   key: string;
@@ -32,5 +34,5 @@ export function _isMeetingType(key: string): boolean {
 /** A key in words: `intro_call` reads "Intro call". */
 export function wordsOf(key: string): string {
   const words = key.replaceAll('_', ' ');
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capital(words);
 }

@@ -1,3 +1,5 @@
+import { capital } from './capital.ts';
+
 /** A web address as people write it, reduced to its host: no scheme, no `www.`, no path. */
 export function domOf(address: unknown): string {
   return String(address ?? '').trim().toLowerCase().replace(/^https?:\/\//, '').replace(/^www\./, '').replace(/[/?#].*$/s, '').trim();
@@ -26,8 +28,4 @@ function hasTwoPartSuffix(labels: string[]): boolean {
   const [second = '', last = ''] = labels.slice(-2);
   if (labels.length < 3) return false;
   return (secondLevels.has(second) && last.length <= 3) || ((last === 'gov' || last === 'us') && second.length === 2);
-}
-
-function capital(word: string): string {
-  return word.charAt(0).toUpperCase() + word.slice(1);
 }

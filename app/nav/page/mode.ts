@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { kept } from '#core/page/kept.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import type { Mode } from '../shared/nav-item.ts';
 import { neighbours } from './neighbours.ts';
@@ -43,11 +44,7 @@ declare module '#core/page/handlers.ts' {
 Object.assign(window, { _zvPanelHostSwitch: 0 } satisfies Flags);
 
 export function _zvUiMode(): Mode {
-  try {
-    return localStorage.getItem(storedUnder) === 'life' ? 'life' : 'work';
-  } catch {
-    return 'work';
-  }
+  return kept(storedUnder) === 'life' ? 'life' : 'work';
 }
 
 /** Every window follows: the others hear of it from the storage. */

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml, _navIconKey, _navIconSvg } from '#core/page/icons/stored.ts';
+import { kept } from '#core/page/kept.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
@@ -23,7 +24,7 @@ export let _recentViewedMax: number = read(countKey, usualCount);
 /** A blocked or full storage leaves the list in memory. */
 function read<Value>(key: string, otherwise: Value): Value {
   try {
-    const found = JSON.parse(localStorage.getItem(key) ?? 'null');
+    const found = JSON.parse(kept(key) ?? 'null');
     return Array.isArray(found) === Array.isArray(otherwise) && found ? found : otherwise;
   } catch {
     return otherwise;

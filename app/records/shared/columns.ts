@@ -1,3 +1,5 @@
+import { capital } from '#core/shared/capital.ts';
+
 /** What the app keeps for itself: no list offers these, and nobody adds a field of such a name. */
 export const FM_PROTECTED: ReadonlySet<string> = new Set([
   'id', 'cardId', 'companyCardId', 'contactCardId', 'createdByInstallId', 'updatedByInstallId', 'syncedFromInstall', 'extra', 'hiddenFields',
@@ -53,9 +55,9 @@ const labels: { readonly [field: string]: string } = {
 export function labelOf(field: string): string {
   if (Object.hasOwn(labels, field)) return labels[field] ?? field;
   // A name that somebody typed keeps its own capitals.
-  if (/\s/.test(field.trim())) return field.charAt(0).toUpperCase() + field.slice(1);
+  if (/\s/.test(field.trim())) return capital(field);
   const words = field.replace(/^company(?=[A-Z])/, '').replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[_\s]+/g, ' ').trim().toLowerCase();
-  return words.charAt(0).toUpperCase() + words.slice(1) || field;
+  return capital(words) || field;
 }
 
 export interface Column {

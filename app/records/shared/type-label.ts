@@ -1,3 +1,4 @@
+import { capital } from '#core/shared/capital.ts';
 import type { TypeDefinition } from './type-definition.ts';
 
 const builtIn: { readonly [type: string]: readonly [singular: string, plural: string] } = {
@@ -12,16 +13,21 @@ const builtIn: { readonly [type: string]: readonly [singular: string, plural: st
 
 /** What one record of a type is called. */
 export function singularLabel(type: string, definition?: TypeDefinition): string {
-  return definition?.labelSingular || definition?.label || definition?.labelPlural || ownLabel(type, 0);
+  return givenName(type, definition?.labelSingular, definition?.label, definition?.labelPlural) ?? ownLabel(type, 0);
 }
 
 /** What a grid of the type is headed with. */
 export function pluralLabel(type: string, definition?: TypeDefinition): string {
-  return definition?.label || definition?.labelPlural || definition?.labelSingular || ownLabel(type, 1);
+  return givenName(type, definition?.label, definition?.labelPlural, definition?.labelSingular) ?? ownLabel(type, 1);
+}
+
+/** A definition that nobody named carries the type's key. */
+function givenName(type: string, ...labels: (string | undefined)[]): string | undefined {
+  return labels.find((label) => label && label !== type);
 }
 
 function ownLabel(type: string, form: 0 | 1): string {
   if (Object.hasOwn(builtIn, type)) return builtIn[type]![form];
   const words = type.replaceAll('_', ' ');
-  return words.charAt(0).toUpperCase() + words.slice(1) + (form ? 's' : '');
+  return capital(words) + (form ? 's' : '');
 }

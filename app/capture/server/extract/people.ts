@@ -1,3 +1,4 @@
+import { capital } from '#core/shared/capital.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#companies/shared/company-name.ts';
@@ -34,7 +35,7 @@ function namedFirst(line: string): string[] {
 
 function nameFromAddress(email: string): string {
   const words = email.slice(0, email.indexOf('@')).split(/[._-]/).filter((word) => /^[a-z]{2,}$/i.test(word));
-  return words.length > 1 ? words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ') : '';
+  return words.length > 1 ? words.map(capital).join(' ') : '';
 }
 
 export function workDomain(email = ''): string {

@@ -2,6 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { panelOf, shownPanel } from '#core/page/panels.ts';
 import { displayName } from '#records/shared/record-name.ts';
+import { pluralLabel } from '#records/shared/type-label.ts';
 import { neighbours } from '../neighbours.ts';
 import { _zvRecNameCache, _zvRecNameFetch } from './record-names.ts';
 
@@ -74,20 +75,8 @@ export function _zvChatCtxLine(): string {
   return `The user is looking at the ${label} page in zovira${record}.${seen}${signals && ` ${signals}`}`;
 }
 
-const typeLabels: Record<string, string> = {
-  contact: 'Contacts',
-  company: 'Companies',
-  partner: 'Partners',
-  opportunity: 'Opportunities',
-  lead: 'Leads',
-  product: 'Products',
-  document: 'Documents',
-  sequence: 'Sequences',
-};
-
 export function _zvChatTypeLabel(type: string): string {
-  if (!type) return '';
-  return typeLabels[type] ?? `${type.charAt(0).toUpperCase()}${type.slice(1)}s`;
+  return type && pluralLabel(type, on._edtDef(type));
 }
 
 export function _zvChatCtxChipText(): string {

@@ -1,3 +1,4 @@
+import { capital } from '#core/shared/capital.ts';
 import { call, element, expose, on } from '../handlers.ts';
 import { html, type Html } from '../html.ts';
 import { button, card, field, openDialog, openFloat, openMenu, type MenuEntry } from '../kit.ts';
@@ -50,7 +51,7 @@ export function _kitOpen(what: Sample, from: HTMLElement): void {
 export function floating(): Html[] {
   const names = Object.keys(samples) as Sample[];
   const one = (what: Sample): Html => {
-    const label = what.charAt(0).toUpperCase() + what.slice(1);
+    const label = capital(what);
     return button({ label, kind: 'line', press: call('_kitOpen', what, element), more: { id: `kit-${what}` } });
   };
   return [card({ title: 'What floats', size: { columns: 4, cells: 2 }, body: [line(...names.slice(0, 4).map(one)), line(...names.slice(4).map(one))] })];

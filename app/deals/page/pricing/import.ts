@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { base64Of } from '#core/page/data-address.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog, sectionHead } from '#core/page/kit.ts';
@@ -8,22 +9,13 @@ import { type MetricsPreview, previewMetrics, saveMetrics } from '../../shared/p
 
 type Groups = MetricsPreview['groups'];
 
-function readFile(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''));
-    reader.onerror = () => reject(reader.error ?? new Error('it could not be read'));
-    reader.readAsDataURL(file);
-  });
-}
-
 /** Picks a file with metrics for a product, or for several that it names. */
 export function _pmImportPick(productId: string): void {
   const chooser = Object.assign(document.createElement('input'), { type: 'file', accept: '.xlsx,.xls,.csv,.tsv,.txt,.md,.json' });
   chooser.addEventListener('change', async () => {
     const [file] = chooser.files ?? [];
     if (!file) return;
-    const data = await readFile(file).catch((error: unknown) => on.showToast({ kind: 'error', title: 'Could not read the file', msg: String(error) }) && undefined);
+    const data = await base64Of(file).catch((error: unknown) => on.showToast({ kind: 'error', title: 'Could not read the file', msg: String(error) }) && undefined);
     if (data) await _pmImportPreview({ productId, filename: file.name, data });
   });
   chooser.click();

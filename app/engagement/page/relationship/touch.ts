@@ -1,4 +1,5 @@
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { capital } from '#core/shared/capital.ts';
 import type { Touch } from '../../shared/contact-relationship.ts';
 
 const looks: { readonly [type: string]: readonly [colour: string, word: string] } = {
@@ -46,6 +47,6 @@ export function labelOf(touch: Touch): string {
   if (type === 'note' || channel === 'note') return 'Note';
   if (type === 'meeting') return subject || 'Meeting';
   if (type !== 'activity' && channel !== 'activity') return lookOf(touch)[1];
-  const word = Object.hasOwn(activities, actType) ? activities[actType] : actType.charAt(0).toUpperCase() + actType.slice(1);
+  const word = Object.hasOwn(activities, actType) ? activities[actType] : capital(actType);
   return `${word || 'Activity'}${attempt ? ' (no answer)' : ''}`;
 }

@@ -1,3 +1,4 @@
+import { capital } from '#core/shared/capital.ts';
 import { firstText, type Fields } from '#records/shared/first-text.ts';
 
 /** The words of a text with a blank around each, so that one text can be looked for in another word by word. */
@@ -28,7 +29,7 @@ const prefixes: { readonly [type: string]: string } = { company: 'company', cont
 /** The address in a record's own fields. */
 export function ownAddress(type: string, record: Fields): string {
   const prefix = prefixes[type];
-  const part = (name: string): string => (prefix ? firstText(record, `${prefix}${name.charAt(0).toUpperCase()}${name.slice(1)}`, name) : firstText(record, name));
+  const part = (name: string): string => (prefix ? firstText(record, `${prefix}${capital(name)}`, name) : firstText(record, name));
   const street = prefix ? part('address') : firstText(record, 'address', 'street', 'propertyAddress');
   return joinAddress(street, part('city'), part('state'), part('zip'));
 }

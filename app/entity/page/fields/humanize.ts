@@ -1,3 +1,5 @@
+import { capital } from '#core/shared/capital.ts';
+
 /** Words that are written in their own way. */
 const _EDT_WORDS: { readonly [word: string]: string } = {
   hq: 'HQ', id: 'ID', url: 'URL', arr: 'ARR', mrr: 'MRR', acv: 'ACV', icp: 'ICP', sku: 'SKU', vat: 'VAT', zip: 'ZIP', ai: 'AI', crm: 'CRM',
@@ -15,6 +17,6 @@ export function _edtHumanize(key: string): string {
   if (!words) return '';
   return words
     .split(/\s+/)
-    .map((word) => (/^[A-Z]{2,}$/.test(word) ? word : (_EDT_WORDS[word.toLowerCase()] ?? word.charAt(0).toUpperCase() + word.slice(1))))
+    .map((word) => (/^[A-Z]{2,}$/.test(word) ? word : (_EDT_WORDS[word.toLowerCase()] ?? capital(word))))
     .join(' ');
 }

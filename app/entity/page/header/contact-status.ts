@@ -2,6 +2,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
+import { capital } from '#core/shared/capital.ts';
 import { bulkUpdate } from '#records/shared/bulk-routes.ts';
 import { type Fields, firstText } from '#records/shared/first-text.ts';
 import type { PageState } from '../page-state.ts';
@@ -22,7 +23,7 @@ const known: { readonly [status: string]: readonly [label: string, tone: Tone] }
 export function _ccStatusBadge(status: unknown): Html | '' {
   const value = String(status ?? '').trim().toLowerCase();
   if (!value || value === 'active') return '';
-  const [label, tone] = Object.hasOwn(known, value) ? known[value]! : [value.charAt(0).toUpperCase() + value.slice(1), 'muted'];
+  const [label, tone] = Object.hasOwn(known, value) ? known[value]! : [capital(value), 'muted'];
   return html`<span${attributes({ class: `pill ${tone}`, title: `Contact status: ${value}` })}>${label}</span>`;
 }
 

@@ -1,4 +1,5 @@
 import { ask, noServer } from '#core/page/ask.ts';
+import { dataAddress } from '#core/page/data-address.ts';
 import { on } from '#core/page/handlers.ts';
 import { openMenu } from '#core/page/kit/menu.ts';
 import { choosePicture, squareOf } from '#core/page/square-image.ts';
@@ -16,15 +17,6 @@ function isPicture(file: File | undefined): file is File {
   if (file?.type.startsWith('image/')) return true;
   tell('warning', 'Pick an image file');
   return false;
-}
-
-function readWhole(file: File): Promise<string> {
-  const reader = new FileReader();
-  return new Promise((read, failed) => {
-    reader.addEventListener('load', () => read(String(reader.result)));
-    reader.addEventListener('error', () => failed(reader.error ?? new Error('The file could not be read.')));
-    reader.readAsDataURL(file);
-  });
 }
 
 /** Stores a picture in a field of a record and shows it; gives the sentence that says why that failed. */
@@ -48,7 +40,7 @@ export async function _zvLogoSetFromFile(entityType: string, entityId: string, k
   if (file.size > mostBytes) return tell('warning', 'Image too large', 'Keep it under ~2MB.');
   const field = key || 'logo';
   try {
-    const failed = await store(entityType, entityId, field, await readWhole(file));
+    const failed = await store(entityType, entityId, field, await dataAddress(file));
     if (failed) return tell('error', failed === noServer ? 'Logo error' : 'Logo failed', failed);
     // Else the next look at the company's website would put its own there.
     if (field === 'companyLogo') await store(entityType, entityId, 'companyLogoFrom', 'user');

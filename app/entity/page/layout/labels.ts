@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
+import { capital } from '#core/shared/capital.ts';
 import { singularLabel } from '#records/shared/type-label.ts';
 import type { LayoutEntry } from '../../shared/layout.ts';
 import { neighbours } from '../neighbours.ts';
@@ -12,7 +13,7 @@ const onPageOf: { readonly [section: string]: { readonly [recordType: string]: s
 /** `Listings` gives `Listing Brief`. */
 function briefTitle(recordType: string): string {
   const one = singularLabel(recordType, on._edtDef(recordType)).replace(/s$/i, '');
-  return `${one.charAt(0).toUpperCase()}${one.slice(1)} Brief`;
+  return `${capital(one)} Brief`;
 }
 
 function titleHere(section: string, recordType: string): string | undefined {
@@ -24,7 +25,7 @@ function titleHere(section: string, recordType: string): string | undefined {
 
 function asWords(type: string): string {
   const words = type.replaceAll('_', ' ');
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capital(words);
 }
 
 /** The usual title of a card on the open record's page. */

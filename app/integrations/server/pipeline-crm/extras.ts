@@ -1,3 +1,4 @@
+import { capital } from '#core/shared/capital.ts';
 import type { Client, Entry } from './client.ts';
 import { partOf, text, userName } from './mapping.ts';
 
@@ -51,7 +52,7 @@ export function word(value: unknown, type: string, choices: ReadonlyMap<string, 
 /** "Key contact?" is kept under `keyContact`. */
 export function keyOf(label: string): string {
   const words = label.normalize('NFD').replace(/\p{M}/gu, '').split(/[^A-Za-z\d]+/).filter(Boolean);
-  const key = words.map((one, at) => (at ? one.charAt(0).toUpperCase() + one.slice(1) : one.charAt(0).toLowerCase() + one.slice(1))).join('');
+  const key = words.map((one, at) => (at ? capital(one) : one.charAt(0).toLowerCase() + one.slice(1))).join('');
   return /^\d/.test(key) ? `field${key}` : key;
 }
 

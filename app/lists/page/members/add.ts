@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { base64Of } from '#core/page/data-address.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { importMembers } from '../../shared/member-routes.ts';
@@ -19,15 +20,6 @@ export async function _lmAddNear(pressed: HTMLButtonElement): Promise<void> {
   const ids = [...document.querySelectorAll<HTMLInputElement>('[name=lmNearPick]:checked')].map(({ value }) => value);
   if (!ids.length) return void showToast({ kind: 'warning', title: 'Check contacts first' });
   await add(ids, `Added ${ids.length} to the list`, pressed);
-}
-
-function base64Of(file: File): Promise<string> {
-  return new Promise((read, failed) => {
-    const reader = new FileReader();
-    reader.onload = () => read(String(reader.result).split(',')[1] ?? '');
-    reader.onerror = () => failed(new Error('Could not read the file'));
-    reader.readAsDataURL(file);
-  });
 }
 
 async function importFile(file: File): Promise<void> {

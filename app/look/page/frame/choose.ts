@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { dataAddress } from '#core/page/data-address.ts';
 import { on } from '#core/page/handlers.ts';
 import type { Frame, FrameKind } from '#look/shared/frame.ts';
 import { writeConfig } from '#settings/shared/config-routes.ts';
@@ -35,20 +36,11 @@ export function _frameSet(kind: FrameKind): void {
   take({ kind, ...(lat !== undefined && { lat }), ...(lon !== undefined && { lon }) });
 }
 
-function readFile(file: Blob): Promise<string> {
-  return new Promise((read, failed) => {
-    const reader = new FileReader();
-    reader.onload = () => read(String(reader.result));
-    reader.onerror = () => failed(reader.error);
-    reader.readAsDataURL(file);
-  });
-}
-
 /** Puts a picture from the user's disk on the bars; it is kept in the settings, so it has to be small. */
 export async function _frameImagePicked(input: HTMLInputElement): Promise<void> {
   const [file] = input.files ?? [];
   if (!file) return;
-  const image = await readFile(file).then((address) => on._zvShrinkImage(address, widest, 0.82, mostBytes), () => '');
+  const image = await dataAddress(file).then((address) => on._zvShrinkImage(address, widest, 0.82, mostBytes), () => '');
   if (!image) return void on.showToast({ kind: 'error', title: 'That picture would not fit', msg: 'Try a smaller image.' });
   take({ kind: 'image', image });
   on.showToast({ kind: 'success', title: 'Your picture is on the frame', msg: `${Math.round(image.length / 1024)} KB, kept in your settings.` });

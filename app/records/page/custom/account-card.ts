@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html, trusted } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { capital } from '#core/shared/capital.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { scoreTone } from '../cells/default-formatters.ts';
@@ -14,7 +15,7 @@ import { _edtDefByType } from '../types.ts';
 const elsewhere: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity', 'shared_room']);
 
 function labelOf(key: string): string {
-  return key.charAt(0).toUpperCase() + key.slice(1).replaceAll('_', ' ');
+  return capital(key).replaceAll('_', ' ');
 }
 
 /** One field with its label; nothing for one that is empty or holds more than a plain value. */

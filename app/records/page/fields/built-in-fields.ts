@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
+import { capital } from '#core/shared/capital.ts';
 import { CUSTOM_LISTS, type ListKey } from '../../shared/column-registry.ts';
 import { saveCustomColumns } from '../../shared/column-routes.ts';
 import { labelOf } from '../../shared/columns.ts';
@@ -13,7 +14,7 @@ export let _fmShowDeleted = false;
 
 /** The part of an element's id that names the type. */
 export function _fmCap(type: string): string {
-  return `fm${type.charAt(0).toUpperCase()}${type.slice(1)}`;
+  return `fm${capital(type)}`;
 }
 
 function find(type: string, part: string): HTMLElement | null {

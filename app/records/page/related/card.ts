@@ -7,8 +7,9 @@ import { unread } from '#core/page/unread-card.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { type LinkEntry, pruneLinks, recordLinks } from '../../shared/link-routes.ts';
 import { linkRecords } from '../../shared/record-routes.ts';
+import { listLabel } from '../types.ts';
 import { type ColumnSpec, columnsOf } from './columns.ts';
-import { groupLabel, groupLinks } from './groups.ts';
+import { groupLinks } from './groups.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -32,7 +33,7 @@ function group(type: string, links: readonly LinkEntry[], recordId: string): Htm
   const columns = columnsOf(type, recordId, links.map(({ record }) => record));
   const choose = iconButton({ label: 'Choose the columns', icon: 'columns', small: true, press: call('_rrColsOpen', type) });
   const heads = columns.map(({ label, figures }) => html`<th class="${figures ? 'r' : ''}">${label}</th>`);
-  const title = html`<th><h3>${groupLabel(type)}</h3>${figure(links.length)}</th>`;
+  const title = html`<th><h3>${listLabel(type)}</h3>${figure(links.length)}</th>`;
   return html`<table class="related"><thead><tr>${title}${heads}<td class="off">${choose}</td></tr></thead><tbody>${links.map((link) => recordRow(link, columns))}</tbody></table>`;
 }
 

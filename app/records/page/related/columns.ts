@@ -1,4 +1,5 @@
 import { keep, kept } from '#core/page/kept.ts';
+import { capital } from '#core/shared/capital.ts';
 import { cellText } from '../../shared/cell-value.ts';
 import { isProtected } from '../../shared/columns.ts';
 import { guessFormat, readAmount } from '../../shared/field-format.ts';
@@ -29,7 +30,7 @@ export function _rrColLabel(key: string, type: string): string {
   if (key === place) return 'Location';
   const own = type === 'company' ? key.replace(/^company(?=[A-Z])/, '') : key;
   const words = own.replace(/^icp(?=[A-Z])/, 'ICP ').replace(/([a-z\d])([A-Z])/g, '$1 $2').replaceAll('_', ' ').trim();
-  const label = words.charAt(0).toUpperCase() + words.slice(1);
+  const label = capital(words);
   return label.replace(/\burl\b/i, 'URL').replace(/linkedin/i, 'LinkedIn');
 }
 

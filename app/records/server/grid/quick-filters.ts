@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { isLost, isOpen, isWon } from '#deals/shared/stages.ts';
 import { cellTest, type ColumnFilter } from '../../shared/column-filter.ts';
@@ -46,6 +47,6 @@ function countOf(records: readonly AnyRecord[], field: string, filter: ColumnFil
 /** What has stages is open, won or lost; other records have the statuses that most of them carry. */
 function statusSets(field: string, statuses: readonly string[]): { label: string; vals: string[] }[] {
   const counted = [...Map.groupBy(statuses.filter(Boolean), (status) => status)].sort(([, a], [, b]) => b.length - a.length).map(([status]) => status);
-  if (field === 'status') return counted.slice(0, mostStatuses).map((status) => ({ label: status.charAt(0).toUpperCase() + status.slice(1), vals: [status] }));
+  if (field === 'status') return counted.slice(0, mostStatuses).map((status) => ({ label: capital(status), vals: [status] }));
   return Object.entries({ Open: isOpen, Won: isWon, Lost: isLost }).map(([label, test]) => ({ label, vals: counted.filter((stage) => test({ stage })) }));
 }

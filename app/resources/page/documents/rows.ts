@@ -1,6 +1,7 @@
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { iconButton, row } from '#core/page/kit.ts';
+import { capital } from '#core/shared/capital.ts';
 import { nearDay } from '#records/shared/near-day.ts';
 import type { FileEntry } from '../../shared/files.ts';
 import { _zvFileKey } from './file-ways.ts';
@@ -34,7 +35,7 @@ export function docRow(file: FileEntry, inCard = false): Html {
   const remove = iconButton({ label: file.docId ? 'Delete this document' : 'Delete this file', icon: 'trash', small: true, press: call('_zvFilesDelete', key) });
   return row({
     title: html`<span class="cut">${name}</span>`,
-    detail: html`<span class="cut">${about.charAt(0).toUpperCase() + about.slice(1)}</span>`,
+    detail: html`<span class="cut">${capital(about)}</span>`,
     detailFigure: nearDay(at),
     more: { title: [name, who, subject].filter(Boolean).join(' · '), 'data-fkey': key, oncontextmenu: call('_zvTlDocCtx', event, key) },
     actions: html`<span class="tools">${remove}</span>`,
