@@ -31,7 +31,7 @@ test('an account’s brief tells of each deal by itself', async () => {
   const own = [...document.querySelectorAll('.account-brief > ul > li')].map(({ textContent }) => textContent);
   expect(own).toEqual(['Ship to Ilwaco', '{"asks":"price"}']);
   const [first, second, third] = [...document.querySelectorAll('.deal')].map((block) => block.textContent.replace(/\s+/g, ' '));
-  expect(first).toMatch(/Proposal · close 2026-05-01.*Cold chain: no loss in summer.*What changed · 9 milestones.*2026-03-09 · Step 9.*All 9 ▾/);
+  expect(first).toMatch(/Proposal · close May 1.*Cold chain: no loss in summer.*What changed · 9 milestones.*Mar 9.* · Step 9.*All 9 ▾/);
   expect([second?.includes('milestones'), third?.includes('Nothing in the brief about this deal yet.')]).toEqual([false, true]);
 });
 

@@ -5,7 +5,7 @@ const withYear = new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric',
 
 /** A day as a row names it, `Oct 22`; with the year when it is so far off that it could be taken for another. */
 export function nearDay(when: unknown, now: Date = new Date()): string {
-  const text = String(when ?? '');
+  const text = when instanceof Date ? when.toISOString() : String(when ?? '');
   // A bare day is that day wherever the user is.
   const at = new Date(/^\d{4}-\d{2}-\d{2}$/.test(text) ? `${text}T12:00` : text);
   if (!text || Number.isNaN(at.getTime())) return '';

@@ -1,15 +1,15 @@
 import { html, type Html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _cfDayOf } from '#records/shared/calendar-day.ts';
 import { _fmtApply } from '#records/shared/card-field.ts';
 import { firstText } from '#records/shared/first-text.ts';
+import { nearDay } from '#records/shared/near-day.ts';
 import { _briefFactKey, factText, type AccountBrief, type Fact, type Milestone } from '../../shared/account-brief.ts';
 import { factList } from './facts.ts';
 
 const mostShown = 8;
 
 function event({ date = '', what }: Milestone): Html {
-  return html`<div>${date && html`<b class="num">${_cfDayOf(date)}</b> · `}${what}</div>`;
+  return html`<div>${date && html`<b class="num">${nearDay(date) || date}</b> · `}${what}</div>`;
 }
 
 /** What changed on a deal, the newest first; the older events stand behind their number. */
@@ -27,7 +27,7 @@ export function dealBlock(brief: AccountBrief, deal: AnyRecord): Html {
   const { priorities, signals, risks, milestones, timeline = [] } = brief;
   const events = (milestones?.length ? milestones : timeline).filter((one) => one.deal === deal.id);
   const [stage, amount, close] = [firstText(deal, 'stage'), firstText(deal, 'amount'), firstText(deal, 'closeDate')];
-  const facts = [stage, amount && _fmtApply('currency', amount), close && `close ${close}`].filter(Boolean).join(' · ');
+  const facts = [stage, amount && _fmtApply('currency', amount), close && `close ${nearDay(close) || close}`].filter(Boolean).join(' · ');
   const known = [factList(brief, 'Priorities', about(priorities)), factList(brief, 'Buying signals', about(signals)), factList(brief, 'Risks', about(risks)), story(events)];
   const none = html`<p class="muted">Nothing in the brief about this deal yet.</p>`;
   return html`<section class="deal"><h3>Deal · ${firstText(deal, 'name', 'title')}</h3><p class="muted">${facts}</p>${known.some(Boolean) ? known : none}</section>`;

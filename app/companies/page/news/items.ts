@@ -1,7 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon, pill } from '#core/page/kit.ts';
-import { _cfDayOf } from '#records/shared/calendar-day.ts';
+import { nearDay } from '#records/shared/near-day.ts';
 import type { Headline, NewsAnswer, NewsCache, NoNews } from '../../shared/news.ts';
 
 type Shown = Partial<Pick<NewsCache, 'items' | 'at' | 'prevAt'>>;
@@ -12,7 +12,7 @@ export function _newsItemsHtml({ items = [], at, prevAt }: Shown): Html | '' {
     const isNew = Boolean(prevAt) && seenAt === at;
     const own = { class: 'li headline', href: url, target: '_blank', rel: 'noopener' };
     return html`<a${attributes(own)}><span class="two"><span>${isNew && pill('NEW', 'green')}<span class="cut" title="${title}">${title || '(untitled)'}</span>${icon('external', 'xs')}</span>
-      <span>${[source, _cfDayOf(date)].filter(Boolean).join(' · ')}</span></span></a>`;
+      <span>${[source, nearDay(date)].filter(Boolean).join(' · ')}</span></span></a>`;
   };
   return items.length ? html`${items.map(one)}` : '';
 }

@@ -37,7 +37,7 @@ test('only what the last search found for the first time is marked as new', () =
     return [...list.querySelectorAll('a')].map((link) => link.querySelector('.pill') !== null);
   };
   expect([marks('before'), marks('')]).toEqual([[false, true], [false, false]]);
-  expect([...list.querySelectorAll('.two > :last-child')].map((line) => line.textContent)).toEqual(['2026-05-01', 'The Pier']);
+  expect([...list.querySelectorAll('.two > :last-child')].map((line) => line.textContent)).toEqual([expect.stringMatching(/^May 1/), 'The Pier']);
   expect(list.textContent).toContain('(untitled)');
 });
 

@@ -3,13 +3,9 @@ import { html } from '#core/page/html.ts';
 import { facts, figure, icon } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import type { Fields } from '#records/shared/first-text.ts';
+import { nearDay } from '#records/shared/near-day.ts';
 
 const dayMs = 86_400_000;
-
-function day(value: unknown): string {
-  const at = new Date(String(value ?? ''));
-  return Number.isNaN(at.getTime()) ? '' : at.toLocaleDateString();
-}
 
 type Fact = readonly [hideKey: string, label: string, value: unknown];
 
@@ -24,8 +20,8 @@ function originFacts({ source, owner, leadScore, leadCreatedAt, convertedAt }: F
     ['lo_source', 'Source', source],
     ['lo_owner', 'Owner', owner],
     ['lo_score', convertedAt ? 'Lead score at conversion' : 'Lead score when captured', leadScore],
-    ['lo_created', 'Created as lead', day(leadCreatedAt)],
-    ['lo_converted', 'Converted', day(convertedAt)],
+    ['lo_created', 'Created as lead', nearDay(leadCreatedAt)],
+    ['lo_converted', 'Converted', nearDay(convertedAt)],
     ['lo_days', '⏱', daysBetween(leadCreatedAt, convertedAt)],
   ];
   return all.filter(([, , value]) => value !== undefined && value !== null && value !== '');

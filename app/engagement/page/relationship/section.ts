@@ -4,6 +4,7 @@ import { on } from '#core/page/handlers.ts';
 import { figure } from '#core/page/kit/marks.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { nearDay } from '#records/shared/near-day.ts';
 import { contactRelationship, type ContactRelationship, type ScheduledSend, type Touch } from '../../shared/contact-relationship.ts';
 import './relationship.css';
 import { dot, labelOf, lookOf } from './touch.ts';
@@ -13,16 +14,11 @@ function relationIn(context: object): ContactRelationship | null {
   return (context as { rel?: ContactRelationship | null }).rel ?? null;
 }
 
-function dayOf(date: string): string {
-  const at = new Date(date);
-  return Number.isNaN(at.getTime()) ? '' : at.toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' });
-}
-
 function scheduledRow({ date, kind, sequenceName, stepNum, totalSteps, subject }: ScheduledSend): Html {
   const step = stepNum && totalSteps ? `Step ${stepNum}/${totalSteps}` : '';
   return html`<div class="li scheduled"><i class="dot ring" title="Scheduled"></i>
     <span class="two"><span class="cut">${sequenceName || (kind === 'sequence' ? 'Sequence' : 'Follow-up')}</span><span class="cut">${[subject, step].filter(Boolean).join(' · ')}</span></span>
-    ${figure(dayOf(date) || 'scheduled')}</div>`;
+    ${figure(nearDay(date) || 'scheduled')}</div>`;
 }
 
 /** From the first touch to today, with every touch where it happened. */
@@ -31,7 +27,7 @@ function bar(touches: readonly Touch[]): Html {
   const start = Math.min(...times);
   const span = { start, length: Math.max(...times) - start };
   return html`<div class="touches"><div class="bar">${touches.map((touch) => dot(touch, span))}</div>
-    <div class="ends">${figure(dayOf(touches[0]?.date ?? ''), 'muted')}${span.length > 0 && figure(dayOf(touches.at(-1)?.date ?? ''), 'muted')}</div></div>`;
+    <div class="ends">${figure(nearDay(touches[0]?.date ?? ''), 'muted')}${span.length > 0 && figure(nearDay(touches.at(-1)?.date ?? ''), 'muted')}</div></div>`;
 }
 
 /** What the colours of the bar stand for, and how often each happened. */
@@ -44,7 +40,7 @@ function legend(touches: readonly Touch[]): Html {
 }
 
 function touchLine(touch: Touch): Html {
-  return html`<div><dt class="cut">${figure(dayOf(touch.date))}</dt><dd class="cut">${labelOf(touch)}${touch.subject && touch.type !== 'meeting' && html`<span class="muted"> ${touch.subject}</span>`}</dd></div>`;
+  return html`<div><dt class="cut">${figure(nearDay(touch.date))}</dt><dd class="cut">${labelOf(touch)}${touch.subject && touch.type !== 'meeting' && html`<span class="muted"> ${touch.subject}</span>`}</dd></div>`;
 }
 
 registerSection({

@@ -2,7 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, textArea } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
-import { _cfDayOf } from '#records/shared/calendar-day.ts';
+import { nearDay } from '#records/shared/near-day.ts';
 import { textOf, type Note } from '../../shared/note.ts';
 import { _noteMentionChips } from '../mentions/chips.ts';
 
@@ -22,7 +22,7 @@ declare module '#core/page/sections.ts' {
 }
 
 function sharedNote({ payload = {}, label = '', sharedAt = '' }: SharedItem): Html {
-  const meta = [payload.author || payload.createdBy, _cfDayOf(payload.createdAt || sharedAt)].filter(Boolean).join(' · ');
+  const meta = [payload.author || payload.createdBy, nearDay(payload.createdAt || sharedAt)].filter(Boolean).join(' · ');
   return html`<div class="shared-note"><div class="note-text">${textOf(payload) || label}</div>${_noteMentionChips(payload)}<div class="muted">${meta}</div></div>`;
 }
 

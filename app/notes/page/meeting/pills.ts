@@ -1,5 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import { pill } from '#core/page/kit.ts';
+import { nearDay } from '#records/shared/near-day.ts';
 import type { Note } from '../../shared/note.ts';
 import { _noteIsMeeting, _noteTs, _zvNoteIsTx } from '../../shared/row.ts';
 
@@ -23,6 +24,6 @@ export function _noteMeetingPills(note: Note): Html | '' {
   return html`<div class="note-pills">
     ${pill(note.noteType === 'call' ? 'Call' : 'Meeting')}${_zvNoteIsTx(note) && pill('Transcript', 'muted')}
     ${scope && pill(scope === 'external' ? 'External' : 'Internal', 'muted')}
-    ${at > 0 && html`<b class="num">${new Date(at).toLocaleDateString()}</b>`}
+    ${at > 0 && html`<b class="num">${nearDay(new Date(at))}</b>`}
   </div>`;
 }
