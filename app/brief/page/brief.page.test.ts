@@ -24,6 +24,7 @@ const server = serve({
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 test('an account’s brief tells of each deal by itself', async () => {
   await on._openEntityPage('company', 'co-1');

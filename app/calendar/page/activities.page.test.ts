@@ -9,6 +9,7 @@ openFrame();
 const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const dayIn = (days: number): string => localDay(new Date(Date.now() + days * 86_400_000));
 const iso = (day: string, time: string): string => new Date(`${day}T${time}`).toISOString();

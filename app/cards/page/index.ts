@@ -1,10 +1,7 @@
-import { expose } from '#core/page/handlers.ts';
-import './cards.css';
-import * as handlers from './handlers.ts';
-import './suggestions/section.ts';
+import { comesLater } from '#core/page/whole-page.ts';
+import type * as handlers from './handlers.ts';
 
-type Own = typeof handlers;
-declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
-}
-expose(handlers);
+comesLater<typeof handlers>({
+  _zvDeepEnrich: 1, _zvSetCompanyUrl: 1, _zvGuessEmail: 1, _zvGuessEmailSave: 1, _zvLinkCompanyFromText: 1, _zvNaSharedCtx: 1, _zvNaDismiss: 1,
+  _zvSuggestRefreshAll: 1, _zvRunPromptChip: 1, _zvLiFind: 1,
+});

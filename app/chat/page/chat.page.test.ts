@@ -14,6 +14,7 @@ const served = serve({
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const text = (id: string): string => document.getElementById(id)?.textContent.trim() ?? '';
 const titleOf = (id: string): string => document.getElementById(id)?.title ?? '';

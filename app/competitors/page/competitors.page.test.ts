@@ -9,7 +9,7 @@ const toast = (): string => document.getElementById('toasts')?.textContent?.repl
 beforeAll(async () => {
   openFrame();
   served = serve({});
-  await import('./index.ts');
+  await import('./second-half.ts');
   Object.assign(window, { _edtDef: (type: string) => ({ fields: type === 'rival' ? ['name', 'researchedDate'] : ['name'] }), _entityDetailState: null });
 });
 beforeEach(openFrame);

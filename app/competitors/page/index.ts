@@ -1,8 +1,6 @@
-import { expose } from '#core/page/handlers.ts';
-import * as handlers from './handlers.ts';
+import { comesLater } from '#core/page/whole-page.ts';
+import type * as handlers from './handlers.ts';
 
-type Own = typeof handlers;
-declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
-}
-expose(handlers);
+comesLater<typeof handlers>({
+  _crMenu: 1, _crResearchBtn: 1, _cfdLink: 1, _cfdPaint: 1, _cfdPick: 1, _crFindDeals: 1,
+});

@@ -18,7 +18,7 @@ expose({
   _isMirror: () => false,
   openCompanyById: redraw,
 });
-await import('./index.ts');
+await import('./second-half.ts');
 
 const member = (id: string, name: string, email = `${id}@x.example`): object => ({ id, entityId: id, entityType: 'contact', name, record: { id, name, email } });
 

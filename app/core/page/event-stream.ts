@@ -3,6 +3,7 @@ import { serverFound, serverLost } from './away.ts';
 import { on } from './handlers.ts';
 import { neighbours } from './neighbours.ts';
 import { dropSharedReads } from './shared-reads.ts';
+import { completePage, isWhole } from './whole-page.ts';
 
 /**
  * Browsers keep at most six connections to one server, for all windows together. So one window reads the stream and
@@ -14,7 +15,7 @@ type Passed = { text: string } | 'opened' | 'lost';
 windows.onmessage = ({ data }: MessageEvent<Passed>) => {
   if (data === 'opened') opened();
   else if (data === 'lost') serverLost();
-  else read(data.text);
+  else void read(data.text);
 };
 
 let asked = false;
@@ -33,12 +34,16 @@ export function onEvent(event: ServerEvent): void {
   } else if (event.type === 'log') neighbours.appendLog?.(event.text, event.level);
 }
 
-function read(text: string): void {
+async function read(text: string): Promise<void> {
   if (!text || text === 'undefined' || text === 'null') return;
   try {
     const event = JSON.parse(text) as ServerEvent;
     if (event.type === 'server_shutdown') window.close();
-    else on.onEvent(event);
+    else {
+      // Features that take the event may be on their way.
+      if (!isWhole()) await completePage();
+      on.onEvent(event);
+    }
   } catch (error) {
     if (!(error instanceof SyntaxError)) console.error('[events]', error);
   }
@@ -100,7 +105,7 @@ function openStream(): void {
   };
   stream.onmessage = ({ data }: MessageEvent<string>) => {
     windows.postMessage({ text: data } satisfies Passed);
-    read(data);
+    void read(data);
   };
   stream.onerror = failed;
 }

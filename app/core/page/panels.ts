@@ -3,6 +3,7 @@ import { call, expose } from './handlers.ts';
 import type { IconKey } from './icons/icon.ts';
 import { neighbours } from './neighbours.ts';
 import { empty, tryAgain, waitingRows } from './kit/waiting.ts';
+import { completePage, isWhole } from './whole-page.ts';
 
 /** A page of the app, shown in the main area one at a time. */
 export interface Panel {
@@ -14,6 +15,8 @@ export interface Panel {
    * first opened: `open: async (place) => (await import('./screen.ts')).open(place)`.
    */
   open(place: HTMLElement): unknown;
+  /** It needs no feature's second half, and shows before that is there. */
+  early?: boolean;
   /** The tables that the page shows; when one changes while the page is up, it is opened again, or `refresh` is asked. */
   tables?: string[];
   refresh?(place: HTMLElement, changed: Set<string>): unknown;
@@ -73,6 +76,7 @@ async function draw(given: Panel, into: HTMLElement): Promise<void> {
     if (!into.childElementCount) into.innerHTML = waitingRows({ title: `Loading ${given.label}…`, rows: 8 }).text;
   }, 120);
   try {
+    if (!given.early && !isWhole()) await completePage();
     await given.open(into);
   } catch (error) {
     console.error(`[page] ${given.key}:`, error);

@@ -7,7 +7,7 @@ import { inOrder } from './card/deal-row.ts';
 const redraw = vi.fn(async () => {});
 const served = serve({});
 expose({ _entityDetailRefresh: redraw, _entityOpenLinked: () => {}, _isMirror: () => false, _edtDef: () => undefined });
-await import('./index.ts');
+await import('./second-half.ts');
 
 const page = { type: 'company', id: 'c1', record: { id: 'c1' } };
 const section = SECTION_REGISTRY['opportunities']!;

@@ -1,1 +1,1 @@
-import './relationship/section.ts';
+export {};

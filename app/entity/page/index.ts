@@ -1,31 +1,37 @@
-import { expose, on } from '#core/page/handlers.ts';
-import { panel } from '#core/page/panels.ts';
-import './around/around.css';
-import './details/section.ts';
-import './editor/editor.css';
-import * as handlers from './handlers.ts';
-import { showsAnyOf } from './news.ts';
-import { hostPanel, listPage } from './open.ts';
+import { comesLater } from '#core/page/whole-page.ts';
+import type * as handlers from './handlers.ts';
 import './page-state.ts';
-import './record-page.css';
-import './band/look/band-look.css';
 
-type Own = typeof handlers;
-declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {
-    /** The details card of a record is a form. */
-    readonly _edtEdit: boolean;
-  }
-}
-expose(handlers);
-Object.defineProperty(window, '_edtEdit', { get: () => on._cardEditing('entity_details') === 'fields' });
-panel({
-  key: hostPanel,
-  label: 'Record',
-  icon: 'card',
-  within: listPage,
-  shows: showsAnyOf,
-  open(place) {
-    place.innerHTML ||= '<div id="viewEntityDetail"></div>';
-  },
+comesLater<typeof handlers>({
+  _fmtApply: 1, _digits: 1, fmtPhoneUS: 1, _refTypesOf: 1, _toNumber: 1, _zvRevenueParse: 1, normalizeLinkedinUrl: 1, normalizeUrl: 1,
+  _edTake: 1, _edPull: 1, _edMoveCard: 1, _edMoveCardToPage: 1, _edPeersFor: 1, _edPlaceCard: 1, _edRemoveCard: 1, _cardGrowToggle: 1,
+  _edArrangeKey: 1, _edMoveMenu: 1, _edResizeKey: 1, _edPersistPlacementIfDirty: 1, _edSaveLayoutNow: 1, _edCorpPageHtml: 1, _roomSettleGaps: 1,
+  _edShareTabMeta: 1, _roomOpenLayoutMgr: 1, _roomToggleArrange: 1, _edViewBoard: 1, _edZoneActShow: 1, _edZoneEditToggle: 1, _edZoneTabMeta: 1,
+  _zoneResolveForEntity: 1, _cardDesignsLoad: 1, _zvCoreCardSaved: 1, _zvBandLook: 1, _zvBandMenu: 1, _zvBandPick: 1, _rcxZoom: 1,
+  _rcPaintBands: 1, _rcDate: 1, _rcStatFmt: 1, _clHeroCell: 1, _zvCoreDesign: 1, _zvCoreDesignDef: 1, _cardFieldHidden: 1, _entityExtraKeys: 1,
+  _zvFieldLocked: 1, _zvCoreTop: 1, _clUnplaced: 1, _clClose: 1, _clOpen: 1, _clReset: 1, _clSave: 1, _clSel: 1, _clThemeBuild: 1,
+  _cardChoiceList: 1, _cardChoices: 1, _cardChoiceSave: 1, _cardCoreRows: 1, toggleOppDetailEdit: 1, _edtAiDescribe: 1, _edtDetailsEdit: 1,
+  _cardExtraRows: 1, _edtFieldKeys: 1, _edtFmtDate: 1, _edtGroupKeys: 1, _edtAddFieldRow: 1, _edtDetailsForm: 1, _cardHide: 1, _edtHideCommit: 1,
+  _edtHideToggle: 1, _ceDvManageFieldsFromEngine: 1, _detLayoutSave: 1, _detPin: 1, _detUnpin: 1, _edtDetailsSave: 1, _clRenderCard: 1,
+  _clRenderCardInner: 1, _zvCardPos: 1, _edCardHead: 1, _entityPlaceholder: 1, _entitySectionBody: 1, _entitySectionCard: 1, _zvCardPosFor: 1,
+  _edCardCtx: 1, _isMirror: 1, _cardDrawerClose: 1, _cardDrawerOpen: 1, _cardDrawerResync: 1, _cdcFoldRead: 1, _cdcFoldToggle: 1, _edGroupTab: 1,
+  _entityGroupCard: 1, _zvFlowPageHtml: 1, _edPageTabStrip: 1, _edShowPage: 1, _edSplitPages: 1, _edTabBadges: 1, _zvEntitySignals: 1,
+  renderEntityDetail: 1, _zvCardWhen: 1, _cardEditCancel: 1, _cardEditExpand: 1, _cardEditing: 1, _cardEditKey: 1, _cardEditSave: 1,
+  _cardEditSay: 1, _cardEditShrink: 1, _edEditFields: 1, _lmAutoSave: 1, _lmAct: 1, _lmAddCard: 1, _lmDragStart: 1, _lmDrop: 1, _lmMoveToPage: 1,
+  _lmPull: 1, _lmRemoveEmpty: 1, _lmTidy: 1, _lmToggleAlso: 1, _cardFitsType: 1, _edCustomize: 1, _layoutMgrRender: 1, _lmDragOver: 1,
+  _lmSave: 1, openLayoutManager: 1, _lmAddPage: 1, _lmRemovePage: 1, _lmRenamePage: 1, _lmShowPage: 1, _lmIdxByKey: 1, _lmAlsoControl: 1,
+  _lmChromeRow: 1, _lmMovePageSelect: 1, _lmSetAccent: 1, _lmSetFold: 1, _lmSetTitle: 1, _detCellCtx: 1, _edtFieldType: 1, _edtRenderFieldVal: 1,
+  _edtHumanize: 1, _zvInlineCommit: 1, _zvInlineOpen: 1, _zvLockedCopy: 1, _zvLockedRow: 1, _zvHeaderAsk: 1, _zvHeaderQuickActions: 1,
+  _ccStatusBadge: 1, _edToggleInactive: 1, _edToggleOptOut: 1, _zvLeadEmail: 1, _zvLeadTrkReset: 1, _edLoadCustomerStatus: 1,
+  _edToggleCustomer: 1, _entityComposeContact: 1, _oneoffContactSearch: 1, _zvFaceClear: 1, _zvFaceDrop: 1, _zvFaceMenu: 1,
+  _zvFaceSetFromFile: 1, _zvLogoChoose: 1, _zvLogoDrop: 1, _zvLogoSetFromFile: 1, _zvSlotOver: 1, _defaultEntityLayout: 1,
+  _sectionDefaultSize: 1, _sectionLabelScoped: 1, _ceStripCC: 1, _detailCardUpgrade: 1, _ensureListRulesCard: 1, _isListLikeType: 1,
+  loadEntityLayout: 1, saveEntityLayout: 1, _zvLayoutScope: 1, _coAgoLabel: 1, _engChip: 1, _gradeTone: 1, _oppStatusLabel: 1, _scorePill: 1,
+  _toneChip: 1, _zvCardWatermark: 1, _zvWatermarkGone: 1, _edGoRecordFor: 1, _entityOpenContact: 1, _entityOpenLinked: 1, _openEntityPage: 1,
+  _previewCompanyOnEngine: 1, _previewContactOnEngine: 1, _edOpenPreviewed: 1, _edOwnedTarget: 1, _edReRender: 1, _edToggleInline: 1,
+  _entityDetailRefresh: 1, _refOpen: 1, _refClear: 1, _refClose: 1, _refCreate: 1, _refLabelOfType: 1, _refPick: 1, _refPost: 1, _refSearch: 1,
+  _refSet: 1, _edtRefWith: 1, _entityReloadRecord: 1, loadEntity: 1, _coReportCopy: 1, _companyReport: 1, _coReportDownloadEml: 1,
+  _zvEmlIdentityHeaders: 1, _accountSummaryModal: 1, _zvShareEmail: 1, _zvTxShareDo: 1, _zvTxShare: 1, _edShare: 1, _lmFits: 1, _lmHits: 1,
+  _lmPos: 1, _lmRect: 1, _lmSetPos: 1, _lmEnsurePages: 1, _layoutResolveOverlaps: 1, _lmClampWidth: 1, _lmEnsureXY: 1, _lmPushDown: 1,
+  _lmSettleUp: 1,
 });

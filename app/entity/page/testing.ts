@@ -52,7 +52,7 @@ export async function openBoard(entries: LayoutEntry[], type = 'boat', config: o
       '/api/company-customer': { ok: false, error: 'none' },
     });
     expose(others);
-    await import('./index.ts');
+    await import('./second-half.ts');
   }
   served.asked.length = 0;
   await on._openEntityPage(type, 'b-1', { id: 'b-1', name: 'Nautilus' });

@@ -1,9 +1,6 @@
-import { expose } from '#core/page/handlers.ts';
-import './events.css';
-import * as handlers from './handlers.ts';
+import { comesLater } from '#core/page/whole-page.ts';
+import type * as handlers from './handlers.ts';
 
-type Own = typeof handlers;
-declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
-}
-expose(handlers);
+comesLater<typeof handlers>({
+  _zvInviteToEvent: 1, _zvInviteToEventPick: 1,
+});

@@ -10,7 +10,15 @@ declare module '#core/page/handlers.ts' {
 }
 expose(sideWidths);
 
-panel({ key: 'summary', label: 'Dashboard', icon: 'dashboard', open: openHome, tables: ['activity', 'company', 'contact', 'lead', 'email'], refresh: refreshHome });
+panel({
+  key: 'summary',
+  label: 'Dashboard',
+  icon: 'dashboard',
+  early: true,
+  open: openHome,
+  tables: ['activity', 'company', 'contact', 'lead', 'email'],
+  refresh: refreshHome,
+});
 panel({
   key: 'home',
   label: 'Home',

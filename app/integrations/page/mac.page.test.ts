@@ -5,6 +5,7 @@ import { openFrame, serve } from '#core/page/testing.ts';
 openFrame();
 const served = serve({ '/api/config': {}, '/api/sheet/resolve': { ok: true }, 'GET /api/export/stage': { ok: true, path: '/out/exports/c1/Ann.vcf' } });
 await import('../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const toast = (): (string | undefined)[] => ['.toast-title', '.toast-msg'].map((part) => document.querySelector(`#toasts > :last-child ${part}`)?.textContent);
 const asked = (path: string): unknown[] => served.asked.filter((one) => one.path === path).map(({ body }) => body);

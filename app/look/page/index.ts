@@ -22,5 +22,9 @@ keepFirstPaint();
 drawThemeList();
 restoreFontSize();
 followOtherWindows();
-void restoreTheme(isNew);
-requestIdleCallback(() => void Promise.all([import('./sky/index.ts'), import('./theme/editor.ts')]));
+// A browser that has shown the app wears its theme since before the first paint.
+if (isNew) void restoreTheme(isNew);
+requestIdleCallback(() => {
+  if (!isNew) void restoreTheme(isNew);
+  void Promise.all([import('./sky/index.ts'), import('./theme/editor.ts')]);
+});

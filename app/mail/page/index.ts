@@ -1,13 +1,9 @@
-import { expose } from '#core/page/handlers.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
-import * as handlers from './handlers.ts';
-import './history/history.css';
-import './history/section.ts';
-import './threads/threads.css';
+import { comesLater } from '#core/page/whole-page.ts';
+import type * as handlers from './handlers.ts';
 
-type Own = typeof handlers;
-declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
-}
-expose(handlers);
 settingsCard({ tab: 'integrations', sub: 'email', label: 'Mail accounts', icon: 'mail', open: async (place) => (await import('./accounts/index.ts')).openAccounts(place) });
+comesLater<typeof handlers>({
+  _ehPictures: 1, _ehToggle: 1, _ehOpen: 1, _ZV_MAIL_BANNER: 1, _zvMailStripBanner: 1, _zvMailTrimQuote: 1, _zvMailAddrOf: 1,
+  _zvMailHeaderName: 1, _zvMailIsCorrespondence: 1, _zvMailIsMine: 1, _zvMailThreadDetailHtml: 1, _zvMailThreadKey: 1, _zvMailThreads: 1,
+});

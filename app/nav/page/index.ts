@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { expose } from '#core/page/handlers.ts';
 import { panel, panelOf, panels, shownPanel } from '#core/page/panels.ts';
+import { completePage } from '#core/page/whole-page.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
 import { applyNav } from './bars.ts';
@@ -36,6 +37,7 @@ function firstPage(): string {
 
 /** What opens at a key or a press is there before it is asked for, and what it offers by name can be called from anywhere. */
 async function loadRest(): Promise<void> {
+  await completePage();
   await loadPalette();
   await Promise.all([import('./commands/index.ts'), import('./board/index.ts')]);
 }

@@ -6,6 +6,7 @@ openFrame();
 const { answers, asked } = serve({ '/api/config': { userName: 'Elin Hale', avatar: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=' }, '/api/entity-types': { ok: true, types: {} } });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const day = (date: number, hour = 10): string => new Date(2025, 3, date, hour, 5).toISOString();
 const notes = [

@@ -7,6 +7,7 @@ openFrame();
 const { answers } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const toasts = (): string[] => [...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent);
 const card = (): string => document.querySelector('.card[data-edkey=internal_activity]')?.textContent ?? '';

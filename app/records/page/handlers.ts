@@ -43,13 +43,11 @@ export { _allContactsNarrow, _allContactsParams, drillAllContact, fetchAllContac
 export { _customEntityLoad } from './lists/custom.ts';
 export { _etImportInto, _etNewRecord, _etOpenAgain } from './lists/new-record.ts';
 export { filterOppList, loadOpportunities } from './lists/opportunities.ts';
-export { goCustomEntity } from './lists/panels.ts';
 export { _etApplyRelFilter, _etClearRelFilter, _etOpenRelFilter } from './lists/related-filter.ts';
 export { _accountShare } from './custom/account-card.ts';
 export { _rrPruneDangling, _rrUnlink } from './related/card.ts';
 export { _rrColsOpen, _rrColsSave, _rrColsTick, _rrColsUp } from './related/chooser.ts';
 export { _rrColLabel, _rrDefaultKeys } from './related/columns.ts';
-export { _builtinEntityDef, _edtDef, _edtDefByType } from './types.ts';
 export { _svApply, _svDelete, _svEnroll, _svGetFilters, _svOpenAndApply, _svSaveCurrent } from './views/saved-views.ts';
 export { _svCache, _svLoad, _svLoadedAt, _svTypeLabel } from './views/view-cache.ts';
 export { _svDrop, _svOpenMenu, _svPick, _svRebuildMenu, _svSubmit } from './views/views-menu.ts';

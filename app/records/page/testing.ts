@@ -47,7 +47,7 @@ export async function openLists(answers: Record<string, unknown> = {}): Promise<
   localStorage.clear();
   openFrame();
   expose(others);
-  await import('./index.ts');
+  await import('./second-half.ts');
   await on.goPanel('companies');
   return served;
 }

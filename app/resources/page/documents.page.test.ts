@@ -9,6 +9,7 @@ openFrame();
 serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} }, '/api/mail-file/m1/0': () => Response.json({ ok: false, error: 'It is not kept here.' }, { status: 404 }) });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const drawn = (html: { text: string }): HTMLElement => Object.assign(document.createElement('div'), { innerHTML: html.text });
 const file = { name: 'Plan.pdf', mime: 'application/pdf', at: '2020-03-04' };

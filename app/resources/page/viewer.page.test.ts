@@ -12,6 +12,7 @@ const server = serve({
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const stage = document.createElement('main');
 document.body.append(stage);

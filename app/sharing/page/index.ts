@@ -1,10 +1,7 @@
-import { expose } from '#core/page/handlers.ts';
-import * as handlers from './handlers.ts';
-import './shares-card.ts';
-import './sharing.css';
+import { comesLater } from '#core/page/whole-page.ts';
+import type * as handlers from './handlers.ts';
 
-type Own = typeof handlers;
-declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
-}
-expose(handlers);
+comesLater<typeof handlers>({
+  _shareEntityNote: 1, _shareResolveRooms: 1, _roomAddNoteInline: 1, _roomAddOpp: 1, _roomLifecycleTypes: 1, _roomLoadCardData: 1,
+  _roomEntityCtx: 1, _roomMountFor: 1, loadSharedRoom: 1, _roomSectionBody: 1,
+});

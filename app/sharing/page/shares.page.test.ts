@@ -4,7 +4,7 @@ import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { serve } from '#core/page/testing.ts';
 
 const served = serve({});
-await import('./index.ts');
+await import('./second-half.ts');
 const section = SECTION_REGISTRY['shared_with']!;
 const ids = (rooms: readonly { id: string }[] = []): string[] => rooms.map(({ id }) => id);
 

@@ -10,6 +10,7 @@ openFrame();
 const served = serve({ '/api/config': {}, '/api/entity/record': { ok: true, record: { id: 'c/1 x', name: 'Marsvik' } } });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const toast = (): string => [...document.querySelectorAll('#toasts > :last-child :is(.toast-title, .toast-msg)')].map((line) => line.textContent).join(' — ');
 const opened = vi.fn((..._given: unknown[]): Window | null => window);

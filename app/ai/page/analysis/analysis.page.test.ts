@@ -22,7 +22,7 @@ async function draw(): Promise<void> {
 beforeAll(async () => {
   openFrame();
   served = serve({});
-  await import('../index.ts');
+  await import('../second-half.ts');
 });
 beforeEach(async () => {
   openFrame();

@@ -13,7 +13,7 @@ const sent = (path: string): unknown => served.asked.findLast((one) => one.path 
 beforeAll(async () => {
   openFrame();
   served = serve({});
-  await import('../index.ts');
+  await import('../second-half.ts');
   Object.assign(window, { _entityDetailState: { type: 'contact', id: 'x', record }, _entityDetailRefresh: async () => {}, _zvEnrichScan: () => {}, _aiaResolvePrompt: (prompt: string) => prompt });
 });
 beforeEach(() => {

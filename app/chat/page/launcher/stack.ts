@@ -44,11 +44,12 @@ export function _zvChatStackSync(): void {
     if (!chip.draggable) _zvChipDragWire(chip);
   }
   const corner = storedCorner();
+  if (!corner) return void Object.assign(whole.style, { right: '', bottom: '' });
   const zoom = whole.currentCSSZoom;
   const inside = (at: number, length: number, most: number): string => `${Math.max(4, Math.min(at, most - length - 4)) / zoom}px`;
   const { width, height } = whole.getBoundingClientRect();
-  whole.style.right = corner ? inside(corner.right, width, innerWidth) : '';
-  whole.style.bottom = corner ? inside(corner.bottom, height, innerHeight) : '';
+  whole.style.right = inside(corner.right, width, innerWidth);
+  whole.style.bottom = inside(corner.bottom, height, innerHeight);
 }
 
 /** The launcher shows wherever the chat itself does not. */

@@ -6,7 +6,7 @@ let served: Served;
 beforeAll(async () => {
   openFrame();
   served = serve({});
-  await import('../index.ts');
+  await import('../second-half.ts');
 });
 beforeEach(openFrame);
 

@@ -14,6 +14,7 @@ const served = serve({
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const card = (): HTMLElement => document.querySelector<HTMLElement>('.card[data-edkey=company_details]')!;
 const input = (name: string): HTMLInputElement => card().querySelector<HTMLInputElement>(`[name="${name}"]`)!;

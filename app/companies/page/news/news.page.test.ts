@@ -14,7 +14,7 @@ const answer: NewsAnswer = { ok: true, at: 'now', prevAt: 'before', q: 'Sea', it
 beforeAll(async () => {
   openFrame();
   served = serve({});
-  await import('../index.ts');
+  await import('../second-half.ts');
   Object.assign(window, { _entityDetailState: { type: 'company', id: 'sea', record }, _coAgoLabel: (at: string) => at && '2 hours ago' });
 });
 

@@ -8,7 +8,7 @@ const draft = (): HTMLTextAreaElement => document.querySelector<HTMLTextAreaElem
 beforeAll(async () => {
   openFrame();
   served = serve({});
-  await import('../index.ts');
+  await import('../second-half.ts');
   Object.assign(window, { _entityDetailState: null });
 });
 beforeEach(async () => {

@@ -13,6 +13,7 @@ const served = serve({
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 /** A picture of stripes: red above, then green, then blue below. */
 async function stripes(width: number, height: number, bands: readonly (readonly [part: number, colour: string])[], type = 'image/png'): Promise<File> {

@@ -6,7 +6,7 @@ import { fileNameOf } from './rows.ts';
 
 const served = serve({});
 expose({ _entityDetailRefresh: () => {}, _entityOpenLinked: () => {}, _isMirror: () => false, _edtDef: () => undefined });
-await import('../index.ts');
+await import('../second-half.ts');
 
 const fields = ['Seats', '##Sites', 'Town', '##   Sites', 'Rooms, all', 'Doors'];
 const deal = {

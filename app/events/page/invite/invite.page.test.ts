@@ -9,7 +9,7 @@ const toast = (): string => document.getElementById('toasts')?.lastElementChild?
 beforeAll(async () => {
   openFrame();
   served = serve({});
-  await import('../index.ts');
+  await import('../second-half.ts');
   Object.assign(window, { _zvSuggestRefreshAll: () => {} });
 });
 beforeEach(() => {

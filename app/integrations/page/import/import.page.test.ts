@@ -20,7 +20,7 @@ beforeEach(async () => {
     '/api/save-upload': { ok: true, summary: { created: 1, updated: 0, duplicate: 0, failed: 0, total: 1 }, logId: 'imp1' },
   });
   openFrame();
-  await import('../index.ts');
+  await import('../second-half.ts');
   await showPanel('upload');
   setType('company');
 });

@@ -10,7 +10,7 @@ const modes = (): unknown[] => served.asked.filter(({ path }) => path === '/api/
 beforeEach(async () => {
   served = serve({ '/api/run': { ok: true }, '/api/stop': { ok: true }, '/api/reports': { ok: true, reports: [] } });
   openFrame();
-  await import('../index.ts');
+  await import('../second-half.ts');
   await showPanel('run');
 });
 

@@ -9,7 +9,7 @@ const { asked, answers } = serve({
   'POST /api/config': { ok: true },
   '/api/outlook/oauth/status': { connected: false, account: '', clientIdSet: true },
 });
-await import('../index.ts');
+await import('../second-half.ts');
 await settingsCards()[0]?.open(document.body.appendChild(document.createElement('div')));
 
 const input = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;

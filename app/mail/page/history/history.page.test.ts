@@ -20,6 +20,7 @@ const served = serve({
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const frame = (id: string): HTMLIFrameElement => document.querySelector<HTMLIFrameElement>(`[data-mail=${id}] iframe`)!;
 

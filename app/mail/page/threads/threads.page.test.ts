@@ -7,6 +7,7 @@ openFrame();
 serve({ '/api/config': { userName: 'Elin Hale', userEmail: 'elin@quorvel.example', extraInboxes: [{ email: ' Sales@Quorvel.example' }] }, '/api/entity-types': { ok: true, types: {} } });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const mail = (at: number, given: Partial<HistoryMail>): HistoryMail => ({ id: `m${at}`, subject: 'Pricing', sentAt: `2026-03-0${at}T10:00:00Z`, direction: 'inbound', ...given });
 

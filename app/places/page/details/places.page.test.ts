@@ -8,7 +8,7 @@ const opened: string[] = [];
 beforeAll(async () => {
   openFrame();
   served = serve({});
-  await import('../index.ts');
+  await import('../second-half.ts');
   Object.assign(window, { _cardEditShrink: () => {}, _openEntityPage: async (_: string, id: string) => void opened.push(id) });
 });
 beforeEach(() => {

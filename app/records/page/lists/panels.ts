@@ -3,8 +3,6 @@ import type { IconKey } from '#core/page/icons/icon.ts';
 import { _navIconKey } from '#core/page/icons/stored.ts';
 import { panel, panelOf, removePanel } from '#core/page/panels.ts';
 import { _edtDefByType, listLabel, readTypes } from '../types.ts';
-import { refreshList } from './list.ts';
-import { openListPage } from './open.ts';
 
 interface ListPanel {
   key: string;
@@ -22,21 +20,31 @@ const builtIn: ListPanel[] = [
 ];
 
 function addPanel({ key, type, icon }: ListPanel): void {
-  panel({ key, label: listLabel(type), icon, open: (place) => openListPage(place, type), refresh: () => refreshList(type), tables: [type] });
+  panel({
+    key,
+    label: listLabel(type),
+    icon,
+    open: async (place) => (await import('./open.ts')).openListPage(place, type),
+    refresh: async () => (await import('./list.ts')).refreshList(type),
+    tables: [type],
+  });
 }
 
 const added = new Set<string>();
 
-/** Gives every record type that users, packs or imports brought a page of its own, and takes away those of types that are gone. */
-export async function syncTypePanels(): Promise<void> {
+/** Gives every record type that users, packs or imports brought a page of its own, and takes away those of types that are gone. Tells whether any page is new. */
+export async function syncTypePanels(): Promise<boolean> {
   await readTypes();
+  let isNews = false;
   for (const type of added) if (!Object.hasOwn(_edtDefByType, type) && added.delete(type)) removePanel(`custom:${type}`);
   for (const [type, definition] of Object.entries(_edtDefByType)) {
     const key = `custom:${type}`;
     if (panelOf(key)) continue;
     addPanel({ key, type, icon: _navIconKey({ id: key, icon: definition?.icon }) });
     added.add(type);
+    isNews = true;
   }
+  return isNews;
 }
 
 export function addListPanels(): void {

@@ -50,13 +50,13 @@ function rename(type: string): boolean {
 export async function _loadCustomEntityNav(): Promise<void> {
   const answer = await ask(typeList, {});
   if (!answer.ok) return;
-  await syncTypePanels();
+  const hasNewPage = await syncTypePanels();
   const types = Object.keys(answer.types);
   const renamed = types.filter(rename);
   const missing = types.map(idOf).filter((id) => !on._navItems.some((item) => item.id === id));
   missing.forEach(addEntry);
   const isChanged = dropEntries() || missing.length + renamed.length > 0;
-  on.applyNav();
+  if (isChanged || hasNewPage) on.applyNav();
   if (isChanged) await on.saveNavItems();
 }
 

@@ -8,6 +8,7 @@ import type { SharedRoom } from '../../shared/share-routes.ts';
 openFrame();
 const { answers } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
 await import('../../../features.page.ts');
+await import('#core/page/second-halves.ts');
 const { contextOf } = await import('./context.ts');
 
 const room = {

@@ -7,6 +7,7 @@ vi.stubGlobal('_shareEnabled', true);
 vi.stubGlobal('_shareHasAny', true);
 const served = serve({ '/api/config': {}, '/api/notify/leads': { ok: true, latest: '', items: [] }, '/api/room/inbox': { ok: true } });
 await import('../../../features.page.ts');
+await import('#core/page/second-halves.ts');
 
 const event = (minute: number, more: object = {}): object => ({ kind: 'question', at: `2026-01-01T10:${10 + minute}`, name: 'Tom', roomName: 'Harbor', roomId: 'r1', ...more });
 const rung = vi.fn();

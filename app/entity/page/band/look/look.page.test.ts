@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
-import '../../index.ts';
+import '../../second-half.ts';
 
 test('the look of the heads is one choice for all of them', () => {
   const root = document.documentElement;

@@ -1,0 +1,1 @@
+import './relationship/section.ts';

@@ -1,0 +1,31 @@
+import './index.ts';
+import { expose, on } from '#core/page/handlers.ts';
+import { panel } from '#core/page/panels.ts';
+import './around/around.css';
+import './details/section.ts';
+import './editor/editor.css';
+import * as handlers from './handlers.ts';
+import { showsAnyOf } from './news.ts';
+import { hostPanel, listPage } from './open.ts';
+import './record-page.css';
+import './band/look/band-look.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {
+    /** The details card of a record is a form. */
+    readonly _edtEdit: boolean;
+  }
+}
+expose(handlers);
+Object.defineProperty(window, '_edtEdit', { get: () => on._cardEditing('entity_details') === 'fields' });
+panel({
+  key: hostPanel,
+  label: 'Record',
+  icon: 'card',
+  within: listPage,
+  shows: showsAnyOf,
+  open(place) {
+    place.innerHTML ||= '<div id="viewEntityDetail"></div>';
+  },
+});

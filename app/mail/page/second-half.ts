@@ -1,0 +1,12 @@
+import './index.ts';
+import { expose } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+import './history/history.css';
+import './history/section.ts';
+import './threads/threads.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);

@@ -1,0 +1,12 @@
+import './index.ts';
+import { expose } from '#core/page/handlers.ts';
+import './documents/section.ts';
+import './documents/viewer-section.ts';
+import './resources.css';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
