@@ -16,8 +16,10 @@ async function openFirst(): Promise<void> {
   const { panel, record, composer, split } = here;
   if (composer) return openComposer(composer);
   const first = split ?? (panel === recordsPanel ? record : undefined);
-  if (first) await on._openEntityPage(first.type, first.id);
-  else if (panel) await on.goPanel(panel);
+  if (!first) return void (panel && (await on.goPanel(panel)));
+  // The record's page may have to be loaded; the window is on its way there already.
+  on._navTrack({ kind: 'entity', type: first.type, id: first.id });
+  await on._openEntityPage(first.type, first.id);
 }
 
 function openComposer(given: { to: string; reply: string }): void {
