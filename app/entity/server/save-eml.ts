@@ -2,15 +2,10 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { safeFileName } from '#core/server/file-names.ts';
 import { make } from '#core/server/platform/os-open.ts';
 import { refuse } from '#core/server/reply.ts';
 import { saveEml } from '../shared/report-routes.ts';
-
-/** The last part of a path from any system, without what file names can't have. */
-function plainName(given: string): string {
-  // eslint-disable-next-line no-control-regex -- file systems refuse these
-  return basename(given.replaceAll('\\', '/')).replace(/[<>:"|?*\u0000-\u001f]/g, '_').replace(/^\.+/, '');
-}
 
 /** A file of that name that is there already stays: the new one gets a number. */
 function write(folder: string, name: string, text: string): string {
@@ -32,7 +27,7 @@ export const answerSaveEml: Answered = answer(
   saveEml,
   sent,
   ({ filename, eml, openFolder }, { dataDir }) => {
-    const name = plainName(filename);
+    const name = safeFileName(basename(filename.replaceAll('\\', '/')));
     if (!name) return refuse(400, 'The file needs a name.');
     const folder = join(dataDir, 'out');
     mkdirSync(folder, { recursive: true });

@@ -39,8 +39,7 @@ async function download(id: string): Promise<{ file: File; entity: string }> {
   }
   const disposition = answer.headers.get('content-disposition') ?? '';
   const [, exact] = /filename\*=UTF-8''([^;]+)/.exec(disposition) ?? [];
-  const name = exact ? decodeURIComponent(exact) : /filename="([^"]+)"/.exec(disposition)?.[1];
-  return { file: new File([await answer.blob()], name ?? 'list.xlsx'), entity: answer.headers.get('x-sheet-entity') ?? 'contact' };
+  return { file: new File([await answer.blob()], exact ? decodeURIComponent(exact) : 'list.xlsx'), entity: answer.headers.get('x-sheet-entity') ?? 'contact' };
 }
 
 async function load(id: string, { file, entity }: Awaited<ReturnType<typeof download>>): Promise<void> {

@@ -1,6 +1,7 @@
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { safeFileName } from '#core/server/file-names.ts';
 import type { Store } from '#core/server/store.ts';
 import { displayName } from '#records/shared/record-name.ts';
 
@@ -20,8 +21,7 @@ function stubText(type: string, id: string): string {
 function stubsOf(type: string, records: Iterable<{ id: string; words: string }>): Map<string, string> {
   const stubs = new Map<string, string>();
   for (const { id, words } of records) {
-    // eslint-disable-next-line no-control-regex -- no file may have them in its name
-    const name = words.replace(/[/\\:\u0000-\u001f]+/g, ' ').replace(/^\.+/, '').trim().slice(0, 100);
+    const name = safeFileName(words, 100);
     if (!name) continue;
     const isTaken = stubs.has(name + ending);
     stubs.set(`${name}${isTaken ? ` (${id.replace(/[^\w-]/g, '_')})` : ''}${ending}`, stubText(type, id));

@@ -4,6 +4,7 @@ import { basename, isAbsolute } from 'node:path';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { disposition } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { tellShell } from '#core/server/tell-shell.ts';
@@ -60,7 +61,7 @@ async function fileReply(app: App, id: string): Promise<Reply> {
   if (!bytes) return refuse(404, 'The file is not there any more.');
   const headers = {
     'content-type': 'application/octet-stream',
-    'content-disposition': `attachment; filename="${offer.name.replace(/[^\x20-\x7e]|["\\]/g, '_')}"; filename*=UTF-8''${encodeURIComponent(offer.name)}`,
+    'content-disposition': disposition('attachment', offer.name),
     'x-sheet-entity': offer.kind === 'companies' ? 'company' : 'contact',
   };
   return new Reply(200, headers, bytes);

@@ -2,6 +2,7 @@ import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { disposition } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { exportIcs, exportStage, exportVcard } from '../../shared/exports.ts';
 import { recordType } from '../record-type.ts';
@@ -14,8 +15,7 @@ const oneDay = 24 * 60 * 60_000;
 
 function download(file: BuiltFile | undefined): Reply {
   if (!file) return refuse(404, missing);
-  const disposition = `attachment; filename*=UTF-8''${encodeURIComponent(file.filename).replace(/['()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16)}`)}`;
-  return new Reply(200, { 'content-type': `${file.mime}; charset=utf-8`, 'content-disposition': disposition }, file.text);
+  return new Reply(200, { 'content-type': `${file.mime}; charset=utf-8`, 'content-disposition': disposition('attachment', file.filename) }, file.text);
 }
 
 /** Each record has a folder of its own, so that namesakes never replace one another under a drag. */

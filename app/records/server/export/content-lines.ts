@@ -1,3 +1,5 @@
+import { safeFileName } from '#core/server/file-names.ts';
+
 /** A file made from a record, ready to leave the app. */
 export interface BuiltFile {
   text: string;
@@ -33,8 +35,7 @@ function fold(line: string): string {
 }
 
 export function fileName(name: string, instead: string, ending: '.vcf' | '.ics'): string {
-  const safe = name.replace(/[\\/:*?"<>|]+/g, ' ').replace(/\s+/g, ' ').trim();
-  return (safe.slice(0, 80) || instead) + ending;
+  return (safeFileName(name, 80) || instead) + ending;
 }
 
 /** The shell opens this address on the record. */

@@ -7,6 +7,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { decodeText } from '#core/server/csv.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { safeFileName } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { isTableName, newId, tableName } from '#core/shared/records.ts';
 import { _docCategoryOf } from '../../shared/document-category.ts';
@@ -15,13 +16,6 @@ import { isText } from '../../shared/file-kind.ts';
 import { asDownload, asShown } from './inline.ts';
 import { searchable } from './searchable.ts';
 import { filesFolder, findFile, ownDocuments } from './stored-file.ts';
-
-/** A name that any system takes as one part of a path. */
-function safeName(given: string): string {
-  // eslint-disable-next-line no-control-regex -- these are the ones that systems refuse
-  const name = given.replace(/[\u0000-\u001f\u007f<>:"/\\|?*]/g, ' ').replace(/\s+/g, ' ').replace(/^[. ]+|[. ]+$/g, '');
-  return [...name].slice(0, 200).join('') || 'file';
-}
 
 /** What stands in the way here must not hide why the file could not be kept. */
 async function clear(folder: string): Promise<void> {
@@ -45,7 +39,7 @@ const longestRead = 5 * 1024 ** 2;
 
 async function file(app: App, { entityType, entityId, filename: given, mimeType }: NewDocument, bytes: IncomingMessage): Promise<Document> {
   const id = newId('Doc-', 6);
-  const filename = safeName(given);
+  const filename = safeFileName(given) || 'file';
   const absPath = await keep(join(ownDocuments(app), id), filename, bytes);
   const { size } = await stat(absPath);
   const docCategory = _docCategoryOf(filename);

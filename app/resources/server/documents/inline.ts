@@ -1,21 +1,20 @@
 import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { decodeText } from '#core/server/csv.ts';
+import { disposition } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
 import { isText, kindOf, pictureType } from '../../shared/file-kind.ts';
 
-const asUtf8 = (name: string): string => encodeURIComponent(name).replace(/['()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16)}`);
-
 /** Always saved and never shown: a page from outside must not run as one of the app's. */
 export function asDownload(name: string, bytes: Reply['body']): Reply {
-  const headers = { 'content-type': 'application/octet-stream', 'content-disposition': `attachment; filename*=UTF-8''${asUtf8(name)}` };
+  const headers = { 'content-type': 'application/octet-stream', 'content-disposition': disposition('attachment', name) };
   return new Reply(200, { ...headers, 'x-content-type-options': 'nosniff' }, bytes);
 }
 
 /** What a window may show of a file. Pictures can be drawings that hold scripts: none runs, also when one is opened by itself. */
 function shown(type: string, name: string, body: Reply['body'], policy?: string): Reply {
-  const headers = { 'content-type': type, 'content-disposition': `inline; filename*=UTF-8''${asUtf8(name)}`, 'cache-control': 'no-store' };
+  const headers = { 'content-type': type, 'content-disposition': disposition('inline', name), 'cache-control': 'no-store' };
   return new Reply(200, { ...headers, 'x-content-type-options': 'nosniff', ...(policy && { 'content-security-policy': policy }) }, body);
 }
 
