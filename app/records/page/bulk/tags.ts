@@ -6,6 +6,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { bulkTags } from '../../shared/bulk-routes.ts';
+import { tagsIn } from '../../shared/tags.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { loadList, rowsWith } from '../lists/list.ts';
 
@@ -18,11 +19,6 @@ interface TagState {
 export let _tagState: TagState | null = null;
 const mostSuggested = 20;
 
-function splitTags(text: unknown): string[] {
-  const parts = Array.isArray(text) ? text.map(String) : String(text ?? '').split(',');
-  return parts.map((part) => part.trim()).filter(Boolean);
-}
-
 function input(): HTMLInputElement | null {
   return document.querySelector<HTMLInputElement>('#tagAddInput');
 }
@@ -30,7 +26,7 @@ function input(): HTMLInputElement | null {
 /** The tags of some rows, the most used first, each in the way it was first written. */
 function tagsOf(rows: readonly AnyRecord[]): string[] {
   const counts = new Map<string, { tag: string; count: number }>();
-  for (const tag of rows.flatMap((row) => splitTags(row['tags']))) {
+  for (const tag of rows.flatMap((row) => tagsIn(row['tags']))) {
     const known = counts.get(tag.toLowerCase()) ?? { tag, count: 0 };
     known.count++;
     counts.set(tag.toLowerCase(), known);
@@ -70,7 +66,7 @@ export function _tagSuggest(chip: HTMLElement): void {
   const field = input();
   const tag = chip.dataset['tag'];
   if (!field || !tag) return;
-  const typed = splitTags(field.value);
+  const typed = tagsIn(field.value);
   if (!typed.some((one) => one.toLowerCase() === tag.toLowerCase())) typed.push(tag);
   field.value = typed.join(', ');
   field.focus();
@@ -89,7 +85,7 @@ export function _tagRmToggle(chip: HTMLElement): void {
 export async function _tagApply(): Promise<void> {
   if (!_tagState) return;
   const { type, ids } = _tagState;
-  const add = splitTags(input()?.value);
+  const add = tagsIn(input()?.value);
   const remove = Object.keys(_tagState.remove);
   if (!add.length && !remove.length) return void showToast({ kind: 'error', title: 'Nothing to do', msg: 'Type tags to add, or mark tags to remove.' });
   const status = document.getElementById('tagStatus');

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
+import { tagsIn } from '../../shared/tags.ts';
 
 /** Gives each record the tags that it lacks, and takes off the others, whatever their capitals; gives the number changed. */
 export async function tagEach({ store }: App, table: Table, ids: readonly string[], add: readonly string[], remove: readonly string[]): Promise<number> {
@@ -9,7 +10,7 @@ export async function tagEach({ store }: App, table: Table, ids: readonly string
   let updated = 0;
   for (const id of new Set(ids)) {
     const record = store.get(type, id);
-    const before = tagsOf(record?.['tags']);
+    const before = tagsIn(record?.['tags']);
     const tags = uniqueTags([...before, ...add]).filter((tag) => !gone.has(tag.toLowerCase()));
     if (record && tags.join('\n') !== before.join('\n')) {
       await store.patch(type, id, { tags }, { reason: 'bulk-tags' });
@@ -19,12 +20,6 @@ export async function tagEach({ store }: App, table: Table, ids: readonly string
     if (due) await due;
   }
   return updated;
-}
-
-/** Imports keep tags as one text. */
-function tagsOf(stored: unknown): string[] {
-  const tags = Array.isArray(stored) ? stored.map(String) : String(stored ?? '').split(',');
-  return tags.map((tag) => tag.trim()).filter(Boolean);
 }
 
 function uniqueTags(tags: readonly string[]): string[] {
