@@ -102,7 +102,7 @@ async function isUp(shell: Shell, server: ServerChild): Promise<boolean> {
       await waitForServer(shell.port, patienceMs);
       if (server.listens()) return !shell._quitting;
       // Another one still has the port: ours waits for it, or gives way.
-      await sleep(50);
+      await sleep(250);
     } catch (error) {
       // Each start that fails says the same.
       const detail = [messageOf(error), '', ...new Set(server.recentLines().slice(-8))].join('\n');
