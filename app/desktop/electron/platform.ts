@@ -15,6 +15,8 @@ import { joinWindow, openWindow, optionsFor } from './window.ts';
 /** The shell's platform on Electron. Called before Electron is ready, which settles where its files go. */
 export async function makeElectron(dataDir: string): Promise<Platform> {
   app.setPath('userData', dataDir);
+  // The packages' own name: Windows shows notices only of an app that it finds under it.
+  app.setAppUserModelId('com.quorvel.zovira');
   const onOpen = hearOpenings();
   const { hasBegun, quitInto, ...quitting } = makeQuitting(app);
   app.on('web-contents-created', (_, contents) => governPage(contents, hasBegun));
