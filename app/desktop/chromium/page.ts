@@ -24,15 +24,21 @@ export interface Page {
 /** The name of the scripts' world beside the page's own, where the page can't reach. */
 const ownWorld = 'zovira';
 
+interface Joining {
+  bridge: boolean;
+  /** Whether its first document is only the window's label, which gives way to the real one. */
+  isLabelled: boolean;
+}
+
 /** Takes a page that the browser holds back, and lets it run under the rules of its window. */
-export function joinPage(host: Host, window: ChromiumWindow, session: Session, target: string, bridge: boolean): Page {
+export function joinPage(host: Host, window: ChromiumWindow, session: Session, target: string, { bridge, isLabelled }: Joining): Page {
   const frames = followFrames(session, target);
   const { events } = window;
   let address = window.address();
-  let [count, isReady, isFocused] = [0, false, false];
+  let [count, isReady, isFocused, isLabel] = [0, false, false, isLabelled];
 
   const load = (to: string): void => {
-    [address, isReady] = [to, false];
+    [address, isReady, isLabel] = [to, false, false];
     unheard(session.send('Page.navigate', { url: to }));
   };
   session.on('Page.frameNavigated', ({ frame }) => {
@@ -49,6 +55,8 @@ export function joinPage(host: Host, window: ChromiumWindow, session: Session, t
     events.emit('turned');
   });
   session.on('Page.domContentEventFired', () => {
+    // The label may have come up before anyone listened.
+    if (isLabel) return load(address);
     if (!count) return;
     isReady = true;
     events.emit('turned');

@@ -75,7 +75,7 @@ export function makeWindow(host: Host, plan: WindowPlan, session: ChromiumSessio
     address: () => page?.address() ?? address,
     pages: () => page?.count() ?? 0,
     join(given, target, openedBy) {
-      page = joinPage(host, window, given, target, plan.bridge ?? false);
+      page = joinPage(host, window, given, target, { bridge: plan.bridge ?? false, isLabelled: openedBy === 'the shell' });
       page.setZoom(zoom);
       isPlaced = openedBy === 'a page';
       if (isPlaced) return unheard(window.look());
