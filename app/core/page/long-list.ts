@@ -40,3 +40,26 @@ export async function readLongList<Row, Answer extends object>(answer: Response,
   const whole = JSON.parse(text) as Answer & { [key: string]: Row[] };
   take(whole[key] ?? [], whole);
 }
+
+/** A long list as it was read last; by its tag the server tells whether anything in it changed. */
+export interface HeldList<Item> {
+  tag: string;
+  rows: Item[];
+}
+
+/** Reads a long list, each row made an item; `before` itself while nothing in it changed. Throws a sentence when it can't be had. */
+export async function readAgain<Row, Answer extends object, Item>(
+  address: string,
+  key: string,
+  itemOf: (row: Row, rest: Answer) => Item,
+  before?: HeldList<Item>,
+): Promise<HeldList<Item>> {
+  const answer = await fetch(address, before && { headers: { 'if-none-match': before.tag } });
+  if (before && answer.status === 304) return before;
+  if (!answer.ok) throw new Error(((await answer.json().catch(() => ({}))) as { error?: string }).error || `HTTP ${answer.status}`);
+  const rows: Item[] = [];
+  await readLongList<Row, Answer>(answer, key, (some, rest) => {
+    for (const row of some) rows.push(itemOf(row, rest));
+  });
+  return { tag: answer.headers.get('etag') ?? '', rows };
+}

@@ -1,13 +1,11 @@
-import { readLongList } from '#core/page/long-list.ts';
+import { type HeldList, readAgain } from '#core/page/long-list.ts';
 import { request } from '#core/shared/route.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { gridRows, type GridRow, type GridRows } from '../../shared/grid-rows.ts';
 
 /** Every record of a type, with the fields that its list needs. */
-interface Held {
+interface Held extends HeldList<AnyRecord> {
   fields: string[];
-  tag: string;
-  rows: AnyRecord[];
 }
 const held = new Map<string, Held>();
 
@@ -20,14 +18,8 @@ function recordOf(fields: readonly string[], row: GridRow): AnyRecord {
 
 async function readAll(type: Table, fields: string[], before: Held | undefined): Promise<Held> {
   const { path } = request(gridRows, { type, fields: JSON.stringify(fields) });
-  const answer = await fetch(path, before && { headers: { 'if-none-match': before.tag } });
-  if (before && answer.status === 304) return before;
-  if (!answer.ok) throw new Error(((await answer.json().catch(() => ({}))) as { error?: string }).error || `HTTP ${answer.status}`);
-  const rows: AnyRecord[] = [];
-  await readLongList<GridRow, GridRows>(answer, 'rows', (some, { fields: order }) => {
-    for (const row of some) rows.push(recordOf(order, row));
-  });
-  return { fields, rows, tag: answer.headers.get('etag') ?? '' };
+  const read = await readAgain<GridRow, GridRows, AnyRecord>(path, 'rows', (row, { fields: order }) => recordOf(order, row), before);
+  return read === before ? before : { fields, ...read };
 }
 
 const reading = new Map<string, Promise<Held>>();

@@ -2,16 +2,18 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/icons/icon.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { request } from '#core/shared/route.ts';
+import { companyLogo } from '#companies/shared/logo.ts';
 import { displayName } from '#records/shared/record-name.ts';
 import { removePageChips } from '../page-chips.ts';
 import { _zvDockAdd } from './shelf.ts';
 
 const typeIcons: Record<string, IconKey> = { company: 'building', contact: 'user', opportunity: 'dollar' };
 
-function logoOf({ companyLogo, companyId, id }: Partial<AnyRecord>): string {
-  if (typeof companyLogo === 'string' && /^(data:image\/|http)/.test(companyLogo)) return companyLogo;
+function logoOf({ companyLogo: own, companyId, id }: Partial<AnyRecord>): string {
+  if (typeof own === 'string' && /^(data:image\/|http)/.test(own)) return own;
   const owner = companyId || id;
-  return owner ? `/api/company/logo?id=${encodeURIComponent(String(owner))}&fetch=1` : '';
+  return owner ? request(companyLogo, { id: String(owner), fetch: 1 }).path : '';
 }
 
 /** The mark of a record on the shelf: a company's logo, else the icon of its type. */
