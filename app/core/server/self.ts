@@ -1,4 +1,4 @@
-import '#core/shared/self.ts';
+import { ownName } from '#core/shared/self.ts';
 import type { ConfigStore } from './config.ts';
 
 /** This install and the person who uses it, as far as the configuration tells. */
@@ -14,8 +14,9 @@ export function makeSelf(config: Pick<ConfigStore, 'load' | 'version'>): () => S
   let self: Self = { installId: '', name: '', email: '' };
   return () => {
     if (version !== config.version()) {
-      const { installId = '', userName, callerName, userEmail = '' } = config.load();
-      self = { installId, name: (userName || callerName || '').trim(), email: userEmail.trim().toLowerCase() };
+      const own = config.load();
+      const { installId = '', userEmail = '' } = own;
+      self = { installId, name: ownName(own), email: userEmail.trim().toLowerCase() };
       version = config.version();
     }
     return self;

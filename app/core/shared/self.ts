@@ -1,3 +1,5 @@
+import type { Config } from './config.ts';
+
 declare module './config.ts' {
   interface ConfigKeys {
     /** This install among those of a team; made once. */
@@ -8,4 +10,8 @@ declare module './config.ts' {
     userEmail: string;
   }
 }
-export {};
+
+/** What the user is called; empty until they said so. */
+export function ownName({ userName, callerName }: Config): string {
+  return (userName || callerName || '').trim();
+}

@@ -1,5 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
+import { ownName } from '#core/shared/self.ts';
 import { _zvCfgCache } from './config.ts';
 
 /** One message of a conversation. */
@@ -20,7 +21,7 @@ export interface Turn {
 function nameOf({ dir, who, whoOut }: Turn): string {
   const named = who.replace(/<[^>]*>/g, '').replaceAll('"', '').trim() || who.trim();
   if (dir === 'in') return named || 'Unknown';
-  return whoOut || (who && who !== 'you' && _zvCfgCache?.userName?.trim()) || 'You';
+  return whoOut || (who && who !== 'you' && ownName(_zvCfgCache ?? {})) || 'You';
 }
 
 const dayOf = (date: string): string => new Date(date).toLocaleDateString('en', { weekday: 'short', month: 'short', day: 'numeric' });

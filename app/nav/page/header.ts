@@ -7,10 +7,12 @@ import { keyHint } from '#core/page/kit/marks.ts';
 import { onMac } from '#core/page/on-mac.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import type { Config } from '#core/shared/config.ts';
+import { ownName } from '#core/shared/self.ts';
 import { readConfig } from '#settings/shared/config-routes.ts';
 
-function portraitOf({ userName, callerName, userEmail, avatar: picture }: Config): Html {
-  const name = userName || callerName || userEmail || '';
+function portraitOf(config: Config): Html {
+  const { userEmail = '', avatar: picture } = config;
+  const name = ownName(config) || userEmail;
   return html`<button type="button" class="me" title="Settings (${onMac ? '⌘' : 'Ctrl '},)" onclick="${call('goPanel', 'config')}">
     ${avatar({ name: name || '?', picture, size: 24 })}<span class="unseen">${name} Settings</span>
   </button>`;

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
+import { ownName } from '#core/shared/self.ts';
 import { _pmLines } from '../../shared/metric-lines.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { type AnsweredBy, type DealMetrics, dealMetrics, previewMetrics, type ProductMetrics, saveMetrics } from '../../shared/pricing-routes.ts';
@@ -73,7 +74,7 @@ export const answerPricing: Answered[] = [
       }
       const deal = app.store.get('opportunity', opportunityId);
       if (!deal) return noDeal;
-      const who = source === 'seller' ? app.loadConfig().userName : undefined;
+      const who = source === 'seller' ? ownName(app.loadConfig()) : undefined;
       await app.store.patch('opportunity', opportunityId, answered(deal, values, { source, ...(who && { who }), at: new Date(app.now()).toISOString() }));
       return { ok: true };
     },

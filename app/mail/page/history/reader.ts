@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, icon, waitingRows } from '#core/page/kit.ts';
+import { ownName } from '#core/shared/self.ts';
 import { type MailHtml, mailHtml } from '../../shared/mail-html.ts';
 import type { HistoryMail, MailThread, RecordMail } from '../../shared/record-mail.ts';
 import { filesOf } from '../threads/threads.ts';
@@ -9,7 +10,7 @@ import { fitFrames, mailFrame } from './frame.ts';
 
 function whoWrote(mail: HistoryMail): string {
   if (mail.direction === 'inbound') return on._zvMailHeaderName(mail.from) || mail.contactName || mail.contactEmail || 'Unknown';
-  return on._zvMailIsMine(on._zvMailAddrOf(mail.from)) ? on._zvCfgCache?.userName || 'You' : on._zvMailHeaderName(mail.from) || 'You';
+  return on._zvMailIsMine(on._zvMailAddrOf(mail.from)) ? ownName(on._zvCfgCache ?? {}) || 'You' : on._zvMailHeaderName(mail.from) || 'You';
 }
 
 const clock = (when: string): string => new Date(when).toLocaleString('en', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', hourCycle: 'h23' });

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
+import { ownName } from '#core/shared/self.ts';
 import type { Accepted, MailToSend, NotSent, OutgoingMessage, SendAnswer, SendMethod } from '../../shared/outgoing.ts';
 import { mailAccounts } from '../accounts.ts';
 import { sendByGmail } from '../gmail/send.ts';
@@ -31,7 +32,7 @@ export async function _sendEmailDirect(app: App, config: Config, { method: reque
   if (![...message.to, ...(message.cc ?? []), ...(message.bcc ?? [])].some(Boolean)) return { ok: false, error: 'No recipients' };
 
   const account = accountEmail(config, method, fromAccount);
-  const from = message.from || named(account, config.userName);
+  const from = message.from || named(account, ownName(config));
   try {
     const prepared = message.html ? _inlineImagePrep(message.html, message.attachments) : {};
     const answer = await transports[method](app, { ...message, ...prepared, from }, config, account);

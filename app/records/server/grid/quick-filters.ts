@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
 import { isLost, isOpen, isWon } from '#deals/shared/stages.ts';
 import { cellTest, type ColumnFilter } from '../../shared/column-filter.ts';
 import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
@@ -24,8 +25,7 @@ async function filtersFor(app: App, type: Table): Promise<QuickFilters> {
   const carrier = carriers.find((field) => fields.includes(field));
   const status = ['stage', 'status'].find((field) => fields.includes(field));
   const records = await app.use(rows).read(type, [carrier, status].filter((field) => field !== undefined));
-  const { userName, callerName } = app.loadConfig();
-  const name = (userName || callerName || '').trim();
+  const name = ownName(app.loadConfig());
   const chips: QuickFilter[] = [];
   if (carrier && name) {
     const icon = icons[type] ?? app.use(customTypes).all().get(type)?.icon ?? 'grid';

@@ -4,6 +4,7 @@ import { expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field } from '#core/page/kit.ts';
 import type { Config } from '#core/shared/config.ts';
+import { ownName } from '#core/shared/self.ts';
 import { readConfig, writeConfig } from '../../shared/config-routes.ts';
 import { _wrAvatarPick, _wrAvatarRemove, drawPhoto } from './photo.ts';
 
@@ -19,8 +20,9 @@ export async function openOwn(place: HTMLElement): Promise<void> {
   });
 }
 
-function drawOwn({ userName, callerName, orgName, companyName, ...config }: Config): Html {
-  const name = userName || callerName || '';
+function drawOwn(config: Config): Html {
+  const { orgName, companyName } = config;
+  const name = ownName(config);
   return card({
     title: 'You',
     body: html`<div id="cfgPhoto" class="row">${drawPhoto(name, config.avatar)}</div>
