@@ -6,14 +6,11 @@ import { _captureOpen } from './capture.ts';
 /** The rest of the page joins in first: the record opener and the search stand by then. */
 const patienceMs = 900;
 
-/** What features put on the page that may be absent. */
-const neighbours = window as unknown as Partial<{ _edGoRecordFor(type: string, id: string): unknown }>;
-
 function openRecord(given: string): void {
   const at = given.indexOf(':');
   const [type, id] = [given.slice(0, at), given.slice(at + 1)];
   if (at < 1) return;
-  setTimeout(() => void (neighbours._edGoRecordFor ? neighbours._edGoRecordFor(type, id) : on._openEntityPage(type, id)), patienceMs);
+  setTimeout(() => void on._edGoRecordFor(type, id), patienceMs);
 }
 
 /** Takes a clip that waits on the server; nothing when another window took it. */

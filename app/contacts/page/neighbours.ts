@@ -8,5 +8,7 @@ interface Neighbours {
   _zvLinkedInFind(name: string, org: string, kind: 'person' | 'company'): unknown;
   /** From a contact's page to the one of its company. */
   drillBack(): unknown;
+  /** Closes what the duplicates flow shows beside its own dialog. */
+  _roomCloseMini(): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

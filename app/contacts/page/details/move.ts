@@ -15,6 +15,7 @@ import { firstText } from '#records/shared/first-text.ts';
 import { saveRecord } from '#records/shared/record-routes.ts';
 import { recordSearch, type RecordHit } from '#search/shared/record-search.ts';
 import { moveContact } from '../../shared/people-routes.ts';
+import { neighbours } from '../neighbours.ts';
 
 /** The domain of the contact's mail and the company name it gives, while the dialog is open. */
 export let _ctMoveDom = '';
@@ -81,9 +82,6 @@ export function _ctMoveOpen(contactId: string): void {
   });
   _ctMoveSearch(seed);
 }
-
-/** What the duplicates flow shows beside its own dialog; it comes with its own feature. */
-const neighbours = window as unknown as { _roomCloseMini?(): unknown };
 
 /** Files a contact, and the notes about them, under a company. */
 export async function _ctMoveDo(contactId: string, toCompanyId: string, fromDedup = false): Promise<void> {

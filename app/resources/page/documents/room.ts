@@ -1,6 +1,7 @@
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, row } from '#core/page/kit.ts';
+import type { ToCome } from '#core/page/to-come.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import type { RoomView } from '#sharing/shared/room-view.ts';
 
@@ -9,7 +10,7 @@ interface Neighbours {
   /** Takes the first file into the shared view. */
   _roomUploadDoc(roomId: string, files: FileList): unknown;
 }
-const neighbours = window as unknown as Partial<Neighbours>;
+const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;
 
 /** The documents that were shared into a view, and a way to add one. */
 export function roomDocuments({ room, shared }: RoomView): Html {
