@@ -1,4 +1,5 @@
-import { spawn } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Asker, Platform, ShellWindow, WindowPlan } from '../platform.ts';
@@ -29,6 +30,7 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
   const browser = startBrowser(settings.program, ['--no-startup-window', ...flags]);
   const answers = new Map<string, (asker: Asker, argument: unknown) => unknown>();
   const notices: (() => void)[] = [];
+  const openers = new Set<ChildProcess>();
   const session = makeSession(browser);
   const host: Host = {
     browser,
@@ -36,7 +38,7 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
     async show(url, { id }) {
       const browserContextId = await id;
       // Only the command line opens a window without tabs; the running browser takes it over.
-      if (!settings.headless && !browserContextId) spawn(settings.program, [...flags, `--app=${url}`], { stdio: 'ignore' });
+      if (!settings.headless && !browserContextId) openers.add(spawn(settings.program, [...flags, `--app=${url}`], { stdio: 'ignore' }));
       else await browser.send('Target.createTarget', { url, newWindow: true, ...(browserContextId && { browserContextId }) });
     },
     screens: [],
@@ -59,6 +61,7 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
     for (const window of windows.all.slice()) window.destroy();
     unheard(browser.send('Browser.close'));
     await browser.ended;
+    await Promise.all([...openers].map(endOpener));
     // The next launch may start now, and needs the browser's folder.
     await work.ends();
     settings.ended();
@@ -96,6 +99,11 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
       work = given;
     },
   };
+}
+
+/** One that finds no running browser any more becomes a browser itself, and would stay. */
+async function endOpener(opener: ChildProcess): Promise<void> {
+  if (opener.exitCode === null && opener.signalCode === null && opener.kill('SIGKILL')) await once(opener, 'exit');
 }
 
 function browserFlags({ dataDir, headless }: ChromiumSettings): string[] {
