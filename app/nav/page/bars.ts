@@ -9,7 +9,7 @@ import { _navAttachBadge, _navAttachIconBadge } from './badges.ts';
 import { _zvNavBarDragProps } from './bar-drag.ts';
 import { _navIconsOnly, _navItemHidden, _navItems } from './items.ts';
 import { _zvUiMode } from './mode.ts';
-import { fitTopBar } from './top-overflow.ts';
+import { refitTopBar } from './top-overflow.ts';
 import { markPage } from './travel.ts';
 
 /** Windows too narrow for words beside the page. */
@@ -60,7 +60,7 @@ export function renderHomeNav(): void {
   const iconsOnly = _navIconsOnly || narrow.matches;
   const fixed = _navItems.filter((item) => _navFixedTop(item.id) && leads(item));
   draw(place('topNav'), [...fixed, ...itemsOn('top')], narrow.matches);
-  fitTopBar();
+  refitTopBar();
   draw(place('footerMenu'), itemsOn('footer'), _navIconsOnly, 14);
   for (const side of ['left', 'right'] as const) {
     const bar = place(`${side}Nav`);

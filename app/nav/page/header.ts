@@ -14,7 +14,7 @@ function portraitOf(config: Config): Html {
   const { userEmail = '', avatar: picture } = config;
   const name = ownName(config) || userEmail;
   return html`<button type="button" class="me" title="Settings (${onMac ? '⌘' : 'Ctrl '},)" onclick="${call('goPanel', 'config')}">
-    ${avatar({ name: name || '?', picture, size: 24 })}<span class="unseen">${name} Settings</span>
+    ${avatar({ name: name || '?', picture, size: 24, single: true })}<span class="unseen">${name} Settings</span>
   </button>`;
 }
 

@@ -31,6 +31,14 @@ export function _navMore(owner: HTMLElement): void {
   );
 }
 
+let isWatched = false;
+
+/** Fits the bar to its new buttons. At the start that waits until the page is laid out, which then happens once. */
+export function refitTopBar(): void {
+  if (isWatched) fitTopBar();
+}
+
 export function watchTopBar(): void {
   new ResizeObserver(fitTopBar).observe(place('topNav'));
+  isWatched = true;
 }

@@ -11,6 +11,8 @@ export interface PortraitOptions {
   size?: PortraitSize;
   /** Stand in place of the name's first letters. */
   letters?: string | undefined;
+  /** Drawn once in a window, so its text may be as long as it is. */
+  single?: boolean;
   /** For the rows of a long list: the picture comes once the list stands still. */
   late?: boolean;
 }
@@ -49,12 +51,12 @@ function shortAddress(picture: string): string {
 }
 
 function image(picture: string, letters: string): Html {
-  return html`<img src="${shortAddress(picture)}" alt="" loading="lazy" data-letters="${letters}" onerror="${call('_portraitFailed', element)}" />`;
+  return html`<img src="${picture}" alt="" loading="lazy" data-letters="${letters}" onerror="${call('_portraitFailed', element)}" />`;
 }
 
-function portrait(look: string, style: string, { picture, late }: PortraitOptions, letters: string, without: IconKey): Html {
+function portrait(look: string, style: string, { picture, late, single }: PortraitOptions, letters: string, without: IconKey): Html {
   const own = { class: look, style, 'aria-hidden': 'true', 'data-picture': late && picture };
-  return html`<span${attributes(own)}>${picture && !late ? image(picture, letters) : letters || icon(without)}</span>`;
+  return html`<span${attributes(own)}>${picture && !late ? image(single ? picture : shortAddress(picture), letters) : letters || icon(without)}</span>`;
 }
 
 /** A person: a disc with the photograph, else initials on a tint of their own. */
@@ -76,7 +78,7 @@ export function showLatePictures(within: Element): void {
   for (const tile of within.querySelectorAll<HTMLElement>('[data-picture]')) {
     const { picture = '' } = tile.dataset;
     delete tile.dataset['picture'];
-    tile.innerHTML = image(picture, tile.textContent).text;
+    tile.innerHTML = image(shortAddress(picture), tile.textContent).text;
   }
 }
 
