@@ -6,7 +6,8 @@ test('a locked app shows nothing but its lock, in the theme that was worn, and o
   const page = await app.open();
   const second = await page.context().newPage();
   await second.goto(new URL('/?zvwin=companies', page.url()).href);
-  await second.getByRole('grid').first().waitFor();
+  const record = second.getByText('Marsvik Seafood');
+  await record.first().waitFor();
   const theme = page.getByRole('combobox', { name: 'Theme and backdrop' });
   await theme.selectOption('Ocean');
   const send = (path: string, body: object): Promise<Response> =>
@@ -16,7 +17,8 @@ test('a locked app shows nothing but its lock, in the theme that was worn, and o
   const lock = page.getByRole('dialog', { name: 'zovira is locked' });
   await lock.waitFor();
   await second.getByRole('dialog', { name: 'zovira is locked' }).waitFor();
-  expect(await second.getByRole('grid').count()).toBe(0);
+  // A read that was refused may bring the lock up a moment before the page is loaded anew.
+  await expect.poll(() => record.count()).toBe(0);
   await second.close();
   expect(await page.evaluate(() => getComputedStyle(document.body).getPropertyValue('--bg'))).toBe('#07151c');
   await page.keyboard.press('Escape');
