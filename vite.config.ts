@@ -11,7 +11,14 @@ export default defineConfig({
   build: { outDir: 'dist', target: 'es2024' },
   test: {
     projects: [
-      { test: { name: 'server', include: ['app/**/*.test.ts', 'services/**/*.test.ts', 'tools/**/*.test.ts'], exclude: ['**/*.page.test.ts'], ...patient } },
+      {
+        test: {
+          name: 'server',
+          include: ['app/**/*.test.ts', 'services/**/*.test.ts', 'tools/**/*.test.ts'],
+          exclude: ['**/*.page.test.ts'],
+          ...patient,
+        },
+      },
       {
         // Found in the middle of a run, a package would load every open page again.
         optimizeDeps: { include: ['axe-core', 'fflate'] },
@@ -28,7 +35,15 @@ export default defineConfig({
           },
         },
       },
-      { test: { name: 'journeys', include: ['tests/**/*.test.ts'], globalSetup: 'tests/kit/build.ts', ...patient, testTimeout: 2 * testTimeout } },
+      {
+        test: {
+          name: 'journeys',
+          include: ['tests/**/*.test.ts'],
+          globalSetup: 'tests/kit/build.ts',
+          ...patient,
+          testTimeout: 2 * testTimeout,
+        },
+      },
     ],
   },
 });

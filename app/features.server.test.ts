@@ -5,7 +5,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from './features.server.ts';
 
 /** What fits a field and still means nothing there, or something else than its writer thought of. */
-const odd = ['constructor', '', "a'b\"c%", '../../x', 'Comp-1', '-1', 'company', '\u{1F600}['];
+const odd = ['constructor', '', 'a\'b"c%', '../../x', 'Comp-1', '-1', 'company', '\u{1F600}['];
 type Definition = z.core.$ZodTypeDef & {
   shape?: Record<string, z.ZodType>;
   element?: z.ZodType;
@@ -36,9 +36,14 @@ async function ask(app: TestApp, { method, path, sent, rawBody }: Answered, at: 
   const fields = Object.entries((oddValue(sent, { at }) ?? {}) as object).filter(([, value]) => value !== undefined);
   const named = Object.fromEntries(fields);
   const address = path.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent(String(named[name] ?? 'x')) || 'x');
-  const query = new URLSearchParams(fields.map(([field, value]) => [field, typeof value === 'object' ? JSON.stringify(value) : String(value)]));
+  const query = new URLSearchParams(
+    fields.map(([field, value]) => [field, typeof value === 'object' ? JSON.stringify(value) : String(value)]),
+  );
   const body = rawBody ? odd[at % odd.length] : JSON.stringify(named);
-  const answer = await app.request(method === 'GET' || rawBody ? `${address}?${query}` : address, { method, ...(method !== 'GET' && { body }) });
+  const answer = await app.request(method === 'GET' || rawBody ? `${address}?${query}` : address, {
+    method,
+    ...(method !== 'GET' && { body }),
+  });
   return answer.status === 500 ? `${method} ${path}: ${await answer.text()}` : (await answer.body?.cancel(), '');
 }
 

@@ -31,7 +31,10 @@ test('the server starts on an empty folder, lets a browser in, and stops cleanly
 test.runIf(process.platform === 'linux')('a program that is started from the app does not learn its key', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'zovira-'));
   mkdirSync(join(folder, 'applications'));
-  writeFileSync(join(folder, 'applications/teller.desktop'), `[Desktop Entry]\nName=Teller\nExec=sh -c "env > ${folder}/told; echo whole >> ${folder}/told"\n`);
+  writeFileSync(
+    join(folder, 'applications/teller.desktop'),
+    `[Desktop Entry]\nName=Teller\nExec=sh -c "env > ${folder}/told; echo whole >> ${folder}/told"\n`,
+  );
   const { address, key, stop } = await runServer({ dataDir: folder, environment: { XDG_DATA_HOME: folder } });
   onTestFinished(async () => {
     await stop();
@@ -51,7 +54,8 @@ test('a server whose lines nobody reads any more goes on, and ends when told to'
     rmSync(dataDir, { recursive: true, force: true });
   });
   for (const output of [child.stdout, child.stderr]) output?.destroy();
-  const ask = (path: string, init?: RequestInit): Promise<Response> => fetch(address + path, { ...init, headers: { 'x-zv-key': key }, signal: AbortSignal.timeout(20_000) });
+  const ask = (path: string, init?: RequestInit): Promise<Response> =>
+    fetch(address + path, { ...init, headers: { 'x-zv-key': key }, signal: AbortSignal.timeout(20_000) });
   // An import says what it brought.
   await ask('/api/save-upload?type=company&source=a.csv&total=1', { method: 'POST', body: '{"companyName":"Harlow"}' });
   expect((await ask('/api/version')).status).toBe(200);

@@ -29,7 +29,10 @@ export async function largeBook(fresh: boolean): Promise<string> {
 async function takeNames(dataDir: string): Promise<void> {
   const { api, close, store } = await start(features, { dataDir, port: 0, log: () => {} });
   const wanted = (['company', 'contact', 'opportunity'] as const).reduce((sum, type) => sum + store.count(type), 0);
-  const taken = (): number => store.rawAll<{ count: number }>("SELECT count(*) AS count FROM _record_fts_rows WHERE source IN ('company', 'contact', 'opportunity')")[0]?.count ?? 0;
+  const taken = (): number =>
+    store.rawAll<{ count: number }>(
+      "SELECT count(*) AS count FROM _record_fts_rows WHERE source IN ('company', 'contact', 'opportunity')",
+    )[0]?.count ?? 0;
   await api(recordSearch, { q: 'first' });
   while (taken() < wanted) await wait(1000);
   await close();

@@ -24,7 +24,11 @@ async function checkFigure({ store, use }: App): Promise<Figure> {
   const met = store.rawAll<{ id: string; first: string; last: string }>(
     `SELECT id, data ->> '$.firstName' AS first, data ->> '$.lastName' AS last FROM contact WHERE rowid % 500 = 0`,
   );
-  const people = met.map(({ first, last }) => ({ firstName: `${first.slice(1)}ovan`, lastName: `Mc${last}ski`, email: `${last}@new.example` }));
+  const people = met.map(({ first, last }) => ({
+    firstName: `${first.slice(1)}ovan`,
+    lastName: `Mc${last}ski`,
+    email: `${last}@new.example`,
+  }));
   const { ours, floor } = await inTurns(
     15,
     async () => {
@@ -35,7 +39,13 @@ async function checkFigure({ store, use }: App): Promise<Figure> {
     },
   );
   const each = (ms: number): string => `${((ms / met.length) * 1000).toFixed(1)} µs`;
-  return { what: 'the duplicate check of a new contact, in indexed reads', ours: each(ours), floor: each(floor), value: ours / floor, target: { atMost: 10 } };
+  return {
+    what: 'the duplicate check of a new contact, in indexed reads',
+    ours: each(ours),
+    floor: each(floor),
+    value: ours / floor,
+    target: { atMost: 10 },
+  };
 }
 
 /** The longest that the server was held while it grouped every contact. */
@@ -45,19 +55,37 @@ async function holdFigure({ port }: App): Promise<Figure> {
     const answer = await fetch(`http://127.0.0.1:${port}/api/dupes?type=contact`, { headers: { 'x-zv-key': key } });
     await answer.body?.pipeTo(new WritableStream());
   });
-  return { what: 'the longest hold while all contacts are grouped', ours: `${ms(took)} in all`, value: held(), unit: 'ms', target: { atMost: 15 } };
+  return {
+    what: 'the longest hold while all contacts are grouped',
+    ours: `${ms(took)} in all`,
+    value: held(),
+    unit: 'ms',
+    target: { atMost: 15 },
+  };
 }
 
 /** Grouping all contacts, beside twice the time of half of them: a work that grows with the square would take twice as long. */
 async function growthFigure({ store }: App): Promise<Figure> {
   const copyOf = (where: string): Database.Database => {
     const db = new Database(':memory:');
-    db.exec(`ATTACH '${store.path}' AS book; CREATE TABLE contact (id TEXT PRIMARY KEY, data TEXT); INSERT INTO contact SELECT id, data FROM book.contact WHERE ${where}`);
+    db.exec(
+      `ATTACH '${store.path}' AS book; CREATE TABLE contact (id TEXT PRIMARY KEY, data TEXT); INSERT INTO contact SELECT id, data FROM book.contact WHERE ${where}`,
+    );
     return db;
   };
   const [all, half] = [copyOf('TRUE'), copyOf('rowid % 2')];
-  const times = await inTurns(3, () => findGroups(all, 'contact'), () => findGroups(half, 'contact'));
+  const times = await inTurns(
+    3,
+    () => findGroups(all, 'contact'),
+    () => findGroups(half, 'contact'),
+  );
   for (const db of [all, half]) db.close();
   const floor = times.floor * 2;
-  return { what: 'grouping all contacts, beside twice the time of half of them', ours: ms(times.ours), floor: ms(floor), value: times.ours / floor, target: { atMost: 1.3 } };
+  return {
+    what: 'grouping all contacts, beside twice the time of half of them',
+    ours: ms(times.ours),
+    floor: ms(floor),
+    value: times.ours / floor,
+    target: { atMost: 1.3 },
+  };
 }

@@ -29,9 +29,19 @@ async function rowsFigure(app: App): Promise<Figure> {
   const fields = ['companyName', 'companyIndustry', 'companyCity', 'companyState', 'companyUrl', 'accountTeam', 'rating'];
   const { path } = request(gridRows, { type: 'company', fields: JSON.stringify(fields) });
   const cells = fields.map((field) => `data -> '$.${field}'`).join(', ');
-  const times = await inTurns(7, () => read(app, path), () => app.store.rawAll(`SELECT json_array(id, ${cells}) AS row FROM company`));
+  const times = await inTurns(
+    7,
+    () => read(app, path),
+    () => app.store.rawAll(`SELECT json_array(id, ${cells}) AS row FROM company`),
+  );
   const value = times.ours / times.floor;
-  return { what: 'the rows of all companies over HTTP, beside reading them', ours: ms(times.ours), floor: ms(times.floor), value, target: { atMost: 1.5 } };
+  return {
+    what: 'the rows of all companies over HTTP, beside reading them',
+    ours: ms(times.ours),
+    floor: ms(times.floor),
+    value,
+    target: { atMost: 1.5 },
+  };
 }
 
 const terms = ['ha', 'halden', 'cold', 'nora', 'an', 'marsvik', 'sea', 'trading'];
@@ -50,5 +60,11 @@ async function searchFigure(app: App): Promise<Figure> {
     }),
   );
   const [ours, floor] = [times.ours / terms.length, times.floor / terms.length];
-  return { what: 'a search for records, beside a bare full-text statement', ours: ms(ours), floor: ms(floor), value: ours / floor, target: { atMost: 2 } };
+  return {
+    what: 'a search for records, beside a bare full-text statement',
+    ours: ms(ours),
+    floor: ms(floor),
+    value: ours / floor,
+    target: { atMost: 2 },
+  };
 }

@@ -16,12 +16,22 @@ const longWork = [
   request(gridRows, { type: 'opportunity', fields: fields('name', 'stage', 'value') }),
   request(contactSearch, { q: 'ann' }),
   request(tasksDue, {}),
-  request(bulkUpdate, { type: 'company', ids: Array.from({ length: 5000 }, (_, at) => `company-${at + 1}`), field: 'companyIndustry', mode: 'set', value: 'Cold storage' }),
+  request(bulkUpdate, {
+    type: 'company',
+    ids: Array.from({ length: 5000 }, (_, at) => `company-${at + 1}`),
+    field: 'companyIndustry',
+    mode: 'set',
+    value: 'Cold storage',
+  }),
 ];
 
 /** Long jobs and large reads at once: how long they hold the server in one go, and so everybody else. */
 export async function jobFigures(dataDir: string): Promise<Figure> {
-  const { address, key, stop } = await runServer({ dataDir, environment: { ZOVIRA_STAY: '1' }, script: join(import.meta.dirname, 'measured-server.ts') });
+  const { address, key, stop } = await runServer({
+    dataDir,
+    environment: { ZOVIRA_STAY: '1' },
+    script: join(import.meta.dirname, 'measured-server.ts'),
+  });
   const headers = { 'x-zv-key': key };
   const ask = async ({ path, body }: { path: string; body?: string | undefined }): Promise<void> => {
     const answer = await fetch(address + path, { headers, ...(body && { method: 'POST', body }) });
@@ -31,5 +41,11 @@ export async function jobFigures(dataDir: string): Promise<Figure> {
   const took = await timed(() => Promise.all(longWork.map(ask)));
   const value = Number(await (await fetch(`${address}/api/bench/hold`, { headers })).text());
   await stop('SIGKILL');
-  return { what: 'the longest hold while six long jobs work at once', ours: `${ms(took)} in all`, value, unit: 'ms', target: { atMost: 15 } };
+  return {
+    what: 'the longest hold while six long jobs work at once',
+    ours: `${ms(took)} in all`,
+    value,
+    unit: 'ms',
+    target: { atMost: 15 },
+  };
 }

@@ -25,7 +25,14 @@ async function scrollFigure(page: Page): Promise<Figure> {
   const [ours, floor] = [median(rounds.map(([moving]) => moving)), median(rounds.map(([, resting]) => resting))];
   const percent = (share: number): string => `${(share * 100).toFixed(1)}%`;
   const value = Math.max(0, ours - floor) * 100;
-  return { what: 'frames dropped in a scroll of all companies, beyond those of a page at rest', ours: percent(ours), floor: percent(floor), value, target: { atMost: 2 }, unit: '%' };
+  return {
+    what: 'frames dropped in a scroll of all companies, beyond those of a page at rest',
+    ours: percent(ours),
+    floor: percent(floor),
+    value,
+    target: { atMost: 2 },
+    unit: '%',
+  };
 }
 
 /** What is typed under a heading, from the end of the pause until the rows are drawn, beside a bare search of the same names. */
@@ -46,7 +53,14 @@ async function filterFigure(page: Page): Promise<Figure> {
     return times;
   })()`)) as [ours: number, bare: number][];
   const [ours, floor] = [median(times.map(([drawn]) => drawn)), median(times.map(([, bare]) => bare))];
-  return { what: 'a filter of all companies until it is drawn, beside a bare search of their names', ours: ms(ours), floor: ms(floor), value: ours, target: { atMost: 100 }, unit: 'ms' };
+  return {
+    what: 'a filter of all companies until it is drawn, beside a bare search of their names',
+    ours: ms(ours),
+    floor: ms(floor),
+    value: ours,
+    target: { atMost: 100 },
+    unit: 'ms',
+  };
 }
 
 export async function listPageFigures(page: Page): Promise<Figure[]> {

@@ -16,15 +16,18 @@ async function answerLength(target: Target): Promise<number> {
     const { hostname, port } = new URL(target.address);
     const socket = connect(Number(port), hostname, () => socket.write(requestText(target)));
     let text = '';
-    socket.setEncoding('latin1').on('error', failed).on('data', (piece) => {
-      text += piece;
-      const head = text.indexOf('\r\n\r\n') + 4;
-      const length = Number(/content-length: (\d+)/i.exec(text)?.[1]);
-      if (head < 4 || text.length < head + length) return;
-      socket.destroy();
-      if (text.startsWith('HTTP/1.1 200') && length) known(head + length);
-      else failed(new Error(text));
-    });
+    socket
+      .setEncoding('latin1')
+      .on('error', failed)
+      .on('data', (piece) => {
+        text += piece;
+        const head = text.indexOf('\r\n\r\n') + 4;
+        const length = Number(/content-length: (\d+)/i.exec(text)?.[1]);
+        if (head < 4 || text.length < head + length) return;
+        socket.destroy();
+        if (text.startsWith('HTTP/1.1 200') && length) known(head + length);
+        else failed(new Error(text));
+      });
   });
 }
 
@@ -33,19 +36,26 @@ async function askFor(ms: number, target: Target, length: number): Promise<numbe
   const text = requestText(target);
   const { hostname, port } = new URL(target.address);
   const until = performance.now() + ms;
-  const counts = Array.from({ length: 32 }, () => new Promise<number>((done, failed) => {
-    let bytes = 0;
-    const socket = connect(Number(port), hostname, () => socket.write(text));
-    socket.setNoDelay().on('error', failed).on('data', (piece) => {
-      bytes += piece.length;
-      if (bytes % length) return;
-      if (performance.now() < until) socket.write(text);
-      else {
-        socket.destroy();
-        done(bytes / length);
-      }
-    });
-  }));
+  const counts = Array.from(
+    { length: 32 },
+    () =>
+      new Promise<number>((done, failed) => {
+        let bytes = 0;
+        const socket = connect(Number(port), hostname, () => socket.write(text));
+        socket
+          .setNoDelay()
+          .on('error', failed)
+          .on('data', (piece) => {
+            bytes += piece.length;
+            if (bytes % length) return;
+            if (performance.now() < until) socket.write(text);
+            else {
+              socket.destroy();
+              done(bytes / length);
+            }
+          });
+      }),
+  );
   return (await Promise.all(counts)).reduce((sum, count) => sum + count, 0);
 }
 

@@ -78,9 +78,27 @@ function roundFigures(rounds: readonly Round[]): Figure[] {
   const grown = Math.max(0, last.memory - first.memory);
   const mb = (bytes: number): string => `${(bytes / 1e6).toFixed(1)} MB`;
   return [
-    { what: 'a new mail is stored and filed, beside fetching it', ours: each(ours), floor: each(floor), value: ours / floor, target: { atMost: 4 } },
-    { what: `the longest hold while ${mails} mails come in`, ours: `${ms(ours)} in all`, value: median(rounds.map(({ held }) => held)), unit: 'ms', target: { atMost: 15 } },
-    { what: 'memory that stays in use, beside the size of the mails', ours: mb(grown), floor: mb(sent), value: grown / sent, target: { atMost: 0.2 } },
+    {
+      what: 'a new mail is stored and filed, beside fetching it',
+      ours: each(ours),
+      floor: each(floor),
+      value: ours / floor,
+      target: { atMost: 4 },
+    },
+    {
+      what: `the longest hold while ${mails} mails come in`,
+      ours: `${ms(ours)} in all`,
+      value: median(rounds.map(({ held }) => held)),
+      unit: 'ms',
+      target: { atMost: 15 },
+    },
+    {
+      what: 'memory that stays in use, beside the size of the mails',
+      ours: mb(grown),
+      floor: mb(sent),
+      value: grown / sent,
+      target: { atMost: 0.2 },
+    },
   ];
 }
 
@@ -90,7 +108,13 @@ function batchFigure({ commands }: TestMailbox): Figure {
     const [, set] = /UID FETCH ([\d,:]+) .*BODY/i.exec(command) ?? [];
     return set ? [set.split(',').reduce((sum, range) => sum + sizeOf(range), 0)] : [];
   });
-  return { what: 'mails read with one command, at most', ours: `${sizes.length} commands`, value: Math.max(...sizes), unit: 'mails', target: { atMost: 12 } };
+  return {
+    what: 'mails read with one command, at most',
+    ours: `${sizes.length} commands`,
+    value: Math.max(...sizes),
+    unit: 'mails',
+    target: { atMost: 12 },
+  };
 }
 
 function sizeOf(range: string): number {
@@ -105,5 +129,11 @@ async function nothingNewFigure(app: App, mailbox: TestMailbox): Promise<Figure>
   await sync(app);
   const asked = mailbox.commands.filter((command) => !/ (CAPABILITY|ID|NAMESPACE|ENABLE|LIST|LSUB|LOGOUT)\b/.test(command));
   const folders = new Set(asked.map((command) => /"?(INBOX|Sent)"?/.exec(command)?.[1]));
-  return { what: 'questions for each folder when nothing is new', ours: String(asked.length), floor: String(folders.size), value: asked.length / folders.size, target: { atMost: 1 } };
+  return {
+    what: 'questions for each folder when nothing is new',
+    ours: String(asked.length),
+    floor: String(folders.size),
+    value: asked.length / folders.size,
+    target: { atMost: 1 },
+  };
 }

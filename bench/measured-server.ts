@@ -10,10 +10,7 @@ const longestHold: Route<object, number> = route('GET', '/api/bench/hold');
 
 const { ZOVIRA_DATA_DIR: dataDir = '', ZOVIRA_API_KEY: key = '' } = process.env;
 const told = {
-  routes: [
-    answer(clock, {}, usedTime),
-    answer(longestHold, {}, () => held()),
-  ],
+  routes: [answer(clock, {}, usedTime), answer(longestHold, {}, () => held())],
 };
 const app = await start([...features, told], { dataDir, key, port: 0 });
 app.log(`[server] http://127.0.0.1:${app.port} after ${Math.round(performance.now())} ms`);

@@ -24,5 +24,12 @@ export async function paletteFigure(page: Page): Promise<Figure> {
   })()`)) as [key: number, floor: number][];
   await page.keyboard.press('Escape');
   const key = median(times.map(([ours]) => ours));
-  return { what: 'a key in the palette, beside one look at all names', ours: ms(key), floor: ms(median(times.map(([, floor]) => floor))), value: key, unit: 'ms', target: { atMost: 16 } };
+  return {
+    what: 'a key in the palette, beside one look at all names',
+    ours: ms(key),
+    floor: ms(median(times.map(([, floor]) => floor))),
+    value: key,
+    unit: 'ms',
+    target: { atMost: 16 },
+  };
 }

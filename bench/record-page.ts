@@ -22,5 +22,11 @@ export async function recordPageFigure(page: Page): Promise<Figure> {
     return times;
   })()`)) as [drawn: number, slowest: number][];
   const [drawn, slowest] = [median(times.map(([ours]) => ours)), median(times.map(([, floor]) => floor))];
-  return { what: 'the page of the busiest company, beside its slowest request', ours: ms(drawn), floor: ms(slowest), value: drawn / slowest, target: { atMost: 1.3 } };
+  return {
+    what: 'the page of the busiest company, beside its slowest request',
+    ours: ms(drawn),
+    floor: ms(slowest),
+    value: drawn / slowest,
+    target: { atMost: 1.3 },
+  };
 }

@@ -14,7 +14,13 @@ export async function startFigure(dataDir: string): Promise<Figure> {
   const started = (folder: string) => async (): Promise<void> => (await runServer({ dataDir: folder, environment })).stop('SIGKILL');
   const times = await inTurns(7, started(dataDir), started(empty));
   rmSync(empty, { recursive: true, force: true });
-  return { what: 'ready on this book, beside an empty one', ours: ms(times.ours), floor: ms(times.floor), value: times.ours / times.floor, target: { atMost: 1.5 } };
+  return {
+    what: 'ready on this book, beside an empty one',
+    ours: ms(times.ours),
+    floor: ms(times.floor),
+    value: times.ours / times.floor,
+    target: { atMost: 1.5 },
+  };
 }
 
 /** What the server keeps after its first minute, when its first jobs are done, and how long they held it at most. */
@@ -26,6 +32,13 @@ export async function restFigures(dataDir: string): Promise<Figure[]> {
   await server.stop('SIGKILL');
   return [
     { what: 'memory at rest', ours: `${memory.toFixed(0)} MB`, floor: '', value: memory, unit: 'MB', target: { atMost: 400 } },
-    { what: 'longest hold of the server by its first jobs', ours: `${hold.toFixed(0)} ms`, floor: '', value: hold, unit: 'ms', target: { atMost: 15 } },
+    {
+      what: 'longest hold of the server by its first jobs',
+      ours: `${hold.toFixed(0)} ms`,
+      floor: '',
+      value: hold,
+      unit: 'ms',
+      target: { atMost: 15 },
+    },
   ];
 }

@@ -14,13 +14,22 @@ function rowOf(figure: Figure): string[] {
 export function textOf(sections: readonly Section[]): string {
   const rows = sections.flatMap(({ figures }) => figures.map(rowOf));
   const widths = heads.map((head, column) => Math.max(head.length, ...rows.map((row) => row[column]!.length)));
-  const line = (cells: string[]): string => cells.map((cell, at) => (at ? cell.padStart(widths[at]!) : cell.padEnd(widths[0]!))).join('   ').trimEnd();
-  return [line(heads), ...sections.flatMap(({ title, figures }) => ['', title, ...figures.map((figure) => line(rowOf(figure)))])].join('\n');
+  const line = (cells: string[]): string =>
+    cells
+      .map((cell, at) => (at ? cell.padStart(widths[at]!) : cell.padEnd(widths[0]!)))
+      .join('   ')
+      .trimEnd();
+  return [line(heads), ...sections.flatMap(({ title, figures }) => ['', title, ...figures.map((figure) => line(rowOf(figure)))])].join(
+    '\n',
+  );
 }
 
 function markdownOf(sections: readonly Section[]): string {
   const line = (cells: string[]): string => `| ${cells.join(' | ')} |`;
-  const rows = sections.flatMap(({ title, figures }) => [line([`**${title}**`, '', '', '', '', '']), ...figures.map((figure) => line(rowOf(figure)))]);
+  const rows = sections.flatMap(({ title, figures }) => [
+    line([`**${title}**`, '', '', '', '', '']),
+    ...figures.map((figure) => line(rowOf(figure))),
+  ]);
   return [line(heads), '| --- | --: | --: | --: | --: | --- |', ...rows].join('\n');
 }
 

@@ -32,5 +32,12 @@ export function unchangedFigure(dataDir: string): Figure {
   const [first, second] = [read(), read()];
   store.close();
   if (!first) throw new Error('no statement was counted at the first read');
-  return { what: 'statements for tables that have not changed', ours: String(second), floor: `${first} at first`, value: second, unit: 'statements', target: { atMost: 0 } };
+  return {
+    what: 'statements for tables that have not changed',
+    ours: String(second),
+    floor: `${first} at first`,
+    value: second,
+    unit: 'statements',
+    target: { atMost: 0 },
+  };
 }

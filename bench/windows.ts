@@ -28,9 +28,20 @@ export async function firstScreenFigure(): Promise<Figure> {
   const page = await app.open();
   const times: [number, number][] = [];
   for (let round = 0; round < 12; round += 1) {
-    const screen = await shownAfter(page, app.server.address, `document.querySelector('#topFind .find') && document.querySelector('#dashMain')`);
+    const screen = await shownAfter(
+      page,
+      app.server.address,
+      `document.querySelector('#topFind .find') && document.querySelector('#dashMain')`,
+    );
     times.push([screen, await shownAfter(page, `${app.server.address}/api/version`, 'document.body')]);
   }
   const [ours, floor] = [median(times.map(([screen]) => screen)), median(times.map(([, empty]) => empty))];
-  return { what: 'the first screen can be used, later than an empty page', ours: ms(ours), floor: ms(floor), value: ours - floor, unit: 'ms', target: { atMost: 100 } };
+  return {
+    what: 'the first screen can be used, later than an empty page',
+    ours: ms(ours),
+    floor: ms(floor),
+    value: ours - floor,
+    unit: 'ms',
+    target: { atMost: 100 },
+  };
 }

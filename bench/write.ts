@@ -14,7 +14,10 @@ export async function writeFigure(dataDir: string): Promise<Figure> {
   const upsert = bare.prepare(
     `INSERT INTO company (id, data) VALUES (?, ?) ON CONFLICT (id) DO UPDATE SET data = excluded.data, updated_at = datetime('now')`,
   );
-  const records = store.findLeanIds('company', Array.from({ length: atOnce }, (_, at) => `company-${at * 190 + 1}`));
+  const records = store.findLeanIds(
+    'company',
+    Array.from({ length: atOnce }, (_, at) => `company-${at * 190 + 1}`),
+  );
   const texts = records.map((record) => [record.id, JSON.stringify(record)] as const);
   let round = 0;
   const { ours, floor } = await inTurns(
@@ -30,5 +33,11 @@ export async function writeFigure(dataDir: string): Promise<Figure> {
   bare.close();
   store.close();
   const each = (ms: number): string => `${((ms / atOnce) * 1000).toFixed(1)} µs`;
-  return { what: 'an audited write, beside a bare upsert', ours: each(ours), floor: each(floor), value: ours / floor, target: { atMost: 4 } };
+  return {
+    what: 'an audited write, beside a bare upsert',
+    ours: each(ours),
+    floor: each(floor),
+    value: ours / floor,
+    target: { atMost: 4 },
+  };
 }

@@ -32,7 +32,11 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
   /** One entry a change; its number is the mailbox's history id. */
   const history: object[] = [];
   const newest = (label: string | null, count: number): object[] =>
-    [...messages.values()].filter(({ labelIds }) => !label || labelIds.includes(label)).reverse().slice(0, count).map(({ id }) => ({ id }));
+    [...messages.values()]
+      .filter(({ labelIds }) => !label || labelIds.includes(label))
+      .reverse()
+      .slice(0, count)
+      .map(({ id }) => ({ id }));
 
   function change(id: string, labelIds: string[]): Given | undefined {
     const message = messages.get(id);
@@ -48,20 +52,39 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
   }
   const idToken = `.${Buffer.from(JSON.stringify({ email })).toString('base64url')}.`;
   const routes: Routes = [
-    [/^POST \/token$/, () => (google.refusal ? { status: 400, json: { error: google.refusal } } : { json: { ...signedIn, id_token: idToken } })],
+    [
+      /^POST \/token$/,
+      () => (google.refusal ? { status: 400, json: { error: google.refusal } } : { json: { ...signedIn, id_token: idToken } }),
+    ],
     [/^POST \/gmail\/users\/me\/messages\/send$/, ({ body }) => send(JSON.parse(body) as { raw: string; threadId?: string })],
     [/^GET \/gmail\/users\/me\/profile$/, () => ({ json: { emailAddress: email, historyId: String(history.length) } })],
-    [/^GET \/gmail\/users\/me\/messages$/, ({ query }) => ({ json: { messages: newest(query.get('labelIds'), Number(query.get('maxResults'))) } })],
+    [
+      /^GET \/gmail\/users\/me\/messages$/,
+      ({ query }) => ({ json: { messages: newest(query.get('labelIds'), Number(query.get('maxResults'))) } }),
+    ],
     [/^GET \/gmail\/users\/me\/history$/, ({ query }) => ({ json: { history: history.slice(Number(query.get('startHistoryId'))) } })],
-    [/^GET \/gmail\/users\/me\/messages\/[^/]+\/attachments\/([^/]+)$/, (_, id) => ({ json: { data: google.files.get(id)?.toString('base64url') } })],
+    [
+      /^GET \/gmail\/users\/me\/messages\/[^/]+\/attachments\/([^/]+)$/,
+      (_, id) => ({ json: { data: google.files.get(id)?.toString('base64url') } }),
+    ],
     [/^GET \/gmail\/users\/me\/messages\/([^/]+)$/, (_, id) => (messages.has(id) ? { json: messages.get(id)! } : undefined)],
     [/^POST \/gmail\/users\/me\/messages\/([^/]+)\/trash$/, (_, id) => change(id, ['TRASH'])],
-    [/^POST \/gmail\/users\/me\/messages\/([^/]+)\/untrash$/, (_, id) => change(id, google.labels(id).filter((label) => label !== 'TRASH'))],
+    [
+      /^POST \/gmail\/users\/me\/messages\/([^/]+)\/untrash$/,
+      (_, id) =>
+        change(
+          id,
+          google.labels(id).filter((label) => label !== 'TRASH'),
+        ),
+    ],
     [
       /^POST \/gmail\/users\/me\/messages\/([^/]+)\/modify$/,
       ({ body }, id) => {
         const { addLabelIds = [], removeLabelIds = [] } = JSON.parse(body) as { addLabelIds?: string[]; removeLabelIds?: string[] };
-        return change(id, [...new Set([...google.labels(id), ...addLabelIds])].filter((label) => !removeLabelIds.includes(label)));
+        return change(
+          id,
+          [...new Set([...google.labels(id), ...addLabelIds])].filter((label) => !removeLabelIds.includes(label)),
+        );
       },
     ],
     [/^POST \/calendar\/freeBusy$/, () => ({ json: { calendars: { primary: { busy: google.busy } } } })],

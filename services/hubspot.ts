@@ -11,7 +11,10 @@ export interface Hubspot extends StandIn {
 }
 
 export async function startHubspot(token: string, objects: Record<string, HubspotObject[]>): Promise<Hubspot> {
-  const stages = [{ id: '11', label: 'qualified', metadata: { isClosed: 'false', probability: '0.4' } }, { id: '12', label: 'Gewonnen', metadata: { isClosed: 'true', probability: '1.0' } }];
+  const stages = [
+    { id: '11', label: 'qualified', metadata: { isClosed: 'false', probability: '0.4' } },
+    { id: '12', label: 'Gewonnen', metadata: { isClosed: 'true', probability: '1.0' } },
+  ];
   const standIn = await startStandIn(
     [
       [/^GET \/crm\/v3\/pipelines\/deals$/, () => ({ json: { results: [{ stages }] } })],

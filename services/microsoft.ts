@@ -56,10 +56,16 @@ export async function startMicrosoft(): Promise<Microsoft> {
     return message && (message.source ? { bytes: Buffer.from(message.source) } : { status: 500 });
   }
   const routes: Routes = [
-    [/^POST \/[^/]+\/oauth2\/v2\.0\/token$/, () => ({ json: { access_token: 'graph-access', refresh_token: 'graph-refresh', expires_in: 3600 } })],
+    [
+      /^POST \/[^/]+\/oauth2\/v2\.0\/token$/,
+      () => ({ json: { access_token: 'graph-access', refresh_token: 'graph-refresh', expires_in: 3600 } }),
+    ],
     [/^GET \/v1\.0\/me$/, () => ({ json: { mail: null, userPrincipalName: 'Me@Quill.example' } })],
     [/^POST \/v1\.0\/me\/sendMail$/, ({ body }) => microsoft.refusal ?? send(JSON.parse(body) as { message: object })],
-    [/^POST \/v1\.0\/me\/onlineMeetings$/, () => microsoft.refusal ?? { status: 201, json: { id: 'meeting', joinWebUrl: 'https://teams.example/join' } }],
+    [
+      /^POST \/v1\.0\/me\/onlineMeetings$/,
+      () => microsoft.refusal ?? { status: 201, json: { id: 'meeting', joinWebUrl: 'https://teams.example/join' } },
+    ],
     [/^GET \/v1\.0\/me\/mailFolders\/([^/]+)\/messages$/, list],
     [/^GET \/v1\.0\/me\/messages\/([^/]+)\/\$value$/, (_, id) => give(messages.get(id))],
     [/^PATCH \/v1\.0\/me\/messages\/([^/]+)$/, ({ body }, id) => change(id, JSON.parse(body) as Partial<Message>)],

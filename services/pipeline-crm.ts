@@ -18,7 +18,12 @@ export async function startPipelineCrm(token: string, lists: Record<string, Entr
           const [size, page] = [Number(query.get('per_page')), Number(query.get('page'))];
           if (size > crm.largestPage) return { status: 502 };
           const all = crm.lists[path] ?? [];
-          return { json: { entries: all.slice((page - 1) * size, page * size), pagination: { total: all.length, pages: Math.ceil(all.length / size) } } };
+          return {
+            json: {
+              entries: all.slice((page - 1) * size, page * size),
+              pagination: { total: all.length, pages: Math.ceil(all.length / size) },
+            },
+          };
         },
       ],
     ],

@@ -46,7 +46,9 @@ export async function startStandIn(routes: Routes, refuse?: (asked: Received) =>
     const token = /^Bearer (\S+)/.exec(request.headers.authorization ?? '')?.[1] ?? '';
     const asked = { method: request.method ?? '', path: decodeURIComponent(pathname), query, token, body: await text(request) };
     const { status = 200, json = {}, bytes } = answerTo(asked);
-    response.writeHead(status, { 'content-type': bytes ? 'application/octet-stream' : 'application/json' }).end(bytes ?? JSON.stringify(json));
+    response
+      .writeHead(status, { 'content-type': bytes ? 'application/octet-stream' : 'application/json' })
+      .end(bytes ?? JSON.stringify(json));
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');

@@ -5,14 +5,18 @@ import { startApp, type RunningApp } from './kit/app.ts';
 async function openCompany(app: RunningApp): Promise<Page> {
   const page = await app.open();
   await page.getByRole('button', { name: 'Find anything' }).waitFor();
-  await page.evaluate(() => (window as unknown as { _openEntityPage(type: string, id: string): unknown })._openEntityPage('company', 'company-1'));
+  await page.evaluate(() =>
+    (window as unknown as { _openEntityPage(type: string, id: string): unknown })._openEntityPage('company', 'company-1'),
+  );
   await page.getByRole('heading', { name: 'Marsvik Seafood' }).waitFor();
   return page;
 }
 
 async function change(app: RunningApp, fields: object): Promise<void> {
   const body = JSON.stringify({ id: 'company-1', fields });
-  expect((await app.request('/api/company-core', { method: 'POST', headers: { 'content-type': 'application/json' }, body })).status).toBe(200);
+  expect((await app.request('/api/company-core', { method: 'POST', headers: { 'content-type': 'application/json' }, body })).status).toBe(
+    200,
+  );
 }
 
 async function stored(app: RunningApp, ...fields: string[]): Promise<unknown[]> {

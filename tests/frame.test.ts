@@ -101,10 +101,20 @@ test('what floats over the page stays within the window at the largest font size
   const page = await app.open({ viewport: { width: 1280, height: 800 } });
   await page.locator('#topFind .find').waitFor();
   await page.evaluate("setFontSize(150); goPanel('companies')");
-  for (const [show, id] of [['_zvChatOpen()', 'zvChatDock'], ["_zvExternalSearch('o')", 'cmdkList'], ["_zvSplitOpen('right', 'company', 'company-1', 'Marsvik Seafood', 'building')", 'zvSplitPane_right']]) {
+  for (const [show, id] of [
+    ['_zvChatOpen()', 'zvChatDock'],
+    ["_zvExternalSearch('o')", 'cmdkList'],
+    ["_zvSplitOpen('right', 'company', 'company-1', 'Marsvik Seafood', 'building')", 'zvSplitPane_right'],
+  ]) {
     await page.evaluate(`(async () => { await ${show}; })()`);
     const { x = -1, y = -1, width = 0, height = 0 } = (await page.locator(`#${id}`).boundingBox()) ?? {};
-    expect([x >= 0, y >= 0, x + width <= 1280, y + height <= 800, id === 'zvSplitPane_right' ? width : 640], id).toEqual([true, true, true, true, 640]);
+    expect([x >= 0, y >= 0, x + width <= 1280, y + height <= 800, id === 'zvSplitPane_right' ? width : 640], id).toEqual([
+      true,
+      true,
+      true,
+      true,
+      640,
+    ]);
     await page.keyboard.press('Escape');
   }
 });

@@ -5,7 +5,18 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 
 const root = join(import.meta.dirname, '..');
-const copied = ['app', 'tests', 'tools', 'services', 'bench', 'index.html', 'package.json', 'tsconfig.json', 'vite.config.ts', '.oxlintrc.json'];
+const copied = [
+  'app',
+  'tests',
+  'tools',
+  'services',
+  'bench',
+  'index.html',
+  'package.json',
+  'tsconfig.json',
+  'vite.config.ts',
+  '.oxlintrc.json',
+];
 
 function addLine(path: string, before: string, line: string): void {
   const text = readFileSync(path, 'utf8');

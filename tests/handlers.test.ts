@@ -25,7 +25,8 @@ test('every function that the page calls by name is there once its screens are l
   expect(asked.size).toBeGreaterThan(20);
   await using app = await startApp();
   const page = await app.open();
-  for (const file of globSync('assets/*.js', { cwd: join(root, 'dist') })) await page.addScriptTag({ url: `/${file.replaceAll('\\', '/')}`, type: 'module' });
+  for (const file of globSync('assets/*.js', { cwd: join(root, 'dist') }))
+    await page.addScriptTag({ url: `/${file.replaceAll('\\', '/')}`, type: 'module' });
   const missing = await page.evaluate(
     (names) => names.filter((name) => typeof (window as unknown as Record<string, unknown>)[name] !== 'function'),
     [...asked.keys()],

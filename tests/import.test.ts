@@ -4,8 +4,14 @@ import { startApp } from './kit/app.ts';
 import { button, openFromList } from './kit/go.ts';
 
 const columns = Array.from({ length: 18 }, (_, at) => `Trait ${at + 1}`);
-const lines = Array.from({ length: 120 }, (_, at) => [`"Marsvik ${at}, the ""old"" one"`, 9_000_000 + at, ...columns.map((column) => `${column} of ${at}`)].join(','));
-const sheet = { name: 'ships.csv', mimeType: 'text/csv', buffer: Buffer.from(['Ship,IMO number', ...columns].join(',') + `\n${lines.join('\n')}\n`) };
+const lines = Array.from({ length: 120 }, (_, at) =>
+  [`"Marsvik ${at}, the ""old"" one"`, 9_000_000 + at, ...columns.map((column) => `${column} of ${at}`)].join(','),
+);
+const sheet = {
+  name: 'ships.csv',
+  mimeType: 'text/csv',
+  buffer: Buffer.from(['Ship,IMO number', ...columns].join(',') + `\n${lines.join('\n')}\n`),
+};
 
 async function save(page: Page): Promise<string> {
   await page.getByRole('button', { name: /^Save / }).click();
@@ -28,7 +34,11 @@ test('a spreadsheet becomes a record type with its records, and changes nothing 
 
   const read = async (): Promise<string> => (await app.request('/api/entity/ships')).text();
   const first = await read();
-  expect(JSON.parse(first).records[7]).toMatchObject({ name: 'Marsvik 7, the "old" one', 'IMO number': '9000007', 'Trait 18': 'Trait 18 of 7' });
+  expect(JSON.parse(first).records[7]).toMatchObject({
+    name: 'Marsvik 7, the "old" one',
+    'IMO number': '9000007',
+    'Trait 18': 'Trait 18 of 7',
+  });
   await page.getByRole('button', { name: 'Remove the file' }).click();
   await page.setInputFiles('#uploadFileInput', sheet);
   await page.getByText('20 column(s) mapped — ready to save').waitFor();
@@ -42,14 +52,23 @@ test('a spreadsheet becomes a record type with its records, and changes nothing 
   await page.getByRole('heading', { name: 'Ships' }).waitFor();
 });
 
-const file = (name: string, lines: string[]): { name: string; mimeType: string; buffer: Buffer } => ({ name, mimeType: 'text/csv', buffer: Buffer.from(lines.join('\n')) });
+const file = (name: string, lines: string[]): { name: string; mimeType: string; buffer: Buffer } => ({
+  name,
+  mimeType: 'text/csv',
+  buffer: Buffer.from(lines.join('\n')),
+});
 const people = file('people.csv', [
   'Full name,Work email,Position,Organisation',
   'Dana Castell,dana@marsvik.example,Purchasing,Marsvik Seafood',
   '"Ødegård, Kari",kari@nordvik.example,CEO,Nordvik Fisheries',
   'Pete Weiss,pete(at)marsvik,Driver,Marsvik Seafood',
 ]);
-const accounts = file('accounts.csv', ['Account name;Web site;Town;Staff', 'Marsvik Seafood;marsvik.example;Astoria;240', 'Nordvik Fisheries;nordvik.example;Bergen;85', ';;Oslo;']);
+const accounts = file('accounts.csv', [
+  'Account name;Web site;Town;Staff',
+  'Marsvik Seafood;marsvik.example;Astoria;240',
+  'Nordvik Fisheries;nordvik.example;Bergen;85',
+  ';;Oslo;',
+]);
 
 test('a list of people and one of companies come in one after the other, with what is wrong in them, and stand on one account’s page', async () => {
   await using app = await startApp();

@@ -18,14 +18,21 @@ test('a note that names a person shows on both pages, and its promise is one tas
     await page.getByRole('button', { name: 'Edit', exact: true }).click();
     await page.keyboard.type(more);
     await page.getByRole('button', { name: 'Save', exact: true }).click();
-    await page.getByText(`@Dana Castell${more === '.' ? ' and Tomas.' : ' and Tomas'}`).last().waitFor();
+    await page
+      .getByText(`@Dana Castell${more === '.' ? ' and Tomas.' : ' and Tomas'}`)
+      .last()
+      .waitFor();
   }
   await page.locator('.card[data-edkey=contacts]').getByText('Dana Castell').click();
   await page.getByRole('heading', { name: 'Dana Castell' }).waitFor();
   await row.waitFor();
 
-  const { activities } = (await (await app.request('/api/activities?contactId=contact-1')).json()) as { activities: { source?: string; dueDate: string }[] };
-  const made = activities.filter(({ source }) => source === 'note').map(({ dueDate }) => new Date(`${dueDate}T00:00`).toDateString().slice(0, 3));
+  const { activities } = (await (await app.request('/api/activities?contactId=contact-1')).json()) as {
+    activities: { source?: string; dueDate: string }[];
+  };
+  const made = activities
+    .filter(({ source }) => source === 'note')
+    .map(({ dueDate }) => new Date(`${dueDate}T00:00`).toDateString().slice(0, 3));
   expect(made).toEqual(['Tue']);
   await page.getByRole('button', { name: /^Follow up/ }).waitFor();
   await page.getByRole('button', { name: /^Follow up/ }).click();

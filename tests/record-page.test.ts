@@ -18,23 +18,37 @@ const cells = [
 async function addSections(page: Page): Promise<void> {
   await page.evaluate((labels) => {
     const own = window as unknown as { registerSection(section: object): void; _raw(text: string): unknown };
-    for (const label of labels) own.registerSection({ type: label.toLowerCase(), label, defaultSize: { w: 6, h: 1 }, renderEntity: () => own._raw(`<p>${label}</p>`) });
+    for (const label of labels)
+      own.registerSection({
+        type: label.toLowerCase(),
+        label,
+        defaultSize: { w: 6, h: 1 },
+        renderEntity: () => own._raw(`<p>${label}</p>`),
+      });
   }, names);
 }
 
 async function placesOf(app: RunningApp): Promise<string[]> {
-  const { layout } = (await (await app.request('/api/entity-layout?type=company')).json()) as { layout: { type: string; x: number; y: number; page?: string }[] };
+  const { layout } = (await (await app.request('/api/entity-layout?type=company')).json()) as {
+    layout: { type: string; x: number; y: number; page?: string }[];
+  };
   return layout.flatMap(({ type, x, y }) => (type === '__pages' ? [] : [`${type} ${x},${y}`]));
 }
 
 /** A window on the page of a company whose layout has the six cards. */
 async function openPage(app: RunningApp): Promise<Page> {
   const layout = cells.map(([x, y, w], at) => ({ type: names[at]?.toLowerCase(), enabled: true, x, y, w, h: 1 }));
-  await app.request('/api/entity-layout', { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ type: 'company', layout }) });
+  await app.request('/api/entity-layout', {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ type: 'company', layout }),
+  });
   const page = await app.open();
   await page.getByRole('button', { name: 'Find anything' }).waitFor();
   await addSections(page);
-  await page.evaluate(() => (window as unknown as { _openEntityPage(type: string, id: string): unknown })._openEntityPage('company', 'company-1'));
+  await page.evaluate(() =>
+    (window as unknown as { _openEntityPage(type: string, id: string): unknown })._openEntityPage('company', 'company-1'),
+  );
   await page.getByRole('heading', { name: 'Marsvik Seafood' }).waitFor();
   return page;
 }

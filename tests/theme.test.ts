@@ -30,7 +30,6 @@ test('the page wears its theme, backdrop and size before any script has run', as
   await page.getByRole('button', { name: 'Larger' }).click();
   await list.selectOption('Water');
   expect(await firstPaint(page)).toEqual(['rgb(32, 48, 64)', '1.1', 'water']);
-
 });
 
 test('a theme that is switched in one window shows in the others', async () => {
@@ -40,5 +39,7 @@ test('a theme that is switched in one window shows in the others', async () => {
   await other.goto(app.server.address);
   await page.getByRole('combobox', { name: 'Theme and backdrop' }).selectOption('Dark');
   const otherList = other.getByRole('combobox', { name: 'Theme and backdrop' });
-  await expect.poll(async () => [await otherList.inputValue(), await other.evaluate(() => getComputedStyle(document.body).backgroundColor)]).toEqual(['_dark', 'rgb(14, 14, 16)']);
+  await expect
+    .poll(async () => [await otherList.inputValue(), await other.evaluate(() => getComputedStyle(document.body).backgroundColor)])
+    .toEqual(['_dark', 'rgb(14, 14, 16)']);
 });

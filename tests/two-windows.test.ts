@@ -45,7 +45,9 @@ test('any number of windows hear of a write, also after the first of them has cl
   for (let count = 0; count < 8; count++) {
     const page = await first.context().newPage();
     await page.goto(new URL('/', first.url()).href);
-    await page.evaluate(`heard = []; { const before = _zvDataApply; _zvDataApply = (changed) => { heard.push(...changed); before(changed); }; }`);
+    await page.evaluate(
+      `heard = []; { const before = _zvDataApply; _zvDataApply = (changed) => { heard.push(...changed); before(changed); }; }`,
+    );
     pages.push(page);
   }
   const heard = (): Promise<boolean[]> => Promise.all(pages.map((page) => page.evaluate<boolean>(`heard.includes('journey')`)));

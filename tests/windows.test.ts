@@ -11,7 +11,9 @@ async function popUp(from: Page, press: () => Promise<unknown>): Promise<Page> {
 
 async function rename(page: Page, name: string): Promise<void> {
   const edit = { entityType: 'company', entityId: 'company-1', key: 'companyName', value: name };
-  const answer = await page.evaluate(`fetch('/api/entity/field-value', { method: 'POST', headers: { 'content-type': 'application/json' }, body: ${JSON.stringify(JSON.stringify(edit))} }).then((answer) => answer.json())`);
+  const answer = await page.evaluate(
+    `fetch('/api/entity/field-value', { method: 'POST', headers: { 'content-type': 'application/json' }, body: ${JSON.stringify(JSON.stringify(edit))} }).then((answer) => answer.json())`,
+  );
   expect(answer).toMatchObject({ ok: true });
 }
 

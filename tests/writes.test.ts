@@ -11,7 +11,10 @@ const type = tableName('journey');
 /** True once the server has acknowledged it; false when it died first. */
 async function acknowledged<Sent>(app: RunningApp, route: Route<Sent, unknown>, sent: Sent): Promise<boolean> {
   const { path, body } = request(route, sent);
-  const answer = await app.request(path, { method: route.method, ...(body && { body }) }).then((reply) => reply.json(), () => undefined);
+  const answer = await app.request(path, { method: route.method, ...(body && { body }) }).then(
+    (reply) => reply.json(),
+    () => undefined,
+  );
   if (answer && !answer.ok) throw new Error(answer.error);
   return Boolean(answer);
 }
@@ -44,7 +47,11 @@ test('every acknowledged write outlives a server that is killed without warning'
   const store = openStore(app.dataDir);
   const stored = new Map(store.getAll(type).map((record) => [record.id, record['text']]));
   expect([...kept].filter(([id, text]) => stored.get(id) !== text)).toEqual([]);
-  const audited = new Set(store.rawAll<{ id: string }>(`SELECT data ->> 'entityId' AS id FROM audit_log WHERE data ->> 'entityType' = 'journey'`).map(({ id }) => id));
+  const audited = new Set(
+    store
+      .rawAll<{ id: string }>(`SELECT data ->> 'entityId' AS id FROM audit_log WHERE data ->> 'entityType' = 'journey'`)
+      .map(({ id }) => id),
+  );
   expect([...kept.keys()].filter((id) => !audited.has(id))).toEqual([]);
   expect(store.rawAll('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }]);
   store.close();

@@ -17,7 +17,11 @@ export async function keepServer(settings: ServerSettings): Promise<void> {
   process.once('SIGINT', end).once('SIGTERM', end);
   console.log(`Open ${await server.invite()} in a browser.`);
   const same = { ...settings, port: Number(new URL(server.address).port), key: server.key };
-  for (let wait = firstWaitMs; !isAsked && !(server && (await endedWell(server))); wait = server ? firstWaitMs : Math.min(2 * wait, longestWaitMs)) {
+  for (
+    let wait = firstWaitMs;
+    !isAsked && !(server && (await endedWell(server)));
+    wait = server ? firstWaitMs : Math.min(2 * wait, longestWaitMs)
+  ) {
     console.log('The server ended and is started again.');
     await pause(wait);
     server = await runServer(same).catch(() => undefined);

@@ -14,4 +14,8 @@ if (!values.dir) {
 const size = sizeFor(Number(values.companies ?? 60));
 for (const key of Object.keys(size) as (keyof Size)[]) if (values[key]) size[key] = Number(values[key]);
 await writeBook(values.dir, size, values.now ? new Date(values.now) : new Date());
-console.log(`${values.dir} holds ${Object.entries(size).map(([name, count]) => `${count} ${name}`).join(', ')}.`);
+console.log(
+  `${values.dir} holds ${Object.entries(size)
+    .map(([name, count]) => `${count} ${name}`)
+    .join(', ')}.`,
+);

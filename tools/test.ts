@@ -33,10 +33,9 @@ if (still.length) {
 
 const { filter, options } = parseCLI(['vitest', 'run', ...process.argv.slice(2)]);
 const vitest = await startVitest(filter, options);
-const states = vitest.state.getTestModules().flatMap((module) => [
-  ...module.errors().map(() => 'failed'),
-  ...[...module.children.allTests()].map((test) => test.result().state),
-]);
+const states = vitest.state
+  .getTestModules()
+  .flatMap((module) => [...module.errors().map(() => 'failed'), ...[...module.children.allTests()].map((test) => test.result().state)]);
 const count = (state: string): number => states.filter((each) => each === state).length;
 console.log(`${count('passed')} passed, ${count('failed')} failed${count('skipped') ? `, ${count('skipped')} skipped` : ''}`);
 await vitest.exit();

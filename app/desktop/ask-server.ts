@@ -15,7 +15,7 @@ export async function _trayGet({ address, key }: Pick<Shell, 'address' | 'key'>,
 export async function isServedByApp(address: string): Promise<boolean> {
   try {
     const answer = await fetch(address + whoami.path, { signal: AbortSignal.timeout(3000) });
-    return answer.status === 403 && (await answer.json() as { ok?: unknown }).ok === false;
+    return answer.status === 403 && ((await answer.json()) as { ok?: unknown }).ok === false;
   } catch {
     return false;
   }
@@ -25,7 +25,12 @@ export async function isServedByApp(address: string): Promise<boolean> {
 export async function _sheetPost({ address, key }: Pick<Shell, 'address' | 'key'>, sheet: { path: string; source: string }): Promise<void> {
   const headers = { 'X-ZV-Key': key, 'content-type': 'application/json' };
   try {
-    const answer = await fetch(`${address}/api/sheet/observe`, { method: 'POST', headers, body: JSON.stringify(sheet), signal: AbortSignal.timeout(30_000) });
+    const answer = await fetch(`${address}/api/sheet/observe`, {
+      method: 'POST',
+      headers,
+      body: JSON.stringify(sheet),
+      signal: AbortSignal.timeout(30_000),
+    });
     await answer.arrayBuffer();
   } catch {
     // The file is still where the user keeps it.

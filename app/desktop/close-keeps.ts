@@ -26,7 +26,9 @@ export function noticeOnce(userData: string, notify: (notice: Notice) => unknown
   } catch {
     return false;
   }
-  const where = mac ? 'It is in the menu bar at the top of the screen; ⌘Q quits it.' : 'It is in the tray by the clock; quit it from there.';
+  const where = mac
+    ? 'It is in the menu bar at the top of the screen; ⌘Q quits it.'
+    : 'It is in the tray by the clock; quit it from there.';
   try {
     notify({
       title: 'zovira is still running',

@@ -34,7 +34,10 @@ function electronProgram(say: (line: string) => void): string | undefined {
   say('Fetching Electron, which shows the app (about 110 MB, only this once)…');
   const fetched = spawnSync(process.execPath, [join(folder, 'install.js')], { encoding: 'utf8' });
   const program = installedIn(folder);
-  if (!program) say(`Electron can't be had here: ${fetched.stderr.split('\n')[0] || 'it does not run on this computer'}. The installed browser shows the app instead.`);
+  if (!program)
+    say(
+      `Electron can't be had here: ${fetched.stderr.split('\n')[0] || 'it does not run on this computer'}. The installed browser shows the app instead.`,
+    );
   return program;
 }
 

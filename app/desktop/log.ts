@@ -43,7 +43,14 @@ export function makeLog(dataDir: string): Log {
     const text = (typeof chunk === 'string' ? chunk : Buffer.from(chunk).toString()).replace(/\n+$/, '');
     if (!text) return;
     const time = new Date().toISOString();
-    unlessItFails(() => append(text.split('\n').map((line) => `${time} ${line}\n`).join('')));
+    unlessItFails(() =>
+      append(
+        text
+          .split('\n')
+          .map((line) => `${time} ${line}\n`)
+          .join(''),
+      ),
+    );
   }
 
   return {

@@ -33,7 +33,9 @@ export function _trayFront(shell: Shell): ShellWindow {
 
 /** Runs code in the main window's page, brought forward first. A page that fails or is gone does nothing. */
 export async function runInFront(shell: Shell, code: string): Promise<void> {
-  await _trayFront(shell).run(code).catch(() => {});
+  await _trayFront(shell)
+    .run(code)
+    .catch(() => {});
 }
 
 function usualPlace({ platform }: Shell): { width: number; height: number } {

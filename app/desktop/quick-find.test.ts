@@ -16,14 +16,20 @@ test.each<[config: string, taken: string[], tried: string[], said: string]>([
   [`{"quickFindHotkey":"${spare}"}`, [spare], [spare], `[quickfind] no hotkey: ${spare} and Cmd-Shift-Y are taken`],
 ])('with the configuration %s and %j taken, the shortcuts tried are %j', async (config, taken, tried, said) => {
   const log = vi.spyOn(console, 'log').mockImplementation(() => {});
-  const server = createServer((asked, answer) => answer.end(asked.headers['x-zv-key'] === 'k' ? config : '{"quickFindHotkey":"refused"}')).listen(0, '127.0.0.1');
+  const server = createServer((asked, answer) =>
+    answer.end(asked.headers['x-zv-key'] === 'k' ? config : '{"quickFindHotkey":"refused"}'),
+  ).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const asked: string[] = [];
   const registerShortcut = (keys: string): boolean => {
     asked.push(keys);
     return !taken.includes(keys);
   };
-  await startQuickFind({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, key: 'k', platform: { registerShortcut } } as unknown as Shell);
+  await startQuickFind({
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    key: 'k',
+    platform: { registerShortcut },
+  } as unknown as Shell);
   server.close();
   expect(asked).toEqual(tried);
   expect(log).toHaveBeenLastCalledWith(said);

@@ -40,7 +40,11 @@ test('a line that comes in pieces is written once, whole, with one prefix', asyn
 test('a server that finds its port served is not started again, and one that asks to quit is heard', async () => {
   const shell = { platform: { startChild, dataDir: folder.dataDir }, key: 'k', port: 1, shuttingDown: false } as unknown as Shell;
   const work = { portTaken: vi.fn(), quitAsked: vi.fn(), sheetOffered: vi.fn() };
-  const server = makeServerChild(shell, script(`process.parentPort.postMessage({ __zvQuit: 1 }); process.on('SIGTERM', () => process.exit(${portTakenExit}))`), work);
+  const server = makeServerChild(
+    shell,
+    script(`process.parentPort.postMessage({ __zvQuit: 1 }); process.on('SIGTERM', () => process.exit(${portTakenExit}))`),
+    work,
+  );
   server.startServer();
   await vi.waitFor(() => expect(work.quitAsked).toHaveBeenCalledOnce(), 5000);
   expect(work.portTaken).not.toHaveBeenCalled();

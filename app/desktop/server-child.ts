@@ -93,7 +93,8 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
     stopServer() {
       shell.shuttingDown = true;
       clearTimeout(restart);
-      if (child) stopping = stopHard(child).catch((error: unknown) => console.error(`[shell] could not stop the server: ${messageOf(error)}`));
+      if (child)
+        stopping = stopHard(child).catch((error: unknown) => console.error(`[shell] could not stop the server: ${messageOf(error)}`));
       child = undefined;
       return stopping;
     },

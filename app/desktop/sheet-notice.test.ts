@@ -13,7 +13,13 @@ test.each<[Partial<SheetOffer>, string]>([
 ])('an offer of %j reads "%s", and opens the import when pressed', (given, subtitle) => {
   const notices: Notice[] = [];
   const mainWindow = { isOpen: () => true, raise: vi.fn(), run: vi.fn(async () => {}) };
-  _sheetNotify({ mainWindow, platform: { notify: (notice: Notice) => notices.push(notice), bringForward: () => {}, showInDock: () => {} } } as unknown as Shell, { ...offer, ...given });
+  _sheetNotify(
+    {
+      mainWindow,
+      platform: { notify: (notice: Notice) => notices.push(notice), bringForward: () => {}, showInDock: () => {} },
+    } as unknown as Shell,
+    { ...offer, ...given },
+  );
   expect(notices).toMatchObject([{ title: 'list.xlsx looks like a list', subtitle }]);
   notices[0]?.pressed?.();
   expect(mainWindow.raise).toHaveBeenCalled();

@@ -6,7 +6,10 @@ export function _zvSiteLookBar(useMark: string, cancelMark: string): void {
   if (!document.body || document.getElementById(id)) return;
   const host = document.createElement('div');
   host.id = id;
-  host.setAttribute('style', 'all: initial !important; position: fixed !important; inset: auto 0 0 0 !important; z-index: 2147483647 !important');
+  host.setAttribute(
+    'style',
+    'all: initial !important; position: fixed !important; inset: auto 0 0 0 !important; z-index: 2147483647 !important',
+  );
   const bar = host.attachShadow({ mode: 'open' });
   bar.innerHTML = `<style>
     div { display: flex; align-items: center; gap: 10px; padding: 12px 20px; background: #0b1220; color: #fff; font: 14px/1.4 system-ui, sans-serif; box-shadow: 0 -4px 24px #0006 }
@@ -45,11 +48,18 @@ export function _zvSiteLookCollect(): PageFacts {
   const heading = document.querySelector('h1, h2');
   const link = document.querySelector('main a[href], p a[href], a[href]');
   const bands = [...document.querySelectorAll('body > *, main > *, main > * > *, section, header, footer')]
-    .filter((element) => element.id !== 'zv-site-look-bar' && height(element) > 40 && element.getBoundingClientRect().width > innerWidth * 0.8)
+    .filter(
+      (element) => element.id !== 'zv-site-look-bar' && height(element) > 40 && element.getBoundingClientRect().width > innerWidth * 0.8,
+    )
     .slice(0, 400);
   const painted = bands.filter((element) => style(element).backgroundImage !== 'none').sort((a, b) => area(b) - area(a));
   const button = [...document.querySelectorAll('button, [role=button], input[type=submit], a[class*=btn i], a[class*=button i]')]
-    .filter((element) => area(element) > 800 && !clear.test(style(element).backgroundColor) && backOf(element.parentElement) !== style(element).backgroundColor)
+    .filter(
+      (element) =>
+        area(element) > 800 &&
+        !clear.test(style(element).backgroundColor) &&
+        backOf(element.parentElement) !== style(element).backgroundColor,
+    )
     .sort((a, b) => area(b) - area(a))[0];
   const logo = header?.querySelector<HTMLImageElement>('img[src*=logo i], img[alt*=logo i], img[class*=logo i], a img');
   const icon = document.querySelector<HTMLLinkElement>('link[rel=apple-touch-icon], link[rel~=icon]');
@@ -60,18 +70,31 @@ export function _zvSiteLookCollect(): PageFacts {
     text: style(body).color,
     font: style(body).fontFamily,
     docHeight: document.documentElement.scrollHeight,
-    sections: bands.filter((element) => !clear.test(style(element).backgroundColor)).slice(0, 200).map((element) => [style(element).backgroundColor, height(element)]),
+    sections: bands
+      .filter((element) => !clear.test(style(element).backgroundColor))
+      .slice(0, 200)
+      .map((element) => [style(element).backgroundColor, height(element)]),
     darkRun: painted
-      .filter((element) => style(element).backgroundImage.includes('url(') && isLight(style(element.querySelector('h1, h2, h3, p') ?? element).color))
+      .filter(
+        (element) =>
+          style(element).backgroundImage.includes('url(') && isLight(style(element.querySelector('h1, h2, h3, p') ?? element).color),
+      )
       .reduce((sum, element) => sum + height(element), 0),
     headerBg: backOf(header),
     headerText: style(header ?? body).color,
     footerBg: backOf(footer),
     link: style(link ?? body).color,
     ...(heading && {
-      heading: { color: style(heading).color, font: style(heading).fontFamily, weight: style(heading).fontWeight, upper: style(heading).textTransform === 'uppercase' },
+      heading: {
+        color: style(heading).color,
+        font: style(heading).fontFamily,
+        weight: style(heading).fontWeight,
+        upper: style(heading).textTransform === 'uppercase',
+      },
     }),
-    ...(button && { button: { bg: style(button).backgroundColor, text: style(button).color, radius: parseFloat(style(button).borderTopLeftRadius) || 0 } }),
+    ...(button && {
+      button: { bg: style(button).backgroundColor, text: style(button).color, radius: parseFloat(style(button).borderTopLeftRadius) || 0 },
+    }),
     art: painted.slice(0, 4).map((element) => style(element).backgroundImage.slice(0, 1600)),
     logo: logo?.currentSrc || icon?.href || '',
   };

@@ -56,8 +56,12 @@ test('the look is taken from the page that the user walked to', { timeout: 30_00
     ok: true,
     url: `${address}next`,
     raw: {
-      bg: 'rgb(255, 255, 255)', text: 'rgb(20, 30, 40)', headerBg: 'rgb(1, 2, 3)', logo: `${address}logo.png`,
-      heading: { upper: true, weight: '700' }, button: { bg: 'rgb(200, 0, 0)', radius: 9 },
+      bg: 'rgb(255, 255, 255)',
+      text: 'rgb(20, 30, 40)',
+      headerBg: 'rgb(1, 2, 3)',
+      logo: `${address}logo.png`,
+      heading: { upper: true, weight: '700' },
+      button: { bg: 'rgb(200, 0, 0)', radius: 9 },
       sections: expect.arrayContaining([['rgb(18, 80, 92)', 900]]),
     },
   });

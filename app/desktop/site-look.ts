@@ -34,7 +34,9 @@ export function takeSiteLook(platform: Platform, { window: parent, address: aske
     window.events.on('said', (text) => {
       if (text === cancelMark) finish({ ok: false, cancelled: true });
       if (text !== useMark) return;
-      collect().then(finish, (error: unknown) => finish({ ok: false, error: `The page could not be read: ${messageOf(error).slice(0, 160)}` }));
+      collect().then(finish, (error: unknown) =>
+        finish({ ok: false, error: `The page could not be read: ${messageOf(error).slice(0, 160)}` }),
+      );
     });
   });
 }

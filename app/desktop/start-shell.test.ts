@@ -128,7 +128,11 @@ describe('the desktop shell', { timeout: 60_000 }, () => {
     const shell = await start();
     const { main } = shell;
     const width = (await main.run('innerWidth')) as number;
-    const cases = [[1.234, 1.23], [2, 1.6], [0.3, 0.6]];
+    const cases = [
+      [1.234, 1.23],
+      [2, 1.6],
+      [0.3, 0.6],
+    ];
     for (const [asked, factor] of cases) expect(await main.run(`zvZoomSet(${asked})`)).toMatchObject({ factor, chosen: true });
     await until(async () => expect(await main.run('innerWidth')).toBe(Math.round(width / 0.6)));
     expect(readJson(join(folder.dataDir, 'zoom.json'))).toMatchObject({ factor: 0.6 });
@@ -141,7 +145,9 @@ describe('the desktop shell', { timeout: 60_000 }, () => {
 
   test('what a page opens goes where it belongs', async () => {
     const { main, outside, windows } = await start();
-    await main.run(`void window.open('https://example.com/a'), void window.open('file:///etc/passwd'), void (location.href = 'https://example.com/b')`);
+    await main.run(
+      `void window.open('https://example.com/a'), void window.open('file:///etc/passwd'), void (location.href = 'https://example.com/b')`,
+    );
     await until(() => expect(outside).toEqual(['https://example.com/a', 'https://example.com/b']));
     expect(windows()).toEqual([main]);
     expect(main.address()).toBe(`http://127.0.0.1:${port}/`);

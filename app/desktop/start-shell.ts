@@ -106,7 +106,12 @@ async function isUp(shell: Shell, server: ServerChild): Promise<boolean> {
     } catch (error) {
       // Each start that fails says the same.
       const detail = [messageOf(error), '', ...new Set(server.recentLines().slice(-8))].join('\n');
-      const pressed = await shell.platform.ask({ kind: 'error', message: 'zovira could not start yet', detail, buttons: ['Keep waiting', 'Quit'] });
+      const pressed = await shell.platform.ask({
+        kind: 'error',
+        message: 'zovira could not start yet',
+        detail,
+        buttons: ['Keep waiting', 'Quit'],
+      });
       if (pressed === 1) shell.platform.quit();
     }
   }
@@ -119,7 +124,12 @@ async function giveWay(shell: Shell, server: ServerChild): Promise<void> {
   if (await isServedByApp(address)) platform.openOutside(address);
   else {
     const detail = 'Quit that program and try again, or start zovira with another port in ZOVIRA_PORT.';
-    const pressed = await platform.ask({ kind: 'error', message: `Another program uses port ${port}`, detail, buttons: ['Try again', 'Quit'] });
+    const pressed = await platform.ask({
+      kind: 'error',
+      message: `Another program uses port ${port}`,
+      detail,
+      buttons: ['Try again', 'Quit'],
+    });
     if (pressed === 0) return server.startServer();
   }
   platform.quit();

@@ -30,12 +30,22 @@ export async function startTestShell(dataDir: string, port: number, desk: Partia
   const later = await becomeOnlyShell(port, dataDir, '');
   if (!later) throw new Error('the app is open already');
   const { promise: ended, resolve } = Promise.withResolvers<void>();
-  const platform = await makeChromium({ program: findProgram(chromium) ?? 'chromium', dataDir, version: '1.2.3', headless: true, ended: resolve });
+  const platform = await makeChromium({
+    program: findProgram(chromium) ?? 'chromium',
+    dataDir,
+    version: '1.2.3',
+    headless: true,
+    ended: resolve,
+  });
   const shortcuts: TestShell['shortcuts'] = new Map();
   const [notices, outside]: [Notice[], string[]] = [[], []];
   let tray: TrayPlan | undefined;
   const shell = {
-    ...platform, shortcuts, notices, outside, ended,
+    ...platform,
+    shortcuts,
+    notices,
+    outside,
+    ended,
     showTray(plan: TrayPlan) {
       tray = plan;
       return true;

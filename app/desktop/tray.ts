@@ -13,7 +13,11 @@ const iconsFor = (os: NodeJS.Platform): string[] =>
 /** Puts the icon into the menu bar or the tray. Without it the close button closes. */
 export function startTray(shell: Shell): void {
   try {
-    shell.trayOk = shell.platform.showTray({ icons: iconsFor(shell.platform.os), tooltip: 'zovira — Quorvel', menu: () => trayMenu(shell) });
+    shell.trayOk = shell.platform.showTray({
+      icons: iconsFor(shell.platform.os),
+      tooltip: 'zovira — Quorvel',
+      menu: () => trayMenu(shell),
+    });
   } catch (error) {
     console.error(`[tray] ${messageOf(error)}`);
   }

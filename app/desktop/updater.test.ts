@@ -5,7 +5,10 @@ import { initAutoUpdate, manualUpdateCheck } from './updater.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
-function makePlatform(installed: boolean, check: (events: Updater['events']) => Promise<unknown> = async () => {}): { platform: Platform; asked: Question[]; updater: Updater } {
+function makePlatform(
+  installed: boolean,
+  check: (events: Updater['events']) => Promise<unknown> = async () => {},
+): { platform: Platform; asked: Question[]; updater: Updater } {
   const events: Updater['events'] = new EventEmitter();
   const updater: Updater = { events, workAlone: vi.fn(), check: () => check(events), restart: vi.fn() };
   const asked: Question[] = [];
@@ -39,6 +42,9 @@ test('a download is offered with its version where there is one, and a failed ch
   updater.events.emit('downloaded', '2.0.0');
   updater.events.emit('downloaded', undefined);
   await vi.waitFor(() => expect(updater.restart).toHaveBeenCalledTimes(2));
-  expect(asked.map(({ message }) => message)).toEqual(['A new version of zovira (2.0.0) has been downloaded.', 'A new version of zovira has been downloaded.']);
+  expect(asked.map(({ message }) => message)).toEqual([
+    'A new version of zovira (2.0.0) has been downloaded.',
+    'A new version of zovira has been downloaded.',
+  ]);
   expect(log).toHaveBeenCalledWith('[updater] check failed: no net');
 });

@@ -30,11 +30,21 @@ export function initAutoUpdate(platform: Platform): void {
 export async function manualUpdateCheck(platform: Platform): Promise<void> {
   const { updater, version } = platform;
   if (!updater) {
-    return void platform.ask({ kind: 'info', message: 'Updates are only available in the installed app.', detail: 'You are running a dev build.' });
+    return void platform.ask({
+      kind: 'info',
+      message: 'Updates are only available in the installed app.',
+      detail: 'You are running a dev build.',
+    });
   }
   const { events } = updater;
   const outcome = new Promise<Question>((tell) => {
-    events.once('available', () => tell({ kind: 'info', message: 'An update is available.', detail: 'It is downloading now — you will be prompted to restart when it is ready.' }));
+    events.once('available', () =>
+      tell({
+        kind: 'info',
+        message: 'An update is available.',
+        detail: 'It is downloading now — you will be prompted to restart when it is ready.',
+      }),
+    );
     events.once('none', () => tell({ kind: 'info', message: 'You are up to date.', detail: `zovira ${version} is the latest version.` }));
     const failed = (error: unknown): void => tell({ kind: 'error', message: 'Could not check for updates.', detail: messageOf(error) });
     events.once('error', failed);

@@ -8,7 +8,8 @@ import { makeWindowSession } from './window-session.ts';
 
 const address = 'http://127.0.0.1:3131';
 const bounds = { x: 0, y: 0, width: 800, height: 600 };
-const windowOn = (path: string): ShellWindow => ({ isOpen: () => true, address: () => address + path, bounds: () => bounds }) as ShellWindow;
+const windowOn = (path: string): ShellWindow =>
+  ({ isOpen: () => true, address: () => address + path, bounds: () => bounds }) as ShellWindow;
 
 let folder: ReturnType<typeof makeFolder>;
 let said: string[];

@@ -55,7 +55,9 @@ export function makeWindowSession(shell: Shell): WindowSession {
       const kept = windows.length || !shell._quitting ? 0 : countOr0(savedWindows);
       if (kept) return console.log(`[session] quitting with no windows left — keeping the ${kept} already saved`);
       writeJson(file, { at: Date.now(), windows: windows.slice(0, mostWindows) });
-      console.log(`[session] captured ${windows.length} window(s): ${windows.map(({ url }) => url.replace(address, '')).join(', ') || 'none'}`);
+      console.log(
+        `[session] captured ${windows.length} window(s): ${windows.map(({ url }) => url.replace(address, '')).join(', ') || 'none'}`,
+      );
     } catch (error) {
       console.log(`[session] capture failed: ${messageOf(error)}`);
     }

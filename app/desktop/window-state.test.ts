@@ -25,7 +25,11 @@ test.each([
 test('a window keeps its normal place while it fills the screen', () => {
   const save = (fills: boolean, bounds: Rectangle, normal?: Rectangle): void =>
     saveWinState(folder.dataDir, {
-      isOpen: () => true, isFullscreen: () => fills, isMaximized: () => fills, bounds: () => bounds, normalBounds: () => normal,
+      isOpen: () => true,
+      isFullscreen: () => fills,
+      isMaximized: () => fills,
+      bounds: () => bounds,
+      normalBounds: () => normal,
     } as ShellWindow);
   const full = { x: 0, y: 0, width: 1600, height: 1000 };
   save(false, place);

@@ -78,11 +78,17 @@ export function actsOf({ app, name, chance, promises, refused }: Hand): Act[] {
     (count) => create('opportunity', count),
     async (count) => {
       const id = some('company');
-      if (id) await write(companyCore, { id, fields: { companyDescription: `About ${count}` } }, [field('company', id, 'companyDescription', `About ${count}`)]);
+      if (id)
+        await write(companyCore, { id, fields: { companyDescription: `About ${count}` } }, [
+          field('company', id, 'companyDescription', `About ${count}`),
+        ]);
     },
     async (count) => {
       const contactId = some('contact');
-      if (contactId) await write(updateContact, { contactId, updates: { jobTitle: `Buyer ${count}` } }, [field('contact', contactId, 'jobTitle', `Buyer ${count}`)]);
+      if (contactId)
+        await write(updateContact, { contactId, updates: { jobTitle: `Buyer ${count}` } }, [
+          field('contact', contactId, 'jobTitle', `Buyer ${count}`),
+        ]);
     },
     async (count) => {
       const id = `${name}-note-${count}`;
@@ -96,7 +102,10 @@ export function actsOf({ app, name, chance, promises, refused }: Hand): Act[] {
       if (id) await write(editNote, { id, text, noteType: 'note', isTranscript: false, date: '' }, [field('note', id, 'text', text)]);
     },
     async (count) => {
-      const made = await ask(createActivity, { action: 'create', activity: { activityType: 'task', subject: `Call ${name} ${count}`, dueDate: '2030-01-01', companyId: some('company') } });
+      const made = await ask(createActivity, {
+        action: 'create',
+        activity: { activityType: 'task', subject: `Call ${name} ${count}`, dueDate: '2030-01-01', companyId: some('company') },
+      });
       if (!made) return;
       const { id } = made.activity;
       promises.note(field('activity', id, 'subject', `Call ${name} ${count}`), true);
@@ -110,7 +119,9 @@ export function actsOf({ app, name, chance, promises, refused }: Hand): Act[] {
       const layout = [{ type: 'notes', enabled: true, x: 1, y: 1 + (count % 50), w: 6, h: 2 }];
       const type = `${name}_type`;
       const { path } = request(readLayout, { type });
-      await write(saveLayout, { type, layout }, [{ place: `layout ${type}`, value: layout[0]?.y, read: async () => (await read(path)).layout?.[0]?.y }]);
+      await write(saveLayout, { type, layout }, [
+        { place: `layout ${type}`, value: layout[0]?.y, read: async () => (await read(path)).layout?.[0]?.y },
+      ]);
     },
     async (count) => {
       const key = `chaos-${name}`;
@@ -139,10 +150,19 @@ export function actsOf({ app, name, chance, promises, refused }: Hand): Act[] {
       if (ids.length) await ask(bulkTags, { type: tableName('contact'), ids, add: [`tag ${count}`], remove: [] });
     },
     async (count) => {
-      const rows = Array.from({ length: 1 + chance.below(60) }, (_, at) => ({ companyName: `Imported ${name} ${count} ${at}`, companyUrl: `https://i${name}-${count}-${at}.example` }));
-      const done = await ask(saveUpload, { type: tableName('company'), source: `${name}.csv`, total: rows.length }, rows.map((row) => JSON.stringify(row)).join('\n'));
+      const rows = Array.from({ length: 1 + chance.below(60) }, (_, at) => ({
+        companyName: `Imported ${name} ${count} ${at}`,
+        companyUrl: `https://i${name}-${count}-${at}.example`,
+      }));
+      const done = await ask(
+        saveUpload,
+        { type: tableName('company'), source: `${name}.csv`, total: rows.length },
+        rows.map((row) => JSON.stringify(row)).join('\n'),
+      );
       const find = async (): Promise<number> =>
-        (await read(request(recordList, { type: tableName('company') }).path)).records.filter((one: { companyName?: string }) => one.companyName?.startsWith(`Imported ${name} ${count} `)).length;
+        (await read(request(recordList, { type: tableName('company') }).path)).records.filter((one: { companyName?: string }) =>
+          one.companyName?.startsWith(`Imported ${name} ${count} `),
+        ).length;
       if (done) promises.note({ place: `import ${name} ${count}`, value: done.summary.created, read: find }, true);
     },
     async () => {
@@ -158,16 +178,26 @@ export function actsOf({ app, name, chance, promises, refused }: Hand): Act[] {
     async () => {
       const id = own.opportunity.shift();
       if (!id) return;
-      if (await write(removeRecord, { type: tableName('opportunity'), action: 'delete', id }, [field('opportunity', id, 'name', undefined)])) return;
+      if (
+        await write(removeRecord, { type: tableName('opportunity'), action: 'delete', id }, [field('opportunity', id, 'name', undefined)])
+      )
+        return;
     },
     async (count) => {
       const entityId = some('company');
       if (!entityId) return;
       const text = `File ${count}\n`.repeat(1 + chance.below(20_000));
-      const done = await ask(fileDocument, { entityType: 'company', entityId, filename: `${name}-${count}.txt`, mimeType: 'text/plain' }, text);
+      const done = await ask(
+        fileDocument,
+        { entityType: 'company', entityId, filename: `${name}-${count}.txt`, mimeType: 'text/plain' },
+        text,
+      );
       if (!done) return;
       const { path } = request(documentFile, { id: done.document.id });
-      promises.note({ place: `file ${done.document.id}`, value: text.length, read: async () => (await (await app.request(path)).text()).length }, true);
+      promises.note(
+        { place: `file ${done.document.id}`, value: text.length, read: async () => (await (await app.request(path)).text()).length },
+        true,
+      );
     },
     () => ask(searchAll, { q: `about ${chance.below(100)}` }),
     () => ask(recordSearch, { q: `${name} ${chance.below(100)}` }),

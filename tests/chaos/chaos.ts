@@ -64,7 +64,10 @@ export async function runChaos({ app, seed, troubles, hands, windows, say = () =
   for (const [round, trouble] of troubles.entries()) {
     let isOver = false;
     const use = async (acts: (typeof users)[number], at: number): Promise<void> => {
-      while (!isOver) await choices[at]?.pick(acts)((counts[at]! += 1)).catch((error: Error) => faults.push(`${now}: ${error.stack}`));
+      while (!isOver)
+        await choices[at]
+          ?.pick(acts)((counts[at]! += 1))
+          .catch((error: Error) => faults.push(`${now}: ${error.stack}`));
     };
     now = 'calm';
     const working = users.map(use);

@@ -14,7 +14,8 @@ export interface Disk {
   remove(): void;
 }
 
-const run = (command: string, ...given: string[]): string => execFileSync(command, given, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] });
+const run = (command: string, ...given: string[]): string =>
+  execFileSync(command, given, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] });
 
 export function makeDisk(folder: string, megabytes: number): Disk {
   const image = join(folder, 'disk.img');

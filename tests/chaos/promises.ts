@@ -39,7 +39,12 @@ export function makePromises(): Promises {
       for (const [place, { read, allowed }] of places) {
         const found = await read();
         if (!allowed.some((value) => isDeepStrictEqual(value, found))) {
-          lines.push(`${place} holds ${JSON.stringify(found)?.slice(0, 200)} in place of ${allowed.map((value) => JSON.stringify(value)).join(' or ').slice(0, 200)}`);
+          lines.push(
+            `${place} holds ${JSON.stringify(found)?.slice(0, 200)} in place of ${allowed
+              .map((value) => JSON.stringify(value))
+              .join(' or ')
+              .slice(0, 200)}`,
+          );
           places.delete(place);
         }
       }

@@ -14,7 +14,9 @@ import { makeChance } from './chance.ts';
 import { revive, runChaos, type Trouble } from './chaos.ts';
 import { makeDisk } from './disk.ts';
 
-const { values } = parseArgs({ options: { seed: { type: 'string', default: '1' }, rounds: { type: 'string', default: '12' }, troubles: { type: 'string' } } });
+const { values } = parseArgs({
+  options: { seed: { type: 'string', default: '1' }, rounds: { type: 'string', default: '12' }, troubles: { type: 'string' } },
+});
 const seed = Number(values.seed);
 const chance = makeChance(seed);
 const strikeMs = 4000;
@@ -27,7 +29,12 @@ const faketime = '/usr/lib/x86_64-linux-gnu/faketime/libfaketimeMT.so.1';
 if (!existsSync(faketime)) console.log('Without libfaketime the clock stays as it is.');
 const environment = {
   ZOVIRA_STAY: '1',
-  ...(existsSync(faketime) && { LD_PRELOAD: faketime, FAKETIME_TIMESTAMP_FILE: clock, FAKETIME_CACHE_DURATION: '1', FAKETIME_DONT_FAKE_MONOTONIC: '1' }),
+  ...(existsSync(faketime) && {
+    LD_PRELOAD: faketime,
+    FAKETIME_TIMESTAMP_FILE: clock,
+    FAKETIME_CACHE_DURATION: '1',
+    FAKETIME_DONT_FAKE_MONOTONIC: '1',
+  }),
 };
 
 await buildPage();
@@ -52,7 +59,10 @@ const troubles: Trouble[] = [
   { name: 'frozen', strike: () => (disk.freeze(), sleep(strikeMs).then(disk.thaw)) },
   { name: 'killed while full', strike: () => killedDuring(disk.fill, disk.free) },
   { name: 'killed while frozen', strike: () => killedDuring(disk.freeze, disk.thaw) },
-  { name: 'clock', strike: () => (writeFileSync(clock, chance.pick(['+3d', '-2d', '+400d', '-400d', '+1h', '-1h', '+0'])), sleep(strikeMs)) },
+  {
+    name: 'clock',
+    strike: () => (writeFileSync(clock, chance.pick(['+3d', '-2d', '+400d', '-400d', '+1h', '-1h', '+0'])), sleep(strikeMs)),
+  },
 ];
 
 const wanted = troubles.filter(({ name }) => !values.troubles || values.troubles.split(',').includes(name));
@@ -68,6 +78,11 @@ const log = `out/chaos-${seed}.log`;
 writeFileSync(log, said.join('\n'));
 await app[Symbol.asyncDispose]();
 disk.remove();
-console.log([...refusals].sort().map(([line, times]) => `${times} x ${line}`).join('\n'));
+console.log(
+  [...refusals]
+    .sort()
+    .map(([line, times]) => `${times} x ${line}`)
+    .join('\n'),
+);
 console.log(`${faults.length} faults; what the server said is in ${log}\n${[...new Set(faults)].join('\n')}`);
 process.exit(faults.length ? 1 : 0);

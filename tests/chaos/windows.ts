@@ -33,7 +33,11 @@ export async function pokesOf({ app, name, chance, promises, refused }: Hand): P
   async function poke(): Promise<void> {
     const all = page.locator(pressable);
     const one = all.nth(chance.below(await all.count()));
-    const said = await one.evaluate((element: HTMLInputElement) => `${element.tagName} ${element.type ?? ''} ${element.ariaLabel ?? ''} ${element.textContent}`, undefined, impatient);
+    const said = await one.evaluate(
+      (element: HTMLInputElement) => `${element.tagName} ${element.type ?? ''} ${element.ariaLabel ?? ''} ${element.textContent}`,
+      undefined,
+      impatient,
+    );
     if (leftAlone.test(said)) return;
     if (/^(INPUT (text|search|email|url|tel)|TEXTAREA)/.test(said)) {
       await one.fill(`Typed ${chance.below(1000)}`, impatient);
@@ -44,17 +48,25 @@ export async function pokesOf({ app, name, chance, promises, refused }: Hand): P
 
   async function writeNote(count: number): Promise<void> {
     const text = `Window note ${name} ${count}`;
-    await page.evaluate(`document.querySelectorAll('dialog').forEach((one) => one.close()); _openEntityPage('company', 'company-${1 + chance.below(50)}')`);
+    await page.evaluate(
+      `document.querySelectorAll('dialog').forEach((one) => one.close()); _openEntityPage('company', 'company-${1 + chance.below(50)}')`,
+    );
     await page.getByRole('textbox', { name: 'Add a note' }).fill(text);
     await page.keyboard.press('Enter');
     await page.locator('#entityNoteText').waitFor();
     const began = performance.now();
     // Only a note that was saved closes its window; any other leaves the text there.
     while (await page.locator('#zvNoteOv').count()) {
-      const shown = await page.locator('#entityNoteText').inputValue(impatient).catch(() => text);
+      const shown = await page
+        .locator('#entityNoteText')
+        .inputValue(impatient)
+        .catch(() => text);
       if (shown !== text) throw new Error(`a note that was not saved reads "${shown}" in place of "${text}"`);
       if (performance.now() - began > longestSaveMs) throw new Error('a note can’t be saved any more');
-      await page.getByRole('button', { name: 'Save note' }).click(impatient).catch(() => {});
+      await page
+        .getByRole('button', { name: 'Save note' })
+        .click(impatient)
+        .catch(() => {});
       await page.waitForTimeout(300);
     }
     const read = async (): Promise<boolean> => (await (await app.request(request(noteList, {}).path)).text()).includes(`${text}"`);
@@ -63,6 +75,7 @@ export async function pokesOf({ app, name, chance, promises, refused }: Hand): P
 
   // What is pressed may be gone a moment later: that is no fault.
   const poking: Act = () => poke().catch(() => {});
-  const unlessLost: Act = (count) => writeNote(count).catch((error: Error) => (error.name === 'TimeoutError' ? undefined : Promise.reject(error)));
+  const unlessLost: Act = (count) =>
+    writeNote(count).catch((error: Error) => (error.name === 'TimeoutError' ? undefined : Promise.reject(error)));
   return [...Array<Act>(11).fill(poking), unlessLost];
 }

@@ -40,7 +40,8 @@ export async function startApp({ companies, arranged, ...settings }: AppPlan = {
   const app: RunningApp = {
     server: await runServer(plan),
     dataDir,
-    request: (path, init = {}) => fetch(app.server.address + path, { ...init, headers: { 'x-zv-key': app.server.key, ...(init.headers as object) } }),
+    request: (path, init = {}) =>
+      fetch(app.server.address + path, { ...init, headers: { 'x-zv-key': app.server.key, ...(init.headers as object) } }),
     async open(look = { viewport: { width: 1440, height: 900 } }) {
       browser ??= driver.launch({ executablePath: findProgram(chromium) ?? '' });
       const page = await (await (await browser).newContext(look)).newPage();

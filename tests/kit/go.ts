@@ -2,7 +2,10 @@ import type { Locator, Page } from 'playwright-core';
 
 /** A button in view: pages that were left stay in the window, hidden. */
 export function button(page: Page, name: string | RegExp): Locator {
-  return page.getByRole('button', { name, exact: typeof name === 'string' }).filter({ visible: true }).first();
+  return page
+    .getByRole('button', { name, exact: typeof name === 'string' })
+    .filter({ visible: true })
+    .first();
 }
 
 /** Opens a record as people do: its list by the menu, then its name there. */

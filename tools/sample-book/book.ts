@@ -83,7 +83,11 @@ function* threads(mails: number, clients: Client[], calendar: Calendar): Generat
 function* makeMails(count: number, clients: Client[], calendar: Calendar): Generator<Row> {
   const table = tableName('email');
   let left = count;
-  for (const { key, thread } of threads(count, clients.filter(({ people }) => people.length), calendar)) {
+  for (const { key, thread } of threads(
+    count,
+    clients.filter(({ people }) => people.length),
+    calendar,
+  )) {
     for (const record of threadMails(key, thread, calendar)) {
       if (left-- <= 0) return;
       yield { table, record };
@@ -101,7 +105,8 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
     client.people.push(person);
     yield* member('contact', person);
   }
-  for (const { at, inCompany, client } of shareOut('deals', size.deals, clients)) yield* member('opportunity', makeDeal(at, inCompany, client, calendar));
+  for (const { at, inCompany, client } of shareOut('deals', size.deals, clients))
+    yield* member('opportunity', makeDeal(at, inCompany, client, calendar));
   for (const { at, client } of shareOut('notes', size.notes, clients)) yield row('note', makeNote(at, client, calendar));
   for (const { at, client } of shareOut('activities', size.activities, clients)) yield row('activity', makeActivity(at, client, calendar));
   for (const [at, product] of products.entries()) yield row('product', { id: `product-${at + 1}`, ...product });

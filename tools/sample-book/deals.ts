@@ -26,7 +26,10 @@ function toldDeals(client: Client): Plan[] {
   if (!account) return [];
   const { deal, amount, stage, next, dueIn } = account.open;
   const more = client.at === 0 ? marsvik.deals.map(([name, amount, stage, closes]) => ({ name, amount, stage, closes, product: 0 })) : [];
-  return [{ name: deal, amount, stage, closes: 12 + client.at * 3, next: { step: next, dueIn }, product: client.at % products.length }, ...more];
+  return [
+    { name: deal, amount, stage, closes: 12 + client.at * 3, next: { step: next, dueIn }, product: client.at % products.length },
+    ...more,
+  ];
 }
 
 function inventDeal(random: Random): Plan {
@@ -41,14 +44,21 @@ function inventDeal(random: Random): Plan {
     product: number,
     stage: isOpen ? random.pick(stages) : end,
     closes: isOpen ? random.whole(3, 150) : -random.whole(5, 360),
-    ...(isOpen && { next: { step: random.pick(['Send the quote', 'Call about the start date', 'Book the demo', 'Ask who signs']), dueIn: random.whole(-4, 25) } }),
+    ...(isOpen && {
+      next: {
+        step: random.pick(['Send the quote', 'Call about the start date', 'Book the demo', 'Ask who signs']),
+        dueIn: random.whole(-4, 25),
+      },
+    }),
   };
 }
 
 /** Walks the stages up to the present one, a few weeks apart. */
 function historyOf({ stage, closes }: Plan, calendar: Calendar, random: Random): StageChange[] {
   const closed = stage.startsWith('Closed');
-  const path = closed ? [...stages.slice(0, random.whole(2, 4)), stage] : stages.slice(0, stages.indexOf(stage as (typeof stages)[number]) + 1);
+  const path = closed
+    ? [...stages.slice(0, random.whole(2, 4)), stage]
+    : stages.slice(0, stages.indexOf(stage as (typeof stages)[number]) + 1);
   let days = closed ? closes : -random.whole(2, 30);
   const steps = path.toReversed().map((step) => {
     const change = { stage: step, at: calendar.working(days, random) };

@@ -3,9 +3,24 @@ import { workbookFiles } from '#records/shared/sheet-files.ts';
 import { own } from './words.ts';
 
 const papers: { readonly [name: string]: readonly string[] } = {
-  'Quote.pdf': ['14 cold room loggers at $420', '2 satellite gateways at $1,900', 'Installation in two days', '', 'Total $10,880, net 30 days. Valid for 60 days.'],
-  'Certificates.pdf': ['Each logger was calibrated at -20, 0 and 8 degrees.', 'Deviation: at most 0.2 degrees.', '', 'The next calibration is due in 24 months.'],
-  'Plan.pdf': ['Monday: gateways and power', 'Tuesday: loggers in the rooms, doors last', 'Wednesday: alarms, and an hour with the night shift'],
+  'Quote.pdf': [
+    '14 cold room loggers at $420',
+    '2 satellite gateways at $1,900',
+    'Installation in two days',
+    '',
+    'Total $10,880, net 30 days. Valid for 60 days.',
+  ],
+  'Certificates.pdf': [
+    'Each logger was calibrated at -20, 0 and 8 degrees.',
+    'Deviation: at most 0.2 degrees.',
+    '',
+    'The next calibration is due in 24 months.',
+  ],
+  'Plan.pdf': [
+    'Monday: gateways and power',
+    'Tuesday: loggers in the rooms, doors last',
+    'Wednesday: alarms, and an hour with the night shift',
+  ],
   'Order.pdf': ['14 cold room loggers', '2 satellite gateways', '', 'Please confirm the delivery date.'],
 };
 
@@ -33,9 +48,15 @@ function pdf(title: string, lines: readonly string[]): Buffer {
 }
 
 function readings(): Buffer {
-  const rows = Array.from({ length: 24 }, (_, hour) => [`${String(hour).padStart(2, '0')}:00`, -20.1 + (hour % 5) / 10, hour === 3 ? -17.8 : -19.6]);
+  const rows = Array.from({ length: 24 }, (_, hour) => [
+    `${String(hour).padStart(2, '0')}:00`,
+    -20.1 + (hour % 5) / 10,
+    hour === 3 ? -17.8 : -19.6,
+  ]);
   const parts = workbookFiles([{ name: 'Night of the 18th', headings: ['Hour', 'Room 1', 'Room 2'], rows }]);
-  return Buffer.from(zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])), { mtime: '1980-01-01' }));
+  return Buffer.from(
+    zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])), { mtime: '1980-01-01' }),
+  );
 }
 
 /** The files that people send along, each with its bytes. */

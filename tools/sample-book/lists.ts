@@ -5,7 +5,10 @@ import { cities, colleagues } from './words.ts';
 
 const lists: readonly { name: string; takes(client: Client): boolean }[] = [
   { name: 'Met at the Seattle fair', takes: ({ company }) => company.source === 'Trade fair, Seattle' },
-  { name: 'Customers on the coast', takes: ({ company }) => company.customerOverride === 'on' && /Seafood|Cold/.test(company.companyIndustry ?? '') },
+  {
+    name: 'Customers on the coast',
+    takes: ({ company }) => company.customerOverride === 'on' && /Seafood|Cold/.test(company.companyIndustry ?? ''),
+  },
   { name: 'Cellars and creameries', takes: ({ company }) => /Dairy|Brew/.test(company.companyIndustry ?? '') },
 ];
 const mostOnList = 40;
@@ -20,7 +23,10 @@ const partners: readonly { name: string; partnerType: string }[] = [
 export function* makeLists(clients: Client[], calendar: Calendar): Generator<Entry> {
   for (const [at, { name, takes }] of lists.entries()) {
     const id = `list-${at + 1}`;
-    yield { table: tableName('list'), record: { id, name, listItems: [], insertCount: at, createdBy: colleagues[0]?.name, createdAt: calendar.at(-90 - at, 9, 0) } };
+    yield {
+      table: tableName('list'),
+      record: { id, name, listItems: [], insertCount: at, createdBy: colleagues[0]?.name, createdAt: calendar.at(-90 - at, 9, 0) },
+    };
     for (const { company } of clients.filter(takes).slice(0, mostOnList)) yield { link: [id, company.id] };
   }
 }

@@ -13,7 +13,10 @@ function insert(store: Store, rows: Row[]): void {
   if (!first) return;
   store.ensureTable(first.table);
   const places = rows.map(() => '(?, ?)').join(', ');
-  store.rawRun(`INSERT INTO "${first.table}" (id, data) VALUES ${places}`, rows.flatMap(({ record }) => [record.id, JSON.stringify(record)]));
+  store.rawRun(
+    `INSERT INTO "${first.table}" (id, data) VALUES ${places}`,
+    rows.flatMap(({ record }) => [record.id, JSON.stringify(record)]),
+  );
 }
 
 /**

@@ -1,4 +1,12 @@
-export { _aiaEmailCopy, _aiaEmailDownload, _aiaEmailOpen, _aiaEmailResolveTo, _aiaEmailSend, _aiaEmailText, _aiaEnrichScan } from './analysis/draft.ts';
+export {
+  _aiaEmailCopy,
+  _aiaEmailDownload,
+  _aiaEmailOpen,
+  _aiaEmailResolveTo,
+  _aiaEmailSend,
+  _aiaEmailText,
+  _aiaEnrichScan,
+} from './analysis/draft.ts';
 export { _aiaResolvePrompt, _aiaRunKey } from './analysis/keys.ts';
 export { _aiaLoadActions, _aiaPaneHtml, _aiaRunCardHtml, _aiaSelect } from './analysis/pane.ts';
 export { _aiaRun, _aiaRunAll, _aiaRunCompetitor } from './analysis/run.ts';

@@ -4,6 +4,14 @@ import type { ToCome } from '#core/page/to-come.ts';
 interface Neighbours {
   /** Reads a text for facts about a record, and lets the user tick what to keep. */
   _zvEnrichScan(text: string, recordId: string, source: string): unknown;
-  _mailCompose(mail: { mode: 'new'; to: string; subject: string; bodyHtml: string; companyId: string; kind: 'oneoff'; source: string }): unknown;
+  _mailCompose(mail: {
+    mode: 'new';
+    to: string;
+    subject: string;
+    bodyHtml: string;
+    companyId: string;
+    kind: 'oneoff';
+    source: string;
+  }): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

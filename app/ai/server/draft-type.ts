@@ -31,15 +31,21 @@ function draftIn(text: string, targets: ReadonlySet<string>): TypeDraft | null {
     description: words(found['description']),
     fields: fields(found['fields']),
     capabilities: capabilities.filter((word) => list(found['capabilities']).includes(word)),
-    relatedCards: cards.map((card) => ({ label: words(card?.label), targetType: words(card?.targetType) })).filter(({ targetType }) => targets.has(targetType)),
+    relatedCards: cards
+      .map((card) => ({ label: words(card?.label), targetType: words(card?.targetType) }))
+      .filter(({ targetType }) => targets.has(targetType)),
   };
 }
 
-export const answerDraftType: Answered = answer(draftType, { description: z.string().trim().min(1).max(4000) }, async ({ description }, app) => {
-  const own = [...app.use(customTypes).all().keys()];
-  const text = `${task}\nTheir own types: ${own.join(', ') || 'none'}\n\nTheir sentence: ${description}`;
-  const said = await app.use(assistant).answer({ text, history: [], context: '' });
-  if (!said.ok) return { ok: false, error: said.error };
-  const def = draftIn(said.text, new Set(['contact', 'company', 'opportunity', ...own]));
-  return def ? { ok: true, def } : { ok: false, error: 'The AI’s answer could not be read. Try again.' };
-});
+export const answerDraftType: Answered = answer(
+  draftType,
+  { description: z.string().trim().min(1).max(4000) },
+  async ({ description }, app) => {
+    const own = [...app.use(customTypes).all().keys()];
+    const text = `${task}\nTheir own types: ${own.join(', ') || 'none'}\n\nTheir sentence: ${description}`;
+    const said = await app.use(assistant).answer({ text, history: [], context: '' });
+    if (!said.ok) return { ok: false, error: said.error };
+    const def = draftIn(said.text, new Set(['contact', 'company', 'opportunity', ...own]));
+    return def ? { ok: true, def } : { ok: false, error: 'The AI’s answer could not be read. Try again.' };
+  },
+);

@@ -16,7 +16,9 @@ const most = { people: 25, deals: 15, notes: 12 };
 const ofNoUse = /^_|^(id|cardId|name)$|(Id|Ref|At|Logo|logo|photo|photoUrl)$|^(created|updated)By|InstallId$/;
 
 function factLines(record: AnyRecord): string[] {
-  const facts = Object.entries(record).filter(([key, value]) => ['string', 'number', 'boolean'].includes(typeof value) && value !== '' && !ofNoUse.test(key));
+  const facts = Object.entries(record).filter(
+    ([key, value]) => ['string', 'number', 'boolean'].includes(typeof value) && value !== '' && !ofNoUse.test(key),
+  );
   return facts.map(([key, value]) => `${labelOf(key)}: ${String(value).slice(0, longestFact)}`);
 }
 
@@ -29,14 +31,28 @@ const newestFirst = (a: Note, b: Note): number => String(b.date ?? b.createdAt).
 async function notesOf({ store }: App, type: Table, id: string): Promise<string[]> {
   const filed = await store.find('note', type === 'company' ? { companyId: id } : { entityId: id });
   const people = filed.filter((note) => !isAiNote(note) && !note.system && textOf(note).trim()).toSorted(newestFirst);
-  return people.slice(0, most.notes).map((note) => `[${_cfDayOf(String(note.date ?? note.createdAt))}] ${textOf(note).trim().slice(0, longestNote)}`);
+  return people
+    .slice(0, most.notes)
+    .map((note) => `[${_cfDayOf(String(note.date ?? note.createdAt))}] ${textOf(note).trim().slice(0, longestNote)}`);
 }
 
 async function accountLines({ store }: App, companyId: string): Promise<string[]> {
   const [people, deals] = await Promise.all([store.find('contact', { companyId }), store.find('opportunity', { companyId })]);
   return [
-    section('People', people.slice(0, most.people).map((person) => [displayName('contact', person), person.jobTitle || person.title].filter(Boolean).join(', '))),
-    section('Deals', deals.slice(0, most.deals).map((deal) => factLines({ ...deal }).slice(0, 8).join('; '))),
+    section(
+      'People',
+      people
+        .slice(0, most.people)
+        .map((person) => [displayName('contact', person), person.jobTitle || person.title].filter(Boolean).join(', ')),
+    ),
+    section(
+      'Deals',
+      deals.slice(0, most.deals).map((deal) =>
+        factLines({ ...deal })
+          .slice(0, 8)
+          .join('; '),
+      ),
+    ),
   ];
 }
 
@@ -48,6 +64,13 @@ export function makeRecordContext(app: App): RecordContext {
     const account = type === 'company' ? await accountLines(app, id) : [];
     const stack = type === 'company' ? Object.entries(techStackOf(record)).map(([category, used]) => `${category}: ${used}`) : [];
     const notes = await notesOf(app, type, id);
-    return [section(displayName(type, record), factLines(record)), section('Tech stack', stack), ...account, section('Notes, the newest first', notes)].filter(Boolean).join('\n\n');
+    return [
+      section(displayName(type, record), factLines(record)),
+      section('Tech stack', stack),
+      ...account,
+      section('Notes, the newest first', notes),
+    ]
+      .filter(Boolean)
+      .join('\n\n');
   };
 }

@@ -11,11 +11,29 @@ test('a prompt is answered from what the book holds about its record, and the an
   const asked: Asked[] = [];
   let said: Said = { ok: true, text: 'They run three cold rooms.' };
   const answers = { services: [provide(assistant, () => ({ answer: (question: Asked) => (asked.push(question), said) }))] };
-  const writer = { services: [provide(notes, ({ store }) => ({ addNoteToEntity: (entityType, entityId, note) => store.put('note', { ...note, id: newId('n-'), entityType, entityId }) }) as Notes)] };
+  const writer = {
+    services: [
+      provide(
+        notes,
+        ({ store }) =>
+          ({
+            addNoteToEntity: (entityType, entityId, note) => store.put('note', { ...note, id: newId('n-'), entityType, entityId }),
+          }) as Notes,
+      ),
+    ],
+  };
   const app = await startTestApp([writer, ai, answers]);
   await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyCity: 'Astoria', companyTechStack: { CRM: 'Paper' } });
   await app.store.put('note', { id: 'n1', entityType: 'company', entityId: 'sea', companyId: 'sea', text: 'Room 2 drifts' });
-  const run = { entityType: 'company', entityId: 'sea', promptName: 'Summary', userPrompt: 'Sum it up', webSearch: true, saveAsNote: true, latestOnly: true };
+  const run = {
+    entityType: 'company',
+    entityId: 'sea',
+    promptName: 'Summary',
+    userPrompt: 'Sum it up',
+    webSearch: true,
+    saveAsNote: true,
+    latestOnly: true,
+  };
 
   expect(await app.api(runPrompt, run)).toEqual({ ok: true, text: said.text, webSearchUsed: false, searchUnavailable: true });
   await app.api(runPrompt, { ...run, userPrompt: 'Again' });

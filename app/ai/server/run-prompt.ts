@@ -18,7 +18,11 @@ const sent = z.object({
 }) as z.ZodType<PromptRun>;
 
 /** Keeps an answer where people find it again: on the record it is about. */
-async function keep(app: App, { entityType = '', entityId = '', promptName, noteLabel, latestOnly }: PromptRun, text: string): Promise<boolean> {
+async function keep(
+  app: App,
+  { entityType = '', entityId = '', promptName, noteLabel, latestOnly }: PromptRun,
+  text: string,
+): Promise<boolean> {
   const label = noteLabel || promptName;
   const earlier = latestOnly ? await app.store.find('note', { entityId, promptName: label }) : [];
   const note = await app.use(notes).addNoteToEntity(entityType, entityId, { kind: 'ai_summary', promptName: label, text });
@@ -31,7 +35,8 @@ export const answerRunPrompt: Answered = answer(runPrompt, sent, async (run, app
   const context = entityId ? await app.use(recordContext)(entityType, entityId) : '';
   const said = await app.use(assistant).answer({ text: userPrompt, history: [], context, webSearch, ...(maxTokens && { maxTokens }) });
   if (!said.ok) return { ok: false, error: said.error };
-  if (run.saveAsNote && entityId && !(await keep(app, run, said.text))) return { ok: false, error: 'The answer could not be kept on the record.' };
+  if (run.saveAsNote && entityId && !(await keep(app, run, said.text)))
+    return { ok: false, error: 'The answer could not be kept on the record.' };
   const webSearchUsed = said.searched === true;
   return { ok: true, text: said.text, webSearchUsed, searchUnavailable: webSearch && !webSearchUsed };
 });

@@ -10,9 +10,15 @@ export function _rptMarkdown({ records, fields }: ReportTable, chosen: readonly 
   if (!records.length) return '(no rows)';
   const isFilled = (field: string): boolean => records.some((record) => (record[field] ?? '') !== '');
   const columns = chosen.filter(isFilled).slice(0, mostColumns);
-  const lines = [columns, columns.map(() => '---'), ...records.slice(0, max).map((record) => columns.map((field) => cellOf(record[field])))];
+  const lines = [
+    columns,
+    columns.map(() => '---'),
+    ...records.slice(0, max).map((record) => columns.map((field) => cellOf(record[field]))),
+  ];
   const left = records.length - max;
-  return [...lines.map((cells) => `| ${cells.join(' | ')} |`), ...(left > 0 ? [`… ${left} more rows in the Reports page.`] : [])].join('\n');
+  return [...lines.map((cells) => `| ${cells.join(' | ')} |`), ...(left > 0 ? [`… ${left} more rows in the Reports page.`] : [])].join(
+    '\n',
+  );
 }
 
 function cellOf(value: unknown): string {

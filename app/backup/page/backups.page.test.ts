@@ -4,7 +4,15 @@ import { settingsCards } from '#core/page/settings-cards.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
-const settings = { ok: true, backupSchedule: 'off', backupEveryDays: 3, backupKeep: 10, backupLastAt: '', backupLastPath: '', backupDir: '/b' };
+const settings = {
+  ok: true,
+  backupSchedule: 'off',
+  backupEveryDays: 3,
+  backupKeep: 10,
+  backupLastAt: '',
+  backupLastPath: '',
+  backupDir: '/b',
+};
 const { asked, answers } = serve({
   '/api/backup/settings': settings,
   '/api/backup/snapshots': { ok: true, folder: '/b', snapshots: [{ name: 'zovira-snapshot-1.zip', at: 1, bytes: 2048 }] },
@@ -22,7 +30,10 @@ test('the schedule is saved as it is chosen, with the usual figures in place of 
   Object.assign(input('bkKeep'), { value: '' });
   await on._bkSaveSchedule();
   expect(asked.at(-1)?.body).toEqual({ schedule: 'everyN', everyDays: 3, keep: 10 });
-  expect([input('bkEveryDays').checkVisibility(), input('bkSchedStatus').textContent]).toEqual([true, 'On — first backup runs shortly → /b.']);
+  expect([input('bkEveryDays').checkVisibility(), input('bkSchedStatus').textContent]).toEqual([
+    true,
+    'On — first backup runs shortly → /b.',
+  ]);
 });
 
 test('a chosen file is restored once the user says yes, without the settings where these are not wanted', async () => {
@@ -39,5 +50,8 @@ test('a chosen file is restored once the user says yes, without the settings whe
   input('bkRestoreCfg').checked = false;
   await choose('Stage restore');
   expect(asked.at(-1)).toMatchObject({ path: '/api/backup/restore', body: expect.any(File) });
-  expect([asked.at(-1)?.query.get('includeConfig'), input('bkStatus').textContent]).toEqual(['false', 'Restore staged (4 KB). Quit zovira and start it again to complete.']);
+  expect([asked.at(-1)?.query.get('includeConfig'), input('bkStatus').textContent]).toEqual([
+    'false',
+    'Restore staged (4 KB). Quit zovira and start it again to complete.',
+  ]);
 });

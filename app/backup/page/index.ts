@@ -1,3 +1,8 @@
 import { settingsCard } from '#core/page/settings-cards.ts';
 
-settingsCard({ tab: 'backup', label: 'Backups', icon: 'archive', open: async (place) => (await import('./card/index.ts')).openBackups(place) });
+settingsCard({
+  tab: 'backup',
+  label: 'Backups',
+  icon: 'archive',
+  open: async (place) => (await import('./card/index.ts')).openBackups(place),
+});

@@ -51,15 +51,20 @@ export const backup: ServerFeature = {
       if (!known) return { ok: false, error: 'That backup is not in the backup folder.' };
       return stage(app, join(folder, name), includeConfig);
     }),
-    answer(restoreUpload, { includeConfig: z.stringbool() }, async ({ includeConfig }, app, { req }) => {
-      const path = join(app.store.folder, `snapshot-upload-${randomUUID()}.zip`);
-      try {
-        await pipeline(req, createWriteStream(path, { mode: 0o600 }));
-        return await stage(app, path, includeConfig);
-      } finally {
-        await rm(path, { force: true });
-      }
-    }, { rawBody: true }),
+    answer(
+      restoreUpload,
+      { includeConfig: z.stringbool() },
+      async ({ includeConfig }, app, { req }) => {
+        const path = join(app.store.folder, `snapshot-upload-${randomUUID()}.zip`);
+        try {
+          await pipeline(req, createWriteStream(path, { mode: 0o600 }));
+          return await stage(app, path, includeConfig);
+        } finally {
+          await rm(path, { force: true });
+        }
+      },
+      { rawBody: true },
+    ),
     ...scheduleRoutes,
   ],
   start(app) {

@@ -34,7 +34,13 @@ test('a book moves to another computer with its records, settings and credential
   await first.store.put('company', { id: 'Comp-other', companyName: 'Set aside' });
   await first.saveConfig({ backupDir: settings.dataDir, gmailAppPassword: 'another' });
   copyFileSync(join(backupDir, name), join(settings.dataDir, name));
-  expect(await first.api(restoreFile, { name })).toMatchObject({ ok: true, staged: true, requiresRestart: true, configRestored: true, keyStaged: true });
+  expect(await first.api(restoreFile, { name })).toMatchObject({
+    ok: true,
+    staged: true,
+    requiresRestart: true,
+    configRestored: true,
+    keyStaged: true,
+  });
   expect(first.store.get('company', 'Comp-other')).not.toBeNull();
   await first.saveConfig({ backupDir });
   await first.api(clipperKey, {});
@@ -64,7 +70,13 @@ test('a file that is no snapshot is refused and nothing is staged', async () => 
   await app.saveConfig({ backupDir });
   writeFileSync(join(backupDir, 'zovira-snapshot-x.zip'), 'not a zip');
   writeFileSync(join(backupDir, 'notes.zip'), '');
-  for (const name of ['zovira-snapshot-x.zip', 'notes.zip', '../zovira.config.json', `../${basename(backupDir)}/zovira-snapshot-x.zip`, 'zovira-snapshot-gone.zip']) {
+  for (const name of [
+    'zovira-snapshot-x.zip',
+    'notes.zip',
+    '../zovira.config.json',
+    `../${basename(backupDir)}/zovira-snapshot-x.zip`,
+    'zovira-snapshot-gone.zip',
+  ]) {
     expect(await app.api(restoreFile, { name })).toMatchObject({ ok: false, error: expect.stringMatching(/snapshot|folder/) });
   }
   expect(readdirSync(app.store.folder).filter((name) => name.includes('restore'))).toEqual([]);

@@ -29,7 +29,11 @@ test('a snapshot is written when one is due; the newest few stay, and files that
   expect(await after(2)).toHaveLength(2);
   const third = await after(25);
   expect([third.length, third.includes(first), existsSync(join(backupDir, 'notes.zip'))]).toEqual([2, false, true]);
-  expect(await app.api(backupSettings, {})).toMatchObject({ backupSchedule: 'daily', backupKeep: 2, backupLastPath: join(backupDir, third[1]!) });
+  expect(await app.api(backupSettings, {})).toMatchObject({
+    backupSchedule: 'daily',
+    backupKeep: 2,
+    backupLastPath: join(backupDir, third[1]!),
+  });
   await app.close();
 });
 
@@ -53,7 +57,10 @@ test('a clock that was a year ahead costs no snapshot once it is right', async (
 test('turning the schedule on brings the first snapshot at once; a number that makes no sense is refused', async () => {
   const app = await startTestApp([backup]);
   expect(await app.api(saveBackupSettings, { schedule: 'daily', everyDays: 0, keep: 10 })).toMatchObject({ ok: false });
-  expect(await app.api(saveBackupSettings, { schedule: 'weekly', everyDays: 3, keep: 5 })).toMatchObject({ ok: true, backupSchedule: 'weekly' });
+  expect(await app.api(saveBackupSettings, { schedule: 'weekly', everyDays: 3, keep: 5 })).toMatchObject({
+    ok: true,
+    backupSchedule: 'weekly',
+  });
   await expect.poll(() => app.loadConfig().backupLastPath, { timeout: 10_000 }).toMatch(/zovira-snapshot-.*\.zip$/);
   await app.close();
 });

@@ -36,7 +36,10 @@ const parts = (more: Partial<SnapshotParts> = {}): SnapshotParts => ({
 
 async function databaseIn(zipPath: string): Promise<string> {
   const zip = await openZip(zipPath);
-  await zip.extract(zip.entries.find((entry) => entry.name === 'zovira.db')!, join(folder, 'back.db'));
+  await zip.extract(
+    zip.entries.find((entry) => entry.name === 'zovira.db')!,
+    join(folder, 'back.db'),
+  );
   await zip.close();
   return join(folder, 'back.db');
 }
@@ -48,7 +51,10 @@ test("a member's snapshot holds nothing of what colleagues shared, not even a fr
   await app.store.put(tableName('team_feed'), { id: 'Feed-1', text: 'Their Secret Account called' });
   for (const id of ['recsync_cursor', 'mail_inbox']) await app.store.put(tableName('sync_state'), { id });
   const audit = (id: string, entityId: string, actor: string, action: string, to = 'Their Secret Account'): unknown =>
-    app.store.rawRun('INSERT INTO audit_log (id, data) VALUES (?, ?)', [id, JSON.stringify({ id, entityType: 'company', entityId, actor, action, changes: [{ k: 'companyName', to }] })]);
+    app.store.rawRun('INSERT INTO audit_log (id, data) VALUES (?, ?)', [
+      id,
+      JSON.stringify({ id, entityType: 'company', entityId, actor, action, changes: [{ k: 'companyName', to }] }),
+    ]);
   audit('aud_1', 'Comp-1', 'user', 'update');
   audit('aud_2', 'Comp-deleted', 'sync', 'create');
   audit('aud_3', 'Comp-deleted', 'user', 'delete');
@@ -90,7 +96,15 @@ test('a failed snapshot says why and leaves no file behind', async () => {
   const failing = makeSnapshot(parts({ dbPath: join(folder, 'missing.db') }));
   await expect(failing.write({}, path)).rejects.toThrow(/could not be saved/);
   expect(failing.isRunning()).toBe(false);
-  await expect(makeSnapshot(parts({ cfgStrip: () => { throw new Error('no settings'); } })).write({}, path)).rejects.toThrow('no settings');
+  await expect(
+    makeSnapshot(
+      parts({
+        cfgStrip: () => {
+          throw new Error('no settings');
+        },
+      }),
+    ).write({}, path),
+  ).rejects.toThrow('no settings');
   expect(readdirSync(folder)).toEqual([]);
   expect(readdirSync(join(app.dataDir, 'tmp'))).toEqual([]);
 });

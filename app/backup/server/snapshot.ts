@@ -54,7 +54,9 @@ async function writeSnapshot(parts: SnapshotParts, config: Config, outPath: stri
     const removed = synced ? {} : await scrub({ op: 'scrub', file: copy, syncTables: parts.syncTables }, parts.useWorker);
     const bytes = await writeZip(partial, [
       { name: 'zovira.db', file: copy },
-      ...(await storedFile(parts.configPath, 'zovira.config.json', (text) => JSON.stringify(parts.cfgStrip(JSON.parse(text), config), null, 2))),
+      ...(await storedFile(parts.configPath, 'zovira.config.json', (text) =>
+        JSON.stringify(parts.cfgStrip(JSON.parse(text), config), null, 2),
+      )),
       ...(await storedFile(parts.keyPath, 'secret.key')),
     ]);
     await rename(partial, outPath);

@@ -17,10 +17,13 @@ declare module '#core/shared/config.ts' {
   }
 }
 export type BackupSchedule = 'off' | 'daily' | 'weekly' | 'everyN';
-export type BackupSettings = Required<Pick<Config, 'backupSchedule' | 'backupEveryDays' | 'backupKeep' | 'backupLastAt' | 'backupLastPath' | 'backupDir'>>;
+export type BackupSettings = Required<
+  Pick<Config, 'backupSchedule' | 'backupEveryDays' | 'backupKeep' | 'backupLastAt' | 'backupLastPath' | 'backupDir'>
+>;
 
 export const backupSettings: Route<object, { ok: true } & BackupSettings> = route('GET', '/api/backup/settings');
-export const saveBackupSettings: Route<{ schedule: BackupSchedule; everyDays: number; keep: number }, { ok: true } & BackupSettings> = route('POST', '/api/backup/settings');
+export const saveBackupSettings: Route<{ schedule: BackupSchedule; everyDays: number; keep: number }, { ok: true } & BackupSettings> =
+  route('POST', '/api/backup/settings');
 
 export interface SnapshotFile {
   name: string;
@@ -43,7 +46,10 @@ export const snapshotNow: Route<{ dest: 'folder' }, { ok: true; path: string; by
 export const snapshotList: Route<object, { ok: true; folder: string; snapshots: SnapshotFile[] }> = route('GET', '/api/backup/snapshots');
 
 /** Stages a snapshot of the backup folder; the next start swaps it in. */
-export const restoreFile: Route<{ name: string; includeConfig?: boolean }, { ok: true } & Staged> = route('POST', '/api/backup/restore-file');
+export const restoreFile: Route<{ name: string; includeConfig?: boolean }, { ok: true } & Staged> = route(
+  'POST',
+  '/api/backup/restore-file',
+);
 
 /** The same for a snapshot from elsewhere, which is the request's body. */
 export const restoreUpload: Route<{ includeConfig: boolean }, { ok: true } & Staged> = route('POST', '/api/backup/restore');

@@ -4,7 +4,8 @@ import { openFrame, serve } from '#core/page/testing.ts';
 import { readFact, sourceOf, type Provenance } from '../shared/account-brief.ts';
 
 openFrame();
-const events = (count: number, deal: string): object[] => Array.from({ length: count }, (_, at) => ({ date: `2026-03-${String(at + 1).padStart(2, '0')}`, what: `Step ${at + 1}`, deal }));
+const events = (count: number, deal: string): object[] =>
+  Array.from({ length: count }, (_, at) => ({ date: `2026-03-${String(at + 1).padStart(2, '0')}`, what: `Step ${at + 1}`, deal }));
 const brief = {
   id: 'co-1',
   priorities: ['Cold chain: no loss in summer [note]', 'Ship to Ilwaco'],
@@ -12,7 +13,13 @@ const brief = {
   meta: { 'cold chain no loss in summer note': { deal: 'd1', src: [{ k: 'note' }] } },
   milestones: [...events(9, 'd1'), ...events(8, 'd2')],
 };
-const deal = (id: string, record: object = {}): object => ({ id, entityId: id, entityType: 'opportunity', name: id, record: { id, name: id, ...record } });
+const deal = (id: string, record: object = {}): object => ({
+  id,
+  entityId: id,
+  entityType: 'opportunity',
+  name: id,
+  record: { id, name: id, ...record },
+});
 const server = serve({
   '/api/config': {},
   '/api/entity-types': { ok: true, types: {} },
@@ -20,7 +27,10 @@ const server = serve({
   '/api/entity-signals': { ok: true },
   '/api/entity/company/co-1': { ok: true, record: { id: 'co-1', companyName: 'Marsvik' } },
   '/api/account/brief': { ok: true, brief },
-  '/api/entity-opportunities/co-1': { ok: true, links: [deal('d1', { stage: 'Proposal', closeDate: '2026-05-01' }), deal('d2'), deal('d3')] },
+  '/api/entity-opportunities/co-1': {
+    ok: true,
+    links: [deal('d1', { stage: 'Proposal', closeDate: '2026-05-01' }), deal('d2'), deal('d3')],
+  },
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
@@ -55,5 +65,8 @@ test.each([
 test.each<[Provenance, string]>([
   [{ legacy: true }, 'From before facts were dated'],
   [{}, 'From a source'],
-  [{ src: [{ k: 'note' }, { k: 'email' }, { k: 'note' }], at: '2026-03-01T10:00', by: ['Elin', 'Idris'], shared: true }, 'From note, email, 2026-03-01, by Elin, Idris (shared by a teammate)'],
+  [
+    { src: [{ k: 'note' }, { k: 'email' }, { k: 'note' }], at: '2026-03-01T10:00', by: ['Elin', 'Idris'], shared: true },
+    'From note, email, 2026-03-01, by Elin, Idris (shared by a teammate)',
+  ],
 ])('%j reads: %s', (from, text) => expect(sourceOf(from)).toBe(text));

@@ -10,4 +10,11 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
-panel({ key: 'brief', label: 'Morning brief', icon: 'sun', open: openBrief, tables: ['activity', 'opportunity', 'lead'], refresh: handlers._briefRenderPage });
+panel({
+  key: 'brief',
+  label: 'Morning brief',
+  icon: 'sun',
+  open: openBrief,
+  tables: ['activity', 'opportunity', 'lead'],
+  refresh: handlers._briefRenderPage,
+});

@@ -7,11 +7,19 @@ import { _briefFactKey, accountBrief, factText, pruneBrief, type AccountBrief, t
 function pruned({ priorities = [], signals = [], risks = [], suppressed = [] }: AccountBrief, text: string): Partial<AccountBrief> {
   const key = _briefFactKey(text);
   const others = (facts: Fact[]): Fact[] => facts.filter((fact) => _briefFactKey(factText(fact)) !== key);
-  return { priorities: others(priorities), signals: others(signals), risks: others(risks), suppressed: [...new Set([...suppressed, text])] };
+  return {
+    priorities: others(priorities),
+    signals: others(signals),
+    risks: others(risks),
+    suppressed: [...new Set([...suppressed, text])],
+  };
 }
 
 export const answerAccountBrief: Answered[] = [
-  answer(accountBrief, { companyId: z.string() }, ({ companyId }, { store }) => ({ ok: true, brief: store.get('account_brief', companyId) })),
+  answer(accountBrief, { companyId: z.string() }, ({ companyId }, { store }) => ({
+    ok: true,
+    brief: store.get('account_brief', companyId),
+  })),
   answer(pruneBrief, { companyId: z.string(), fact: z.string().min(1) }, async ({ companyId, fact }, { store }) => {
     const brief = store.get('account_brief', companyId);
     if (!brief) return refuse(404, 'This record has no brief.');

@@ -16,7 +16,13 @@ test('the morning brief holds what the day asks for, each thing once', async () 
     far: { stage: 'Qualified', closeDate: day(8), nextStepDate: day(0) },
   };
   for (const [id, deal] of Object.entries(deals)) await app.store.put('opportunity', { id, name: id, ...deal });
-  for (const [id, lead] of Object.entries({ good: { leadScore: 70 }, better: { leadScore: 90 }, poor: { leadScore: 69 }, known: { leadScore: 99, contactId: 'p' } })) await app.store.put('lead', { id, name: id, ...lead });
+  for (const [id, lead] of Object.entries({
+    good: { leadScore: 70 },
+    better: { leadScore: 90 },
+    poor: { leadScore: 69 },
+    known: { leadScore: 99, contactId: 'p' },
+  }))
+    await app.store.put('lead', { id, name: id, ...lead });
   await app.store.put('activity', { id: 'visit', subject: 'Visit', meetingStart: new Date().toISOString(), companyId: 'c1' });
   await app.store.put('activity', { id: 'past', subject: 'Past', meetingStart: new Date(Date.now() - 2 * 86_400_000).toISOString() });
   await app.store.put('activity', { id: 'task', subject: 'Call', dueDate: day(0) });

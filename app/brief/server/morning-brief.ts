@@ -23,7 +23,14 @@ async function those<Item>(items: Iterable<Item>, fits: (item: Item) => unknown)
 }
 
 function asItem({ id, name, amount }: Deal, day: string, ...why: unknown[]): BriefItem {
-  return { type: 'opportunity', id, name: text(name), why: why.map(text).filter(Boolean).join(' · '), day, ...(Number(amount) > 0 && { amount: Number(amount) }) };
+  return {
+    type: 'opportunity',
+    id,
+    name: text(name),
+    why: why.map(text).filter(Boolean).join(' · '),
+    day,
+    ...(Number(amount) > 0 && { amount: Number(amount) }),
+  };
 }
 
 const soonest = (a: BriefItem, b: BriefItem): number => (a.day ?? '').localeCompare(b.day ?? '');
@@ -48,23 +55,49 @@ async function hotLeads(store: Store): Promise<BriefItem[]> {
   const hot = await those(leads, ({ leadScore, converted, contactId }) => Number(leadScore) >= hotFrom && !converted && !contactId);
   return hot
     .toSorted((a, b) => Number(b.leadScore) - Number(a.leadScore))
-    .map(({ id, name, company, source, leadScore }) => ({ type: 'lead', id, name: text(name), why: [text(company), text(source), `scores ${text(leadScore)}`].filter(Boolean).join(' · ') }));
+    .map(({ id, name, company, source, leadScore }) => ({
+      type: 'lead',
+      id,
+      name: text(name),
+      why: [text(company), text(source), `scores ${text(leadScore)}`].filter(Boolean).join(' · '),
+    }));
 }
 
 async function meetingsOf(store: Store, now: number): Promise<BriefMeeting[]> {
   const today = localDay(new Date(now));
-  const activities = await store.findLiteSoon('activity', ['subject', 'status', 'meetingStart', 'contactId', 'companyId', 'entityType', 'entityId']);
-  const held = await those(activities, ({ meetingStart, status }) => meetingStart && status !== 'cancelled' && localDay(new Date(text(meetingStart))) === today);
+  const activities = await store.findLiteSoon('activity', [
+    'subject',
+    'status',
+    'meetingStart',
+    'contactId',
+    'companyId',
+    'entityType',
+    'entityId',
+  ]);
+  const held = await those(
+    activities,
+    ({ meetingStart, status }) => meetingStart && status !== 'cancelled' && localDay(new Date(text(meetingStart))) === today,
+  );
   return held
     .map(({ id, subject, meetingStart, contactId, companyId, entityType, entityId }) => {
       const [type, about] = entityType && entityId ? [entityType, entityId] : contactId ? ['contact', contactId] : ['company', companyId];
-      return { id, title: text(subject) || 'Meeting', start: text(meetingStart), ...(about && { ref: { type: text(type), id: text(about) } }) };
+      return {
+        id,
+        title: text(subject) || 'Meeting',
+        start: text(meetingStart),
+        ...(about && { ref: { type: text(type), id: text(about) } }),
+      };
     })
     .toSorted((a, b) => a.start.localeCompare(b.start));
 }
 
 async function build({ store, api, now }: App): Promise<MorningBrief> {
-  const [due, deals, hot, meetings] = await Promise.all([api(tasksDue, {}), dealsOf(store, now()), hotLeads(store), meetingsOf(store, now())]);
+  const [due, deals, hot, meetings] = await Promise.all([
+    api(tasksDue, {}),
+    dealsOf(store, now()),
+    hotLeads(store),
+    meetingsOf(store, now()),
+  ]);
   const all = { today: due.ok ? due.rows : [], meetings, hot, ...deals };
   const summary = Object.fromEntries(Object.entries(all).map(([part, items]) => [part, items.length]));
   return { summary, ...all, hot: hot.slice(0, most), stalling: deals.stalling.slice(0, most), closing: deals.closing.slice(0, most) };

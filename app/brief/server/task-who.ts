@@ -2,7 +2,10 @@ import type { Store } from '#core/server/store.ts';
 import { displayName } from '#records/shared/record-name.ts';
 import type { Lookup, TaskWho } from './door.ts';
 
-export function _taskWhoCtx({ get }: Pick<Store, 'get'>, { nameOf = (person) => displayName('contact', person) }: Partial<Pick<TaskWho, 'nameOf'>> = {}): TaskWho {
+export function _taskWhoCtx(
+  { get }: Pick<Store, 'get'>,
+  { nameOf = (person) => displayName('contact', person) }: Partial<Pick<TaskWho, 'nameOf'>> = {},
+): TaskWho {
   return {
     peopleById: lookup((id) => get('lead', id) ?? get('contact', id)),
     coById: lookup((id) => {

@@ -52,7 +52,10 @@ export function factText(fact: Fact): string {
 
 /** Two facts that say the same have the same key. */
 export function _briefFactKey(text: string): string {
-  return text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+  return text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
 }
 
 /** A fact as it is read: without the source in brackets at its end, and its lead apart where it has one. */

@@ -11,7 +11,18 @@ declare module '#core/page/handlers.ts' {
 }
 on._activityTypes = [];
 comesLater<typeof handlers>({
-  _actAddClose: 1, _actAddOpen: 1, _actFormKey: 1, _actToggleContact: 1, _actTypeChanged: 1, _activityAdd: 1, _activityDelete: 1,
-  _activityInvite: 1, _activitySettle: 1, _actCalConflictCheck: 1, _activityDetailModal: 1, _activityEditSave: 1, _actShowNote: 1,
+  _actAddClose: 1,
+  _actAddOpen: 1,
+  _actFormKey: 1,
+  _actToggleContact: 1,
+  _actTypeChanged: 1,
+  _activityAdd: 1,
+  _activityDelete: 1,
+  _activityInvite: 1,
+  _activitySettle: 1,
+  _actCalConflictCheck: 1,
+  _activityDetailModal: 1,
+  _activityEditSave: 1,
+  _actShowNote: 1,
   _isMeetingType: 1,
 });

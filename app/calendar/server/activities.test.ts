@@ -37,7 +37,9 @@ test('a meeting that is given another day keeps its hour and its length', async 
   expect(await app.api(updateActivity, { action: 'update', activityId, updates: { dueDate: '2026-03-31' } })).toMatchObject({
     activity: { meetingStart: at(31, 14), meetingEnd: at(31, 14, 45) },
   });
-  expect(await app.api(updateActivity, { action: 'update', activityId, updates: { dueDate: '2026-04-01', meetingStart: '', meetingEnd: '' } })).toMatchObject({
+  expect(
+    await app.api(updateActivity, { action: 'update', activityId, updates: { dueDate: '2026-04-01', meetingStart: '', meetingEnd: '' } }),
+  ).toMatchObject({
     activity: { meetingStart: '', dueDate: '2026-04-01' },
   });
 });

@@ -26,7 +26,10 @@ async function tagging({ store }: App, people: readonly string[]): Promise<Activ
     const [, tagged] = JSON.parse(text) as [string, unknown];
     return Array.isArray(tagged) && tagged.some((id) => wanted.has(String(id)));
   };
-  return store.findLeanIds('activity', texts.filter(isTagged).map(({ id }) => id));
+  return store.findLeanIds(
+    'activity',
+    texts.filter(isTagged).map(({ id }) => id),
+  );
 }
 
 const onDeal: readonly Owner[] = ['opportunityId', 'oppId', 'entityId'];
@@ -80,7 +83,12 @@ async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Re
   const { store } = app;
   if (sent.action === 'create') {
     const id = sent.activity?.id || newId('Act-');
-    const activity = await store.put('activity', { date: new Date(app.now()).toISOString(), ...sent.activity, id, cardId: sent.activity?.cardId || `Card-${id}` });
+    const activity = await store.put('activity', {
+      date: new Date(app.now()).toISOString(),
+      ...sent.activity,
+      id,
+      cardId: sent.activity?.cardId || `Card-${id}`,
+    });
     return { ok: true, activity };
   }
   const known = sent.activityId ? store.get('activity', sent.activityId) : null;
@@ -97,12 +105,18 @@ const key = z.string().optional();
 export const answerActivities: Answered[] = [
   answer(activityList, { companyId: key, rollup: key, name: key, contactId: key, oppId: key, entityId: key }, async (query, app, asked) => {
     const { store } = app;
-    if (query.companyId || query.contactId || query.oppId || query.entityId) return { ok: true, activities: await activitiesOf(app, query) };
+    if (query.companyId || query.contactId || query.oppId || query.entityId)
+      return { ok: true, activities: await activitiesOf(app, query) };
     return listReply(asked, 'activities', `activity.${store.tableVersion('activity')}`, () => store.texts('activity'));
   }),
   answer(
     change,
-    { action: z.enum(['create', 'update', 'complete', 'reopen', 'delete']), activity: fields.optional(), activityId: key, updates: fields.optional() },
+    {
+      action: z.enum(['create', 'update', 'complete', 'reopen', 'delete']),
+      activity: fields.optional(),
+      activityId: key,
+      updates: fields.optional(),
+    },
     (sent, app) => apply(app, sent),
   ),
 ];

@@ -30,8 +30,14 @@ export interface Stored extends Done {
 // One address takes these; `action` tells them apart.
 export const createActivity: Route<{ action: 'create'; activity: Partial<Activity> }, Stored> = route('POST', '/api/activities');
 /** Changes only the fields sent; an empty text clears one. */
-export const updateActivity: Route<{ action: 'update'; activityId: string; updates: Partial<Activity> }, Stored> = route('POST', '/api/activities');
-export const settleActivity: Route<{ action: 'complete' | 'reopen' | 'delete'; activityId: string }, Done> = route('POST', '/api/activities');
+export const updateActivity: Route<{ action: 'update'; activityId: string; updates: Partial<Activity> }, Stored> = route(
+  'POST',
+  '/api/activities',
+);
+export const settleActivity: Route<{ action: 'complete' | 'reopen' | 'delete'; activityId: string }, Done> = route(
+  'POST',
+  '/api/activities',
+);
 
 export interface BusyEvent {
   start: string;
@@ -41,4 +47,7 @@ export interface BusyEvent {
   allDay?: boolean;
 }
 /** What the user's own calendars hold between two days; `configured` is false without any. */
-export const busyTimes: Route<{ from: string; to: string }, Done & { configured: boolean; events: BusyEvent[] }> = route('GET', '/api/calendar/busy');
+export const busyTimes: Route<{ from: string; to: string }, Done & { configured: boolean; events: BusyEvent[] }> = route(
+  'GET',
+  '/api/calendar/busy',
+);

@@ -22,7 +22,12 @@ function folded(line: string): string {
 }
 
 /** The invitation to a meeting, as calendar programs take it. */
-export function inviteFile({ id, subject = '', meetingStart = '', meetingEnd = '' }: Activity, guests: readonly Guest[], location: string, now: number = Date.now()): string {
+export function inviteFile(
+  { id, subject = '', meetingStart = '', meetingEnd = '' }: Activity,
+  guests: readonly Guest[],
+  location: string,
+  now: number = Date.now(),
+): string {
   const invited = guests.filter(({ email }) => email);
   const lines = [
     'BEGIN:VCALENDAR',
@@ -36,7 +41,9 @@ export function inviteFile({ id, subject = '', meetingStart = '', meetingEnd = '
     `DTEND:${stamp(meetingEnd)}`,
     `SUMMARY:${clean(subject || 'Meeting')}`,
     ...(location ? [`LOCATION:${clean(location)}`] : []),
-    ...invited.map(({ name, email }) => `ATTENDEE;CN="${name.replace(/["\r\n]/g, '')}";RSVP=TRUE:mailto:${(email ?? '').replace(/[\r\n]/g, '')}`),
+    ...invited.map(
+      ({ name, email }) => `ATTENDEE;CN="${name.replace(/["\r\n]/g, '')}";RSVP=TRUE:mailto:${(email ?? '').replace(/[\r\n]/g, '')}`,
+    ),
     'END:VEVENT',
     'END:VCALENDAR',
   ];

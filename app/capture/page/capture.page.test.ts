@@ -4,11 +4,21 @@ import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 
 let served: Served;
-const found = { ok: true, companies: [{ name: 'Harlow' }], contacts: [{ name: 'Ann Lee' }, { name: 'Ben Orr' }], notes: [], events: [{ title: 'Fair', date: '2027-01-08' }] };
+const found = {
+  ok: true,
+  companies: [{ name: 'Harlow' }],
+  contacts: [{ name: 'Ann Lee' }, { name: 'Ben Orr' }],
+  notes: [],
+  events: [{ title: 'Fair', date: '2027-01-08' }],
+};
 const text = (id: string): string => document.getElementById(id)?.textContent.trim() ?? '';
 
 beforeEach(async () => {
-  served = serve({ '/api/capture-clipper': { ok: true, key: 'k' }, '/api/capture-extract': found, '/api/capture-staged': { ok: true, text: 'Harlow', sourceTitle: 'A page' } });
+  served = serve({
+    '/api/capture-clipper': { ok: true, key: 'k' },
+    '/api/capture-extract': found,
+    '/api/capture-staged': { ok: true, text: 'Harlow', sourceTitle: 'A page' },
+  });
   openFrame();
   await import('./index.ts');
 });
@@ -24,12 +34,21 @@ test('what is found starts ticked, and only what stays ticked is filed', async (
   expect(text('captureCount')).toBe('1 company, 1 contact, 0 notes selected');
   served.answers['/api/capture-save'] = { ok: true, saved: { companies: 1, contacts: 1, notes: 0, events: 0 }, known: 0, first: null };
   await on._captureCommit();
-  expect(served.asked.at(-1)?.body).toMatchObject({ companies: [{ name: 'Harlow' }], contacts: [{ name: 'Ann Lee' }], events: [], sourceTitle: 'A page' });
+  expect(served.asked.at(-1)?.body).toMatchObject({
+    companies: [{ name: 'Harlow' }],
+    contacts: [{ name: 'Ann Lee' }],
+    events: [],
+    sourceTitle: 'A page',
+  });
   expect(document.getElementById('captureModal')).toBeNull();
 });
 
 test('a text without records is offered as a list of its links', async () => {
-  Object.assign(served.answers, { '/api/capture-extract': { ok: false, error: '' }, '/api/lists/parse': { ok: true, items: [{ url: 'a' }] }, '/api/lists': { ok: true, list: { name: 'Links' } } });
+  Object.assign(served.answers, {
+    '/api/capture-extract': { ok: false, error: '' },
+    '/api/lists/parse': { ok: true, items: [{ url: 'a' }] },
+    '/api/lists': { ok: true, list: { name: 'Links' } },
+  });
   on._captureOpen();
   await on._captureExtract();
   expect(text('captureStatus')).toBe('Paste some text first.');
@@ -70,7 +89,11 @@ test('a selected text has a menu of its own; short ones and those in fields keep
   expect([press('7 signs'), press('long enough', field), document.getElementById('zvCtxMenu')]).toEqual([true, true, null]);
   const long = `${'word '.repeat(2000)}end`;
   expect(press(long)).toBe(false);
-  expect([...document.querySelectorAll('#zvCtxMenu > *')].map((row) => row.textContent.trim())).toEqual(['Copy', '', 'Add selection as note']);
+  expect([...document.querySelectorAll('#zvCtxMenu > *')].map((row) => row.textContent.trim())).toEqual([
+    'Copy',
+    '',
+    'Add selection as note',
+  ]);
   const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
   await on._zvCtxCopy();
   expect(copied.mock.calls).toEqual([[long]]);
@@ -79,10 +102,20 @@ test('a selected text has a menu of its own; short ones and those in fields keep
 
 test('the clips of a record end in the number of those not shown', () => {
   const { renderEntity } = SECTION_REGISTRY['clips']!;
-  const draw = (context: object): HTMLElement => Object.assign(document.createElement('div'), { innerHTML: String(renderEntity!({ type: 'company', ...context } as CardContext)) });
-  const clips = Array.from({ length: 15 }, (_, at) => ({ id: `${at}`, url: `https://a.example/${at}`, signals: [...'abcdef'], aiError: 'no model' }));
+  const draw = (context: object): HTMLElement =>
+    Object.assign(document.createElement('div'), { innerHTML: String(renderEntity!({ type: 'company', ...context } as CardContext)) });
+  const clips = Array.from({ length: 15 }, (_, at) => ({
+    id: `${at}`,
+    url: `https://a.example/${at}`,
+    signals: [...'abcdef'],
+    aiError: 'no model',
+  }));
   const card = draw({ clips });
-  expect([card.querySelectorAll('article').length, card.querySelectorAll('article:first-child .pill').length, card.lastElementChild?.textContent]).toEqual([12, 4, '+ 3 more in Clips']);
+  expect([
+    card.querySelectorAll('article').length,
+    card.querySelectorAll('article:first-child .pill').length,
+    card.lastElementChild?.textContent,
+  ]).toEqual([12, 4, '+ 3 more in Clips']);
   expect(card.querySelector('article')?.textContent).toMatch(/https:\/\/a\.example\/0[^]*Saved, but AI extraction failed/);
   expect(draw({ type: 'contact', clips: [] }).textContent).toContain('Nothing clipped about this person yet.');
 });

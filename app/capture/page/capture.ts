@@ -18,7 +18,15 @@ export interface Prefill extends Partial<ClippedText> {
 
 function contentOf({ text = '', sourceUrl = '', sourceTitle = '' }: Prefill): Html {
   const source = sourceTitle || sourceUrl;
-  const clipper = { href: '#', id: 'captureClipper', class: 'btn small line', draggable: 'true', title: 'Drag this onto your bookmarks bar', onclick: call('_captureClipperClick', event), ondragstart: call('_captureClipperDrag', event) };
+  const clipper = {
+    href: '#',
+    id: 'captureClipper',
+    class: 'btn small line',
+    draggable: 'true',
+    title: 'Drag this onto your bookmarks bar',
+    onclick: call('_captureClipperClick', event),
+    ondragstart: call('_captureClipperDrag', event),
+  };
   return html`<span id="captureSource" class="muted cut" title="${sourceUrl}"${attributes({ hidden: !source })}>from ${source}</span>
     ${textArea({ label: 'Text', bare: true, rows: 7, value: text, more: { id: 'captureText', placeholder: 'Paste anything: a signature, a page, a list, meeting notes' } })}
     <div class="row capture-tools">
@@ -39,7 +47,13 @@ function closeForm(): void {
 export function _captureOpen(prefill: Prefill = {}): void {
   shared.state = newState(prefill.sourceUrl, prefill.sourceTitle);
   closeForm();
-  const commit = button({ label: 'File', kind: 'primary', disabled: true, press: call('_captureCommit'), more: { id: 'captureCommitBtn' } });
+  const commit = button({
+    label: 'File',
+    kind: 'primary',
+    disabled: true,
+    press: call('_captureCommit'),
+    more: { id: 'captureCommitBtn' },
+  });
   openDialog({
     id: 'captureModal',
     title: 'Quick capture',
@@ -127,5 +141,10 @@ export async function _captureCommit(): Promise<void> {
   closeForm();
   const made = Object.values(answer.saved).reduce((sum, count) => sum + count, 0);
   const open = answer.first && { actionLabel: 'Open', onclickJs: call('_openEntityPage', answer.first.type, answer.first.id) };
-  showToast({ kind: 'success', title: `Filed ${counted(made, 'record')}`, msg: answer.known ? `${answer.known} on file already` : undefined, ...open });
+  showToast({
+    kind: 'success',
+    title: `Filed ${counted(made, 'record')}`,
+    msg: answer.known ? `${answer.known} on file already` : undefined,
+    ...open,
+  });
 }

@@ -8,7 +8,10 @@ async function clip(app: string, key: string): Promise<void> {
   const [src, title] = [location.href, document.title];
   if (!text) return alert('Select some text first, then clip it.');
   try {
-    const answer = await fetch(`${app}/api/capture-stage?key=${key}`, { method: 'POST', body: JSON.stringify({ text, sourceUrl: src, sourceTitle: title }) });
+    const answer = await fetch(`${app}/api/capture-stage?key=${key}`, {
+      method: 'POST',
+      body: JSON.stringify({ text, sourceUrl: src, sourceTitle: title }),
+    });
     const { taken, token } = (await answer.json()) as { taken?: boolean; token?: string };
     if (!token) throw new Error('refused');
     if (!taken) open(`${app}/?capture=${token}`);

@@ -24,8 +24,14 @@ function oneClip({ url, title, capturedAt = '', summary, signals = [], aiError }
 }
 
 const none = {
-  contact: ['Nothing clipped about this person yet.', 'Clip their LinkedIn profile — the read lands here and as an intel note on this card.'],
-  account: ['Nothing clipped for this account yet.', 'Use the zovira Clipper on their site, a LinkedIn profile or a news story — it files itself here by domain.'],
+  contact: [
+    'Nothing clipped about this person yet.',
+    'Clip their LinkedIn profile — the read lands here and as an intel note on this card.',
+  ],
+  account: [
+    'Nothing clipped for this account yet.',
+    'Use the zovira Clipper on their site, a LinkedIn profile or a news story — it files itself here by domain.',
+  ],
 };
 
 registerSection({

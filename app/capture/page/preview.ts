@@ -19,7 +19,6 @@ export function _captureCounts(): CaptureCounts {
   return { co: count(selCo), ct: count(selCt), nt: count(selNote), ev: count(selEv) };
 }
 
-
 export function _captureUpdateFooter(): void {
   const { co, ct, nt, ev } = _captureCounts();
   const parts = [counted(co, 'company', 'companies'), counted(ct, 'contact'), counted(nt, 'note'), ...(ev ? [counted(ev, 'event')] : [])];
@@ -46,7 +45,13 @@ function wordsOf(state: Captured, list: ListKey, at: number): [title: string, de
   }
   if (list === 'events') {
     const { title, date, time } = state.events[at]!;
-    return [title, join(new Date(`${date}T00:00`).toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' }), time)];
+    return [
+      title,
+      join(
+        new Date(`${date}T00:00`).toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' }),
+        time,
+      ),
+    ];
   }
   const [first = '', ...rest] = state.notes[at]!.text.split('\n').filter(Boolean);
   return [first, rest.join(' ')];
@@ -63,7 +68,8 @@ export function _captureRenderPreview(): void {
   const [place, footer, { state }] = [find('capturePreview'), find('captureFooter'), shared];
   if (!place || !state) return;
   const filled = lists.filter(({ key }) => state[key].length > 0);
-  place.innerHTML = html`${filled.map((list) => html`${sectionHead({ title: list.title, count: state[list.key].length })}${state[list.key].map((_, at) => itemOf(state, list, at))}`)}`.text;
+  place.innerHTML =
+    html`${filled.map((list) => html`${sectionHead({ title: list.title, count: state[list.key].length })}${state[list.key].map((_, at) => itemOf(state, list, at))}`)}`.text;
   if (footer) footer.hidden = !filled.length;
   _captureUpdateFooter();
 }

@@ -1,5 +1,11 @@
 import type { Shot } from '#core/page/shot.ts';
 
 export const shots: Shot[] = [
-  { name: 'capture', call: ['_captureOpen', { text: 'Ann Lee\nBuyer, Marsvik Seafood\nann@marsvikseafood.example', sourceTitle: 'A signature', autoExtract: true }] },
+  {
+    name: 'capture',
+    call: [
+      '_captureOpen',
+      { text: 'Ann Lee\nBuyer, Marsvik Seafood\nann@marsvikseafood.example', sourceTitle: 'A signature', autoExtract: true },
+    ],
+  },
 ];

@@ -24,7 +24,14 @@ export const answerCapture: Answered[] = [
   }),
   answer(
     captureSave,
-    { companies: z.array(company), contacts: z.array(contact), notes: z.array(z.object({ text: z.string() })), events: z.array(event), sourceUrl: text, sourceTitle: text },
+    {
+      companies: z.array(company),
+      contacts: z.array(contact),
+      notes: z.array(z.object({ text: z.string() })),
+      events: z.array(event),
+      sourceUrl: text,
+      sourceTitle: text,
+    },
     (chosen, app) => saveCapture(app, chosen),
   ),
   answer(captureStaged, { token: z.string() }, ({ token }, app) => {
@@ -33,7 +40,9 @@ export const answerCapture: Answered[] = [
   }),
   answer(clipperKey, {}, async (_, { config }) => {
     const key = await mintedKey(config, 'clipToken', 24);
-    return key ? { ok: true, key } : refuse(200, 'Start zovira again first: the settings that were restored take their keys along only then.');
+    return key
+      ? { ok: true, key }
+      : refuse(200, 'Start zovira again first: the settings that were restored take their keys along only then.');
   }),
   answer(stageClip, clipped, async (clip, app) => ({ ok: true, ...(await app.use(stagedClips).stage(clip)) }), {
     anyOrigin: true,

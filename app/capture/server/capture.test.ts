@@ -17,7 +17,17 @@ afterAll(() => app.close());
 
 test('a pass over mail finds the domains of businesses and proposes those that are not on file', async () => {
   const scan = await app.use(discovery).scan();
-  const passed = ['news.orme.example', 'www.orme.example', 'gmail.com', 'mail.ourfirm.example', 'eur01.safelinks.protection.outlook.com', 'www.linkedin.com', 'teams.microsoft.com', 'localhost', '.example'];
+  const passed = [
+    'news.orme.example',
+    'www.orme.example',
+    'gmail.com',
+    'mail.ourfirm.example',
+    'eur01.safelinks.protection.outlook.com',
+    'www.linkedin.com',
+    'teams.microsoft.com',
+    'localhost',
+    '.example',
+  ];
   for (const domain of [...passed, 'microsoft.com', 'x.company.example']) scan.pushDS(domain);
   expect([...scan.domains]).toEqual(['orme.example', 'microsoft.com', 'company.example']);
 
@@ -27,7 +37,10 @@ test('a pass over mail finds the domains of businesses and proposes those that a
 });
 
 test('a captured person belongs where their mail is, before any name', () => {
-  const [one, two] = [{ id: '1', name: 'Harlow Marine', domain: '' }, { id: '2', name: 'Orme Ltd', domain: 'https://www.orme.example' }];
+  const [one, two] = [
+    { id: '1', name: 'Harlow Marine', domain: '' },
+    { id: '2', name: 'Orme Ltd', domain: 'https://www.orme.example' },
+  ];
   const resolveCo = makeResolveCo([], [one, two]);
   expect(resolveCo({ name: 'Ann', email: 'ann@mail.orme.example', company: 'Harlow Marine' })).toBe(two);
   expect(resolveCo({ name: 'Ann', email: 'ann@gmail.com', company: 'harlow' })).toBe(one);
@@ -38,7 +51,13 @@ test('a captured person belongs where their mail is, before any name', () => {
 test('a clipped page fills what the company lacks', () => {
   const text = `${'x '.repeat(20)} 12 Main St., Coeur d'Alene, ID 83814-0001 · call +1 (208) 555-0142.`;
   const fields = _clipFieldSuggestions({ text, companyFacts: { website: ' https://a.example ' } }, { id: 'a', companyCity: 'Boise' });
-  expect(fields.map(({ label, value }) => `${label}: ${value}`)).toEqual(['Address: 12 Main St.', 'State: ID', 'Zip: 83814-0001', 'Phone: +1 (208) 555-0142', 'Website: https://a.example']);
+  expect(fields.map(({ label, value }) => `${label}: ${value}`)).toEqual([
+    'Address: 12 Main St.',
+    'State: ID',
+    'Zip: 83814-0001',
+    'Phone: +1 (208) 555-0142',
+    'Website: https://a.example',
+  ]);
   expect(_clipFieldSuggestions(null, { id: 'a' })).toEqual([]);
 });
 
@@ -48,7 +67,11 @@ test('what the user chose is filed once, people under their company', async () =
   if (!found.ok) throw new Error(found.error);
   const { ok: _, ...chosen } = found;
   const kept = (await app.api(captureSave, { ...chosen, sourceTitle: 'The fair', sourceUrl: 'https://news.harlow.example/fair' })) as Kept;
-  expect(kept).toMatchObject({ saved: { companies: 0, contacts: 1, notes: 1, events: 0 }, known: 1, first: { type: 'company', id: 'Comp-1' } });
+  expect(kept).toMatchObject({
+    saved: { companies: 0, contacts: 1, notes: 1, events: 0 },
+    known: 1,
+    first: { type: 'company', id: 'Comp-1' },
+  });
   expect(app.store.getAll('contact')).toMatchObject([{ firstName: 'Ann', lastName: 'Lee', companyId: 'Comp-1', company: 'Harlow, Inc.' }]);
   expect(app.store.getAll('note')).toMatchObject([{ entityId: 'Comp-1', title: 'The fair' }]);
   await app.api(captureSave, { ...chosen, notes: [] });
@@ -60,7 +83,8 @@ test('a clipped page stands with the account whose site it is and the people it 
   const [ann] = app.store.getAll('contact');
   await app.store.put('clip', { id: 'c2', url: 'https://www.linkedin.com/in/ann-lee/', capturedAt: '2020-01-01' });
   await app.store.patch('contact', ann!.id, { linkedIn: 'LinkedIn.com/in/ann-lee' });
-  const titles = async (type: string, id: string): Promise<unknown> => ((await app.api(recordClips, { type, id })) as { clips: Clip[] }).clips.map(({ url }) => url);
+  const titles = async (type: string, id: string): Promise<unknown> =>
+    ((await app.api(recordClips, { type, id })) as { clips: Clip[] }).clips.map(({ url }) => url);
   expect(await titles('company', 'Comp-1')).toEqual(['https://news.harlow.example/fair']);
   expect(await titles('contact', ann!.id)).toEqual(['https://news.harlow.example/fair', 'https://www.linkedin.com/in/ann-lee/']);
 });
@@ -68,7 +92,11 @@ test('a clipped page stands with the account whose site it is and the people it 
 test('a web page hands over a clip with the clipper’s key alone, and one window takes it', async () => {
   const clip = { text: 'Harlow', sourceUrl: 'https://a.example', sourceTitle: 'A' };
   const stage = (key: string): Promise<Response> =>
-    fetch(`http://127.0.0.1:${app.port}/api/capture-stage?key=${key}`, { method: 'POST', body: JSON.stringify(clip), headers: { origin: 'https://a.example' } });
+    fetch(`http://127.0.0.1:${app.port}/api/capture-stage?key=${key}`, {
+      method: 'POST',
+      body: JSON.stringify(clip),
+      headers: { origin: 'https://a.example' },
+    });
   expect((await stage('guess')).status).toBe(403);
   const { key } = (await app.api(clipperKey, {})) as { key: string };
   const { token, taken } = (await (await stage(key)).json()) as { token: string; taken: boolean };

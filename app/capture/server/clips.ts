@@ -12,7 +12,13 @@ export async function keepClip({ store, now }: App, page: Pick<Clip, 'url' | 'ti
   const [earlier] = await store.find('clip', { url: page.url });
   const companies = await store.findLiteSoon('company', indexFields);
   const owner = makeCompanyIndex(companies).at(page.url) ?? companyId;
-  await store.put('clip', { ...earlier, ...page, id: earlier?.id ?? newId('clip-'), capturedAt: new Date(now()).toISOString(), ...(owner && { companyId: owner }) });
+  await store.put('clip', {
+    ...earlier,
+    ...page,
+    id: earlier?.id ?? newId('clip-'),
+    capturedAt: new Date(now()).toISOString(),
+    ...(owner && { companyId: owner }),
+  });
 }
 
 export const answerClips: Answered = answer(recordClips, { type: recordType, id: z.string() }, ({ type, id }, { store }) => {

@@ -14,8 +14,14 @@ function makePool(companies: readonly Candidate[]): Pool {
   const known = companies.map((company) => ({ company, domain: domOf(company.domain), name: _coNameCanon(company.name) }));
   const sites = Map.groupBy(known, ({ domain }) => _domainBrand(domain).dom);
   return (domain, name) => ({
-    byDomain: () => domain ? sites.get(_domainBrand(domain).dom)?.find((one) => isWithin(domain, one.domain) || isWithin(one.domain, domain))?.company : undefined,
-    byName: () => name ? (known.find((one) => one.name === name) ?? known.find((one) => holds(one.name, name) || holds(name, one.name)))?.company : undefined,
+    byDomain: () =>
+      domain
+        ? sites.get(_domainBrand(domain).dom)?.find((one) => isWithin(domain, one.domain) || isWithin(one.domain, domain))?.company
+        : undefined,
+    byName: () =>
+      name
+        ? (known.find((one) => one.name === name) ?? known.find((one) => holds(one.name, name) || holds(name, one.name)))?.company
+        : undefined,
   });
 }
 
@@ -32,7 +38,10 @@ function holds(name: string, part: string): boolean {
  * Tells the company of each person in one capture. The mail domain outranks any name: a short company text matches the
  * wrong account's name far too easily.
  */
-export function makeResolveCo(captured: readonly Candidate[], existing: readonly Candidate[]): (contact: CapturedContact) => Candidate | null {
+export function makeResolveCo(
+  captured: readonly Candidate[],
+  existing: readonly Candidate[],
+): (contact: CapturedContact) => Candidate | null {
   const pools = [makePool(captured), makePool(existing)];
   return function resolveCo({ email = '', company = '' }) {
     if (captured.length === 1) return captured[0]!;

@@ -15,8 +15,15 @@ type Home = NonNullable<Kept['first']>;
 export async function saveCapture(app: App, chosen: Chosen): Promise<Kept> {
   const companies = await saveCompanies(app, chosen.companies);
   const people = await savePeople(app, chosen.contacts, companies.found);
-  const first: Home | null = companies.found[0] ? { type: 'company', id: companies.found[0].id } : people.ids[0] ? { type: 'contact', id: people.ids[0] } : null;
-  const filed = await Promise.all([...chosen.notes.map(({ text }) => fileNote(app, first, text, chosen)), ...chosen.events.map((event) => fileEvent(app, first, event))]);
+  const first: Home | null = companies.found[0]
+    ? { type: 'company', id: companies.found[0].id }
+    : people.ids[0]
+      ? { type: 'contact', id: people.ids[0] }
+      : null;
+  const filed = await Promise.all([
+    ...chosen.notes.map(({ text }) => fileNote(app, first, text, chosen)),
+    ...chosen.events.map((event) => fileEvent(app, first, event)),
+  ]);
   const { sourceUrl: url, sourceTitle: title = '', contacts } = chosen;
   if (url) await keepClip(app, { url, title, people: contacts.map(({ name, email = '' }) => ({ name, email })) }, companies.found[0]?.id);
   const saved = { companies: companies.made, contacts: people.made, notes: chosen.notes.length, events: chosen.events.length };
@@ -31,7 +38,13 @@ async function saveCompanies(app: App, captured: readonly CapturedCompany[]): Pr
   for (const { name, domain = '', phone, address, city, state, zip } of captured) {
     const company = await coFor({ company: name, companyUrl: domain });
     if (!company) continue;
-    const facts: Partial<Company> = { companyPhone: phone ?? '', companyAddress: address ?? '', companyCity: city ?? '', companyState: state ?? '', companyZip: zip ?? '' };
+    const facts: Partial<Company> = {
+      companyPhone: phone ?? '',
+      companyAddress: address ?? '',
+      companyCity: city ?? '',
+      companyState: state ?? '',
+      companyZip: zip ?? '',
+    };
     const missing = Object.entries(facts).filter(([field, value]) => value && !firstText(company, field));
     if (missing.length) await app.store.patch('company', company.id, Object.fromEntries(missing));
     found.push({ id: company.id, name: company.companyName ?? name, domain });
@@ -39,23 +52,39 @@ async function saveCompanies(app: App, captured: readonly CapturedCompany[]): Pr
   return { found, made: counts.companiesCreated };
 }
 
-async function savePeople(app: App, captured: readonly CapturedContact[], companies: readonly Candidate[]): Promise<{ ids: string[]; made: number }> {
+async function savePeople(
+  app: App,
+  captured: readonly CapturedContact[],
+  companies: readonly Candidate[],
+): Promise<{ ids: string[]; made: number }> {
   if (!captured.length) return { ids: [], made: 0 };
   await app.store.findLiteWarm('company', indexFields);
-  const known = app.store.findLite('company', indexFields).map((one) => ({ id: one.id, name: firstText(one, 'companyName', 'name'), domain: firstText(one, 'companyUrl', 'url') }));
+  const known = app.store
+    .findLite('company', indexFields)
+    .map((one) => ({ id: one.id, name: firstText(one, 'companyName', 'name'), domain: firstText(one, 'companyUrl', 'url') }));
   const resolveCo = makeResolveCo(companies, known);
   const rows = captured.map((contact) => {
     const company = resolveCo(contact);
     const words = contact.name.includes('@') ? [] : contact.name.trim().split(/\s+/);
     const { name: _, ...fields } = contact;
-    return { ...fields, firstName: words.slice(0, -1).join(' ') || (words[0] ?? ''), lastName: words.length > 1 ? words.at(-1)! : '', ...(company && { company: company.name, companyId: company.id }) };
+    return {
+      ...fields,
+      firstName: words.slice(0, -1).join(' ') || (words[0] ?? ''),
+      lastName: words.length > 1 ? words.at(-1)! : '',
+      ...(company && { company: company.name, companyId: company.id }),
+    };
   });
   const filled = rows.map((row) => Object.fromEntries(Object.entries(row).filter(([, value]) => value)));
   const { ids, summary } = await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows: filled, onFile: 'fill' });
   return { ids, made: summary.created };
 }
 
-async function fileNote({ store, use, now }: App, home: Home | null, text: string, { sourceUrl = '', sourceTitle = '' }: Chosen): Promise<unknown> {
+async function fileNote(
+  { store, use, now }: App,
+  home: Home | null,
+  text: string,
+  { sourceUrl = '', sourceTitle = '' }: Chosen,
+): Promise<unknown> {
   const note = { title: sourceTitle, text, source: sourceUrl || 'capture' };
   if (home) return use(notes).addNoteToEntity(home.type, home.id, note);
   return store.put('note', { ...note, id: newId('Note-'), date: new Date(now()).toISOString() });
@@ -63,7 +92,14 @@ async function fileNote({ store, use, now }: App, home: Home | null, text: strin
 
 async function fileEvent({ store, use }: App, home: Home | null, { title, date, time }: Captured['events'][number]): Promise<unknown> {
   const day = time ? `${date}T${time}` : date;
-  const activity = { activityType: 'meeting', subject: title, dueDate: day, ...(time && { meetingStart: day }), status: 'open', source: 'capture' };
+  const activity = {
+    activityType: 'meeting',
+    subject: title,
+    dueDate: day,
+    ...(time && { meetingStart: day }),
+    status: 'open',
+    source: 'capture',
+  };
   if (home) return use(notes).addActivityToEntity(home.type, home.id, activity);
   return store.put('activity', { ...activity, id: newId('Act-'), date });
 }

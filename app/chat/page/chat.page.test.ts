@@ -8,8 +8,18 @@ const served = serve({
   '/api/config': {},
   '/api/entity/record': { ok: true, record: company },
   '/api/chat/ask': { ok: false, error: 'No AI is set up yet.', needsSetup: true },
-  '/api/chat/inbox': { ok: true, threads: [{ roomId: 'r1', title: 'Ben', lastText: 'Hi', lastAt: '', unread: 12 }], unread: 12, me: { email: '', installId: 'i' } },
-  '/api/chat/thread': { ok: true, title: 'Ben Orlick', messages: [{ id: 'm1', roomId: 'r1', text: '<b>Hi</b>', authorName: 'Ben' }], me: { email: '', installId: 'i' } },
+  '/api/chat/inbox': {
+    ok: true,
+    threads: [{ roomId: 'r1', title: 'Ben', lastText: 'Hi', lastAt: '', unread: 12 }],
+    unread: 12,
+    me: { email: '', installId: 'i' },
+  },
+  '/api/chat/thread': {
+    ok: true,
+    title: 'Ben Orlick',
+    messages: [{ id: 'm1', roomId: 'r1', text: '<b>Hi</b>', authorName: 'Ben' }],
+    me: { email: '', installId: 'i' },
+  },
   '/api/chat/read': { ok: true },
 });
 vi.spyOn(console, 'debug').mockReturnValue();
@@ -18,7 +28,8 @@ await import('#core/page/second-halves.ts');
 
 const text = (id: string): string => document.getElementById(id)?.textContent.trim() ?? '';
 const titleOf = (id: string): string => document.getElementById(id)?.title ?? '';
-const messages = (): string[] => [...document.querySelectorAll('#dashMessages > *')].map((one) => one.textContent.replace(/\s+/g, ' ').trim());
+const messages = (): string[] =>
+  [...document.querySelectorAll('#dashMessages > *')].map((one) => one.textContent.replace(/\s+/g, ' ').trim());
 async function say(words: string): Promise<void> {
   const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
   if (box) box.value = words;
@@ -51,7 +62,11 @@ test('a record that nobody names yet goes by its id, is asked for once, and then
 });
 
 test('what comes while the dock is closed is counted by kind and rings in the leading colour', () => {
-  const dot = (): [string, string, string] => [text('zvChatDot'), titleOf('zvChatLaunch'), document.getElementById('zvChatLaunch')?.style.getPropertyValue('--zv-nc') ?? ''];
+  const dot = (): [string, string, string] => [
+    text('zvChatDot'),
+    titleOf('zvChatLaunch'),
+    document.getElementById('zvChatLaunch')?.style.getPropertyValue('--zv-nc') ?? '',
+  ];
   on._zvChatBadgeRender();
   expect(titleOf('zvChatLaunch')).toBe('Ask zovira about this page — or anything else');
   on._zvChatNotify();
@@ -74,7 +89,10 @@ test('an open dock takes news without counting, the last thirty', () => {
 test('the dock borrows the one chat and hands it back; with nowhere to go it is kept and says so', async () => {
   const home = document.getElementById('dashThread');
   on._zvChatOpen();
-  expect([home?.contains(document.getElementById('dashMessages')), text('zvChatEmptyWhere')]).toEqual([false, 'You’re on Companies. "How do I…" is answered from this page’s help.']);
+  expect([home?.contains(document.getElementById('dashMessages')), text('zvChatEmptyWhere')]).toEqual([
+    false,
+    'You’re on Companies. "How do I…" is answered from this page’s help.',
+  ]);
   await say('What did we promise?');
   expect(messages()).toEqual(['What did we promise?', 'No AI is set up yet.']);
   on._zvChatClose();
@@ -84,7 +102,10 @@ test('the dock borrows the one chat and hands it back; with nowhere to go it is 
   const place = home?.parentElement;
   home?.remove();
   on._zvChatClose();
-  expect([document.getElementById('dashMessages')?.parentElement, text('toasts')]).toEqual([document.body, expect.stringContaining('Chat could not return to the Dashboard')]);
+  expect([document.getElementById('dashMessages')?.parentElement, text('toasts')]).toEqual([
+    document.body,
+    expect.stringContaining('Chat could not return to the Dashboard'),
+  ]);
   const lost = document.getElementById('dashMessages');
   if (home && lost) home.append(lost);
   lost?.removeAttribute('style');
@@ -100,7 +121,10 @@ test('what was said to the assistant outlives a look at the other views, also an
   on._zvDockShow('messages');
   expect([messages(), text('zvPillMsgN')]).toEqual([[expect.stringContaining('Ben')], '9+']);
   await on._zvChatOpenThread('r1');
-  expect([messages(), document.querySelector<HTMLTextAreaElement>('#dashInput')?.placeholder]).toEqual([['Ben <b>Hi</b>'], 'Message Ben Orlick…']);
+  expect([messages(), document.querySelector<HTMLTextAreaElement>('#dashInput')?.placeholder]).toEqual([
+    ['Ben <b>Hi</b>'],
+    'Message Ben Orlick…',
+  ]);
   answer({ ok: true, text: 'Two' });
   await asked;
   on._zvChatBackToAI();

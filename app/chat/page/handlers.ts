@@ -32,4 +32,12 @@ export {
   _zvDockRenderMessages,
   _zvThreadHeadSet,
 } from './views/messages.ts';
-export { _ZV_DOCK_BLURB, _zvChatSetInputMode, _zvDockPill, _zvDockRenderAutomations, _zvDockRenderSupport, _zvDockReturn, _zvDockShow } from './views/views.ts';
+export {
+  _ZV_DOCK_BLURB,
+  _zvChatSetInputMode,
+  _zvDockPill,
+  _zvDockRenderAutomations,
+  _zvDockRenderSupport,
+  _zvDockReturn,
+  _zvDockShow,
+} from './views/views.ts';

@@ -1,7 +1,18 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { chatInbox, chatThread, closeChat, conversations, type Inbox, isMine, type Me, type MessageLine, readChat, titleOf } from '../shared/conversations.ts';
+import {
+  chatInbox,
+  chatThread,
+  closeChat,
+  conversations,
+  type Inbox,
+  isMine,
+  type Me,
+  type MessageLine,
+  readChat,
+  titleOf,
+} from '../shared/conversations.ts';
 
 const lineFields = ['roomId', 'text', 'authorInstallId', 'authorEmail', 'authorName', 'createdAt'] as const;
 const room = { roomId: z.string().min(1) };
@@ -39,7 +50,9 @@ export const answerConversations: Answered[] = [
     const me = meOf(app);
     const found = await app.store.find('room_chat', { roomId });
     const messages = found.toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''));
-    const title = titleOf(messages.filter((message) => !isMine(message, me)).map(({ authorName, authorEmail }) => authorName || authorEmail));
+    const title = titleOf(
+      messages.filter((message) => !isMine(message, me)).map(({ authorName, authorEmail }) => authorName || authorEmail),
+    );
     return { ok: true, title, messages, me };
   }),
   answer(readChat, room, ({ roomId }, app) => mark(app, roomId, 'readAt')),

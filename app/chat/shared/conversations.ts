@@ -44,12 +44,18 @@ export interface Inbox {
 }
 
 export const chatInbox: Route<{ fresh?: 1 }, Inbox> = route('GET', '/api/chat/inbox');
-export const chatThread: Route<{ roomId: string }, { ok: true; title: string; messages: ChatMessage[]; me: Me }> = route('GET', '/api/chat/thread');
+export const chatThread: Route<{ roomId: string }, { ok: true; title: string; messages: ChatMessage[]; me: Me }> = route(
+  'GET',
+  '/api/chat/thread',
+);
 export const readChat: Route<{ roomId: string }, { ok: true }> = route('POST', '/api/chat/read');
 export const closeChat: Route<{ roomId: string }, { ok: true }> = route('POST', '/api/chat/close');
 
 /** Writes to everyone in a room; sharing carries the message. */
-export const sendToRoom: Route<{ roomId: string; text: string }, { ok: true; notifiedRecipient?: boolean }> = route('POST', '/api/shared/room/chat');
+export const sendToRoom: Route<{ roomId: string; text: string }, { ok: true; notifiedRecipient?: boolean }> = route(
+  'POST',
+  '/api/shared/room/chat',
+);
 
 /** The user's own message: written on this install, or from the own address elsewhere. */
 export function isMine({ authorInstallId, authorEmail }: Pick<ChatMessage, 'authorInstallId' | 'authorEmail'>, me: Me): boolean {

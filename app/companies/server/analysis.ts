@@ -27,11 +27,21 @@ function targetOf({ targetCustomer, targetPersona, contacts, valueProp }: AiPers
 /** An answer without a grade and a score is no result. */
 function readFit(text: string): (Fit & { fit: string }) | null {
   const found = answerObject(text);
-  const icpGrade = String(found?.['grade'] ?? '').trim().slice(0, 2).toUpperCase();
+  const icpGrade = String(found?.['grade'] ?? '')
+    .trim()
+    .slice(0, 2)
+    .toUpperCase();
   const icpScore = Math.round(Number(found?.['score'] ?? NaN));
   const findings = Array.isArray(found?.['findings']) ? found['findings'] : [];
   if (!grades.includes(icpGrade.charAt(0)) || !(icpScore >= 0 && icpScore <= 100)) return null;
-  return { icpGrade, icpScore, fit: findings.map((finding) => String(finding).replace(/\s+/g, ' ').trim()).filter(Boolean).join('\n') };
+  return {
+    icpGrade,
+    icpScore,
+    fit: findings
+      .map((finding) => String(finding).replace(/\s+/g, ' ').trim())
+      .filter(Boolean)
+      .join('\n'),
+  };
 }
 
 async function fitOf({ use, loadConfig }: App, companyId: string): Promise<(Fit & { fit: string }) | Refused> {
@@ -48,7 +58,11 @@ export const answerAnalysis: Answered[] = [
     if (!company) return refuse(404, gone);
     const { icpGrade, icpScore, icpAnalysis: fit = '', icpAnalyzedAt: analyzedAt = '', lighthouse } = company;
     const scored = icpScore === undefined || icpScore === '' ? {} : { icpScore: Number(icpScore) };
-    const audits = { mobile: scoresOf(lighthouse?.mobile), desktop: scoresOf(lighthouse?.desktop), ...(lighthouse?.ranAt && { ranAt: lighthouse.ranAt }) };
+    const audits = {
+      mobile: scoresOf(lighthouse?.mobile),
+      desktop: scoresOf(lighthouse?.desktop),
+      ...(lighthouse?.ranAt && { ranAt: lighthouse.ranAt }),
+    };
     const hasData = [audits.mobile, audits.desktop].some((scores) => Object.values(scores).some((score) => score !== null));
     return { ok: true, ...(icpGrade && { icpGrade }), ...scored, fit, analyzedAt, lighthouse: { hasData, ...audits } };
   }),
@@ -57,7 +71,12 @@ export const answerAnalysis: Answered[] = [
     const found = await fitOf(app, companyId);
     if ('error' in found) return found;
     const { icpGrade, icpScore, fit } = found;
-    const saved = await app.store.patch('company', companyId, { icpGrade, icpScore, icpAnalysis: fit, icpAnalyzedAt: new Date(app.now()).toISOString() });
+    const saved = await app.store.patch('company', companyId, {
+      icpGrade,
+      icpScore,
+      icpAnalysis: fit,
+      icpAnalyzedAt: new Date(app.now()).toISOString(),
+    });
     return saved ? { ok: true, icpGrade, icpScore, fit } : refuse(404, gone);
   }),
 ];

@@ -27,24 +27,49 @@ test.each([
 
 test('a contact finds its company by any id that it had, and by name', () => {
   const _ctCompanyId = app.use(companies).contactCompany();
-  const found = [{ companyId: 'Card-old' }, { companyId: 'Comp-1' }, { companyId: 'gone', company: ' ORLICK ' }, { company: 'harlow' }, { companyId: 'gone' }, {}];
+  const found = [
+    { companyId: 'Card-old' },
+    { companyId: 'Comp-1' },
+    { companyId: 'gone', company: ' ORLICK ' },
+    { company: 'harlow' },
+    { companyId: 'gone' },
+    {},
+  ];
   expect(found.map((contact) => _ctCompanyId({ id: 'Cont-1', ...contact }))).toEqual(['Comp-1', 'Comp-1', 'Comp-2', 'Comp-1', null, null]);
 });
 
 test('a company stands below another also when it names it by an older id', async () => {
   await put('company', { id: 'Comp-3', companyName: 'Harlow West', parentCompanyId: 'Card-old' });
   const { isDescendant } = app.use(companies);
-  expect([isDescendant('Comp-3', 'Comp-1'), isDescendant('Comp-1', 'Comp-3'), isDescendant('Comp-1', 'Comp-1')]).toEqual([true, false, true]);
+  expect([isDescendant('Comp-3', 'Comp-1'), isDescendant('Comp-1', 'Comp-3'), isDescendant('Comp-1', 'Comp-1')]).toEqual([
+    true,
+    false,
+    true,
+  ]);
 });
 
 test('what names one account on file is joined to it; of two with one name nobody can tell', async () => {
   for (const id of ['Comp-3', 'Comp-4']) await put('company', { id, companyName: 'Orme' });
-  const given = [{ company: 'harlow, Inc.' }, { company: 'Orme' }, { company: 'Orlick', companyId: 'Comp-1' }, { company: 'Orlick', partnerId: 'x' }, { company: 'Nowhere' }, {}];
+  const given = [
+    { company: 'harlow, Inc.' },
+    { company: 'Orme' },
+    { company: 'Orlick', companyId: 'Comp-1' },
+    { company: 'Orlick', partnerId: 'x' },
+    { company: 'Nowhere' },
+    {},
+  ];
   const { joinNamed } = app.use(companies);
   for (const type of ['contact', 'opportunity'] as const) {
     for (const [at, fields] of given.entries()) await put(type, { id: `${type}-${at}`, name: 'Bo', ...fields });
     expect([await joinNamed(type, [`${type}-1`, `${type}-2`]), await joinNamed(type), await joinNamed(type)]).toEqual([0, 1, 0]);
-    expect(given.map((_, at) => app.store.get(type, `${type}-${at}`)?.companyId)).toEqual(['Comp-1', undefined, 'Comp-1', undefined, undefined, undefined]);
+    expect(given.map((_, at) => app.store.get(type, `${type}-${at}`)?.companyId)).toEqual([
+      'Comp-1',
+      undefined,
+      'Comp-1',
+      undefined,
+      undefined,
+      undefined,
+    ]);
     for (const at of given.keys()) await app.store.remove(type, `${type}-${at}`);
   }
 });
@@ -69,9 +94,19 @@ test('mail moves to a company’s twin by its mailbox, and stays where that is u
   await put('mail_order', { id: 'Order-1', emailId: 'Mail-1', companyId: 'Comp-1' });
   await put('mail_order', { id: 'Order-2', companyId: 'Comp-1' });
   const sides: { [account: string]: 'work' | 'life' } = { 'me@home.io': 'life', 'me@work.io': 'work' };
-  const split: Split = { from: new Set(['Comp-1']), twinId: 'Comp-9', side: 'life', sideOf: (account) => sides[account] ?? '', accountOf: () => '' };
+  const split: Split = {
+    from: new Set(['Comp-1']),
+    twinId: 'Comp-9',
+    side: 'life',
+    sideOf: (account) => sides[account] ?? '',
+    accountOf: () => '',
+  };
   const { restamp } = app.use(companies);
   expect([await restamp(split, tableName('email'), 'in'), await restamp(split, tableName('mail_order'), 'in')]).toEqual([1, 1]);
-  const moved = (type: string): string[] => app.store.getAll(tableName(type)).filter((row) => row['companyId'] === 'Comp-9').map(({ id }) => id);
+  const moved = (type: string): string[] =>
+    app.store
+      .getAll(tableName(type))
+      .filter((row) => row['companyId'] === 'Comp-9')
+      .map(({ id }) => id);
   expect([...moved('email'), ...moved('mail_order')]).toEqual(['Mail-1', 'Order-1']);
 });

@@ -5,17 +5,39 @@ import { companies } from './index.ts';
 
 test('an account has the fields the app shows, whatever wrote it, and what was sent wins', async () => {
   const app = await startTestApp([companies]);
-  const stored: Partial<Company> = { companyName: 'Harlow', name: 'Harlow', companyPhone: '1', phone: '1', companyUrl: 'harlow.example', url: 'harlow.example' };
+  const stored: Partial<Company> = {
+    companyName: 'Harlow',
+    name: 'Harlow',
+    companyPhone: '1',
+    phone: '1',
+    companyUrl: 'harlow.example',
+    url: 'harlow.example',
+  };
   const cases: [title: string, before: Partial<Company> | null, sent: object, after: Partial<Company>][] = [
     ['a name alone gives both', null, { name: 'Harlow' }, { companyName: 'Harlow', name: 'Harlow' }],
-    ['older names and what an import brought', null, { companyName: 'Harlow', phone: '1', extra: { city: 'Bristol' } }, { companyPhone: '1', companyCity: 'Bristol' }],
+    [
+      'older names and what an import brought',
+      null,
+      { companyName: 'Harlow', phone: '1', extra: { city: 'Bristol' } },
+      { companyPhone: '1', companyCity: 'Bristol' },
+    ],
     ['an empty field of a new record is filled', null, { name: 'Harlow', companyPhone: '', phone: '1' }, { companyPhone: '1' }],
     ['renamed through the older name', stored, { name: 'Harlow & Co' }, { companyName: 'Harlow & Co', name: 'Harlow & Co' }],
     ['renamed through the shown name', stored, { companyName: 'Harlow & Co' }, { companyName: 'Harlow & Co', name: 'Harlow & Co' }],
     ['emptied, the older copy too', stored, { companyPhone: '' }, { companyPhone: '', phone: '' }],
     ['emptied by leaving it out', stored, { companyUrl: undefined }, { url: '' }],
-    ['emptied, the site in other words', { ...stored, companyUrl: 'https://www.harlow.example/' }, { companyUrl: '' }, { companyUrl: '', url: '' }],
-    ['a number of its own stays under the older name', { companyPhone: '1', phone: '2' }, { companyPhone: '' }, { companyPhone: '', phone: '2' }],
+    [
+      'emptied, the site in other words',
+      { ...stored, companyUrl: 'https://www.harlow.example/' },
+      { companyUrl: '' },
+      { companyUrl: '', url: '' },
+    ],
+    [
+      'a number of its own stays under the older name',
+      { companyPhone: '1', phone: '2' },
+      { companyPhone: '' },
+      { companyPhone: '', phone: '2' },
+    ],
     ['the same, left out', { companyPhone: '1', phone: '2' }, { companyPhone: undefined }, { companyPhone: '', phone: '2' }],
     ['the older name sent alone', stored, { phone: '3' }, { companyPhone: '3', phone: '3' }],
     ['a state by its abbreviation', null, { companyState: ' r.i. ' }, { companyState: 'Rhode Island' }],

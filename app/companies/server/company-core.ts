@@ -21,5 +21,9 @@ export const answerCompanyFamily: Answered = answer(companyFamily, { id: z.strin
   const { _hierFind } = use(companies);
   const parent = _hierFind(_hierFind(id)?.parentCompanyId ?? '');
   const divisions = store.findLite('company', ['parentCompanyId', 'companyName', 'name']).filter((one) => one.parentCompanyId === id);
-  return { ok: true, ...(parent && { parent: kin({ ...parent }) }), divisions: divisions.map((one) => kin({ ...one })).toSorted((a, b) => a.name.localeCompare(b.name)) };
+  return {
+    ok: true,
+    ...(parent && { parent: kin({ ...parent }) }),
+    divisions: divisions.map((one) => kin({ ...one })).toSorted((a, b) => a.name.localeCompare(b.name)),
+  };
 });

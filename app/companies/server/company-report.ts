@@ -21,7 +21,8 @@ const longest = 600;
 
 const lengths: { readonly [Length in ReportLength]: string } = {
   full: 'Write a full report with these headings, leaving out any that the material says nothing about: Summary, People, Deals, What was said lately, Competitors, Risks, Next steps.',
-  condensed: 'Write at most 150 words: where the account stands in two sentences, what matters most as a short list, and up to three next steps.',
+  condensed:
+    'Write at most 150 words: where the account stands in two sentences, what matters most as a short list, and up to three next steps.',
 };
 
 function task(name: string, mode: ReportLength): string {
@@ -31,7 +32,10 @@ Answer in plain HTML made of h3, p, ul, li and strong, and nothing else.`;
 }
 
 function inShort(text: unknown, length = longest): string {
-  return String(text ?? '').replace(/\s+/g, ' ').trim().slice(0, length);
+  return String(text ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, length);
 }
 
 function personLine(person: Contact): string {
@@ -40,7 +44,12 @@ function personLine(person: Contact): string {
 
 /** A deal with how it is rated, and what its seller knows about it. */
 function dealLines({ name, stage, amount, closeDate, dealGrade, dealScore, dealSummary = {} }: Opportunity): string {
-  const facts = [`stage: ${stage || 'n/a'}`, amount && `amount: ${amount}`, closeDate && `closes: ${closeDate}`, dealGrade && `rating: ${dealGrade} (${dealScore}/100)`];
+  const facts = [
+    `stage: ${stage || 'n/a'}`,
+    amount && `amount: ${amount}`,
+    closeDate && `closes: ${closeDate}`,
+    dealGrade && `rating: ${dealGrade} (${dealScore}/100)`,
+  ];
   const known = Object.entries(dealSummary).flatMap(([key, value]) => (inShort(value) ? [`  ${key}: ${inShort(value, 300)}`] : []));
   return [[`- ${name || 'Opportunity'}`, ...facts.filter(Boolean)].join(' | '), ...known].join('\n');
 }
@@ -52,7 +61,10 @@ function noteLines(note: Note): string {
   return [`- [${dayOf(note)}] ${inShort(textOf(note))}`, steps].filter(Boolean).join('\n');
 }
 
-function mailLine({ id, sentAt, direction, contactName, contactEmail, subject, snippet }: HistoryMail, texts: { [id: string]: string }): string {
+function mailLine(
+  { id, sentAt, direction, contactName, contactEmail, subject, snippet }: HistoryMail,
+  texts: { [id: string]: string },
+): string {
   const who = `${direction === 'inbound' ? 'from' : 'to'} ${contactName || contactEmail || 'them'}`;
   return `- [${_cfDayOf(sentAt)}] ${who}: ${subject} — ${inShort(texts[id] || snippet)}`;
 }
@@ -80,8 +92,15 @@ async function materialOf(app: App, companyId: string): Promise<Material> {
     store.find('note', { companyId }),
     mailLines(app, companyId),
   ]);
-  const written = notes.filter((note) => !isAiNote(note) && !note.system && textOf(note).trim()).toSorted((a, b) => dayOf(b).localeCompare(dayOf(a)));
-  return { contacts: contacts.slice(0, most.contacts).map(personLine), opps: opps.slice(0, most.opps).map(dealLines), notes: written.slice(0, most.notes).map(noteLines), emails };
+  const written = notes
+    .filter((note) => !isAiNote(note) && !note.system && textOf(note).trim())
+    .toSorted((a, b) => dayOf(b).localeCompare(dayOf(a)));
+  return {
+    contacts: contacts.slice(0, most.contacts).map(personLine),
+    opps: opps.slice(0, most.opps).map(dealLines),
+    notes: written.slice(0, most.notes).map(noteLines),
+    emails,
+  };
 }
 
 function factLines(company: Company): string[] {
@@ -98,9 +117,17 @@ export const answerCompanyReport: Answered = answer(companyReport, sent, async (
   const company = app.store.get('company', companyId);
   if (!company) return refuse(404, 'This company is not on file any more.');
   const { contacts, opps, notes, emails } = await materialOf(app, companyId);
-  const sections = [['The account', factLines(company)], ['People', contacts], ['Deals', opps], ['Notes, the newest first', notes], ['Mail, the newest first', emails]] as const;
+  const sections = [
+    ['The account', factLines(company)],
+    ['People', contacts],
+    ['Deals', opps],
+    ['Notes, the newest first', notes],
+    ['Mail, the newest first', emails],
+  ] as const;
   const context = sections.flatMap(([title, lines]) => (lines.length ? [`## ${title}\n${lines.join('\n')}`] : [])).join('\n\n');
-  const said = await app.use(assistant).answer({ text: task(name || displayName('company', company), mode), history: [], context, maxTokens: 4000 });
+  const said = await app
+    .use(assistant)
+    .answer({ text: task(name || displayName('company', company), mode), history: [], context, maxTokens: 4000 });
   if (!said.ok) return { ok: false, error: said.error };
   const text = said.text.replace(/^\s*```\w*\n|\n?```\s*$/g, '');
   const counts = { contacts: contacts.length, opps: opps.length, notes: notes.length, emails: emails.length };

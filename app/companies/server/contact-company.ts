@@ -7,7 +7,9 @@ export function makeContactCompany(store: Store): (contact: Contact) => string |
   const byName = new Map<string, string>();
   for (const { id, companyId, cardId, companyName } of store.findLite('company', ['companyId', 'cardId', 'companyName'])) {
     for (const older of [companyId, cardId]) if (older && !byId.has(String(older))) byId.set(String(older), id);
-    const name = String(companyName ?? '').trim().toLowerCase();
+    const name = String(companyName ?? '')
+      .trim()
+      .toLowerCase();
     if (name && !byName.has(name)) byName.set(name, id);
     byId.set(id, id);
   }

@@ -13,9 +13,13 @@ export const answerEnrichUndo: Answered = answer(undoEnrich, sent, async ({ comp
   const company = store.get(companies, companyId);
   if (!company) return refuse(404, 'This company was not found: it may have been deleted.');
   /** A sum is stored as a number, however it was written. */
-  const stored = (field: string, value: unknown): string => JSON.stringify(use(fieldFormats)._fieldFmtNormValueFor('company', field, value));
+  const stored = (field: string, value: unknown): string =>
+    JSON.stringify(use(fieldFormats)._fieldFmtNormValueFor('company', field, value));
   const isStill = ([field, value]: [string, unknown]): boolean => stored(field, company[field]) === stored(field, value);
-  const cleared = Object.entries(filled).filter(isStill).map(([field]) => field);
-  if (cleared.length) await store.patch(companies, companyId, Object.fromEntries(cleared.map((field) => [field, ''])), { reason: 'enrichment-undone' });
+  const cleared = Object.entries(filled)
+    .filter(isStill)
+    .map(([field]) => field);
+  if (cleared.length)
+    await store.patch(companies, companyId, Object.fromEntries(cleared.map((field) => [field, ''])), { reason: 'enrichment-undone' });
   return { ok: true, cleared, kept: Object.keys(filled).filter((field) => !cleared.includes(field)) };
 });

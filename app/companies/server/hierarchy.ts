@@ -9,7 +9,9 @@ export function makeHierarchy({ store }: App): Hierarchy {
     if (!companyId) return null;
     const known = store.get('company', companyId);
     if (known) return known;
-    const older = store.findLite('company', ['companyId', 'cardId']).find((row) => String(row.companyId) === companyId || String(row.cardId) === companyId);
+    const older = store
+      .findLite('company', ['companyId', 'cardId'])
+      .find((row) => String(row.companyId) === companyId || String(row.cardId) === companyId);
     return older ? store.get('company', older.id) : null;
   };
   const isDescendant: Hierarchy['isDescendant'] = (maybeChildId, ancestorId) => {

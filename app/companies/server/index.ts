@@ -38,9 +38,25 @@ export const companies: ServerFeature = {
       restamp: (...given) => restamp(app, ...given),
     })),
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
-    provide(websiteRule, (app) => makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log })),
+    provide(websiteRule, (app) =>
+      makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log }),
+    ),
   ],
-  routes: [...answerAnalysis, ...answerNews, answerCompanyBrief, answerCompanyCore, answerCompanyFamily, answerApollo, answerEnrich, answerEnrichUndo, answerCompanyLink, answerCompanyList, answerCompanyLogo, answerCompanyReport, answerSiteText],
+  routes: [
+    ...answerAnalysis,
+    ...answerNews,
+    answerCompanyBrief,
+    answerCompanyCore,
+    answerCompanyFamily,
+    answerApollo,
+    answerEnrich,
+    answerEnrichUndo,
+    answerCompanyLink,
+    answerCompanyList,
+    answerCompanyLogo,
+    answerCompanyReport,
+    answerSiteText,
+  ],
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },

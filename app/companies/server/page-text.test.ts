@@ -11,11 +11,14 @@ test('a page reads as its title, its description and its words', () => {
     <body onload="x"><!-- <p>old</p> --><script>if (1 < 2) "</p>"</script ><h1>Cold</h1>that&nbsp;lasts</body>`;
   expect(pageText(page)).toBe('Title: Harlow &amp; Sons\nMeta: Ice, since 1911\nHarlow Sons Cold that lasts');
   expect(pageText('<p>Bare<script>never closed')).toBe('Title: \nBare');
-  for (const part of ['<script', '<meta', '<title', '<!--', '&a', '<']) expect(pageText(part.repeat(200_000)).length).toBeLessThan(2_000_000);
+  for (const part of ['<script', '<meta', '<title', '<!--', '&a', '<'])
+    expect(pageText(part.repeat(200_000)).length).toBeLessThan(2_000_000);
 });
 
 test('only a page that answers well is read', async () => {
-  const site = createServer((asked, answer) => answer.writeHead(asked.url === '/' ? 200 : 404).end(`<title>${asked.headers['user-agent']}</title>`));
+  const site = createServer((asked, answer) =>
+    answer.writeHead(asked.url === '/' ? 200 : 404).end(`<title>${asked.headers['user-agent']}</title>`),
+  );
   site.listen(0, '127.0.0.1');
   const app = await startTestApp([], { mayReach: () => true });
   onTestFinished(async () => {

@@ -5,13 +5,22 @@ import type { Split } from './door.ts';
 export async function restamp({ store, log }: App, split: Split, table: Table, fbDir: 'in' | 'out'): Promise<number> {
   const mailTables: string[] = ['email', 'email_send'];
   const accountOf = (row: AnyRecord): string => {
-    const own = String(row['accountEmail'] ?? '').toLowerCase().trim();
+    const own = String(row['accountEmail'] ?? '')
+      .toLowerCase()
+      .trim();
     if (own) return own;
     if (mailTables.includes(table)) return split.accountOf(row, fbDir);
     const message = row['emailId'] ? store.get(tableName('email'), String(row['emailId'])) : null;
-    return message ? String(message['accountEmail'] ?? '').toLowerCase().trim() || split.accountOf(message, 'in') : '';
+    return message
+      ? String(message['accountEmail'] ?? '')
+          .toLowerCase()
+          .trim() || split.accountOf(message, 'in')
+      : '';
   };
-  const ids = store.findLite(table, ['companyId']).filter(({ companyId }) => split.from.has(String(companyId ?? ''))).map(({ id }) => id);
+  const ids = store
+    .findLite(table, ['companyId'])
+    .filter(({ companyId }) => split.from.has(String(companyId ?? '')))
+    .map(({ id }) => id);
   let moved = 0;
   for (const id of ids) {
     const row = store.get(table, id) as AnyRecord | null;

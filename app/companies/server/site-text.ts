@@ -28,7 +28,9 @@ const services: readonly (readonly [host: RegExp, name: string])[] = [
 async function mailServers(app: App, domain: string): Promise<string[]> {
   try {
     const query = new URLSearchParams({ name: domain, type: 'MX' });
-    const reply = await app.fetch('Finding out who handles a company’s mail', `${address(app.loadConfig(), 'dnsUrl')}?${query}`, { signal: AbortSignal.timeout(8000) });
+    const reply = await app.fetch('Finding out who handles a company’s mail', `${address(app.loadConfig(), 'dnsUrl')}?${query}`, {
+      signal: AbortSignal.timeout(8000),
+    });
     const { Answer = [] } = (await reply.json()) as { Answer?: { data?: string }[] };
     const records = Answer.map(({ data = '' }) => data.trim().split(/\s+/)).filter(([, host]) => host && host !== '.');
     return records.toSorted(([a], [b]) => Number(a) - Number(b)).map(([, host = '']) => host.replace(/\.$/, '').toLowerCase());

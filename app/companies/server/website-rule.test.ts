@@ -6,7 +6,13 @@ import type { Company } from '../shared/company.ts';
 import { companyLogo } from '../shared/logo.ts';
 import { companies } from './index.ts';
 
-const logo = { companyLogo: 'old.png', companyLogoFrom: 'site', companyLogoDomain: 'harlow.example', companyLogoTriedAt: 'then', companyLogoTriedDomain: 'harlow.example' };
+const logo = {
+  companyLogo: 'old.png',
+  companyLogoFrom: 'site',
+  companyLogoDomain: 'harlow.example',
+  companyLogoTriedAt: 'then',
+  companyLogoTriedDomain: 'harlow.example',
+};
 const both = { companyName: 'Harlow', companyUrl: 'https://www.harlow.example/', url: 'harlow.example', ...logo };
 
 test('the two website fields of an account go together, and a site that moved gets its new logo', async () => {
@@ -15,10 +21,28 @@ test('the two website fields of an account go together, and a site that moved ge
   const logos = { routes: [answer(companyLogo, sent, ({ id }) => fetched.push(id))] };
   const app = await startTestApp([{ ...companies, ...logos }]);
   const cases: [title: string, before: Partial<Company>, sent: Partial<Company>, after: Partial<Company>, fetches: boolean][] = [
-    ['the shown field moved', both, { companyUrl: 'harlow.test' }, { url: 'harlow.test', companyLogo: 'old.png', companyLogoTriedAt: '', companyLogoTriedDomain: '' }, true],
-    ['only the older field was written', both, { url: 'http://harlow.test' }, { companyUrl: 'http://harlow.test', companyLogoTriedAt: '' }, true],
+    [
+      'the shown field moved',
+      both,
+      { companyUrl: 'harlow.test' },
+      { url: 'harlow.test', companyLogo: 'old.png', companyLogoTriedAt: '', companyLogoTriedDomain: '' },
+      true,
+    ],
+    [
+      'only the older field was written',
+      both,
+      { url: 'http://harlow.test' },
+      { companyUrl: 'http://harlow.test', companyLogoTriedAt: '' },
+      true,
+    ],
     ['a first site is no move', { companyName: 'Harlow' }, { companyUrl: 'harlow.test' }, { url: 'harlow.test' }, false],
-    ['two that disagreed', { ...both, url: 'other.example' }, { rating: 'A' }, { url: 'https://www.harlow.example/', companyLogoTriedAt: 'then' }, false],
+    [
+      'two that disagreed',
+      { ...both, url: 'other.example' },
+      { rating: 'A' },
+      { url: 'https://www.harlow.example/', companyLogoTriedAt: 'then' },
+      false,
+    ],
     ['a logo by hand', both, { companyLogo: 'mine.png' }, { companyLogoFrom: 'user', companyLogoDomain: '' }, false],
   ];
   for (const [at, [title, before, sent, after, fetches]] of cases.entries()) {

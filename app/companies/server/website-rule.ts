@@ -51,7 +51,8 @@ function leadOf(record: AnyRecord, previous: AnyRecord): { domain: string; moved
 function isLogoByHand(record: AnyRecord, previous: AnyRecord): boolean {
   const { companyLogo, companyLogoFrom, companyLogoDomain } = record;
   const isOther = Boolean(companyLogo && previous.companyLogo && companyLogo !== previous.companyLogo);
-  const sameOrigin = (companyLogoFrom || '') === (previous.companyLogoFrom || '') && (companyLogoDomain || '') === (previous.companyLogoDomain || '');
+  const sameOrigin =
+    (companyLogoFrom || '') === (previous.companyLogoFrom || '') && (companyLogoDomain || '') === (previous.companyLogoDomain || '');
   return isOther && sameOrigin && companyLogoFrom !== 'user' && Boolean(companyLogoFrom || companyLogoDomain);
 }
 

@@ -42,7 +42,13 @@ export interface StoredAnalysis extends Partial<Fit> {
 /** What is stored; it runs neither an audit nor an AI. */
 export const companyAnalysis: Route<{ companyId: string }, StoredAnalysis> = route('GET', '/api/company-analysis');
 /** Scores how well the account fits the customer whom the user looks for, and keeps the result on it. */
-export const analyzeCompany: Route<{ companyId: string; name?: string; url?: string }, { ok: true; fit: string } & Fit> = route('POST', '/api/company-analysis');
+export const analyzeCompany: Route<{ companyId: string; name?: string; url?: string }, { ok: true; fit: string } & Fit> = route(
+  'POST',
+  '/api/company-analysis',
+);
 
 /** Audits a website and keeps the scores on the record. */
-export const auditSite: Route<{ entityType: string; entityId: string; url: string }, { ok: true }> = route('POST', '/api/entity-lighthouse');
+export const auditSite: Route<{ entityType: string; entityId: string; url: string }, { ok: true }> = route(
+  'POST',
+  '/api/entity-lighthouse',
+);

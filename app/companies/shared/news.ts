@@ -47,4 +47,5 @@ export type NoNews = Refused & Partial<Pick<NewsCache, 'q' | 'at' | 'items'>> & 
 export const readNews: Route<{ type?: TableName; id?: string; q?: string }, NewsAnswer | NoNews> = route('GET', '/api/news');
 
 type Change = { newsQuery: string } | { newsWatch: boolean };
-export const watchNews: Route<{ type: TableName; id: string } & Change, { ok: true; newsQuery: string; newsWatch: boolean; q: string }> = route('POST', '/api/news/watch');
+export const watchNews: Route<{ type: TableName; id: string } & Change, { ok: true; newsQuery: string; newsWatch: boolean; q: string }> =
+  route('POST', '/api/news/watch');

@@ -6,7 +6,11 @@ test('a free text names each technology once, in its first spelling', () => {
 });
 
 test.each([
-  ['a map, the usual categories first', { companyTechStack: { Own: 'x', Cloud: ' None ', CRM: ['A', 'B'], HR: ' ' }, tech_stack: 'old' }, { CRM: 'A, B', Cloud: 'None', Own: 'x' }],
+  [
+    'a map, the usual categories first',
+    { companyTechStack: { Own: 'x', Cloud: ' None ', CRM: ['A', 'B'], HR: ' ' }, tech_stack: 'old' },
+    { CRM: 'A, B', Cloud: 'None', Own: 'x' },
+  ],
   ['the text of a map', { companyTechStack: '{"CRM":"A"}' }, { CRM: 'A' }],
   ['what is no map', { companyTechStack: ['A'] }, {}],
 ])('a stack is stored as %s', (_, record, stack) => {
@@ -15,5 +19,9 @@ test.each([
 });
 
 test('the first older text that says something counts', () => {
-  expect([oldTechText({ companyTech: ' ', tech_stack: ['a', 'b'], techStack: 'c' }), oldTechText({ companyTechStack: 'plain' }), oldTechText({})]).toEqual(['a, b', 'plain', '']);
+  expect([
+    oldTechText({ companyTech: ' ', tech_stack: ['a', 'b'], techStack: 'c' }),
+    oldTechText({ companyTechStack: 'plain' }),
+    oldTechText({}),
+  ]).toEqual(['a, b', 'plain', '']);
 });

@@ -5,7 +5,19 @@ export type TechStack = { [category: string]: string };
 
 /** The usual categories, in the order in which they are shown. */
 export const techCategories = [
-  'CRM', 'Marketing', 'Website', 'E-commerce', 'Analytics', 'Support', 'Email', 'Collaboration', 'Finance and ERP', 'HR', 'Cloud', 'Security', 'Development',
+  'CRM',
+  'Marketing',
+  'Website',
+  'E-commerce',
+  'Analytics',
+  'Support',
+  'Email',
+  'Collaboration',
+  'Finance and ERP',
+  'HR',
+  'Cloud',
+  'Security',
+  'Development',
 ] as const;
 
 /** The technologies named in a free text, each once, in its first spelling. */
@@ -19,7 +31,8 @@ export function _splitTech(text: string): string[] {
 }
 
 function storedStack(value: unknown): Record<string, unknown> {
-  if (typeof value !== 'string') return value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
+  if (typeof value !== 'string')
+    return value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
   try {
     return value.trim().startsWith('{') ? storedStack(JSON.parse(value)) : {};
   } catch {

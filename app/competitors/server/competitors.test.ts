@@ -13,8 +13,17 @@ test('what names a competitor, and which types hold them', () => {
   expect(['Crate, again', 'their (crate)', 'all crates', 'Crate2', 'éCrate'].map(names('Crate'))).toEqual([true, true, false, false, true]);
   expect(names('C++')('we use c++.')).toBe(true);
   expect(names(' ')('  ')).toBe(false);
-  const labels = [['Vendor', {}], ['rival', { label: 'Competitors' }], ['shop', { label: 'Vendors' }], ['x', { fields: ['researchedDate'] }]] as const;
-  expect(labels.map(([type, definition]) => isCompetitorType(type, { ...definition, fields: [...('fields' in definition ? definition.fields : [])] }))).toEqual([true, true, false, true]);
+  const labels = [
+    ['Vendor', {}],
+    ['rival', { label: 'Competitors' }],
+    ['shop', { label: 'Vendors' }],
+    ['x', { fields: ['researchedDate'] }],
+  ] as const;
+  expect(
+    labels.map(([type, definition]) =>
+      isCompetitorType(type, { ...definition, fields: [...('fields' in definition ? definition.fields : [])] }),
+    ),
+  ).toEqual([true, true, false, true]);
   expect(_compCleanFold({ pricing: ['a', '', 'b'], strengths: ' x \n y ', hacked: 'z' })).toEqual({ pricing: 'a; b', strengths: 'x y' });
 });
 
@@ -34,12 +43,29 @@ test('the deals that mention a competitor are linked to it, and its profile is f
   await store.put('opportunity', { id: 'other', name: 'Nordlights', stage: 'Proposal' });
   await store.put('note', { id: 'n1', opportunityId: 'lost', text: 'They chose nordlight' });
 
-  expect(await app.api(findDeals, { type, id: 'nord' })).toMatchObject({ name: 'Nordlight', candidates: [{ id: 'won', outcome: 'won' }, { id: 'lost', outcome: 'lost' }], alreadyLinked: 0 });
-  expect(await app.api(linkDeals, { type, id: 'nord', oppIds: ['lost', 'gone'] })).toEqual({ ok: true, linked: 1, counts: { faced: 2, won: 1, lost: 1, winRate: 50 } });
+  expect(await app.api(findDeals, { type, id: 'nord' })).toMatchObject({
+    name: 'Nordlight',
+    candidates: [
+      { id: 'won', outcome: 'won' },
+      { id: 'lost', outcome: 'lost' },
+    ],
+    alreadyLinked: 0,
+  });
+  expect(await app.api(linkDeals, { type, id: 'nord', oppIds: ['lost', 'gone'] })).toEqual({
+    ok: true,
+    linked: 1,
+    counts: { faced: 2, won: 1, lost: 1, winRate: 50 },
+  });
   expect(store.get(type, 'nord')).toMatchObject({ dealsFaced: 2, winRate: 50, status: 'Faced' });
   expect(await app.api(findDeals, { type, id: 'nord' })).toMatchObject({ candidates: [{ id: 'won' }], alreadyLinked: 1 });
 
-  expect(await app.api(researchCompetitor, { type, id: 'nord', web: false, overwrite: false })).toEqual({ ok: true, filled: ['pricing'], kept: ['strengths'], sources: 3, web: false });
+  expect(await app.api(researchCompetitor, { type, id: 'nord', web: false, overwrite: false })).toEqual({
+    ok: true,
+    filled: ['pricing'],
+    kept: ['strengths'],
+    sources: 3,
+    web: false,
+  });
   expect(store.get(type, 'nord')).toMatchObject({ pricing: 'high', strengths: 'typed by hand', researchSources: 3 });
   expect(store.get(type, 'nord')).not.toHaveProperty('extra');
   expect(asked[0]?.context).toContain('They chose nordlight');

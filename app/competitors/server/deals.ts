@@ -15,7 +15,10 @@ export function names(name: string): (text: string) => boolean {
 /** The notes whose text names it. */
 export async function notesNaming({ store }: App, isNamed: (text: string) => boolean): Promise<Note[]> {
   const texts = (await store.findLiteSoon('note', ['text', 'content', 'body'])) as readonly Note[];
-  return store.findLeanIds('note', texts.filter((note) => isNamed(textOf(note))).map(({ id }) => id));
+  return store.findLeanIds(
+    'note',
+    texts.filter((note) => isNamed(textOf(note))).map(({ id }) => id),
+  );
 }
 
 type Deal = Opportunity & { competition?: string; competitor?: string };
@@ -30,15 +33,25 @@ function candidate(deal: Deal): CandidateDeal {
 }
 
 /** Every deal whose name, notes or summary mention it, but for those that are linked to it. */
-export async function dealsNaming(app: App, { id, name = '' }: Competitor): Promise<{ candidates: CandidateDeal[]; alreadyLinked: number }> {
+export async function dealsNaming(
+  app: App,
+  { id, name = '' }: Competitor,
+): Promise<{ candidates: CandidateDeal[]; alreadyLinked: number }> {
   const { store } = app;
   const isNamed = names(name);
   const linked = new Set(store.getLinked(id));
   const notes = await notesNaming(app, isNamed);
-  const noted = new Set(notes.flatMap(({ opportunityId, entityType, entityId }) => [opportunityId, entityType === 'opportunity' && entityId]));
+  const noted = new Set(
+    notes.flatMap(({ opportunityId, entityType, entityId }) => [opportunityId, entityType === 'opportunity' && entityId]),
+  );
   const deals = (await store.find('opportunity')) as Deal[];
-  const found = deals.filter((deal) => noted.has(deal.id) || isNamed([deal.name, competitionOf(deal), ...Object.values(deal.dealSummary ?? {})].join('\n')));
-  return { candidates: found.filter((deal) => !linked.has(deal.id)).map(candidate), alreadyLinked: deals.filter((deal) => linked.has(deal.id)).length };
+  const found = deals.filter(
+    (deal) => noted.has(deal.id) || isNamed([deal.name, competitionOf(deal), ...Object.values(deal.dealSummary ?? {})].join('\n')),
+  );
+  return {
+    candidates: found.filter((deal) => !linked.has(deal.id)).map(candidate),
+    alreadyLinked: deals.filter((deal) => linked.has(deal.id)).length,
+  };
 }
 
 /** The deals that it was met in: those linked to it, and those that name it among their competition. */

@@ -30,12 +30,18 @@ async function sourcesOf(app: App, competitor: Competitor): Promise<string[]> {
   const { store } = app;
   const isNamed = names(competitor.name ?? '');
   const table = tableName('document');
-  const documents = [...(await store.find(table, { entityId: competitor.id })), ...store.findLeanIds(table, store.getLinked(competitor.id))].filter((one) => one['extractedText']);
+  const documents = [
+    ...(await store.find(table, { entityId: competitor.id })),
+    ...store.findLeanIds(table, store.getLinked(competitor.id)),
+  ].filter((one) => one['extractedText']);
   const notes = [...(await store.find('note', { entityId: competitor.id })), ...(await notesNaming(app, isNamed))];
   const deals = await dealsAgainst(app, competitor);
   const all = [
     ...documents.map((one) => `Document ${firstText(one, 'filename', 'name')}:\n${String(one['extractedText'])}`),
-    ...deals.map(({ name, stage, dealSummary, lostReason, wonReason }) => `Deal ${name ?? ''}, ${stage ?? 'open'}: ${[lostReason, wonReason, ...Object.values(dealSummary ?? {})].filter(Boolean).join('; ')}`),
+    ...deals.map(
+      ({ name, stage, dealSummary, lostReason, wonReason }) =>
+        `Deal ${name ?? ''}, ${stage ?? 'open'}: ${[lostReason, wonReason, ...Object.values(dealSummary ?? {})].filter(Boolean).join('; ')}`,
+    ),
     ...notes.map((note) => `Note of ${_cfDayOf(String(note.date ?? note.createdAt))}:\n${textOf(note)}`),
   ];
   return [...new Set(all)].slice(0, mostSources).map((source) => source.slice(0, longestSource));
@@ -49,15 +55,26 @@ Answer with one JSON object and nothing else:
 }
 
 /** Fills a competitor's profile. What somebody typed stays, unless it is to be rewritten. */
-export async function research(app: App, type: TableName, competitor: Competitor, { web, overwrite }: { web: boolean; overwrite: boolean }): Promise<Researched | Refused> {
+export async function research(
+  app: App,
+  type: TableName,
+  competitor: Competitor,
+  { web, overwrite }: { web: boolean; overwrite: boolean },
+): Promise<Researched | Refused> {
   const name = competitor.name?.trim();
   if (!name) return { ok: false, error: 'Give this competitor a name first.' };
   const kept = overwrite ? [] : keys.filter((key) => firstText(competitor, key));
   const wanted = keys.filter((key) => !kept.includes(key));
   const sources = await sourcesOf(app, competitor);
-  if (!sources.length && !web) return { ok: false, error: `Nothing is on file about ${name} yet. File a document, link a deal, or let the research use the live web.` };
+  if (!sources.length && !web)
+    return {
+      ok: false,
+      error: `Nothing is on file about ${name} yet. File a document, link a deal, or let the research use the live web.`,
+    };
   if (!wanted.length) return { ok: true, filled: [], kept, sources: 0, web: false, note: 'Every field holds something already.' };
-  const said = await app.use(assistant).answer({ text: request(name, wanted, web), history: [], context: sources.join('\n\n'), webSearch: web, maxTokens: 2500 });
+  const said = await app
+    .use(assistant)
+    .answer({ text: request(name, wanted, web), history: [], context: sources.join('\n\n'), webSearch: web, maxTokens: 2500 });
   if (!said.ok) return { ok: false, error: said.error };
   const found = Object.entries(_compCleanFold(answerObject(said.text))).filter(([key]) => wanted.includes(key as KnowledgeKey));
   if (!found.length) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };

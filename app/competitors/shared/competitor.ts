@@ -59,8 +59,14 @@ interface Which {
   id: string;
 }
 /** The deals that mention a competitor and are not linked to it yet. */
-export const findDeals: Route<Which, { ok: true; name: string; candidates: CandidateDeal[]; alreadyLinked: number }> = route('GET', '/api/competitor/find-deals');
-export const linkDeals: Route<Which & { oppIds: string[] }, { ok: true; linked: number; counts?: Counts }> = route('POST', '/api/competitor/link-deals');
+export const findDeals: Route<Which, { ok: true; name: string; candidates: CandidateDeal[]; alreadyLinked: number }> = route(
+  'GET',
+  '/api/competitor/find-deals',
+);
+export const linkDeals: Route<Which & { oppIds: string[] }, { ok: true; linked: number; counts?: Counts }> = route(
+  'POST',
+  '/api/competitor/link-deals',
+);
 
 export interface Researched {
   ok: true;
@@ -73,4 +79,7 @@ export interface Researched {
   note?: string;
 }
 /** Fills a competitor's profile from what the book holds, and from the web where the user says so. */
-export const researchCompetitor: Route<Which & { web: boolean; overwrite: boolean }, Researched> = route('POST', '/api/competitor/research');
+export const researchCompetitor: Route<Which & { web: boolean; overwrite: boolean }, Researched> = route(
+  'POST',
+  '/api/competitor/research',
+);

@@ -24,9 +24,15 @@ export async function _edCoCreateGo(): Promise<void> {
   if (!wanted) return;
   const answer = await ask(saveRecord, { type: 'company', record: { name: wanted } });
   const id = answer.ok ? (answer.id ?? answer.record?.id) : undefined;
-  if (!id) return void on.showToast({ kind: 'error', title: 'Could not create the account', msg: (!answer.ok && answer.error) || 'no id came back' });
+  if (!id)
+    return void on.showToast({
+      kind: 'error',
+      title: 'Could not create the account',
+      msg: (!answer.ok && answer.error) || 'no id came back',
+    });
   const moved = contactId ? await ask(moveContact, { contactId, toCompanyId: id }) : undefined;
-  if (moved?.ok === false) on.showToast({ kind: 'warning', title: `Created ${wanted}`, msg: `The contact could not be linked to it: ${moved.error}` });
+  if (moved?.ok === false)
+    on.showToast({ kind: 'warning', title: `Created ${wanted}`, msg: `The contact could not be linked to it: ${moved.error}` });
   else on.showToast({ kind: 'success', title: `Created ${wanted}`, msg: moved && 'The contact is linked to it now.' });
   await on.openCompanyById(id);
   await on._entityDetailRefresh();

@@ -20,7 +20,13 @@ expose({
 });
 await import('./second-half.ts');
 
-const member = (id: string, name: string, email = `${id}@x.example`): object => ({ id, entityId: id, entityType: 'contact', name, record: { id, name, email } });
+const member = (id: string, name: string, email = `${id}@x.example`): object => ({
+  id,
+  entityId: id,
+  entityType: 'contact',
+  name,
+  record: { id, name, email },
+});
 
 /** Draws the card of a company with these people. */
 async function drawCard(...links: object[]): Promise<HTMLElement> {
@@ -28,7 +34,10 @@ async function drawCard(...links: object[]): Promise<HTMLElement> {
   const section = SECTION_REGISTRY['contacts']!;
   const context = { mode: 'entity', scope: 'company', docs: [], ...page } as unknown as CardContext;
   Object.assign(context, await section.loadEntity?.(context));
-  document.body.insertAdjacentHTML('beforeend', `<section class="card"><header></header>${String(section.renderEntity?.(context))}</section>`);
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    `<section class="card"><header></header>${String(section.renderEntity?.(context))}</section>`,
+  );
   return document.body.lastElementChild as HTMLElement;
 }
 const toasts = (): string => document.getElementById('toasts')?.textContent?.replace(/\s+/g, ' ').trim() ?? '';
@@ -46,7 +55,10 @@ test('a person of two records shows once, and ticks outlive a redraw but not the
   const boxes = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('.entity-contact-chk')];
   expect(boxes().map(({ dataset }) => dataset['cid'])).toEqual(['p2', 'p3']);
   boxes()[1]?.click();
-  expect([card.querySelector('#entityContactsSelCount')?.textContent, on._entitySelectedContactEmails()]).toEqual(['1 selected', ['p3@x.example']]);
+  expect([card.querySelector('#entityContactsSelCount')?.textContent, on._entitySelectedContactEmails()]).toEqual([
+    '1 selected',
+    ['p3@x.example'],
+  ]);
   card.remove();
   await drawCard(member('p2', 'Ann Lee'), member('p3', 'Bo Kay'));
   expect(boxes().map(({ checked }) => checked)).toEqual([false, true]);
@@ -75,7 +87,10 @@ test('deleting the ticked people counts those that went', async () => {
 
 test.each([
   [{ ok: true }, 'Created Marsvik The contact is linked to it now.'],
-  [{ ok: false, error: 'That contact is not on file.' }, 'Created Marsvik The contact could not be linked to it: That contact is not on file.'],
+  [
+    { ok: false, error: 'That contact is not on file.' },
+    'Created Marsvik The contact could not be linked to it: That contact is not on file.',
+  ],
 ])('an account made for a contact tells whether the two are linked', async (moved, told) => {
   Object.assign(served.answers, { 'POST /api/entity/company': { ok: true, record: { id: 'c9' } }, '/api/contact-move': moved });
   on._edCoCreatePend = { name: '  ' };
@@ -90,36 +105,60 @@ test('the primary contact is set, and taken away by the same press', async () =>
   served.answers['/api/company-primary-contact'] = { ok: true };
   await on._setPrimaryContact('c1', 'p1');
   await on._setPrimaryContact('c1', 'p1');
-  expect(served.asked.map(({ body }) => body)).toEqual([{ companyId: 'c1', contactId: '' }, { companyId: 'c1', contactId: 'p1' }]);
+  expect(served.asked.map(({ body }) => body)).toEqual([
+    { companyId: 'c1', contactId: '' },
+    { companyId: 'c1', contactId: 'p1' },
+  ]);
 });
 
 test('a half typed address is not sent; a full one is, in lower case', async () => {
-  served.answers['/api/entity/contact/p1'] = { ok: true, record: { id: 'p1', email: 'b@x.io', emailCandidates: [{ address: 'a@x.io', deliverable: 'bounced' }, { address: 'c@x.io' }] } };
+  served.answers['/api/entity/contact/p1'] = {
+    ok: true,
+    record: { id: 'p1', email: 'b@x.io', emailCandidates: [{ address: 'a@x.io', deliverable: 'bounced' }, { address: 'c@x.io' }] },
+  };
   served.answers['/api/contact-email-status'] = { ok: true };
   await on._contactEmailsModal('p1');
   await on._contactEmailsModal('p1');
   expect(document.querySelectorAll('#contactEmails')).toHaveLength(1);
-  expect([...document.querySelectorAll('#contactEmails .li .cut')].map(({ textContent }) => textContent)).toEqual(['b@x.io', 'c@x.io', 'a@x.io']);
+  expect([...document.querySelectorAll('#contactEmails .li .cut')].map(({ textContent }) => textContent)).toEqual([
+    'b@x.io',
+    'c@x.io',
+    'a@x.io',
+  ]);
   const typed = document.querySelector<HTMLInputElement>('#contactEmailNew')!;
   for (const text of ['ann@x', '@x.io', ' Ann@X.io ']) {
     typed.value = text;
     await on._contactEmailAdd('p1');
   }
-  expect(served.asked.filter(({ path }) => path.endsWith('status')).map(({ body }) => body)).toEqual([{ contactId: 'p1', address: 'ann@x.io', add: true }]);
+  expect(served.asked.filter(({ path }) => path.endsWith('status')).map(({ body }) => body)).toEqual([
+    { contactId: 'p1', address: 'ann@x.io', add: true },
+  ]);
   on._contactEmailsClose();
 });
 
 test('contacts on file are found once typing pauses, and put on a company by moving them', async () => {
-  const contacts = [{ id: 'p1', firstName: 'Ann' }, { id: 'p2', firstName: 'Bo', company: 'Birch', companyId: 'c9' }];
-  Object.assign(served.answers, { '/api/allcontacts': { contacts }, '/api/company-contacts': { ok: true, links: [member('p1', 'Ann')] }, '/api/contact-move': { ok: true } });
+  const contacts = [
+    { id: 'p1', firstName: 'Ann' },
+    { id: 'p2', firstName: 'Bo', company: 'Birch', companyId: 'c9' },
+  ];
+  Object.assign(served.answers, {
+    '/api/allcontacts': { contacts },
+    '/api/company-contacts': { ok: true, links: [member('p1', 'Ann')] },
+    '/api/contact-move': { ok: true },
+  });
   await on._coAddContact();
   const states = (): (string | null)[] => [...document.querySelectorAll('.ec-pick-state')].map(({ textContent }) => textContent);
   await vi.waitFor(() => expect(states()).toEqual(['✓ on here', '+ Add']));
   for (const typed of ['b', 'bo', 'bo ']) on._ecPickSearch('company', 'c1', typed);
-  await vi.waitFor(() => expect(served.asked.filter(({ path }) => path === '/api/allcontacts').map(({ query }) => query.get('q'))).toEqual(['', 'bo']));
+  await vi.waitFor(() =>
+    expect(served.asked.filter(({ path }) => path === '/api/allcontacts').map(({ query }) => query.get('q'))).toEqual(['', 'bo']),
+  );
   await vi.waitFor(() => expect(states()).toHaveLength(2));
-  for (const row of document.querySelectorAll('#ecPickList .two')) await Promise.all([on._ecPickLink('company', 'c1', row), on._ecPickLink('company', 'c1', row)]);
-  expect(served.asked.filter(({ path }) => path === '/api/contact-move').map(({ body }) => body)).toEqual([{ contactId: 'p2', toCompanyId: 'c1' }]);
+  for (const row of document.querySelectorAll('#ecPickList .two'))
+    await Promise.all([on._ecPickLink('company', 'c1', row), on._ecPickLink('company', 'c1', row)]);
+  expect(served.asked.filter(({ path }) => path === '/api/contact-move').map(({ body }) => body)).toEqual([
+    { contactId: 'p2', toCompanyId: 'c1' },
+  ]);
   expect(states()).toEqual(['✓ on here', '✓ added']);
   const undo = [...document.querySelectorAll<HTMLElement>('.toast button')].find(({ textContent }) => textContent === 'Undo')!;
   undo.click();
@@ -130,10 +169,16 @@ test('contacts on file are found once typing pauses, and put on a company by mov
 test('people found in a note are shown one after another; a scan that failed is never silent', async () => {
   const path = '/api/extract-contacts';
   const sent = (): unknown[] => served.asked.flatMap((one) => (one.path === path ? [(one.body as { text: string }).text] : []));
-  served.answers[path] = { ok: true, staged: ['p1', 'p2', 'p3'].map((entityId) => ({ entityType: 'contact', entityId, record: {}, duplicates: [] })) };
+  served.answers[path] = {
+    ok: true,
+    staged: ['p1', 'p2', 'p3'].map((entityId) => ({ entityType: 'contact', entityId, record: {}, duplicates: [] })),
+  };
   for (const text of ['met Dana.', '(Al O’Dea)', 'call with dana']) await on._autoExtractContactsFromNote(text, 'c1', '');
   expect(sent()).toEqual(['(Al O’Dea)', 'call with dana']);
-  expect([reviewed, queued.slice(0, 2).map(({ entityId }) => entityId)]).toEqual([['p1', 'p1'], ['p2', 'p3']]);
+  expect([reviewed, queued.slice(0, 2).map(({ entityId }) => entityId)]).toEqual([
+    ['p1', 'p1'],
+    ['p2', 'p3'],
+  ]);
 
   served.answers[path] = { ok: true, staged: [] };
   await on._autoExtractContactsFromNote('call with dana', 'c1', '');

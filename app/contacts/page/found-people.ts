@@ -7,7 +7,12 @@ const shortest = 12;
 const looksNamed = /(?:^|[\s(>"'])[A-Z][a-z'’-]+\s+[A-Z][A-Za-z'’-]+/;
 
 /** Looks for people in a note who are not on the account yet, and shows them one by one; `notify` says it too when there are none. */
-export async function _autoExtractContactsFromNote(given: string, companyId: string, domain: string, options: { notify?: boolean; entityType?: string } = {}): Promise<void> {
+export async function _autoExtractContactsFromNote(
+  given: string,
+  companyId: string,
+  domain: string,
+  options: { notify?: boolean; entityType?: string } = {},
+): Promise<void> {
   const text = given.trim();
   if (text.length < shortest && !looksNamed.test(text)) return;
   const answer = await ask(extractContacts, { text, companyId, domain, entityType: options.entityType || 'company' });

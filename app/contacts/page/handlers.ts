@@ -7,7 +7,14 @@ export { _entityContactMenu, _setPrimaryContact } from './card/menu.ts';
 export { _zvTlContactMail } from './card/person-row.ts';
 export { _entityContactsDeleteSelected, _entityDeleteContact, _entityUnlinkContact } from './card/remove.ts';
 export {
-  _entityContactsOnCheck, _entityContactsTickAll, _entityEngageCard, _entitySelectedContactEmails, _zvCselCount, _zvCselHas, _zvCselLabel, _zvCselSync,
+  _entityContactsOnCheck,
+  _entityContactsTickAll,
+  _entityEngageCard,
+  _entitySelectedContactEmails,
+  _zvCselCount,
+  _zvCselHas,
+  _zvCselLabel,
+  _zvCselSync,
 } from './card/ticks.ts';
 export { _ctFieldsCandidates, _ctFieldsManageSave } from './details/choice.ts';
 export { _ctDetailsSave, _ctExtraRows } from './details/form.ts';

@@ -10,6 +10,9 @@ export async function openEntity(type: string, told: Partial<AnyRecord>): Promis
 /** Asks for a new person, of the given company or else the one that is open. */
 export async function openNewContactModal(company = ''): Promise<void> {
   const page = on._entityDetailState;
-  const open = page?.type === 'company' && document.querySelector('#viewEntityDetail')?.checkVisibility() ? String(page.record['companyName'] ?? '') : '';
+  const open =
+    page?.type === 'company' && document.querySelector('#viewEntityDetail')?.checkVisibility()
+      ? String(page.record['companyName'] ?? '')
+      : '';
   await on._etNewRecord('contact', { company: company || open });
 }

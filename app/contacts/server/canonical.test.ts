@@ -31,11 +31,17 @@ test.each([
 
 test('a contact gets its full name, or its address for want of one', () => {
   const cases: [sent: object, after: object][] = [
-    [{ firstName: 'Lee,', lastName: 'Ann', name: 'x' }, { firstName: 'Ann', lastName: 'Lee', name: 'Ann Lee' }],
+    [
+      { firstName: 'Lee,', lastName: 'Ann', name: 'x' },
+      { firstName: 'Ann', lastName: 'Lee', name: 'Ann Lee' },
+    ],
     [{ name: 'Lee, Ann' }, { firstName: 'Ann', lastName: 'Lee', name: 'Ann Lee' }],
     [{ name: 'Lee, Jr.' }, { name: 'Lee, Jr.' }],
     [{ email: 'ann@harlow.example' }, { name: 'ann@harlow.example' }],
-    [{ linkedinProfile: 'in/ann', title: 'Buyer' }, { linkedIn: 'in/ann', jobTitle: 'Buyer' }],
+    [
+      { linkedinProfile: 'in/ann', title: 'Buyer' },
+      { linkedIn: 'in/ann', jobTitle: 'Buyer' },
+    ],
   ];
   for (const [sent, after] of cases) {
     const contact = _canonicalizeContact({ id: 'Con-1', ...sent });
@@ -57,7 +63,12 @@ test.each([
 
 test('a contact that is renamed by its whole name keeps the new one', () => {
   const before = _canonicalizeContact({ id: 'Con-1', firstName: 'Ann', lastName: 'Lee' });
-  expect(_canonicalizeContact({ ...before, name: 'Anna Lee-Marsh' }, before)).toMatchObject({ name: 'Anna Lee-Marsh', firstName: 'Anna', lastName: 'Lee-Marsh' });
-  for (const name of ['', 'ann@harlow.example']) expect(_canonicalizeContact({ ...before, name }, before)).toMatchObject({ name: 'Ann Lee' });
+  expect(_canonicalizeContact({ ...before, name: 'Anna Lee-Marsh' }, before)).toMatchObject({
+    name: 'Anna Lee-Marsh',
+    firstName: 'Anna',
+    lastName: 'Lee-Marsh',
+  });
+  for (const name of ['', 'ann@harlow.example'])
+    expect(_canonicalizeContact({ ...before, name }, before)).toMatchObject({ name: 'Ann Lee' });
   expect(_canonicalizeContact({ ...before, lastName: 'Marsh', name: 'x' }, before)).toMatchObject({ name: 'Ann Marsh' });
 });

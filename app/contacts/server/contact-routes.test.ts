@@ -7,8 +7,16 @@ test('only what is sent changes; an address on LinkedIn that was emptied stays s
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   const linkedIn = 'https://www.linkedin.com/in/ada';
-  await app.store.put('contact', { id: 'p1', firstName: 'Ada', email: 'ada@x.example', linkedIn, linkedin_url: 'https://uk.linkedin.com/in/ada' } as never);
-  expect(await app.api(updateContact, { contactId: 'p1', email: 'new@x.example', updates: { linkedinProfile: '', jobTitle: 'Buyer' } })).toEqual({ ok: true });
+  await app.store.put('contact', {
+    id: 'p1',
+    firstName: 'Ada',
+    email: 'ada@x.example',
+    linkedIn,
+    linkedin_url: 'https://uk.linkedin.com/in/ada',
+  } as never);
+  expect(
+    await app.api(updateContact, { contactId: 'p1', email: 'new@x.example', updates: { linkedinProfile: '', jobTitle: 'Buyer' } }),
+  ).toEqual({ ok: true });
   const read = await app.api(contactById, { contactId: 'p1' });
   expect(read).toMatchObject({ contact: { firstName: 'Ada', jobTitle: 'Buyer', linkedinProfile: '', linkedIn: '', linkedin_url: '' } });
   await app.api(updateContact, { email: 'ada@x.example', updates: { linkedinProfile: linkedIn } });
@@ -23,8 +31,13 @@ test('who wants no more mail gets none, and it can be taken back', async () => {
   await app.store.put('contact', { id: 'p1', firstName: 'Ada', email: 'ada@x.example', sequence: 'Spring' } as never);
   await app.store.put('scheduled_email', { id: 's1', contactId: 'p1', status: 'pending' } as never);
   expect(await app.api(updateStatus, { email: 'ada@x.example', status: 'opt-out' })).toEqual({ ok: true, updated: 1, cancelled: 1 });
-  expect([app.store.get('contact', 'p1'), app.store.get('scheduled_email', 's1')]).toMatchObject([{ status: 'opt-out', sequence: '' }, { status: 'cancelled' }]);
+  expect([app.store.get('contact', 'p1'), app.store.get('scheduled_email', 's1')]).toMatchObject([
+    { status: 'opt-out', sequence: '' },
+    { status: 'cancelled' },
+  ]);
   await app.api(updateStatus, { email: '', status: '', contactId: 'p1' });
-  expect((await app.store.find('note', { entityId: 'p1' })).map(({ text }) => text)).toEqual(expect.arrayContaining(['Marked as opt-out', 'Opt-out removed']));
+  expect((await app.store.find('note', { entityId: 'p1' })).map(({ text }) => text)).toEqual(
+    expect.arrayContaining(['Marked as opt-out', 'Opt-out removed']),
+  );
   expect(await app.api(updateStatus, { email: 'nobody@x.example', status: 'opt-out' })).toMatchObject({ updated: 0 });
 });

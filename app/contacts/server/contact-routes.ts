@@ -18,13 +18,17 @@ function inOneField(updates: { readonly [field: string]: unknown }, stored: Cont
 const text = z.string().optional();
 
 export const answerContacts: Answered[] = [
-  answer(updateContact, { contactId: text, email: text, updates: z.record(z.string(), z.unknown()) }, async ({ contactId, email, updates }, { store, use }) => {
-    const id = contactId || (email && use(notes).getContactIdByEmail(email));
-    const stored = id ? store.get('contact', id) : null;
-    if (!stored) return { ok: false, error: 'This contact is not on file any more.' };
-    await store.patch('contact', stored.id, { ...inOneField(updates, stored), id: stored.id });
-    return { ok: true };
-  }),
+  answer(
+    updateContact,
+    { contactId: text, email: text, updates: z.record(z.string(), z.unknown()) },
+    async ({ contactId, email, updates }, { store, use }) => {
+      const id = contactId || (email && use(notes).getContactIdByEmail(email));
+      const stored = id ? store.get('contact', id) : null;
+      if (!stored) return { ok: false, error: 'This contact is not on file any more.' };
+      await store.patch('contact', stored.id, { ...inOneField(updates, stored), id: stored.id });
+      return { ok: true };
+    },
+  ),
   answer(contactById, { contactId: z.string() }, ({ contactId }, { store }) => {
     const contact = store.get('contact', contactId);
     return { ok: true, ...(contact && { contact }) };

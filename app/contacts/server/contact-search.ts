@@ -48,7 +48,10 @@ export const answerContactSearch: Answered = answer(
   async (sent, { store }, asked) => {
     const { page = 1, pageSize = usualSize } = sent;
     const version = `${store.tableVersion('contact')}.${asked.url.search}`;
-    const found = await sortInSteps(await matches(store, sent), (a, b) => b.rank - a.rank || (a.name < b.name ? -1 : Number(a.name > b.name)));
+    const found = await sortInSteps(
+      await matches(store, sent),
+      (a, b) => b.rank - a.rank || (a.name < b.name ? -1 : Number(a.name > b.name)),
+    );
     // Who asks for so many wants all of them, however many there are.
     const all = pageSize >= everyContact ? found : found.slice((page - 1) * pageSize, page * pageSize);
     return listReply(asked, 'contacts', Buffer.from(version).toString('base64url'), () => listOf(contactsBy(store, all)));

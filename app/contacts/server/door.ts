@@ -27,6 +27,11 @@ export interface AddressGuesses {
   _buildEmailCandidates(first: string | undefined, last: string | undefined, domain: string, orderFirst?: string): EmailCandidate[];
   /** The domain and the way of writing addresses that most of these people share. */
   _inferAccountEmailProfile(contacts: readonly Partial<Contact>[]): { domain: string; convention: string };
-  _resolveAcctDomain(given: { hint?: string; urlHint?: string; companyId?: string | undefined; contacts?: readonly Partial<Contact>[] }): Promise<AccountDomain>;
+  _resolveAcctDomain(given: {
+    hint?: string;
+    urlHint?: string;
+    companyId?: string | undefined;
+    contacts?: readonly Partial<Contact>[];
+  }): Promise<AccountDomain>;
 }
 export const addressGuesses: Service<AddressGuesses> = service('address guesses');

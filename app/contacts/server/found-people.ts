@@ -50,7 +50,12 @@ function isSame(person: Named, other: Named): boolean {
 }
 
 /** Where a new person of the account works, and the address that they probably have there. */
-async function placer(app: App, companyId: string, hint: string, members: readonly Contact[]): Promise<(person: Named) => Partial<Contact>> {
+async function placer(
+  app: App,
+  companyId: string,
+  hint: string,
+  members: readonly Contact[],
+): Promise<(person: Named) => Partial<Contact>> {
   const home = app.use(notes).homeOf(companyId);
   const guesses = app.use(addressGuesses);
   const real = members.filter(({ emailGuessed, emailIsGuess }) => !emailGuessed && !emailIsGuess);
@@ -81,11 +86,17 @@ export const answerFoundPeople: Answered = answer(
     if ('error' in named) return named;
     const members = (await app.use(people).of({ companyId })).map(({ record }) => record);
     const placeOf = await placer(app, companyId, domain, members);
-    const fresh = named.filter((person, at) => ![...members.filter((one) => !isWaiting(one)), ...named.slice(0, at)].some((other) => isSame(person, other)));
+    const fresh = named.filter(
+      (person, at) => ![...members.filter((one) => !isWaiting(one)), ...named.slice(0, at)].some((other) => isSame(person, other)),
+    );
     const staged: FoundPerson[] = [];
     for (const person of fresh) {
       const before = members.find((one) => isSame(person, one));
-      staged.push(before ? { entityType: 'contact', entityId: before.id, record: { ...before }, duplicates: [] } : await stage(app, { ...person, ...placeOf(person) }));
+      staged.push(
+        before
+          ? { entityType: 'contact', entityId: before.id, record: { ...before }, duplicates: [] }
+          : await stage(app, { ...person, ...placeOf(person) }),
+      );
     }
     return { ok: true, staged };
   },

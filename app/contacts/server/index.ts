@@ -16,9 +16,22 @@ export const contacts: ServerFeature = {
   services: [
     provide(masterLog, makeMasterLog),
     provide(people, makePeople),
-    provide(addressGuesses, (app) => ({ _buildEmailCandidates, _inferAccountEmailProfile, _resolveAcctDomain: makeResolveAcctDomain(app) })),
+    provide(addressGuesses, (app) => ({
+      _buildEmailCandidates,
+      _inferAccountEmailProfile,
+      _resolveAcctDomain: makeResolveAcctDomain(app),
+    })),
   ],
-  routes: [answerFoundPeople, answerLinkedInDraft, answerContactMerge, answerContactSearch, ...answerContacts, ...answerPeople, ...answerPhotos, ...answerAddresses],
+  routes: [
+    answerFoundPeople,
+    answerLinkedInDraft,
+    answerContactMerge,
+    answerContactSearch,
+    ...answerContacts,
+    ...answerPeople,
+    ...answerPhotos,
+    ...answerAddresses,
+  ],
   tables: { indexed: { contact: ['companyId', 'company'] } },
   beforeWrite({ table, record, previous }) {
     if (table === 'contact') _canonicalizeContact(record, previous);

@@ -20,14 +20,19 @@ test('contacts come from the spreadsheet until the store has some', async () => 
     'xl/sheet.xml': `<worksheet>${cells('first_name', 'Job Title', 'Territory')}${cells('Ilsa', 'Owner', 'North')}${cells('', '')}${cells('Otto')}</worksheet>`,
   };
   writeFileSync(path, zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))));
-  expect((await readMasterlog()).map(rowToCamel)).toMatchObject([{ firstName: 'Ilsa', jobTitle: 'Owner', Territory: 'North' }, { firstName: 'Otto', jobTitle: '' }]);
+  expect((await readMasterlog()).map(rowToCamel)).toMatchObject([
+    { firstName: 'Ilsa', jobTitle: 'Owner', Territory: 'North' },
+    { firstName: 'Otto', jobTitle: '' },
+  ]);
 
   writeFileSync(path, 'damaged');
   expect(await readMasterlog()).toEqual([]);
   expect(app.lines.at(-1)).toContain('readMasterlog ERROR: ');
 
   await app.store.put('contact', { id: 'Cont-1', firstName: 'Ada', currentSequence: 'Spring', extra: { Territory: 'West' } });
-  expect((await readMasterlog()).map(rowToCamel)).toMatchObject([{ contactId: 'Cont-1', firstName: 'Ada', sequence: 'Spring', Territory: 'West' }]);
+  expect((await readMasterlog()).map(rowToCamel)).toMatchObject([
+    { contactId: 'Cont-1', firstName: 'Ada', sequence: 'Spring', Territory: 'West' },
+  ]);
   await app.close();
 });
 

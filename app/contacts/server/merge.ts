@@ -14,7 +14,10 @@ export const answerContactMerge: Answered = answer(
       ? { byTable: await use(merges).count('contact', fromId), errors: [] }
       : await use(merges).merge({ type: 'contact', keepId: intoId, mergeIds: [fromId] });
     if (errors.length) {
-      return { ok: false, error: `${errors.length} linked record(s) could not be moved, so both contacts stay. Merge again to move them. ${errors[0]}` };
+      return {
+        ok: false,
+        error: `${errors.length} linked record(s) could not be moved, so both contacts stay. Merge again to move them. ${errors[0]}`,
+      };
     }
     const movedRefs = Object.values(byTable).reduce((all, count) => all + count, 0);
     return { ok: true, movedRefs, byTable, intoName: into.name || into.email || '' };

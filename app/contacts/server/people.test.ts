@@ -16,7 +16,12 @@ test('an account’s people name it by its id, or by its name alone', async () =
   await app.store.put('contact', { id: 'p2', name: 'Bo', company: 'Harlow' });
   await app.store.put('contact', { id: 'p3', name: 'Cy', company: 'Harlow', companyId: 'c2' });
   const answer = await app.api(companyContacts, { companyId: 'c1', name: '', url: '' });
-  expect(answer).toMatchObject({ links: [{ entityId: 'p1', name: 'Ann Lee' }, { entityId: 'p2', name: 'Bo' }] });
+  expect(answer).toMatchObject({
+    links: [
+      { entityId: 'p1', name: 'Ann Lee' },
+      { entityId: 'p2', name: 'Bo' },
+    ],
+  });
   expect(await app.api(companyContacts, {})).toMatchObject({ links: [] });
   await app.close();
 });
@@ -26,9 +31,16 @@ test('a person moves to another account with the notes about them, and is not it
   await app.store.put('note', { id: 'n1', entityType: 'company', entityId: 'c1', companyId: 'c1', contactId: 'p1', text: 'Likes boats' });
   await app.store.put('note', { id: 'n2', entityType: 'company', entityId: 'c1', companyId: 'c1', text: 'About Harlow' });
   await app.api(primaryContact, { companyId: 'c1', contactId: 'p1' });
-  expect(await app.api(moveContact, { contactId: 'p1', toCompanyId: 'c2' })).toEqual({ ok: true, company: { id: 'c2', name: 'Birch' }, notesMoved: 1 });
+  expect(await app.api(moveContact, { contactId: 'p1', toCompanyId: 'c2' })).toEqual({
+    ok: true,
+    company: { id: 'c2', name: 'Birch' },
+    notesMoved: 1,
+  });
   expect(app.store.get('contact', 'p1')).toMatchObject({ companyId: 'c2', company: 'Birch' });
-  expect([app.store.get('note', 'n1'), app.store.get('note', 'n2')]).toMatchObject([{ entityId: 'c2', companyId: 'c2' }, { entityId: 'c1' }]);
+  expect([app.store.get('note', 'n1'), app.store.get('note', 'n2')]).toMatchObject([
+    { entityId: 'c2', companyId: 'c2' },
+    { entityId: 'c1' },
+  ]);
   expect(app.store.get('company', 'c1')?.primaryContactId).toBe('');
   expect(app.store.getLinked('p1')).toEqual(['c2']);
   expect(await app.api(moveContact, { contactId: 'p1', toCompanyId: 'gone' })).toMatchObject({ ok: false });

@@ -11,7 +11,9 @@ import { people, type People } from './door.ts';
 /** Who is linked to the account, names its id, or names it without any. */
 async function idsOf(store: Store, ids: readonly string[], name: string): Promise<Set<string>> {
   const naming = await Promise.all(ids.map((companyId) => store.find('contact', { companyId })));
-  const byName = name ? (await store.find('contact', { company: name })).filter(({ companyId, partnerId }) => !companyId && !partnerId) : [];
+  const byName = name
+    ? (await store.find('contact', { company: name })).filter(({ companyId, partnerId }) => !companyId && !partnerId)
+    : [];
   return new Set([...naming.flat(), ...byName].map(({ id }) => id).concat(ids.flatMap((id) => store.getLinked(id))));
 }
 
@@ -34,14 +36,20 @@ export function makePeople({ store, use }: App): People {
 
 /** Moves the notes about a person that are filed with one account to another. */
 async function moveNotes(store: Store, contactId: string, from: string, to: string): Promise<number> {
-  const notes = (await store.find('note', { contactId })).filter(({ companyId, entityId }) => (companyId || entityId) === from || !companyId);
+  const notes = (await store.find('note', { contactId })).filter(
+    ({ companyId, entityId }) => (companyId || entityId) === from || !companyId,
+  );
   for (const { id, entityType, entityId } of notes) {
     await store.patch('note', id, { companyId: to, ...(entityType === 'company' && entityId === from && { entityId: to }) });
   }
   return notes.length;
 }
 
-const account: { [Key in keyof Account]-?: z.ZodType<Account[Key]> } = { companyId: z.string().optional(), name: z.string().optional(), url: z.string().optional() };
+const account: { [Key in keyof Account]-?: z.ZodType<Account[Key]> } = {
+  companyId: z.string().optional(),
+  name: z.string().optional(),
+  url: z.string().optional(),
+};
 
 export const answerPeople: Answered[] = [
   answer(companyContacts, account, async (sent, { use }) => {
@@ -56,7 +64,8 @@ export const answerPeople: Answered[] = [
     const name = company.companyName || company.name || '';
     const before = contact.companyId ?? '';
     await store.patch('contact', contactId, { companyId: company.id, company: name });
-    if (before && store.get('company', before)?.primaryContactId === contactId) await store.patch('company', before, { primaryContactId: '' });
+    if (before && store.get('company', before)?.primaryContactId === contactId)
+      await store.patch('company', before, { primaryContactId: '' });
     const notesMoved = before === company.id ? 0 : await moveNotes(store, contactId, before, company.id);
     return { ok: true, company: { id: company.id, name }, notesMoved };
   }),

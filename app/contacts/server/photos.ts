@@ -7,7 +7,10 @@ const isPicture = /^data:image\/(jpeg|png|webp);base64,[\w+/=]+$/;
 const longest = 400_000;
 
 export const answerPhotos: Answered[] = [
-  answer(contactPhotos, {}, (_, { store }) => ({ ok: true, photos: Object.fromEntries(store.getAll('contact_photo').map(({ id, photo }) => [id, photo])) })),
+  answer(contactPhotos, {}, (_, { store }) => ({
+    ok: true,
+    photos: Object.fromEntries(store.getAll('contact_photo').map(({ id, photo }) => [id, photo])),
+  })),
   answer(savePhoto, { id: z.string().min(1), photo: z.string().max(longest) }, async ({ id, photo }, { store }) => {
     if (!store.get('contact', id)) return { ok: false, error: 'This contact is not on file any more.' };
     if (photo && !isPicture.test(photo)) return { ok: false, error: 'That is no picture.' };

@@ -1,6 +1,16 @@
 /** What a contact's status may be; empty for none. Other values come from imports and are kept as they are. */
 export const contactStatuses = [
-  '', 'active', 'replied', 'opt-out', 'REMOVE', 'paused', 'stopped', 'call booked', 'inactive', 'undeliverable', 'bounced',
+  '',
+  'active',
+  'replied',
+  'opt-out',
+  'REMOVE',
+  'paused',
+  'stopped',
+  'call booked',
+  'inactive',
+  'undeliverable',
+  'bounced',
 ] as const;
 export type ContactStatus = (typeof contactStatuses)[number];
 

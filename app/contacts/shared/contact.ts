@@ -70,6 +70,22 @@ declare module '#core/shared/records.ts' {
 
 /** The fields a column list shows by default and a bulk update may change, in this order. */
 export const contactFields: readonly (keyof Contact)[] = [
-  'firstName', 'lastName', 'email', 'jobTitle', 'linkedIn', 'phone', 'personState', 'nam', 'accountTeam', 'openOpp', 'inSequence',
-  'company', 'companyId', 'url', 'rating', 'icpScore', 'createdAt', 'updatedAt',
+  'firstName',
+  'lastName',
+  'email',
+  'jobTitle',
+  'linkedIn',
+  'phone',
+  'personState',
+  'nam',
+  'accountTeam',
+  'openOpp',
+  'inSequence',
+  'company',
+  'companyId',
+  'url',
+  'rating',
+  'icpScore',
+  'createdAt',
+  'updatedAt',
 ];

@@ -14,7 +14,13 @@ test.each([
 });
 
 test('the values of a record come from whichever fields it has', () => {
-  expect(_zvLiVals({ name: 'Ann Lee', companyName: 'Sea', title: 'COO' })).toEqual({ first: 'Ann', last: '', name: 'Ann Lee', company: 'Sea', title: 'COO' });
+  expect(_zvLiVals({ name: 'Ann Lee', companyName: 'Sea', title: 'COO' })).toEqual({
+    first: 'Ann',
+    last: '',
+    name: 'Ann Lee',
+    company: 'Sea',
+    title: 'COO',
+  });
 });
 
 test.each([

@@ -14,20 +14,35 @@ const token = /\{(\w+)(?:\|([^}]*))?\}/g;
  */
 export function _zvLiFill(template: string, values: Values): string {
   const valueOf = (key: string): string => (Object.hasOwn(values, key) ? (values[key] ?? '').trim() : '');
-  const kept = template.replace(span, (_, text: string) => ([...text.matchAll(token)].some(([, key = '', fallback]) => fallback === undefined && !valueOf(key)) ? '' : text));
+  const kept = template.replace(span, (_, text: string) =>
+    [...text.matchAll(token)].some(([, key = '', fallback]) => fallback === undefined && !valueOf(key)) ? '' : text,
+  );
   const filled = kept.replace(token, (_, key: string, fallback = '') => valueOf(key) || fallback);
-  return filled.replace(/[ \t]{2,}/g, ' ').replace(/\s+([.,!?])/g, '$1').trim();
+  return filled
+    .replace(/[ \t]{2,}/g, ' ')
+    .replace(/\s+([.,!?])/g, '$1')
+    .trim();
 }
 
 export function _zvLiVals(record: Fields): Required<{ [Key in 'first' | 'last' | 'name' | 'company' | 'title']: string }> {
   const name = firstText(record, 'name');
   const first = firstText(record, 'firstName') || (name.split(/\s+/)[0] ?? '');
   const last = firstText(record, 'lastName');
-  return { first, last, name: personName(record) || name, company: firstText(record, 'company', 'companyName'), title: firstText(record, 'jobTitle', 'title') };
+  return {
+    first,
+    last,
+    name: personName(record) || name,
+    company: firstText(record, 'company', 'companyName'),
+    title: firstText(record, 'jobTitle', 'title'),
+  };
 }
 
 /** The kinds of message, each with a template of its own. */
-export const _ZV_LI_BRANCH_LBL: { readonly [branch: string]: string } = { new: 'Connection request', met: 'After a meeting', quiet: 'Picking up again' };
+export const _ZV_LI_BRANCH_LBL: { readonly [branch: string]: string } = {
+  new: 'Connection request',
+  met: 'After a meeting',
+  quiet: 'Picking up again',
+};
 export const builtInTemplates: { readonly [branch: string]: string } = {
   new: 'Hi {first|there}, I work with people in your field[ and have followed what {company} does]. I would be glad to connect.',
   met: 'Hi {first|there}, it was good to talk[ about {company}]. Let’s stay in touch here.',
@@ -52,6 +67,8 @@ const listing = /linkedin\.com\/(?:(?:search|feed|jobs)\b|pub\/dir\b)|[?&]keywor
 
 /** Whether an address is a real page of LinkedIn, and not a search for one. */
 export function _zvLiKnown(url: unknown): boolean {
-  const address = String(url ?? '').replace(/\s+/g, '').toLowerCase();
+  const address = String(url ?? '')
+    .replace(/\s+/g, '')
+    .toLowerCase();
   return page.test(address) && !listing.test(address);
 }

@@ -25,7 +25,10 @@ export function splitName(whole: string): PersonParts {
 }
 
 function fromBackslashes(whole: string): PersonParts | undefined {
-  const [last, ...first] = whole.split('\\').map((piece) => piece.trim()).filter(Boolean);
+  const [last, ...first] = whole
+    .split('\\')
+    .map((piece) => piece.trim())
+    .filter(Boolean);
   return last && first.length && whole.includes('\\') ? { first: first.join(' '), last } : undefined;
 }
 

@@ -20,7 +20,12 @@ test.each([
 ])('%s and %s score %d', (a, b, score) => {
   expect(_contactDupScore(person(a), person(b))).toBe(score);
   expect(_contactDupScore(person(b), person(a))).toBe(score);
-  if (score) for (const [kept, asked] of [[a, b], [b, a]]) expect(keysToAsk(person(asked!)).some((key) => keysToKeep(person(kept!)).includes(key))).toBe(true);
+  if (score)
+    for (const [kept, asked] of [
+      [a, b],
+      [b, a],
+    ])
+      expect(keysToAsk(person(asked!)).some((key) => keysToKeep(person(kept!)).includes(key))).toBe(true);
 });
 
 test('one address is one person, whatever the names', () => {

@@ -9,13 +9,21 @@ export interface Person {
 }
 
 const letters = (text = ''): string => text.toLowerCase().replace(/[^a-z]/g, '');
-const withoutSuffix = (name = ''): string => name.split(/\s+/).filter((word) => !_NAME_SUFFIX_RE.test(word)).join('');
+const withoutSuffix = (name = ''): string =>
+  name
+    .split(/\s+/)
+    .filter((word) => !_NAME_SUFFIX_RE.test(word))
+    .join('');
 const plainEmail = (email = ''): string => email.toLowerCase().trim();
 
 /** Two people with the same key are the same person; empty when either name is missing. */
 export function _ctNameKey(firstName: string, lastName: string): string {
   const first = _firstNameCanon(firstName);
-  const last = lastName.toLowerCase().split(/\s+/).filter((word) => word && !_NAME_SUFFIX_RE.test(word)).join(' ');
+  const last = lastName
+    .toLowerCase()
+    .split(/\s+/)
+    .filter((word) => word && !_NAME_SUFFIX_RE.test(word))
+    .join(' ');
   return first && last ? `${first}|${last}` : '';
 }
 

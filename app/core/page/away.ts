@@ -7,11 +7,20 @@ const graceMs = 800;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 async function tellIfAway(): Promise<void> {
-  const answers = await fetch(version.path).then(() => true, () => false);
+  const answers = await fetch(version.path).then(
+    () => true,
+    () => false,
+  );
   if (answers) timer = undefined;
   if (!timer) return;
   const title = 'zovira can’t read or save anything right now';
-  showToast({ id: notice, kind: 'warning', persistent: true, title, msg: 'What you typed stays where it is. Save it once this notice has gone.' });
+  showToast({
+    id: notice,
+    kind: 'warning',
+    persistent: true,
+    title,
+    msg: 'What you typed stays where it is. Save it once this notice has gone.',
+  });
 }
 
 /** The event stream broke. Says so once, if the server is gone indeed. */
@@ -27,5 +36,6 @@ export function serverFound(): void {
   clearTimeout(timer);
   timer = undefined;
   dismissToast(notice);
-  for (const again of document.querySelectorAll<HTMLElement>('[data-again]')) if ((again.closest('.panel') ?? again).checkVisibility()) again.click();
+  for (const again of document.querySelectorAll<HTMLElement>('[data-again]'))
+    if ((again.closest('.panel') ?? again).checkVisibility()) again.click();
 }

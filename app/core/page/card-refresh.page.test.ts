@@ -20,7 +20,8 @@ registerSection({
   type: 'contacts',
   label: 'Contacts',
   loadEntity: async () => ({ people }),
-  renderEntity: ({ people: all }) => html`<p style="height:900px">${String(all)}</p>${all?.map((name) => html`<button type="button" aria-label="${name}">Open</button>`)}`,
+  renderEntity: ({ people: all }) =>
+    html`<p style="height:900px">${String(all)}</p>${all?.map((name) => html`<button type="button" aria-label="${name}">Open</button>`)}`,
 });
 registerSection({ type: 'notes', label: 'Notes' });
 const page: RecordPage = { type: 'company', id: 'Comp-1', record: { id: 'Comp-1' } };
@@ -43,7 +44,8 @@ const add = (at: number): HTMLButtonElement => document.querySelectorAll<HTMLBut
 
 function drawPeople(): void {
   const list = document.getElementById('people');
-  const press = (at: number): string => (call as unknown as (name: string, at: number) => { text: string })('_aiaAddStaged', at).text.replace(')', ',this)');
+  const press = (at: number): string =>
+    (call as unknown as (name: string, at: number) => { text: string })('_aiaAddStaged', at).text.replace(')', ',this)');
   if (list) list.innerHTML = staged.map((_, at) => `<button onclick="${press(at)}">+ Add</button>`).join('');
 }
 

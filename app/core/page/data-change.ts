@@ -28,7 +28,9 @@ export function _zvDataRefreshNow(): void {
 
 /** True while a redraw would take something out of the user's hands: typing, a choice in a dialog or menu, a drag. */
 export function _zvDataBusy(): boolean {
-  const typing = document.activeElement?.closest<HTMLInputElement>('#pages :is(input:not([type=checkbox], [type=radio]), textarea, select, [contenteditable])');
+  const typing = document.activeElement?.closest<HTMLInputElement>(
+    '#pages :is(input:not([type=checkbox], [type=radio]), textarea, select, [contenteditable])',
+  );
   // A record's cards are drawn anew around what has the focus: a field there in which nothing stands holds nothing up.
   const isIdle = typing?.value === '' && typing.closest('.card[data-edkey]');
   return Boolean(typing && !isIdle) || document.querySelector('dialog:modal, [popover=auto]:popover-open, .editing, .dragging') !== null;

@@ -14,11 +14,14 @@ test('a value is written as text wherever it stands', () => {
   );
 });
 
-test.each(['javascript:alert(1)', ' JavaScript:alert(1)', 'java\nscript:alert(1)', '\u0001vbscript:x'])('a link to %j leads nowhere', (address) => {
-  expect(html`<a href="${address}">x</a>`.text).toBe('<a href="#">x</a>');
-  expect(attributes({ href: address }).text).toBe(' href="#"');
-  expect(html`<a href="/find?q=${address}">x</a>`.text).toContain('/find?q=');
-});
+test.each(['javascript:alert(1)', ' JavaScript:alert(1)', 'java\nscript:alert(1)', '\u0001vbscript:x'])(
+  'a link to %j leads nowhere',
+  (address) => {
+    expect(html`<a href="${address}">x</a>`.text).toBe('<a href="#">x</a>');
+    expect(attributes({ href: address }).text).toBe(' href="#"');
+    expect(html`<a href="/find?q=${address}">x</a>`.text).toContain('/find?q=');
+  },
+);
 
 test.each<[string, () => unknown]>([
   ['a handler written by hand', () => html`<b onclick="go()">${1}</b>`],

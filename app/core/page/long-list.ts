@@ -19,7 +19,11 @@ export function makePause(): () => Promise<void> | undefined {
  * Takes in a list that the server writes with its rows on lines of their own, while it comes and in steps that never
  * hold up a key. `take` is given some rows at a time, with the rest of the answer, whose list named `key` is empty.
  */
-export async function readLongList<Row, Answer extends object>(answer: Response, key: string, take: (rows: Row[], rest: Answer) => void): Promise<void> {
+export async function readLongList<Row, Answer extends object>(
+  answer: Response,
+  key: string,
+  take: (rows: Row[], rest: Answer) => void,
+): Promise<void> {
   const reader = answer.body?.pipeThrough(new TextDecoderStream()).getReader();
   const pause = makePause();
   let text = '';

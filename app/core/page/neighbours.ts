@@ -51,4 +51,8 @@ export const neighbours: Partial<Neighbours> = window as unknown as Partial<Neig
 type Functions = { [Key in keyof Neighbours as Neighbours[Key] extends (...args: never[]) => unknown ? Key : never]: Neighbours[Key] };
 
 /** `wrap` for a function that the ground can't name. */
-export const wrapNeighbour: <Key extends keyof Functions>(name: Key, by: string, around: (before: Functions[Key]) => Functions[Key]) => void = wrap as never;
+export const wrapNeighbour: <Key extends keyof Functions>(
+  name: Key,
+  by: string,
+  around: (before: Functions[Key]) => Functions[Key],
+) => void = wrap as never;

@@ -43,7 +43,9 @@ export function showConfirm(title: string, lines: (string | null | undefined)[] 
   const earlier = document.querySelector<HTMLDialogElement>('#confirmModal');
   earlier?.close();
   earlier?.remove();
-  const body = ['confirmMsg1', 'confirmMsg2', 'confirmMsg3'].map((id, at) => html`<p id="${id}" ${!lines[at] && 'hidden'}>${lines[at]}</p>`);
+  const body = ['confirmMsg1', 'confirmMsg2', 'confirmMsg3'].map(
+    (id, at) => html`<p id="${id}" ${!lines[at] && 'hidden'}>${lines[at]}</p>`,
+  );
   return new Promise((answer) => {
     openDialog({
       id: 'confirmModal',
@@ -58,20 +60,35 @@ export function showConfirm(title: string, lines: (string | null | undefined)[] 
 
 function fieldOf(question: Question, title: string): Html {
   const { key, label, value, placeholder, hint, textarea, rows, password, inputType, required, suggest } = question;
-  const shared = { label: label ?? title, bare: label === undefined, name: key, value: value ?? '', hint, more: { placeholder, required, list: suggest?.list }, ...(suggest && { input: suggest.search }) };
+  const shared = {
+    label: label ?? title,
+    bare: label === undefined,
+    name: key,
+    value: value ?? '',
+    hint,
+    more: { placeholder, required, list: suggest?.list },
+    ...(suggest && { input: suggest.search }),
+  };
   if (textarea) return textArea({ ...shared, rows: rows ?? 4 });
   return html`${field({ ...shared, type: password ? 'password' : inputType || 'text' })}${suggest && html`<datalist id="${suggest.list}"></datalist>`}`;
 }
 
 /** Asks for one or more texts; null when the user cancels. */
-export function _zvAskModal(title: string, fields: Question[], { ok = 'OK', danger = false }: AskOptions = {}): Promise<Record<string, string> | null> {
+export function _zvAskModal(
+  title: string,
+  fields: Question[],
+  { ok = 'OK', danger = false }: AskOptions = {},
+): Promise<Record<string, string> | null> {
   return new Promise((answer) => {
     const dialog = openDialog({
       title,
       body: fields.map((question) => fieldOf(question, title)),
       actions: answers(ok, {}, danger),
       closed(how) {
-        const typed = [...dialog.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')].map((control) => [control.name, control.value]);
+        const typed = [...dialog.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')].map((control) => [
+          control.name,
+          control.value,
+        ]);
         answer(how === 'ok' ? Object.fromEntries(typed) : null);
       },
     });

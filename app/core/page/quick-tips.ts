@@ -3,7 +3,8 @@ interface Size {
   height: number;
 }
 
-const clickable = 'button, a, summary, select, [onclick], [role=button], [role=tab], [role=link], [role=menuitem], .btn, [class^="btn-"], [class*=" btn-"]';
+const clickable =
+  'button, a, summary, select, [onclick], [role=button], [role=tab], [role=link], [role=menuitem], .btn, [class^="btn-"], [class*=" btn-"]';
 const listRow = '.li, tr, [role=row]';
 const bar = '.top, .side, .foot';
 

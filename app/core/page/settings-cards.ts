@@ -19,7 +19,15 @@ export const settingsTabs = {
 export type SettingsTab = keyof typeof settingsTabs;
 
 /** The pages within a tab that has several, in their order. */
-export const settingsSubs = { email: 'Email', calendar: 'Calendar', crm: 'CRM', ai: 'AI', advanced: 'Advanced', entities: 'Entities & packs', storage: 'Storage' } as const;
+export const settingsSubs = {
+  email: 'Email',
+  calendar: 'Calendar',
+  crm: 'CRM',
+  ai: 'AI',
+  advanced: 'Advanced',
+  entities: 'Entities & packs',
+  storage: 'Storage',
+} as const;
 export type SettingsSub = keyof typeof settingsSubs;
 
 export interface SettingsCard {

@@ -1,6 +1,8 @@
 import type { Handlers } from './handlers.ts';
 
-type CallOf<Name extends keyof Handlers> = Handlers[Name] extends (...given: infer Given) => unknown ? [name: Name, ...given: Given] : never;
+type CallOf<Name extends keyof Handlers> = Handlers[Name] extends (...given: infer Given) => unknown
+  ? [name: Name, ...given: Given]
+  : never;
 
 /**
  * A screen that `npm run shots` takes pictures of, opened by its address or by calling a function of the page. Each

@@ -20,7 +20,10 @@ function draw(picture: HTMLImageElement, width: number, quality: number): string
 export async function _zvShrinkImage(address: string, width: number, quality: number, most: number): Promise<string> {
   const picture = new Image();
   picture.src = address;
-  const loaded = await picture.decode().then(() => picture.naturalWidth > 0, () => false);
+  const loaded = await picture.decode().then(
+    () => picture.naturalWidth > 0,
+    () => false,
+  );
   if (!loaded) return '';
   const widest = Math.min(width, picture.naturalWidth);
   for (const part of narrower) {

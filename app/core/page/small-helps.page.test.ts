@@ -19,7 +19,12 @@ beforeEach(() => {
 
 test('the product’s mark opens what was shared while something waits, else goes home', async () => {
   const goPanel = vi.fn();
-  Object.assign(neighbours, { goPanel, _shareGreen: true, _shareLatest: '2026-10-22', _loadShareInbox: () => Promise.reject(new Error('offline')) });
+  Object.assign(neighbours, {
+    goPanel,
+    _shareGreen: true,
+    _shareLatest: '2026-10-22',
+    _loadShareInbox: () => Promise.reject(new Error('offline')),
+  });
   on._inboxFooterMailClick();
   await expect.poll(() => goPanel.mock.calls).toEqual([['shared']]);
   expect(asked).toEqual([['/api/share/mark-read', '{"seenAt":"2026-10-22"}']]);
@@ -35,13 +40,18 @@ test('a tip stands under or over its control and inside the window', () => {
   expect(placeTip(new DOMRect(0, 570, 20, 20), tip, view)).toEqual({ left: 6, top: 539 });
 });
 
-test.each([1, 1.5])('a small control shows its hover text at once and has it back when the pointer leaves, on a page of size %s', async (zoom) => {
-  document.body.style.zoom = String(zoom);
-  document.getElementById('pages')?.insertAdjacentHTML('beforeend', '<button title="Archive" style="margin:80px;height:40px;align-self:start">A</button><p>Text</p>');
-  const button = document.querySelector('#pages button') as HTMLElement;
-  await userEvent.hover(button);
-  await expect.poll(() => document.getElementById('zvFastTip')?.checkVisibility()).toBe(true);
-  expect([document.getElementById('zvFastTip')?.textContent, button.title]).toEqual(['Archive', '']);
-  await userEvent.hover(document.querySelector('#pages p') as HTMLElement);
-  expect([document.getElementById('zvFastTip')?.checkVisibility(), button.title]).toEqual([false, 'Archive']);
-});
+test.each([1, 1.5])(
+  'a small control shows its hover text at once and has it back when the pointer leaves, on a page of size %s',
+  async (zoom) => {
+    document.body.style.zoom = String(zoom);
+    document
+      .getElementById('pages')
+      ?.insertAdjacentHTML('beforeend', '<button title="Archive" style="margin:80px;height:40px;align-self:start">A</button><p>Text</p>');
+    const button = document.querySelector('#pages button') as HTMLElement;
+    await userEvent.hover(button);
+    await expect.poll(() => document.getElementById('zvFastTip')?.checkVisibility()).toBe(true);
+    expect([document.getElementById('zvFastTip')?.textContent, button.title]).toEqual(['Archive', '']);
+    await userEvent.hover(document.querySelector('#pages p') as HTMLElement);
+    expect([document.getElementById('zvFastTip')?.checkVisibility(), button.title]).toEqual([false, 'Archive']);
+  },
+);

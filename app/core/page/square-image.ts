@@ -24,7 +24,17 @@ export async function squareOf(file: Blob, { side, above, ground }: Square): Pro
       context.fillStyle = ground;
       context.fillRect(0, 0, side, side);
     }
-    context.drawImage(picture, Math.round((width - length) / 2), Math.max(0, Math.round((height - length) * above)), length, length, 0, 0, side, side);
+    context.drawImage(
+      picture,
+      Math.round((width - length) / 2),
+      Math.max(0, Math.round((height - length) * above)),
+      length,
+      length,
+      0,
+      0,
+      side,
+      side,
+    );
     return canvas;
   } finally {
     URL.revokeObjectURL(address);

@@ -6,7 +6,11 @@ export interface TypedSearch {
 }
 
 /** Finds while somebody types. An answer that a newer text has overtaken is never shown. */
-export function typedSearch<Found>(pause: number, find: (text: string) => Promise<Found>, show: (found: Found, text: string) => void): TypedSearch {
+export function typedSearch<Found>(
+  pause: number,
+  find: (text: string) => Promise<Found>,
+  show: (found: Found, text: string) => void,
+): TypedSearch {
   let waiting: ReturnType<typeof setTimeout> | undefined;
   let latest = 0;
   const cancel = (): void => {

@@ -3,7 +3,14 @@ import { _parseCsvBuffer } from './csv.ts';
 
 test('quoted fields hold commas, quotes and line breaks, in the encodings that spreadsheets write', () => {
   const text = '\ufeffName,Note\r\n"Harlow, Sons","""No"",\r\nthen yes"\r\nCafé,""\r\n5" pipe,';
-  const table = { headers: ['Name', 'Note'], rows: [['Harlow, Sons', '"No",\r\nthen yes'], ['Café', ''], ['5" pipe', '']] };
+  const table = {
+    headers: ['Name', 'Note'],
+    rows: [
+      ['Harlow, Sons', '"No",\r\nthen yes'],
+      ['Café', ''],
+      ['5" pipe', ''],
+    ],
+  };
   expect(_parseCsvBuffer(Buffer.from(text))).toEqual(table);
   expect(_parseCsvBuffer(Buffer.from(text, 'utf16le'))).toEqual(table);
   expect(_parseCsvBuffer(Buffer.from(text.slice(1), 'latin1'))).toEqual(table);
@@ -12,7 +19,13 @@ test('quoted fields hold commas, quotes and line breaks, in the encodings that s
 });
 
 test('semicolons and tabs part the fields where the first line has no comma', () => {
-  expect(_parseCsvBuffer(Buffer.from('"Name, full";Revenue\nHarlow;12,5\n'))).toEqual({ headers: ['Name, full', 'Revenue'], rows: [['Harlow', '12,5']] });
-  expect(_parseCsvBuffer(Buffer.from('Name\tCity\nHarlow; Sons\tBath'))).toEqual({ headers: ['Name', 'City'], rows: [['Harlow; Sons', 'Bath']] });
+  expect(_parseCsvBuffer(Buffer.from('"Name, full";Revenue\nHarlow;12,5\n'))).toEqual({
+    headers: ['Name, full', 'Revenue'],
+    rows: [['Harlow', '12,5']],
+  });
+  expect(_parseCsvBuffer(Buffer.from('Name\tCity\nHarlow; Sons\tBath'))).toEqual({
+    headers: ['Name', 'City'],
+    rows: [['Harlow; Sons', 'Bath']],
+  });
   expect(_parseCsvBuffer(Buffer.from('Name,Tags;\nHarlow,a;b'))).toEqual({ headers: ['Name', 'Tags;'], rows: [['Harlow', 'a;b']] });
 });

@@ -1,7 +1,10 @@
 /** A name that any system takes as one part of a path; empty when nothing of it is left. */
 export function safeFileName(given: string, longest = 200): string {
-  // eslint-disable-next-line no-control-regex -- these are the ones that systems refuse
-  const name = given.replace(/[\u0000-\u001f\u007f<>:"/\\|?*]/g, ' ').replace(/\s+/g, ' ').replace(/^[. ]+|[. ]+$/g, '');
+  const name = given
+    // eslint-disable-next-line no-control-regex -- these are the ones that systems refuse
+    .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]/g, ' ')
+    .replace(/\s+/g, ' ')
+    .replace(/^[. ]+|[. ]+$/g, '');
   return [...name].slice(0, longest).join('').trimEnd();
 }
 

@@ -31,10 +31,22 @@ test.each([
   ['one behind a control character', '<a href="\u0001javascript:alert(1)">x</a>', a],
   ['a page in an address', '<a href="data:text/html,<script>alert(1)</script>">x</a>', a],
   ['another program', '<a href="vbscript:x">x</a><a href="file:///etc/passwd">x</a>', a + a],
-  ['the app’s own routes', '<img src="/api/backup/snapshot"><img src="http:/api/x"><img src="//localhost/api/x"><img src="http://127.1:3131/api/x"><a href="http://[::1]/api/x">x</a>', img + img + img + img + a],
-  ['frames, forms and their kin', '<iframe src="https://x.io"></iframe><form action="https://x.io"><input name=p><button>Go</button></form><object data=x></object><embed src=x><base href="https://x.io"><meta http-equiv=refresh content=0>', 'Go'],
+  [
+    'the app’s own routes',
+    '<img src="/api/backup/snapshot"><img src="http:/api/x"><img src="//localhost/api/x"><img src="http://127.1:3131/api/x"><a href="http://[::1]/api/x">x</a>',
+    img + img + img + img + a,
+  ],
+  [
+    'frames, forms and their kin',
+    '<iframe src="https://x.io"></iframe><form action="https://x.io"><input name=p><button>Go</button></form><object data=x></object><embed src=x><base href="https://x.io"><meta http-equiv=refresh content=0>',
+    'Go',
+  ],
   ['names of the page’s own', '<div id="app" class="dialog" name="store" data-theme="x">x</div>', '<div>x</div>'],
-  ['markup that changes when read twice', '<noscript><p title="</noscript><img src=x onerror=alert(1)>">', '<p title="&lt;/noscript&gt;&lt;img src=x onerror=alert(1)&gt;"></p>'],
+  [
+    'markup that changes when read twice',
+    '<noscript><p title="</noscript><img src=x onerror=alert(1)>">',
+    '<p title="&lt;/noscript&gt;&lt;img src=x onerror=alert(1)&gt;"></p>',
+  ],
   ['markup inside raw text', '<xmp><img src=x onerror=alert(1)></xmp><textarea><img src=x onerror=alert(1)></textarea>', ''],
   ['a style over the app', '<div style="position:fixed;inset:0;color:red">x</div>', '<div style="color:red">x</div>'],
 ])('%s comes to nothing', (_, html, safe) => expect(_sanitizeHtmlAllow(html)).toBe(safe));

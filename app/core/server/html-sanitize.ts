@@ -2,10 +2,76 @@ import sanitizeHtml from 'sanitize-html';
 import { isLoopback } from './outbound/address.ts';
 
 const tags = [
-  'a', 'abbr', 'address', 'article', 'aside', 'b', 'bdi', 'bdo', 'big', 'blockquote', 'br', 'caption', 'center', 'cite', 'code', 'col',
-  'colgroup', 'dd', 'del', 'dfn', 'div', 'dl', 'dt', 'em', 'figcaption', 'figure', 'font', 'footer', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6',
-  'header', 'hr', 'i', 'img', 'ins', 'kbd', 'li', 'main', 'mark', 'nav', 'ol', 'p', 'pre', 'q', 's', 'samp', 'section', 'small', 'span',
-  'strike', 'strong', 'sub', 'sup', 'table', 'tbody', 'td', 'tfoot', 'th', 'thead', 'time', 'tr', 'tt', 'u', 'ul', 'var', 'wbr',
+  'a',
+  'abbr',
+  'address',
+  'article',
+  'aside',
+  'b',
+  'bdi',
+  'bdo',
+  'big',
+  'blockquote',
+  'br',
+  'caption',
+  'center',
+  'cite',
+  'code',
+  'col',
+  'colgroup',
+  'dd',
+  'del',
+  'dfn',
+  'div',
+  'dl',
+  'dt',
+  'em',
+  'figcaption',
+  'figure',
+  'font',
+  'footer',
+  'h1',
+  'h2',
+  'h3',
+  'h4',
+  'h5',
+  'h6',
+  'header',
+  'hr',
+  'i',
+  'img',
+  'ins',
+  'kbd',
+  'li',
+  'main',
+  'mark',
+  'nav',
+  'ol',
+  'p',
+  'pre',
+  'q',
+  's',
+  'samp',
+  'section',
+  'small',
+  'span',
+  'strike',
+  'strong',
+  'sub',
+  'sup',
+  'table',
+  'tbody',
+  'td',
+  'tfoot',
+  'th',
+  'thead',
+  'time',
+  'tr',
+  'tt',
+  'u',
+  'ul',
+  'var',
+  'wbr',
 ];
 
 /** No `class`, `id` or `name`: the app's own styles and scripts would take the element for theirs. */
@@ -54,7 +120,9 @@ function safeAttributes(tag: string, { style = '', href = '', src = '', ...rest 
  * computer, would be answered by the app itself.
  */
 function cleanAddress(address: string, allowed: RegExp): string {
-  const clean = withoutControls(address).replace(/[\t\n\r]/g, '').trim();
+  const clean = withoutControls(address)
+    .replace(/[\t\n\r]/g, '')
+    .trim();
   return allowed.test(clean) && !isLoopback(URL.parse(clean)?.hostname ?? 'localhost') ? clean : '';
 }
 
@@ -65,7 +133,14 @@ function withoutControls(text: string): string {
 }
 
 const named: { readonly [name: string]: string } = {
-  amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0', tab: '\t', newline: '\n',
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  apos: "'",
+  nbsp: '\u00a0',
+  tab: '\t',
+  newline: '\n',
 };
 
 export function decodeEntities(text: string): string {
@@ -81,7 +156,8 @@ const refused = /expression\s*\(|behaviou?r\s*:|-moz-binding|@import|javascript:
 /** No part of it can match in two ways: a sender's long style would keep the server busy for minutes. */
 const urls = /url\s*\((?:\s*(['"])([^'"()]*)\1\s*|([^'"()]*))\)/gi;
 /** What lifts an element out of its place, and so over the app around it. */
-const positioning = /^\s*(?:position|z-index|inset|top|right|bottom|left|(?:-\w+-)?transform|translate|rotate|scale|offset|margin[\w-]*\s*:.*-\s*[\d.])/is;
+const positioning =
+  /^\s*(?:position|z-index|inset|top|right|bottom|left|(?:-\w+-)?transform|translate|rotate|scale|offset|margin[\w-]*\s*:.*-\s*[\d.])/is;
 
 /** A style that may stand inside the app's page, or empty text when it must go. */
 export function safeStyle(style: string): string {

@@ -33,7 +33,8 @@ export function makeJobs(log: App['log']): Jobs {
       let told = false;
       const tick = async (): Promise<void> => {
         if (since) {
-          if (!told) log(`[jobs] ${name} is still at work after ${Math.round((performance.now() - since) / 1000)} s; the next run waits for it`);
+          if (!told)
+            log(`[jobs] ${name} is still at work after ${Math.round((performance.now() - since) / 1000)} s; the next run waits for it`);
           told = true;
           return;
         }

@@ -22,7 +22,13 @@ function* under(key: string, list: Iterable<string | Uint8Array>, more: object):
  * Answers a list that may be long, line by line as `listOf` and the store's `texts` write it, so that a page can take
  * it in step by step; `more` comes before it. Who holds this `version` already, as told by the tag sent along, gets 304 and no rows.
  */
-export function listReply(asked: Asked, key: string, version: string | number, list: () => Iterable<string | Uint8Array>, more: object = {}): Reply {
+export function listReply(
+  asked: Asked,
+  key: string,
+  version: string | number,
+  list: () => Iterable<string | Uint8Array>,
+  more: object = {},
+): Reply {
   const etag = `"${born}.${version}"`;
   if (asked.req.headers['if-none-match'] === etag) return new Reply(304, { etag }, '');
   return new Reply(200, { 'content-type': 'application/json', etag, 'cache-control': 'no-store' }, under(key, list(), more));

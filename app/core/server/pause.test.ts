@@ -4,7 +4,7 @@ import { behindTheScenes, eachInSteps } from './pause.ts';
 
 /** Holds the thread for a millisecond. */
 function work(): void {
-  for (const until = performance.now() + 1; performance.now() < until; );
+  for (const until = performance.now() + 1; performance.now() < until;);
 }
 
 test('many jobs at once leave requests their turn as one does', async () => {

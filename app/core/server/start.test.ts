@@ -8,10 +8,14 @@ const double: Route<{ of: number; by: string }, { ok: true; all: string }> = rou
 
 test('a route answers what fits its schema, refuses the rest, and outlives a failure inside', async () => {
   const app = await startTestApp([
-    { routes: [answer(double, { of: z.number(), by: z.string() }, ({ of, by }) => {
-      if (of === 0) throw new Error('nothing to double');
-      return { ok: true, all: `${of * 2} by ${by}` };
-    })] },
+    {
+      routes: [
+        answer(double, { of: z.number(), by: z.string() }, ({ of, by }) => {
+          if (of === 0) throw new Error('nothing to double');
+          return { ok: true, all: `${of * 2} by ${by}` };
+        }),
+      ],
+    },
   ]);
   expect(await app.api(double, { of: 2, by: 'a/b' })).toEqual({ ok: true, all: '4 by a/b' });
   expect((await app.request('/api/double/x', { method: 'POST', body: '{"of":"2"}' })).status).toBe(400);

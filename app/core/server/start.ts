@@ -101,7 +101,11 @@ interface Running {
 /** `app` is the object that the result will be assigned to: its parts call one another through it. */
 function makeApp(app: App, features: ServerFeature[], settings: Opened, { server, windows, jobs }: Running): App {
   const { dataDir, log, key } = settings;
-  const config = openConfig(dataDir, features.flatMap((feature) => feature.config ?? []), log);
+  const config = openConfig(
+    dataDir,
+    features.flatMap((feature) => feature.config ?? []),
+    log,
+  );
   const markChange = makeChangeMark(windows, new Set(features.flatMap((feature) => feature.tables?.quiet ?? [])));
   return {
     dataDir,

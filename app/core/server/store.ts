@@ -73,7 +73,12 @@ export interface Store {
 
   put<Type extends Table>(type: Type, record: Written<Type>, options?: WriteOptions): Promise<RecordOf<Type>>;
   /** Changes only the given fields of a stored record; null when there is none. A field set to undefined goes. */
-  patch<Type extends Table>(type: Type, id: string, fields: Partial<RecordOf<Type>>, options?: WriteOptions): Promise<RecordOf<Type> | null>;
+  patch<Type extends Table>(
+    type: Type,
+    id: string,
+    fields: Partial<RecordOf<Type>>,
+    options?: WriteOptions,
+  ): Promise<RecordOf<Type> | null>;
   remove(type: Table, id: string, options?: WriteOptions): Promise<void>;
   /** The fields as a new record would be stored with them; nothing is written. */
   shape(type: Table, fields: { readonly [field: string]: unknown }): AnyRecord;

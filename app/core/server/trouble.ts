@@ -7,7 +7,11 @@ interface Trouble {
 const troubles: Trouble[] = [
   { codes: /^(SQLITE_FULL|ENOSPC|EDQUOT)/, reason: 'the disk is full', advice: 'make some room on it' },
   { codes: /^(EMFILE|ENFILE)/, reason: 'too many files are open on this computer', advice: 'close some programs' },
-  { codes: /^(SQLITE_CORRUPT|SQLITE_NOTADB)/, reason: 'the file that holds your data is damaged', advice: 'put your last backup in its place' },
+  {
+    codes: /^(SQLITE_CORRUPT|SQLITE_NOTADB)/,
+    reason: 'the file that holds your data is damaged',
+    advice: 'put your last backup in its place',
+  },
   { codes: /^(SQLITE_BUSY|SQLITE_LOCKED|EBUSY)/, reason: 'another program is using your data', advice: 'close it' },
   {
     codes: /^(SQLITE_(READONLY|IOERR|CANTOPEN|PERM)|EROFS|EACCES|EPERM|EIO)/,

@@ -89,7 +89,7 @@ async function readDirectory(file: FileHandle): Promise<ZipEntry[]> {
   if (endAt < 0) return [];
   const directory = await readAt(file, tail.readUInt32LE(endAt + 16), Math.min(size, tail.readUInt32LE(endAt + 12)));
   const entries: ZipEntry[] = [];
-  for (let at = 0; at + 46 <= directory.length && directory.readUInt32LE(at) === 0x0201_4b50; ) {
+  for (let at = 0; at + 46 <= directory.length && directory.readUInt32LE(at) === 0x0201_4b50;) {
     const nameEnd = at + 46 + directory.readUInt16LE(at + 28);
     entries.push({
       name: directory.toString('utf8', at + 46, nameEnd),

@@ -15,7 +15,11 @@ test('a zip has the fixed layout, opens in other programs and reads back', async
   const big = Buffer.from(randomBytes(1_200_000).toString('hex'));
   writeFileSync(at('big.bin'), big);
   const key = Buffer.from('plain:v1:0f');
-  const entries = [{ name: 'zovira.db', file: at('big.bin') }, { name: 'é.json', data: Buffer.alloc(5000, 'a') }, { name: 'secret.key', data: key }];
+  const entries = [
+    { name: 'zovira.db', file: at('big.bin') },
+    { name: 'é.json', data: Buffer.alloc(5000, 'a') },
+    { name: 'secret.key', data: key },
+  ];
   const bytes = await writeZip(at('one.zip'), entries);
   await writeZip(at('two.zip'), entries);
 
@@ -40,7 +44,10 @@ test('a zip has the fixed layout, opens in other programs and reads back', async
 });
 
 test('a damaged or foreign file gives no entry that could be taken for whole', async () => {
-  await writeZip(at('whole.zip'), [{ name: 'a', data: Buffer.alloc(20_000, 'abc') }, { name: 'b', data: Buffer.from('short') }]);
+  await writeZip(at('whole.zip'), [
+    { name: 'a', data: Buffer.alloc(20_000, 'abc') },
+    { name: 'b', data: Buffer.from('short') },
+  ]);
   const damaged = readFileSync(at('whole.zip'));
   damaged.fill(0xff, 33, 45);
   damaged.writeUInt8(0x21, damaged.indexOf('short'));

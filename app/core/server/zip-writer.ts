@@ -79,7 +79,7 @@ async function packFile(path: string, append: Append): Promise<Packed> {
 }
 
 async function writeAt(out: FileHandle, bytes: Uint8Array, position: number): Promise<void> {
-  for (let done = 0; done < bytes.length; ) {
+  for (let done = 0; done < bytes.length;) {
     done += (await out.write(bytes, done, bytes.length - done, position + done)).bytesWritten;
   }
 }

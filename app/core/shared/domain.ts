@@ -2,7 +2,13 @@ import { capital } from './capital.ts';
 
 /** A web address as people write it, reduced to its host: no scheme, no `www.`, no path. */
 export function domOf(address: unknown): string {
-  return String(address ?? '').trim().toLowerCase().replace(/^https?:\/\//, '').replace(/^www\./, '').replace(/[/?#].*$/s, '').trim();
+  return String(address ?? '')
+    .trim()
+    .toLowerCase()
+    .replace(/^https?:\/\//, '')
+    .replace(/^www\./, '')
+    .replace(/[/?#].*$/s, '')
+    .trim();
 }
 
 export interface DomainBrand {

@@ -20,7 +20,13 @@ test.each<[string, [email: string, name: string][]]>([
   [`"O'Hara, Sean, Dr" <s@example.com>`, [['s@example.com', 'OHara, Sean, Dr']]],
   [`"${long}, Ann" <a@example.com>`, [['a@example.com', `${long}, Ann`]]],
   [`${'x'.repeat(61)} <a@example.com>`, [['a@example.com', '']]],
-  ['"bank@example.com via list" <real@example.org>, Bo [mailto:bo@example.com] <bo@example.com>', [['real@example.org', 'via list'], ['bo@example.com', 'Bo']]],
+  [
+    '"bank@example.com via list" <real@example.org>, Bo [mailto:bo@example.com] <bo@example.com>',
+    [
+      ['real@example.org', 'via list'],
+      ['bo@example.com', 'Bo'],
+    ],
+  ],
   ['"Never closed, a@example.com, b@example.com', [['a@example.com', 'Never closed, ,']]],
   [`${'a'.repeat(200_000)} @`, []],
 ])('the people of %.60s', (line, people) => {

@@ -40,10 +40,7 @@ export interface PageFacts {
   logo: string;
 }
 
-export type SiteLook =
-  | { ok: true; raw: PageFacts; url: string }
-  | { ok: false; cancelled: true }
-  | { ok: false; error: string };
+export type SiteLook = { ok: true; raw: PageFacts; url: string } | { ok: false; cancelled: true } | { ok: false; error: string };
 
 /** What the desktop shell puts on `window` of the app's pages. In a plain browser none of it is there. */
 export interface ShellBridge {
@@ -60,7 +57,14 @@ export interface ShellBridge {
   zvSiteLook(address: string): Promise<SiteLook>;
 }
 
-export type ShellMessage = 'zv:quit-app' | 'zv:focus-self' | 'zv:win-panel' | 'zv:drag-file' | 'zv:zoom-get' | 'zv:zoom-set' | 'zv:site-look';
+export type ShellMessage =
+  | 'zv:quit-app'
+  | 'zv:focus-self'
+  | 'zv:win-panel'
+  | 'zv:drag-file'
+  | 'zv:zoom-get'
+  | 'zv:zoom-set'
+  | 'zv:site-look';
 /** The message that each function of the bridge sends to the shell. */
 export const shellMessages: Record<keyof ShellBridge, ShellMessage> = {
   zvQuitApp: 'zv:quit-app',

@@ -54,18 +54,28 @@ test('in a shared view the deals are those shared, without the money strip', asy
   expect((await draw(room)).textContent).toContain('No opportunities shared yet.');
   room.shared.push({ entityType: 'opportunity', label: 'Label', payload: { name: 'Loggers', value: 500 } }, { entityType: 'note' });
   const body = await draw(room);
-  expect([body.querySelectorAll('.li').length, body.querySelector('#edArrSum'), body.textContent?.includes('Loggers')]).toEqual([1, null, true]);
+  expect([body.querySelectorAll('.li').length, body.querySelector('#edArrSum'), body.textContent?.includes('Loggers')]).toEqual([
+    1,
+    null,
+    true,
+  ]);
 });
 
 test('a summary that was pulled fills the form, and overrides neither the chosen risk nor what it has nothing for', async () => {
   Object.assign(served.answers, {
     '/api/opportunity-rating': { ok: true, grade: 'B', score: 70, factors: [], riskPenalty: 0, note: '' },
     '/api/entity/opportunity/o1': { ok: true, record: { id: 'o1', dealSummary: { riskLevel: 'High', risks: 'Typed', objections: 'Old' } } },
-    '/api/opp-extract-summary': { ok: true, extracted: { riskLevel: 'Low', risks: '', objections: 'New', budget: 'Likely', why: { budget: 'They said so' } }, counts: { notes: 2 } },
+    '/api/opp-extract-summary': {
+      ok: true,
+      extracted: { riskLevel: 'Low', risks: '', objections: 'New', budget: 'Likely', why: { budget: 'They said so' } },
+      counts: { notes: 2 },
+    },
     'POST /api/opportunity-summary': { ok: false, error: 'broken' },
   });
   await on._oppDealModal('o1');
-  const [pull, save] = [...document.querySelectorAll<HTMLButtonElement>('#oppDealOverlay footer button')].filter(({ textContent }) => /Pull|Save/.test(textContent ?? ''));
+  const [pull, save] = [...document.querySelectorAll<HTMLButtonElement>('#oppDealOverlay footer button')].filter(({ textContent }) =>
+    /Pull|Save/.test(textContent ?? ''),
+  );
   await on._oppDealPull(pull!);
   const { q } = await on._dsfScope();
   const value = (key: string): string | undefined => q(key)?.value;

@@ -11,7 +11,20 @@ declare module '#core/page/handlers.ts' {
 }
 expose(later(rating, ofRating));
 comesLater<typeof handlers>({
-  _entityAddOpp: 1, openNewOpportunityModal: 1, _entityOppMenu: 1, _oppEndContract: 1, _roomOppAdd: 1, _edArrFill: 1, _eoLbl: 1,
-  _pmImportPick: 1, _pmImportPreview: 1, _pmCopy: 1, _pmExport: 1, _pmRows: 1, _pmOppKey: 1, _pmOppSave: 1, _pmProductSave: 1,
+  _entityAddOpp: 1,
+  openNewOpportunityModal: 1,
+  _entityOppMenu: 1,
+  _oppEndContract: 1,
+  _roomOppAdd: 1,
+  _edArrFill: 1,
+  _eoLbl: 1,
+  _pmImportPick: 1,
+  _pmImportPreview: 1,
+  _pmCopy: 1,
+  _pmExport: 1,
+  _pmRows: 1,
+  _pmOppKey: 1,
+  _pmOppSave: 1,
+  _pmProductSave: 1,
   _zvOppReportPrint: 1,
 });

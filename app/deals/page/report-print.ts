@@ -9,7 +9,9 @@ export async function _zvOppReportPrint(): Promise<void> {
   const report = trusted(purify.sanitize(neighbours._zvOppReportHtml ?? ''));
   const title = neighbours._zvOppReportName || 'Deal report';
   // The report's logo is asked of the app.
-  page.document.write(html`<!doctype html><head><base href="${location.origin}/" /><title>${title}</title></head><body>${report}</body>`.text);
+  page.document.write(
+    html`<!doctype html><head><base href="${location.origin}/" /><title>${title}</title></head><body>${report}</body>`.text,
+  );
   page.document.close();
   page.focus();
   setTimeout(() => page.print(), 300);

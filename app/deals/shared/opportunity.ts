@@ -70,6 +70,17 @@ declare module '#core/shared/records.ts' {
 
 /** The fields a column list shows by default and a bulk update may change, in this order. */
 export const opportunityFields: readonly (keyof Opportunity)[] = [
-  'name', 'amount', 'stage', 'closeDate', 'product', 'companyId', 'company', 'url', 'contactId', 'contactEmail', 'contactName',
-  'dealGrade', 'dealScore',
+  'name',
+  'amount',
+  'stage',
+  'closeDate',
+  'product',
+  'companyId',
+  'company',
+  'url',
+  'contactId',
+  'contactEmail',
+  'contactName',
+  'dealGrade',
+  'dealScore',
 ];

@@ -21,7 +21,10 @@ export interface OppRating {
 }
 export const dealRating: Route<{ oppId: string }, OppRating & { ok: true }> = route('GET', '/api/opportunity-rating');
 /** Keeps what the seller knows of a deal, and rates it anew. */
-export const saveSummary: Route<{ oppId: string; summary: DealSummary }, OppRating & { ok: true }> = route('POST', '/api/opportunity-summary');
+export const saveSummary: Route<{ oppId: string; summary: DealSummary }, OppRating & { ok: true }> = route(
+  'POST',
+  '/api/opportunity-summary',
+);
 
 export interface Extracted {
   /** A few words on each choice. */

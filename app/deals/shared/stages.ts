@@ -1,7 +1,15 @@
 import type { Opportunity } from './opportunity.ts';
 
 /** The way of a deal; the last two end it. */
-export const OPP_STAGES: readonly string[] = ['Prospecting', 'Qualified', 'Proposal', 'Negotiation', 'Customer Commit', 'Closed Won', 'Closed Lost'];
+export const OPP_STAGES: readonly string[] = [
+  'Prospecting',
+  'Qualified',
+  'Proposal',
+  'Negotiation',
+  'Customer Commit',
+  'Closed Won',
+  'Closed Lost',
+];
 
 export function isWon({ stage = '' }: Pick<Opportunity, 'stage'>): boolean {
   return /won/i.test(stage);

@@ -14,7 +14,11 @@ const daysAgo = (days: number): string => new Date(now - days * 86_400_000).toIS
 const settled = { '30.1.1': daysAgo(60), '30.1.2': daysAgo(40), '30.2.0-beta.1': daysAgo(39), '31.0.0': daysAgo(30) };
 
 test.each([
-  ['a patch that came out two days ago', { '30.1.3': daysAgo(2) }, { ok: true, newest: '30.1.2', behind: 0, fresh: ['30.1.3'], unsupported: false }],
+  [
+    'a patch that came out two days ago',
+    { '30.1.3': daysAgo(2) },
+    { ok: true, newest: '30.1.2', behind: 0, fresh: ['30.1.3'], unsupported: false },
+  ],
   ['two settled patches', { '30.1.10': daysAgo(9), '30.1.9': daysAgo(20) }, { ok: false, newest: '30.1.10', behind: 2, fresh: [] }],
   ['a much newer major', { '33.0.0': daysAgo(10) }, { ok: true, majorsNewer: 3, unsupported: true }],
 ])('%s is judged', (_, more, verdict) => {

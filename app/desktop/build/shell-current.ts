@@ -74,15 +74,22 @@ export function words(verdict: Judged): string[] {
       ];
   if (fresh.length) advice.push(`Newer but less than ${SETTLE_DAYS} days old, so not asked for yet: ${fresh.join(', ')}.`);
   if (unsupported) {
-    advice.push(`Note: Electron ${majorOf(pinned)} is ${majorsNewer} majors behind the newest and no longer gets fixes. Plan the move to a supported major.`);
+    advice.push(
+      `Note: Electron ${majorOf(pinned)} is ${majorsNewer} majors behind the newest and no longer gets fixes. Plan the move to a supported major.`,
+    );
   }
   return advice;
 }
 
 /** When each version came out, as the package registry tells; nothing when it doesn't answer. */
-async function fetchTimes(registry: string = process.env['npm_config_registry'] ?? 'https://registry.npmjs.org/'): Promise<Times | undefined> {
+async function fetchTimes(
+  registry: string = process.env['npm_config_registry'] ?? 'https://registry.npmjs.org/',
+): Promise<Times | undefined> {
   try {
-    const answer = await fetch(new URL('electron', registry), { headers: { accept: 'application/json' }, signal: AbortSignal.timeout(15_000) });
+    const answer = await fetch(new URL('electron', registry), {
+      headers: { accept: 'application/json' },
+      signal: AbortSignal.timeout(15_000),
+    });
     return answer.status === 200 ? ((await answer.json()) as { time?: Times }).time : undefined;
   } catch {
     return undefined;
@@ -94,7 +101,9 @@ export async function main(folders: string[] = [], say: (line: string) => void =
   const trees = (folders.length ? folders : [join(import.meta.dirname, '..', '..', '..')]).map(readTree);
   const times = await fetchTimes();
   if (!times) {
-    say(`  • Electron ${trees.map(({ installed, pinned }) => installed ?? pinned).join(' / ')}: the registry did not answer, so whether it is current was NOT checked.`);
+    say(
+      `  • Electron ${trees.map(({ installed, pinned }) => installed ?? pinned).join(' / ')}: the registry did not answer, so whether it is current was NOT checked.`,
+    );
     return 0;
   }
   const good = trees.map((tree) => tellTree(tree, times, trees.length > 1, say));
@@ -113,7 +122,9 @@ function tellTree({ root, pinned, installed }: Tree, times: Times, isOneOfMany: 
   }
   const wanted = pinned?.replace(/^[\^~]/, '');
   if (installed && wanted && installed !== wanted) {
-    say(`  ! ${home}: the manifest asks for Electron ${wanted}, and ${installed} is installed. The installed one is what gets packaged. Run npm install there again.`);
+    say(
+      `  ! ${home}: the manifest asks for Electron ${wanted}, and ${installed} is installed. The installed one is what gets packaged. Run npm install there again.`,
+    );
   }
   const verdict = judge(version.replace(/^[\^~]/, ''), times, Date.now());
   for (const [at, line] of words(verdict).entries()) {
@@ -132,7 +143,11 @@ function readTree(folder: string): Tree {
     }
   };
   const { devDependencies, dependencies } = read('package.json') as Record<string, Record<string, string> | undefined>;
-  return { root, pinned: devDependencies?.['electron'] ?? dependencies?.['electron'], installed: read('node_modules/electron/package.json')['version'] as string | undefined };
+  return {
+    root,
+    pinned: devDependencies?.['electron'] ?? dependencies?.['electron'],
+    installed: read('node_modules/electron/package.json')['version'] as string | undefined,
+  };
 }
 
 if (import.meta.main) process.exitCode = await main(process.argv.slice(2));

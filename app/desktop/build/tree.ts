@@ -7,7 +7,17 @@ export const root: string = join(import.meta.dirname, '..', '..', '..');
 export const treeFolder: string = join(root, '.cache', 'desktop-app');
 
 /** What runs on a user's computer: no page sources, which the build has gathered, and no tests. */
-const left = ['**/page/**', '**/*.test.ts', '**/testing.ts', '**/*.d.ts', 'desktop/build/**', 'desktop/chromium/**', 'page-entry.ts', 'features.page.ts', '*.json'];
+const left = [
+  '**/page/**',
+  '**/*.test.ts',
+  '**/testing.ts',
+  '**/*.d.ts',
+  'desktop/build/**',
+  'desktop/chromium/**',
+  'page-entry.ts',
+  'features.page.ts',
+  '*.json',
+];
 
 /** Writes the app as plain JavaScript in the shape of its source, since Electron reads no TypeScript. Gives the folder. */
 export async function buildTree(): Promise<string> {
@@ -37,6 +47,9 @@ export function namingScripts(code: string): string {
 }
 
 function manifest(): object {
-  const { name, version, type, imports, dependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Record<string, unknown>;
+  const { name, version, type, imports, dependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Record<
+    string,
+    unknown
+  >;
   return { name, productName: 'zovira', version, type, imports, dependencies, main: 'app/desktop/main.js' };
 }

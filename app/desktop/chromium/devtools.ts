@@ -29,7 +29,10 @@ const gone = 'the browser that shows the app has ended';
 /** Starts the browser and speaks to it over a pipe, which no other program can join. It ends with the pipe. */
 export function startBrowser(program: string, flags: string[]): Browser {
   // In a process group of its own, so that Ctrl-C in the terminal leaves the end to the shell.
-  const child = spawn(program, ['--remote-debugging-pipe', ...flags], { detached: true, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
+  const child = spawn(program, ['--remote-debugging-pipe', ...flags], {
+    detached: true,
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  });
   const [commands, messages] = [child.stdio[3] as Duplex, child.stdio[4] as Readable];
   const heard = new Map<string, EventEmitter>();
   const waiting = new Map<number, Waiting>();

@@ -66,7 +66,9 @@ export function joinPage(host: Host, window: ChromiumWindow, session: Session, t
     events.emit('loaded');
     events.emit('turned');
   });
-  session.on('Runtime.consoleAPICalled', ({ args }) => events.emit('said', args.map((arg) => String(arg.value ?? arg.description)).join(' ')));
+  session.on('Runtime.consoleAPICalled', ({ args }) =>
+    events.emit('said', args.map((arg) => String(arg.value ?? arg.description)).join(' ')),
+  );
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name === 'zvTell') hear(JSON.parse(payload) as Told);
     else void answer(JSON.parse(payload) as Asked, executionContextId);
@@ -94,7 +96,10 @@ export function joinPage(host: Host, window: ChromiumWindow, session: Session, t
     async run(expression) {
       if (!isReady) await once(events, 'turned');
       const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-        expression, awaitPromise: true, returnByValue: true, userGesture: true,
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
       });
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
       return result.value as unknown;

@@ -12,14 +12,25 @@ export interface Place {
 }
 
 export async function readPlace(browser: Browser, targetId: string, before: Place): Promise<Place> {
-  const { left: x = 0, top: y = 0, width = 0, height = 0, windowState: stand = 'normal' } = (await browser.send('Browser.getWindowForTarget', { targetId })).bounds;
+  const {
+    left: x = 0,
+    top: y = 0,
+    width = 0,
+    height = 0,
+    windowState: stand = 'normal',
+  } = (await browser.send('Browser.getWindowForTarget', { targetId })).bounds;
   const bounds = stand === 'minimized' ? before.bounds : { x, y, width, height };
   const normal = stand === 'normal' ? bounds : before.normal;
   return { bounds, stand, ...(normal && { normal }) };
 }
 
 /** Places a window; absent values stay as they are. */
-export async function setPlace(browser: Browser, targetId: string, { x, y, width, height }: Partial<Rectangle>, stand: Stand): Promise<void> {
+export async function setPlace(
+  browser: Browser,
+  targetId: string,
+  { x, y, width, height }: Partial<Rectangle>,
+  stand: Stand,
+): Promise<void> {
   const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
   // The browser takes either a stand or a place, and a place only in the normal stand.
   await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
@@ -29,5 +40,11 @@ export async function setPlace(browser: Browser, targetId: string, { x, y, width
 }
 
 export function samePlace(a: Place, b: Place): boolean {
-  return a.stand === b.stand && a.bounds.x === b.bounds.x && a.bounds.y === b.bounds.y && a.bounds.width === b.bounds.width && a.bounds.height === b.bounds.height;
+  return (
+    a.stand === b.stand &&
+    a.bounds.x === b.bounds.x &&
+    a.bounds.y === b.bounds.y &&
+    a.bounds.width === b.bounds.width &&
+    a.bounds.height === b.bounds.height
+  );
 }

@@ -78,7 +78,11 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
     open: windows.open,
     windows: () => [...windows.all],
     onWindow: (listener) => void windows.watchers.push(listener),
-    privateSession: () => makeSession(browser, browser.send('Target.createBrowserContext', { disposeOnDetach: true }).then((made) => made.browserContextId)),
+    privateSession: () =>
+      makeSession(
+        browser,
+        browser.send('Target.createBrowserContext', { disposeOnDetach: true }).then((made) => made.browserContextId),
+      ),
     answer: (message, answer) => void answers.set(message, answer),
     workAreas: () => host.screens,
     startChild,
@@ -88,7 +92,9 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
     registerShortcut: () => false,
     notify({ title, subtitle, body, pressed = () => {} }) {
       const id = notices.push(pressed) - 1;
-      return windows.all.some((window) => window.session === session && window.page()?.notify(id, title, subtitle ? `${subtitle}\n${body}` : body));
+      return windows.all.some(
+        (window) => window.session === session && window.page()?.notify(id, title, subtitle ? `${subtitle}\n${body}` : body),
+      );
     },
     ask: (question) => askInWindow(windows.open, question),
     showInDock: () => {},
@@ -110,8 +116,14 @@ function browserFlags({ dataDir, headless }: ChromiumSettings): string[] {
   const profile = join(dataDir, 'chromium');
   mkdirSync(profile, { recursive: true });
   return [
-    `--user-data-dir=${profile}`, '--no-first-run', '--no-default-browser-check', '--hide-crash-restore-bubble',
-    '--disable-background-networking', '--disable-component-update', '--disable-sync', '--disable-quic',
+    `--user-data-dir=${profile}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
     ...(headless ? ['--headless=new', '--screen-info={1600x1000}'] : []),
     // Chromium refuses to start as root with its sandbox, and then warns in every window.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),

@@ -59,11 +59,18 @@ export function makeSession(browser: Browser, id?: Promise<string>): ChromiumSes
         }
         if (leaves) await settle(request.url).catch(() => {});
         const frame = leaves ? undefined : source?.frameAddress(frameId);
-        const who = { referrer: request.headers['Referer'] ?? '', ...(source && { page: source.window.address() }), ...(frame && { frame }) };
+        const who = {
+          referrer: request.headers['Referer'] ?? '',
+          ...(source && { page: source.window.address() }),
+          ...(frame && { frame }),
+        };
         const headers = withHeaders(request.headers, headersFor(request.url, who));
         unheard(page.send('Fetch.continueRequest', { requestId, ...(headers && { headers }) }));
       });
-      const patterns = [{ urlPattern: '*', resourceType: 'Document' as const }, ...added.map(({ origin }) => ({ urlPattern: `${origin}/*` }))];
+      const patterns = [
+        { urlPattern: '*', resourceType: 'Document' as const },
+        ...added.map(({ origin }) => ({ urlPattern: `${origin}/*` })),
+      ];
       unheard(page.send('Fetch.enable', { patterns }));
     },
   };

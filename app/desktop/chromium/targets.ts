@@ -32,7 +32,9 @@ export function takePages({ browser, screens }: Host, windows: Windows): void {
     else if (!opener || !asked || !takePopup(windows, opener, asked, session, targetId)) refusePage(browser, session, targetId);
   });
   browser.on('Target.detachedFromTarget', ({ targetId }) => windows.all.find((each) => each.page()?.target === targetId)?.left());
-  unheard(browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] }));
+  unheard(
+    browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] }),
+  );
 }
 
 /**
@@ -46,7 +48,13 @@ function refusePage(browser: Browser, page: Session, targetId: string): void {
 }
 
 /** False when the page gets no window, or when the shell opens a better one in its place. */
-function takePopup(windows: Windows, from: ChromiumWindow, { url: address, windowName: frameName, windowFeatures }: Wanted, session: Session, targetId: string): boolean {
+function takePopup(
+  windows: Windows,
+  from: ChromiumWindow,
+  { url: address, windowName: frameName, windowFeatures }: Wanted,
+  session: Session,
+  targetId: string,
+): boolean {
   const look = from.session.rules.open({ address, frameName, from });
   if (!look) return false;
   // A window with a toolbar would be one of the browser's, with tabs.
@@ -62,7 +70,9 @@ async function readScreens(session: Session): Promise<Rectangle[]> {
 }
 
 export function takeDownloads(browser: Browser, windows: Windows): void {
-  unheard(browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: join(homedir(), 'Downloads'), eventsEnabled: true }));
+  unheard(
+    browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: join(homedir(), 'Downloads'), eventsEnabled: true }),
+  );
   browser.on('Browser.downloadWillBegin', ({ frameId, guid }) => {
     const window = windows.all.find((each) => each.page()?.target === frameId);
     if (window?.session.rules.download(window) === false) unheard(browser.send('Browser.cancelDownload', { guid }));

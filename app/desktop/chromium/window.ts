@@ -104,7 +104,8 @@ export function makeWindow(host: Host, plan: WindowPlan, session: ChromiumSessio
       if (!page) await once(events, 'turned');
       return page?.run(code);
     },
-    download: (from) => unheard(window.run(`Object.assign(document.createElement('a'), { href: ${JSON.stringify(from)}, download: '' }).click()`)),
+    download: (from) =>
+      unheard(window.run(`Object.assign(document.createElement('a'), { href: ${JSON.stringify(from)}, download: '' }).click()`)),
     setZoom(factor) {
       zoom = factor;
       page?.setZoom(zoom);
@@ -134,6 +135,9 @@ export function makeWindow(host: Host, plan: WindowPlan, session: ChromiumSessio
 
 function centred(plan: WindowPlan, area: Rectangle = { x: 0, y: 0, width: 1440, height: 900 }): Rectangle {
   const { width, height } = { ...usualSize, ...plan };
-  const [x, y] = [area.x + (area.width - width) / 2, area.y + (area.height - height) / 2].map((at) => Math.max(0, Math.round(at))) as [number, number];
+  const [x, y] = [area.x + (area.width - width) / 2, area.y + (area.height - height) / 2].map((at) => Math.max(0, Math.round(at))) as [
+    number,
+    number,
+  ];
   return { x: plan.x ?? x, y: plan.y ?? y, width, height };
 }

@@ -8,7 +8,11 @@ import type { Child } from '../platform.ts';
 export function startChild(script: string, environment: Record<string, string>): Child {
   // The app's own folder is read-only, and on macOS sealed by its signature.
   const cache = { NODE_COMPILE_CACHE: join(app.getPath('userData'), 'out', 'node-cache') };
-  const child = utilityProcess.fork(script, [], { env: { ...process.env, ...cache, ...environment }, stdio: 'pipe', serviceName: 'zovira server' });
+  const child = utilityProcess.fork(script, [], {
+    env: { ...process.env, ...cache, ...environment },
+    stdio: 'pipe',
+    serviceName: 'zovira server',
+  });
   const events: Child['events'] = new EventEmitter();
   child.on('message', (message) => events.emit('message', message));
   child.once('exit', (code) => events.emit('exit', code));

@@ -1,4 +1,14 @@
-import { app, dialog, globalShortcut, Menu, nativeImage, Notification, Tray, type MenuItemConstructorOptions, type NativeImage } from 'electron';
+import {
+  app,
+  dialog,
+  globalShortcut,
+  Menu,
+  nativeImage,
+  Notification,
+  Tray,
+  type MenuItemConstructorOptions,
+  type NativeImage,
+} from 'electron';
 import type { MenuItem, Notice, Platform, TrayPlan } from '../platform.ts';
 
 /** What stands around the windows: tray, menu, shortcuts, notices and questions. */
@@ -8,7 +18,14 @@ export const desk: Pick<Platform, 'showTray' | 'showMenu' | 'registerShortcut' |
   registerShortcut: (keys, pressed) => globalShortcut.register(keys, pressed),
   notify,
   async ask({ buttons = ['OK'], kind, ...question }) {
-    const { response } = await dialog.showMessageBox({ ...question, type: kind, buttons, defaultId: 0, cancelId: buttons.length - 1, noLink: true });
+    const { response } = await dialog.showMessageBox({
+      ...question,
+      type: kind,
+      buttons,
+      defaultId: 0,
+      cancelId: buttons.length - 1,
+      noLink: true,
+    });
     return response;
   },
   showInDock: (shown) => void (shown ? app.dock?.show() : app.dock?.hide()),
@@ -52,7 +69,11 @@ function showTray({ icons, tooltip, menu }: TrayPlan): boolean {
 
 function notify({ pressed = () => {}, button, closeButton, ...notice }: Notice): boolean {
   if (!Notification.isSupported()) return false;
-  const own = new Notification({ ...notice, ...(button && { actions: [{ type: 'button', text: button }] }), ...(closeButton && { closeButtonText: closeButton }) });
+  const own = new Notification({
+    ...notice,
+    ...(button && { actions: [{ type: 'button', text: button }] }),
+    ...(closeButton && { closeButtonText: closeButton }),
+  });
   own.on('click', pressed);
   own.on('action', pressed);
   own.once('close', () => shown.delete(own));

@@ -21,7 +21,9 @@ export async function makeElectron(dataDir: string): Promise<Platform> {
   const { hasBegun, quitInto, ...quitting } = makeQuitting(app);
   app.on('web-contents-created', (_, contents) => governPage(contents, hasBegun));
   await app.whenReady();
-  const updater = app.isPackaged ? await makeUpdater(quitInto).catch((error: unknown) => console.error(`[updater] ${messageOf(error)}`)) : undefined;
+  const updater = app.isPackaged
+    ? await makeUpdater(quitInto).catch((error: unknown) => console.error(`[updater] ${messageOf(error)}`))
+    : undefined;
 
   const session = makeSession(sessions.defaultSession);
   const own = new WeakMap([[sessions.defaultSession, session]]);
@@ -81,7 +83,13 @@ function governPage(contents: WebContents, isQuitting: () => boolean): void {
   });
   contents.on('will-attach-webview', (event) => event.preventDefault());
   contents.on('will-prevent-unload', (event) => {
-    const question = { message: 'Leave this page?', detail: 'What you changed on it may not be saved.', buttons: ['Leave', 'Stay'], defaultId: 1, cancelId: 1 };
+    const question = {
+      message: 'Leave this page?',
+      detail: 'What you changed on it may not be saved.',
+      buttons: ['Leave', 'Stay'],
+      defaultId: 1,
+      cancelId: 1,
+    };
     // The page's own wish to stay is what gets prevented here. An app that quits has no server left to stay with.
     if (isQuitting() || dialog.showMessageBoxSync(question) === 0) event.preventDefault();
   });

@@ -16,7 +16,9 @@ export function electronSession(session: WebSession): Session | undefined {
 
 export function makeSession(web: Session): WebSession {
   // Electron allows whatever has no handler.
-  web.setPermissionRequestHandler((_, permission, decide, { requestingUrl }) => decide(rulesOf.get(web)?.permits(permission, requestingUrl) ?? false));
+  web.setPermissionRequestHandler((_, permission, decide, { requestingUrl }) =>
+    decide(rulesOf.get(web)?.permits(permission, requestingUrl) ?? false),
+  );
   web.setPermissionCheckHandler((_, permission, origin) => rulesOf.get(web)?.permits(permission, origin) ?? false);
   web.on('will-download', (event, _, contents) => {
     const window = contents && !contents.isDestroyed() ? windowOf(contents) : undefined;

@@ -32,7 +32,11 @@ interface Touch {
 }
 
 function mailTouch(mail: Email & EmailSend, out: boolean): Touch {
-  return { who: [mail.email || mail.addr || otherAddress(mail), mail.contactId], counts: [out ? 'outbound' : 'inbound'], at: mail.sentAt || mail.date };
+  return {
+    who: [mail.email || mail.addr || otherAddress(mail), mail.contactId],
+    counts: [out ? 'outbound' : 'inbound'],
+    at: mail.sentAt || mail.date,
+  };
 }
 
 /** Work that the user does alone is no touch; a mail is counted as a mail. */
@@ -48,17 +52,29 @@ function activityTouches({ activityType = '', status = '', contactId, contactIds
 
 /** Each mail once: what the app sent comes back from the mailbox as a copy. */
 async function touchesOf(store: Store, companyId: string): Promise<Touch[]> {
-  const [rows, synced, activities] = await Promise.all([store.find('email_send', { companyId }), store.find('email', { companyId }), store.find('activity', { companyId })]);
+  const [rows, synced, activities] = await Promise.all([
+    store.find('email_send', { companyId }),
+    store.find('email', { companyId }),
+    store.find('activity', { companyId }),
+  ]);
   const own = rows.filter(_mailHappened);
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
   const copies = synced.filter(({ messageId }) => !messageId || !known.has(messageId));
-  return [...own.map((mail) => mailTouch(mail, mail.status !== 'received')), ...copies.map((mail) => mailTouch(mail, wasSent(mail))), ...activities.flatMap(activityTouches)];
+  return [
+    ...own.map((mail) => mailTouch(mail, mail.status !== 'received')),
+    ...copies.map((mail) => mailTouch(mail, wasSent(mail))),
+    ...activities.flatMap(activityTouches),
+  ];
 }
 
 /** Adds up, for each of an account's people, the mails and the held meetings and calls that are filed with it. */
 export async function communicationWith(store: Store, companyId: string, people: readonly Contact[]): Promise<Map<string, Communication>> {
   const found = new Map(people.map(({ id }) => [id, addUp([])]));
-  const known = new Map(people.flatMap(({ id, email, altEmail }) => [id, email, altEmail].flatMap((key) => (key ? [[key.trim().toLowerCase(), id] as const] : []))));
+  const known = new Map(
+    people.flatMap(({ id, email, altEmail }) =>
+      [id, email, altEmail].flatMap((key) => (key ? [[key.trim().toLowerCase(), id] as const] : [])),
+    ),
+  );
   for (const { who, counts, at } of await touchesOf(store, companyId)) {
     const own = found.get(who.map((key) => known.get(key?.toLowerCase() ?? '')).find(Boolean) ?? '');
     if (!own) continue;

@@ -15,16 +15,49 @@ test('a person’s touches stand in order, each mail once, and what waits to be 
   await store.put('email', { id: 'e1', addr: 'ada@x.example', messageId: '<1>', dir: 'out', date: '2026-05-01T08:00:01Z' });
   await store.put('email', { id: 'e2', addr: 'ada@x.example', dir: 'in', date: '2026-05-03T08:00:00Z', subject: 'Re: Probes' });
   await store.put('email', { id: 'e3', addr: 'ada@x.example', dir: 'in', date: '2026-05-01T08:00:02Z', subject: 'Out of office: Probes' });
-  await store.put(tableName('email_track'), { id: 't1', contactId, sentAt: '2026-05-01T08:00:00Z', openCount: 1, firstOpenAt: '2026-05-01T08:00:03Z', lastOpenAt: '2026-05-01T08:00:03Z' });
-  await store.put('activity', { id: 'a1', companyId: 'c1', contactIds: ['p2', contactId], activityType: 'meeting', status: 'done', date: '2026-05-10T08:00:00Z', subject: 'Site visit' });
-  await store.put('activity', { id: 'a2', contactId, activityType: 'call', status: 'done', date: '2026-05-12T08:00:00Z', outcome: 'No answer' });
+  await store.put(tableName('email_track'), {
+    id: 't1',
+    contactId,
+    sentAt: '2026-05-01T08:00:00Z',
+    openCount: 1,
+    firstOpenAt: '2026-05-01T08:00:03Z',
+    lastOpenAt: '2026-05-01T08:00:03Z',
+  });
+  await store.put('activity', {
+    id: 'a1',
+    companyId: 'c1',
+    contactIds: ['p2', contactId],
+    activityType: 'meeting',
+    status: 'done',
+    date: '2026-05-10T08:00:00Z',
+    subject: 'Site visit',
+  });
+  await store.put('activity', {
+    id: 'a2',
+    contactId,
+    activityType: 'call',
+    status: 'done',
+    date: '2026-05-12T08:00:00Z',
+    outcome: 'No answer',
+  });
   await store.put('activity', { id: 'a3', contactId, activityType: 'call', status: 'open', dueDate: '2026-07-01' });
-  await store.put('scheduled_email', { id: 'q1', contactId, status: 'pending', kind: 'sequence', sequenceName: 'Spring', stepNum: 2, totalSteps: 5, dueAt: '2026-06-04T08:00:00Z' });
+  await store.put('scheduled_email', {
+    id: 'q1',
+    contactId,
+    status: 'pending',
+    kind: 'sequence',
+    sequenceName: 'Spring',
+    stepNum: 2,
+    totalSteps: 5,
+    dueAt: '2026-06-04T08:00:00Z',
+  });
   await store.put('scheduled_email', { id: 'q2', contactId, status: 'cancelled', dueAt: '2026-06-03T08:00:00Z' });
 
   const known = await app.api(contactRelationship, { contactId });
   if (!known.ok) throw new Error(known.error);
-  expect(known.touches.map(({ type, suspect, attempt }) => [type, suspect && 'machine', attempt && 'nobody'].filter(Boolean).join(' '))).toEqual(['sent', 'auto', 'open machine', 'in', 'meeting', 'activity nobody']);
+  expect(
+    known.touches.map(({ type, suspect, attempt }) => [type, suspect && 'machine', attempt && 'nobody'].filter(Boolean).join(' ')),
+  ).toEqual(['sent', 'auto', 'open machine', 'in', 'meeting', 'activity nobody']);
   expect(known).toMatchObject({ power: { letter: 'A' }, scheduled: [{ sequenceName: 'Spring', stepNum: 2, totalSteps: 5 }] });
   expect([known.rating.letter, known.engagement]).toEqual(['C', 'Medium']);
   expect(await app.api(contactRelationship, { contactId: 'gone' })).toMatchObject({ ok: false });

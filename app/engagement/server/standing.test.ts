@@ -24,16 +24,32 @@ test('an account’s standing is made of what went back and forth with each of i
     return answer;
   };
   const quiet = await ask();
-  expect(quiet).toMatchObject({ ghosted: true, metrics: { engagedCount: 1, contactCount: 2 }, power: { letter: 'A', label: 'C-level / Owner' }, depth: { letter: 'D' } });
+  expect(quiet).toMatchObject({
+    ghosted: true,
+    metrics: { engagedCount: 1, contactCount: 2 },
+    power: { letter: 'A', label: 'C-level / Owner' },
+    depth: { letter: 'D' },
+  });
   expect(quiet.perContact).toMatchObject([
     { id: 'ann', engaged: true, toneLabel: 'Positive', evidence: '1 reply' },
     { id: 'bo', engaged: false, evidence: '', engagement: '' },
   ]);
-  await store.put('activity', { id: 'call', companyId, contactId: 'ann', contactIds: ['ann', 'bo'], activityType: 'online_meeting', status: 'done', meetingStart: ago(2) });
+  await store.put('activity', {
+    id: 'call',
+    companyId,
+    contactId: 'ann',
+    contactIds: ['ann', 'bo'],
+    activityType: 'online_meeting',
+    status: 'done',
+    meetingStart: ago(2),
+  });
   expect(await ask()).toMatchObject({ ghosted: false, metrics: { engagedCount: 2 } });
 
   await store.put('opportunity', { id: 'd1', companyId, name: 'Loggers', dealGrade: 'B', dealScore: '71' });
   await store.put('opportunity', { id: 'd2', companyId, name: 'Unrated' });
-  expect(await app.api(companyDealRatings, { companyId })).toEqual({ ok: true, deals: [{ id: 'd1', name: 'Loggers', grade: 'B', score: 71 }] });
+  expect(await app.api(companyDealRatings, { companyId })).toEqual({
+    ok: true,
+    deals: [{ id: 'd1', name: 'Loggers', grade: 'B', score: 71 }],
+  });
   await app.close();
 });

@@ -88,6 +88,14 @@ export const answerStanding: Answered[] = [
   answer(companyDealRatings, account, async ({ companyId }, { store }) => {
     const deals = await store.find('opportunity', { companyId });
     const rated = deals.filter(({ dealGrade }) => dealGrade);
-    return { ok: true, deals: rated.map((deal) => ({ id: deal.id, name: displayName('opportunity', deal), grade: String(deal.dealGrade), score: Number(deal.dealScore) || 0 })) };
+    return {
+      ok: true,
+      deals: rated.map((deal) => ({
+        id: deal.id,
+        name: displayName('opportunity', deal),
+        grade: String(deal.dealGrade),
+        score: Number(deal.dealScore) || 0,
+      })),
+    };
   }),
 ];

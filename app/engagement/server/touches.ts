@@ -8,7 +8,8 @@ import { _trackOpenSuspect, type TrackedOpens } from '#tracking/shared/open-susp
 import type { ScheduledSend, Touch } from '../shared/contact-relationship.ts';
 
 /** Mail programs answer for people who are away; there is no mark for it that all of them set. */
-const answeredByMachine = /^(auto(matic)?[ -]?(reply|response|antwort)|out of (the )?office|abwesen|réponse automatique|respuesta automática)/i;
+const answeredByMachine =
+  /^(auto(matic)?[ -]?(reply|response|antwort)|out of (the )?office|abwesen|réponse automatique|respuesta automática)/i;
 
 function mailTouch(mail: Email & EmailSend, sent: boolean): Touch {
   const type = sent ? 'sent' : answeredByMachine.test(mail.subject?.trim() ?? '') ? 'auto' : 'in';
@@ -28,7 +29,10 @@ async function mails(store: Store, { id, email = '' }: Contact): Promise<Touch[]
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
   const copies = [...syncedById, ...syncedByAddress].filter(({ messageId }) => !messageId || !known.has(messageId));
   const each = <Mail extends BaseRecord>(all: Mail[]): Mail[] => [...new Map(all.map((mail) => [mail.id, mail])).values()];
-  return [...each(own).map((mail) => mailTouch(mail, mail.status !== 'received')), ...each(copies).map((mail) => mailTouch(mail, wasSent(mail)))];
+  return [
+    ...each(own).map((mail) => mailTouch(mail, mail.status !== 'received')),
+    ...each(copies).map((mail) => mailTouch(mail, wasSent(mail))),
+  ];
 }
 
 interface Tracked extends TrackedOpens, BaseRecord {
@@ -46,7 +50,10 @@ async function readings(store: Store, contactId: string): Promise<Touch[]> {
     const clicked = Number(mail.clickCount) > 0 && !mail.clickSuspect ? [mail.firstClickAt, mail.lastClickAt] : [];
     const times = (all: unknown[]): string[] => [...new Set(all.flatMap((time) => (time ? String(time) : [])))];
     const suspect = _trackOpenSuspect(mail);
-    return [...times(opened).map((date): Touch => ({ type: 'open', date, ...(suspect && { suspect }) })), ...times(clicked).map((date): Touch => ({ type: 'click', date }))];
+    return [
+      ...times(opened).map((date): Touch => ({ type: 'open', date, ...(suspect && { suspect }) })),
+      ...times(clicked).map((date): Touch => ({ type: 'click', date })),
+    ];
   });
 }
 
@@ -60,7 +67,15 @@ function activityTouch({ activityType: actType = '', subject, outcome, status, c
   if (!isDone || alone.test(actType)) return [];
   const when = { date: meetingStart || completedAt || date || '' };
   if (meets.test(actType)) return [{ type: 'meeting', ...when, ...(subject && { subject }) }];
-  return [{ type: 'activity', channel: 'activity', ...when, ...(actType && { actType }), ...(reachedNobody.test(`${outcome} ${subject}`) && { attempt: true }) }];
+  return [
+    {
+      type: 'activity',
+      channel: 'activity',
+      ...when,
+      ...(actType && { actType }),
+      ...(reachedNobody.test(`${outcome} ${subject}`) && { attempt: true }),
+    },
+  ];
 }
 
 /** Every touch with a person that is on file, the oldest first, and the notes about them. */
@@ -74,7 +89,9 @@ export async function touchesWith(store: Store, contact: Contact): Promise<{ tou
     store.find('note', { contactId }),
   ]);
   const activities = [...own, ...shared.filter((one) => one.contactId !== contactId && one.contactIds?.includes(contactId))];
-  const noted = notes.filter(({ system, promptName }) => !system && !promptName).map(({ date, createdAt }): Touch => ({ type: 'note', channel: 'note', date: date || createdAt || '' }));
+  const noted = notes
+    .filter(({ system, promptName }) => !system && !promptName)
+    .map(({ date, createdAt }): Touch => ({ type: 'note', channel: 'note', date: date || createdAt || '' }));
   const all = [...written, ...read, ...activities.flatMap(activityTouch), ...noted].filter(({ date }) => !Number.isNaN(Date.parse(date)));
   return { touches: all.toSorted((a, b) => Date.parse(a.date) - Date.parse(b.date)), notes };
 }
@@ -82,9 +99,18 @@ export async function touchesWith(store: Store, contact: Contact): Promise<{ tou
 /** What will be sent to them if nobody stops it, the next first. */
 export async function scheduledFor(store: Store, contactId: string): Promise<ScheduledSend[]> {
   const waiting = await store.find('scheduled_email', { contactId, status: 'pending' });
-  const sends = waiting.map(({ dueAt = '', kind = '', sequenceName, stepNum, totalSteps, subjectOverride, inlineSubject }): ScheduledSend => {
-    const subject = subjectOverride || inlineSubject;
-    return { date: dueAt, kind, ...(sequenceName && { sequenceName }), ...(stepNum && { stepNum }), ...(totalSteps && { totalSteps }), ...(subject && { subject }) };
-  });
+  const sends = waiting.map(
+    ({ dueAt = '', kind = '', sequenceName, stepNum, totalSteps, subjectOverride, inlineSubject }): ScheduledSend => {
+      const subject = subjectOverride || inlineSubject;
+      return {
+        date: dueAt,
+        kind,
+        ...(sequenceName && { sequenceName }),
+        ...(stepNum && { stepNum }),
+        ...(totalSteps && { totalSteps }),
+        ...(subject && { subject }),
+      };
+    },
+  );
   return sends.toSorted((a, b) => a.date.localeCompare(b.date));
 }

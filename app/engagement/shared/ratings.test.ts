@@ -7,8 +7,18 @@ test.each([
   [{ outbound: 13 }, 'F', 25, 'All outreach is one-directional — no replies, texts, or meetings yet.'],
   [{ outbound: 26, inbound: 14, daysSinceLastTouch: 0 }, 'B', 73, 'Active back-and-forth (14 replies).'],
   [{ activities: 1, meetings: 1, daysSinceLastTouch: 5 }, 'B', 65, 'Active back-and-forth (1 meeting).'],
-  [{ outbound: 40, activities: 1, meetings: 1, daysSinceLastTouch: 200 }, 'D', 42, 'A meeting happened (1 meeting) but two-way traction is still thin, and cooling.'],
-  [{ outbound: 6, inbound: 3, activities: 3, meetings: 1, daysSinceLastTouch: 40 }, 'B', 67, 'Active back-and-forth (1 meeting + 3 replies + 2 text/calls), cooling lately.'],
+  [
+    { outbound: 40, activities: 1, meetings: 1, daysSinceLastTouch: 200 },
+    'D',
+    42,
+    'A meeting happened (1 meeting) but two-way traction is still thin, and cooling.',
+  ],
+  [
+    { outbound: 6, inbound: 3, activities: 3, meetings: 1, daysSinceLastTouch: 40 },
+    'B',
+    67,
+    'Active back-and-forth (1 meeting + 3 replies + 2 text/calls), cooling lately.',
+  ],
 ])('%o rates %s', (metrics, letter, score, reason) => {
   expect(_ratingFromMetrics(metrics)).toEqual({ letter, score, reason });
 });
@@ -23,8 +33,23 @@ test('an account is known as deeply as many of its people are', () => {
 });
 
 test('power is read from the title, and a role that the user sells to counts more', () => {
-  const titles = ['President & CEO', 'Managing Partner', 'Vice President of Sales', 'VP, Sales', 'Chief of Staff', 'General Manager', 'Team Lead', 'Buyer', ' '];
+  const titles = [
+    'President & CEO',
+    'Managing Partner',
+    'Vice President of Sales',
+    'VP, Sales',
+    'Chief of Staff',
+    'General Manager',
+    'Team Lead',
+    'Buyer',
+    ' ',
+  ];
   expect(titles.map((title) => _powerTier(title).tier)).toEqual([5, 5, 4, 4, 4, 3, 2, 1, 0]);
-  const scores = (wanted: string): number[] => ['CEO', 'VP Sales', 'Director', 'Manager'].map((title) => _powerRating(title, { targetPersona: wanted }).score);
-  expect([scores('decision-makers'), scores('sales managers'), scores('')]).toEqual([[99, 82, 62, 48], [95, 78, 66, 54], [95, 78, 62, 48]]);
+  const scores = (wanted: string): number[] =>
+    ['CEO', 'VP Sales', 'Director', 'Manager'].map((title) => _powerRating(title, { targetPersona: wanted }).score);
+  expect([scores('decision-makers'), scores('sales managers'), scores('')]).toEqual([
+    [99, 82, 62, 48],
+    [95, 78, 66, 54],
+    [95, 78, 62, 48],
+  ]);
 });

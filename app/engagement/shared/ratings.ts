@@ -32,7 +32,9 @@ export function _ratingLetter(score: number): Letter {
 
 /** What came back, counted: `1 meeting + 3 replies`. */
 export function tallyOf(meetings: number, inbound: number, other: number): string {
-  return [meetings && counted(meetings, 'meeting'), inbound && counted(inbound, 'reply', 'replies'), other && counted(other, 'text/call')].filter(Boolean).join(' + ');
+  return [meetings && counted(meetings, 'meeting'), inbound && counted(inbound, 'reply', 'replies'), other && counted(other, 'text/call')]
+    .filter(Boolean)
+    .join(' + ');
 }
 
 /** Says in words what a letter stands for. */
@@ -53,11 +55,22 @@ function recency(days: number | null): number {
 }
 
 /** How well the user knows somebody, by what went back and forth. */
-export function _ratingFromMetrics({ outbound = 0, inbound = 0, meetings = 0, activities = 0, daysSinceLastTouch: days = null }: CommunicationMetrics): Rating {
+export function _ratingFromMetrics({
+  outbound = 0,
+  inbound = 0,
+  meetings = 0,
+  activities = 0,
+  daysSinceLastTouch: days = null,
+}: CommunicationMetrics): Rating {
   const other = Math.max(0, activities - meetings);
   if (!(outbound + inbound + activities)) return { letter: '—', score: null, reason: 'No logged communication yet.' };
   const twoWay = inbound + other + meetings;
-  if (!twoWay) return { letter: 'F', score: Math.min(25, outbound * 2), reason: 'All outreach is one-directional — no replies, texts, or meetings yet.' };
+  if (!twoWay)
+    return {
+      letter: 'F',
+      score: Math.min(25, outbound * 2),
+      reason: 'All outreach is one-directional — no replies, texts, or meetings yet.',
+    };
   const reciprocity = 32 * Math.min(1, twoWay / Math.max(1, outbound) / 0.5);
   const depth = 26 * Math.min(1, twoWay / 12);
   const sum = Math.min(100, Math.round(reciprocity + depth + Math.min(30, 16 * meetings) + recency(days)));
@@ -84,7 +97,11 @@ export function _depthRating(engaged: number, total: number): Depth {
 
 /** What titles hold, from the top; blanks keep an entry to whole words. */
 const tiers: readonly (readonly [tier: number, label: string, entries: RegExp])[] = [
-  [5, 'C-level / Owner', / (?:ceo|cto|cfo|coo|cmo|ciso|cio|cro|cpo|cxo) |chief (?!of staff)| owner | founder|co founder|(?<! vice) president |managing director| managing partner/],
+  [
+    5,
+    'C-level / Owner',
+    / (?:ceo|cto|cfo|coo|cmo|ciso|cio|cro|cpo|cxo) |chief (?!of staff)| owner | founder|co founder|(?<! vice) president |managing director| managing partner/,
+  ],
   [4, 'VP / Head', / [es]?vp |vice president| head of | chief of staff| partner /],
   [3, 'Director', / director | dir |general manager| gm /],
   [2, 'Manager / Lead', / manager | mgr | lead | supervisor| principal /],

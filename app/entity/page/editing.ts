@@ -38,7 +38,10 @@ export function endEditing(): void {
 
 function detailsOf({ layout = [] }: Pick<PageState, 'layout'>): Section | undefined {
   const shown = layout.filter((entry) => !isPages(entry) && entry.enabled === true);
-  return shown.filter(({ type }) => isDetails(type)).map(({ type }) => SECTION_REGISTRY[type]).find((section) => section?.editFields);
+  return shown
+    .filter(({ type }) => isDetails(type))
+    .map(({ type }) => SECTION_REGISTRY[type])
+    .find((section) => section?.editFields);
 }
 
 export function canEdit(state: PageState): boolean {

@@ -55,9 +55,28 @@ export { _zvFlowPageHtml } from './draw/lanes.ts';
 export { _edPageTabStrip, _edShowPage, _edSplitPages, _edTabBadges } from './draw/pages.ts';
 export { _zvEntitySignals, renderEntityDetail } from './draw/render.ts';
 export { _zvCardWhen } from './draw/which-cards.ts';
-export { _cardEditCancel, _cardEditExpand, _cardEditing, _cardEditKey, _cardEditSave, _cardEditSay, _cardEditShrink, _edEditFields } from './editing.ts';
+export {
+  _cardEditCancel,
+  _cardEditExpand,
+  _cardEditing,
+  _cardEditKey,
+  _cardEditSave,
+  _cardEditSay,
+  _cardEditShrink,
+  _edEditFields,
+} from './editing.ts';
 export { _lmAutoSave } from './editor/autosave.ts';
-export { _lmAct, _lmAddCard, _lmDragStart, _lmDrop, _lmMoveToPage, _lmPull, _lmRemoveEmpty, _lmTidy, _lmToggleAlso } from './editor/commands.ts';
+export {
+  _lmAct,
+  _lmAddCard,
+  _lmDragStart,
+  _lmDrop,
+  _lmMoveToPage,
+  _lmPull,
+  _lmRemoveEmpty,
+  _lmTidy,
+  _lmToggleAlso,
+} from './editor/commands.ts';
 export { _cardFitsType } from './editor/fits.ts';
 export { _edCustomize, _layoutMgrRender, _lmDragOver, _lmSave, openLayoutManager } from './editor/manager.ts';
 export { _lmAddPage, _lmRemovePage, _lmRenamePage, _lmShowPage } from './editor/pages.ts';
@@ -75,7 +94,15 @@ export { _ccStatusBadge, _edToggleInactive, _edToggleOptOut } from './header/con
 export { _zvLeadEmail, _zvLeadTrkReset } from './header/lead-mail.ts';
 export { _edLoadCustomerStatus, _edToggleCustomer } from './header/customer.ts';
 export { _entityComposeContact, _oneoffContactSearch } from './header/one-off.ts';
-export { _zvFaceClear, _zvFaceDrop, _zvFaceMenu, _zvFaceSetFromFile, _zvLogoChoose, _zvLogoDrop, _zvLogoSetFromFile } from './images/images.ts';
+export {
+  _zvFaceClear,
+  _zvFaceDrop,
+  _zvFaceMenu,
+  _zvFaceSetFromFile,
+  _zvLogoChoose,
+  _zvLogoDrop,
+  _zvLogoSetFromFile,
+} from './images/images.ts';
 export { _zvSlotOver } from './images/slot.ts';
 export { _defaultEntityLayout } from './layout/default-layout.ts';
 export { _sectionDefaultSize, _sectionLabelScoped } from './layout/labels.ts';
@@ -91,7 +118,17 @@ export { _previewCompanyOnEngine, _previewContactOnEngine } from './preview-clas
 export { _edOpenPreviewed } from './preview.ts';
 export { _edOwnedTarget, _edReRender, _edToggleInline, _entityDetailRefresh } from './refresh.ts';
 export { _refOpen } from './references/open.ts';
-export { _REF_CTX, _refClear, _refClose, _refCreate, _refLabelOfType, _refPick, _refPost, _refSearch, _refSet } from './references/picker.ts';
+export {
+  _REF_CTX,
+  _refClear,
+  _refClose,
+  _refCreate,
+  _refLabelOfType,
+  _refPick,
+  _refPost,
+  _refSearch,
+  _refSet,
+} from './references/picker.ts';
 export { _edtRefCtx, _edtRefWith } from './ref-context.ts';
 export { _entityReloadRecord, loadEntity } from './reload.ts';
 export { _coReportCache, _coReportCopy, _coReportData, _companyReport } from './report/company-report.ts';

@@ -46,7 +46,14 @@ function showHost(): HTMLElement | null {
 function noteVisit(type: string, record: AnyRecord): void {
   const definition = on._edtDef(type);
   const sub = firstText(record, 'company', 'companyIndustry', 'industry');
-  on.trackRecentView({ type, id: record.id, label: displayName(type, record) || record.id, sub, entityLabel: singularLabel(type, definition), icon: definition?.icon });
+  on.trackRecentView({
+    type,
+    id: record.id,
+    label: displayName(type, record) || record.id,
+    sub,
+    entityLabel: singularLabel(type, definition),
+    icon: definition?.icon,
+  });
 }
 
 /** Long enough for most pages to load, and too short to be noticed. */
@@ -83,7 +90,9 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   leaveRecord(mount);
   const answer = await asked;
   const isAway = !answer.ok && answer.error === noServer;
-  const action = isAway ? tryAgain(call('_openEntityPage', type, id)) : button({ label: 'Go back', small: true, press: call('_navGoBack') });
+  const action = isAway
+    ? tryAgain(call('_openEntityPage', type, id))
+    : button({ label: 'Go back', small: true, press: call('_navGoBack') });
   mount.innerHTML = empty({ text: isAway ? noServer : 'This record is not there any more.', action, alert: true }).text;
 }
 

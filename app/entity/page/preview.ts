@@ -9,7 +9,13 @@ export function previewPlace(): HTMLElement {
   const open = document.getElementById(id);
   if (open) return open;
   const behind = on._entityDetailState;
-  const dialog = openDialog({ title: 'Preview', look: 'drawer', width: 1080, body: html``, closed: () => (on._entityDetailState = behind) });
+  const dialog = openDialog({
+    title: 'Preview',
+    look: 'drawer',
+    width: 1080,
+    body: html``,
+    closed: () => (on._entityDetailState = behind),
+  });
   // Cards have forms of their own, which can't stand in the dialog's.
   const place = Object.assign(document.createElement('div'), { id });
   dialog.querySelector('form')?.replaceWith(place);

@@ -10,7 +10,15 @@ declare module '#core/page/sections.ts' {
   }
 }
 
-const at = (type: string, x: number, y: number, w: number, h = 1, more: Partial<LayoutEntry> = {}): LayoutEntry => ({ type, enabled: true, x, y, w, h, ...more });
+const at = (type: string, x: number, y: number, w: number, h = 1, more: Partial<LayoutEntry> = {}): LayoutEntry => ({
+  type,
+  enabled: true,
+  x,
+  y,
+  w,
+  h,
+  ...more,
+});
 const card = (key: string): HTMLElement => document.querySelector<HTMLElement>(`.card[data-edkey=${key}]`)!;
 const saved = (key: string, stored: LayoutEntry[]): unknown[] => {
   const entry = stored.find(({ type }) => type === key);
@@ -46,7 +54,14 @@ test('a card shows once, in its combined card or by itself; one that can’t be 
       throw new Error('torn');
     },
   });
-  await openBoard([at('hull', 1, 1, 6), at('hull', 7, 1, 6), at('sail', 1, 2, 6), at('group', 1, 3, 12, 3, { id: 'grp1', tabs: ['sail', 'crew'] }), at('log', 1, 6, 6), at('group', 1, 9, 6, 1, { id: 'none' })]);
+  await openBoard([
+    at('hull', 1, 1, 6),
+    at('hull', 7, 1, 6),
+    at('sail', 1, 2, 6),
+    at('group', 1, 3, 12, 3, { id: 'grp1', tabs: ['sail', 'crew'] }),
+    at('log', 1, 6, 6),
+    at('group', 1, 9, 6, 1, { id: 'none' }),
+  ]);
   const sizes = [...document.querySelectorAll<HTMLElement>('.card')].map(({ dataset }) => dataset['edkey']);
   expect(sizes).toEqual(['hull', 'grp1', 'log', 'none']);
   expect(cards().slice(2)).toEqual(['This card could not be drawn.', 'Empty combined card.']);
@@ -58,15 +73,36 @@ test('a card shows once, in its combined card or by itself; one that can’t be 
 });
 
 test('a card that this record has no use for has its cell all the same, and keeps it for the others', async () => {
-  const { stored } = await openBoard([{ type: 'hull', enabled: true, h: 2 }, { type: 'sail', enabled: true, w: 6, when: 'address' }, { type: 'log', enabled: true, w: 6 }]);
-  await vi.waitFor(() => expect(['hull', 'sail', 'log'].map((type) => saved(type, stored()).slice(1, 3))).toEqual([[1, 1], [1, 3], [7, 3]]));
+  const { stored } = await openBoard([
+    { type: 'hull', enabled: true, h: 2 },
+    { type: 'sail', enabled: true, w: 6, when: 'address' },
+    { type: 'log', enabled: true, w: 6 },
+  ]);
+  await vi.waitFor(() =>
+    expect(['hull', 'sail', 'log'].map((type) => saved(type, stored()).slice(1, 3))).toEqual([
+      [1, 1],
+      [1, 3],
+      [7, 3],
+    ]),
+  );
   expect([cards(), card('log').dataset['edpage']]).toEqual([['hull', 'log'], 'Main']);
 });
 
 test('each page has its tab, which counts what waits on it; a redraw stays on the page that shows', async () => {
   section('log', { renderEntity: () => html`<i data-tab-badge="2"></i><i data-tab-badge="x"></i><i data-tab-badge="1"></i>` });
-  const pages = { type: '__pages', pages: [{ id: 'a', label: 'Deck' }, { id: 'b', label: 'Below' }] };
-  await openBoard([at('hull', 1, 1, 12, 1, { page: 'a' }), at('log', 1, 1, 12, 1, { page: 'b' }), at('sail', 1, 2, 12, 1, { page: 'gone' }), pages]);
+  const pages = {
+    type: '__pages',
+    pages: [
+      { id: 'a', label: 'Deck' },
+      { id: 'b', label: 'Below' },
+    ],
+  };
+  await openBoard([
+    at('hull', 1, 1, 12, 1, { page: 'a' }),
+    at('log', 1, 1, 12, 1, { page: 'b' }),
+    at('sail', 1, 2, 12, 1, { page: 'gone' }),
+    pages,
+  ]);
   const tabs = [...document.querySelectorAll<HTMLElement>('.ed-page-tab')];
   expect(tabs.map(({ textContent }) => textContent)).toEqual(['Deck', 'Below3']);
   expect(cards()).toEqual(['hull', 'sail', '']);
@@ -85,7 +121,11 @@ test('what is typed in a card outlives a redraw that another card asked for', as
   input.focus();
   crew = 'Bo';
   await on._entityDetailRefresh();
-  expect([card('log').querySelector('input')?.value, document.activeElement === input, card('crew').textContent]).toEqual(['fair wind', true, expect.stringContaining('Bo')]);
+  expect([card('log').querySelector('input')?.value, document.activeElement === input, card('crew').textContent]).toEqual([
+    'fair wind',
+    true,
+    expect.stringContaining('Bo'),
+  ]);
 });
 
 test('the page’s Edit fields opens the form of the details card, which nothing cuts off', async () => {
@@ -99,7 +139,13 @@ test('the page’s Edit fields opens the form of the details card, which nothing
   await openBoard([at('hull_details', 1, 1, 6), at('sail', 7, 1, 6)]);
   const edit = (): HTMLElement => document.getElementById('edEdit')!;
   edit().click();
-  await vi.waitFor(() => expect([card('hull_details').className, card('hull_details').textContent.includes('a form'), edit().ariaPressed]).toEqual(['card editing', true, 'true']));
+  await vi.waitFor(() =>
+    expect([card('hull_details').className, card('hull_details').textContent.includes('a form'), edit().ariaPressed]).toEqual([
+      'card editing',
+      true,
+      'true',
+    ]),
+  );
   edit().click();
   await vi.waitFor(() => expect([card('hull_details').className, edit().ariaPressed]).toEqual(['card', 'false']));
 });
@@ -119,8 +165,18 @@ test('in Arrange mode a card goes where there is room, and nowhere else', async 
 });
 
 test('a card moves to another page by its head or by a card there; an empty page says how', async () => {
-  const pages = { type: '__pages', pages: [{ id: 'a', label: 'Deck' }, { id: 'b', label: 'Below' }] };
-  const { stored } = await openBoard([at('hull', 1, 1, 6, 1, { page: 'a' }), at('sail', 7, 1, 6, 1, { page: 'a', alsoPages: ['b'] }), pages]);
+  const pages = {
+    type: '__pages',
+    pages: [
+      { id: 'a', label: 'Deck' },
+      { id: 'b', label: 'Below' },
+    ],
+  };
+  const { stored } = await openBoard([
+    at('hull', 1, 1, 6, 1, { page: 'a' }),
+    at('sail', 7, 1, 6, 1, { page: 'a', alsoPages: ['b'] }),
+    pages,
+  ]);
   await on._edToggleInline();
   expect(document.querySelector('.empty')?.textContent).toBe('Empty page — drop a card’s Move here.');
   await on._edMoveCardToPage('sail', 'b');
@@ -137,7 +193,11 @@ test('a layout that can’t be stored stays on screen and says so', async () => 
   answers['POST /api/entity-layout'] = { ok: false, error: 'The disk is full.' };
   await on._edPlaceCard('sail', 'pg_main', 1, 2);
   const badge = document.getElementById('edEditState')!;
-  expect([badge.textContent, card('sail').dataset['edkey'], card('sail').style.gridRow]).toEqual(['Save failed — retry', 'sail', '2 / span 1']);
+  expect([badge.textContent, card('sail').dataset['edkey'], card('sail').style.gridRow]).toEqual([
+    'Save failed — retry',
+    'sail',
+    '2 / span 1',
+  ]);
   answers['POST /api/entity-layout'] = store;
   badge.querySelector('button')?.click();
   await vi.waitFor(() => expect(badge.textContent).toBe('✓ Saved'));
@@ -167,7 +227,11 @@ test('a folded card keeps its cell and stays folded for this reader', async () =
   expect(card('sail').getAttribute('style')).toBe(card('sail').dataset['styleopen']);
   expect(JSON.parse(localStorage.getItem('zv_card_fold') ?? '')).toEqual({ 'boat/hull': true, 'boat/sail': false });
   await on._entityDetailRefresh();
-  expect([card('hull').querySelector('.fold')?.textContent, card('hull').querySelector<HTMLElement>('[data-cardbody]')?.hidden, card('sail').dataset['folded']]).toEqual(['▸', true, '0']);
+  expect([
+    card('hull').querySelector('.fold')?.textContent,
+    card('hull').querySelector<HTMLElement>('[data-cardbody]')?.hidden,
+    card('sail').dataset['folded'],
+  ]).toEqual(['▸', true, '0']);
 });
 
 test('a card that is open large is the same element, and there is one of it after a redraw', async () => {
@@ -182,7 +246,11 @@ test('a card that is open large is the same element, and there is one of it afte
   await vi.waitFor(() => expect(on._zvDrawer?.card.textContent).toContain('Bo'));
   on._cardDrawerClose();
   on._cardDrawerClose();
-  expect([document.querySelectorAll('[data-edkey=crew]').length, document.querySelector('dialog'), cards()]).toEqual([1, null, ['Bo', 'hull']]);
+  expect([document.querySelectorAll('[data-edkey=crew]').length, document.querySelector('dialog'), cards()]).toEqual([
+    1,
+    null,
+    ['Bo', 'hull'],
+  ]);
 });
 
 test('a card grows to what it holds and pushes those below it; then it takes its old height again', async () => {
@@ -203,7 +271,10 @@ test('where a record has no card for a lane, the next one takes its room', async
   section('asked');
   const place = { enabled: true, y: 1, h: 4 };
   const spans = async (): Promise<string[]> => {
-    await openBoard([{ type: 'brief', x: 1, w: 7, ...place }, { type: 'asked', x: 8, w: 5, ...place }]);
+    await openBoard([
+      { type: 'brief', x: 1, w: 7, ...place },
+      { type: 'asked', x: 8, w: 5, ...place },
+    ]);
     return [...document.querySelectorAll<HTMLElement>('.lane')].map(({ style }) => style.gridColumn);
   };
   expect(await spans()).toEqual([]);

@@ -49,7 +49,7 @@ function isOwned(state: PageState | null): state is PageState {
 }
 
 /** The user's own record behind the open page, also while a shared view shows. */
-export function _edOwnedTarget(): Pick<PageState, 'type' | 'id' | 'record'> & { mountEl: HTMLElement | null } | null {
+export function _edOwnedTarget(): (Pick<PageState, 'type' | 'id' | 'record'> & { mountEl: HTMLElement | null }) | null {
   const open = on._entityDetailState;
   const owned = open?.scope !== 'room' && isOwned(open) ? open : on._edOwnedReturn;
   if (!isOwned(owned)) return null;

@@ -61,5 +61,7 @@ export async function openBoard(entries: LayoutEntry[], type = 'boat', config: o
 
 /** What the page shows, card by card. */
 export function cards(): string[] {
-  return [...document.querySelectorAll<HTMLElement>('.card[data-edkey]')].map((card) => card.querySelector('[data-cardbody]')?.textContent.trim() ?? '');
+  return [...document.querySelectorAll<HTMLElement>('.card[data-edkey]')].map(
+    (card) => card.querySelector('[data-cardbody]')?.textContent.trim() ?? '',
+  );
 }

@@ -14,7 +14,8 @@ const contracts = tableName('contract');
 function contractsOf(store: Store, company: Company): AnyRecord[] {
   const linked = new Set(store.getLinked(company.id));
   const name = (company.name || company.companyName || '').trim().toLowerCase();
-  const isIts = (row: Fields): boolean => row['companyId'] === company.id || (name !== '' && firstText(row, 'account', 'company').toLowerCase() === name);
+  const isIts = (row: Fields): boolean =>
+    row['companyId'] === company.id || (name !== '' && firstText(row, 'account', 'company').toLowerCase() === name);
   const rows = store.findLite(contracts, ['companyId', 'account', 'company', 'status', 'endDate']);
   return rows.filter((row) => isIts(row) || linked.has(row.id));
 }

@@ -28,23 +28,42 @@ test('an account is a customer by its running contracts and products, unless the
   await app.api(overrideCustomer, { companyId: 'c1', override: 'off' });
   expect(await ask()).toMatchObject({ isCustomer: false, auto: true, override: 'off' });
 
-  await app.store.put('company', { id: 'c2', companyName: 'Other', ownedProducts: [{ name: 'Logger', canceledAt: '2026-01-01' }, { name: 'Probe' }] } as never);
+  await app.store.put('company', {
+    id: 'c2',
+    companyName: 'Other',
+    ownedProducts: [{ name: 'Logger', canceledAt: '2026-01-01' }, { name: 'Probe' }],
+  } as never);
   expect(await app.api(customerStatus, { companyId: 'c2' })).toMatchObject({ isCustomer: true, products: ['Probe'] });
 });
 
 test('a record’s head is told what its deals come to', async () => {
   const app = await startApp();
   await app.store.put('company', { id: 'c1', companyName: 'Marsvik', companyAddress: '1 Pier' });
-  const deals = [['Proposal', '$1,200', '2027-02-01'], ['Qualified', 800, '2027-01-15'], ['Closed Won', 5000, '2026-01-01'], ['Closed Lost', 70, '2026-01-01']] as const;
-  for (const [at, [stage, amount, closeDate]] of deals.entries()) await app.store.put('opportunity', { id: `d${at}`, companyId: 'c1', stage, amount, closeDate });
-  expect(await app.api(entitySignals, { type: 'company', id: 'c1' })).toEqual({ ok: true, address: true, openPipeline: 2000, wonValue: 5000, nextClose: '2027-01-15' });
+  const deals = [
+    ['Proposal', '$1,200', '2027-02-01'],
+    ['Qualified', 800, '2027-01-15'],
+    ['Closed Won', 5000, '2026-01-01'],
+    ['Closed Lost', 70, '2026-01-01'],
+  ] as const;
+  for (const [at, [stage, amount, closeDate]] of deals.entries())
+    await app.store.put('opportunity', { id: `d${at}`, companyId: 'c1', stage, amount, closeDate });
+  expect(await app.api(entitySignals, { type: 'company', id: 'c1' })).toEqual({
+    ok: true,
+    address: true,
+    openPipeline: 2000,
+    wonValue: 5000,
+    nextClose: '2027-01-15',
+  });
   expect(await app.api(entitySignals, { type: 'company', id: 'gone' })).toEqual({ ok: true, address: false });
 });
 
 test('a saved mail stays in its folder, whatever its name says, and beside one of the same name', async () => {
   const app = await startApp();
-  for (const filename of ['../../brief.eml', 'C:\\mail\\brief.eml', 'brief.eml']) expect(await app.api(saveEml, { filename, eml: filename })).toMatchObject({ ok: true });
-  const files = readdirSync(join(app.dataDir, 'out')).filter((name) => name.endsWith('.eml')).toSorted();
+  for (const filename of ['../../brief.eml', 'C:\\mail\\brief.eml', 'brief.eml'])
+    expect(await app.api(saveEml, { filename, eml: filename })).toMatchObject({ ok: true });
+  const files = readdirSync(join(app.dataDir, 'out'))
+    .filter((name) => name.endsWith('.eml'))
+    .toSorted();
   expect(files).toEqual(['brief (2).eml', 'brief (3).eml', 'brief.eml']);
   expect(readFileSync(join(app.dataDir, 'out', 'brief.eml'), 'utf8')).toBe('../../brief.eml');
   expect(await app.api(saveEml, { filename: '..', eml: 'x' })).toMatchObject({ ok: false });

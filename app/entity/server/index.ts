@@ -28,11 +28,17 @@ function makeArrangement({ use, log }: App): () => Promise<void> {
     await use(coreLayouts).apply();
   };
   let running: Promise<void> | undefined;
-  return () => (running ??= arrange().catch((error: unknown) => log(`[layout-redesign] ${error instanceof Error ? error.message : String(error)}`)));
+  return () =>
+    (running ??= arrange().catch((error: unknown) => log(`[layout-redesign] ${error instanceof Error ? error.message : String(error)}`)));
 }
 
 export const entity: ServerFeature = {
-  services: [provide(coreLayouts, makeCoreLayouts), provide(redesign, makeLayoutRedesign), provide(arrangement, makeArrangement), provide(recordPages, makeRecordPages)],
+  services: [
+    provide(coreLayouts, makeCoreLayouts),
+    provide(redesign, makeLayoutRedesign),
+    provide(arrangement, makeArrangement),
+    provide(recordPages, makeRecordPages),
+  ],
   routes: [
     // Whoever opens a page first sees it as it will stay, and what they arrange is not rearranged a moment later.
     answer(readLayout, { type, scope }, async (sent, { store, use }) => {

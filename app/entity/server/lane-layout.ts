@@ -10,7 +10,9 @@ export function laneLayout(type: string, existing: readonly LayoutEntry[]): Layo
   const home = pages[0]!.id;
   const isHome = ({ page }: LayoutEntry): boolean => !page || page === home || !pages.some(({ id }) => id === page);
   const known = new Set(existing.filter((entry) => !isPages(entry)).map(cardKey));
-  const added = Object.keys(lanes.cards).filter((card) => !known.has(card)).map((card): LayoutEntry => ({ type: card, enabled: true }));
+  const added = Object.keys(lanes.cards)
+    .filter((card) => !known.has(card))
+    .map((card): LayoutEntry => ({ type: card, enabled: true }));
   const overview = inLanes(lanes, [...existing.filter((entry) => !isPages(entry) && isHome(entry)), ...added], home);
   const others = existing.filter((entry) => !isPages(entry) && !isHome(entry));
   const missing = tabs.filter((tab) => !pages.some((page) => isSamePage(page, tab)));

@@ -81,11 +81,15 @@ export function makeLayoutRedesign(app: App): LayoutRedesign {
     const { layoutRedesign, layoutRedesignTypes } = loadConfig();
     const done = Array.isArray(layoutRedesignTypes) ? layoutRedesignTypes.map(String) : layoutRedesign === mark ? firstTypes : [];
     if (Object.keys(shippedPages).every((type) => done.includes(type))) return { ok: true, skipped: true };
-    const { now, applied } = await eachNew(done, (type) => type, async (type) => {
-      const wasThere = Array.isArray(readRow(store, type)?.layout);
-      await toLanes(type, '');
-      return `${type} (${wasThere ? 'kept the old one' : 'new'})`;
-    });
+    const { now, applied } = await eachNew(
+      done,
+      (type) => type,
+      async (type) => {
+        const wasThere = Array.isArray(readRow(store, type)?.layout);
+        await toLanes(type, '');
+        return `${type} (${wasThere ? 'kept the old one' : 'new'})`;
+      },
+    );
     await saveConfig({ layoutRedesign: mark, layoutRedesignTypes: [...done, ...now] });
     log(applied.join(', '));
     return { ok: true, applied };
@@ -94,11 +98,15 @@ export function makeLayoutRedesign(app: App): LayoutRedesign {
   async function applyRooms(): Promise<Outcome> {
     const done = loadConfig().layoutRedesignRoomTypes ?? [];
     if (Object.keys(shippedPages).every((type) => done.includes(type))) return { ok: true, skipped: true };
-    const { now, applied } = await eachNew(done, (type) => `${type} shared view`, async (type) => {
-      if (!readRow(store, type, 'room')?.layout?.length) return undefined;
-      await toLanes(type, 'room');
-      return `${type} shared view`;
-    });
+    const { now, applied } = await eachNew(
+      done,
+      (type) => `${type} shared view`,
+      async (type) => {
+        if (!readRow(store, type, 'room')?.layout?.length) return undefined;
+        await toLanes(type, 'room');
+        return `${type} shared view`;
+      },
+    );
     await saveConfig({ layoutRedesignRoomTypes: [...done, ...now] });
     if (applied.length) log(applied.join(', '));
     return { ok: true, applied };
@@ -169,10 +177,12 @@ export function makeLayoutRedesign(app: App): LayoutRedesign {
     ...steps,
     async applyOnce() {
       const types = await applyTypes();
-      const orLog = (name: string) => (error: unknown): Outcome => {
-        log(`${name}: ${messageOf(error)}`);
-        return { ok: false };
-      };
+      const orLog =
+        (name: string) =>
+        (error: unknown): Outcome => {
+          log(`${name}: ${messageOf(error)}`);
+          return { ok: false };
+        };
       await steps.applyTweaks().catch(orLog('tweaks'));
       await steps.applyPagesTweak().catch(orLog('tabs tweak'));
       await steps.applyMailBelowNotes().catch(orLog('notes above mail'));

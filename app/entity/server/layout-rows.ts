@@ -17,7 +17,12 @@ export function readRow(store: Store, type: string, scope?: LayoutScope): Layout
 }
 
 /** Whatever else the stored row holds stays. */
-export async function writeRow({ store }: App, type: string, scope: LayoutScope, own: { layout: LayoutEntry[]; [mark: string]: unknown }): Promise<void> {
+export async function writeRow(
+  { store }: App,
+  type: string,
+  scope: LayoutScope,
+  own: { layout: LayoutEntry[]; [mark: string]: unknown },
+): Promise<void> {
   const row = { kind: 'entity-layout', type, scope, ...readRow(store, type, scope), id: rowId(type, scope), ...own };
   await store.put('entity_def', row, { actor: 'system' });
 }

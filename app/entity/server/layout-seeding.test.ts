@@ -15,7 +15,8 @@ async function startApp(): Promise<TestApp> {
   onTestFinished(() => app.close());
   return app;
 }
-const layoutOf = (app: TestApp, id: string): LayoutEntry[] | undefined => app.store.get('entity_def', id)?.['layout'] as LayoutEntry[] | undefined;
+const layoutOf = (app: TestApp, id: string): LayoutEntry[] | undefined =>
+  app.store.get('entity_def', id)?.['layout'] as LayoutEntry[] | undefined;
 const card = (type: string, more: Partial<LayoutEntry> = {}): LayoutEntry => ({ type, enabled: true, ...more });
 
 test('a new install gets the shipped pages once', async () => {
@@ -23,7 +24,10 @@ test('a new install gets the shipped pages once', async () => {
   const redesign = makeLayoutRedesign(app);
   expect((await redesign.applyOnce()).applied).toEqual(['company (new)', 'contact (new)', 'opportunity (new)', 'lead (new)']);
   expect(layoutOf(app, 'layout-company')).toEqual(shippedLayout('company'));
-  expect(app.loadConfig()).toMatchObject({ layoutRedesign: '1026', layoutTweaks: ['opportunity-1130', 'pages-1201', 'company-mail-below-notes-1201'] });
+  expect(app.loadConfig()).toMatchObject({
+    layoutRedesign: '1026',
+    layoutTweaks: ['opportunity-1130', 'pages-1201', 'company-mail-below-notes-1201'],
+  });
   expect(app.store.getAll('entity_def').some(({ id }) => id.includes('-pre-'))).toBe(false);
   expect(await redesign.applyOnce()).toMatchObject({ skipped: true });
 });
@@ -36,7 +40,13 @@ test('an arranged page is put in lanes with every card that was on, and the old 
     card('notes', { title: 'Log', x: 5, y: 1 }),
     { type: 'documents', enabled: false },
     card('map', { page: 'pg_own' }),
-    { type: '__pages', pages: [{ id: 'pg_a', label: 'Mine' }, { id: 'pg_own', label: 'Own' }] },
+    {
+      type: '__pages',
+      pages: [
+        { id: 'pg_a', label: 'Mine' },
+        { id: 'pg_own', label: 'Own' },
+      ],
+    },
   ];
   await app.store.put('entity_def', { id: 'layout-lead', kind: 'entity-layout', layout: old, colour: 'kept' });
   await app.store.put('entity_def', { id: 'layout-lead-room', layout: [card('notes'), card('weather')] });
@@ -49,7 +59,10 @@ test('an arranged page is put in lanes with every card that was on, and the old 
   expect(layoutOf(app, 'layout-lead-pre-redesign-1026')).toEqual(old);
   expect(app.store.get('entity_def', 'layout-lead')).toMatchObject({ colour: 'kept', redesign: '1026' });
   expect(layoutOf(app, 'layout-lead-room')?.map(({ type }) => type)).toEqual(['notes', 'weather']);
-  expect([layoutOf(app, 'layout-company'), app.loadConfig().layoutRedesignTypes]).toEqual([undefined, ['company', 'contact', 'opportunity', 'lead']]);
+  expect([layoutOf(app, 'layout-company'), app.loadConfig().layoutRedesignTypes]).toEqual([
+    undefined,
+    ['company', 'contact', 'opportunity', 'lead'],
+  ]);
 });
 
 test('what is arranged right after the first start stays; what is put aside is as it was', async () => {
@@ -58,13 +71,18 @@ test('what is arranged right after the first start stays; what is put aside is a
   await app.api(saveLayout, { type: 'company', layout: own });
   await makeLayoutRedesign(app).applyOnce();
   expect(await app.api(readLayout, { type: 'company' })).toEqual({ ok: true, layout: own });
-  expect(await app.api(readLayout, { type: 'contact' })).toMatchObject({ layout: expect.arrayContaining([expect.objectContaining({ type: 'contact_details' })]) });
+  expect(await app.api(readLayout, { type: 'contact' })).toMatchObject({
+    layout: expect.arrayContaining([expect.objectContaining({ type: 'contact_details' })]),
+  });
 
   const deals = [card('notes', { x: 1, y: 4, w: 7, h: 2 })];
   await app.store.put('entity_def', { id: 'layout-opportunity', layout: deals });
   await app.saveConfig({ layoutTweaks: [] });
   await makeLayoutRedesign(app).applyTweaks();
-  expect([layoutOf(app, 'layout-opportunity-pre-tweak-1130'), layoutOf(app, 'layout-opportunity')?.map(({ y }) => y)]).toEqual([deals, [4, 6]]);
+  expect([layoutOf(app, 'layout-opportunity-pre-tweak-1130'), layoutOf(app, 'layout-opportunity')?.map(({ y }) => y)]).toEqual([
+    deals,
+    [4, 6],
+  ]);
 });
 
 test('events and lists get their shipped page unless somebody arranged it', async () => {
@@ -92,15 +110,27 @@ test('events and lists get their shipped page unless somebody arranged it', asyn
 test('pages that stand as an earlier release left them are brought up to date, others not', () => {
   const mail = card('email_history', { x: 1, y: 4, w: 5, h: 1 });
   const pricing = { type: 'pricing_metrics', enabled: false, alsoPages: ['x'] };
-  expect(dealTweak([mail, pricing])).toEqual([{ ...mail, enabled: false }, card('pricing_metrics', { page: 'pg_main', x: 1, y: 4, w: 5, h: 1 })]);
+  expect(dealTweak([mail, pricing])).toEqual([
+    { ...mail, enabled: false },
+    card('pricing_metrics', { page: 'pg_main', x: 1, y: 4, w: 5, h: 1 }),
+  ]);
   expect(dealTweak([{ ...mail, y: 9 }])).toEqual([{ ...mail, y: 9 }, card('pricing_metrics', { page: 'pg_main', x: 1, y: 4, w: 7, h: 1 })]);
   expect(dealTweak([card('pricing_metrics')])).toBeUndefined();
 
   const [history, notes] = [card('email_history', { x: 1, y: 4, w: 7, h: 1 }), card('notes', { x: 1, y: 5, w: 7, h: 1 })];
-  expect(notesTweak([history, notes])).toEqual([{ ...history, y: 5 }, { ...notes, y: 4 }]);
+  expect(notesTweak([history, notes])).toEqual([
+    { ...history, y: 5 },
+    { ...notes, y: 4 },
+  ]);
   expect(notesTweak([history, { ...notes, w: 6 }])).toBeUndefined();
 
-  const pages = { type: '__pages', pages: [{ id: 'pg_main', label: 'Main' }, { id: 'pg_x', label: 'ANALYSIS' }] };
+  const pages = {
+    type: '__pages',
+    pages: [
+      { id: 'pg_main', label: 'Main' },
+      { id: 'pg_x', label: 'ANALYSIS' },
+    ],
+  };
   const rows = ['ai_insights', 'ai_analysis'].map((type, at) => card(type, { page: 'pg_x', x: 1, y: at + 1, w: 12, h: 1 }));
   expect(pagesTweak('contact')([...rows, pages])?.[1]).toEqual(card('ai_analysis', { page: 'pg_x', x: 7, y: 1, w: 6, h: 6 }));
   expect(pagesTweak('contact')([rows[1]!, pages])).toBeUndefined();

@@ -5,7 +5,11 @@ import { isSamePage, pagesOf } from './lane-layout.ts';
 /** A changed layout, or undefined where the arrangement is another than the one that is to be changed. */
 export type Tweak = (layout: readonly LayoutEntry[]) => LayoutEntry[] | undefined;
 
-function stands(entry: LayoutEntry | undefined, first: string, at: { x?: number; y?: number; w?: number; h?: number }): entry is LayoutEntry {
+function stands(
+  entry: LayoutEntry | undefined,
+  first: string,
+  at: { x?: number; y?: number; w?: number; h?: number },
+): entry is LayoutEntry {
   if (!entry?.enabled || (entry.page ?? first) !== first) return false;
   return Object.entries(at).every(([side, value]) => Number(entry[side as 'x']) === value);
 }
@@ -44,7 +48,8 @@ export function pagesTweak(type: string): Tweak {
       const page = pagesOf(layout).find((one) => isSamePage(one, tab));
       const names = Object.keys(tab.cards);
       const cards = names.map((name) => layout.find((entry) => entry.type === name));
-      const isUntouched = page && cards.every((card, at) => card?.page === page.id && stands(card, page.id, { x: 1, y: at + 1, w: 12, h: 1 }));
+      const isUntouched =
+        page && cards.every((card, at) => card?.page === page.id && stands(card, page.id, { x: 1, y: at + 1, w: 12, h: 1 }));
       if (!isUntouched) continue;
       changed = (changed ?? [...layout]).map((entry) => {
         const [x, y, w, h] = (cards.includes(entry) && tab.cards[entry.type]) || [];

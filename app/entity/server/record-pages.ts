@@ -10,7 +10,10 @@ export function makeRecordPages(app: App): RecordPages {
     /** The record's own fields lead; the cards have no cell yet, so the page packs them as they come. */
     async startWith(type, cards) {
       const chosen = [...new Set(cards)].filter((card) => card !== 'entity_details');
-      const layout = [{ type: 'entity_details', enabled: true, w: 12, h: 3 }, ...chosen.map((card) => ({ type: card, enabled: true, w: 6, h: 3 }))];
+      const layout = [
+        { type: 'entity_details', enabled: true, w: 12, h: 3 },
+        ...chosen.map((card) => ({ type: card, enabled: true, w: 6, h: 3 })),
+      ];
       await writeRow(app, type, '', { layout });
     },
     async forget(type) {

@@ -8,7 +8,13 @@ function page(places: readonly Place[]): LayoutEntry[] {
 }
 
 function columns(entityType: string, shown: readonly string[], hidden: readonly string[]): Omit<ColumnConfig, 'id'> {
-  const column = (key: string, order: number): Column => ({ key, label: labelOf(key), visible: order < shown.length, width: key === 'name' ? 240 : 140, order });
+  const column = (key: string, order: number): Column => ({
+    key,
+    label: labelOf(key),
+    visible: order < shown.length,
+    width: key === 'name' ? 240 : 140,
+    order,
+  });
   return { entityType, columns: [...shown, ...hidden].map(column), colSchemaV: 2, customColsV: 1 };
 }
 

@@ -15,7 +15,10 @@ export interface CustomerStatus {
 }
 
 export const customerStatus: Route<{ companyId: string }, { ok: true } & CustomerStatus> = route('GET', '/api/company-customer');
-export const overrideCustomer: Route<{ companyId: string; override: CustomerOverride }, { ok: true }> = route('POST', '/api/company-customer');
+export const overrideCustomer: Route<{ companyId: string; override: CustomerOverride }, { ok: true }> = route(
+  'POST',
+  '/api/company-customer',
+);
 
 const over: ReadonlySet<string> = new Set(['expired', 'cancelled', 'canceled', 'renewed', 'lost', 'void', 'terminated', 'closed']);
 

@@ -54,7 +54,15 @@ export function _lmHits(a: Rect, b: Rect): boolean {
 }
 
 /** Whether a card of this size may stand there without covering another. */
-export function _lmFits(peers: readonly LayoutEntry[], sec: LayoutEntry, pageId: string, x: number, y: number, w?: number, h?: number): boolean {
+export function _lmFits(
+  peers: readonly LayoutEntry[],
+  sec: LayoutEntry,
+  pageId: string,
+  x: number,
+  y: number,
+  w?: number,
+  h?: number,
+): boolean {
   const wanted = rect(x, y, w, h);
   return !peers.some((other) => other !== sec && _lmHits(wanted, _lmRect(other, pageId)));
 }

@@ -2,9 +2,15 @@ import { route, type Route } from '#core/shared/route.ts';
 import type { LayoutEntry, LayoutScope } from './layout.ts';
 
 /** What is stored for exactly this type and scope; an empty list, or none, when nothing is. */
-export const readLayout: Route<{ type: string; scope?: LayoutScope }, { ok: true; layout?: LayoutEntry[] | null }> = route('GET', '/api/entity-layout');
+export const readLayout: Route<{ type: string; scope?: LayoutScope }, { ok: true; layout?: LayoutEntry[] | null }> = route(
+  'GET',
+  '/api/entity-layout',
+);
 /** Takes the place of the whole stored layout. */
-export const saveLayout: Route<{ type: string; scope?: LayoutScope; layout: LayoutEntry[] }, { ok: true }> = route('POST', '/api/entity-layout');
+export const saveLayout: Route<{ type: string; scope?: LayoutScope; layout: LayoutEntry[] }, { ok: true }> = route(
+  'POST',
+  '/api/entity-layout',
+);
 
 /** What a record has beside its own fields: a card may wait for one, and the record's head shows some. */
 export interface Signals {

@@ -7,8 +7,16 @@ import type { LayoutEntry } from './layout.ts';
 function board(...cards: string[]): LayoutEntry[] {
   return cards.map((text) => {
     const [type = '', ...rest] = text.split(' ');
-    const [x, y] = rest.find((one) => one.includes(','))?.split(',').map(Number) ?? [];
-    const [w, h] = rest.find((one) => one.includes('x'))?.split('x').map(Number) ?? [];
+    const [x, y] =
+      rest
+        .find((one) => one.includes(','))
+        ?.split(',')
+        .map(Number) ?? [];
+    const [w, h] =
+      rest
+        .find((one) => one.includes('x'))
+        ?.split('x')
+        .map(Number) ?? [];
     return { type, enabled: true, ...(x && { x, y: y ?? 0 }), ...(w && { w, h: h ?? 1 }) };
   });
 }
@@ -18,8 +26,16 @@ function cells(cards: LayoutEntry[]): string {
 }
 
 test.each([
-  ['a page that was never arranged is packed in the order of its cards', ['a 12x2', 'b 6x3', 'c 6x3', 'd 12x2', 'e 6x2', 'f 6x2'], 'a 1,1  b 1,3  c 7,3  d 1,6  e 1,8  f 7,8'],
-  ['new cards go below all others, never into a gap', ['a 1,1 6x2', 'b 1,6 12x2', 'new 12x3', 'next 6x1'], 'a 1,1  b 1,6  new 1,8  next 1,11'],
+  [
+    'a page that was never arranged is packed in the order of its cards',
+    ['a 12x2', 'b 6x3', 'c 6x3', 'd 12x2', 'e 6x2', 'f 6x2'],
+    'a 1,1  b 1,3  c 7,3  d 1,6  e 1,8  f 7,8',
+  ],
+  [
+    'new cards go below all others, never into a gap',
+    ['a 1,1 6x2', 'b 1,6 12x2', 'new 12x3', 'next 6x1'],
+    'a 1,1  b 1,6  new 1,8  next 1,11',
+  ],
 ])('%s', (_, cards, after) => {
   const list = board(...cards);
   expect(_lmEnsureXY(list, '')).toBe(true);

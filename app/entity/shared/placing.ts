@@ -46,7 +46,7 @@ export function _lmPushDown(items: readonly LayoutEntry[], grown: LayoutEntry, p
   for (let pass = 0; pass < 200; pass++) {
     const pair = firstOverlap(items, pageId);
     if (!pair) return;
-    const [stays, moves] = pair[1] === grown ? pair.toReversed() as typeof pair : pair;
+    const [stays, moves] = pair[1] === grown ? (pair.toReversed() as typeof pair) : pair;
     _lmSetPos(moves, pageId, _lmPos(moves, pageId).x, _lmRect(stays, pageId).y2);
   }
 }
@@ -88,7 +88,10 @@ export interface Moved {
 
 /** Moves down, in place, every card that covers one above it, so that none is hidden under another. */
 export function _layoutResolveOverlaps(layout: readonly LayoutEntry[]): Moved[] {
-  const pages = Map.groupBy(layout.filter((card) => isPlaced(card) && hasCell(card, '')), ({ page }) => page || firstPage.id);
+  const pages = Map.groupBy(
+    layout.filter((card) => isPlaced(card) && hasCell(card, '')),
+    ({ page }) => page || firstPage.id,
+  );
   const moves: Moved[] = [];
   for (const [page, cards] of pages) {
     const settled: LayoutEntry[] = [];

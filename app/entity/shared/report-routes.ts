@@ -11,7 +11,11 @@ export interface CompanyReport {
   generatedAt?: string;
 }
 /** Costs a run of the AI each time. */
-export const companyReport: Route<{ companyId: string; name: string; mode: ReportLength; force?: boolean }, { ok: true } & CompanyReport> = route('POST', '/api/company-report');
+export const companyReport: Route<{ companyId: string; name: string; mode: ReportLength; force?: boolean }, { ok: true } & CompanyReport> =
+  route('POST', '/api/company-report');
 
 /** Writes a mail as a file into the data folder's `out`, and shows that folder when asked to. */
-export const saveEml: Route<{ filename: string; eml: string; openFolder?: boolean }, { ok: true; path: string }> = route('POST', '/api/save-eml');
+export const saveEml: Route<{ filename: string; eml: string; openFolder?: boolean }, { ok: true; path: string }> = route(
+  'POST',
+  '/api/save-eml',
+);

@@ -12,10 +12,20 @@ test('people are put on the list of any event that is still ahead', async () => 
   const [event, house] = [tableName('marketing_event'), tableName('open_house')];
   const day = (days: number): string => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 10);
   await app.store.put(event, { id: 'past', name: 'Past', date: day(-2) });
-  await app.store.put(event, { id: 'runs', name: 'Runs', date: day(-2), endDate: day(2), inviteSeqId: 's1', eventUrl: 'https://x.example' });
+  await app.store.put(event, {
+    id: 'runs',
+    name: 'Runs',
+    date: day(-2),
+    endDate: day(2),
+    inviteSeqId: 's1',
+    eventUrl: 'https://x.example',
+  });
   await app.store.put(house, { id: 'planned', name: 'Planned', location: 'Pier 3' });
   expect(await app.api(invitableEvents, {})).toMatchObject({
-    events: [{ id: 'runs', published: true, inviteSeqId: 's1' }, { id: 'planned', published: false, inviteSeqId: '', date: '', location: 'Pier 3' }],
+    events: [
+      { id: 'runs', published: true, inviteSeqId: 's1' },
+      { id: 'planned', published: false, inviteSeqId: '', date: '', location: 'Pier 3' },
+    ],
   });
   for (const id of ['a', 'b']) await app.store.put('contact', { id });
   await app.api(changeProspects, { recordId: 'planned', add: ['a', 'gone'] });

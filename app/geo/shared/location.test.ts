@@ -14,6 +14,12 @@ test.each([
 test('a place is near by its city, less so by its state', () => {
   expect(_geoParseLoc('somewhere')).toBeUndefined();
   const austin = { city: 'Austin', state: 'TX' };
-  const cases = [['austin', 'Texas'], ['Austin', ''], ['Dallas', 'TX'], ['Austin', 'MN'], ['', '']] as const;
+  const cases = [
+    ['austin', 'Texas'],
+    ['Austin', ''],
+    ['Dallas', 'TX'],
+    ['Austin', 'MN'],
+    ['', ''],
+  ] as const;
   expect(cases.map(([city, state]) => nearness(austin, city, state))).toEqual([100, 100, 10, 0, 0]);
 });

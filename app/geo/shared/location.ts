@@ -10,7 +10,12 @@ const numbers = /^\d+(-\d{4})?$/;
 
 /** The city and state in an address or in what somebody typed; undefined when it names none. */
 export function _geoParseLoc(text: string): Location | undefined {
-  const pieces = text.split(',').map((piece) => piece.trim().split(/\s+/).filter((word) => word && !numbers.test(word)));
+  const pieces = text.split(',').map((piece) =>
+    piece
+      .trim()
+      .split(/\s+/)
+      .filter((word) => word && !numbers.test(word)),
+  );
   const named = pieces.filter((words) => words.length);
   for (let at = named.length - 1; at >= 0; at--) {
     const found = stateIn(named[at]!);

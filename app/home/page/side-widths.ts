@@ -25,7 +25,9 @@ export function _dashPanelApplyWidth(side: Side, width: number): void {
   if (!document.getElementById('dashCenter')) return;
   const fitting = Math.max(40, Math.min(widest, width));
   setTrack(side, `${fitting}px`);
-  panelOf(side)?.querySelector('.dash-resize')?.setAttribute('aria-valuenow', String(Math.round(fitting)));
+  panelOf(side)
+    ?.querySelector('.dash-resize')
+    ?.setAttribute('aria-valuenow', String(Math.round(fitting)));
   keep(`zovira_panel_${side}_w`, String(fitting));
 }
 

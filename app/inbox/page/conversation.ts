@@ -19,7 +19,11 @@ export interface Turn {
 }
 
 function nameOf({ dir, who, whoOut }: Turn): string {
-  const named = who.replace(/<[^>]*>/g, '').replaceAll('"', '').trim() || who.trim();
+  const named =
+    who
+      .replace(/<[^>]*>/g, '')
+      .replaceAll('"', '')
+      .trim() || who.trim();
   if (dir === 'in') return named || 'Unknown';
   return whoOut || (who && who !== 'you' && ownName(_zvCfgCache ?? {})) || 'You';
 }

@@ -3,7 +3,15 @@ export { _importChips, _importItemsHtml, _importLogWhen } from './history/entry.
 export { _importOpenRecord } from './history/open-record.ts';
 export { setUploadEntity, _uploadNewType } from './import/entity.ts';
 export { renderUploadColRef } from './import/fields.ts';
-export { _uploadChoose, _uploadDragLeave, _uploadDragOver, _uploadDrop, clearUpload, handleUploadFile, previewUploadFile } from './import/file.ts';
+export {
+  _uploadChoose,
+  _uploadDragLeave,
+  _uploadDragOver,
+  _uploadDrop,
+  clearUpload,
+  handleUploadFile,
+  previewUploadFile,
+} from './import/file.ts';
 export { _applyHeaderMapping, clearMapping, renderHeaderMapping, updateHeaderMapping, validateMapping } from './import/mapping.ts';
 export { _uploadBegin, runUpload, saveUploadRows, selectUploadMode } from './import/save.ts';
 export { downloadTemplate } from './import/template.ts';

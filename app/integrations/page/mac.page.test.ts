@@ -3,11 +3,16 @@ import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
-const served = serve({ '/api/config': {}, '/api/sheet/resolve': { ok: true }, 'GET /api/export/stage': { ok: true, path: '/out/exports/c1/Ann.vcf' } });
+const served = serve({
+  '/api/config': {},
+  '/api/sheet/resolve': { ok: true },
+  'GET /api/export/stage': { ok: true, path: '/out/exports/c1/Ann.vcf' },
+});
 await import('../../features.page.ts');
 await import('#core/page/second-halves.ts');
 
-const toast = (): (string | undefined)[] => ['.toast-title', '.toast-msg'].map((part) => document.querySelector(`#toasts > :last-child ${part}`)?.textContent);
+const toast = (): (string | undefined)[] =>
+  ['.toast-title', '.toast-msg'].map((part) => document.querySelector(`#toasts > :last-child ${part}`)?.textContent);
 const asked = (path: string): unknown[] => served.asked.filter((one) => one.path === path).map(({ body }) => body);
 const offer = { id: 's1', name: 'Buyers.xlsx', kind: 'companies' as const, companies: 1, people: 0, newCompanies: 0, newPeople: 0 };
 
@@ -15,7 +20,10 @@ test('a sheet is offered once in a window; closing the offer settles it, taking 
   on.onEvent({ type: 'sheet_offered', offer });
   on._zvSheetOffer(offer);
   expect(document.querySelectorAll('#zvSheet-s1')).toHaveLength(1);
-  expect(toast()).toEqual(['📊 Buyers.xlsx looks like a list', '1 company · all already in zovira. Import with the columns already mapped?']);
+  expect(toast()).toEqual([
+    '📊 Buyers.xlsx looks like a list',
+    '1 company · all already in zovira. Import with the columns already mapped?',
+  ]);
   document.querySelector<HTMLElement>('#zvSheet-s1 .acts button')?.click();
   await vi.waitFor(() => expect(toast()).toEqual(['Could not open the file', 'not here']));
   expect(asked('/api/sheet/resolve')).toEqual([]);

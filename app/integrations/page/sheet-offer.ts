@@ -39,7 +39,10 @@ async function download(id: string): Promise<{ file: File; entity: string }> {
   }
   const disposition = answer.headers.get('content-disposition') ?? '';
   const [, exact] = /filename\*=UTF-8''([^;]+)/.exec(disposition) ?? [];
-  return { file: new File([await answer.blob()], exact ? decodeURIComponent(exact) : 'list.xlsx'), entity: answer.headers.get('x-sheet-entity') ?? 'contact' };
+  return {
+    file: new File([await answer.blob()], exact ? decodeURIComponent(exact) : 'list.xlsx'),
+    entity: answer.headers.get('x-sheet-entity') ?? 'contact',
+  };
 }
 
 async function load(id: string, { file, entity }: Awaited<ReturnType<typeof download>>): Promise<void> {

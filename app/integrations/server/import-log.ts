@@ -26,7 +26,14 @@ export function makeImportLog({ store, now, log }: App): ImportLogs {
   };
 }
 
-function complete({ kind = 'import', source = '', label = '', entityType = '', summary = {}, items = [] }: ImportEntry): Omit<ImportLog, 'id' | 'at'> {
+function complete({
+  kind = 'import',
+  source = '',
+  label = '',
+  entityType = '',
+  summary = {},
+  items = [],
+}: ImportEntry): Omit<ImportLog, 'id' | 'at'> {
   const { created = 0, updated = 0, duplicate = 0, failed = 0, total = 0 } = summary;
   return { kind, source, label, entityType, summary: { created, updated, duplicate, failed, total }, items: items.slice(0, mostItems) };
 }
@@ -34,13 +41,29 @@ function complete({ kind = 'import', source = '', label = '', entityType = '', s
 const text = z.string().optional();
 const item: z.ZodType<ImportItem> = z.object({
   outcome: z.enum(['created', 'updated', 'duplicate', 'failed']),
-  name: text, entityType: text, id: text, matchedId: text, matchedName: text, via: text, error: text, domain: text,
+  name: text,
+  entityType: text,
+  id: text,
+  matchedId: text,
+  matchedName: text,
+  via: text,
+  error: text,
+  domain: text,
 });
 const count = z.coerce.number().catch(0).optional();
-const summary: z.ZodType<Partial<ImportSummary>> = z.object({ created: count, updated: count, duplicate: count, failed: count, total: count });
+const summary: z.ZodType<Partial<ImportSummary>> = z.object({
+  created: count,
+  updated: count,
+  duplicate: count,
+  failed: count,
+  total: count,
+});
 
 export const answerImportLog: Answered[] = [
-  answer(importLogs, { limit: z.coerce.number().int().positive().optional() }, ({ limit = mostEntries }, { use }) => ({ ok: true, logs: use(importLog).newest(limit) })),
+  answer(importLogs, { limit: z.coerce.number().int().positive().optional() }, ({ limit = mostEntries }, { use }) => ({
+    ok: true,
+    logs: use(importLog).newest(limit),
+  })),
   answer(
     addImportLog,
     { kind: text, source: text, label: text, entityType: text, summary: summary.optional(), items: z.array(item).optional() },

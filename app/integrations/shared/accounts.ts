@@ -36,4 +36,7 @@ export interface AccountsImport {
   /** Also replaces what an account holds. */
   overwrite?: boolean;
 }
-export const accountsImport: Route<AccountsImport, { ok: true; created: number; updated: number; fieldsSet: number }> = route('POST', '/api/documents/:id/accounts-import');
+export const accountsImport: Route<AccountsImport, { ok: true; created: number; updated: number; fieldsSet: number }> = route(
+  'POST',
+  '/api/documents/:id/accounts-import',
+);

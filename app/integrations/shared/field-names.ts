@@ -34,7 +34,8 @@ export const AI_FIELD_MAP: Spellings = spellings({
 
 /** Companies have fields of their own, which come first. */
 export const AI_FIELD_MAP_COMPANY: Spellings = spellings({
-  accountType: 'accounttype, account type, account_type, accounttypes, customer type, customer or prospect, relationship, customerstatus, customer status',
+  accountType:
+    'accounttype, account type, account_type, accounttypes, customer type, customer or prospect, relationship, customerstatus, customer status',
   companyState: 'state, personstate, person state, province, region',
   companyCity: 'city, town, location',
   companyCountry: 'country',

@@ -8,4 +8,7 @@ export type HubspotReport = { [Kind in HubspotKind]: { created: number; matched:
 /** Tries the saved token. */
 export const hubspotTest: Route<object, { ok: true }> = route('GET', '/api/hubspot/test');
 /** Answers when the import is done. */
-export const hubspotImport: Route<{ what: { [Kind in HubspotKind]?: boolean } }, { ok: true; report: HubspotReport }> = route('POST', '/api/hubspot/import');
+export const hubspotImport: Route<{ what: { [Kind in HubspotKind]?: boolean } }, { ok: true; report: HubspotReport }> = route(
+  'POST',
+  '/api/hubspot/import',
+);

@@ -4,11 +4,40 @@ import { _listShape } from './list-shape.ts';
 
 const blank = ['', ' '];
 test.each([
-  ['names with an e-mail, even one', ['Name', 'E-mail'], [['Ann Lee', 'ann@a.example'], blank], { people: true, companies: false, rows: [['Ann Lee', 'ann@a.example']] }],
-  ['people at companies', ['First name', 'Surname', 'Company'], [['A', 'B', 'C'], ['D', 'E', 'F']], { people: true, companies: true }],
-  ['websites', ['Website', 'Town'], [['a.example', ''], ['b.example', '']], { people: false, companies: true }],
+  [
+    'names with an e-mail, even one',
+    ['Name', 'E-mail'],
+    [['Ann Lee', 'ann@a.example'], blank],
+    { people: true, companies: false, rows: [['Ann Lee', 'ann@a.example']] },
+  ],
+  [
+    'people at companies',
+    ['First name', 'Surname', 'Company'],
+    [
+      ['A', 'B', 'C'],
+      ['D', 'E', 'F'],
+    ],
+    { people: true, companies: true },
+  ],
+  [
+    'websites',
+    ['Website', 'Town'],
+    [
+      ['a.example', ''],
+      ['b.example', ''],
+    ],
+    { people: false, companies: true },
+  ],
   ['one company', ['Company'], [['Harlow']], null],
-  ['names alone', ['Name', 'Colour'], [['a', 'b'], ['c', 'd']], null],
+  [
+    'names alone',
+    ['Name', 'Colour'],
+    [
+      ['a', 'b'],
+      ['c', 'd'],
+    ],
+    null,
+  ],
   ['nothing', ['Company'], [], null],
 ])('%s', (_, headers, rows, shape) => {
   if (shape) expect(_listShape({ headers, rows })).toMatchObject(shape);

@@ -3,7 +3,11 @@ import { openFrame, serve, type Served } from '#core/page/testing.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 
-const record: AnyRecord = { id: 'l1', name: 'Spring fair', rules: { entityType: 'company', match: 'any', conditions: [{ field: 'city', op: 'eq', value: 'Astoria' }] } };
+const record: AnyRecord = {
+  id: 'l1',
+  name: 'Spring fair',
+  rules: { entityType: 'company', match: 'any', conditions: [{ field: 'city', op: 'eq', value: 'Astoria' }] },
+};
 
 /** A page with one card of a list, which is drawn anew as the record page does it. */
 export async function openCard(type: string, answers: Record<string, unknown>): Promise<Served> {
@@ -15,7 +19,8 @@ export async function openCard(type: string, answers: Record<string, unknown>): 
     _edtDef: () => undefined,
     _entityDetailState: { type: 'list', id: 'l1', record, mountEl: document.body },
     _entityDetailRefresh: () => on._zvCardRefresh([type]),
-    _edCardHead: (card: Element, context: CardContext) => (card.querySelector('header')!.innerHTML = String(SECTION_REGISTRY[type]?.headerActions?.(context))),
+    _edCardHead: (card: Element, context: CardContext) =>
+      (card.querySelector('header')!.innerHTML = String(SECTION_REGISTRY[type]?.headerActions?.(context))),
   });
   await import('./index.ts');
   await on._zvCardRefresh([type]);

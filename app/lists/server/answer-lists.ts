@@ -6,7 +6,16 @@ import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/r
 import type { ColumnFilters } from '#records/shared/column-filter.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import type { List, ListItem } from '../shared/list.ts';
-import { allLists, deleteList, filledLists, markInsert, parseLinks, saveList, type FilledList, type ListToSave } from '../shared/list-routes.ts';
+import {
+  allLists,
+  deleteList,
+  filledLists,
+  markInsert,
+  parseLinks,
+  saveList,
+  type FilledList,
+  type ListToSave,
+} from '../shared/list-routes.ts';
 import { _listParseText } from '../shared/pasted-links.ts';
 import { lists } from './door.ts';
 
@@ -27,7 +36,10 @@ export function findList({ store, use }: App, id: string): StoredList | null {
 export const noSuchList = (): Reply => refuse(404, 'This list was not found: it may have been deleted.');
 
 function everyList({ store, use }: App): StoredList[] {
-  return use(lists)._listTypes().map(tableName).flatMap((type) => store.getAll(type).map((record) => ({ type, record })));
+  return use(lists)
+    ._listTypes()
+    .map(tableName)
+    .flatMap((type) => store.getAll(type).map((record) => ({ type, record })));
 }
 
 async function fill({ use }: App, { type, record }: StoredList): Promise<FilledList> {
@@ -41,17 +53,37 @@ function nameOf(record: AnyRecord): string {
 }
 
 const text = z.string().optional();
-const item = z.object({ name: z.string().default(''), url: z.string().default(''), domain: z.string().default(''), note: z.string().default('') });
+const item = z.object({
+  name: z.string().default(''),
+  url: z.string().default(''),
+  domain: z.string().default(''),
+  note: z.string().default(''),
+});
 const items = z.array(item) as z.ZodType<ListItem[]>;
 const colFilters = z.record(z.string(), z.unknown()) as z.ZodType<ColumnFilters>;
 
-const listToSave = { id: text, name: text, items: items.optional(), kind: text, entityType: text, colFilters: colFilters.optional(), viewId: text };
+const listToSave = {
+  id: text,
+  name: text,
+  items: items.optional(),
+  kind: text,
+  entityType: text,
+  colFilters: colFilters.optional(),
+  viewId: text,
+};
 
 export const answerLists: Answered[] = [
-  answer(allLists, {}, (_, app) => ({ ok: true, lists: everyList(app).map(({ type, record }) => ({ type, id: record.id, name: nameOf(record) })) })),
+  answer(allLists, {}, (_, app) => ({
+    ok: true,
+    lists: everyList(app).map(({ type, record }) => ({ type, id: record.id, name: nameOf(record) })),
+  })),
   answer(filledLists, {}, async (_, app) => {
     const views = app.store.getAll('saved_view').map(({ id, name, entityType, colFilters: filters }) => ({
-      id, name, entityType, rules: Object.keys(filters).length, colFilters: filters,
+      id,
+      name,
+      entityType,
+      rules: Object.keys(filters).length,
+      colFilters: filters,
     }));
     const filled: FilledList[] = [];
     for (const list of everyList(app)) filled.push(await fill(app, list));

@@ -33,7 +33,8 @@ export const answerMembers: Answered[] = [
     if (!list) return noSuchList();
     const linked = linkedTo(app, recordId);
     const types = app.use(customTypes).all();
-    const isEvent = (type: string): boolean => type === 'marketing_event' || type === 'event' || Boolean(types.get(type)?.capabilities?.includes('event'));
+    const isEvent = (type: string): boolean =>
+      type === 'marketing_event' || type === 'event' || Boolean(types.get(type)?.capabilities?.includes('event'));
     return {
       ok: true,
       members: linked.flatMap(({ type, record }) => (type === 'contact' ? [memberOf(record)] : [])),
@@ -43,13 +44,17 @@ export const answerMembers: Answered[] = [
         .map(({ type, record }) => ({ id: record.id, name: firstText(record, 'name', 'title', 'id'), entityType: type })),
     };
   }),
-  answer(changeMembers, { recordId: z.string(), add: ids, remove: ids, clearAll: flag, clearWanted: flag, removeWanted: ids }, async (sent, app) => {
-    const list = findList(app, sent.recordId);
-    if (!list) return noSuchList();
-    await changeLinks(app, sent);
-    await changeWanted(app, list, sent);
-    return { ok: true };
-  }),
+  answer(
+    changeMembers,
+    { recordId: z.string(), add: ids, remove: ids, clearAll: flag, clearWanted: flag, removeWanted: ids },
+    async (sent, app) => {
+      const list = findList(app, sent.recordId);
+      if (!list) return noSuchList();
+      await changeLinks(app, sent);
+      await changeWanted(app, list, sent);
+      return { ok: true };
+    },
+  ),
 ];
 
 async function changeLinks(app: App, { recordId, add = [], remove = [], clearAll }: MemberChange): Promise<void> {

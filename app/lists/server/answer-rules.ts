@@ -42,12 +42,24 @@ async function linkNew({ store }: App, listId: string, ids: readonly string[]): 
 }
 
 const place = { listId: z.string(), listType: recordType };
-const condition: z.ZodType<ListCondition> = z.object({ field: z.string().optional(), op: z.string().optional(), value: z.unknown().optional() });
+const condition: z.ZodType<ListCondition> = z.object({
+  field: z.string().optional(),
+  op: z.string().optional(),
+  value: z.unknown().optional(),
+});
 const text = z.string().optional();
-const rules: z.ZodType<ListRules> = z.object({ entityType: text, match: text, autoGrow: z.boolean().optional(), conditions: z.array(condition).optional() });
+const rules: z.ZodType<ListRules> = z.object({
+  entityType: text,
+  match: text,
+  autoGrow: z.boolean().optional(),
+  conditions: z.array(condition).optional(),
+});
 
 export const answerRules: Answered[] = [
-  answer(listFields, { entityType: z.string() }, ({ entityType }, { use }) => ({ ok: true, fields: use(columns).getEntityAvailableFields(entityType) })),
+  answer(listFields, { entityType: z.string() }, ({ entityType }, { use }) => ({
+    ok: true,
+    fields: use(columns).getEntityAvailableFields(entityType),
+  })),
   answer(saveListRules, { ...place, rules }, async (sent, { store }) => {
     const conditions = sent.rules.conditions?.filter(({ field }) => field?.trim()) ?? [];
     return (await store.patch(sent.listType, sent.listId, { rules: { ...sent.rules, conditions } })) ? { ok: true } : noSuchList();
@@ -56,7 +68,9 @@ export const answerRules: Answered[] = [
     const list = app.use(lists)._listFindRec(listType as TableName, listId);
     if (!list) return noSuchList();
     const found = await matchesOf(app, list['rules'] as ListRules | undefined);
-    const shown = found ? app.store.findLeanIds(found.type, found.ids.slice(0, mostShown)).map((record) => _recLite(record, found.type)) : [];
+    const shown = found
+      ? app.store.findLeanIds(found.type, found.ids.slice(0, mostShown)).map((record) => _recLite(record, found.type))
+      : [];
     return { ok: true, count: found?.ids.length ?? 0, matched: shown };
   }),
   answer(syncList, place, async ({ listId, listType }, app) => {

@@ -18,7 +18,9 @@ export function makeGrow({ store, use }: App): (write: Write) => Promise<void> {
     const listTypes = use(lists)._listTypes().map(tableName);
     const of = listTypes.map((table) => `${table}${store.tableVersion(table)}`).join('.');
     if (known.of !== of) {
-      const growing = listTypes.flatMap((table) => store.getAll(table)).flatMap(({ id, rules }: List): Growing[] => (rules?.autoGrow ? [{ id, rules }] : []));
+      const growing = listTypes
+        .flatMap((table) => store.getAll(table))
+        .flatMap(({ id, rules }: List): Growing[] => (rules?.autoGrow ? [{ id, rules }] : []));
       known = { of, byType: Map.groupBy(growing, ({ rules }) => rules.entityType ?? '') };
     }
     return known.byType.get(type) ?? [];

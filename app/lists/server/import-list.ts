@@ -35,7 +35,11 @@ export const answerImportList: Answered = answer(
   },
 );
 
-function historyOf(label: string, { created, matched, failed }: Pick<ListImport, 'created' | 'matched' | 'failed'>, items: readonly Item[]): ImportEntry {
+function historyOf(
+  label: string,
+  { created, matched, failed }: Pick<ListImport, 'created' | 'matched' | 'failed'>,
+  items: readonly Item[],
+): ImportEntry {
   return {
     kind: 'list',
     label,
@@ -43,7 +47,9 @@ function historyOf(label: string, { created, matched, failed }: Pick<ListImport,
     summary: { created, duplicate: matched, failed, total: items.length },
     items: items.map(({ outcome, id, name, error }) => {
       const about = { name, entityType: 'company', ...(error && { error }) };
-      return outcome === 'matched' ? { ...about, outcome: 'duplicate', ...(id && { matchedId: id }) } : { ...about, outcome, ...(id && { id }) };
+      return outcome === 'matched'
+        ? { ...about, outcome: 'duplicate', ...(id && { matchedId: id }) }
+        : { ...about, outcome, ...(id && { id }) };
     }),
   };
 }

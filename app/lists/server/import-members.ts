@@ -53,7 +53,11 @@ async function takePeople(app: App, list: StoredList, people: readonly Person[])
   return { ...members, wanted: await addWanted(app, list, named), skipped: others.length - named.length };
 }
 
-async function addMembers(app: App, listId: string, people: readonly Person[]): Promise<Pick<MembersImport, 'added' | 'newContacts' | 'newCompanies'>> {
+async function addMembers(
+  app: App,
+  listId: string,
+  people: readonly Person[],
+): Promise<Pick<MembersImport, 'added' | 'newContacts' | 'newCompanies'>> {
   const counts = { added: 0, newContacts: 0, newCompanies: 0 };
   const byEmail = await contactsByEmail(app);
   const companies = await companiesOnFile(app);
@@ -93,12 +97,17 @@ async function addWanted({ store }: App, list: StoredList, people: readonly Want
 async function contactsByEmail({ use }: App): Promise<Map<string, string>> {
   const contacts = await use(recordRows).read('contact', ['email', 'altEmail']);
   const byEmail = new Map<string, string>();
-  for (const { id, email, altEmail } of contacts) for (const one of [altEmail, email]) if (one) byEmail.set(String(one).trim().toLowerCase(), id);
+  for (const { id, email, altEmail } of contacts)
+    for (const one of [altEmail, email]) if (one) byEmail.set(String(one).trim().toLowerCase(), id);
   return byEmail;
 }
 
 /** The company that a row names, made when it is not on file; a mail domain helps to find one, but names none. */
-async function companyOf(companies: CompaniesOnFile, { company, companyUrl, companyIndustry }: Person, email: string): Promise<{ id?: string; isNew: boolean }> {
+async function companyOf(
+  companies: CompaniesOnFile,
+  { company, companyUrl, companyIndustry }: Person,
+  email: string,
+): Promise<{ id?: string; isNew: boolean }> {
   const domain = _domainFromEmail(email);
   const site = companyUrl || (isFreeMail(domain) ? '' : domain);
   const known = companies.find({ companyName: company, companyUrl: site });

@@ -18,15 +18,23 @@ import { filteredIds } from './members.ts';
 type Account = ListBundle['accounts'][number];
 
 /** What leaves the app of an account: nothing that only means something here. */
-const shared = companyFields.filter((field) => !fieldsOf(SUPERSEDED, 'company')?.includes(field) && field !== 'createdAt' && field !== 'updatedAt');
+const shared = companyFields.filter(
+  (field) => !fieldsOf(SUPERSEDED, 'company')?.includes(field) && field !== 'createdAt' && field !== 'updatedAt',
+);
 
 /** The accounts on a list: those linked to it or found by its filters, those of its people and deals, and the pasted sites. */
 async function accountsOn(app: App, { record }: StoredList): Promise<Account[]> {
   const type = record.entityType?.trim() ?? '';
-  const found = isTableName(type) ? app.store.findLeanIds(type, await filteredIds(app, record)).map((one) => ({ type, record: one as AnyRecord })) : [];
-  const ids = [...linkedTo(app, record.id), ...found].map((one) => (one.type === 'company' ? one.record.id : firstText(one.record, 'companyId')));
+  const found = isTableName(type)
+    ? app.store.findLeanIds(type, await filteredIds(app, record)).map((one) => ({ type, record: one as AnyRecord }))
+    : [];
+  const ids = [...linkedTo(app, record.id), ...found].map((one) =>
+    one.type === 'company' ? one.record.id : firstText(one.record, 'companyId'),
+  );
   const companies = app.store.findLeanIds('company', [...new Set(ids)].filter(Boolean)) as AnyRecord[];
-  const accounts = companies.map((company) => Object.fromEntries(shared.flatMap((field) => (company[field] ? [[field, company[field]]] : []))));
+  const accounts = companies.map((company) =>
+    Object.fromEntries(shared.flatMap((field) => (company[field] ? [[field, company[field]]] : []))),
+  );
   const pasted = [record.listItems, record.items].find(Array.isArray) ?? [];
   return [...accounts, ...pasted.map(({ name, url }) => ({ companyName: name, companyUrl: url }))];
 }
@@ -40,7 +48,10 @@ async function workbook(sheet: Sheet): Promise<Buffer> {
   const folder = await mkdtemp(join(tmpdir(), 'zovira-list-'));
   try {
     const path = join(folder, 'list.xlsx');
-    await writeZip(path, Object.entries(workbookFiles([sheet])).map(([name, text]) => ({ name, data: Buffer.from(text) })));
+    await writeZip(
+      path,
+      Object.entries(workbookFiles([sheet])).map(([name, text]) => ({ name, data: Buffer.from(text) })),
+    );
     return await readFile(path);
   } finally {
     await rm(folder, { recursive: true, force: true });

@@ -26,22 +26,39 @@ test('a list is kept with its links or with the filters of a view, and is read w
   await app.api(saveList, { id: made.id, name: 'My sites' });
   for (const _ of [1, 2]) await app.api(markInsert, { id: made.id });
   expect(await app.api(filledLists, {})).toMatchObject({
-    lists: [{ name: 'My sites', insertCount: 2, items: [{ name: 'Cold storage', domain: 'corvane.example' }] }, { name: 'Salem', items: [{ name: 'Harlow' }] }],
+    lists: [
+      { name: 'My sites', insertCount: 2, items: [{ name: 'Cold storage', domain: 'corvane.example' }] },
+      { name: 'Salem', items: [{ name: 'Harlow' }] },
+    ],
     views: [],
   });
-  expect([await app.api(deleteList, { id: made.id }), await app.api(deleteList, { id: made.id })]).toMatchObject([{ ok: true }, { ok: false }]);
+  expect([await app.api(deleteList, { id: made.id }), await app.api(deleteList, { id: made.id })]).toMatchObject([
+    { ok: true },
+    { ok: false },
+  ]);
   expect(await app.api(allLists, {})).toMatchObject({ lists: [{ type: 'list', name: 'Salem' }] });
 });
 
 test('clearing a list leaves its people and its events', async () => {
   const app = await startApp();
-  await app.store.put(list, { id: 'l1', name: 'Invites', _wanted: [{ key: 'k1', name: 'Cem' }, { key: 'k2', name: 'Dia' }] });
+  await app.store.put(list, {
+    id: 'l1',
+    name: 'Invites',
+    _wanted: [
+      { key: 'k1', name: 'Cem' },
+      { key: 'k2', name: 'Dia' },
+    ],
+  });
   for (const id of ['p1', 'p2']) await app.store.put('contact', { id, firstName: id, email: `${id}@x.example` });
   await app.store.put(tableName('marketing_event'), { id: 'e1', name: 'Fair' });
   await app.store.link('l1', 'e1');
   const read = (): Promise<object> => app.api(listMembers, { recordId: 'l1' });
   await app.api(changeMembers, { recordId: 'l1', add: ['p1', 'p2'], removeWanted: ['k1'] });
-  expect(await read()).toMatchObject({ members: [{ id: 'p1', name: 'p1' }, { id: 'p2' }], wanted: [{ key: 'k2' }], events: [{ id: 'e1', name: 'Fair' }] });
+  expect(await read()).toMatchObject({
+    members: [{ id: 'p1', name: 'p1' }, { id: 'p2' }],
+    wanted: [{ key: 'k2' }],
+    events: [{ id: 'e1', name: 'Fair' }],
+  });
   await app.api(changeMembers, { recordId: 'l1', clearAll: true, clearWanted: true });
   expect(await read()).toEqual({ ok: true, members: [], wanted: [], events: [{ id: 'e1', name: 'Fair', entityType: 'marketing_event' }] });
   expect(app.store.count('contact')).toBe(2);
@@ -68,19 +85,36 @@ test('people near a place are found by their own city or by that of their compan
 test('rules find records, put them on the list, and go on doing so when they should', async () => {
   const app = await startApp();
   await app.store.put(list, { id: 'l1' });
-  for (const [id, rating] of [['c1', '4'], ['c2', '2'], ['c3', '5']] as const) await app.store.put('company', { id, companyName: id, rating });
+  for (const [id, rating] of [
+    ['c1', '4'],
+    ['c2', '2'],
+    ['c3', '5'],
+  ] as const)
+    await app.store.put('company', { id, companyName: id, rating });
   const place = { listId: 'l1', listType: list };
-  const rules = { entityType: 'company', match: 'all', autoGrow: true, conditions: [{ field: 'rating', op: 'gte', value: '4' }, { field: ' ' }] };
+  const rules = {
+    entityType: 'company',
+    match: 'all',
+    autoGrow: true,
+    conditions: [{ field: 'rating', op: 'gte', value: '4' }, { field: ' ' }],
+  };
   expect(await app.api(saveListRules, { ...place, rules })).toEqual({ ok: true });
   expect(await app.api(evaluateList, place)).toMatchObject({ count: 2, matched: [{ id: 'c1', entityType: 'company' }, { id: 'c3' }] });
-  expect([await app.api(syncList, place), await app.api(syncList, place)]).toMatchObject([{ added: 2, total: 2 }, { added: 0, total: 2 }]);
+  expect([await app.api(syncList, place), await app.api(syncList, place)]).toMatchObject([
+    { added: 2, total: 2 },
+    { added: 0, total: 2 },
+  ]);
   await app.store.patch('company', 'c2', { rating: '4' });
   await expect.poll(() => app.store.getLinked('l1')).toEqual(['c1', 'c2', 'c3']);
 });
 
 test('a list goes to another install as a bundle that makes no company twice, and to a spreadsheet', async () => {
   const app = await startApp();
-  await app.store.put(list, { id: 'l1', name: 'Q3 (West)', listItems: [{ name: 'Corvane', url: 'https://corvane.example', domain: 'corvane.example', note: '' }] });
+  await app.store.put(list, {
+    id: 'l1',
+    name: 'Q3 (West)',
+    listItems: [{ name: 'Corvane', url: 'https://corvane.example', domain: 'corvane.example', note: '' }],
+  });
   await app.store.put('company', { id: 'c1', companyName: 'Harlow, Sons', companyUrl: 'https://harlow.example', companyCity: 'Salem' });
   await app.store.put('contact', { id: 'p1', companyId: 'c1' });
   await app.store.link('l1', 'p1');
@@ -96,13 +130,19 @@ test('a list goes to another install as a bundle that makes no company twice, an
   writeFileSync(join(app.dataDir, file.filename), Buffer.from(file.dataB64, 'base64'));
   const [sheet] = await readWorkbook(join(app.dataDir, file.filename));
   expect([file.filename, file.count]).toEqual(['Q3 West.xlsx', 2]);
-  expect(sheet?.rows.map((row) => row.slice(0, 2))).toEqual([['Company', 'Website'], ...accounts.map(({ companyName, companyUrl }) => [companyName, companyUrl])]);
+  expect(sheet?.rows.map((row) => row.slice(0, 2))).toEqual([
+    ['Company', 'Website'],
+    ...accounts.map(({ companyName, companyUrl }) => [companyName, companyUrl]),
+  ]);
 
   bundle.accounts.push({ companyName: 'CORVANE Inc.' }, {});
   expect(await app.api(importList, { bundle })).toMatchObject({ created: 1, matched: 2, failed: 1 });
   expect(await app.api(importList, { bundle })).toMatchObject({ created: 0, matched: 3, failed: 1 });
   expect(app.store.count('company')).toBe(2);
-  expect(app.store.getAll('import_log').map(({ kind, summary }) => [kind, summary?.created, summary?.duplicate])).toEqual([['list', 1, 2], ['list', 0, 3]]);
+  expect(app.store.getAll('import_log').map(({ kind, summary }) => [kind, summary?.created, summary?.duplicate])).toEqual([
+    ['list', 1, 2],
+    ['list', 0, 3],
+  ]);
 });
 
 test('the people of a file come onto a list once, with the companies they name', async () => {
@@ -125,6 +165,9 @@ test('the people of a file come onto a list once, with the companies they name',
   expect(app.store.get('contact', 'p1')).toMatchObject({ jobTitle: 'Buyer' });
   const ben = app.store.getAll('contact').find(({ email }) => email === 'ben@harlow.example');
   expect(ben).toMatchObject({ firstName: 'Ben', lastName: 'Okafor', companyId: 'c1' });
-  expect(await app.api(listMembers, { recordId: 'l1' })).toMatchObject({ members: { length: 4 }, wanted: [{ name: 'Cem Aydin', company: 'Corvane' }] });
+  expect(await app.api(listMembers, { recordId: 'l1' })).toMatchObject({
+    members: { length: 4 },
+    wanted: [{ name: 'Cem Aydin', company: 'Corvane' }],
+  });
   expect(await app.api(importMembers, { ...file, base64: Buffer.from('Price\n3').toString('base64') })).toMatchObject({ ok: false });
 });

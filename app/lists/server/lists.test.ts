@@ -21,7 +21,12 @@ test('a list holds its linked records, its pasted links and what its filters mat
 
   const { _listItemsFor } = app.use(lists);
   const pasted = { name: 'HARLOW', url: 'https://harlow.example', domain: 'harlow.example', note: 'twice' };
-  const list: List = { id: 'l1', items: [pasted, { ...pasted, name: 'Shop' }], entityType: 'company', colFilters: { companyCity: { op: 'eq', val: 'salem' } } };
+  const list: List = {
+    id: 'l1',
+    items: [pasted, { ...pasted, name: 'Shop' }],
+    entityType: 'company',
+    colFilters: { companyCity: { op: 'eq', val: 'salem' } },
+  };
   const named = (items: ListItem[]): string[] => items.map(({ name, url }) => `${name} ${url}`);
   expect(named(await _listItemsFor(list, 'list'))).toEqual([
     'Harlow https://www.harlow.example/about',

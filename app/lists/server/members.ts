@@ -64,10 +64,13 @@ function gridFilter(filter: unknown): ColumnFilter {
 
 function linkedItems(app: App, listId: string): ListItem[] {
   const companyOf = companyIn(app);
-  return app.store.getLinked(listId).slice(0, mostLinks).flatMap((id) => {
-    const record = linkable.map((type) => app.store.get(type, id)).find(Boolean);
-    return (record && _listItemFromRecord(record, companyOf)) || [];
-  });
+  return app.store
+    .getLinked(listId)
+    .slice(0, mostLinks)
+    .flatMap((id) => {
+      const record = linkable.map((type) => app.store.get(type, id)).find(Boolean);
+      return (record && _listItemFromRecord(record, companyOf)) || [];
+    });
 }
 
 function companyIn({ store }: App): CompanyOf {

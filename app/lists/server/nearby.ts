@@ -12,18 +12,35 @@ import { memberOf } from './answer-members.ts';
 
 const most = 200;
 const ofContact = [
-  'firstName', 'lastName', 'name', 'email', 'company', 'companyId', 'jobTitle', 'title', 'status', 'unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc',
+  'firstName',
+  'lastName',
+  'name',
+  'email',
+  'company',
+  'companyId',
+  'jobTitle',
+  'title',
+  'status',
+  'unsubscribed',
+  'optOut',
+  'optedOut',
+  'doNotContact',
+  'dnc',
 ];
 const places = ['personCity', 'person_city', 'city', 'personState', 'person_state', 'state'];
 const ofCompany = ['companyName', 'companyCity', 'city', 'companyState', 'state'];
 
-export const answerNearby: Answered = answer(nearbyContacts, { recordId: z.string(), q: z.string().optional() }, async ({ recordId, q = '' }, app) => {
-  const wanted = _geoParseLoc(q);
-  if (!wanted) return { ok: true, noGeo: true, contacts: [] };
-  const members = new Set(app.store.getLinked(recordId));
-  const near = (await around(app, wanted)).filter(({ id }) => !members.has(id));
-  return { ok: true, ...wanted, contacts: near.sort((a, b) => b.score - a.score || a.name.localeCompare(b.name)).slice(0, most) };
-});
+export const answerNearby: Answered = answer(
+  nearbyContacts,
+  { recordId: z.string(), q: z.string().optional() },
+  async ({ recordId, q = '' }, app) => {
+    const wanted = _geoParseLoc(q);
+    if (!wanted) return { ok: true, noGeo: true, contacts: [] };
+    const members = new Set(app.store.getLinked(recordId));
+    const near = (await around(app, wanted)).filter(({ id }) => !members.has(id));
+    return { ok: true, ...wanted, contacts: near.sort((a, b) => b.score - a.score || a.name.localeCompare(b.name)).slice(0, most) };
+  },
+);
 
 /** Those who may be mailed and live, or work, near a place. */
 async function around(app: App, wanted: Location): Promise<NearbyContact[]> {
@@ -32,7 +49,10 @@ async function around(app: App, wanted: Location): Promise<NearbyContact[]> {
   await eachInSteps(await app.use(rows).read('contact', [...ofContact, ...places]), (contact) => {
     if (!contact['email'] || _doNotContact(contact)) return;
     const company = companyOf(contact) ?? {};
-    const own = { city: firstText(contact, 'personCity', 'person_city', 'city'), state: firstText(contact, 'personState', 'person_state', 'state') };
+    const own = {
+      city: firstText(contact, 'personCity', 'person_city', 'city'),
+      state: firstText(contact, 'personState', 'person_state', 'state'),
+    };
     const theirs = { city: firstText(company, 'companyCity', 'city'), state: firstText(company, 'companyState', 'state') };
     const ownScore = nearness(wanted, own.city, own.state);
     const score = nearness(wanted, theirs.city, theirs.state);

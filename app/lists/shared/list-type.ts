@@ -11,7 +11,9 @@ export function _listTypeIsListish(key: string, { label, labelPlural }: TypeDefi
 export function listTypeAmong(types: readonly TypeDefinition[]): TypeDefinition | undefined {
   const plain = (text = ''): string => text.trim().toLowerCase();
   return (
-    types.find(({ label, labelPlural, labelSingular }) => ['lists', 'list'].includes(plain(label || labelPlural)) || plain(labelSingular) === 'list') ??
+    types.find(
+      ({ label, labelPlural, labelSingular }) => ['lists', 'list'].includes(plain(label || labelPlural)) || plain(labelSingular) === 'list',
+    ) ??
     types.find(({ label, labelSingular }) => _LIST_RE.test(label || labelSingular || '')) ??
     types.find(({ type }) => _LIST_RE.test(type.replace(/[_-]+/g, ' ')))
   );

@@ -34,19 +34,34 @@ test('a condition reads texts without their capitals, money as numbers and dates
     ['city', 'constructor', '', false],
     ['', 'empty', '', false],
   ];
-  for (const [field, op, value, holds] of cases) expect(_listCondMatch(record, { field, op, value }), `${field} ${op} ${value}`).toBe(holds);
+  for (const [field, op, value, holds] of cases)
+    expect(_listCondMatch(record, { field, op, value }), `${field} ${op} ${value}`).toBe(holds);
 });
 
 test('rules that say nothing match nothing; any or all of them must hold', () => {
   const records = [{ id: 'a', city: 'Astoria', stage: 'Won' }, { id: 'b', city: 'Astoria' }, { id: 'c' }];
-  const conditions = [{ field: 'city', op: 'eq', value: 'astoria' }, { field: 'stage', op: 'nempty' }, { field: '', op: 'empty' }];
+  const conditions = [
+    { field: 'city', op: 'eq', value: 'astoria' },
+    { field: 'stage', op: 'nempty' },
+    { field: '', op: 'empty' },
+  ];
   const ids = (match?: string): string[] => _evalListRules({ match, conditions }, records).map(({ id }) => id);
   expect([ids(), ids('any')]).toEqual([['a'], ['a', 'b']]);
   expect(_evalListRules({ conditions: [{ field: 'city' }] }, records)).toEqual([]);
-  expect(_recLite({ id: 'c', firstName: 'Ana', lastName: 'Berg', email: 'ana@x.example' }, 'contact')).toEqual({ id: 'c', name: 'Ana Berg', sub: 'ana@x.example', entityType: 'contact' });
+  expect(_recLite({ id: 'c', firstName: 'Ana', lastName: 'Berg', email: 'ana@x.example' }, 'contact')).toEqual({
+    id: 'c',
+    name: 'Ana Berg',
+    sub: 'ana@x.example',
+    entityType: 'contact',
+  });
 });
 
 test('new lists go into the type that is named for them, by its label before its key', () => {
-  const types = [{ type: 'checklists', label: 'Checks' }, { type: 'my_lists', label: 'Target Accounts' }, { type: 'mailing', label: 'Mailing lists' }, { type: 'bag', labelSingular: 'List ' }];
+  const types = [
+    { type: 'checklists', label: 'Checks' },
+    { type: 'my_lists', label: 'Target Accounts' },
+    { type: 'mailing', label: 'Mailing lists' },
+    { type: 'bag', labelSingular: 'List ' },
+  ];
   expect([4, 3, 2, 1].map((count) => listTypeAmong(types.slice(0, count))?.type)).toEqual(['bag', 'mailing', 'my_lists', undefined]);
 });

@@ -17,8 +17,12 @@ export function _listParseText(text: string): ListItem[] {
     for (const { 0: match, index } of line.matchAll(link)) {
       const hit = match.replace(/(?<![.,;:)])[.,;:)]+$/, '');
       const domain = domOf(hit);
-      const isMail = hit.includes('@') || line[index - 1] === '@' || /^[\w.+-]{0,64}@/.test(line.slice(index + match.length, index + match.length + 65));
-      const path = hit.replace(/^https?:\/\//i, '').replace(/^[^/]*/, '').replace(/(?<!\/)\/+$/, '');
+      const isMail =
+        hit.includes('@') || line[index - 1] === '@' || /^[\w.+-]{0,64}@/.test(line.slice(index + match.length, index + match.length + 65));
+      const path = hit
+        .replace(/^https?:\/\//i, '')
+        .replace(/^[^/]*/, '')
+        .replace(/(?<!\/)\/+$/, '');
       const key = domain + path;
       if (isMail || !domain.includes('.') || items.has(key)) continue;
       items.set(key, { name: besides(hit, line) || _listNameFromDomain(domain) || domain, url: addressOf(hit), domain, note: '' });

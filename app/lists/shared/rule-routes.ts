@@ -26,7 +26,10 @@ export interface ListFile {
   filename: string;
 }
 /** A file where a format is asked for, else the bundle. */
-export const exportList: Route<ListPlace & { format?: 'xlsx' | 'csv' }, Done & Partial<ListFile> & { bundle?: ListBundle }> = route('GET', '/api/list-export');
+export const exportList: Route<ListPlace & { format?: 'xlsx' | 'csv' }, Done & Partial<ListFile> & { bundle?: ListBundle }> = route(
+  'GET',
+  '/api/list-export',
+);
 
 export interface ListImport extends Done {
   listId: string;

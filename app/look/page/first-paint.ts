@@ -16,7 +16,9 @@ export function isKnownBrowser(): boolean {
 function keepLook(): void {
   const { dataset, style } = document.documentElement;
   const marks = attributes.flatMap((name) => (dataset[name] ? [[name, dataset[name]]] : []));
-  const set = [...ownProperties, ...frameProperties].map((name) => [name, style.getPropertyValue(name)]).filter(([, text]) => text && text.length < longest);
+  const set = [...ownProperties, ...frameProperties]
+    .map((name) => [name, style.getPropertyValue(name)])
+    .filter(([, text]) => text && text.length < longest);
   const css = set.map(([name, text]) => `${name}:${text}`).join(';');
   keep(storedUnder, JSON.stringify({ name: themeInForce(), marks: Object.fromEntries(marks), css }));
 }
@@ -24,5 +26,7 @@ function keepLook(): void {
 /** Keeps what the root wears, so that index.html can put it on before the next first paint. */
 export function keepFirstPaint(): void {
   keepLook();
-  new MutationObserver(keepLook).observe(document.documentElement, { attributeFilter: ['style', ...attributes.map((name) => `data-${name}`)] });
+  new MutationObserver(keepLook).observe(document.documentElement, {
+    attributeFilter: ['style', ...attributes.map((name) => `data-${name}`)],
+  });
 }

@@ -14,8 +14,18 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
-panel({ key: 'look', label: 'Your own theme', icon: 'palette', open: async (place) => (await import('./theme/editor.ts')).openEditor(place) });
-settingsCard({ tab: 'look', label: 'Appearance', icon: 'palette', open: async (place) => (await import('./theme/card.ts')).openLook(place) });
+panel({
+  key: 'look',
+  label: 'Your own theme',
+  icon: 'palette',
+  open: async (place) => (await import('./theme/editor.ts')).openEditor(place),
+});
+settingsCard({
+  tab: 'look',
+  label: 'Appearance',
+  icon: 'palette',
+  open: async (place) => (await import('./theme/card.ts')).openLook(place),
+});
 
 const isNew = !isKnownBrowser();
 keepFirstPaint();

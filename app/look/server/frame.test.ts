@@ -20,7 +20,9 @@ test('the weather comes from the service in the settings, which is told the plac
   const asked: string[] = [];
   const service = createServer((request, response) => {
     asked.push(request.url ?? '');
-    response.writeHead(asked.length > 1 ? 500 : 200).end(asked.length > 1 ? 'down' : '{"current":{"temperature_2m":20,"weather_code":3,"cloud_cover":0}}');
+    response
+      .writeHead(asked.length > 1 ? 500 : 200)
+      .end(asked.length > 1 ? 'down' : '{"current":{"temperature_2m":20,"weather_code":3,"cloud_cover":0}}');
   }).listen(0, '127.0.0.1');
   const app = await startTestApp([look]);
   await app.saveConfig({ openMeteoUrl: `http://127.0.0.1:${(service.address() as AddressInfo).port}/v1/` });

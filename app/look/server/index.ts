@@ -7,8 +7,5 @@ import { weatherAt } from './weather.ts';
 const degrees = (most: number) => z.coerce.number().min(-most).max(most);
 
 export const look: ServerFeature = {
-  routes: [
-    answer(frameWhere, {}, (_, app) => placeOfHomes(app)),
-    answer(frameWeather, { lat: degrees(90), lon: degrees(180) }, weatherAt),
-  ],
+  routes: [answer(frameWhere, {}, (_, app) => placeOfHomes(app)), answer(frameWeather, { lat: degrees(90), lon: degrees(180) }, weatherAt)],
 };

@@ -11,11 +11,13 @@ interface Current {
 /** The weather now, asked for a place no finer than ten kilometres: the sky needs no more, and nobody learns the address. */
 export async function weatherAt({ lat, lon }: Point, app: App): Promise<(Weather & { ok: true }) | Refused> {
   const asked = new URL(`${address(app.loadConfig(), 'openMeteoUrl')}/forecast`);
-  asked.search = String(new URLSearchParams({
-    latitude: lat.toFixed(1),
-    longitude: lon.toFixed(1),
-    current: 'temperature_2m,weather_code,cloud_cover,wind_speed_10m',
-  }));
+  asked.search = String(
+    new URLSearchParams({
+      latitude: lat.toFixed(1),
+      longitude: lon.toFixed(1),
+      current: 'temperature_2m,weather_code,cloud_cover,wind_speed_10m',
+    }),
+  );
   try {
     const answer = await app.fetch('The weather for the backdrop you chose', asked, { signal: AbortSignal.timeout(10_000) });
     const { current } = (await answer.json()) as Current;

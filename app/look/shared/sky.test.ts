@@ -29,7 +29,19 @@ test.each([
 
 test('a weather code and the clouds make a scene', () => {
   const codes = [0, 1, 3, 45, 48, 55, 66, 77, 82, 86, 96];
-  expect(codes.map((code) => _frameWxScene({ code }))).toEqual(['clear', 'clear', 'cloud', 'fog', 'fog', 'drizzle', 'rain', 'snow', 'rain', 'snow', 'storm']);
+  expect(codes.map((code) => _frameWxScene({ code }))).toEqual([
+    'clear',
+    'clear',
+    'cloud',
+    'fog',
+    'fog',
+    'drizzle',
+    'rain',
+    'snow',
+    'rain',
+    'snow',
+    'storm',
+  ]);
   expect([_frameWxScene({ code: 0, cloud: 80 }), _frameWxScene({ cloud: 80 }), _frameWxScene(null)]).toEqual(['cloud', 'clear', 'clear']);
 });
 

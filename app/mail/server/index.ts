@@ -1,7 +1,19 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { syncRoute } from '../shared/sync.ts';
 import { makeAllMail } from './all-mail.ts';
-import { allMail, crmSignIns, googleCalendar, mailFiles, mailFiling, mailReading, mailSync, recentWrites, sending, tokens, writeBack } from './door.ts';
+import {
+  allMail,
+  crmSignIns,
+  googleCalendar,
+  mailFiles,
+  mailFiling,
+  mailReading,
+  mailSync,
+  recentWrites,
+  sending,
+  tokens,
+  writeBack,
+} from './door.ts';
 import { makeMailFiles } from './files/mail-files.ts';
 import { makeMailFiling } from './filing/filing.ts';
 import { freeBusy, listEvents } from './gmail/calendar.ts';

@@ -19,13 +19,19 @@ function marksOf({ store }: App, type: string, id: string): [Mark, string][] {
   const people = linked.flatMap((one) => (typeof one === 'string' && store.get('contact', one)) || []) as AnyRecord[];
   const addresses = [record ?? { id }, ...people].flatMap((one) => [firstText(one, 'email', 'contactEmail'), firstText(one, 'altEmail')]);
   const known = new Set(addresses.flatMap((address) => address.toLowerCase() || []));
-  const byAddress = [...known].flatMap((address) => (['contactEmail', 'addr', 'email'] as const).map((field): [Mark, string] => [field, address]));
+  const byAddress = [...known].flatMap((address) =>
+    (['contactEmail', 'addr', 'email'] as const).map((field): [Mark, string] => [field, address]),
+  );
   return [...people.map((one): [Mark, string] => ['contactId', one.id]), ...byAddress];
 }
 
 const most = 300;
 
-async function rowsOf<Type extends 'email' | 'email_send'>({ store }: App, table: Type, marks: readonly [Mark, string][]): Promise<(Email & EmailSend)[]> {
+async function rowsOf<Type extends 'email' | 'email_send'>(
+  { store }: App,
+  table: Type,
+  marks: readonly [Mark, string][],
+): Promise<(Email & EmailSend)[]> {
   const found = await Promise.all(marks.map(([field, value]) => store.find(table, { [field]: value } as object)));
   const rows = new Map((found.flat() as (Email & EmailSend)[]).map((row) => [row.id, row]));
   return [...rows.values()].filter((row) => !row.inboxHidden && !row.deletedAt);
@@ -38,12 +44,43 @@ function filesOf({ attMeta, attachments }: Email & EmailSend): HistoryMail['file
 }
 
 function shown(row: Email | EmailSend, isOut: boolean): HistoryMail {
-  const { id, subject = '', kind, status, sequenceName, snippet, mailClass, contactId, from, fromAddr, date, sentAt, createdAt } = row as Email & EmailSend;
+  const {
+    id,
+    subject = '',
+    kind,
+    status,
+    sequenceName,
+    snippet,
+    mailClass,
+    contactId,
+    from,
+    fromAddr,
+    date,
+    sentAt,
+    createdAt,
+  } = row as Email & EmailSend;
   const [other] = _emailHeaderAddrs(isOut ? row.to : from);
   const contactEmail = otherAddress(isOut ? { ...row, from: String(row.to ?? '') } : row);
-  const given = { from: from || fromAddr, kind, status, sequenceName, snippet, mailClass, contactId, contactName: (row as EmailSend).contactName || other?.name, files: filesOf(row as Email & EmailSend) };
+  const given = {
+    from: from || fromAddr,
+    kind,
+    status,
+    sequenceName,
+    snippet,
+    mailClass,
+    contactId,
+    contactName: (row as EmailSend).contactName || other?.name,
+    files: filesOf(row as Email & EmailSend),
+  };
   const known = Object.fromEntries(Object.entries(given).filter(([, value]) => value));
-  return { id, subject, sentAt: sentAt || date || createdAt || '', direction: isOut ? 'outbound' : 'inbound', ...(contactEmail && { contactEmail }), ...known };
+  return {
+    id,
+    subject,
+    sentAt: sentAt || date || createdAt || '',
+    direction: isOut ? 'outbound' : 'inbound',
+    ...(contactEmail && { contactEmail }),
+    ...known,
+  };
 }
 
 async function mailOf(app: App, type: string, id: string): Promise<HistoryMail[]> {
@@ -60,7 +97,10 @@ async function mailOf(app: App, type: string, id: string): Promise<HistoryMail[]
 /** The pictures of the people who are on file, by their address. */
 function photosOf({ store }: App, emails: readonly HistoryMail[]): { [address: string]: string } {
   const people = new Map(emails.flatMap(({ contactId, contactEmail }) => (contactId && contactEmail ? [[contactEmail, contactId]] : [])));
-  const photos = [...people].map(([address, id]) => [address, firstText((store.get('contact', id) ?? {}) as AnyRecord, 'photo', 'photoUrl')]);
+  const photos = [...people].map(([address, id]) => [
+    address,
+    firstText((store.get('contact', id) ?? {}) as AnyRecord, 'photo', 'photoUrl'),
+  ]);
   return Object.fromEntries(photos.filter(([, photo]) => photo));
 }
 

@@ -83,7 +83,14 @@ declare module '#core/shared/config.ts' {
     /** The mailbox that system mail is sent from. */
     companyEmail: { email?: string; appPassword?: string };
     /** A Gmail client that the user registered, and its tokens. */
-    gmail: { clientId?: string; clientSecret?: string; redirectUri?: string; refreshToken?: string; accessToken?: string; tokenExpiry?: string };
+    gmail: {
+      clientId?: string;
+      clientSecret?: string;
+      redirectUri?: string;
+      refreshToken?: string;
+      accessToken?: string;
+      tokenExpiry?: string;
+    };
     googleClientId: string;
     googleClientSecret: string;
     googleOAuth: GoogleSignIn;

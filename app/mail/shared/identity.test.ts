@@ -58,7 +58,11 @@ test('notices of the app’s own services are about a person, and never from one
 });
 
 test('a person is on the own side by a whole name', () => {
-  const sides = { org: new Map([['ann lee', { name: 'Ann Lee' }]]), partner: new Map([['bo kay', { name: 'Bo Kay' }]]), orgWords: new Set(['harlow']) };
+  const sides = {
+    org: new Map([['ann lee', { name: 'Ann Lee' }]]),
+    partner: new Map([['bo kay', { name: 'Bo Kay' }]]),
+    orgWords: new Set(['harlow']),
+  };
   expect(_ownSideOf(sides, ' Ann  LEE ')?.side).toBe('org');
   expect(_ownSideOf(sides, 'Bo Kay')?.side).toBe('partner');
   expect(_ownSideOf(sides, 'Support Harlow')).toEqual({ side: 'org', who: { name: 'Support Harlow', role: 'named with your company' } });
@@ -68,6 +72,10 @@ test('a person is on the own side by a whole name', () => {
 test('a mailbox is on the side of its tag, else of its domain', () => {
   const config = { gmailEmail: 'me@gmail.com', userEmail: 'me@harlow.example', modeAccounts: { 'me@side.example': 'both' } };
   const side = (row: object, direction: 'in' | 'out' = 'in'): string => _mailAcctSide({ id: 'm', ...row }, direction, config);
-  expect([side({ accountEmail: 'Me@Gmail.com' }), side({ accountEmail: 'me@side.example' }), side({ accountEmail: '__presync__' })]).toEqual(['life', '', '']);
+  expect([
+    side({ accountEmail: 'Me@Gmail.com' }),
+    side({ accountEmail: 'me@side.example' }),
+    side({ accountEmail: '__presync__' }),
+  ]).toEqual(['life', '', '']);
   expect([side({ to: 'x@y.example', cc: 'Me <me@harlow.example>' }), side({ from: 'me@gmail.com' }, 'out')]).toEqual(['work', 'life']);
 });

@@ -142,12 +142,18 @@ declare module '#core/shared/records.ts' {
 }
 
 const neverWent = new Set(
-  'draft discarded pending scheduled approved queued failed error cancelled canceled rejected paused skipped generated superseded'.split(' '),
+  'draft discarded pending scheduled approved queued failed error cancelled canceled rejected paused skipped generated superseded'.split(
+    ' ',
+  ),
 );
 
 /** Whether a row of `email_send` is a mail that went out or came in, and no draft, queued or failed one. */
 export function _mailHappened({ status }: EmailSend): boolean {
-  return !neverWent.has(String(status ?? '').trim().toLowerCase());
+  return !neverWent.has(
+    String(status ?? '')
+      .trim()
+      .toLowerCase(),
+  );
 }
 
 /** The address of the other party, in lower case; empty when the row names none. */

@@ -15,7 +15,11 @@ const distinct = (texts: string[]): string[] => [...new Set(texts)];
 export function _ownMailIdentity(config: Config): MailIdentity {
   const { userEmail, gmailEmail, allowedSendFrom, outlookOAuth, extraInboxes } = config;
   const given = [userEmail, gmailEmail, allowedSendFrom, outlookOAuth?.account, ...(extraInboxes ?? []).map(({ email }) => email)];
-  const addresses = given.flatMap((text) => String(text ?? '').toLowerCase().split(','));
+  const addresses = given.flatMap((text) =>
+    String(text ?? '')
+      .toLowerCase()
+      .split(','),
+  );
   const emails = distinct(addresses.map((address) => address.trim()).filter((address) => address.indexOf('@') > 0));
   return { emails, domains: distinct(emails.map(_domainFromEmail).filter((domain) => domain && !isFreeMail(domain))) };
 }
@@ -38,6 +42,9 @@ export function _deriveOrg(config: Config): Organization {
   const orgName = names.map((name) => name?.trim()).find(Boolean) ?? '';
   const domain = _domainFromEmail(config.userEmail);
   const orgDomain = config.orgDomain?.trim().toLowerCase() || (isFreeMail(domain) ? '' : domain);
-  const slug = orgName.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-|-$/g, '');
+  const slug = orgName
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, '-')
+    .replace(/^-|-$/g, '');
   return { orgId: config.orgId?.trim().toLowerCase() || orgDomain || slug, orgName, orgDomain };
 }

@@ -12,7 +12,11 @@ export interface Sides {
 }
 
 function nameKey(name: string): string {
-  return name.toLowerCase().replace(/[^\p{L}\p{N}\s'-]+/gu, ' ').trim().replace(/\s+/g, ' ');
+  return name
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}\s'-]+/gu, ' ')
+    .trim()
+    .replace(/\s+/g, ' ');
 }
 
 /** A first name alone is nobody's identity. */

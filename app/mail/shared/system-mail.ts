@@ -17,6 +17,9 @@ export function zvSystemAddress(text: string): boolean {
 
 /** The person whom a notice is about, from a sender's name such as "Ada Hale via zovira"; empty for any other name. */
 export function zvNoticeName(displayName: string): string {
-  const name = displayName.slice(0, 200).replace(/<[^>]*>|['"]/g, '').trim();
+  const name = displayName
+    .slice(0, 200)
+    .replace(/<[^>]*>|['"]/g, '')
+    .trim();
   return /^(.*\S)\s+(?:via|from)\s+zovira\b/i.exec(name)?.[1] ?? '';
 }

@@ -36,7 +36,15 @@ test('the best lead, equal ones go by name, and the cut comes last', () => {
 
 test('a record without a sound name keeps no other from being found', () => {
   const list = [{ name: null }, { name: 42 }, { name: 'Bolt' }] as unknown as { name: string }[];
-  expect(_cmdkTop(list, (one) => one.name, (one) => one.name, 'bolt', 6)).toEqual([{ name: 'Bolt' }]);
+  expect(
+    _cmdkTop(
+      list,
+      (one) => one.name,
+      (one) => one.name,
+      'bolt',
+      6,
+    ),
+  ).toEqual([{ name: 'Bolt' }]);
 });
 
 test('a quick search finds what the plain rank finds', () => {

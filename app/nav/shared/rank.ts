@@ -22,7 +22,9 @@ export function _cmdkRank(name: string, extra: string, term: string): number {
 
 /** A stored name may be anything: one record that holds a number, or nothing, must not keep the others from being found. */
 function entry(name?: unknown, extra?: unknown): { text: string; end: number } {
-  const start = String(name ?? '').toLowerCase().trim();
+  const start = String(name ?? '')
+    .toLowerCase()
+    .trim();
   return { text: `${start} ${String(extra ?? '').toLowerCase()}`, end: start.length };
 }
 

@@ -6,11 +6,21 @@ import { nearDay } from '#records/shared/near-day.ts';
 import { type InternalSummary, notesSummary } from '../shared/internal-routes.ts';
 
 /** What an account's notes come to, with a button that has them summed up; empty for a record that is no account. */
-export function _fmtNotesSummary(record: { readonly [field: string]: unknown } | undefined, companyId: string, name: string, inDialog = false): Html | '' {
+export function _fmtNotesSummary(
+  record: { readonly [field: string]: unknown } | undefined,
+  companyId: string,
+  name: string,
+  inDialog = false,
+): Html | '' {
   if (!companyId) return '';
   const summary = record?.['notesSummary'] as Partial<InternalSummary> | string | undefined;
   const { text = '', generatedAt = '' } = typeof summary === 'string' ? { text: summary } : (summary ?? {});
-  const sum = button({ label: text ? 'Update' : 'Summarize', icon: 'sparkle', small: true, press: call('_notesSummarize', element, companyId, name, inDialog) });
+  const sum = button({
+    label: text ? 'Update' : 'Summarize',
+    icon: 'sparkle',
+    small: true,
+    press: call('_notesSummarize', element, companyId, name, inDialog),
+  });
   return html`<p class="${text ? 'note-text' : 'muted'}">${text || 'No account summary yet.'}</p>
     <div class="note-ways">${generatedAt && html`<span class="num muted">${nearDay(generatedAt)}</span>`}<span class="grow"></span>${sum}</div>`;
 }

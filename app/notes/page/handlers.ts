@@ -5,7 +5,14 @@ export { _fmtNotesSummary, _notesSummarize } from './account-summary.ts';
 export { _ceNotesCache } from './card/cache.ts';
 export { _zvNotesShowOlder } from './card/card.ts';
 export { _zvNoteEditCancel, _zvNoteEditOpen, _zvNoteEditSave, _zvNoteEditUndo } from './card/edit.ts';
-export { _zvNotesAiToggle, _zvNotesApplyFilters, _zvNotesFiltersToggle, _zvNotesKindSet, _zvNotesShowAi, _zvNotesViewSet } from './card/filters.ts';
+export {
+  _zvNotesAiToggle,
+  _zvNotesApplyFilters,
+  _zvNotesFiltersToggle,
+  _zvNotesKindSet,
+  _zvNotesShowAi,
+  _zvNotesViewSet,
+} from './card/filters.ts';
 export { _deleteNote, _noteMetaModal, _setNoteMeta } from './card/meta.ts';
 export { _noteBoxKey, _noteBoxPaste, _zvTlNoteCompose } from './card/note-box.ts';
 export { _zvNoteJumpTo, _zvNoteRowToggle } from './card/open-row.ts';
@@ -26,11 +33,28 @@ export { _mentionGroupHead, _mentionSearch, _mentionSelect, _mentionShowDD } fro
 export { _autoTagContactsFromText } from './mentions/tag-names.ts';
 export { _noteBodyHtml, _noteToggleNid } from './text/body.ts';
 export { _noteHasTable, _noteTableHtml } from './text/table.ts';
-export { _entityNoteTypeChange, _entityPullNoteContacts, _entitySaveNote, _noteDateIso, _noteTextTyped, _zvNoteTypeLabel } from './window/composer.ts';
+export {
+  _entityNoteTypeChange,
+  _entityPullNoteContacts,
+  _entitySaveNote,
+  _noteDateIso,
+  _noteTextTyped,
+  _zvNoteTypeLabel,
+} from './window/composer.ts';
 export { _noteFileKey, _zvNoteFileClear, _zvNoteFilePick, _zvNoteFileSearch } from './window/filing.ts';
 export { _zvNoteClose, _zvNoteEsc, _zvNoteSave } from './window/window.ts';
 export { _noteEvalHeadClean, _noteEvalItemText } from '../shared/evaluation.ts';
-export { _noteDateOf, _noteIsMeeting, _noteTs, _sortNotesDesc, _zvActLabel, _zvNoteBucket, _zvNoteFirstLine, _zvNoteHeadline, _zvNoteIsTx } from '../shared/row.ts';
+export {
+  _noteDateOf,
+  _noteIsMeeting,
+  _noteTs,
+  _sortNotesDesc,
+  _zvActLabel,
+  _zvNoteBucket,
+  _zvNoteFirstLine,
+  _zvNoteHeadline,
+  _zvNoteIsTx,
+} from '../shared/row.ts';
 export { _notesClauseIsSpeech, _notesLooksLikeTranscript } from '../shared/speech.ts';
 export { _clientToneScore, _noteToneInfo } from '../shared/tone.ts';
 

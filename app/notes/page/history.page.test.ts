@@ -3,7 +3,10 @@ import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
-const { answers, asked } = serve({ '/api/config': { userName: 'Elin Hale', avatar: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=' }, '/api/entity-types': { ok: true, types: {} } });
+const { answers, asked } = serve({
+  '/api/config': { userName: 'Elin Hale', avatar: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=' },
+  '/api/entity-types': { ok: true, types: {} },
+});
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
 await import('#core/page/second-halves.ts');
@@ -11,7 +14,14 @@ await import('#core/page/second-halves.ts');
 const day = (date: number, hour = 10): string => new Date(2025, 3, date, hour, 5).toISOString();
 const notes = [
   { id: 'n1', text: 'Budget is set. Before that nothing moves.', date: day(9), createdBy: 'Elin Hale' },
-  { id: 'n2', text: 'We were there', date: day(9, 8), noteType: 'meeting', createdBy: 'Idris Kaya', mentions: [{ type: 'contact', id: 'c1', label: 'Dana' }] },
+  {
+    id: 'n2',
+    text: 'We were there',
+    date: day(9, 8),
+    noteType: 'meeting',
+    createdBy: 'Idris Kaya',
+    mentions: [{ type: 'contact', id: 'c1', label: 'Dana' }],
+  },
   { id: 'n3', kind: 'ai_summary', text: 'All is well', date: day(2) },
   { id: 'n4', text: 'Old one', date: new Date(2025, 1, 3).toISOString(), previousText: 'Older' },
 ];
@@ -26,7 +36,8 @@ function shown(): string[] {
   const all = [...document.querySelectorAll<HTMLElement>('[data-ntmonth], [data-ntrow]')].filter((one) => !one.hidden);
   return all.map((one) => one.querySelector('.cut')?.textContent ?? one.textContent.toUpperCase());
 }
-const chip = (label: string): HTMLElement => [...document.querySelectorAll<HTMLElement>('[data-ntbar] button')].find((one) => one.textContent.includes(label))!;
+const chip = (label: string): HTMLElement =>
+  [...document.querySelectorAll<HTMLElement>('[data-ntbar] button')].find((one) => one.textContent.includes(label))!;
 const toasts = (): string[] => [...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent);
 
 beforeEach(async () => {
@@ -38,7 +49,13 @@ beforeEach(async () => {
     '/api/entity/company/co-1': { ok: true, record: { id: 'co-1', companyName: 'Marsvik' } },
     'GET /api/entity/note': () => ({ ok: true, records: structuredClone(notes) }),
     'GET /api/activities': { ok: true, activities },
-    '/api/entity-search': { ok: true, results: [{ id: 'c1', entityType: 'contact', entityLabel: 'Contact', name: 'Dana Castell', sub: 'Purchasing', scoped: true, via: 'Marsvik' }, { id: 'c9', entityType: 'contact', name: 'Dan', sub: '' }] },
+    '/api/entity-search': {
+      ok: true,
+      results: [
+        { id: 'c1', entityType: 'contact', entityLabel: 'Contact', name: 'Dana Castell', sub: 'Purchasing', scoped: true, via: 'Marsvik' },
+        { id: 'c9', entityType: 'contact', name: 'Dan', sub: '' },
+      ],
+    },
   });
   await on._openEntityPage('company', 'co-1');
   await vi.waitFor(() => expect(shown()).not.toEqual([]));
@@ -65,7 +82,11 @@ test('notes, what was done and their months stand in one history; filters never 
 });
 
 test('a long history begins with its latest rows; filters and jumps look at all of it', async () => {
-  const many = Array.from({ length: 80 }, (_, at) => ({ id: `m${at}`, text: `Note ${at}`, date: new Date(2025, 5, 1, 0, 1000 - at).toISOString() }));
+  const many = Array.from({ length: 80 }, (_, at) => ({
+    id: `m${at}`,
+    text: `Note ${at}`,
+    date: new Date(2025, 5, 1, 0, 1000 - at).toISOString(),
+  }));
   answers['GET /api/entity/note'] = { ok: true, records: many };
   await on._zvCardRefresh(['notes']);
   const rows = (): number => document.querySelectorAll('[data-ntrow]').length;
@@ -107,7 +128,8 @@ async function type(box: HTMLTextAreaElement, text: string): Promise<void> {
   box.dispatchEvent(new Event('input'));
   await vi.waitFor(() => expect(document.querySelector('#mentionDD:popover-open')).not.toBeNull());
 }
-const press = (box: Element, key: string): boolean => box.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+const press = (box: Element, key: string): boolean =>
+  box.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
 
 test('a note begun in the card’s head tags who is picked, and is filed on the open record', async () => {
   const line = document.querySelector<HTMLInputElement>('.note-box input')!;
@@ -116,7 +138,9 @@ test('a note begun in the card’s head tags who is picked, and is filed on the 
   const box = document.querySelector<HTMLTextAreaElement>('#entityNoteText')!;
   expect([box.value, line.value]).toEqual(['Follow up on Tuesday with', '']);
   await type(box, ' @');
-  expect(document.querySelector('#mentionDD')?.textContent).toMatch(/On this account and its records.*Dana Castell.*via Marsvik.*Everywhere else.*Dan/);
+  expect(document.querySelector('#mentionDD')?.textContent).toMatch(
+    /On this account and its records.*Dana Castell.*via Marsvik.*Everywhere else.*Dan/,
+  );
   press(box, 'Escape');
   expect([document.querySelector('#mentionDD:popover-open'), document.getElementById('zvNoteOv')?.isConnected]).toEqual([null, true]);
   await type(box, 'd');
@@ -144,7 +168,9 @@ test('a transcript that is pasted into the card’s head keeps its lines, and is
     return line.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
   };
   expect([paste('One line\n'), document.getElementById('zvNoteOv')]).toEqual([true, null]);
-  const talk = Array.from({ length: 12 }, (_, at) => `Dana Castell: [00:0${at % 10}:10] we need, you know, three loggers\n`).join('').trim();
+  const talk = Array.from({ length: 12 }, (_, at) => `Dana Castell: [00:0${at % 10}:10] we need, you know, three loggers\n`)
+    .join('')
+    .trim();
   expect(paste(talk)).toBe(false);
   const [text, mark] = ['entityNoteText', 'entityNoteTranscript'].map((id) => document.getElementById(id) as HTMLInputElement);
   expect([text?.value, mark?.checked, line.value]).toEqual([talk, true, '']);
@@ -153,24 +179,52 @@ test('a transcript that is pasted into the card’s head keeps its lines, and is
 test('a saved note is given its people and its deal, and the effects are told', async () => {
   answers['/api/entity-search'] = () => {
     const ofType = asked.at(-1)?.query.get('type');
-    return { ok: true, results: ofType === 'opportunity' ? [{ id: 'd1', name: 'Renewal' }] : [{ id: 'c1', name: 'Dana Castell' }, { id: 'c2', name: 'Tomas' }] };
+    return {
+      ok: true,
+      results:
+        ofType === 'opportunity'
+          ? [{ id: 'd1', name: 'Renewal' }]
+          : [
+              { id: 'c1', name: 'Dana Castell' },
+              { id: 'c2', name: 'Tomas' },
+            ],
+    };
   };
   on._zvNoteJumpTo('n2');
   await on._noteRelateOpen('n2');
   const people = [...document.querySelectorAll<HTMLInputElement>('.nrC')];
-  expect(people.map(({ value, checked }) => [value, checked])).toEqual([['c1', true], ['c2', false]]);
+  expect(people.map(({ value, checked }) => [value, checked])).toEqual([
+    ['c1', true],
+    ['c2', false],
+  ]);
   people[1]?.click();
   document.querySelector<HTMLSelectElement>('#nrOpp')!.value = 'd1';
-  answers['/api/note-relate'] = { ok: true, note: { id: 'n2', opportunityName: 'Renewal' }, backfilled: 3, joinedDeal: [{ id: 'c2', name: 'Tomas' }] };
+  answers['/api/note-relate'] = {
+    ok: true,
+    note: { id: 'n2', opportunityName: 'Renewal' },
+    backfilled: 3,
+    joinedDeal: [{ id: 'c2', name: 'Tomas' }],
+  };
   [...document.querySelectorAll<HTMLButtonElement>('#noteRelate footer button')].at(-1)?.click();
   await vi.waitFor(() => expect(toasts()).toEqual(['Note related']));
-  expect(document.querySelector('.toast')?.textContent).toContain('2 tagged · related to Renewal · 3 activity rows updated · Tomas added to the deal');
-  expect(asked.find(({ path }) => path === '/api/note-relate')?.body).toMatchObject({ id: 'n2', mentions: [{ id: 'c1' }, { id: 'c2', label: 'Tomas' }], opportunityId: 'd1' });
+  expect(document.querySelector('.toast')?.textContent).toContain(
+    '2 tagged · related to Renewal · 3 activity rows updated · Tomas added to the deal',
+  );
+  expect(asked.find(({ path }) => path === '/api/note-relate')?.body).toMatchObject({
+    id: 'n2',
+    mentions: [{ id: 'c1' }, { id: 'c2', label: 'Tomas' }],
+    opportunityId: 'd1',
+  });
 });
 
 test('without a record the note window asks where the note goes', async () => {
   await on.goPanel('summary');
-  answers['/api/company-list'] = { companies: [{ id: 'co-1', name: 'Marsvik' }, { id: 'co-2', name: 'Harlow' }] };
+  answers['/api/company-list'] = {
+    companies: [
+      { id: 'co-1', name: 'Marsvik' },
+      { id: 'co-2', name: 'Harlow' },
+    ],
+  };
   answers['/api/allcontacts'] = { contacts: [{ id: 'c1', firstName: 'Mar', lastName: 'Tell', company: 'Harlow' }] };
   on._zvNoteOpen();
   document.querySelector<HTMLTextAreaElement>('#entityNoteText')!.value = 'x';
@@ -179,7 +233,10 @@ test('without a record the note window asks where the note goes', async () => {
   const search = document.querySelector<HTMLInputElement>('#zvNoteFileQ')!;
   search.value = 'mar';
   await on._zvNoteFileSearch();
-  expect(on._zvNoteFileHits.map(({ label, sub }) => [label, sub])).toEqual([['Marsvik', 'Account'], ['Mar Tell', 'Harlow']]);
+  expect(on._zvNoteFileHits.map(({ label, sub }) => [label, sub])).toEqual([
+    ['Marsvik', 'Account'],
+    ['Mar Tell', 'Harlow'],
+  ]);
   on._zvNoteFilePick(1);
   expect(on._zvNoteTgt).toMatchObject({ type: 'contact', id: 'c1' });
 });
@@ -193,17 +250,29 @@ test.each([
 ])('“%s” at %i completes %j', (text, caret, found) => expect(on._mentionParseAt(text, caret)).toEqual(found));
 
 test('contacts whom a text names are tagged, but never one of two who share the name', () => {
-  const people = [{ id: '1', name: 'Dana Castell' }, { id: '2', firstName: 'Dana', lastName: 'Moe' }, { id: '3', name: 'Tomas Whitlock' }, { id: '4', name: 'J Lee' }];
+  const people = [
+    { id: '1', name: 'Dana Castell' },
+    { id: '2', firstName: 'Dana', lastName: 'Moe' },
+    { id: '3', name: 'Tomas Whitlock' },
+    { id: '4', name: 'J Lee' },
+  ];
   const tagged = (text: string): string[] => on._autoTagContactsFromText(text, people).map(({ id }) => id);
   expect([tagged('Dana and tomas agree'), tagged('Met Dana (Moe)'), tagged('J Lee')]).toEqual([['3'], ['2'], []]);
 });
 
 test('tables in a note are drawn whole, its text is cut at a word', () => {
-  const read = (text: string): HTMLElement => Object.assign(document.createElement('div'), { innerHTML: on._noteBodyHtml(text, 'n1').text });
+  const read = (text: string): HTMLElement =>
+    Object.assign(document.createElement('div'), { innerHTML: on._noteBodyHtml(text, 'n1').text });
   const table = read('Prices\n| item | each |\n|---|---|\n| a \\| b | $1,200 |\n| c | n/a |');
   expect(table.querySelector('.note-collapsed')?.textContent).toBe('Prices — table…');
-  expect([...table.querySelectorAll('td')].map((cell) => [cell.textContent, cell.className])).toEqual([['a | b', ''], ['$1,200', 'num'], ['c', ''], ['n/a', '']]);
-  const cut = (space: number): number => read(`${'x'.repeat(space)} ${'x'.repeat(110 - space)}`).querySelector('.note-collapsed')?.textContent.length ?? 0;
+  expect([...table.querySelectorAll('td')].map((cell) => [cell.textContent, cell.className])).toEqual([
+    ['a | b', ''],
+    ['$1,200', 'num'],
+    ['c', ''],
+    ['n/a', ''],
+  ]);
+  const cut = (space: number): number =>
+    read(`${'x'.repeat(space)} ${'x'.repeat(110 - space)}`).querySelector('.note-collapsed')?.textContent.length ?? 0;
   expect([cut(50), cut(70)]).toEqual([113, 73]);
   expect(read('x'.repeat(110)).querySelector('.note-collapsed')).toBeNull();
 });

@@ -22,7 +22,15 @@ beforeEach(async () => {
     '/api/entity-signals': { ok: true },
     '/api/entity/company/co-1': { ok: true, record: { id: 'co-1', companyName: 'Marsvik', accountTeam: [{ email: 'Elin@q.example' }] } },
     '/api/entity/company/co-2': { ok: true, record: { id: 'co-2', companyName: 'Harlow' } },
-    '/api/internal-activity': { ok: true, meetings: [], notes: [{ id: 'n1', title: 'Price floor', at: '' }], teamEmails: [{ email: 'elin@q.example', name: 'Elin' }, { email: 'idris@q.example', name: 'Idris' }] },
+    '/api/internal-activity': {
+      ok: true,
+      meetings: [],
+      notes: [{ id: 'n1', title: 'Price floor', at: '' }],
+      teamEmails: [
+        { email: 'elin@q.example', name: 'Elin' },
+        { email: 'idris@q.example', name: 'Idris' },
+      ],
+    },
   });
   await on._openEntityPage('company', 'co-1');
   await vi.waitFor(() => expect(card()).toContain('Price floor'));
@@ -31,7 +39,9 @@ beforeEach(async () => {
 test('colleagues from internal meetings join the account team, each once', async () => {
   expect(card()).toContain('Idris joined the account team.');
   await on._zvCardRefresh(['internal_activity']);
-  expect(save.mock.calls).toEqual([['company', 'co-1', { op: 'add', member: { name: 'Idris', email: 'idris@q.example', role: 'Internal', source: 'internal-meeting' } }]]);
+  expect(save.mock.calls).toEqual([
+    ['company', 'co-1', { op: 'add', member: { name: 'Idris', email: 'idris@q.example', role: 'Internal', source: 'internal-meeting' } }],
+  ]);
 });
 
 test('a summary shows on its own account; a refusal gives the button back', async () => {
@@ -75,6 +85,8 @@ test('an outside assistant may write the summary first', async () => {
 test('the assistant’s overlay opens once, and says when there is none', () => {
   on._aiInsightsModal();
   on._aiInsightsModal();
-  expect([...document.querySelectorAll('#aiInsightsOverlay .dialog-body')].map(({ textContent }) => textContent.trim())).toEqual(['AI insights unavailable.']);
+  expect([...document.querySelectorAll('#aiInsightsOverlay .dialog-body')].map(({ textContent }) => textContent.trim())).toEqual([
+    'AI insights unavailable.',
+  ]);
   document.querySelector<HTMLDialogElement>('#aiInsightsOverlay')?.close();
 });

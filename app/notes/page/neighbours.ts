@@ -14,9 +14,17 @@ interface Neighbours {
   _customEntityCurrentType: string;
   loadOppNotes(): unknown;
   /** Changes the team of an account. */
-  _accountTeamSaveOp(type: string, id: string, change: { op: 'add'; member: { name: string; email: string; role: string; source: string } }): unknown;
+  _accountTeamSaveOp(
+    type: string,
+    id: string,
+    change: { op: 'add'; member: { name: string; email: string; role: string; source: string } },
+  ): unknown;
   /** Shows the wait for a text that an outside assistant writes; calls back when the job has ended. */
-  _zvClaudeWait(job: WaitingJob, place: Element | null, done: (job: { status: string; summary?: InternalSummary | string; error?: string }) => unknown): unknown;
+  _zvClaudeWait(
+    job: WaitingJob,
+    place: Element | null,
+    done: (job: { status: string; summary?: InternalSummary | string; error?: string }) => unknown,
+  ): unknown;
   /** The AI assistant of a record, its element ids beginning with `prefix`. */
   _aiInsightsCardHtml(prefix: string): Html | string;
   _aiRenderPinnedPrompts(prefix: string): unknown;

@@ -60,9 +60,13 @@ export const answerNoteEdits: Answered[] = [
     await store.remove('note', noteId);
     return { ok: true };
   }),
-  answer(setNoteMeta, { noteId: z.string(), toneOverride: tones.optional(), scopeOverride: scopes.optional() }, async ({ noteId, ...sent }, { store }) => {
-    const chosen = Object.entries(sent).map(([field, value]) => [field, value === 'auto' ? undefined : value]);
-    const saved = await store.patch('note', noteId, Object.fromEntries(chosen) as Partial<Note>);
-    return saved ? { ok: true } : refuse(404, gone);
-  }),
+  answer(
+    setNoteMeta,
+    { noteId: z.string(), toneOverride: tones.optional(), scopeOverride: scopes.optional() },
+    async ({ noteId, ...sent }, { store }) => {
+      const chosen = Object.entries(sent).map(([field, value]) => [field, value === 'auto' ? undefined : value]);
+      const saved = await store.patch('note', noteId, Object.fromEntries(chosen) as Partial<Note>);
+      return saved ? { ok: true } : refuse(404, gone);
+    },
+  ),
 ];

@@ -58,6 +58,7 @@ export async function _noteMentionsToOpp({ store, log }: App, note: Note): Promi
     joined.push({ id, name: contact.name || contact.email || id });
   }
   const names = joined.map(({ name }) => name).join(', ');
-  if (joined.length) log(`[note] ${note.id}: ${joined.length} tagged contact(s) joined deal ${deal.name || deal.title || deal.id} — ${names}`);
+  if (joined.length)
+    log(`[note] ${note.id}: ${joined.length} tagged contact(s) joined deal ${deal.name || deal.title || deal.id} — ${names}`);
   return joined;
 }

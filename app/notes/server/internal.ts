@@ -11,7 +11,14 @@ import type { Refused } from '#core/shared/route.ts';
 import { noteList } from '#records/shared/record-routes.ts';
 import { isAiNote } from '../shared/ai-note.ts';
 import type { Activity } from '../shared/activity.ts';
-import { internalActivity, internalSummary, notesSummary, type Colleague, type InternalItem, type WrittenSummary } from '../shared/internal-routes.ts';
+import {
+  internalActivity,
+  internalSummary,
+  notesSummary,
+  type Colleague,
+  type InternalItem,
+  type WrittenSummary,
+} from '../shared/internal-routes.ts';
 import { textOf, type Note } from '../shared/note.ts';
 import { _noteTs, _sortNotesDesc, _zvNoteFirstLine } from '../shared/row.ts';
 import { _meetingScope } from '../shared/scope.ts';
@@ -45,7 +52,10 @@ function isInternalMeeting(activity: Activity, domains: readonly string[]): bool
 
 async function find(app: App, companyId: string): Promise<Found> {
   const { domains } = _ownMailIdentity(app.loadConfig());
-  const [activities, notes] = await Promise.all([app.api(activityList, activitiesFor('company', companyId)), app.api(noteList, { about: companyId })]);
+  const [activities, notes] = await Promise.all([
+    app.api(activityList, activitiesFor('company', companyId)),
+    app.api(noteList, { about: companyId }),
+  ]);
   return {
     meetings: activities.ok ? activities.activities.filter((one) => isInternalMeeting(one, domains)) : [],
     notes: 'records' in notes ? _sortNotesDesc((notes.records as Note[]).filter((one) => isInternalNote(one, domains))) : [],
@@ -60,10 +70,17 @@ const accountTask = `Below are a seller's notes about one account, the newest fi
 then name one to three next steps in lines that begin with "→ ". Keep what differs between sites, divisions or people apart. Use only what the notes say.`;
 
 /** Has notes summed up, and keeps that on their account. */
-async function sumUp(app: App, field: 'internalSummary' | 'notesSummary', { companyId, name }: { companyId: string; name: string }, notes: readonly Note[]): Promise<WrittenSummary | Refused> {
+async function sumUp(
+  app: App,
+  field: 'internalSummary' | 'notesSummary',
+  { companyId, name }: { companyId: string; name: string },
+  notes: readonly Note[],
+): Promise<WrittenSummary | Refused> {
   const text = notes.map((note) => `${new Date(_noteTs(note)).toDateString()}: ${textOf(note)}`).join('\n\n');
   const order = field === 'notesSummary' ? accountTask : task;
-  const said = await app.use(assistant).answer({ text: `${order}\n\nThe account: ${name}\n\n${text.slice(0, longestText)}`, history: [], context: '' });
+  const said = await app
+    .use(assistant)
+    .answer({ text: `${order}\n\nThe account: ${name}\n\n${text.slice(0, longestText)}`, history: [], context: '' });
   if (!said.ok) return said;
   const written = { text: said.text.trim(), generatedAt: new Date(app.now()).toISOString() };
   await app.store.patch('company', companyId, { [field]: written }, { actor: 'system' });
@@ -78,7 +95,13 @@ export const answerInternal: Answered[] = [
     const guests = meetings.flatMap(guestsOf).filter(({ email }) => domains.includes(_domainFromEmail(email)));
     return {
       ok: true,
-      meetings: newest(meetings.map(({ id, subject, meetingStart, dueDate, date }) => ({ id, title: subject || 'Internal meeting', at: meetingStart || dueDate || date || '' }))),
+      meetings: newest(
+        meetings.map(({ id, subject, meetingStart, dueDate, date }) => ({
+          id,
+          title: subject || 'Internal meeting',
+          at: meetingStart || dueDate || date || '',
+        })),
+      ),
       notes: notes.map((note) => ({ id: note.id, title: _zvNoteFirstLine(textOf(note)), at: new Date(_noteTs(note)).toISOString() })),
       teamEmails: [...new Map(guests.map((guest) => [guest.email, guest])).values()],
     };
@@ -89,7 +112,10 @@ export const answerInternal: Answered[] = [
   }),
   answer(notesSummary, account, async (about, app) => {
     const found = await app.api(noteList, { about: about.companyId });
-    const notes = 'records' in found ? _sortNotesDesc((found.records as Note[]).filter((note) => !isAiNote(note) && !note.system && textOf(note).trim())) : [];
+    const notes =
+      'records' in found
+        ? _sortNotesDesc((found.records as Note[]).filter((note) => !isAiNote(note) && !note.system && textOf(note).trim()))
+        : [];
     return notes.length ? sumUp(app, 'notesSummary', about, notes) : refuse(400, 'There are no notes about this account yet.');
   }),
 ];

@@ -9,12 +9,23 @@ import { features } from '#features.server.ts';
 import { noteList, saveRecord } from '#records/shared/record-routes.ts';
 import { internalActivity, internalSummary, notesSummary } from '../shared/internal-routes.ts';
 import type { Note } from '../shared/note.ts';
-import { deleteNote, editNote, evaluateMeeting, hiddenOnTimeline, hideOnTimeline, relateNote, setNoteMeta, undoNoteEdit } from '../shared/note-routes.ts';
+import {
+  deleteNote,
+  editNote,
+  evaluateMeeting,
+  hiddenOnTimeline,
+  hideOnTimeline,
+  relateNote,
+  setNoteMeta,
+  undoNoteEdit,
+} from '../shared/note-routes.ts';
 
 let app: TestApp;
 const asked: Question[] = [];
 let said = '';
-const ai = { services: [provide(assistant, () => ({ answer: (question: Question) => (asked.push(question), { ok: true as const, text: said }) }))] };
+const ai = {
+  services: [provide(assistant, () => ({ answer: (question: Question) => (asked.push(question), { ok: true as const, text: said }) }))],
+};
 
 beforeAll(async () => {
   app = await startTestApp([...features, ai]);
@@ -35,8 +46,18 @@ async function tasksOf(query: object): Promise<unknown[]> {
 }
 
 test('a note shows on every record it names, and leaves one task however often it is saved', async () => {
-  const mentions = [{ type: 'contact', id: 'Cont-1', label: 'Dana' }, { type: 'opportunity', id: 'Opp-1', label: 'Renewal' }];
-  const record = { id: 'note-1', entityType: 'company', entityId: 'Comp-1', text: '@Dana wants @Renewal split, follow up on Tuesday', date: '2026-03-04T10:00:00', mentions };
+  const mentions = [
+    { type: 'contact', id: 'Cont-1', label: 'Dana' },
+    { type: 'opportunity', id: 'Opp-1', label: 'Renewal' },
+  ];
+  const record = {
+    id: 'note-1',
+    entityType: 'company',
+    entityId: 'Comp-1',
+    text: '@Dana wants @Renewal split, follow up on Tuesday',
+    date: '2026-03-04T10:00:00',
+    mentions,
+  };
   for (let time = 0; time < 3; time++) await app.api(saveRecord, { type: 'note' as Table, record });
   await app.api(editNote, { id: 'note-1', text: `${record.text}!`, noteType: 'note', isTranscript: false, date: '' });
 
@@ -50,7 +71,10 @@ test('a note shows on every record it names, and leaves one task however often i
 test('an edit keeps the wording before it for one undo, and the time of day for another day', async () => {
   await app.store.put('note', { id: 'note-2', text: 'first', content: 'first', noteType: 'call', date: '2026-03-04T10:30:00' });
   const edit = (text: string, date = ''): object => ({ id: 'note-2', text, noteType: 'note', isTranscript: true, date });
-  expect(await app.api(editNote, edit('second', '2026-03-09') as never)).toMatchObject({ ok: true, note: { canUndo: true, isTranscript: true } });
+  expect(await app.api(editNote, edit('second', '2026-03-09') as never)).toMatchObject({
+    ok: true,
+    note: { canUndo: true, isTranscript: true },
+  });
   const stored = app.store.get('note', 'note-2');
   expect(stored).toMatchObject({ text: 'second', content: 'second', date: new Date(2026, 2, 9, 10, 30).toISOString() });
   expect(stored).not.toHaveProperty('noteType');
@@ -75,7 +99,11 @@ test('a related note takes its task and its people to the deal; who is untagged 
   const people = (...ids: string[]) => ids.map((id) => ({ type: 'contact', id, label: id }));
   const related = await app.api(relateNote, { id: 'note-1', mentions: people('Cont-2', 'Cont-gone'), opportunityId: 'Opp-1' });
   expect(related).toMatchObject({ note: { opportunityName: 'Renewal' }, backfilled: 1, joinedDeal: [{ id: 'Cont-2', name: 'Tomas' }] });
-  expect(app.store.get('note', 'note-1')?.mentions?.map((mention) => (mention as { id: string }).id)).toEqual(['Cont-2', 'Cont-gone', 'Opp-1']);
+  expect(app.store.get('note', 'note-1')?.mentions?.map((mention) => (mention as { id: string }).id)).toEqual([
+    'Cont-2',
+    'Cont-gone',
+    'Opp-1',
+  ]);
   expect(await tasksOf({ contactId: 'Cont-1' })).toEqual([]);
 
   const again = await app.api(relateNote, { id: 'note-1', mentions: [], opportunityId: '' });
@@ -94,10 +122,16 @@ test('mails are taken off one record’s timeline alone', async () => {
 
 test('a transcript is read in parts, and what an AI answers is kept as plain sentences', async () => {
   await app.store.put('note', { id: 'note-4', isTranscript: true, text: 'Dana: we need three loggers.\n'.repeat(4000) });
-  said = 'Here it is: {"evaluation":"They want three.","highlights":[{"topic":"Loggers","detail":"three"}],"nextSteps":["Send the quote"],"openPricing":""}';
+  said =
+    'Here it is: {"evaluation":"They want three.","highlights":[{"topic":"Loggers","detail":"three"}],"nextSteps":["Send the quote"],"openPricing":""}';
   expect(await app.api(evaluateMeeting, { noteId: 'note-4' })).toEqual({ ok: true });
   expect(asked).toHaveLength(2);
-  const read: Partial<Note> = { aiHighlights: ['Loggers: three'], aiNextSteps: ['Send the quote'], aiCustomerActions: [], aiOpenPricing: '' };
+  const read: Partial<Note> = {
+    aiHighlights: ['Loggers: three'],
+    aiNextSteps: ['Send the quote'],
+    aiCustomerActions: [],
+    aiOpenPricing: '',
+  };
   expect(app.store.get('note', 'note-4')).toMatchObject(read);
 
   said = 'Sorry, no.';
@@ -114,7 +148,14 @@ test('what the own side did about an account is told from what it did with it, a
   await store.put('note', { ...about, id: 'n-ours', text: 'Team sync: we offer 10 %', date: '2026-03-02' });
   await store.put('note', { ...about, id: 'n-set', text: 'Price floor', scopeOverride: 'internal', date: '2026-03-03' });
   await store.put('note', { ...about, id: 'n-theirs', text: 'Met with the customer, our team was there', date: '2026-03-04' });
-  await store.put('activity', { ...about, id: 'a-ours', subject: 'Plan', status: 'done', attendees: [{ email: 'Idris@quorvel.example', name: 'Idris Kaya' }], meetingStart: '2026-03-01T10:00:00Z' });
+  await store.put('activity', {
+    ...about,
+    id: 'a-ours',
+    subject: 'Plan',
+    status: 'done',
+    attendees: [{ email: 'Idris@quorvel.example', name: 'Idris Kaya' }],
+    meetingStart: '2026-03-01T10:00:00Z',
+  });
   await store.put('activity', { ...about, id: 'a-theirs', subject: 'Team sync', attendees: 'idris@quorvel.example, dana@harlow.example' });
   const account = { companyId: 'Comp-9', name: 'Harlow' };
   expect(await app.api(internalActivity, account)).toMatchObject({
@@ -128,5 +169,6 @@ test('what the own side did about an account is told from what it did with it, a
   said = '- They want ten.\n→ Send the quote';
   expect(await app.api(notesSummary, account)).toMatchObject({ ok: true, summary: said });
   expect([asked.at(-1)?.text.includes('Met with the customer'), store.get('company', 'Comp-9')?.notesSummary?.text]).toEqual([true, said]);
-  for (const route of [internalSummary, notesSummary]) expect(await app.api(route, { companyId: 'none', name: '' })).toMatchObject({ ok: false });
+  for (const route of [internalSummary, notesSummary])
+    expect(await app.api(route, { companyId: 'none', name: '' })).toMatchObject({ ok: false });
 });

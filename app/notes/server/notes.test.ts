@@ -10,7 +10,12 @@ let use: Notes;
 beforeAll(async () => {
   app = await startTestApp(features);
   use = app.use(notes);
-  await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow', url: 'https://www.harlow.com/about', companyUrl: 'https://www.harlow.com/about' });
+  await app.store.put('company', {
+    id: 'Comp-1',
+    companyName: 'Harlow',
+    url: 'https://www.harlow.com/about',
+    companyUrl: 'https://www.harlow.com/about',
+  });
   await app.store.put('company', { id: 'Comp-2', name: 'Orlick', companyUrl: 'orlick.io', companyId: 'Old-2' } as Company);
   await app.store.put('partner', { id: 'Part-1', name: 'Varn Partners' });
   await app.store.put('contact', { id: 'Cont-1', name: 'Ilsa', email: 'Ilsa@Harlow.com ', companyId: 'Comp-1' });
@@ -20,14 +25,33 @@ afterAll(() => app.close());
 
 test('a note is found from the account of the record it is filed on', async () => {
   const filed = { id: expect.stringMatching(/^Note-[0-9a-f]{8}$/), cardId: expect.stringMatching(/^Card-Note-/), date: expect.any(String) };
-  const accounts: [string, string, string][] = [['company', 'Comp-1', 'Comp-1'], ['contact', 'Cont-1', 'Comp-1'], ['opportunity', 'Opp-1', 'Comp-1'], ['contact', 'Cont-gone', ''], ['lead', 'Lead-1', '']];
+  const accounts: [string, string, string][] = [
+    ['company', 'Comp-1', 'Comp-1'],
+    ['contact', 'Cont-1', 'Comp-1'],
+    ['opportunity', 'Opp-1', 'Comp-1'],
+    ['contact', 'Cont-gone', ''],
+    ['lead', 'Lead-1', ''],
+  ];
   for (const [entityType, entityId, companyId] of accounts) {
-    expect(await use.addNoteToEntity(entityType, entityId, { text: 'Paused', system: true })).toMatchObject({ ...filed, text: 'Paused', system: true, entityType, entityId, companyId });
+    expect(await use.addNoteToEntity(entityType, entityId, { text: 'Paused', system: true })).toMatchObject({
+      ...filed,
+      text: 'Paused',
+      system: true,
+      entityType,
+      entityId,
+      companyId,
+    });
   }
   await use.addNoteToEntity('contact', 'Cont-1', { id: 'Note-own', cardId: 'Card-own', companyId: 'Comp-2', text: 'first' });
-  expect(await use.addNoteToEntity('contact', 'Cont-1', { id: 'Note-own', cardId: 'Card-own', companyId: 'Comp-2', text: 'second' })).toMatchObject({ cardId: 'Card-own', companyId: 'Comp-2' });
+  expect(
+    await use.addNoteToEntity('contact', 'Cont-1', { id: 'Note-own', cardId: 'Card-own', companyId: 'Comp-2', text: 'second' }),
+  ).toMatchObject({ cardId: 'Card-own', companyId: 'Comp-2' });
   expect(app.store.get('note', 'Note-own')).toMatchObject({ text: 'second' });
-  expect(await use.addActivityToEntity('contact', 'Cont-1', { subject: 'Call' })).toMatchObject({ id: expect.stringMatching(/^Act-[0-9a-f]{8}$/), subject: 'Call', entityId: 'Cont-1' });
+  expect(await use.addActivityToEntity('contact', 'Cont-1', { subject: 'Call' })).toMatchObject({
+    id: expect.stringMatching(/^Act-[0-9a-f]{8}$/),
+    subject: 'Call',
+    entityId: 'Cont-1',
+  });
 });
 
 test('a note without a record, or one that can’t be written, gives null and never throws', async () => {
@@ -51,7 +75,8 @@ test('records are found by address, site, name and older ids', () => {
 });
 
 test('notes filed on a company that is a partner move to the partner, once', async () => {
-  for (const entityId of ['Part-1', 'Comp-1', 'Old-2', 'Nowhere']) await use.addNoteToEntity('company', entityId, { id: `Note-${entityId}`, text: 'intel' });
+  for (const entityId of ['Part-1', 'Comp-1', 'Old-2', 'Nowhere'])
+    await use.addNoteToEntity('company', entityId, { id: `Note-${entityId}`, text: 'intel' });
   expect(await healOrphans(app)).toBe(1);
   const moved = app.store.get('note', 'Note-Part-1');
   expect(moved).toMatchObject({ entityType: 'partner', entityId: 'Part-1', refiledAt: expect.any(String) });
@@ -61,15 +86,29 @@ test('notes filed on a company that is a partner move to the partner, once', asy
 
 test('the notes pane saves its whole list and harms no note that it never shows', async () => {
   const save = (list: unknown[]): Promise<void> => use._syncEntityNotes('company', 'Comp-2', list);
-  const stored = (): string[] => app.store.getAll('note').filter((note) => note.entityId === 'Comp-2').map((note) => note.text ?? '');
+  const stored = (): string[] =>
+    app.store
+      .getAll('note')
+      .filter((note) => note.entityId === 'Comp-2')
+      .map((note) => note.text ?? '');
   await use.addNoteToEntity('company', 'Comp-2', { text: 'from the record page', origin: 'entity-note' });
   await use.addNoteToEntity('company', 'Comp-2', { id: 'Note-old', text: 'deleted in the pane' });
   await use.addNoteToEntity('company', 'Comp-2', { id: 'Note-kept', text: 'before' });
 
   const date = '2026-03-02T10:00:00.000Z';
-  await save([{ id: 'Note-kept', text: 'after' }, { text: 'Circle back in 2 weeks', date }, { text: 'We follow up tomorrow', isTranscript: true, date }, 'not a note', null]);
+  await save([
+    { id: 'Note-kept', text: 'after' },
+    { text: 'Circle back in 2 weeks', date },
+    { text: 'We follow up tomorrow', isTranscript: true, date },
+    'not a note',
+    null,
+  ]);
   expect(stored()).toEqual(['from the record page', 'after', 'Circle back in 2 weeks', 'We follow up tomorrow']);
-  const tasks = (): unknown[] => app.store.getAll('activity').filter((activity) => activity.entityId === 'Comp-2').map(({ dueDate, status, companyId }) => [dueDate, status, companyId]);
+  const tasks = (): unknown[] =>
+    app.store
+      .getAll('activity')
+      .filter((activity) => activity.entityId === 'Comp-2')
+      .map(({ dueDate, status, companyId }) => [dueDate, status, companyId]);
   expect(tasks()).toEqual([['2026-03-16', 'open', 'Comp-2']]);
 
   await save(app.store.getAll('note').filter((note) => note.entityId === 'Comp-2' && !note.origin));

@@ -11,5 +11,8 @@ export const answerTimeline: Answered[] = [
     await store.put('timeline_hidden', { id: rowOf(type, id), keys: undo ? others : [...others, key] });
     return { ok: true };
   }),
-  answer(hiddenOnTimeline, place, ({ type, id }, { store }) => ({ ok: true, keys: store.get('timeline_hidden', rowOf(type, id))?.keys ?? [] })),
+  answer(hiddenOnTimeline, place, ({ type, id }, { store }) => ({
+    ok: true,
+    keys: store.get('timeline_hidden', rowOf(type, id))?.keys ?? [],
+  })),
 ];

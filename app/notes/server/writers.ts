@@ -7,7 +7,12 @@ export function newId(prefix: 'Note' | 'Act'): string {
 }
 
 /** The ids and times that every note and activity has, the caller's own first. */
-function filed<Type extends { id?: string; cardId?: string; date?: string }>(given: Type, prefix: 'Note' | 'Act', entityType: string, entityId: string) {
+function filed<Type extends { id?: string; cardId?: string; date?: string }>(
+  given: Type,
+  prefix: 'Note' | 'Act',
+  entityType: string,
+  entityId: string,
+) {
   const id = given.id || newId(prefix);
   return { ...given, id, cardId: given.cardId || `Card-${id}`, entityType, entityId, date: given.date || new Date().toISOString() };
 }

@@ -12,7 +12,13 @@ function fromObject(item: Record<string, unknown>): string {
   const owner = firstOf(item, owners);
   if (said) return owner && !said.includes(owner) ? `${said} (${owner})` : said;
   const values = Object.values(item).filter((value) => typeof value !== 'object' || Array.isArray(value));
-  return owner || values.map((value) => String(value).trim()).filter(Boolean).join(' — ');
+  return (
+    owner ||
+    values
+      .map((value) => String(value).trim())
+      .filter(Boolean)
+      .join(' — ')
+  );
 }
 
 /** One item of an AI's list in one line, also where the AI gave a structure in place of a sentence. */

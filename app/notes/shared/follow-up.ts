@@ -17,7 +17,9 @@ export function _parseFollowupOffsetDays(text: string): number | null {
 
 const weekdays = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
 const anyWeekday = /\b(sunday|monday|tuesday|wednesday|thursday|friday|saturday)s?\b/;
-const anyTime = new RegExp(`${anyWeekday.source}|\\bin (?:an? )?(?:\\d+ )?(?:day|week|month)|next (?:week|month)|couple (?:of )?weeks|tomorrow`);
+const anyTime = new RegExp(
+  `${anyWeekday.source}|\\bin (?:an? )?(?:\\d+ )?(?:day|week|month)|next (?:week|month)|couple (?:of )?weeks|tomorrow`,
+);
 
 /** The weekday by which a promise is kept, where it is the first time that the promise names. */
 function promisedWeekday(text: string): { weekday: number; nextWeek: boolean } | null {

@@ -43,7 +43,10 @@ export interface WrittenSummary {
   generatedAt: string;
 }
 /** Has an AI sum up the internal notes of an account, and keeps it there. */
-export const internalSummary: Route<Account & { claudeFirst?: boolean }, WrittenSummary | WaitingJob> = route('POST', '/api/internal-summary');
+export const internalSummary: Route<Account & { claudeFirst?: boolean }, WrittenSummary | WaitingJob> = route(
+  'POST',
+  '/api/internal-summary',
+);
 /** The same for all that people noted about it. */
 export const notesSummary: Route<Account, WrittenSummary> = route('POST', '/api/notes-summary');
 

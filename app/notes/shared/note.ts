@@ -75,7 +75,9 @@ export function textOf({ text, content, body }: Pick<Note, 'text' | 'content' | 
 /** The records that a note names, whichever way it was saved; a plain name has no id. */
 export function mentionsOf({ mentions, taggedContacts }: Pick<Note, 'mentions' | 'taggedContacts'>): Partial<Mention>[] {
   if (mentions?.length) return mentions.map((mention) => (typeof mention === 'string' ? { label: mention } : mention));
-  return (taggedContacts ?? []).map((tag) => (typeof tag === 'string' ? { label: tag } : { type: 'contact', id: tag.id, label: tag.name ?? '' }));
+  return (taggedContacts ?? []).map((tag) =>
+    typeof tag === 'string' ? { label: tag } : { type: 'contact', id: tag.id, label: tag.name ?? '' },
+  );
 }
 
 /** The people among them, each once. */

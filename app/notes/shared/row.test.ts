@@ -6,8 +6,23 @@ import { _noteTs, _zvNoteBucket, _zvNoteHeadline, type HistoryRow, type RowKind 
 import { _notesClauseIsSpeech, _notesLooksLikeTranscript } from './speech.ts';
 import { _noteToneInfo } from './tone.ts';
 
-const mail = (subject: string): MailThread => ({ key: 'k', subject, msgs: [], n: 0, out: 0, in: 0, people: 0, opened: 0, clicked: 0, seq: false, last: '' });
-const act = (given: Partial<Activity>): Partial<HistoryRow> => ({ _act: { id: 'a', ...given }, ...(given.activityType && { activityType: given.activityType }) });
+const mail = (subject: string): MailThread => ({
+  key: 'k',
+  subject,
+  msgs: [],
+  n: 0,
+  out: 0,
+  in: 0,
+  people: 0,
+  opened: 0,
+  clicked: 0,
+  seq: false,
+  last: '',
+});
+const act = (given: Partial<Activity>): Partial<HistoryRow> => ({
+  _act: { id: 'a', ...given },
+  ...(given.activityType && { activityType: given.activityType }),
+});
 
 test.each<[Partial<HistoryRow>, RowKind, string]>([
   [{ _mail: mail(' ') }, 'email', ''],
@@ -24,7 +39,11 @@ test.each<[Partial<HistoryRow>, RowKind, string]>([
   [{ isTranscript: true, text: 'Dana – 0:12 – we need three' }, 'meeting', 'we need three'],
   [{ isTranscript: true, text: 'Pricing: three loggers' }, 'meeting', 'Pricing: three loggers'],
   [{ isTranscript: true, text: '[00:12:33]\nDana: hello' }, 'meeting', '[00:12:33]'],
-  [{ noteType: 'call', text: 'x', aiEvaluation: 'Yes. They want three loggers by May. More.' }, 'meeting', 'Yes. They want three loggers by May.'],
+  [
+    { noteType: 'call', text: 'x', aiEvaluation: 'Yes. They want three loggers by May. More.' },
+    'meeting',
+    'Yes. They want three loggers by May.',
+  ],
 ])('%j is of kind %s and headed %s', (row, kind, headline) => {
   expect([_zvNoteBucket({ id: 'n', ...row }), _zvNoteHeadline({ id: 'n', ...row })]).toEqual([kind, headline]);
 });

@@ -52,7 +52,12 @@ export function _zvActLabel(key: string, own?: readonly ActivityType[]): string 
 }
 
 export function _zvNoteFirstLine(text: string): string {
-  return text.split('\n').map((line) => line.trim()).find(Boolean) ?? '';
+  return (
+    text
+      .split('\n')
+      .map((line) => line.trim())
+      .find(Boolean) ?? ''
+  );
 }
 
 const longest = 200;

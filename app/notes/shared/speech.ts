@@ -18,7 +18,10 @@ const mostApart = 6;
 
 /** The same three words again soon after, with nothing that makes a list of them. */
 function stutters(clause: string): boolean {
-  const words = clause.replace(/[^a-z\d\s']/g, ' ').split(/\s+/).filter(Boolean);
+  const words = clause
+    .replace(/[^a-z\d\s']/g, ' ')
+    .split(/\s+/)
+    .filter(Boolean);
   if (words.length < 6) return false;
   const seen = new Map<string, number>();
   for (let at = 0; at + 3 <= words.length; at++) {

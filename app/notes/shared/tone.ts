@@ -11,7 +11,11 @@ const turns = words("not no never without isn't wasn't don't doesn't didn't won'
 
 /** How a text sounds, from -1 to 1; 0 for one that says nothing of it. */
 export function _clientToneScore(text: string): number {
-  const said = text.toLowerCase().replaceAll('’', "'").match(/[a-z']+/g) ?? [];
+  const said =
+    text
+      .toLowerCase()
+      .replaceAll('’', "'")
+      .match(/[a-z']+/g) ?? [];
   let [sum, found] = [0, 0];
   for (const [at, word] of said.entries()) {
     const sounds = good.has(word) ? 1 : bad.has(word) ? -1 : 0;

@@ -13,7 +13,11 @@ function whyNot({ type }: PackType): string {
 }
 
 /** Adds the types that this install lacks, and to those it has what they lack; nothing that is there changes or goes. */
-export async function installTypes(app: App, packId: string, types: readonly PackType[]): Promise<Pick<Installed, 'created' | 'extended' | 'dropped'>> {
+export async function installTypes(
+  app: App,
+  packId: string,
+  types: readonly PackType[],
+): Promise<Pick<Installed, 'created' | 'extended' | 'dropped'>> {
   const dropped = types.map((one): LeftOut => ({ type: one.type || '(no key)', why: whyNot(one) })).filter(({ why }) => why);
   const [created, extended]: [string[], string[]] = [[], []];
   const createdAt = new Date(app.now()).toISOString();
@@ -38,7 +42,9 @@ function extendedBy(known: TypeDefinition, shipped: PackType): TypeDefinition | 
   const newFields = shipped.fields.filter((field) => !has.has(field.toLowerCase()));
   const newCards = shipped.relatedCards.filter(({ targetType }) => !known.relatedCards?.some((card) => card.targetType === targetType));
   const newTypes = Object.entries(shipped.fieldTypes).filter(([field, type]) => type && !known.fieldTypes?.[field]);
-  const newWords = capabilities.filter((word): word is Capability => shipped.capabilities.includes(word) && !known.capabilities?.includes(word));
+  const newWords = capabilities.filter(
+    (word): word is Capability => shipped.capabilities.includes(word) && !known.capabilities?.includes(word),
+  );
   const cardLayout = known.cardLayout ? undefined : shipped.cardLayout;
   if (known.fields && !(newFields.length || newCards.length || newTypes.length || newWords.length || cardLayout)) return undefined;
   const { label, labelSingular, description } = shipped;

@@ -23,7 +23,9 @@ export function _packTypeFromDef(def: unknown): PackType {
     fields: list(given.fields).map(text).filter(Boolean),
     fieldTypes: Object.fromEntries(Object.entries(_packSafeObj(given.fieldTypes)).map(([field, type]) => [field, text(type)])),
     capabilities: list(given.capabilities).map(text),
-    relatedCards: cards.map(({ label, targetType }) => ({ label: text(label), targetType: text(targetType) })).filter(({ targetType }) => targetType),
+    relatedCards: cards
+      .map(({ label, targetType }) => ({ label: text(label), targetType: text(targetType) }))
+      .filter(({ targetType }) => targetType),
     ...(cardLayout && { cardLayout }),
   };
 }

@@ -14,8 +14,17 @@ const typesOf = async (app: TestApp): Promise<Types> => ((await app.api(typeList
 test('types go to another install as a file that adds only what is missing there', async () => {
   const [from, to] = [await startApp(), await startApp()];
   const owners = { label: 'Owners', targetType: 'contact' };
-  await from.api(saveType, { type: 'boat', label: 'Boats', fields: ['name', 'Berths'], fieldTypes: { Berths: 'number' }, relatedCards: [owners] });
-  const { pack, dropped } = (await from.api(exportPack, { id: 'my_pack', label: 'Harbour', types: 'boat,quay' })) as { pack: Pack; dropped: object[] };
+  await from.api(saveType, {
+    type: 'boat',
+    label: 'Boats',
+    fields: ['name', 'Berths'],
+    fieldTypes: { Berths: 'number' },
+    relatedCards: [owners],
+  });
+  const { pack, dropped } = (await from.api(exportPack, { id: 'my_pack', label: 'Harbour', types: 'boat,quay' })) as {
+    pack: Pack;
+    dropped: object[];
+  };
   expect(dropped).toEqual([{ type: 'quay', why: expect.any(String) }]);
   expect(pack.types?.[0]?.relatedCards).toEqual([owners]);
 
@@ -37,7 +46,14 @@ test('nothing in a pack file is trusted', async () => {
   const types = [{ type: 'Quay; drop' }, { type: 'company', fields: ['x'] }, quay];
   const answered = await app.api(installPackFile, { pack: { id: 'harbour', types } });
   expect(answered).toMatchObject({ created: ['quay'], dropped: [{ type: 'Quay; drop' }, { type: 'company' }] });
-  const installed = { label: '7', fields: ['name'], fieldTypes: { depth: 'number' }, cardLayout: { accent: '', hero: ['a'] }, vertical: 'harbour' };
+  const installed = {
+    label: '7',
+    fields: ['name'],
+    fieldTypes: { depth: 'number' },
+    cardLayout: { accent: '', hero: ['a'] },
+    vertical: 'harbour',
+  };
   expect((await typesOf(app))['quay']).toMatchObject(installed);
-  for (const pack of [null, 'text', { id: '../x', types: [] }, { id: 'x' }]) expect(await app.api(installPackFile, { pack })).toMatchObject({ ok: false });
+  for (const pack of [null, 'text', { id: '../x', types: [] }, { id: 'x' }])
+    expect(await app.api(installPackFile, { pack })).toMatchObject({ ok: false });
 });

@@ -16,7 +16,12 @@ function outcome({ status, error }: EgressEntry): Html {
 const columns: Column<EgressEntry>[] = [
   { key: 'at', label: 'When', width: 190, write: ({ at }) => figure(words.format(new Date(at))) },
   { key: 'why', label: 'Why', width: 270, write: ({ why }) => html`<b title="${why}">${why}</b>` },
-  { key: 'host', label: 'Where to', width: 260, write: ({ method, host, path = '' }) => html`<span title="${method} ${host}${path}">${host}<span class="muted">${path}</span></span>` },
+  {
+    key: 'host',
+    label: 'Where to',
+    width: 260,
+    write: ({ method, host, path = '' }) => html`<span title="${method} ${host}${path}">${host}<span class="muted">${path}</span></span>`,
+  },
   { key: 'bytes', label: 'Bytes sent', width: 90, end: true, write: ({ bytes }) => figure(figures.format(bytes)) },
   { key: 'ms', label: 'Took', width: 90, end: true, write: ({ ms }) => figure(`${figures.format(ms)} ms`) },
   { key: 'status', label: 'Answer', width: 140, write: outcome },

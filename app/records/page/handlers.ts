@@ -15,9 +15,39 @@ export { _entityInitials } from './cells/name-cell.ts';
 export { _defaultFormatters } from './cells/default-formatters.ts';
 export { _etLiCell, _etLiInfo } from './cells/linkedin.ts';
 export { _renderSeqNameOnly, _renderSeqStatusPill, _seqStatusForRow } from './cells/sequence-status.ts';
-export { _ceFieldsAdd, _ceFieldsOpen, _ceFieldsRender, _ceFieldsSave, _ceFieldsShow, _ceFieldsState, _ceFieldsKey } from './columns/card-fields.ts';
-export { _etHdrDrag, _etHdrDragLeave, _etHdrDragOver, _etHdrDragStart, _etHdrDrop, _etHeaderContextMenu, _etHideCol, _etRenameCol } from './columns/header-columns.ts';
-export { _manageColumnsState, _mcDragIdx, _mcDragLeave, _mcDragOver, _mcDragStart, _mcDrop, _mcKey, _mcShow, _resetColumnsToDefault, applyManageColumns, closeManageColumns, openManageColumns } from './columns/manage.ts';
+export {
+  _ceFieldsAdd,
+  _ceFieldsOpen,
+  _ceFieldsRender,
+  _ceFieldsSave,
+  _ceFieldsShow,
+  _ceFieldsState,
+  _ceFieldsKey,
+} from './columns/card-fields.ts';
+export {
+  _etHdrDrag,
+  _etHdrDragLeave,
+  _etHdrDragOver,
+  _etHdrDragStart,
+  _etHdrDrop,
+  _etHeaderContextMenu,
+  _etHideCol,
+  _etRenameCol,
+} from './columns/header-columns.ts';
+export {
+  _manageColumnsState,
+  _mcDragIdx,
+  _mcDragLeave,
+  _mcDragOver,
+  _mcDragStart,
+  _mcDrop,
+  _mcKey,
+  _mcShow,
+  _resetColumnsToDefault,
+  applyManageColumns,
+  closeManageColumns,
+  openManageColumns,
+} from './columns/manage.ts';
 export { _activeCellEdit, _cancelCellEdit, _cellEdit, _commitCellEdit } from './editing/cell-edit.ts';
 export { _etDeleteSelected } from './editing/delete.ts';
 export { _updateLocalRecord } from './editing/local-record.ts';
@@ -26,7 +56,16 @@ export { _etDeleteOpen } from './editing/delete-open.ts';
 export { _fillOwnerDatalist, _ownerPromptResolve, _requireOwner } from './editing/owner.ts';
 export { _etClearColFilters } from './filters/active.ts';
 export { _etColFire, _etColKey } from './filters/filter-row.ts';
-export { _etCfAll, _etCfCondChanged, _etCfSearch, _etCfSyncAll, _etColFilterApply, _etColFilterClose, _etOpenColFilter, _etSourceRows } from './filters/funnel.ts';
+export {
+  _etCfAll,
+  _etCfCondChanged,
+  _etCfSearch,
+  _etCfSyncAll,
+  _etColFilterApply,
+  _etColFilterClose,
+  _etOpenColFilter,
+  _etSourceRows,
+} from './filters/funnel.ts';
 export { _qfCache, _qfClick, _qfHtml, _qfLoad, _qfOn, _qfRestore } from './filters/quick-filters.ts';
 export { _etRenderRelChip } from './filters/related-chip.ts';
 export { _columnConfigCache, _getColumnConfig, _invalidateColumnCache } from './grid/column-config.ts';
@@ -35,7 +74,16 @@ export { _etSizeScrollWrap } from './grid/scroll-region.ts';
 export { _etCheckAll, _etClearSelection, _etRowCheck, _etUpdateSelBar, _getSelectionForType } from './grid/selection.ts';
 export { _etApproach, _etSortBy } from './grid/sort-by.ts';
 export { _etSortVal } from './grid/sort.ts';
-export { _entityFullRows, _entityRelFilter, _entityRenderOpts, _entityRows, _entitySelection, _entitySort, _etExportState, _persistEntitySort } from './grid/state.ts';
+export {
+  _entityFullRows,
+  _entityRelFilter,
+  _entityRenderOpts,
+  _entityRows,
+  _entitySelection,
+  _entitySort,
+  _etExportState,
+  _persistEntitySort,
+} from './grid/state.ts';
 export { _etColResizeStart } from './grid/widths.ts';
 export { _ceClearFilters, _clearNavFilters, _etClearFilters, _updateClearFiltersBtn } from './lists/clear-filters.ts';
 export { filterCompanyList, loadCompanyList, loadContacts } from './lists/companies.ts';

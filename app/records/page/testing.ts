@@ -36,7 +36,12 @@ const others = {
 /** The app's frame with a server behind it that knows a few companies. */
 export async function openLists(answers: Record<string, unknown> = {}): Promise<Served> {
   const served = serve({
-    '/api/entity-columns': { ok: true, columns: companyColumns, availableFields: ['companyName', 'companyCity', 'companyRevenue', 'seenAt', 'companyZip'], readonlyFields: [] },
+    '/api/entity-columns': {
+      ok: true,
+      columns: companyColumns,
+      availableFields: ['companyName', 'companyCity', 'companyRevenue', 'seenAt', 'companyZip'],
+      readonlyFields: [],
+    },
     '/api/grid/rows': () => ({ ok: true, fields: ['companyName', 'companyCity', 'companyRevenue', 'seenAt'], rows: companies }),
     '/api/grid/quick-filters': { ok: true, chips: [], total: 4, defaultMine: false },
     '/api/entity-types': { ok: true, types: {} },

@@ -59,6 +59,8 @@ test('the server selects the records that a grid with the same filters shows, in
   for (const company of companies) await app.store.put('company', company as { id: string });
   const { select } = app.use(rows);
   expect(await select('company', { filters: { accountTeam: 'ana', icpScore: { op: 'gt', val: '' } } })).toEqual(['a', 'b']);
-  expect(await select('company', { filters: { 'Fleet size': { op: 'notempty' } }, sort: { field: 'Fleet size', dir: 'desc' }, most: 2 })).toEqual(['c', 'a']);
+  expect(
+    await select('company', { filters: { 'Fleet size': { op: 'notempty' } }, sort: { field: 'Fleet size', dir: 'desc' }, most: 2 }),
+  ).toEqual(['c', 'a']);
   expect(await select('company', { sort: { field: 'companyName' } })).toEqual(['d', 'a', 'b', 'c']);
 });

@@ -31,12 +31,17 @@ export async function sweepFormats(app: App, types: Iterable<string>, putInForm:
 }
 
 function written(write: Promise<unknown>): Promise<boolean> {
-  return write.then(() => true, () => false);
+  return write.then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Every write is put in form, so a sweep finds nothing new before a definition or the rules change. */
 export async function sweepWhenChanged(app: App): Promise<void> {
-  const rules = createHash('sha256').update(JSON.stringify(rulesNow(app))).digest('hex');
+  const rules = createHash('sha256')
+    .update(JSON.stringify(rulesNow(app)))
+    .digest('hex');
   if (app.store.get('entity_def', sweepId)?.rules === rules) return;
   await app.use(fieldFormats)._fieldFmtMigrate();
   await app.store.put('entity_def', { id: sweepId, rules }, { actor: 'system' });

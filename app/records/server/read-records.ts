@@ -34,9 +34,18 @@ const named = ['entityId', 'contactId', 'opportunityId', 'companyId', 'mentions'
 
 /** Looks at the ids that notes name before it reads any note whole. */
 async function notesOf(store: App['store'], about: string): Promise<AnyRecord[]> {
-  const texts = await store.cellTexts('note', named.map((field) => [field]));
+  const texts = await store.cellTexts(
+    'note',
+    named.map((field) => [field]),
+  );
   // Some imports wrote references as numbers.
   const reference = /^\d+$/.test(about) ? about : JSON.stringify(about);
   const near = texts.filter(({ text }) => text.includes(reference));
-  return notesAbout(store.findLeanIds('note', near.map(({ id }) => id)), about) as (AnyRecord & Note)[];
+  return notesAbout(
+    store.findLeanIds(
+      'note',
+      near.map(({ id }) => id),
+    ),
+    about,
+  ) as (AnyRecord & Note)[];
 }

@@ -4,7 +4,19 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { pruneLinks, recordDeals, recordLinks } from '../shared/link-routes.ts';
 import { bulkUpdate } from '../shared/bulk-routes.ts';
-import { deleteRecord, linkRecords, noteList, oneRecord, recordByQuery, recordList, removeRecord, saveField, saveFieldValue, saveRecord, type Saved } from '../shared/record-routes.ts';
+import {
+  deleteRecord,
+  linkRecords,
+  noteList,
+  oneRecord,
+  recordByQuery,
+  recordList,
+  removeRecord,
+  saveField,
+  saveFieldValue,
+  saveRecord,
+  type Saved,
+} from '../shared/record-routes.ts';
 import { confirmRecord, preCheck, rejectRecord } from '../shared/review-routes.ts';
 
 async function startApp(): Promise<TestApp> {
@@ -27,7 +39,10 @@ test('a record of any type is made, changed field by field, and read alone or wi
   expect(await app.api(oneRecord, { type: boat, id: 'none' })).toMatchObject({ ok: false });
   expect((await app.request('/api/entity/Boat;drop')).status).toBe(400);
   expect(await app.api(removeRecord, { type: boat, action: 'delete', id })).toEqual({ ok: true });
-  for (const again of [await app.api(removeRecord, { type: boat, action: 'delete', id }), await app.api(deleteRecord, { entityType: boat, entityId: id })]) {
+  for (const again of [
+    await app.api(removeRecord, { type: boat, action: 'delete', id }),
+    await app.api(deleteRecord, { entityType: boat, entityId: id }),
+  ]) {
     expect(again).toMatchObject({ ok: false, error: expect.stringContaining('not found') });
   }
 });
@@ -40,7 +55,9 @@ test('thirty changes of different fields at once, through three routes, all stan
   const answers = await Promise.all(
     fields.map((field, at) => {
       if (at % 3 === 0) return app.api(saveField, { ...place, field, value: field });
-      return at % 3 === 1 ? app.api(saveFieldValue, { ...place, key: field, value: field }) : app.api(saveRecord, { type: boat, record: { id: 'b1', [field]: field } });
+      return at % 3 === 1
+        ? app.api(saveFieldValue, { ...place, key: field, value: field })
+        : app.api(saveRecord, { type: boat, record: { id: 'b1', [field]: field } });
     }),
   );
   expect(answers.every(({ ok }) => ok)).toBe(true);
@@ -50,7 +67,8 @@ test('thirty changes of different fields at once, through three routes, all stan
 test('a typed text never takes the place of what it can not say', async () => {
   const app = await startApp();
   await app.store.put('company', { id: 'c1', accountTeam: [{ name: 'Ana', email: 'ana@x.example' }], tech_stack: ['sql', 'go'] });
-  const type = (field: string, value: string): Promise<object> => app.api(saveField, { entityType: 'company', entityId: 'c1', field, value });
+  const type = (field: string, value: string): Promise<object> =>
+    app.api(saveField, { entityType: 'company', entityId: 'c1', field, value });
   expect(await type('accountTeam', 'Ben')).toMatchObject({ ok: false });
   expect(await type('emailsSent', '7')).toMatchObject({ ok: false });
   expect(await type('id', 'c2')).toMatchObject({ ok: false });
@@ -74,9 +92,18 @@ test('links are read from both ends; those to records that are gone are counted 
   await app.store.put('company', { id: 'c1', companyName: 'Harlow' });
   await app.store.put(boat, { id: 'b1', name: 'Marsvik II' });
   await app.store.put(boat, { id: 'b2' });
-  const join = (action: 'link' | 'unlink', fromId: string, toId: string): Promise<object> => app.api(linkRecords, { type: 'company', action, fromId, toId });
-  for (const [from, to] of [['c1', 'b1'], ['b1', 'c1'], ['b2', 'c1']] as const) await join('link', from, to);
-  expect(await app.api(recordLinks, { id: 'b1' })).toMatchObject({ links: [{ id: 'c1', entityType: 'company', entityLabel: 'Company', name: 'Harlow' }], dangling: 0 });
+  const join = (action: 'link' | 'unlink', fromId: string, toId: string): Promise<object> =>
+    app.api(linkRecords, { type: 'company', action, fromId, toId });
+  for (const [from, to] of [
+    ['c1', 'b1'],
+    ['b1', 'c1'],
+    ['b2', 'c1'],
+  ] as const)
+    await join('link', from, to);
+  expect(await app.api(recordLinks, { id: 'b1' })).toMatchObject({
+    links: [{ id: 'c1', entityType: 'company', entityLabel: 'Company', name: 'Harlow' }],
+    dangling: 0,
+  });
   await app.api(removeRecord, { type: boat, action: 'delete', id: 'b2' });
   expect(await app.api(recordLinks, { id: 'c1' })).toMatchObject({ links: [{ id: 'b1', name: 'Marsvik II' }], dangling: 1 });
   expect([await app.api(pruneLinks, { id: 'c1' }), await app.api(pruneLinks, { id: 'c1' })]).toMatchObject([{ pruned: 1 }, { pruned: 0 }]);
@@ -92,7 +119,8 @@ test('people and deals move to another account with their link', async () => {
   expect(app.store.getLinked('c1')).toEqual([id]);
   await app.api(saveFieldValue, { entityType: 'contact', entityId: id, key: 'companyId', value: 'c2' });
   expect([app.store.getLinked('c1'), app.store.getLinked(id)]).toEqual([[], ['c2']]);
-  const typeCompany = (value: string): Promise<object> => app.api(saveField, { entityType: 'contact', entityId: id, field: 'company', value });
+  const typeCompany = (value: string): Promise<object> =>
+    app.api(saveField, { entityType: 'contact', entityId: id, field: 'company', value });
   await typeCompany('C1');
   expect([app.store.get('contact', id)?.companyId, app.store.getLinked(id)]).toEqual(['c1', ['c1']]);
   await typeCompany('Nobody on file');
@@ -102,7 +130,9 @@ test('people and deals move to another account with their link', async () => {
   await app.api(bulkUpdate, { type: 'contact', ids: [id], field: 'company', mode: 'set', value: 'c2' });
   expect(app.store.getLinked(id)).toEqual(['c2']);
   await app.store.put('opportunity', { id: 'o1', name: 'Rollout', companyId: 'c2' });
-  expect(await app.api(recordDeals, { id: 'c2', type: 'company' })).toMatchObject({ links: [{ id: 'o1', name: 'Rollout', record: { companyId: 'c2' } }] });
+  expect(await app.api(recordDeals, { id: 'c2', type: 'company' })).toMatchObject({
+    links: [{ id: 'o1', name: 'Rollout', record: { companyId: 'c2' } }],
+  });
   await app.api(saveRecord, { type: 'contact', record: { id, companyId: '', partnerId: 'p1' } });
   expect(app.store.getLinked(id)).toEqual(['p1']);
   await app.api(linkRecords, { type: 'company', action: 'unlink', fromId: 'c2', toId: 'o1' });
@@ -115,7 +145,8 @@ test('notes are found by whom they are about, and keep what the record page wrot
   await write({ id: 'note-1', entityType: 'company', entityId: 'c1', text: 'Follow up in 3 days' });
   await write({ id: 'note-2', text: 'with Ana', mentions: [{ id: 'p1' }] });
   await write({ id: 'note-3', entityId: 'c11', text: 'other' });
-  const about = async (id: string): Promise<string[]> => ((await app.api(noteList, { about: id })) as { records: { id: string }[] }).records.map((note) => note.id);
+  const about = async (id: string): Promise<string[]> =>
+    ((await app.api(noteList, { about: id })) as { records: { id: string }[] }).records.map((note) => note.id);
   expect([await about('c1'), await about('p1')]).toEqual([['note-1'], ['note-2']]);
   expect(app.store.get('note', 'note-1')).toMatchObject({ origin: 'entity-note' });
   expect(app.store.getAll('activity')).toMatchObject([{ activityType: 'follow_up' }]);
@@ -125,9 +156,14 @@ test('whoever opts out gets none of the mails that wait, whichever way the statu
   const app = await startApp();
   const waiting = async (contactId: string): Promise<void> => {
     await app.store.put('contact', { id: contactId, currentSequence: 'seq1' });
-    for (const status of ['pending', 'paused', 'handed', 'sent']) await app.store.put('scheduled_email', { id: `${contactId}-${status}`, contactId, status });
+    for (const status of ['pending', 'paused', 'handed', 'sent'])
+      await app.store.put('scheduled_email', { id: `${contactId}-${status}`, contactId, status });
   };
-  const left = (contactId: string): unknown[] => app.store.getAll('scheduled_email').filter((send) => send.contactId === contactId).map(({ status }) => status);
+  const left = (contactId: string): unknown[] =>
+    app.store
+      .getAll('scheduled_email')
+      .filter((send) => send.contactId === contactId)
+      .map(({ status }) => status);
   for (const id of ['p1', 'p2', 'p3']) await waiting(id);
 
   const place = { entityType: 'contact', field: 'status' } as const;
@@ -146,9 +182,14 @@ test('a record that waits for its review is no duplicate, and is confirmed or go
   await app.store.put('contact', { id: 'p1', ...ana });
   const staged = { ...ana, _pendingConfirm: true, tags: ['vip', 'new'], accountTeam: [{ name: 'Cem' }] };
   for (const id of ['p2', 'p3']) await app.store.put(tableName('contact'), { id, ...staged });
-  expect(await app.api(preCheck, { entityType: 'contact', record: ana })).toMatchObject({ duplicates: [{ id: 'p1', score: expect.any(Number) }] });
+  expect(await app.api(preCheck, { entityType: 'contact', record: ana })).toMatchObject({
+    duplicates: [{ id: 'p1', score: expect.any(Number) }],
+  });
   const edits = { jobTitle: 'Buyer', tags: 'vip', accountTeam: 'Cem' };
-  expect(await app.api(confirmRecord, { entityType: 'contact', entityId: 'p2', record: staged, edits })).toMatchObject({ ok: true, record: { id: 'p2' } });
+  expect(await app.api(confirmRecord, { entityType: 'contact', entityId: 'p2', record: staged, edits })).toMatchObject({
+    ok: true,
+    record: { id: 'p2' },
+  });
   const confirmed = app.store.get('contact', 'p2');
   expect(confirmed).toMatchObject({ jobTitle: 'Buyer', tags: ['vip'], accountTeam: [{ name: 'Cem' }] });
   expect(confirmed).not.toHaveProperty('_pendingConfirm');

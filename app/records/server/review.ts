@@ -17,7 +17,8 @@ export const answerReview: Answered[] = [
   answer(confirmRecord, { ...place, record: recordFields, edits: z.record(z.string(), z.string()) }, async (sent, { store }) => {
     const type = tableName(sent.entityType);
     const staged: AnyRecord = { ...store.get(type, sent.entityId), ...sent.record, id: sent.entityId };
-    for (const [field, text] of Object.entries(sent.edits)) if (field !== 'id') staged[field] = typedValue(staged[field], text) ?? staged[field];
+    for (const [field, text] of Object.entries(sent.edits))
+      if (field !== 'id') staged[field] = typedValue(staged[field], text) ?? staged[field];
     delete staged['_pendingConfirm'];
     return { ok: true, record: await store.put(type, staged, { reason: 'confirmed' }) };
   }),

@@ -52,7 +52,11 @@ export function spellingsIn(app: App, type: Table): (field: string) => string[] 
 }
 
 /** Reads only these fields of each record, and tells how to find a field's value in what was read. */
-async function readFields(app: App, type: Table, fields: readonly string[]): Promise<{ rows: readonly Lite[]; valueOf(field: string): Value }> {
+async function readFields(
+  app: App,
+  type: Table,
+  fields: readonly string[],
+): Promise<{ rows: readonly Lite[]; valueOf(field: string): Value }> {
   const spellings = spellingsIn(app, type);
   const read = fields.flatMap(spellings);
   const rows = await app.store.findLiteSoon(type, read);

@@ -17,7 +17,10 @@ import { removeStored } from './save-record.ts';
 import { typedValue } from './typed-value.ts';
 
 const place = { entityType: recordType, entityId: z.string() };
-const fieldName = z.string().min(1).refine((name) => name !== 'id', 'the id of a record never changes');
+const fieldName = z
+  .string()
+  .min(1)
+  .refine((name) => name !== 'id', 'the id of a record never changes');
 
 /** Null when there is no such record. Nothing is awaited between the reading and the writing. */
 function setField({ store }: App, type: Table, id: string, field: string, value: unknown): Promise<unknown> {
@@ -36,17 +39,24 @@ export const answerFields: Answered[] = [
   answer(saveField, { ...place, field: fieldName, value: z.string() }, async ({ entityType, entityId, field, value }, app) => {
     const record = app.store.get(entityType, entityId) as AnyRecord | null;
     if (!record) return gone();
-    if ([...app.use(columns).readonlyFields(entityType), ...STAMPS].includes(field)) return refuse(400, `${labelOf(field)} is kept by the app and can't be typed.`);
+    if ([...app.use(columns).readonlyFields(entityType), ...STAMPS].includes(field))
+      return refuse(400, `${labelOf(field)} is kept by the app and can't be typed.`);
     const key = _recKey(record, field) ?? field;
     const typed = typedValue(record[key], likeDays(key, record[key], value));
     if (typed === undefined) return refuse(400, `${labelOf(field)} is more than a text: change it on the record's page.`);
     const saved = (await setField(app, entityType, entityId, key, typed)) as AnyRecord;
     if (key === 'company' && isJoined(entityType)) await app.use(companies).moveToNamed(entityType, [entityId]);
-    return { ok: true, value: saved[key] ?? '', ...(entityType === 'contact' && field === 'status' && (await app.use(statusEffects).after(entityId))) };
+    return {
+      ok: true,
+      value: saved[key] ?? '',
+      ...(entityType === 'contact' && field === 'status' && (await app.use(statusEffects).after(entityId))),
+    };
   }),
   answer(saveFieldValue, { ...place, key: fieldName, value: z.unknown() }, async ({ entityType, entityId, key, value }, app) => {
     const stored = (app.store.get(entityType, entityId) as AnyRecord | null)?.[key];
-    return (await setField(app, entityType, entityId, key, typeof value === 'string' ? typedLike(stored, value) : (value ?? ''))) ? { ok: true } : gone();
+    return (await setField(app, entityType, entityId, key, typeof value === 'string' ? typedLike(stored, value) : (value ?? '')))
+      ? { ok: true }
+      : gone();
   }),
   answer(deleteRecord, place, ({ entityType, entityId }, app) => removeStored(app, entityType, entityId)),
 ];

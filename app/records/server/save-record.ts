@@ -54,7 +54,12 @@ function refusal(type: Table, known: AnyRecord): Repeated {
 
 async function join({ store }: App, action: 'link' | 'unlink', fromId: string, toId: string): Promise<Done> {
   await store[action](fromId, toId);
-  if (action === 'unlink') for (const [child, parent] of [[toId, fromId], [fromId, toId]] as const) await leave(store, child, parent);
+  if (action === 'unlink')
+    for (const [child, parent] of [
+      [toId, fromId],
+      [fromId, toId],
+    ] as const)
+      await leave(store, child, parent);
   return { ok: true };
 }
 

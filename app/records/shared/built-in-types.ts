@@ -1,7 +1,25 @@
 /** The tables that the app itself writes; none can be defined anew. */
 const builtIn: ReadonlySet<string> = new Set([
-  'company', 'contact', 'opportunity', 'lead', 'product', 'shared_room', 'prospect_room', 'note', 'activity', 'document', 'email', 'email_send',
-  'email_track', 'scheduled_email', 'sequence', 'entity_def', 'saved_view', 'audit_log', 'import_log', 'mail_receipt',
+  'company',
+  'contact',
+  'opportunity',
+  'lead',
+  'product',
+  'shared_room',
+  'prospect_room',
+  'note',
+  'activity',
+  'document',
+  'email',
+  'email_send',
+  'email_track',
+  'scheduled_email',
+  'sequence',
+  'entity_def',
+  'saved_view',
+  'audit_log',
+  'import_log',
+  'mail_receipt',
 ]);
 
 export function isBuiltIn(type: string): boolean {

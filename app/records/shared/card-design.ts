@@ -52,19 +52,24 @@ export function _cardLayoutClean(sent: unknown): CardDesign | null {
     band: oneOf(bands, given.band),
     headMap: oneOf(mapStates, given.headMap),
     hero: listOf(given.hero).map(keyOf).filter(Boolean).slice(0, most.hero),
-    groups: listOf(given.groups).slice(0, most.groups).map(groupOf).filter(({ label, fields }) => label || fields.length),
+    groups: listOf(given.groups)
+      .slice(0, most.groups)
+      .map(groupOf)
+      .filter(({ label, fields }) => label || fields.length),
     ...(sub.length && { sub }),
   };
 }
 
 function groupOf(sent: unknown): CardGroup {
   const { label, fields } = (sent ?? {}) as { label?: unknown; fields?: unknown };
-  const placed = listOf(fields).slice(0, most.fields).map((entry): [string, number] => {
-    const { k, span: own } = (entry ?? {}) as { k?: unknown; span?: unknown };
-    const [key, width] = Array.isArray(entry) ? (entry as unknown[]) : [k, own];
-    const span = Number(width);
-    return [keyOf(key), Number.isInteger(span) && span >= 1 && span <= 12 ? span : usualSpan];
-  });
+  const placed = listOf(fields)
+    .slice(0, most.fields)
+    .map((entry): [string, number] => {
+      const { k, span: own } = (entry ?? {}) as { k?: unknown; span?: unknown };
+      const [key, width] = Array.isArray(entry) ? (entry as unknown[]) : [k, own];
+      const span = Number(width);
+      return [keyOf(key), Number.isInteger(span) && span >= 1 && span <= 12 ? span : usualSpan];
+    });
   return { label: textOf(label, most.label), fields: placed.filter(([key]) => key) };
 }
 

@@ -52,7 +52,8 @@ interface Scores {
 }
 
 function lighthouseText({ mobile, desktop }: Scores): string {
-  const part = (letter: string, score?: number): string[] => (score === undefined || score === null ? [] : [`${letter} ${hundredth(score)}`]);
+  const part = (letter: string, score?: number): string[] =>
+    score === undefined || score === null ? [] : [`${letter} ${hundredth(score)}`];
   return [...part('M', mobile?.performance), ...part('D', desktop?.performance)].join(' / ');
 }
 

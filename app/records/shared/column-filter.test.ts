@@ -39,12 +39,14 @@ test('a cell passes a filter as the person who set it means it', () => {
     [afternoon, { op: 'eq', val: '8/14/2026' }, true],
     [afternoon, { op: 'ne', val: '8/14/2026' }, false],
   ];
-  for (const [cell, filter, passes] of cases) expect(_cfMatch(cell, filter), `${JSON.stringify(cell)} by ${JSON.stringify(filter)}`).toBe(passes);
+  for (const [cell, filter, passes] of cases)
+    expect(_cfMatch(cell, filter), `${JSON.stringify(cell)} by ${JSON.stringify(filter)}`).toBe(passes);
 });
 
 test('only a filter that narrows counts as one', () => {
   for (const filter of [{ vals: [] }, { op: 'empty' }, { val: 'x' }, 'x']) expect(_cfActive(filter), JSON.stringify(filter)).toBe(true);
-  for (const filter of [{ op: 'contains', val: '' }, { value: 'x' }, '', null, undefined]) expect(_cfActive(filter), JSON.stringify(filter)).toBe(false);
+  for (const filter of [{ op: 'contains', val: '' }, { value: 'x' }, '', null, undefined])
+    expect(_cfActive(filter), JSON.stringify(filter)).toBe(false);
 });
 
 test('a cell is found under its field however that is written, and an account team reads as one text', () => {
@@ -54,5 +56,8 @@ test('a cell is found under its field however that is written, and an account te
   const accountTeam = [{ email: 'ben@x.example' }, {}, { name: 'Ana', isOwner: true }];
   expect(_etRowVal({ accountTeam }, 'accountteam')).toBe('★ Ana, ben@x.example');
   expect(_etRowVal({ lighthouse: { mobile: { performance: 0.87 }, desktop: { performance: 95 } } }, 'lighthouse')).toBe('M 87 / D 95');
-  expect([_etRowVal({ lighthouse: { mobile: { performance: 0.4 } }, lighthouseScore: 12 }, 'lighthouseScore'), _etRowVal({ lighthouseScore: 12 }, 'lighthouseScore')]).toEqual(['M 40', 12]);
+  expect([
+    _etRowVal({ lighthouse: { mobile: { performance: 0.4 } }, lighthouseScore: 12 }, 'lighthouseScore'),
+    _etRowVal({ lighthouseScore: 12 }, 'lighthouseScore'),
+  ]).toEqual(['M 40', 12]);
 });

@@ -38,7 +38,10 @@ export function _cfActive(filter: unknown): boolean {
 
 /** Reads `1,250`, `-3`, `$19.99` and `12 %`; NaN for anything else. */
 export function _cfNum(text: string): number {
-  const plain = text.trim().replace(/^([-+]?)\s*[$€£¥]\s*/, '$1').replace(/(?<!\s)\s*%$/, '');
+  const plain = text
+    .trim()
+    .replace(/^([-+]?)\s*[$€£¥]\s*/, '$1')
+    .replace(/(?<!\s)\s*%$/, '');
   return /^[-+]?(\d[\d,]*(\.\d*)?|\.\d+)$/.test(plain) ? Number(plain.replaceAll(',', '')) : NaN;
 }
 
@@ -89,7 +92,11 @@ function orderTest(op: keyof typeof orders, val: string): TextTest {
 /** A date is found by its day in either way of writing it. */
 function wordTest(op: string, wanted: string): TextTest {
   const fits: TextTest =
-    op === 'eq' || op === 'ne' ? (text) => text === wanted : op === 'starts' ? (text) => text.startsWith(wanted) : (text) => text.includes(wanted);
+    op === 'eq' || op === 'ne'
+      ? (text) => text === wanted
+      : op === 'starts'
+        ? (text) => text.startsWith(wanted)
+        : (text) => text.includes(wanted);
   const mayBeDay = /^[\d/-]+$/.test(wanted);
   const found: TextTest = (text) => {
     if (fits(text.toLowerCase())) return true;

@@ -15,7 +15,10 @@ export interface Columns {
 }
 export const columnConfig: Route<{ type: Table }, Done & Columns> = route('GET', '/api/entity-columns');
 /** Takes the place of the type's columns. */
-export const saveColumns: Route<{ type: Table; columns: Partial<Column>[] }, Done & { columns: Column[] }> = route('POST', '/api/entity-columns');
+export const saveColumns: Route<{ type: Table; columns: Partial<Column>[] }, Done & { columns: Column[] }> = route(
+  'POST',
+  '/api/entity-columns',
+);
 export const resetColumns: Route<{ type: Table }, Done & { columns: Column[] }> = route('POST', '/api/entity-columns/reset');
 
 /** The fields that users added to the built-in types; `columns` repeats those of contacts. */
@@ -25,7 +28,10 @@ export const saveCustomColumns: Route<{ replace: true } & { [Key in ListKey]?: s
 
 export type FieldDefs = { [typeAndField: string]: FieldDef };
 export const fieldDefs: Route<object, Done & { fieldDefs: FieldDefs }> = route('GET', '/api/field-defs');
-export const saveFieldDefs: Route<{ set?: FieldDefs; remove?: string[] }, Done & { fieldDefs: FieldDefs }> = route('POST', '/api/field-defs');
+export const saveFieldDefs: Route<{ set?: FieldDefs; remove?: string[] }, Done & { fieldDefs: FieldDefs }> = route(
+  'POST',
+  '/api/field-defs',
+);
 
 /** Where the values of a field come from, on all records of its type. */
 export interface FieldSource {

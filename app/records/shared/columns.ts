@@ -2,8 +2,20 @@ import { capital } from '#core/shared/capital.ts';
 
 /** What the app keeps for itself: no list offers these, and nobody adds a field of such a name. */
 export const FM_PROTECTED: ReadonlySet<string> = new Set([
-  'id', 'cardId', 'companyCardId', 'contactCardId', 'createdByInstallId', 'updatedByInstallId', 'syncedFromInstall', 'extra', 'hiddenFields',
-  'companyLogo', 'companyLogoFrom', 'companyLogoDomain', 'companyLogoTriedAt', 'companyLogoTriedDomain',
+  'id',
+  'cardId',
+  'companyCardId',
+  'contactCardId',
+  'createdByInstallId',
+  'updatedByInstallId',
+  'syncedFromInstall',
+  'extra',
+  'hiddenFields',
+  'companyLogo',
+  'companyLogoFrom',
+  'companyLogoDomain',
+  'companyLogoTriedAt',
+  'companyLogoTriedDomain',
 ]);
 
 export function isProtected(field: string): boolean {
@@ -20,7 +32,16 @@ export function fieldsOf(table: FieldsByType, type: string): readonly string[] |
 /** Counted or worked out when rows are read, and stored nowhere. */
 export const DERIVED: FieldsByType = {
   company: ['contactsCount', 'emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'],
-  contact: ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks', 'pastClientSince', 'pastClientHome', 'pastClientBy'],
+  contact: [
+    'emailsSent',
+    'repliesReceived',
+    'callsBooked',
+    'emailOpens',
+    'emailClicks',
+    'pastClientSince',
+    'pastClientHome',
+    'pastClientBy',
+  ],
 };
 
 /** The store writes these itself: one that was typed would not stay. */
@@ -29,15 +50,53 @@ export const STAMPS: readonly string[] = ['createdAt', 'createdBy', 'updatedAt']
 /** Older copies of fields that stand under their present name too. */
 export const SUPERSEDED: FieldsByType = {
   company: [
-    'name', 'url', 'phone', 'street', 'address', 'state', 'zip', 'city', 'country', 'location', 'industry', 'revenue', 'employees', 'description',
-    'website', 'companyWebsite', 'companyStreet', 'linkedinUrl', 'linkedin_url',
+    'name',
+    'url',
+    'phone',
+    'street',
+    'address',
+    'state',
+    'zip',
+    'city',
+    'country',
+    'location',
+    'industry',
+    'revenue',
+    'employees',
+    'description',
+    'website',
+    'companyWebsite',
+    'companyStreet',
+    'linkedinUrl',
+    'linkedin_url',
   ],
-  contact: ['name', 'first_name', 'last_name', 'title', 'job_title', 'linkedinProfile', 'linkedinUrl', 'linkedin_url', 'person_city', 'person_state', 'companyName'],
+  contact: [
+    'name',
+    'first_name',
+    'last_name',
+    'title',
+    'job_title',
+    'linkedinProfile',
+    'linkedinUrl',
+    'linkedin_url',
+    'person_city',
+    'person_state',
+    'companyName',
+  ],
 };
 
 /** What a grid shows until somebody chooses; other types show their first six fields. */
 export const SHOWN_AT_FIRST: FieldsByType = {
-  company: ['companyName', 'companyIndustry', 'companyCity', 'companyRevenue', 'companyEmployees', 'icpScore', 'contactsCount', 'accountTeam'],
+  company: [
+    'companyName',
+    'companyIndustry',
+    'companyCity',
+    'companyRevenue',
+    'companyEmployees',
+    'icpScore',
+    'contactsCount',
+    'accountTeam',
+  ],
   contact: ['firstName', 'lastName', 'email', 'jobTitle', 'company', 'phone', 'status'],
   opportunity: ['name', 'company', 'stage', 'amount', 'closeDate', 'product'],
   lead: ['name', 'email', 'company', 'source', 'status'],
@@ -46,9 +105,22 @@ export const SHOWN_AT_FIRST: FieldsByType = {
 };
 
 const labels: { readonly [field: string]: string } = {
-  companyName: 'Company', companyId: 'Company ID', companyUrl: 'Website', companyLinkedinUrl: 'LinkedIn', linkedIn: 'LinkedIn', url: 'Website',
-  nam: 'Account manager', icpScore: 'Fit score', contactsCount: 'Contacts', openOpp: 'Open deal', sku: 'SKU', companyZip: 'ZIP', personState: 'State', personCity: 'City',
-  listItems: 'Items', insertCount: 'Times used',
+  companyName: 'Company',
+  companyId: 'Company ID',
+  companyUrl: 'Website',
+  companyLinkedinUrl: 'LinkedIn',
+  linkedIn: 'LinkedIn',
+  url: 'Website',
+  nam: 'Account manager',
+  icpScore: 'Fit score',
+  contactsCount: 'Contacts',
+  openOpp: 'Open deal',
+  sku: 'SKU',
+  companyZip: 'ZIP',
+  personState: 'State',
+  personCity: 'City',
+  listItems: 'Items',
+  insertCount: 'Times used',
 };
 
 /** A column's heading, made from its field: `companyRevenue` is "Revenue", `tech_stack` is "Tech stack". */
@@ -56,7 +128,12 @@ export function labelOf(field: string): string {
   if (Object.hasOwn(labels, field)) return labels[field] ?? field;
   // A name that somebody typed keeps its own capitals.
   if (/\s/.test(field.trim())) return capital(field);
-  const words = field.replace(/^company(?=[A-Z])/, '').replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[_\s]+/g, ' ').trim().toLowerCase();
+  const words = field
+    .replace(/^company(?=[A-Z])/, '')
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .replace(/[_\s]+/g, ' ')
+    .trim()
+    .toLowerCase();
   return capital(words) || field;
 }
 

@@ -3,15 +3,50 @@ import { _fieldFmtNormValue, guessFormat } from './field-format.ts';
 
 test('text that is one number is stored as that number, and no other text is touched', () => {
   const amounts: [text: string, stored: unknown][] = [
-    ['$1.2M', 1_200_000], ['875k', 875_000], ['1.5 bn', 1_500_000_000], ['100mm', 100_000_000], ['19.99', 19.99], ['-1,200.50', -1200.5],
-    ['-$40', -40], ['1.1M', 1_100_000], ['12,34,567', 1_234_567], ['€ 300', 300], ['.5', 0.5], ['1.234M', 1_234_000],
-    ...['n/a', '12 months', '50-100', '19,99', '€ 12.000', '1.200,50', 'between 10 and 50 million', '(40)', '-', '12345678901234567890'].map((text): [string, unknown] => [text, text]),
+    ['$1.2M', 1_200_000],
+    ['875k', 875_000],
+    ['1.5 bn', 1_500_000_000],
+    ['100mm', 100_000_000],
+    ['19.99', 19.99],
+    ['-1,200.50', -1200.5],
+    ['-$40', -40],
+    ['1.1M', 1_100_000],
+    ['12,34,567', 1_234_567],
+    ['€ 300', 300],
+    ['.5', 0.5],
+    ['1.234M', 1_234_000],
+    ...[
+      'n/a',
+      '12 months',
+      '50-100',
+      '19,99',
+      '€ 12.000',
+      '1.200,50',
+      'between 10 and 50 million',
+      '(40)',
+      '-',
+      '12345678901234567890',
+    ].map((text): [string, unknown] => [text, text]),
   ];
   for (const [text, stored] of amounts) expect(_fieldFmtNormValue('currency', text), text).toBe(stored);
-  for (const [text, stored] of [['12.5 %', 12.5], ['-3%', -3], ['1,200%', '1,200%'], ['', '']]) expect(_fieldFmtNormValue('percent', text)).toBe(stored);
+  for (const [text, stored] of [
+    ['12.5 %', 12.5],
+    ['-3%', -3],
+    ['1,200%', '1,200%'],
+    ['', ''],
+  ])
+    expect(_fieldFmtNormValue('percent', text)).toBe(stored);
 });
 
 test('a field is named for what it holds', () => {
-  const fields = { companyRevenue: 'currency', unit_price: 'currency', seatCount: 'number', 'Win percent': 'percent', priceNotes: undefined, discount: undefined, accountNumber: undefined };
+  const fields = {
+    companyRevenue: 'currency',
+    unit_price: 'currency',
+    seatCount: 'number',
+    'Win percent': 'percent',
+    priceNotes: undefined,
+    discount: undefined,
+    accountNumber: undefined,
+  };
   for (const [field, format] of Object.entries(fields)) expect(guessFormat(field), field).toBe(format);
 });

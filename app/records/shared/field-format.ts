@@ -13,12 +13,19 @@ export const formatWords: { readonly [Format in FieldFormat]: readonly string[] 
 
 /** A field is named for what it holds by the last word of its key: `companyRevenue`, `unit_price`, `seatCount`. */
 export function guessFormat(key: string): FieldFormat | undefined {
-  const last = key.replace(/([a-z\d])([A-Z])/g, '$1 $2').toLowerCase().split(/[^a-z\d]+/).filter(Boolean).at(-1) ?? '';
+  const last =
+    key
+      .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+      .toLowerCase()
+      .split(/[^a-z\d]+/)
+      .filter(Boolean)
+      .at(-1) ?? '';
   return (Object.keys(formatWords) as FieldFormat[]).find((format) => formatWords[format].includes(last));
 }
 
 const magnitudes: { readonly [letter: string]: number } = { b: 1e9, m: 1e6, t: 1e3, k: 1e3 };
-const amount = /^([-+]?)\s*(?:[$€£¥]|us\$|usd|eur|gbp)?\s*([-+]?)\s*(\d{1,3}(?:,\d{2,3})*,\d{3}|\d+)?(\.\d+)?\s*(billion|bn|b|million|mm|m|thousand|k)?\s*(?:[$€£¥]|usd|eur|gbp)?$/i;
+const amount =
+  /^([-+]?)\s*(?:[$€£¥]|us\$|usd|eur|gbp)?\s*([-+]?)\s*(\d{1,3}(?:,\d{2,3})*,\d{3}|\d+)?(\.\d+)?\s*(billion|bn|b|million|mm|m|thousand|k)?\s*(?:[$€£¥]|usd|eur|gbp)?$/i;
 
 /** Reads `$1.2M`, `-1,200.50` and `875k`, decimals kept; undefined for what is more, less or other than one number. */
 export function readAmount(text: string): number | undefined {

@@ -1,4 +1,8 @@
 /** A field's name as people type it, made a key: `Deal Size!` is `deal_size`. */
 export function fieldKey(name: string): string {
-  return name.trim().toLowerCase().replace(/\s+/g, '_').replace(/[^a-z\d_]/g, '');
+  return name
+    .trim()
+    .toLowerCase()
+    .replace(/\s+/g, '_')
+    .replace(/[^a-z\d_]/g, '');
 }

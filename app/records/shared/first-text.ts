@@ -1,7 +1,8 @@
 /** A record's fields as they are stored or projected. */
 export type Fields = { readonly [field: string]: unknown };
 
-export const text: (value: unknown) => string = (value) => (value === null || value === undefined || typeof value === 'object' ? '' : String(value).trim());
+export const text: (value: unknown) => string = (value) =>
+  value === null || value === undefined || typeof value === 'object' ? '' : String(value).trim();
 
 /** The first of the named fields that holds something. */
 export function firstText(record: object, ...fields: string[]): string {

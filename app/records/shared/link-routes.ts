@@ -18,4 +18,7 @@ export const recordLinks: Route<{ id: string }, Done & { links: LinkEntry[]; dan
 /** Removes a record's dangling links. */
 export const pruneLinks: Route<{ id: string }, Done & { pruned: number }> = route('POST', '/api/entity-links/prune');
 /** The deals of an account or a person, and those linked to any other record. */
-export const recordDeals: Route<{ id: string; type?: Table }, Done & { links: LinkEntry[] }> = route('GET', '/api/entity-opportunities/:id');
+export const recordDeals: Route<{ id: string; type?: Table }, Done & { links: LinkEntry[] }> = route(
+  'GET',
+  '/api/entity-opportunities/:id',
+);

@@ -26,7 +26,10 @@ export const recordByQuery: Route<{ type: Table; id: string }, Done & { record: 
 /** Creates a record, or changes the fields given of the one that has its id. */
 export const saveRecord: Route<{ type: Table; record: Partial<AnyRecord> }, Saved | Repeated> = route('POST', '/api/entity/:type');
 /** Joins two records, or parts them; `type` may be that of either. */
-export const linkRecords: Route<{ type: Table; action: 'link' | 'unlink'; fromId: string; toId: string }, Done> = route('POST', '/api/entity/:type');
+export const linkRecords: Route<{ type: Table; action: 'link' | 'unlink'; fromId: string; toId: string }, Done> = route(
+  'POST',
+  '/api/entity/:type',
+);
 /** Refuses with "not found" what is gone already. */
 export const removeRecord: Route<{ type: Table; action: 'delete'; id: string }, Done> = route('POST', '/api/entity/:type');
 
@@ -40,10 +43,16 @@ export interface StatusEffects {
   held: number;
 }
 /** Sets one field to the text that was typed into its cell; answers what is stored now, which may be a number or a day. */
-export const saveField: Route<FieldEdit & { field: string; value: string }, Done & { value: unknown } & Partial<StatusEffects>> = route('POST', '/api/entity-field');
+export const saveField: Route<FieldEdit & { field: string; value: string }, Done & { value: unknown } & Partial<StatusEffects>> = route(
+  'POST',
+  '/api/entity-field',
+);
 /** Sets one field to any value; an empty text clears it. */
 export const saveFieldValue: Route<FieldEdit & { key: string; value: unknown }, Done> = route('POST', '/api/entity/field-value');
 export const deleteRecord: Route<FieldEdit, Done> = route('POST', '/api/entity-delete');
 
 /** Puts the values of money, number and percentage fields in the form that their definitions ask for now. */
-export const normalizeFields: Route<object, Done & { rowsFixed: number; valsFixed: number }> = route('POST', '/api/field-formats/normalize');
+export const normalizeFields: Route<object, Done & { rowsFixed: number; valsFixed: number }> = route(
+  'POST',
+  '/api/field-formats/normalize',
+);

@@ -11,7 +11,10 @@ export interface Duplicate {
   record: AnyRecord;
 }
 /** Records that one about to be created may repeat, the surest first. */
-export const preCheck: Route<{ entityType: Table; record: Partial<AnyRecord> }, Done & { duplicates: Duplicate[] }> = route('POST', '/api/entity/pre-check');
+export const preCheck: Route<{ entityType: Table; record: Partial<AnyRecord> }, Done & { duplicates: Duplicate[] }> = route(
+  'POST',
+  '/api/entity/pre-check',
+);
 
 export interface Confirmation extends FieldEdit {
   /** The staged record as the screen holds it. */

@@ -24,9 +24,16 @@ export function toCsv({ headings, rows }: Sheet): string {
 
 export function toMarkdown(sheets: Sheet[]): string {
   const line = (cells: string[]): string => `| ${cells.join(' | ')} |`;
-  const cell = (value: unknown): string => cellText(value).replaceAll('|', '\\|').replace(/\s*\n\s*/g, ' ');
+  const cell = (value: unknown): string =>
+    cellText(value)
+      .replaceAll('|', '\\|')
+      .replace(/\s*\n\s*/g, ' ');
   return sheets
-    .map(({ name, headings, rows }) => [`## ${name}`, '', line(headings.map(cell)), line(headings.map(() => '---')), ...rows.map((row) => line(row.map(cell))), ''].join('\n'))
+    .map(({ name, headings, rows }) =>
+      [`## ${name}`, '', line(headings.map(cell)), line(headings.map(() => '---')), ...rows.map((row) => line(row.map(cell))), ''].join(
+        '\n',
+      ),
+    )
     .join('\n');
 }
 
@@ -64,8 +71,12 @@ function sheetNames(sheets: Sheet[]): string[] {
 export function workbookFiles(sheets: Sheet[]): { [path: string]: string } {
   const names = sheetNames(sheets);
   const list = names.map((name, at) => `<sheet name="${xmlText(name)}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`).join('');
-  const links = names.map((_, at) => `<Relationship Id="rId${at + 1}" Type="${relations}/worksheet" Target="worksheets/sheet${at + 1}.xml"/>`).join('');
-  const types = names.map((_, at) => `<Override PartName="/xl/worksheets/sheet${at + 1}.xml" ContentType="${format}.worksheet+xml"/>`).join('');
+  const links = names
+    .map((_, at) => `<Relationship Id="rId${at + 1}" Type="${relations}/worksheet" Target="worksheets/sheet${at + 1}.xml"/>`)
+    .join('');
+  const types = names
+    .map((_, at) => `<Override PartName="/xl/worksheets/sheet${at + 1}.xml" ContentType="${format}.worksheet+xml"/>`)
+    .join('');
   const files: { [path: string]: string } = {
     '[Content_Types].xml': `${head}<Types xmlns="${packages}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/xl/workbook.xml" ContentType="${format}.sheet.main+xml"/>${types}</Types>`,
     '_rels/.rels': `${head}<Relationships xmlns="${packages}/relationships"><Relationship Id="rId1" Type="${relations}/officeDocument" Target="xl/workbook.xml"/></Relationships>`,

@@ -10,6 +10,11 @@ test.each([
   ['', '', 0],
 ])('%s and %s are alike by %d', (a, b, similarity) => expect(_jaroWinkler(a, b)).toBeCloseTo(similarity, 3));
 
-test.each([['abcd', 'abxd', true], ['abcd', 'abcde', true], ['abcd', 'bcd', true], ['abcd', 'abdc', false], ['abcd', 'abcdef', false], ['ab', 'ab', true]])(
-  '%s and %s are one edit apart: %s', (a, b, apart) => expect(isOneEditApart(a, b)).toBe(apart),
-);
+test.each([
+  ['abcd', 'abxd', true],
+  ['abcd', 'abcde', true],
+  ['abcd', 'bcd', true],
+  ['abcd', 'abdc', false],
+  ['abcd', 'abcdef', false],
+  ['ab', 'ab', true],
+])('%s and %s are one edit apart: %s', (a, b, apart) => expect(isOneEditApart(a, b)).toBe(apart));

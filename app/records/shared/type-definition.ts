@@ -1,7 +1,17 @@
 import type { CardDesign } from './card-design.ts';
 
 export const capabilities = [
-  'contacts', 'notes', 'activities', 'email_history', 'opportunities', 'documents', 'ai_insights', 'email_oneoff', 'sequences', 'related_records', 'event',
+  'contacts',
+  'notes',
+  'activities',
+  'email_history',
+  'opportunities',
+  'documents',
+  'ai_insights',
+  'email_oneoff',
+  'sequences',
+  'related_records',
+  'event',
 ] as const;
 /** A feature that the records of a type have. */
 export type Capability = (typeof capabilities)[number];

@@ -43,9 +43,15 @@ export interface TypeFields {
   relatedCards?: Partial<RelatedCard>[];
 }
 /** Each list that is sent takes the place of the stored one. */
-export const saveTypeFields: Route<TypeFields & { type: string }, Done & { typeDef: TypeDefinition }> = route('POST', '/api/entity-types/:type/fields');
+export const saveTypeFields: Route<TypeFields & { type: string }, Done & { typeDef: TypeDefinition }> = route(
+  'POST',
+  '/api/entity-types/:type/fields',
+);
 /** Adds a field where it is missing. */
 export const addTypeField: Route<{ type: string; field: string }, Done> = route('POST', '/api/entity-type/add-field');
 /** Null goes back to the plain card. */
-export const saveCardDesign: Route<{ type: string; cardLayout: unknown }, Done & { cardLayout: CardDesign | null }> = route('POST', '/api/entity-types/:type/card-layout');
+export const saveCardDesign: Route<{ type: string; cardLayout: unknown }, Done & { cardLayout: CardDesign | null }> = route(
+  'POST',
+  '/api/entity-types/:type/card-layout',
+);
 export const savePageDefault: Route<Partial<PageDefault>, Done> = route('POST', '/api/entity-page-default');

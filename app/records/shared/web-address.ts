@@ -11,7 +11,9 @@ export function normalizeUrl(typed: unknown): string {
 
 /** The same for a page on LinkedIn, of which people often type only the last part. */
 export function normalizeLinkedinUrl(typed: unknown, of: 'in' | 'company' = 'in'): string {
-  const text = String(typed ?? '').trim().replace(/^@/, '');
+  const text = String(typed ?? '')
+    .trim()
+    .replace(/^@/, '');
   if (!text || /linkedin\.com|^https?:/i.test(text)) return normalizeUrl(text);
   const path = text.replace(/^\/+/, '');
   return `https://www.linkedin.com/${/^(in|company|school|showcase|pub)\//i.test(path) ? path : `${of}/${path}`}`;

@@ -3,12 +3,16 @@ import { comparable } from './comparable.ts';
 import { firstText } from './first-text.ts';
 
 /** Sites on which many firms have their page: there the address names the firm, not the host. */
-const sharedSites = /^(?:[\w-]+\.)*(?:facebook|instagram|linkedin|linktr|twitter|x|yelp|youtube|tiktok|etsy|github|google|wixsite|wordpress|blogspot)\.\w+$/;
+const sharedSites =
+  /^(?:[\w-]+\.)*(?:facebook|instagram|linkedin|linktr|twitter|x|yelp|youtube|tiktok|etsy|github|google|wixsite|wordpress|blogspot)\.\w+$/;
 
 /** What tells one website from another. */
 export function websiteOf(record: object): string {
   const address = firstText(record, 'companyUrl', 'url');
   const site = domOf(address);
   if (!sharedSites.test(site)) return site;
-  return comparable(address).replace(/^https?:\/\/(?:www\.)?/, '').replace(/[?#].*$/, '').replace(/\/+$/, '');
+  return comparable(address)
+    .replace(/^https?:\/\/(?:www\.)?/, '')
+    .replace(/[?#].*$/, '')
+    .replace(/\/+$/, '');
 }

@@ -6,7 +6,11 @@ import { openFrame, serve } from '#core/page/testing.ts';
 import { badge, docRow, folded } from './documents/rows.ts';
 
 openFrame();
-serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} }, '/api/mail-file/m1/0': () => Response.json({ ok: false, error: 'It is not kept here.' }, { status: 404 }) });
+serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/mail-file/m1/0': () => Response.json({ ok: false, error: 'It is not kept here.' }, { status: 404 }),
+});
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
 await import('#core/page/second-halves.ts');
@@ -26,7 +30,10 @@ test('a file says who sent it, in words and to the pointer', () => {
 
 test('a long list ends in the number of its older rows', () => {
   const rows = Array.from({ length: 5 }, () => docRow(file));
-  expect([folded(rows, 3), folded(rows, 5)].map((list) => drawn(list).querySelector('summary')?.textContent)).toEqual(['Show 2 older files →', undefined]);
+  expect([folded(rows, 3), folded(rows, 5)].map((list) => drawn(list).querySelector('summary')?.textContent)).toEqual([
+    'Show 2 older files →',
+    undefined,
+  ]);
 });
 
 test('a file that is gone is told', async () => {
@@ -40,7 +47,12 @@ test('a shared view lists its documents and takes another', () => {
   const context = { mode: 'room', room: { id: 'r1' }, shared: [] as object[] } as unknown as CardContext;
   const { renderRoom } = SECTION_REGISTRY['documents']!;
   expect(drawn(renderRoom!(context) as Html).textContent).toMatch(/No documents yet\.\s*\+ Upload document/);
-  const shared = [{ entityType: 'document', payload: { name: 'Plan.pdf' } }, { entityType: 'note', label: 'x' }, { entityType: 'document', label: 'NDA' }, { entityType: 'document' }];
+  const shared = [
+    { entityType: 'document', payload: { name: 'Plan.pdf' } },
+    { entityType: 'note', label: 'x' },
+    { entityType: 'document', label: 'NDA' },
+    { entityType: 'document' },
+  ];
   const card = drawn(renderRoom!({ ...context, shared } as CardContext) as Html);
   expect([...card.querySelectorAll('.li')].map(({ textContent }) => textContent.trim())).toEqual(['Plan.pdf', 'NDA', 'document']);
   const chooser = card.querySelector('input')!;

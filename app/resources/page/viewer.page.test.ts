@@ -8,7 +8,17 @@ const server = serve({
   '/api/entity-types': { ok: true, types: {} },
   '/api/documents/d1/download': () => new Response('Ask for <b>dock 2</b>'),
   '/api/documents/d2/download': () => Response.json({ ok: false, error: 'It is gone.' }, { status: 404 }),
-  '/api/documents/d3/sheet': { ok: true, sheets: ['Q1', 'Q2'], sheet: 0, rows: [['Item', 'Sum'], ['Gateway', '40']], total: 2, formulas: ['1,1'] },
+  '/api/documents/d3/sheet': {
+    ok: true,
+    sheets: ['Q1', 'Q2'],
+    sheet: 0,
+    rows: [
+      ['Item', 'Sum'],
+      ['Gateway', '40'],
+    ],
+    total: 2,
+    formulas: ['1,1'],
+  },
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
@@ -39,20 +49,34 @@ test('a document goes to the viewer card, else to its own card, else to a pane t
 
 test('a text is read, written on and saved; what fails stays on screen', async () => {
   await on._zvDocOpenViewer('d1', 'Call.txt', '', at('[data-edkey=documents] i'));
-  expect([at('#card pre').textContent, at('[data-zvviewerhint]').hidden, on._zvDocPaneDocId]).toEqual(['Ask for <b>dock 2</b>', true, 'd1']);
+  expect([at('#card pre').textContent, at('[data-zvviewerhint]').hidden, on._zvDocPaneDocId]).toEqual([
+    'Ask for <b>dock 2</b>',
+    true,
+    'd1',
+  ]);
   await on._zvDocEditOpen('d1', 'Call.txt');
   at('#zvDocEditTa').textContent = '';
   (at('#zvDocEditTa') as HTMLTextAreaElement).value = 'Ask for dock 3';
   server.answers['/api/documents/d1/save-text'] = { ok: false, error: 'The disk is full.' };
   const save = at('#card .primary') as HTMLButtonElement;
   await on._zvDocEditSave('d1', save);
-  expect([toast(), save.disabled, save.textContent, (at('#zvDocEditTa') as HTMLTextAreaElement).value]).toEqual(['Could not save The disk is full.', false, 'Save', 'Ask for dock 3']);
+  expect([toast(), save.disabled, save.textContent, (at('#zvDocEditTa') as HTMLTextAreaElement).value]).toEqual([
+    'Could not save The disk is full.',
+    false,
+    'Save',
+    'Ask for dock 3',
+  ]);
   server.answers['/api/documents/d1/save-text'] = { ok: true };
   await on._zvDocEditSave('d1', save);
   expect([toast(), lastSent('/api/documents/d1/save-text')]).toEqual(['Document saved Written to the vault.', { text: 'Ask for dock 3' }]);
   await vi.waitFor(() => expect(at('#card pre')).not.toBeNull());
   on._zvDocPaneClose(at('#card pre'));
-  expect([at('#card').hidden, at('#card').childElementCount, at('[data-zvviewerhint]').hidden, on._zvDocPaneDocId]).toEqual([true, 0, false, '']);
+  expect([at('#card').hidden, at('#card').childElementCount, at('[data-zvviewerhint]').hidden, on._zvDocPaneDocId]).toEqual([
+    true,
+    0,
+    false,
+    '',
+  ]);
 });
 
 test('a sheet is sent back with what was typed over, but for its formulas', async () => {

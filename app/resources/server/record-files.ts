@@ -17,7 +17,14 @@ async function filed({ store }: App, entityId: string): Promise<FileEntry[]> {
   return documents.map((one) => {
     const name = one.filename || one.name || '(no name)';
     const docCategory = one.docCategory || _docCategoryOf(name);
-    return { docId: one.id, name, mime: one.mimeType ?? '', src: 'filed', at: one.uploadedAt || one.createdAt || '', ...(docCategory && { docCategory }) };
+    return {
+      docId: one.id,
+      name,
+      mime: one.mimeType ?? '',
+      src: 'filed',
+      at: one.uploadedAt || one.createdAt || '',
+      ...(docCategory && { docCategory }),
+    };
   });
 }
 

@@ -2,6 +2,12 @@ import { expect, test } from 'vitest';
 import { _docCategoryOf } from './document-category.ts';
 
 test('a document is filed by the first kind that its name tells', () => {
-  const names = { 'Harbor_NDA-final.pdf': 'Contract', 'Q3 pricing deck.pptx': 'Proposal', 'one-pager.pdf': 'Marketing', 'photo.jpg': '', 'termsheetish.doc': '' };
+  const names = {
+    'Harbor_NDA-final.pdf': 'Contract',
+    'Q3 pricing deck.pptx': 'Proposal',
+    'one-pager.pdf': 'Marketing',
+    'photo.jpg': '',
+    'termsheetish.doc': '',
+  };
   for (const [name, category] of Object.entries(names)) expect(_docCategoryOf(name), name).toBe(category);
 });

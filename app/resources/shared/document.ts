@@ -48,7 +48,10 @@ export interface NewDocument {
 export const fileDocument: Route<NewDocument, { ok: true; document: Document }> = route('PUT', '/api/documents/stream');
 export const removeDocument: Route<{ id: string }, { ok: true }> = route('DELETE', '/api/documents/:id');
 /** `reextracted` tells that what can be searched of it is new, too. */
-export const saveText: Route<{ id: string; text: string }, { ok: true; reextracted: boolean }> = route('POST', '/api/documents/:id/save-text');
+export const saveText: Route<{ id: string; text: string }, { ok: true; reextracted: boolean }> = route(
+  'POST',
+  '/api/documents/:id/save-text',
+);
 
 /** A sheet as it is shown: its first rows, each cell a text. */
 export interface SheetView {
@@ -65,4 +68,7 @@ export interface SheetView {
 export const documentSheet: Route<{ id: string; sheet?: number }, SheetView> = route('GET', '/api/documents/:id/sheet');
 /** Cells by row and column from 0; a missing row or cell, and one that a formula fills, stay as they are. */
 export type Grid = ((string | null)[] | null)[];
-export const saveSheet: Route<{ id: string; sheet: number; grid: Grid }, { ok: true; sheet: string }> = route('POST', '/api/documents/:id/sheet-save');
+export const saveSheet: Route<{ id: string; sheet: number; grid: Grid }, { ok: true; sheet: string }> = route(
+  'POST',
+  '/api/documents/:id/sheet-save',
+);

@@ -2,7 +2,14 @@
 export type FileKind = 'pdf' | 'picture' | 'sheet' | 'text' | 'words';
 
 const pictures: { readonly [extension: string]: string } = {
-  png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', gif: 'image/gif', webp: 'image/webp', avif: 'image/avif', bmp: 'image/bmp', svg: 'image/svg+xml',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  avif: 'image/avif',
+  bmp: 'image/bmp',
+  svg: 'image/svg+xml',
 };
 const workbooks = ['xlsx', 'xlsm'];
 const tables = ['csv', 'tsv'];

@@ -27,4 +27,7 @@ export const recordFiles: Route<{ id: string; type: string }, { ok: true; files:
 export const removeMailFile: Route<{ emailId: string; idx: number }, { ok: true }> = route('POST', '/api/mail-file/remove');
 /** A file that came with a mail: with `inline` in a form that a window can show, and that runs nothing. */
 export const mailFile: Route<{ emailId: string; idx: string; inline?: 1 }, unknown> = route('GET', '/api/mail-file/:emailId/:idx');
-export const mailSheet: Route<{ emailId: string; idx: string; sheet?: number }, SheetView> = route('GET', '/api/mail-file/:emailId/:idx/sheet');
+export const mailSheet: Route<{ emailId: string; idx: string; sheet?: number }, SheetView> = route(
+  'GET',
+  '/api/mail-file/:emailId/:idx/sheet',
+);

@@ -4,14 +4,23 @@ import { html } from '#core/page/html.ts';
 import '#core/page/ground.ts';
 
 const types: Record<string, object> = { boat: { type: 'boat', label: 'Ferries', labelSingular: 'Ferry' } };
-const boats = ['2026-01-02', '2026-03-01', '2026-02-01'].map((updatedAt, at) => ({ type: 'boat', rec: { id: `b${at}`, name: `Boat ${at}`, updatedAt } }));
+const boats = ['2026-01-02', '2026-03-01', '2026-02-01'].map((updatedAt, at) => ({
+  type: 'boat',
+  rec: { id: `b${at}`, name: `Boat ${at}`, updatedAt },
+}));
 const open = vi.fn();
 vi.stubGlobal('_edtDef', (type: string) => types[type]);
 vi.stubGlobal('_cmdkCache', { opps: [], leads: [{ id: 'l1', email: 'ann@x.example' }], custom: boats });
 vi.stubGlobal('_openEntityPage', open);
 
 type Row = Parameters<typeof on._cmdkRender>[0][number];
-const row = (kind: string, label: string, sub = ''): Row => ({ kind, icon: html``, label: html`${label}`, sub: html`${sub}`, run: () => undefined });
+const row = (kind: string, label: string, sub = ''): Row => ({
+  kind,
+  icon: html``,
+  label: html`${label}`,
+  sub: html`${sub}`,
+  run: () => undefined,
+});
 const words = (rows: Row[]): string[] => rows.map(({ label }) => label.text.replaceAll('&amp;', '&'));
 
 const drawn: Row[][] = [];
@@ -23,7 +32,14 @@ await vi.waitFor(() => expect(on._zvPaletteOrder).toBeDefined());
 
 test('the best answer leads wherever it comes from, weak ones are few, and the AI comes last', () => {
   const weak = Array.from({ length: 12 }, (_, at) => row('company', `Big Oak Lumber Trading ${at}`));
-  const rows = [...weak, row('ai', 'Ask zovira: bolt'), row('content', 'Bolts & nuts', 'note'), row('page', 'Bolt list'), row('company', 'Thunderbolt'), row('contact', 'Bolt')];
+  const rows = [
+    ...weak,
+    row('ai', 'Ask zovira: bolt'),
+    row('content', 'Bolts & nuts', 'note'),
+    row('page', 'Bolt list'),
+    row('company', 'Thunderbolt'),
+    row('contact', 'Bolt'),
+  ];
   const ordered = words(on._zvPaletteOrder(rows, ' BOLT '));
   expect(ordered.slice(0, 4)).toEqual(['Bolt', 'Bolt list', 'Bolts & nuts', 'Thunderbolt']);
   expect([ordered.length, ordered.at(-1)]).toEqual([10, 'Ask zovira: bolt']);

@@ -103,7 +103,11 @@ export function _zvPaletteTypeRows(term: string, have: Row[]): Row[] {
   const wanted = term.trim().toLowerCase();
   if (wanted.length < shortestTypeName) return [];
   const { opps, leads, custom } = on._cmdkCache;
-  const lists: { type: string; records: readonly Known[] }[] = [{ type: 'opportunity', records: opps }, { type: 'lead', records: leads }, ...byType(custom)];
+  const lists: { type: string; records: readonly Known[] }[] = [
+    { type: 'opportunity', records: opps },
+    { type: 'lead', records: leads },
+    ...byType(custom),
+  ];
   const keyOf = (type: string, name: string): string => `${type}:${name.toLowerCase()}`;
   const known = new Set(have.map(({ kind, label }) => keyOf(kind, plain(label))));
   const rows: Row[] = [];

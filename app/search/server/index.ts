@@ -13,7 +13,10 @@ export const search: ServerFeature = {
   services: [provide(searches, makeSearch), provide(recordSearches, makeRecordSearch)],
   routes: [
     answer(searchAll, { q: text }, async ({ q = '' }, app) => ({ results: await app.use(searches).find(q) })),
-    answer(recordSearch, { q: text, type: text, exclude: text, scope: text, mode: text }, async (query, app) => ({ ok: true, results: await app.use(recordSearches).search(query) })),
+    answer(recordSearch, { q: text, type: text, exclude: text, scope: text, mode: text }, async (query, app) => ({
+      ok: true,
+      results: await app.use(recordSearches).search(query),
+    })),
   ],
   onWrite({ action, table, record }, { use }) {
     if (action === 'delete') for (const index of [use(searches), use(recordSearches)]) index.forget(table, record.id);

@@ -20,10 +20,18 @@ export function nearTo({ store, use }: App, scope: string): Near[] {
   const known = new Set([id, ...linked.map((one) => one.record.id)]);
   const through = new Map<string, string>();
   for (const one of linked) {
-    for (const other of store.getLinked(one.record.id)) if (!known.has(other) && !through.has(other) && through.size < mostAround) through.set(other, nameOf(one));
+    for (const other of store.getLinked(one.record.id))
+      if (!known.has(other) && !through.has(other) && through.size < mostAround) through.set(other, nameOf(one));
   }
-  const around = [...use(anyRecords).find([...through.keys()]).values()];
-  return [...linked.map((one) => ({ ...one, via: nameOf(record) })), ...around.map((one) => ({ ...one, via: through.get(one.record.id) ?? '' }))];
+  const around = [
+    ...use(anyRecords)
+      .find([...through.keys()])
+      .values(),
+  ];
+  return [
+    ...linked.map((one) => ({ ...one, via: nameOf(record) })),
+    ...around.map((one) => ({ ...one, via: through.get(one.record.id) ?? '' })),
+  ];
 }
 
 function nameOf({ type, record }: AnyFound): string {

@@ -6,23 +6,45 @@ import { recordSearch, type RecordHit, type RecordQuery } from '../shared/record
 test('records are found by their names and addresses, the near ones first', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
-  const search = async (query: RecordQuery): Promise<RecordHit[]> => ((await app.api(recordSearch, query)) as { results: RecordHit[] }).results;
+  const search = async (query: RecordQuery): Promise<RecordHit[]> =>
+    ((await app.api(recordSearch, query)) as { results: RecordHit[] }).results;
   const ids = async (query: RecordQuery): Promise<string[]> => (await search(query)).map(({ id }) => id);
 
   await app.store.put('company', { id: 'c1', companyName: 'Harlow & Sons', companyIndustry: 'Tools' });
   await app.store.put('company', { id: 'c2', companyName: 'Harlow', space: 'life' });
   await app.store.put('company', { id: 'c3', companyName: 'New Harlow Trading' });
-  await app.store.put('contact', { id: 'p1', firstName: 'Ana', lastName: 'Berg', email: 'ana@harlow.example', companyId: 'c1', company: 'Harlow & Sons' });
+  await app.store.put('contact', {
+    id: 'p1',
+    firstName: 'Ana',
+    lastName: 'Berg',
+    email: 'ana@harlow.example',
+    companyId: 'c1',
+    company: 'Harlow & Sons',
+  });
   await app.store.put('opportunity', { id: 'o1', name: 'Anaheim rollout', companyId: 'c1' });
 
   expect(await ids({ q: 'harlow' })).toEqual(['c2', 'c1', 'c3', 'p1']);
   expect(await ids({ q: 'harl', type: 'company', exclude: 'c3' })).toEqual(['c2', 'c1']);
   expect(await search({ q: 'ana@har' })).toEqual([
-    { id: 'p1', entityType: 'contact', entityLabel: 'Contact', name: 'Ana Berg', label: 'Ana Berg', sub: 'Harlow & Sons', email: 'ana@harlow.example', firstName: 'Ana', lastName: 'Berg', company: 'Harlow & Sons' },
+    {
+      id: 'p1',
+      entityType: 'contact',
+      entityLabel: 'Contact',
+      name: 'Ana Berg',
+      label: 'Ana Berg',
+      sub: 'Harlow & Sons',
+      email: 'ana@harlow.example',
+      firstName: 'Ana',
+      lastName: 'Berg',
+      company: 'Harlow & Sons',
+    },
   ]);
   expect((await search({ q: 'harlow', mode: 'work' })).filter(({ otherSide }) => otherSide).map(({ id }) => id)).toEqual(['c2']);
 
-  expect(await search({ scope: 'contact:p1' })).toMatchObject([{ id: 'c1', scoped: true, via: 'Ana Berg' }, { id: 'o1', scoped: true, via: 'Harlow & Sons' }]);
+  expect(await search({ scope: 'contact:p1' })).toMatchObject([
+    { id: 'c1', scoped: true, via: 'Ana Berg' },
+    { id: 'o1', scoped: true, via: 'Harlow & Sons' },
+  ]);
   expect(await ids({ q: 'harlow', scope: 'contact:p1' })).toEqual(['c1', 'c2', 'c3', 'p1']);
   expect(await ids({ q: 'h' })).toEqual([]);
   await app.store.remove('company', 'c2');

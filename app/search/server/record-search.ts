@@ -40,10 +40,19 @@ export function makeRecordSearch(app: App): RecordSearch {
     const also = type ? [wordOfType(type)] : [];
     const found = await index.begin(words, also, mostRanked);
     if (found.length < most) found.push(...(await index.find([...words, ...also], mostRanked)));
-    const ranked = found.map((one) => ({ ...one, rank: _cmdkRank(one.title, '', q) })).toSorted((a, b) => b.rank - a.rank || a.title.length - b.title.length);
+    const ranked = found
+      .map((one) => ({ ...one, rank: _cmdkRank(one.title, '', q) }))
+      .toSorted((a, b) => b.rank - a.rank || a.title.length - b.title.length);
     const best = [...new Map(ranked.map((one) => [one.id, one])).values()].slice(0, most + 1);
     const records = new Map(
-      [...Map.groupBy(best, ({ table }) => table)].flatMap(([table, hits]) => store.findLeanIds(table, hits.map(({ id }) => id)).map((record) => [record.id, record as AnyRecord])),
+      [...Map.groupBy(best, ({ table }) => table)].flatMap(([table, hits]) =>
+        store
+          .findLeanIds(
+            table,
+            hits.map(({ id }) => id),
+          )
+          .map((record) => [record.id, record as AnyRecord]),
+      ),
     );
     return best.flatMap(({ id, table }) => (records.has(id) ? { type: table, record: records.get(id)! } : []));
   }
@@ -53,10 +62,16 @@ export function makeRecordSearch(app: App): RecordSearch {
     async search({ q = '', type = '', exclude, scope = '', mode }) {
       const words = wordsOf(q.toLowerCase());
       const fits = ({ type: of, record }: AnyFound): boolean => record.id !== exclude && (!type || of === type);
-      const near = nearTo(app, scope).filter((one) => fits(one) && holdsAll(one, words)).slice(0, most);
+      const near = nearTo(app, scope)
+        .filter((one) => fits(one) && holdsAll(one, words))
+        .slice(0, most);
       const isNear = new Set(near.map(({ record }) => record.id));
-      const all = words.join('').length < 2 ? [] : (await findBest(q, words, type)).filter((one) => fits(one) && !isNear.has(one.record.id));
-      return [...near.map((one) => ({ ...hitOf(app, one, mode), scoped: true as const, via: one.via })), ...all.map((one) => hitOf(app, one, mode))].slice(0, most);
+      const all =
+        words.join('').length < 2 ? [] : (await findBest(q, words, type)).filter((one) => fits(one) && !isNear.has(one.record.id));
+      return [
+        ...near.map((one) => ({ ...hitOf(app, one, mode), scoped: true as const, via: one.via })),
+        ...all.map((one) => hitOf(app, one, mode)),
+      ].slice(0, most);
     },
   };
 }
@@ -69,9 +84,22 @@ function holdsAll({ type, record }: AnyFound, words: readonly string[]): boolean
 
 function hitOf(app: App, { type, record }: AnyFound, mode: string | undefined): RecordHit {
   const { name, sub } = _recLite(record, type);
-  const own = Object.fromEntries(['email', 'firstName', 'lastName', 'company', 'companyName'].flatMap((field) => (record[field] ? [[field, String(record[field])]] : [])));
+  const own = Object.fromEntries(
+    ['email', 'firstName', 'lastName', 'company', 'companyName'].flatMap((field) =>
+      record[field] ? [[field, String(record[field])]] : [],
+    ),
+  );
   const isOther = mode && sideOf(app, type, record) !== mode;
-  return { ...own, id: record.id, entityType: type, entityLabel: singularLabel(type, app.use(customTypes).all().get(type)), name, label: name, sub, ...(isOther && { otherSide: true }) };
+  return {
+    ...own,
+    id: record.id,
+    entityType: type,
+    entityLabel: singularLabel(type, app.use(customTypes).all().get(type)),
+    name,
+    label: name,
+    sub,
+    ...(isOther && { otherSide: true }),
+  };
 }
 
 /** People and deals stand on the side of their account, which is that of work unless it says otherwise. */

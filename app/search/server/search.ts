@@ -26,7 +26,12 @@ export function makeSearch(app: App): Search {
       const found = await index.findTitled(words, most);
       const records = new Map(
         [...Map.groupBy(found, ({ table }) => table)].flatMap(([table, hits]) =>
-          app.store.findLeanIds(table, hits.map(({ id }) => id)).map((record) => [`${table}/${record.id}`, record]),
+          app.store
+            .findLeanIds(
+              table,
+              hits.map(({ id }) => id),
+            )
+            .map((record) => [`${table}/${record.id}`, record]),
         ),
       );
       return found.flatMap(({ table, id, title, body }) => {

@@ -34,7 +34,10 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
   let syncer: FtsSync | undefined;
   let upTo = '';
 
-  const versions = (): string => sources().map((source) => `${source}${store.tableVersion(source)}`).join('.');
+  const versions = (): string =>
+    sources()
+      .map((source) => `${source}${store.tableVersion(source)}`)
+      .join('.');
 
   function _ftsEnsure(): boolean {
     if (usable !== undefined) return usable;
@@ -74,7 +77,10 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
   }
 
   function newest(match: string, most: number): Found[] {
-    return store.rawAll<Found>(`SELECT rid AS id, rtype AS "table", title, body FROM ${name} WHERE ${name} MATCH ? ORDER BY rowid DESC LIMIT ?`, [match, most]);
+    return store.rawAll<Found>(
+      `SELECT rid AS id, rtype AS "table", title, body FROM ${name} WHERE ${name} MATCH ? ORDER BY rowid DESC LIMIT ?`,
+      [match, most],
+    );
   }
 
   async function find(words: readonly string[], most: number): Promise<Found[]> {
@@ -84,11 +90,13 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
 
   function scan(words: readonly string[], most: number): Found[] {
     const held = words.map(() => "data LIKE '%' || ? || '%'").join(' AND ');
-    return sources().flatMap((table) => {
-      store.ensureTable(table);
-      const rows = store.rawAll<{ data: string }>(`SELECT data FROM "${table}" WHERE ${held} ORDER BY rowid DESC LIMIT ${most}`, words);
-      return rows.map(({ data }) => ({ table, id: JSON.parse(data).id, ...indexed.docFor(table, JSON.parse(data)) }));
-    }).slice(0, most);
+    return sources()
+      .flatMap((table) => {
+        store.ensureTable(table);
+        const rows = store.rawAll<{ data: string }>(`SELECT data FROM "${table}" WHERE ${held} ORDER BY rowid DESC LIMIT ${most}`, words);
+        return rows.map(({ data }) => ({ table, id: JSON.parse(data).id, ...indexed.docFor(table, JSON.parse(data)) }));
+      })
+      .slice(0, most);
   }
 
   return {

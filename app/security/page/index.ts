@@ -8,7 +8,12 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
-settingsCard({ tab: 'security', label: 'App Lock', icon: 'lock', open: async (place) => (await import('./lock-card/index.ts')).openLock(place) });
+settingsCard({
+  tab: 'security',
+  label: 'App Lock',
+  icon: 'lock',
+  open: async (place) => (await import('./lock-card/index.ts')).openLock(place),
+});
 
 /** A locked server answers every read with 423. So does an organization's policy, which has a screen of its own. */
 async function noticeLock(answer: Response): Promise<void> {

@@ -11,7 +11,9 @@ const find = (id: string): HTMLElement | null => document.getElementById(id);
 function say(sentence: string): void {
   const line = find('zvLockErr');
   if (line) line.textContent = sentence;
-  find('zvLockPw')?.closest('.field')?.classList.toggle('bad', sentence !== '');
+  find('zvLockPw')
+    ?.closest('.field')
+    ?.classList.toggle('bad', sentence !== '');
 }
 
 /** Runs the work of a button, which waits meanwhile and says so. */
@@ -39,7 +41,11 @@ export async function _lockTouchId(pressed?: HTMLButtonElement): Promise<void> {
   const bridge = touchId();
   if (!bridge) return;
   say('');
-  const answer = await busy(pressed, 'Waiting for Touch ID…', bridge.unlock()).catch((error: Error) => ({ ok: false, cancelled: false, error: error.message }));
+  const answer = await busy(pressed, 'Waiting for Touch ID…', bridge.unlock()).catch((error: Error) => ({
+    ok: false,
+    cancelled: false,
+    error: error.message,
+  }));
   if (answer.ok) location.reload();
   else if (!answer.cancelled) say(answer.error || 'Touch ID did not unlock');
 }

@@ -39,7 +39,8 @@ test('an id is written to both copies when it changes, and never after an erase'
   expect(keepId.remember({ installId: id('a'), wiped: true })).toBe(false);
   expect(existsSync(keepId.files.local)).toBe(false);
   expect([keepId.remember({ installId: id('a') }), keepId.remember({ installId: id('a') })]).toEqual([true, false]);
-  for (const path of [keepId.files.local, keepId.files.home]) expect(JSON.parse(readFileSync(path, 'utf8'))).toMatchObject({ installId: id('a') });
+  for (const path of [keepId.files.local, keepId.files.home])
+    expect(JSON.parse(readFileSync(path, 'utf8'))).toMatchObject({ installId: id('a') });
 });
 
 test('an install whose settings are lost is still the same install', async () => {

@@ -76,7 +76,10 @@ function readId(path: string): string | undefined {
 
 function newestFirst(folder: string): string[] {
   try {
-    return readdirSync(folder).filter((name) => name.endsWith('.json')).sort().reverse();
+    return readdirSync(folder)
+      .filter((name) => name.endsWith('.json'))
+      .sort()
+      .reverse();
   } catch {
     return [];
   }

@@ -14,7 +14,11 @@ test('a replaced key is in force, made known, and the old share key still opens 
     { services: [provide(shareKeys, (own) => ({ publish: async () => void published.push(own.loadConfig().e2ePubKey) }))] },
   ]);
   await app.saveConfig({ e2ePrivKey: 'old', trackLinkKey: 'old' });
-  expect(await app.api(rotateKey, { key: 'share' })).toEqual({ ok: true, key: 'share', fingerprint: expect.stringMatching(/^[0-9a-f]{64}$/) });
+  expect(await app.api(rotateKey, { key: 'share' })).toEqual({
+    ok: true,
+    key: 'share',
+    fingerprint: expect.stringMatching(/^[0-9a-f]{64}$/),
+  });
   const { e2ePrivKey = '', e2ePubKey = '', e2ePrevKeys } = app.loadConfig();
   expect(createPublicKey(createPrivateKey(e2ePrivKey)).export({ type: 'spki', format: 'pem' })).toBe(e2ePubKey);
   expect([e2ePrevKeys, published]).toEqual([[{ priv: 'old' }], [e2ePubKey]]);

@@ -30,7 +30,11 @@ export function canIssueTwoFA(entry: TwoFactorEntry | undefined, now: number = D
 }
 
 /** Counts the attempt in the entry; the caller removes an entry whose code was accepted. */
-export function verifyTwoFA(entry: TwoFactorEntry | undefined, code: string, now: number = Date.now()): { ok: boolean; reason: TwoFactorReason } {
+export function verifyTwoFA(
+  entry: TwoFactorEntry | undefined,
+  code: string,
+  now: number = Date.now(),
+): { ok: boolean; reason: TwoFactorReason } {
   if (!entry) return { ok: false, reason: 'no_code' };
   if (now > entry.expiresAt) return { ok: false, reason: 'expired' };
   if (entry.attempts >= mostAttempts) return { ok: false, reason: 'locked' };

@@ -37,7 +37,8 @@ export function makeBounces(app: App): Bounces {
   }
 
   async function lastSendTo(contactId: string, address: string): Promise<EmailSend | null> {
-    const wentThere = ({ email, contactEmail, to }: EmailSend): boolean => [email, contactEmail, to].some((one) => comparable(String(one)).includes(address));
+    const wentThere = ({ email, contactEmail, to }: EmailSend): boolean =>
+      [email, contactEmail, to].some((one) => comparable(String(one)).includes(address));
     const sends = (await store.find('email_send', { contactId })).filter((send) => _mailHappened(send) && wentThere(send));
     return sends.reduce<EmailSend | null>((last, send) => (last && String(last.sentAt) >= String(send.sentAt) ? last : send), null);
   }
@@ -50,7 +51,9 @@ export function makeBounces(app: App): Bounces {
       const dead = comparable(contact.email);
       const lastSend = dead ? await lastSendTo(contactId, dead) : null;
       const { candidates, next } = withoutAddress(store.get('contact', contactId) ?? contact, dead);
-      const change: Partial<Contact> = next ? { email: next, ...(/undeliverable|bounced/i.test(contact.status ?? '') && { status: '' }) } : { status: 'undeliverable' };
+      const change: Partial<Contact> = next
+        ? { email: next, ...(/undeliverable|bounced/i.test(contact.status ?? '') && { status: '' }) }
+        : { status: 'undeliverable' };
       await store.patch('contact', contactId, { emailCandidates: candidates, lastBounceAt: now(), ...change });
       if (!next) return { ok: true, exhausted: true };
       await _requeueBouncedStep(contact, lastSend);
@@ -60,7 +63,10 @@ export function makeBounces(app: App): Bounces {
 }
 
 /** The contact's addresses once this one is given up, and the first that is left. */
-function withoutAddress({ emailCandidates = [] }: Contact, dead: string): { candidates: NonNullable<Contact['emailCandidates']>; next: string } {
+function withoutAddress(
+  { emailCandidates = [] }: Contact,
+  dead: string,
+): { candidates: NonNullable<Contact['emailCandidates']>; next: string } {
   const candidates = emailCandidates.map((one) => (comparable(one.address) === dead ? { ...one, deliverable: 'bounced' } : one));
   return { candidates, next: candidates.find(({ address, deliverable }) => address && deliverable !== 'bounced')?.address ?? '' };
 }

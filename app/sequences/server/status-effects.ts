@@ -51,7 +51,11 @@ async function changeSends({ store, now }: App, contactId: string, status: strin
     // The worker may have sent it since it was found.
     const send = store.get('scheduled_email', id);
     if (stopping.has(status) && ['pending', 'paused', 'handed'].includes(send?.status ?? '')) {
-      await store.patch('scheduled_email', id, { status: 'cancelled', cancelledAt: at, cancelReason: status } satisfies Partial<ScheduledEmail>);
+      await store.patch('scheduled_email', id, {
+        status: 'cancelled',
+        cancelledAt: at,
+        cancelReason: status,
+      } satisfies Partial<ScheduledEmail>);
       effects.cancelled += 1;
     } else if (holding.has(status) && send?.status === 'pending') {
       await store.patch('scheduled_email', id, { status: 'paused', pausedAt: at, pauseReason: status } satisfies Partial<ScheduledEmail>);
@@ -70,7 +74,10 @@ async function endSequence({ store, use }: App, id: string, status: string, canc
   if (!contact) return;
   const inSequence = sequenceFields.some((field) => contact[field]);
   const isBooked = status === 'call booked' && String(contact['callBooked'] ?? '').toLowerCase() !== 'yes';
-  const changes = { ...(inSequence && Object.fromEntries(sequenceFields.map((field) => [field, '']))), ...(isBooked && { callBooked: 'yes' }) };
+  const changes = {
+    ...(inSequence && Object.fromEntries(sequenceFields.map((field) => [field, '']))),
+    ...(isBooked && { callBooked: 'yes' }),
+  };
   if (Object.keys(changes).length) await store.patch(contactTable, id, changes);
   if (!cancelled) return;
   const text = `Status set to ${status} — ${counted(cancelled, 'scheduled email')} cancelled`;

@@ -40,6 +40,20 @@ declare module '#core/shared/records.ts' {
 
 /** The columns of the list, in order; `actions` holds its buttons and no stored value. */
 export const scheduledEmailFields: readonly (keyof ScheduledEmail | 'actions')[] = [
-  'kind', 'sequenceName', 'stepNum', 'totalSteps', 'followupName', 'followupId', 'dueAt', 'status', 'subjectOverride', 'contactId',
-  'parentSendId', 'createdAt', 'processedAt', 'cancelledAt', 'error', 'actions',
+  'kind',
+  'sequenceName',
+  'stepNum',
+  'totalSteps',
+  'followupName',
+  'followupId',
+  'dueAt',
+  'status',
+  'subjectOverride',
+  'contactId',
+  'parentSendId',
+  'createdAt',
+  'processedAt',
+  'cancelledAt',
+  'error',
+  'actions',
 ];

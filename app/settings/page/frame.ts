@@ -71,7 +71,13 @@ export function _cfgSubRender(tab: string, sub: string): void {
   const { subs = [] } = _CFG_SUBS[tab] ?? {};
   const one = ([key, label]: [string, string]): Html => {
     const isOn = key === sub;
-    const own = { type: 'button', role: 'tab', class: isOn ? 'ed-page-tab ed-tab-on' : 'ed-page-tab', 'aria-selected': String(isOn), tabindex: isOn ? 0 : -1 };
+    const own = {
+      type: 'button',
+      role: 'tab',
+      class: isOn ? 'ed-page-tab ed-tab-on' : 'ed-page-tab',
+      'aria-selected': String(isOn),
+      tabindex: isOn ? 0 : -1,
+    };
     return html`<button${attributes({ ...own, 'data-cfg-subtab': key, onclick: call('_cfgSub', tab, key) })}>${label}</button>`;
   };
   redraw(strip, subs.length ? html`${subs.map(one)}` : '');

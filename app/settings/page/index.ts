@@ -16,4 +16,9 @@ expose({ ...later(frame, names), _CFG_SUBS });
 panel({ key: 'config', label: 'Settings', icon: 'settings', open: async (place) => (await frame()).openSettings(place) });
 settingsCard({ tab: 'me', label: 'My Info', icon: 'user', open: async (place) => (await import('./own/card.ts')).openOwn(place) });
 settingsCard({ tab: 'backup', label: 'Exports', icon: 'upload', open: async (place) => (await import('./exports.ts')).openExports(place) });
-settingsCard({ tab: 'system', label: 'About zovira', icon: 'info', open: async (place) => (await import('./system.ts')).openSystem(place) });
+settingsCard({
+  tab: 'system',
+  label: 'About zovira',
+  icon: 'info',
+  open: async (place) => (await import('./system.ts')).openSystem(place),
+});

@@ -13,7 +13,8 @@ const crm = vi.fn<(place: HTMLElement) => unknown>(() => Promise.reject(new Erro
 settingsCard({ tab: 'integrations', sub: 'crm', label: 'CRM', icon: 'link', open: crm });
 settingsCard({ tab: 'integrations', sub: 'email', label: 'Mail', icon: 'mail', open: email });
 
-const words = (of: string): (string | null)[] => [...document.querySelectorAll<HTMLElement>(of)].filter((one) => one.checkVisibility()).map(({ textContent }) => textContent);
+const words = (of: string): (string | null)[] =>
+  [...document.querySelectorAll<HTMLElement>(of)].filter((one) => one.checkVisibility()).map(({ textContent }) => textContent);
 
 test('a tab that is asked for while Settings is still on its way opens at the wanted page; what was typed there stays', async () => {
   void showPanel('config');
@@ -42,6 +43,11 @@ test('the user’s name and company reach every key under which they are known',
   await on.switchConfigTab('me');
   (document.getElementById('cfgCallerName') as HTMLInputElement).value = 'Elin Moreau';
   await on.saveIdentityConfig();
-  expect(asked.findLast(({ body }) => body)?.body).toEqual({ callerName: 'Elin Moreau', userName: 'Elin Moreau', companyName: 'Quill', orgName: 'Quill' });
+  expect(asked.findLast(({ body }) => body)?.body).toEqual({
+    callerName: 'Elin Moreau',
+    userName: 'Elin Moreau',
+    companyName: 'Quill',
+    orgName: 'Quill',
+  });
   expect(on._navDrawMe).toHaveBeenCalledOnce();
 });

@@ -50,8 +50,14 @@ test('no file, log line or answer holds a credential in the clear, nor the maste
   await ask('/api/config');
 
   const files = readdirSync(app.dataDir, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
-  expect(files.map((file) => file.name)).toEqual(expect.arrayContaining(['zovira.config.json', 'zovira.config.backup.json', 'secret.key.bak', 'zovira.db']));
-  const texts = [...answers, ...app.lines, ...files.map((file) => `${file.name} ${readFileSync(join(file.parentPath, file.name), 'latin1')}`)];
+  expect(files.map((file) => file.name)).toEqual(
+    expect.arrayContaining(['zovira.config.json', 'zovira.config.backup.json', 'secret.key.bak', 'zovira.db']),
+  );
+  const texts = [
+    ...answers,
+    ...app.lines,
+    ...files.map((file) => `${file.name} ${readFileSync(join(file.parentPath, file.name), 'latin1')}`),
+  ];
   expect(texts.filter((text) => text.includes('leaked-') || text.includes(masterKey)).map((text) => text.slice(0, 200))).toEqual([]);
   expect(answers.at(-1)).toMatch(/^\/api\/config 200 .*•/);
   await app.close();

@@ -17,7 +17,8 @@ export const settings: ServerFeature = {
     }),
   ],
   start(app) {
-    if (app.loadConfig().storageType === 'json') app.log('[store] this folder holds records in the older JSON form, which is left as it is and not read');
+    if (app.loadConfig().storageType === 'json')
+      app.log('[store] this folder holds records in the older JSON form, which is left as it is and not read');
   },
 };
 

@@ -20,16 +20,26 @@ declare module '#core/page/sections.ts' {
 }
 
 function reaches({ collaborators = [] }: SharedRoom, name: string, people: ReadonlySet<string>): boolean {
-  return collaborators.some(({ company, contactId }) => (company && company.toLowerCase() === name.toLowerCase()) || (contactId && people.has(contactId)));
+  return collaborators.some(
+    ({ company, contactId }) => (company && company.toLowerCase() === name.toLowerCase()) || (contactId && people.has(contactId)),
+  );
 }
 
 function namesIn({ collaborators = [] }: SharedRoom): string {
-  return collaborators.map(({ name, email }) => name || email).filter(Boolean).join(', ');
+  return collaborators
+    .map(({ name, email }) => name || email)
+    .filter(Boolean)
+    .join(', ');
 }
 
 function roomRow(room: SharedRoom): Html {
   const detail = html`<span class="cut">${namesIn(room) || 'Nobody yet'}</span>`;
-  return row({ title: room.title || room.rootLabel || 'Shared view', detail, mark: icon('share'), press: call('_entityOpenLinked', 'shared_room', room.id) });
+  return row({
+    title: room.title || room.rootLabel || 'Shared view',
+    detail,
+    mark: icon('share'),
+    press: call('_entityOpenLinked', 'shared_room', room.id),
+  });
 }
 
 function zoneRow({ title, zoneId, toEmail }: ZoneShare): Html {
@@ -44,7 +54,12 @@ function person({ name, email, status, contactId }: Collaborator): Html {
   const called = name || email || 'Unknown';
   const remove = html`<button type="button" class="btn icon small room-collab-x" title="Remove" data-cid="${contactId}">×</button>`;
   const letters = (name || email || '?').charAt(0).toUpperCase();
-  return row({ title: called, detail: [email, status || 'pending'].filter(Boolean).join(' · '), mark: avatar({ name: called, letters }), actions: remove });
+  return row({
+    title: called,
+    detail: [email, status || 'pending'].filter(Boolean).join(' · '),
+    mark: avatar({ name: called, letters }),
+    actions: remove,
+  });
 }
 
 registerSection({
@@ -67,7 +82,11 @@ registerSection({
     };
   },
   renderEntity({ sharedRooms: theirs = [], myShares = [], zoneShares: zones = [] }) {
-    const parts = [part('This record', myShares.map(roomRow)), part('Shared with its people', theirs.map(roomRow)), part('Zones', zones.map(zoneRow))];
+    const parts = [
+      part('This record', myShares.map(roomRow)),
+      part('Shared with its people', theirs.map(roomRow)),
+      part('Zones', zones.map(zoneRow)),
+    ];
     if (parts.some(Boolean)) return html`${parts}`;
     const share = neighbours.openShareAccountModal && button({ label: 'Share it', small: true, press: call('_edShare', element) });
     return empty({ text: 'Shared with nobody yet.', ...(share && { action: share }) });

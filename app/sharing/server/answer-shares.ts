@@ -23,11 +23,17 @@ async function addressesOf({ store, use }: App, id: string): Promise<ReadonlySet
 function isMine({ guestRoom, ownerInstallId, ownerEmail }: SharedRoom, { installId, userEmail }: Config): boolean {
   if (guestRoom) return false;
   if (!ownerInstallId && !ownerEmail) return true;
-  return (Boolean(ownerInstallId) && ownerInstallId === installId) || (Boolean(ownerEmail) && ownerEmail?.toLowerCase() === userEmail?.trim().toLowerCase());
+  return (
+    (Boolean(ownerInstallId) && ownerInstallId === installId) ||
+    (Boolean(ownerEmail) && ownerEmail?.toLowerCase() === userEmail?.trim().toLowerCase())
+  );
 }
 
 /** The record itself where it was shared from, else the copy made of the view, else a record of the same name. */
-async function ownRecordOf(store: Store, { id, rootType = 'company', rootOriginId = '', title, rootLabel }: SharedRoom): Promise<{ id: string; name: string; type: string } | null> {
+async function ownRecordOf(
+  store: Store,
+  { id, rootType = 'company', rootOriginId = '', title, rootLabel }: SharedRoom,
+): Promise<{ id: string; name: string; type: string } | null> {
   const type = tableName(rootType);
   const names = new Set([title, rootLabel].map((name) => plainName(name ?? '')).filter(Boolean));
   const [origin] = store.findLiteIds(type, recordFields, [rootOriginId]);

@@ -1,4 +1,7 @@
 /** A name as it is compared between books, in which people write it in their own way. */
 export function plainName(name: string): string {
-  return name.toLowerCase().replace(/[^a-z0-9]+/g, ' ').trim();
+  return name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, ' ')
+    .trim();
 }

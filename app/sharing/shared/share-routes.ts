@@ -45,6 +45,9 @@ declare module '#core/shared/records.ts' {
 /** Every shared view, without what was shared into it. */
 export const sharedRooms: Route<object, { ok: true; rooms: SharedRoom[] }> = route('GET', '/api/shared/rooms');
 /** The user's own record of the account that a view shows; none when they have none. */
-export const ownedRecord: Route<{ roomId: string }, { ok: true; owned: { id: string; name: string; type: string } | null }> = route('GET', '/api/shared/room/owned');
+export const ownedRecord: Route<{ roomId: string }, { ok: true; owned: { id: string; name: string; type: string } | null }> = route(
+  'GET',
+  '/api/shared/room/owned',
+);
 /** The zones that were shared with the people of a record, or with the person that it is. */
 export const zoneShares: Route<{ forEntity: string }, { ok: true; shares: ZoneShare[] }> = route('GET', '/api/room/shares');

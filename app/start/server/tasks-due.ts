@@ -54,7 +54,14 @@ async function readDue({ store }: App): Promise<{ ok: true; today: string; rows:
   const rows: DueTask[] = [];
   await eachInSteps(await sortInSteps(tasks, (a, b) => a.due.localeCompare(b.due)), ({ due, task }) => {
     const ref = refOf(task);
-    rows.push({ id: task.id, subject: String(task.subject ?? ''), who: actWho(store, task, ref), due, overdue: due < today, ...(ref && { ref }) });
+    rows.push({
+      id: task.id,
+      subject: String(task.subject ?? ''),
+      who: actWho(store, task, ref),
+      due,
+      overdue: due < today,
+      ...(ref && { ref }),
+    });
   });
   return { ok: true, today, rows };
 }

@@ -10,7 +10,11 @@ export const _INTRO_COPY: Record<string, Intro> = {
   summary: {
     t: 'Dashboard',
     b: 'Where the day starts: what you opened last, and the chat.',
-    p: ['Ask in the box for anything you would look up.', 'Save what you do often as a quick action.', 'Drag the edges of the side panels to make room.'],
+    p: [
+      'Ask in the box for anything you would look up.',
+      'Save what you do often as a quick action.',
+      'Drag the edges of the side panels to make room.',
+    ],
   },
   companies: {
     t: 'Companies',
@@ -47,7 +51,11 @@ export const _INTRO_COPY: Record<string, Intro> = {
   upload: {
     t: 'Import',
     b: 'Brings companies, people and other records in from a spreadsheet or a CSV file.',
-    p: ['Drop the file on the sheet.', 'Check which column goes to which field before you upload.', 'Who is on file already only gets what was missing.'],
+    p: [
+      'Drop the file on the sheet.',
+      'Check which column goes to which field before you upload.',
+      'Who is on file already only gets what was missing.',
+    ],
   },
   run: {
     t: 'Run',

@@ -36,7 +36,11 @@ export function _hintOnce(key: string, mount: Element | null | undefined): void 
   if (!copy || !mount?.parentNode || !_introsOn() || seen().includes(`hint:${key}`)) return;
   if (document.querySelector(`[data-zvhint="${CSS.escape(key)}"]`)) return;
   const close = html`<button type="button" title="Got it" aria-label="Got it" onclick="${call('_hintDismiss', key, element)}">✕</button>`;
-  mount.insertAdjacentHTML('afterend', html`<div class="one-hint" data-zvhint="${key}" role="note">${icon('lightbulb', 's')}<span class="grow">${copy}</span>${close}</div>`.text);
+  mount.insertAdjacentHTML(
+    'afterend',
+    html`<div class="one-hint" data-zvhint="${key}" role="note">${icon('lightbulb', 's')}<span class="grow">${copy}</span>${close}</div>`
+      .text,
+  );
 }
 
 export function _hintDismiss(key: string, mark: Element): void {
@@ -47,7 +51,9 @@ export function _hintDismiss(key: string, mark: Element): void {
 /** For developers, in the console: which pages of the menus lack their introduction. */
 export function _introAudit(): string[] {
   try {
-    const pages = [...new Set([...document.querySelectorAll<HTMLElement>('.nav-item[data-panel]')].map(({ dataset }) => dataset['panel'] ?? ''))];
+    const pages = [
+      ...new Set([...document.querySelectorAll<HTMLElement>('.nav-item[data-panel]')].map(({ dataset }) => dataset['panel'] ?? '')),
+    ];
     const missing = pages.filter((page) => !_introKeyFor(page));
     const tail = missing.length ? `; MISSING: ${missing.join(', ')}` : '';
     console.log(`[intro] ${pages.length - missing.length}/${pages.length} pages covered${tail}`);

@@ -13,5 +13,9 @@ test('the end of the log is given in whole lines', () => {
   write('one\ntwo\n');
   expect([_supportLogTail(folder), _supportLogTail(folder, 1), _supportLogTail(folder, -5)]).toEqual(['one\ntwo', 'two', 'two']);
   write(`${'x'.repeat(999)}\n`.repeat(300));
-  expect(_supportLogTail(folder, 0).split('\n').map(({ length }) => length)).toEqual(Array(122).fill(999));
+  expect(
+    _supportLogTail(folder, 0)
+      .split('\n')
+      .map(({ length }) => length),
+  ).toEqual(Array(122).fill(999));
 });

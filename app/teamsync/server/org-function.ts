@@ -26,5 +26,7 @@ export async function _orgFnCall(app: Pick<App, 'loadConfig' | 'fetch'>, purpose
   const body = JSON.stringify({ op, email: userEmail.toLowerCase(), installId, token: appToken, name: userName, ...args });
   const asked = await app.fetch(purpose, url, { method: 'POST', headers: { 'content-type': 'application/json' }, body });
   const answer = await asked.json().catch(() => null);
-  return answer && typeof answer === 'object' ? { ...answer, _status: asked.status } : { ok: false, error: `orgOps ${asked.status}`, _status: asked.status };
+  return answer && typeof answer === 'object'
+    ? { ...answer, _status: asked.status }
+    : { ok: false, error: `orgOps ${asked.status}`, _status: asked.status };
 }

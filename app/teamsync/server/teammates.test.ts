@@ -16,7 +16,12 @@ test('a colleague is named by the organization, else by a company they made', as
   onTestFinished(() => void service.close());
   const app = await startTestApp([teamsync]);
   const nameOf = app.use(teammates)._fcNameOf;
-  await app.saveConfig({ claimedOrgId: 'org-1', userEmail: 'Me@Harlow.example', installId: 'install-me', organizationUrl: `http://127.0.0.1:${(service.address() as AddressInfo).port}` });
+  await app.saveConfig({
+    claimedOrgId: 'org-1',
+    userEmail: 'Me@Harlow.example',
+    installId: 'install-me',
+    organizationUrl: `http://127.0.0.1:${(service.address() as AddressInfo).port}`,
+  });
   await app.store.put('company', { id: 'Comp-1', createdByInstallId: 'install-ben', createdBy: 'Ben' }, { actor: 'sync' });
 
   expect(await Promise.all(['install-ben', 'install-ann', 'install-cat', ''].map(nameOf))).toEqual(['Ben', 'Ann Lee', '', '']);

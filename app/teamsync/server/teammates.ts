@@ -40,5 +40,7 @@ export function makeTeammates(app: App): Teammates {
 }
 
 function shorten(name: unknown): string {
-  return String(name ?? '').trim().slice(0, longest);
+  return String(name ?? '')
+    .trim()
+    .slice(0, longest);
 }

@@ -32,7 +32,12 @@ async function tracksOf(store: Store, people: readonly Person[]): Promise<AnyRec
 function summaryOf(rows: readonly AnyRecord[]): TrackingSummary {
   const opened = rows.filter(({ openCount }) => Number(openCount) > 0);
   const opensSuspect = opened.filter((row) => _trackOpenSuspect(row as TrackedOpens)).length;
-  return { sends: rows.length, opens: opened.length - opensSuspect, opensSuspect, clicks: rows.filter(({ clickCount }) => Number(clickCount) > 0).length };
+  return {
+    sends: rows.length,
+    opens: opened.length - opensSuspect,
+    opensSuspect,
+    clicks: rows.filter(({ clickCount }) => Number(clickCount) > 0).length,
+  };
 }
 
 const sent = { entityType: z.enum(['contact', 'company', 'lead']), entityId: z.string().min(1) };

@@ -11,5 +11,6 @@ test('an open within seconds of the send is a machine’s, unless a later one fo
     [{ lastOpenAt: 'soon' }, false],
     [{ lastOpenAt: sent + 3000, openCount: 0 }, false],
   ];
-  for (const [opens, suspect] of cases) expect(_trackOpenSuspect({ sentAt: sent, openCount: 2, ...opens }), JSON.stringify(opens)).toBe(suspect);
+  for (const [opens, suspect] of cases)
+    expect(_trackOpenSuspect({ sentAt: sent, openCount: 2, ...opens }), JSON.stringify(opens)).toBe(suspect);
 });

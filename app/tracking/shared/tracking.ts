@@ -11,7 +11,10 @@ export interface TrackingSummary {
   opensSuspect: number;
   clicks: number;
 }
-export const trackingSummary: Route<{ entityType: TrackedType; entityId: string }, { ok: true } & TrackingSummary> = route('GET', '/api/tracking/summary');
+export const trackingSummary: Route<{ entityType: TrackedType; entityId: string }, { ok: true } & TrackingSummary> = route(
+  'GET',
+  '/api/tracking/summary',
+);
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {

@@ -2,7 +2,10 @@ import { on } from '#core/page/handlers.ts';
 import { here } from './opened-as.ts';
 
 /** What one window asks another to open. */
-export type OpenRequest = { kind: 'entity'; entityType: string; id: string } | { kind: 'company'; id: string } | { kind: 'panel'; panel: string };
+export type OpenRequest =
+  | { kind: 'entity'; entityType: string; id: string }
+  | { kind: 'company'; id: string }
+  | { kind: 'panel'; panel: string };
 
 /** Another window of the app, as it announced itself. */
 export interface Peer {

@@ -71,7 +71,8 @@ export function _zvWinArm(): void {
 export function _zvHandOff(msg: OpenRequest): boolean {
   if (!_zvInboxFrame || staysHere === idOf(msg)) return false;
   const main = window.opener as Window | null;
-  if (!main || main.closed) return openHereInstead(msg, 'Main window is gone', ' Close this window and reopen the inbox from the app to reconnect.');
+  if (!main || main.closed)
+    return openHereInstead(msg, 'Main window is gone', ' Close this window and reopen the inbox from the app to reconnect.');
   try {
     main.postMessage({ ...msg, type: handedOff }, location.origin);
     main.focus();

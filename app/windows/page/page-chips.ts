@@ -38,7 +38,11 @@ export function drawPageChips(): void {
   if (panel === homePage || (!record && panelOf(panel)?.within)) return;
   const popOut = record ? call('_zvPagePopOut') : call('_zvPanelPopOut', panel);
   const minimise = record ? call('_zvPageMinimize') : call('_zvPanelMinimize', panel);
-  const chips = [...(record ? cardChips(record) : []), chip(ids[0], 'Open in its own window', 'external', popOut), chip(ids[1], 'Put aside', 'shrink', minimise)];
+  const chips = [
+    ...(record ? cardChips(record) : []),
+    chip(ids[0], 'Open in its own window', 'external', popOut),
+    chip(ids[1], 'Put aside', 'shrink', minimise),
+  ];
   document.body.insertAdjacentHTML('beforeend', chips.join(''));
   const card = document.getElementById('zvPageCardBtn');
   if (card && record) on._zvExportChip(card, { type: record.type, id: record.id });

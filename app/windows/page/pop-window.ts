@@ -44,7 +44,12 @@ function features(place: Partial<Place>): string {
 /** Opens a window beside this one; null when it was refused. `title` names what stays here then. */
 export function _zvPopWindow(url: string, name: string, title?: string): Window | null {
   const opened = window.open(url, name, features(placeOf(screen, popped++)));
-  if (!opened) showToast({ kind: 'error', title: 'Could not open a window', msg: `This build of the app refused it. ${title || 'The page'} stays here.` });
+  if (!opened)
+    showToast({
+      kind: 'error',
+      title: 'Could not open a window',
+      msg: `This build of the app refused it. ${title || 'The page'} stays here.`,
+    });
   return opened;
 }
 
@@ -68,7 +73,11 @@ export function _zvPanelPopOut(panel: string): void {
 function openInbox(): void {
   inboxWindow = window.open('/?zvwin=inbox', 'zvInboxWindow', features({ width: 1100, height: 900 }));
   if (!inboxWindow) {
-    showToast({ kind: 'error', title: 'Could not open a second window', msg: 'This build of the app refused the window. The inbox stays here.' });
+    showToast({
+      kind: 'error',
+      title: 'Could not open a second window',
+      msg: 'This build of the app refused the window. The inbox stays here.',
+    });
     return;
   }
   _zvWinArm();

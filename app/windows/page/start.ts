@@ -26,7 +26,9 @@ function openComposer(given: { to: string; reply: string }): void {
   document.title = 'New email — zovira';
   if (neighbours._mailCompose) return void neighbours._mailCompose(composerOptions(given));
   const close = button({ label: 'Close this window', small: true, press: call('_zvWinClose') });
-  document.querySelector('.app')?.insertAdjacentHTML('afterend', empty({ text: 'The composer could not be opened.', action: close, alert: true }).text);
+  document
+    .querySelector('.app')
+    ?.insertAdjacentHTML('afterend', empty({ text: 'The composer could not be opened.', action: close, alert: true }).text);
 }
 
 export function _zvWinClose(): void {

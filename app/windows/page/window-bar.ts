@@ -6,7 +6,13 @@ import { otherWindows, type Peer, raise } from './bus.ts';
 import { landingRole } from './open-here.ts';
 import { _zvWinFrame, here } from './opened-as.ts';
 
-const roleLabels: Record<string, string> = { main: 'Main app', inbox: 'Inbox', records: 'Companies', chat: 'Researcher', composer: 'New email' };
+const roleLabels: Record<string, string> = {
+  main: 'Main app',
+  inbox: 'Inbox',
+  records: 'Companies',
+  chat: 'Researcher',
+  composer: 'New email',
+};
 
 /** A window that plays no part of its own is called after its page. */
 function labelOf(role: string): string {
@@ -35,7 +41,8 @@ export function _zvWinBarRender(): void {
     frame.prepend(bar);
   }
   const news = document.getElementById('dataNote');
-  bar.innerHTML = html`${pill(labelOf(here.role))}<span class="cut">${landing()}</span><span class="grow"></span>${otherWindows().map(windowButton)}`.text;
+  bar.innerHTML =
+    html`${pill(labelOf(here.role))}<span class="cut">${landing()}</span><span class="grow"></span>${otherWindows().map(windowButton)}`.text;
   if (news) bar.querySelector('.cut')?.after(news);
 }
 

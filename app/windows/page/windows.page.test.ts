@@ -12,7 +12,8 @@ vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../features.page.ts');
 await import('#core/page/second-halves.ts');
 
-const toast = (): string => [...document.querySelectorAll('#toasts > :last-child :is(.toast-title, .toast-msg)')].map((line) => line.textContent).join(' — ');
+const toast = (): string =>
+  [...document.querySelectorAll('#toasts > :last-child :is(.toast-title, .toast-msg)')].map((line) => line.textContent).join(' — ');
 const opened = vi.fn((..._given: unknown[]): Window | null => window);
 const labels = (): string[] => pills.map(({ label }) => label);
 
@@ -35,7 +36,10 @@ test.each([
   ['', { role: 'main' }],
   ['?zvwin=inbox', { role: 'inbox', panel: 'inbox' }],
   ['?zvwin=geomap', { role: 'geomap', panel: 'geomap' }],
-  ['?zvwin=companies&zvrole=records&zvopen=company%3Aa%3Ab', { role: 'records', panel: 'companies', record: { type: 'company', id: 'a:b' } }],
+  [
+    '?zvwin=companies&zvrole=records&zvopen=company%3Aa%3Ab',
+    { role: 'records', panel: 'companies', record: { type: 'company', id: 'a:b' } },
+  ],
   ['?zvwin=inbox&zvrole=composer&zvcompose=1&zvto=a%40b.c', { role: 'composer', panel: 'inbox', composer: { to: 'a@b.c', reply: '' } }],
   ['?zvsplit=contact:c1', { role: 'split', split: { type: 'contact', id: 'c1' } }],
 ])('the address %s says what a window is for', (search, known) => expect(openedAs(search)).toEqual(known));
@@ -45,7 +49,10 @@ test('a record page moves to a window of its own, or stays where the window is r
   await on._openEntityPage('company', 'c/1 x');
   opened.mockReturnValueOnce(null);
   on._zvPagePopOut();
-  expect([on._navCur?.kind, toast()]).toEqual(['entity', 'Could not open a window — This build of the app refused it. This record stays here.']);
+  expect([on._navCur?.kind, toast()]).toEqual([
+    'entity',
+    'Could not open a window — This build of the app refused it. This record stays here.',
+  ]);
   on._zvPagePopOut();
   expect(opened.mock.lastCall?.slice(0, 2)).toEqual(['/?zvwin=companies&zvrole=records&zvopen=company%3Ac%2F1%20x', 'zvRec_c1x']);
   expect(on._activePanel).toBe('companies');
@@ -107,7 +114,8 @@ test('a reply with nothing in it is not kept; a draft that can’t be reached st
 });
 
 test('pills are put in order by dragging, and the page of one opens beside the page', () => {
-  for (const label of ['A', 'B', 'C', 'D']) on._zvDockAdd(label, 'grid', label, () => {}, label === 'D' ? { split: { type: 'company', id: 'c1' } } : {});
+  for (const label of ['A', 'B', 'C', 'D'])
+    on._zvDockAdd(label, 'grid', label, () => {}, label === 'D' ? { split: { type: 'company', id: 'c1' } } : {});
   const drag = (from: string, to: string): void => {
     on._zvDockDragStart(new DragEvent('dragstart'), from);
     on._zvDockDrop(new DragEvent('drop'), to);
@@ -121,11 +129,15 @@ test('pills are put in order by dragging, and the page of one opens beside the p
   expect(document.querySelector('.split-pane')).toBeNull();
   on._zvDockDragStart(new DragEvent('dragstart'), 'D');
   on._zvSplitZoneDrop('left');
-  expect([labels(), document.querySelector('#zvSplitPane_left iframe')?.getAttribute('src')]).toEqual([['B', 'A', 'C'], '/?zvsplit=company%3Ac1']);
+  expect([labels(), document.querySelector('#zvSplitPane_left iframe')?.getAttribute('src')]).toEqual([
+    ['B', 'A', 'C'],
+    '/?zvsplit=company%3Ac1',
+  ]);
 });
 
 test('panes change sides, alone or with each other', () => {
-  const shown = (): (string | undefined)[] => ['left', 'right'].map((side) => document.querySelector(`#zvSplitPane_${side} header .grow`)?.textContent);
+  const shown = (): (string | undefined)[] =>
+    ['left', 'right'].map((side) => document.querySelector(`#zvSplitPane_${side} header .grow`)?.textContent);
   on._zvSplitOpen('left', 'company', 'c1', '<One>', 'building');
   on._zvSplitSwap('right');
   expect(shown()).toEqual(['<One>', undefined]);

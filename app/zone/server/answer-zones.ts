@@ -11,7 +11,9 @@ function zonesOf(store: Store): Zone[] {
 
 function rowOf(zone: Zone): ZoneRow {
   const { id, title, entityName, entityType, entityId, contactIds, variant, url, roomToken, unpublishedAt } = zone;
-  const told = Object.entries({ title, entityName, entityType, entityId, contactIds, variant, url }).filter(([, value]) => value !== undefined);
+  const told = Object.entries({ title, entityName, entityType, entityId, contactIds, variant, url }).filter(
+    ([, value]) => value !== undefined,
+  );
   return { ...Object.fromEntries(told), id, published: Boolean(roomToken) && !unpublishedAt, ...engagementOf(zone) };
 }
 

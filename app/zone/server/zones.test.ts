@@ -13,7 +13,15 @@ test('a zone tells what waits in it since its owner last looked; one that was ta
     { kind: 'question', at: '2026-01-03', text: 'How long?' },
     { kind: 'question', at: '2026-01-02', text: 'Answered' },
   ];
-  await app.store.put('prospect_room', { id: 'z1', title: 'Sea', entityId: 'c1', roomToken: 't', ownerSeenAt: '2026-01-01', activity, content: { qa: [{ at: '2026-01-02' }] } });
+  await app.store.put('prospect_room', {
+    id: 'z1',
+    title: 'Sea',
+    entityId: 'c1',
+    roomToken: 't',
+    ownerSeenAt: '2026-01-01',
+    activity,
+    content: { qa: [{ at: '2026-01-02' }] },
+  });
   await app.store.put('prospect_room', { id: 'z2', entityId: 'c1', roomToken: 't', unpublishedAt: '2026-01-01' });
   await app.store.put('prospect_room', { id: 'z3', entityType: 'booking', roomToken: 't' });
   expect(await app.api(zoneList, {})).toEqual({
@@ -24,5 +32,9 @@ test('a zone tells what waits in it since its owner last looked; one that was ta
     ],
   });
   const inbox = await app.api(roomInbox, {});
-  expect(inbox).toMatchObject({ unanswered: 2, newCount: 2, items: [{ kind: 'view' }, { text: 'How long?', isNew: true, answered: false, roomName: 'Sea' }, { answered: true }, { isNew: false }] });
+  expect(inbox).toMatchObject({
+    unanswered: 2,
+    newCount: 2,
+    items: [{ kind: 'view' }, { text: 'How long?', isNew: true, answered: false, roomName: 'Sea' }, { answered: true }, { isNew: false }],
+  });
 });

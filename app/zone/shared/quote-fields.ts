@@ -38,7 +38,10 @@ export function _qfTrim(
 }
 
 /** Lifts the headings out of a list; one that stands before no field goes. */
-function takeHeadings(list: readonly unknown[], labelOf: (value: unknown) => string): { fields: string[]; headings: QuoteGroup[]; dropped: number } {
+function takeHeadings(
+  list: readonly unknown[],
+  labelOf: (value: unknown) => string,
+): { fields: string[]; headings: QuoteGroup[]; dropped: number } {
   const fields: string[] = [];
   const headings: QuoteGroup[] = [];
   let pending: string[] = [];

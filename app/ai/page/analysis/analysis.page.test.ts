@@ -10,8 +10,22 @@ const library = [
   { name: 'Renewal risk ', prompt: 'Will {{company}} renew? {{notes}}', webSearch: true },
   { name: 'Opener', prompt: 'A line for {{contact}} at {{url}}' },
 ];
-const run = (id: string, promptName: string, createdAt: string, more = {}): object => ({ id, entityType: 'company', entityId: 'sea', kind: 'ai_summary', promptName, text: `about ${id}`, createdAt, ...more });
-const context = { mode: 'entity', type: 'company', id: 'sea', record: { id: 'sea', companyName: 'Sea', companyUrl: 'sea.example' } } as unknown as CardContext;
+const run = (id: string, promptName: string, createdAt: string, more = {}): object => ({
+  id,
+  entityType: 'company',
+  entityId: 'sea',
+  kind: 'ai_summary',
+  promptName,
+  text: `about ${id}`,
+  createdAt,
+  ...more,
+});
+const context = {
+  mode: 'entity',
+  type: 'company',
+  id: 'sea',
+  record: { id: 'sea', companyName: 'Sea', companyUrl: 'sea.example' },
+} as unknown as CardContext;
 let served: Served;
 
 async function draw(): Promise<void> {
@@ -28,7 +42,14 @@ beforeEach(async () => {
   openFrame();
   served.answers = {
     '/api/config': { aiPersona: { promptLibrary: library }, aiProvider: 'ollama' },
-    '/api/entity/note': { records: [run('old', 'Summary', '2026-01-01'), run('new', 'summary', '2026-02-01'), run('other', 'Summary', '2026-03-01', { entityId: 'x' }), { ...run('own', '', '2026-01-02'), kind: 'note' }] },
+    '/api/entity/note': {
+      records: [
+        run('old', 'Summary', '2026-01-01'),
+        run('new', 'summary', '2026-02-01'),
+        run('other', 'Summary', '2026-03-01', { entityId: 'x' }),
+        { ...run('own', '', '2026-01-02'), kind: 'note' },
+      ],
+    },
     '/api/ai/run-prompt': { ok: true, text: 'Yes' },
   };
   await draw();
@@ -46,12 +67,27 @@ test.each([
 });
 
 test('a prompt is filled as it stands, whatever the record holds', () => {
-  expect(_aiaResolvePrompt('{{company}}|{{contact}}|{{notes}}|{{company}}', { company: '$& Sons' })).toBe('$& Sons|the primary external contact at the company||$& Sons');
+  expect(_aiaResolvePrompt('{{company}}|{{contact}}|{{notes}}|{{company}}', { company: '$& Sons' })).toBe(
+    '$& Sons|the primary external contact at the company||$& Sons',
+  );
 });
 
 test('the record’s own runs stand under their analysis, the newest open', () => {
-  expect([...document.querySelectorAll('#aiaList button')].map((one) => one.textContent.trim())).toEqual(['Summary2', 'Next best action', 'Renewal risk', 'Opener']);
-  expect([...document.querySelectorAll<HTMLDetailsElement>('#aiaPane details')].map((one) => [one.open, one.querySelector('.answer')?.textContent])).toEqual([[true, 'about new'], [false, 'about old']]);
+  expect([...document.querySelectorAll('#aiaList button')].map((one) => one.textContent.trim())).toEqual([
+    'Summary2',
+    'Next best action',
+    'Renewal risk',
+    'Opener',
+  ]);
+  expect(
+    [...document.querySelectorAll<HTMLDetailsElement>('#aiaPane details')].map((one) => [
+      one.open,
+      one.querySelector('.answer')?.textContent,
+    ]),
+  ).toEqual([
+    [true, 'about new'],
+    [false, 'about old'],
+  ]);
   on._aiaSelect(2);
   expect(document.getElementById('aiaPane')?.textContent).toContain('generate the first Renewal risk');
 });
@@ -68,20 +104,35 @@ test('all analyses run one after another, and a refusal doesn’t stop them', as
   const refreshed = vi.spyOn(on, '_zvCardRefresh').mockResolvedValue(true);
   await on._aiaRunAll(button);
   expect(most).toBe(1);
-  expect(served.asked.map(({ path, body }) => (body as PromptRun).promptName ?? path)).toEqual(['Summary', 'Next best action', 'Renewal risk', 'Opener', '/api/company-analysis', '/api/entity-lighthouse']);
-  expect(served.asked.map(({ body }) => (body as PromptRun).userPrompt).slice(2, 4)).toEqual(['Will Sea renew? ', 'A line for the primary external contact at the company at sea.example']);
+  expect(served.asked.map(({ path, body }) => (body as PromptRun).promptName ?? path)).toEqual([
+    'Summary',
+    'Next best action',
+    'Renewal risk',
+    'Opener',
+    '/api/company-analysis',
+    '/api/entity-lighthouse',
+  ]);
+  expect(served.asked.map(({ body }) => (body as PromptRun).userPrompt).slice(2, 4)).toEqual([
+    'Will Sea renew? ',
+    'A line for the primary external contact at the company at sea.example',
+  ]);
   expect(document.getElementById('toasts')?.textContent.replace(/\s+/g, ' ')).toMatch(/AI analyses complete \(4\/4\).*4 failed: busy/);
   expect(refreshed).toHaveBeenCalledWith(['ai_analysis']);
   refreshed.mockRestore();
 });
 
 test('a draft goes to whom it greets, or to the only person there is', async () => {
-  const people = [{ record: { firstName: 'Ann', lastName: 'Lee', email: 'ann@sea.example' } }, { record: { name: 'Bo Kay', email: 'bo@sea.example' } }];
+  const people = [
+    { record: { firstName: 'Ann', lastName: 'Lee', email: 'ann@sea.example' } },
+    { record: { name: 'Bo Kay', email: 'bo@sea.example' } },
+  ];
   served.answers['/api/company-contacts'] = { links: people };
   expect(await on._aiaEmailResolveTo('\n Hi Bo,\nall well?')).toEqual({ email: 'bo@sea.example', name: 'Bo Kay' });
   expect(await on._aiaEmailResolveTo('Hello Cy')).toEqual({ email: '', name: '' });
   served.answers['/api/company-contacts'] = { links: people.slice(0, 1) };
   const to = await on._aiaEmailResolveTo('Hello Cy');
-  expect(draftFile({ subject: 'One\r\nBcc: x@y.example', body: 'Hello' }, to)).toMatch(/^X-Unsent: 1\r\nTo: Ann Lee <ann@sea\.example>\r\nSubject: One Bcc: x@y\.example\r\n[^]*\r\n\r\nHello\r\n$/);
+  expect(draftFile({ subject: 'One\r\nBcc: x@y.example', body: 'Hello' }, to)).toMatch(
+    /^X-Unsent: 1\r\nTo: Ann Lee <ann@sea\.example>\r\nSubject: One Bcc: x@y\.example\r\n[^]*\r\n\r\nHello\r\n$/,
+  );
   expect(draftFile({ subject: '', body: '' }, { email: '', name: '' })).not.toContain('To:');
 });

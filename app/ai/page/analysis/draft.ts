@@ -12,7 +12,9 @@ import { oneRecord } from '#records/shared/record-routes.ts';
 import { neighbours } from '../neighbours.ts';
 
 function runWith(id: string): Note | undefined {
-  return Object.values(on._aiaData?.runsByKey ?? {}).flat().find((run) => run.id === id);
+  return Object.values(on._aiaData?.runsByKey ?? {})
+    .flat()
+    .find((run) => run.id === id);
 }
 
 async function copy(text: string, msg?: string): Promise<void> {
@@ -31,7 +33,11 @@ export function _aiaEmailOpen(runId: string): void {
   const run = runWith(runId);
   if (!run) return;
   const text = textOf(run).replaceAll('**', '');
-  const [, subject, body] = /^\s*subject:\s*(.+)\n+([^]*)$/i.exec(text) ?? ['', [run.promptName, on._aiaData?.company].filter(Boolean).join(' — '), text];
+  const [, subject, body] = /^\s*subject:\s*(.+)\n+([^]*)$/i.exec(text) ?? [
+    '',
+    [run.promptName, on._aiaData?.company].filter(Boolean).join(' — '),
+    text,
+  ];
   openDialog({
     title: 'Write a mail from this',
     id: 'aiaEmailOverlay',
@@ -39,7 +45,12 @@ export function _aiaEmailOpen(runId: string): void {
     body: html`${field({ label: 'Subject', value: subject?.trim(), more: { id: 'aiaEmailSubj' } })}${textArea({ label: 'Text', bare: true, rows: 14, value: body?.trim(), more: { id: 'aiaEmailBody' } })}`,
     actions: [
       button({ label: 'Copy', icon: 'copy', press: call('_aiaEmailCopy') }),
-      button({ label: 'Download', icon: 'download', press: call('_aiaEmailDownload'), more: { title: 'As a draft for your mail program' } }),
+      button({
+        label: 'Download',
+        icon: 'download',
+        press: call('_aiaEmailDownload'),
+        more: { title: 'As a draft for your mail program' },
+      }),
       ...(neighbours._mailCompose ? [button({ label: 'Open in the composer', kind: 'primary', press: call('_aiaEmailSend') })] : []),
     ],
   });
@@ -72,7 +83,8 @@ export async function _aiaEmailResolveTo(body: string): Promise<{ email: string;
   try {
     const greeted = greeting.exec(body)?.[1]?.toLowerCase();
     const people = await candidates();
-    const isGreeted = ({ firstName, name = '' }: Contact): boolean => greeted !== undefined && [firstName, name.split(' ')[0]].some((one) => one?.toLowerCase() === greeted);
+    const isGreeted = ({ firstName, name = '' }: Contact): boolean =>
+      greeted !== undefined && [firstName, name.split(' ')[0]].some((one) => one?.toLowerCase() === greeted);
     const person = people.find(isGreeted) ?? (people.length === 1 ? people[0] : undefined);
     const { firstName = '', lastName = '', name = '', email = '' } = person ?? {};
     return { email, name: `${firstName} ${lastName}`.trim() || name };
@@ -86,10 +98,23 @@ export async function _aiaEmailSend(): Promise<void> {
   const { subject, body } = draft();
   const { email: to } = await _aiaEmailResolveTo(body);
   const { entityType, entityId = '' } = on._aiaData ?? {};
-  if (!neighbours._mailCompose) return void on.showToast({ kind: 'error', title: 'The composer is not available here', msg: 'Download the draft and open it in your mail program.' });
+  if (!neighbours._mailCompose)
+    return void on.showToast({
+      kind: 'error',
+      title: 'The composer is not available here',
+      msg: 'Download the draft and open it in your mail program.',
+    });
   document.querySelector<HTMLDialogElement>('#aiaEmailOverlay')?.close();
   const bodyHtml = html`${body}`.text.replaceAll('\n', '<br>');
-  neighbours._mailCompose({ mode: 'new', to, subject, bodyHtml, companyId: entityType === 'company' ? entityId : '', kind: 'oneoff', source: 'ai-insights' });
+  neighbours._mailCompose({
+    mode: 'new',
+    to,
+    subject,
+    bodyHtml,
+    companyId: entityType === 'company' ? entityId : '',
+    kind: 'oneoff',
+    source: 'ai-insights',
+  });
 }
 
 /** A header holds one line. */
@@ -98,7 +123,14 @@ const oneLine = (text: string): string => text.replace(/[\r\n]+/g, ' ');
 /** The draft as a file that mail programs open for writing. */
 export function draftFile({ subject, body }: { subject: string; body: string }, to: { email: string; name: string }): string {
   const address = to.name ? `${to.name} <${to.email}>` : to.email;
-  const head = ['X-Unsent: 1', to.email && `To: ${oneLine(address)}`, `Subject: ${oneLine(subject)}`, 'MIME-Version: 1.0', 'Content-Type: text/plain; charset=utf-8', 'Content-Transfer-Encoding: 8bit'];
+  const head = [
+    'X-Unsent: 1',
+    to.email && `To: ${oneLine(address)}`,
+    `Subject: ${oneLine(subject)}`,
+    'MIME-Version: 1.0',
+    'Content-Type: text/plain; charset=utf-8',
+    'Content-Transfer-Encoding: 8bit',
+  ];
   return [...head.filter(Boolean), '', body, ''].join('\r\n');
 }
 
@@ -106,7 +138,11 @@ export async function _aiaEmailDownload(): Promise<void> {
   try {
     const written = draft();
     const text = draftFile(written, await _aiaEmailResolveTo(written.body));
-    const name = written.subject.replace(/[^a-z0-9 _-]/gi, '').trim().slice(0, 60) || 'email-draft';
+    const name =
+      written.subject
+        .replace(/[^a-z0-9 _-]/gi, '')
+        .trim()
+        .slice(0, 60) || 'email-draft';
     download(`${name}.eml`, new Blob([text], { type: 'message/rfc822' }));
     on.showToast({ kind: 'success', title: 'Draft downloaded', msg: 'Open the .eml in Mail or Outlook to send.' });
   } catch (error) {

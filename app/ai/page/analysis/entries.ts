@@ -21,25 +21,40 @@ const builtIn: readonly Entry[] = [
   {
     key: 'summary',
     label: 'Summary',
-    instr: 'Sum up where things stand, for the seller who looks after this record: who they are, what they want, what is open, what is at risk. At most 150 words, no headings.',
+    instr:
+      'Sum up where things stand, for the seller who looks after this record: who they are, what they want, what is open, what is at risk. At most 150 words, no headings.',
     webSearch: false,
     runnable: true,
   },
   {
     key: 'next best action',
     label: 'Next best action',
-    instr: 'Name the one thing the seller should do next and why, with the person to do it with. Then the sentence to open with. At most 80 words.',
+    instr:
+      'Name the one thing the seller should do next and why, with the person to do it with. Then the sentence to open with. At most 80 words.',
     webSearch: false,
     runnable: true,
   },
 ];
 
 /** What runs without a prompt's name are called. */
-const kinds: { readonly [key: string]: string } = { __summary__: 'Earlier summaries', __chat__: 'From the chat', __doc__: 'Documents', __note__: 'AI notes' };
+const kinds: { readonly [key: string]: string } = {
+  __summary__: 'Earlier summaries',
+  __chat__: 'From the chat',
+  __doc__: 'Documents',
+  __note__: 'AI notes',
+};
 
 function fromLibrary(library: readonly SavedPrompt[], type: string): Entry[] {
-  const offered = library.filter(({ name, prompt, showOnContact }) => name?.trim() && prompt && (type !== 'contact' || showOnContact !== false));
-  return offered.map(({ name, prompt, webSearch = false }) => ({ key: name.trim().toLowerCase(), label: name.trim(), prompt, webSearch, runnable: true }));
+  const offered = library.filter(
+    ({ name, prompt, showOnContact }) => name?.trim() && prompt && (type !== 'contact' || showOnContact !== false),
+  );
+  return offered.map(({ name, prompt, webSearch = false }) => ({
+    key: name.trim().toLowerCase(),
+    label: name.trim(),
+    prompt,
+    webSearch,
+    runnable: true,
+  }));
 }
 
 /** The analyses of a record: those that can be run, then what else was run; a saved prompt takes the place of a built-in one of its name. */
@@ -48,7 +63,10 @@ export function entriesFor(type: string, library: readonly SavedPrompt[], runsBy
   const runnable = [...builtIn.filter(({ key }) => !saved.some((one) => one.key === key)), ...saved];
   const known = new Set(runnable.map(({ key }) => key));
   const others = Object.entries(runsByKey).filter(([key]) => !known.has(key));
-  return [...runnable, ...others.map(([key, runs]) => ({ key, label: kinds[key] ?? runs[0]?.promptName ?? key, webSearch: false, runnable: false }))];
+  return [
+    ...runnable,
+    ...others.map(([key, runs]) => ({ key, label: kinds[key] ?? runs[0]?.promptName ?? key, webSearch: false, runnable: false })),
+  ];
 }
 
 /** The runs of each analysis, in the order given. */

@@ -12,7 +12,13 @@ const anyContact = 'the primary external contact at the company';
 
 /** Fills what a saved prompt asks of the record. */
 export function _aiaResolvePrompt(prompt: string, { company = '', contact, url = '', industry = '' }: PromptFacts): string {
-  const filled = { '{{company}}': company, '{{contact}}': contact || anyContact, '{{url}}': url, '{{industry}}': industry, '{{notes}}': '' };
+  const filled = {
+    '{{company}}': company,
+    '{{contact}}': contact || anyContact,
+    '{{url}}': url,
+    '{{industry}}': industry,
+    '{{notes}}': '',
+  };
   return Object.entries(filled).reduce((text, [token, value]) => text.replaceAll(token, () => value), prompt);
 }
 

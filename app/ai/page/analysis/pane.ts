@@ -41,7 +41,14 @@ export function _aiaPaneHtml(index: number): Html | '' {
   if (!entry) return '';
   const runs = on._aiaData?.runsByKey[entry.key] ?? [];
   const web = entry.webSearch && html`<span title="Web search enabled">${pill('web', 'muted')}</span>`;
-  const run = button({ label: 'Run now', icon: 'sparkle', small: true, kind: 'line', press: call('_aiaRun', index), more: { id: 'aiaRunBtn' } });
+  const run = button({
+    label: 'Run now',
+    icon: 'sparkle',
+    small: true,
+    kind: 'line',
+    press: call('_aiaRun', index),
+    more: { id: 'aiaRunBtn' },
+  });
   return html`<div class="aia-head"><h3>${entry.label}</h3>${web}<span class="muted sm">${counted(runs.length, 'run')}</span><span class="grow"></span>${entry.runnable ? run : html`<span class="muted sm">saved runs</span>`}</div>
     <div id="aiaActions" class="acts">${actions(index)}</div>${content(entry, runs)}`;
 }
@@ -50,7 +57,9 @@ export function _aiaPaneHtml(index: number): Html | '' {
 function actions(index: number): Html | '' {
   const entry = on._aiaData?.prompts[index];
   const hasRuns = entry && on._aiaData?.runsByKey[entry.key]?.length;
-  return hasRuns && neighbours._zvEnrichScan ? button({ label: 'Fill in the record from this', icon: 'wand', small: true, press: call('_aiaEnrichScan', index) }) : '';
+  return hasRuns && neighbours._zvEnrichScan
+    ? button({ label: 'Fill in the record from this', icon: 'wand', small: true, press: call('_aiaEnrichScan', index) })
+    : '';
 }
 
 export function _aiaLoadActions(index: number): void {
@@ -61,7 +70,13 @@ export function _aiaLoadActions(index: number): void {
 export function listItem(entry: Entry, index: number): Html {
   const runs = on._aiaData?.runsByKey[entry.key]?.length ?? 0;
   const chosen = on._aiaData?.sel === index;
-  const own = { type: 'button', class: chosen ? 'on' : undefined, 'aria-current': chosen && 'true', 'data-at': index, onclick: call('_aiaSelect', index) };
+  const own = {
+    type: 'button',
+    class: chosen ? 'on' : undefined,
+    'aria-current': chosen && 'true',
+    'data-at': index,
+    onclick: call('_aiaSelect', index),
+  };
   return html`<button${attributes(own)}><span class="cut grow">${entry.label}</span>${runs > 0 && figure(runs, 'muted')}</button>`;
 }
 

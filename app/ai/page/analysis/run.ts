@@ -62,7 +62,9 @@ export async function _aiaRunAll(button: HTMLButtonElement): Promise<void> {
   const refusals: string[] = [];
   for (const [at, entry] of all.entries()) {
     button.textContent = `Running ${at + 1}/${all.length}…`;
-    const answer = await named(`${entry.label || 'AI analysis'} · ${at + 1} of ${all.length}`, () => send(data, entry, { company, url, industry }));
+    const answer = await named(`${entry.label || 'AI analysis'} · ${at + 1} of ${all.length}`, () =>
+      send(data, entry, { company, url, industry }),
+    );
     if (answer.ok || answer.error !== noServer) answered++;
     if (!answer.ok) refusals.push(answer.error || 'Run failed');
   }

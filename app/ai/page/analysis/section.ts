@@ -31,7 +31,9 @@ const tracked: ReadonlySet<string> = new Set(['company', 'contact'] satisfies Tr
 async function runsOf(type: string, id: string): Promise<Note[]> {
   const answer = await ask(noteList, { about: id });
   const notes = ('records' in answer ? answer.records : []) as Note[];
-  return notes.filter((note) => note.entityType === type && note.entityId === id && isAiNote(note)).toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
+  return notes
+    .filter((note) => note.entityType === type && note.entityId === id && isAiNote(note))
+    .toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
 }
 
 async function load({ mode, type, id }: CardContext): Promise<Partial<CardContext>> {

@@ -7,7 +7,13 @@ import { analysis } from '../index.ts';
 test('a website is audited on a phone and on a desktop, and what could be measured is kept', async () => {
   const categories = { performance: { score: 0.914 }, seo: { score: null } };
   const pageSpeed = await startStandIn([
-    [/^GET \/runPagespeed$/, ({ query }) => (query.get('strategy') === 'mobile' ? { json: { lighthouseResult: { categories } } } : { status: 500, json: { error: { message: 'Too slow' } } })],
+    [
+      /^GET \/runPagespeed$/,
+      ({ query }) =>
+        query.get('strategy') === 'mobile'
+          ? { json: { lighthouseResult: { categories } } }
+          : { status: 500, json: { error: { message: 'Too slow' } } },
+    ],
   ]);
   const app = await startTestApp([analysis]);
   await app.store.put('company', { id: 'sea' });
@@ -17,7 +23,11 @@ test('a website is audited on a phone and on a desktop, and what could be measur
   expect(await app.api(auditSite, { ...site, url: ' ' })).toMatchObject({ ok: false });
   expect(await app.api(auditSite, site)).toEqual({ ok: true });
   expect(pageSpeed.received[0]?.query.getAll('category')).toHaveLength(4);
-  expect(app.store.get('company', 'sea')?.lighthouse).toMatchObject({ url: 'https://sea.example/', mobile: { performance: 91, seo: null }, desktop: { error: 'Too slow' } });
+  expect(app.store.get('company', 'sea')?.lighthouse).toMatchObject({
+    url: 'https://sea.example/',
+    mobile: { performance: 91, seo: null },
+    desktop: { error: 'Too slow' },
+  });
   await pageSpeed.close();
   await app.close();
 });

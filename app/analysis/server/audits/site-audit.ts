@@ -23,7 +23,9 @@ async function scoresFor(app: App, url: string, strategy: Strategy): Promise<Aud
   const query = new URLSearchParams({ url, strategy, key: config.psiApiKey ?? '' });
   for (const category of Object.values(categories)) query.append('category', category);
   try {
-    const reply = await app.fetch('', `${address(config, 'pageSpeedUrl')}/runPagespeed?${query}`, { signal: AbortSignal.timeout(patienceMs) });
+    const reply = await app.fetch('', `${address(config, 'pageSpeedUrl')}/runPagespeed?${query}`, {
+      signal: AbortSignal.timeout(patienceMs),
+    });
     const report = (await reply.json()) as Report;
     const found = report.lighthouseResult?.categories;
     if (!reply.ok || !found) return { error: report.error?.message ?? `The audit service answered ${reply.status}.` };
@@ -31,7 +33,12 @@ async function scoresFor(app: App, url: string, strategy: Strategy): Promise<Aud
       const part = found[categories[key]]?.score;
       return typeof part === 'number' ? Math.round(part * 100) : null;
     };
-    return { performance: score('performance'), accessibility: score('accessibility'), bestPractices: score('bestPractices'), seo: score('seo') };
+    return {
+      performance: score('performance'),
+      accessibility: score('accessibility'),
+      bestPractices: score('bestPractices'),
+      seo: score('seo'),
+    };
   } catch (error) {
     return { error: `The audit service could not be reached: ${error instanceof Error ? error.message : error}` };
   }
@@ -42,14 +49,18 @@ function siteOf(typed: string): string {
   return URL.parse(/^https?:\/\//i.test(text) ? text : `https://${text}`)?.href ?? '';
 }
 
-export const answerSiteAudit: Answered = answer(auditSite, { entityType: z.string(), entityId: z.string(), url: z.string() }, async ({ entityType, entityId, url }, app) => {
-  const site = siteOf(url);
-  if (!site) return { ok: false, error: 'This record has no website to audit.' };
-  if (!isTableName(entityType) || !app.store.get(entityType, entityId)) return refuse(404, 'This record is not on file any more.');
-  if (!app.loadConfig().psiApiKey) return { ok: false, error: 'Websites are audited with a PageSpeed key, and none is set yet.' };
-  const [mobile, desktop] = await Promise.all([scoresFor(app, site, 'mobile'), scoresFor(app, site, 'desktop')]);
-  if (mobile.error && desktop.error) return { ok: false, error: mobile.error };
-  const lighthouse: Audit = { mobile, desktop, url: site, ranAt: new Date(app.now()).toISOString() };
-  const saved = await app.store.patch(entityType, entityId, { lighthouse } as Partial<AnyRecord>, { actor: 'system' });
-  return saved ? { ok: true } : refuse(404, 'This record is not on file any more.');
-});
+export const answerSiteAudit: Answered = answer(
+  auditSite,
+  { entityType: z.string(), entityId: z.string(), url: z.string() },
+  async ({ entityType, entityId, url }, app) => {
+    const site = siteOf(url);
+    if (!site) return { ok: false, error: 'This record has no website to audit.' };
+    if (!isTableName(entityType) || !app.store.get(entityType, entityId)) return refuse(404, 'This record is not on file any more.');
+    if (!app.loadConfig().psiApiKey) return { ok: false, error: 'Websites are audited with a PageSpeed key, and none is set yet.' };
+    const [mobile, desktop] = await Promise.all([scoresFor(app, site, 'mobile'), scoresFor(app, site, 'desktop')]);
+    if (mobile.error && desktop.error) return { ok: false, error: mobile.error };
+    const lighthouse: Audit = { mobile, desktop, url: site, ranAt: new Date(app.now()).toISOString() };
+    const saved = await app.store.patch(entityType, entityId, { lighthouse } as Partial<AnyRecord>, { actor: 'system' });
+    return saved ? { ok: true } : refuse(404, 'This record is not on file any more.');
+  },
+);

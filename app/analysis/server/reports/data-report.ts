@@ -34,7 +34,9 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
 async function readRows(app: App, spec: DataReportSpec): Promise<AnyRecord[]> {
   const type = tableName(spec.entityType);
   const { fields = ['name'], filters = {}, groupBy, sortBy, dateField } = spec;
-  const named = [...new Set([...fields, ...Object.keys(filters), groupBy, sortBy, dateField])].filter((field): field is string => Boolean(field));
+  const named = [...new Set([...fields, ...Object.keys(filters), groupBy, sortBy, dateField])].filter((field): field is string =>
+    Boolean(field),
+  );
   const [ofOthers, own] = [named.filter((field) => field.includes('.')), named.filter((field) => !field.includes('.'))];
   const counted = own.filter((field) => fieldsOf(measured, type)?.includes(field));
   const references = ofOthers.length ? ['companyId', ...ofOthers.map((field) => field.slice(0, field.indexOf('.')))] : [];

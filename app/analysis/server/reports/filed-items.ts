@@ -14,11 +14,17 @@ export interface Filed<Kind> {
 }
 
 export async function fileItems<Kind extends Item>(items: readonly Kind[]): Promise<Filed<Kind>> {
-  return { byCompany: await groupInSteps(items, ({ companyId }) => companyId), byContact: await groupInSteps(items, ({ contactId }) => contactId) };
+  return {
+    byCompany: await groupInSteps(items, ({ companyId }) => companyId),
+    byContact: await groupInSteps(items, ({ contactId }) => contactId),
+  };
 }
 
 /** Items without a key are left out. */
-export async function groupInSteps<Kind>(items: readonly Kind[], keyOf: (item: Kind) => string | null | undefined): Promise<Map<string, Kind[]>> {
+export async function groupInSteps<Kind>(
+  items: readonly Kind[],
+  keyOf: (item: Kind) => string | null | undefined,
+): Promise<Map<string, Kind[]>> {
   const groups = new Map<string, Kind[]>();
   await eachInSteps(items, (item) => {
     const key = keyOf(item);
@@ -31,14 +37,23 @@ export async function groupInSteps<Kind>(items: readonly Kind[], keyOf: (item: K
 }
 
 /** The items filed under an account or one of its people, each once. */
-export function _gather<Kind extends Item>({ byCompany, byContact }: Filed<Kind>, companyId: string, contactIds: readonly string[]): Kind[] {
+export function _gather<Kind extends Item>(
+  { byCompany, byContact }: Filed<Kind>,
+  companyId: string,
+  contactIds: readonly string[],
+): Kind[] {
   const found = [...(byCompany.get(companyId) ?? [])];
   for (const id of contactIds) found.push(...(byContact.get(id) ?? []));
   return once(found, ({ id }) => id);
 }
 
 /** An account's mails: those filed with it, and those that went to or came from its domain. */
-export function _coSends<Kind extends Item>(filed: Filed<Kind>, byDomain: ReadonlyMap<string, Kind[]>, company: { id: string; domain: string }, contactIds: readonly string[]): Kind[] {
+export function _coSends<Kind extends Item>(
+  filed: Filed<Kind>,
+  byDomain: ReadonlyMap<string, Kind[]>,
+  company: { id: string; domain: string },
+  contactIds: readonly string[],
+): Kind[] {
   return once([..._gather(filed, company.id, contactIds), ...(byDomain.get(company.domain) ?? [])], ({ id }) => id);
 }
 

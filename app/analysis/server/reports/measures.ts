@@ -6,7 +6,19 @@ import { allMail } from '#mail/server/door.ts';
 import { fieldsOf, type FieldsByType } from '#records/shared/columns.ts';
 import { rows as recordRows } from '#records/server/door.ts';
 import { _trackOpenSuspect, type TrackedOpens } from '#tracking/shared/open-suspect.ts';
-import { _coSends, _gather, _otherDomain, _resolveNam, fileItems, groupInSteps, isInbound, once, type Filed, type Item, type MailItem } from './filed-items.ts';
+import {
+  _coSends,
+  _gather,
+  _otherDomain,
+  _resolveNam,
+  fileItems,
+  groupInSteps,
+  isInbound,
+  once,
+  type Filed,
+  type Item,
+  type MailItem,
+} from './filed-items.ts';
 
 const activity = ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'];
 /** What a report can count for each account or person. */
@@ -27,8 +39,15 @@ export interface Tracks {
 }
 
 /** The tracked mails of some people that a person opened, and those with a click. */
-export function _trkOpensClicks({ byContact, byAddress }: Tracks, contactIds: readonly string[], addresses: readonly string[]): { opens: number; clicks: number } {
-  const found = [...contactIds.flatMap((id) => byContact.get(id) ?? []), ...addresses.flatMap((address) => byAddress.get(address.toLowerCase()) ?? [])];
+export function _trkOpensClicks(
+  { byContact, byAddress }: Tracks,
+  contactIds: readonly string[],
+  addresses: readonly string[],
+): { opens: number; clicks: number } {
+  const found = [
+    ...contactIds.flatMap((id) => byContact.get(id) ?? []),
+    ...addresses.flatMap((address) => byAddress.get(address.toLowerCase()) ?? []),
+  ];
   const tracked = once(found, ({ id, token }) => id || token);
   return {
     opens: tracked.filter((mail) => Number(mail.openCount) > 0 && !_trackOpenSuspect(mail)).length,
@@ -63,7 +82,14 @@ export async function addMeasures(app: App, type: string, rows: AnyRecord[], { c
     const company = type === 'company' ? { id: row.id, domain: domOf(row['companyUrl'] || row['url']) } : undefined;
     const people = company ? (peopleOf.get(row.id) ?? []) : [row as Person];
     if (evidence) Object.assign(row, countFor(evidence, people, company));
-    if (company) Object.assign(row, { contactsCount: people.length, nam: _resolveNam(row['nam'], people.map(({ nam }) => nam)) });
+    if (company)
+      Object.assign(row, {
+        contactsCount: people.length,
+        nam: _resolveNam(
+          row['nam'],
+          people.map(({ nam }) => nam),
+        ),
+      });
   });
 }
 
@@ -78,22 +104,49 @@ function countFor({ mails, mailsByDomain, calls, tracks }: Evidence, people: Per
   const ids = people.map(({ id }) => id);
   const all = company ? _coSends(mails, mailsByDomain, company, ids) : _gather(mails, '', ids);
   const repliesReceived = all.filter(isInbound).length;
-  const { opens, clicks } = _trkOpensClicks(tracks, ids, people.map(({ email }) => email ?? ''));
-  return { emailsSent: all.length - repliesReceived, repliesReceived, callsBooked: _gather(calls, company?.id ?? '', ids).length, emailOpens: opens, emailClicks: clicks };
+  const { opens, clicks } = _trkOpensClicks(
+    tracks,
+    ids,
+    people.map(({ email }) => email ?? ''),
+  );
+  return {
+    emailsSent: all.length - repliesReceived,
+    repliesReceived,
+    callsBooked: _gather(calls, company?.id ?? '', ids).length,
+    emailOpens: opens,
+    emailClicks: clicks,
+  };
 }
 
 async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean): Promise<Evidence> {
   const { read } = app.use(recordRows);
   const mails: MailItem[] = [];
-  await eachInSteps((await app.use(allMail)._allMailRows()) as (MailItem & { sentAt?: string; date?: string; createdAt?: string })[], (mail) => {
-    if (isInWindow(mail.sentAt || mail.date || mail.createdAt)) mails.push(mail);
-  });
-  const calls = (await read('activity', ['companyId', 'contactId', 'meetingStart', 'createdAt'])).filter((one) => one['meetingStart'] && isInWindow(one['createdAt']));
-  const tracked: Tracked[] = await read(tableName('email_track'), ['token', 'contactId', 'toKey', 'openCount', 'clickCount', 'sentAt', 'firstOpenAt', 'lastOpenAt']);
+  await eachInSteps(
+    (await app.use(allMail)._allMailRows()) as (MailItem & { sentAt?: string; date?: string; createdAt?: string })[],
+    (mail) => {
+      if (isInWindow(mail.sentAt || mail.date || mail.createdAt)) mails.push(mail);
+    },
+  );
+  const calls = (await read('activity', ['companyId', 'contactId', 'meetingStart', 'createdAt'])).filter(
+    (one) => one['meetingStart'] && isInWindow(one['createdAt']),
+  );
+  const tracked: Tracked[] = await read(tableName('email_track'), [
+    'token',
+    'contactId',
+    'toKey',
+    'openCount',
+    'clickCount',
+    'sentAt',
+    'firstOpenAt',
+    'lastOpenAt',
+  ]);
   return {
     mails: await fileItems(mails),
     mailsByDomain: await groupInSteps(mails, _otherDomain),
     calls: await fileItems(calls as Item[]),
-    tracks: { byContact: await groupInSteps(tracked, ({ contactId }) => contactId), byAddress: await groupInSteps(tracked, ({ toKey }) => toKey?.toLowerCase()) },
+    tracks: {
+      byContact: await groupInSteps(tracked, ({ contactId }) => contactId),
+      byAddress: await groupInSteps(tracked, ({ toKey }) => toKey?.toLowerCase()),
+    },
   };
 }

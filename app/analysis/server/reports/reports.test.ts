@@ -14,7 +14,12 @@ async function startApp(): Promise<TestApp> {
 
 const types = {
   buyer: { labelSingular: 'Buyer', fields: ['name', 'email'] },
-  offer: { label: 'Offers', vertical: 'real_estate', fields: ['name', 'buyer', 'seenAt'], fieldTypes: { buyer: 'ref:buyer', agent: 'ref', signed: 'date' } },
+  offer: {
+    label: 'Offers',
+    vertical: 'real_estate',
+    fields: ['name', 'buyer', 'seenAt'],
+    fieldTypes: { buyer: 'ref:buyer', agent: 'ref', signed: 'date' },
+  },
 };
 
 test('a report may use the fields of the records that a type refers to', async () => {
@@ -22,17 +27,29 @@ test('a report may use the fields of the records that a type refers to', async (
   await app.store.put('entity_def', { id: 'custom-entity-registry', types });
   const schema = app.use(reports)._rptSchema();
   const offer = schema.find(({ type }) => type === 'offer');
-  expect(offer?.joins.map(({ label, fields }) => [label, fields[0]])).toEqual([['Buyer', 'buyer.name'], ['Contacts', 'agent.firstName']]);
+  expect(offer?.joins.map(({ label, fields }) => [label, fields[0]])).toEqual([
+    ['Buyer', 'buyer.name'],
+    ['Contacts', 'agent.firstName'],
+  ]);
   expect(schema.find(({ type }) => type === 'company')?.joins).toEqual([]);
   expect(schema.find(({ type }) => type === 'contact')?.joins[0]?.fields).toContain('company.companyCity');
   const [line] = _rptSchemaLines([{ ...offer!, joins: offer!.joins.slice(0, 1) }]);
-  expect(line).toBe('offer (Offers, real estate pack): name, buyer, seenAt; joined fields: buyer.name, buyer.email; date fields: signed, seenAt');
-  expect(_rptDateFields(undefined, ['updatedAt', 'closeDate', 'seat', 'dueAt', 'createdAt'])).toEqual(['closeDate', 'dueAt', 'createdAt', 'updatedAt']);
+  expect(line).toBe(
+    'offer (Offers, real estate pack): name, buyer, seenAt; joined fields: buyer.name, buyer.email; date fields: signed, seenAt',
+  );
+  expect(_rptDateFields(undefined, ['updatedAt', 'closeDate', 'seat', 'dueAt', 'createdAt'])).toEqual([
+    'closeDate',
+    'dueAt',
+    'createdAt',
+    'updatedAt',
+  ]);
 
   await app.store.put(tableName('buyer'), { id: 'b1', name: 'Ana', email: 'ana@x.example' });
   await app.store.put(tableName('offer'), { id: 'o1', name: 'First', buyer: 'b1' });
   await app.store.put(tableName('offer'), { id: 'o2', name: 'Second', buyer: 'gone' });
-  const { records } = await app.use(reports)._dataReportRun({ entityType: 'offer', fields: ['name', 'buyer.email'], filters: { 'buyer.name': 'ana' } });
+  const { records } = await app
+    .use(reports)
+    ._dataReportRun({ entityType: 'offer', fields: ['name', 'buyer.email'], filters: { 'buyer.name': 'ana' } });
   expect(records).toEqual([{ id: 'o1', name: 'First', 'buyer.email': 'ana@x.example' }]);
 });
 
@@ -40,18 +57,34 @@ test('a report sorts, groups and keeps to its days', async () => {
   const app = await startApp();
   const day = (count: number): string => new Date(app.now() + count * 86_400_000).toISOString();
   await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyCity: 'Salem' });
-  const deals = [['d1', 9, 3], ['d2', 100, -2], ['d3', 50, 40]] as const;
-  for (const [id, amount, inDays] of deals) await app.store.put('opportunity', { id, amount, closeDate: day(inDays), companyId: id === 'd3' ? '' : 'c1' });
+  const deals = [
+    ['d1', 9, 3],
+    ['d2', 100, -2],
+    ['d3', 50, 40],
+  ] as const;
+  for (const [id, amount, inDays] of deals)
+    await app.store.put('opportunity', { id, amount, closeDate: day(inDays), companyId: id === 'd3' ? '' : 'c1' });
   const run = app.use(reports)._dataReportRun;
   const spec = { entityType: 'opportunity', fields: ['amount'], groupBy: 'company.companyCity', sortBy: 'amount', sortDir: 'desc' };
-  expect(await run(spec)).toMatchObject({ records: [{ id: 'd2' }, { id: 'd3' }, { id: 'd1' }], groups: [{ key: 'Salem', count: 2 }, { key: '(empty)', count: 1 }] });
+  expect(await run(spec)).toMatchObject({
+    records: [{ id: 'd2' }, { id: 'd3' }, { id: 'd1' }],
+    groups: [
+      { key: 'Salem', count: 2 },
+      { key: '(empty)', count: 1 },
+    ],
+  });
   expect((await run({ ...spec, dateField: 'closeDate', futureDays: 7 })).records.map(({ id }) => id)).toEqual(['d1']);
 });
 
 test('an account counts its mails, calls, opens and clicks once, and has the manager whom most of its people name', async () => {
   const app = await startApp();
   await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'https://harlow.example' });
-  for (const [id, nam] of [['p1', 'Ana'], ['p2', 'Ben '], ['p3', 'Ben']]) await app.store.put('contact', { id: id!, nam: nam!, companyId: 'c1', email: `${id}@harlow.example` });
+  for (const [id, nam] of [
+    ['p1', 'Ana'],
+    ['p2', 'Ben '],
+    ['p3', 'Ben'],
+  ])
+    await app.store.put('contact', { id: id!, nam: nam!, companyId: 'c1', email: `${id}@harlow.example` });
   const sentAt = new Date(app.now()).toISOString();
   await app.store.put('email_send', { id: 's1', status: 'sent', companyId: 'c1', contactId: 'p1', to: 'p1@harlow.example', sentAt });
   await app.store.put('email_send', { id: 's2', status: 'sent', to: 'Info <info@harlow.example>, x@other.example', sentAt: '2020-01-01' });
@@ -65,9 +98,15 @@ test('an account counts its mails, calls, opens and clicks once, and has the man
   const fields = ['contactsCount', 'nam', 'emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'];
   const run = app.use(reports)._dataReportRun;
   const { records } = await run({ entityType: 'company', fields });
-  expect(records).toEqual([{ id: 'c1', contactsCount: 3, nam: 'Ben', emailsSent: 2, repliesReceived: 1, callsBooked: 1, emailOpens: 1, emailClicks: 1 }]);
+  expect(records).toEqual([
+    { id: 'c1', contactsCount: 3, nam: 'Ben', emailsSent: 2, repliesReceived: 1, callsBooked: 1, emailOpens: 1, emailClicks: 1 },
+  ]);
   expect((await run({ entityType: 'company', fields: ['emailsSent'], days: 30 })).records).toEqual([{ id: 'c1', emailsSent: 1 }]);
-  expect((await run({ entityType: 'contact', fields: ['emailsSent', 'company.emailsSent'], sortBy: 'email' })).records[0]).toEqual({ id: 'p1', emailsSent: 1, 'company.emailsSent': 2 });
+  expect((await run({ entityType: 'contact', fields: ['emailsSent', 'company.emailsSent'], sortBy: 'email' })).records[0]).toEqual({
+    id: 'p1',
+    emailsSent: 1,
+    'company.emailsSent': 2,
+  });
   expect(_resolveNam(' Own ', ['Ana'])).toBe('Own');
   expect(_otherDomain({ direction: 'INBOUND', from: '"Okafor, Mara" <mara@Firm.example>', to: 'me@own.example' })).toBe('firm.example');
 });

@@ -3,7 +3,12 @@ import type { TypeDefinition } from '#records/shared/type-definition.ts';
 import { columns, customTypes } from '#records/server/door.ts';
 
 const builtIn: { readonly [type: string]: string } = {
-  contact: 'Contacts', company: 'Companies', opportunity: 'Opportunities', lead: 'Leads', product: 'Products', activity: 'Activities',
+  contact: 'Contacts',
+  company: 'Companies',
+  opportunity: 'Opportunities',
+  lead: 'Leads',
+  product: 'Products',
+  activity: 'Activities',
 };
 
 /** Fields that a report takes from the record that another field names: `buyer.email`. */
@@ -28,14 +33,25 @@ export interface ReportType {
 /** What a report can be made of. */
 export function _rptSchema(app: App): ReportType[] {
   const custom = [...app.use(customTypes).all().values()].filter(({ type }) => !Object.hasOwn(builtIn, type));
-  return [...Object.entries(builtIn).map(([type, label]) => builtInType(app, type, label)), ...custom.map((definition) => customType(app, definition))];
+  return [
+    ...Object.entries(builtIn).map(([type, label]) => builtInType(app, type, label)),
+    ...custom.map((definition) => customType(app, definition)),
+  ];
 }
 
 function builtInType(app: App, type: string, label: string): ReportType {
   const fields = fieldsOffered(app, type);
   const ofCompany = fieldsOffered(app, 'company').map((field) => `company.${field}`);
   const company: ReportJoin = { field: 'company', target: 'company', label: 'Company', fields: ofCompany };
-  return { type, label, vertical: '', builtin: true, fields, joins: type === 'company' ? [] : [company], dateFields: _rptDateFields(undefined, fields) };
+  return {
+    type,
+    label,
+    vertical: '',
+    builtin: true,
+    fields,
+    joins: type === 'company' ? [] : [company],
+    dateFields: _rptDateFields(undefined, fields),
+  };
 }
 
 function customType(app: App, definition: TypeDefinition): ReportType {
@@ -65,7 +81,9 @@ export function referencesOf({ fieldTypes = {} }: TypeDefinition): { field: stri
 /** The fields that hold dates: those declared first, the record's own stamps last. */
 export function _rptDateFields(definition: TypeDefinition | undefined, fields: readonly string[]): string[] {
   const stamps = ['createdAt', 'updatedAt'];
-  const declared = Object.entries(definition?.fieldTypes ?? {}).filter(([, kind]) => kind === 'date').map(([field]) => field);
+  const declared = Object.entries(definition?.fieldTypes ?? {})
+    .filter(([, kind]) => kind === 'date')
+    .map(([field]) => field);
   const named = fields.filter((field) => !stamps.includes(field) && (/date$/i.test(field) || /(At|AT|[^A-Za-z]at)$/.test(field)));
   return [...new Set([...declared, ...named, ...stamps.filter((field) => fields.includes(field))])];
 }
@@ -75,7 +93,10 @@ export function _rptSchemaLines(schema: readonly ReportType[]): string[] {
   return schema.map(({ type, label, vertical, fields, joins, dateFields }) => {
     const pack = vertical ? `, ${vertical.replaceAll('_', ' ')} pack` : '';
     const joined = joins.flatMap((join) => join.fields);
-    const more = [joined.length ? `; joined fields: ${joined.join(', ')}` : '', dateFields.length ? `; date fields: ${dateFields.join(', ')}` : ''];
+    const more = [
+      joined.length ? `; joined fields: ${joined.join(', ')}` : '',
+      dateFields.length ? `; date fields: ${dateFields.join(', ')}` : '',
+    ];
     return `${type} (${label}${pack}): ${fields.join(', ')}${more.join('')}`;
   });
 }

@@ -21,7 +21,8 @@ export async function _bkReadSchedule(): Promise<BackupSettings> {
 
 export function _bkScheduleHtml({ backupSchedule, backupEveryDays, backupKeep }: BackupSettings): Html {
   const change = call('_bkSaveSchedule');
-  const number = (label: string, id: string, value: number, max: number): Html => field({ label, type: 'number', value, change, more: { id, min: 1, max } });
+  const number = (label: string, id: string, value: number, max: number): Html =>
+    field({ label, type: 'number', value, change, more: { id, min: 1, max } });
   return html`${select({ label: 'Automatic', value: backupSchedule, choices, change, more: { id: 'bkSchedule' } })}
     <div id="bkEvery" ${backupSchedule !== 'everyN' && 'hidden'}>${number('Days between', 'bkEveryDays', backupEveryDays, 365)}</div>
     ${number('Snapshots kept', 'bkKeep', backupKeep, 100)}
@@ -35,7 +36,11 @@ export function _bkSchedToggleEvery(): void {
 export async function _bkSaveSchedule(): Promise<void> {
   _bkSchedToggleEvery();
   const schedule = (typed('bkSchedule') || 'off') as BackupSchedule;
-  const answer = await ask(saveBackupSettings, { schedule, everyDays: parseInt(typed('bkEveryDays'), 10) || 3, keep: parseInt(typed('bkKeep'), 10) || 10 });
+  const answer = await ask(saveBackupSettings, {
+    schedule,
+    everyDays: parseInt(typed('bkEveryDays'), 10) || 3,
+    keep: parseInt(typed('bkKeep'), 10) || 10,
+  });
   if (answer.ok) return _bkRenderSchedStatus(answer);
   const line = document.getElementById('bkSchedStatus');
   if (line) line.innerHTML = html`<span class="late">That was not saved: ${answer.error}</span>`.text;

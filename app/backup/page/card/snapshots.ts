@@ -58,7 +58,10 @@ export async function _bkRestore(): Promise<void> {
   if (!input || !file) return void showToast({ kind: 'error', title: 'Pick a snapshot', msg: 'Choose a zovira-snapshot .zip first.' });
   const includeConfig = withSettings();
   const aside = 'Your current database is set aside (kept as a .pre-restore file) and replaced by the snapshot on the next launch.';
-  const lines = [`${aside}${includeConfig ? ' Settings are replaced immediately.' : ''}`, 'zovira must be restarted to complete the restore.'];
+  const lines = [
+    `${aside}${includeConfig ? ' Settings are replaced immediately.' : ''}`,
+    'zovira must be restarted to complete the restore.',
+  ];
   const isSure = await on.showConfirm('Restore this snapshot?', lines, 'Stage restore');
   if (isSure) await upload(file, includeConfig);
   input.value = '';

@@ -9,7 +9,14 @@ const obsolete = 'Mark this obsolete — removes it and keeps it out of future r
 function oneFact(brief: AccountBrief, fact: Fact): Html {
   const text = factText(fact);
   const { lead, rest } = readFact(text);
-  const prune = { type: 'button', class: 'prune', title: obsolete, 'aria-label': obsolete, 'data-fact': text, onclick: call('_briefPruneFact', brief.id, element) };
+  const prune = {
+    type: 'button',
+    class: 'prune',
+    title: obsolete,
+    'aria-label': obsolete,
+    'data-fact': text,
+    onclick: call('_briefPruneFact', brief.id, element),
+  };
   return html`<li title="${sourceOf(brief.meta?.[_briefFactKey(text)])}">${lead && html`<b>${lead}</b>`}${rest}<button${attributes(prune)}>${icon('close', 'xs')}</button></li>`;
 }
 
@@ -24,7 +31,8 @@ export function factList(brief: AccountBrief, label: string, facts: readonly Fac
 export async function _briefPruneFact(recordId: string, control: HTMLElement): Promise<void> {
   const fact = control.dataset['fact'] ?? '';
   const { lead, rest } = readFact(fact);
-  if (!(await on.showConfirm('Mark this obsolete?', [lead + rest, 'It is removed now and kept out of future rebuilds.'], 'Mark obsolete'))) return;
+  if (!(await on.showConfirm('Mark this obsolete?', [lead + rest, 'It is removed now and kept out of future rebuilds.'], 'Mark obsolete')))
+    return;
   const answer = await ask(pruneBrief, { companyId: recordId, fact });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not remove', msg: answer.error });
   on.showToast({ kind: 'success', title: 'Marked obsolete', msg: 'Removed and kept out of rebuilds.' });

@@ -32,7 +32,8 @@ function draw({ brief, briefDeals = [], id }: CardContext): Html | '' {
     return write ? empty({ text: 'No brief yet.', action: write }) : '';
   }
   const onDeals = new Set(briefDeals.map((deal) => deal.id));
-  const ofAccount = (facts: Fact[] = []): Fact[] => facts.filter((fact) => !onDeals.has(brief.meta?.[_briefFactKey(factText(fact))]?.deal ?? ''));
+  const ofAccount = (facts: Fact[] = []): Fact[] =>
+    facts.filter((fact) => !onDeals.has(brief.meta?.[_briefFactKey(factText(fact))]?.deal ?? ''));
   return html`<div class="account-brief">
     ${brief.summary && html`<p>${brief.summary}</p>`}
     ${factList(brief, 'Priorities', ofAccount(brief.priorities))}${factList(brief, 'Buying signals', ofAccount(brief.signals))}${factList(brief, 'Risks', ofAccount(brief.risks))}

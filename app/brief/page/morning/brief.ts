@@ -22,7 +22,7 @@ function item({ type, id, name, why, amount, day }: BriefItem): Html {
 }
 
 function section(key: 'hot' | 'stalling' | 'closing', title: string, { [key]: items, summary }: MorningBrief): Html | '' {
-  return items.length > 0 && card({ title, count: summary[key], body: items.map(item), more: { 'data-zvbsec': key } }) || '';
+  return (items.length > 0 && card({ title, count: summary[key], body: items.map(item), more: { 'data-zvbsec': key } })) || '';
 }
 
 function task({ id, subject, who, due, overdue, ref }: DueTask): Html {
@@ -44,20 +44,33 @@ export function _briefTodayGrid(tasks: readonly DueTask[], actions?: Html): Html
   const [rest, later] = [tasks.slice(shown, most), tasks.length - most];
   const older = html`<details class="older"><summary>${tasks.length - shown} more</summary>${rest.map(task)}${later > 0 && html`<p class="muted">${later} more when these are done</p>`}</details>`;
   const rows = html`${tasks.slice(0, shown).map(task)}${rest.length > 0 && older}`;
-  return card({ title: 'Due today', count: tasks.length || undefined, ...(actions && { actions }), body: tasks.length ? rows : empty({ text: 'Nothing is due.' }) });
+  return card({
+    title: 'Due today',
+    count: tasks.length || undefined,
+    ...(actions && { actions }),
+    body: tasks.length ? rows : empty({ text: 'Nothing is due.' }),
+  });
 }
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
 function meeting({ title, start, ref }: BriefMeeting): Html {
-  return row({ title: html`<span class="cut">${title}</span>`, detail: figure(clock.format(new Date(start))), ...(ref && { press: call('_openEntityPage', ref.type, ref.id) }) });
+  return row({
+    title: html`<span class="cut">${title}</span>`,
+    detail: figure(clock.format(new Date(start))),
+    ...(ref && { press: call('_openEntityPage', ref.type, ref.id) }),
+  });
 }
 
 const day = new Intl.DateTimeFormat(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
 
 function write(brief: MorningBrief, now = new Date()): Html {
   const { today, meetings } = brief;
-  const work = [section('closing', 'Closing this week', brief), section('stalling', 'Deals that wait for their next step', brief), section('hot', 'Leads that fit', brief)].filter(Boolean);
+  const work = [
+    section('closing', 'Closing this week', brief),
+    section('stalling', 'Deals that wait for their next step', brief),
+    section('hot', 'Leads that fit', brief),
+  ].filter(Boolean);
   return html`<div>
     <header data-zvb="head"><h1>${now.getHours() < 12 ? 'Morning Focus' : 'Mid-Day Reset'}</h1><span class="muted">${day.format(now)}</span></header>
     <p data-zvb="line">${today.length} due, ${meetings.length} meetings</p>
@@ -81,7 +94,12 @@ export async function _briefRenderPage(): Promise<void> {
   if (!body) return;
   if (!body.firstElementChild) body.innerHTML = waitingRows({ title: 'Loading your brief…', rows: 6 }).text;
   const answer = await ask(morningBrief, {});
-  if (!answer.ok) return void (body.innerHTML = empty({ text: 'Could not load the brief.', action: tryAgain(call('_briefRenderPage')), alert: true }).text);
+  if (!answer.ok)
+    return void (body.innerHTML = empty({
+      text: 'Could not load the brief.',
+      action: tryAgain(call('_briefRenderPage')),
+      alert: true,
+    }).text);
   _briefData = answer;
   _briefRenderFromCache();
 }

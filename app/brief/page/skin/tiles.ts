@@ -15,7 +15,9 @@ const TILE: readonly (readonly [key: string, label: string])[] = [
 export function tiles(summary: { readonly [key: string]: unknown }): Html {
   const counted = TILE.flatMap(([key, label]) => {
     const count = Number(summary[key]);
-    return count > 0 ? [html`<button type="button" class="btn zvb-tile" onclick="${call('_zvbJump', key)}"><b class="num">${count}</b> ${label}</button>`] : [];
+    return count > 0
+      ? [html`<button type="button" class="btn zvb-tile" onclick="${call('_zvbJump', key)}"><b class="num">${count}</b> ${label}</button>`]
+      : [];
   });
   return html`<div class="zvb-tiles">${counted.length ? counted : html`<span class="zvb-tile muted"><b class="num">0</b> Nothing urgent</span>`}</div>`;
 }

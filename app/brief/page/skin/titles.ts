@@ -42,7 +42,8 @@ export function titleize(holder: HTMLElement, key: IconKey, colour: Colour): voi
 function holderOf(card: Element): HTMLElement | null {
   const line = card.firstElementChild;
   const inner = line?.firstElementChild;
-  const isTitle = inner?.matches('span') && inner === line?.firstChild && inner.textContent.trim().length > 3 && !inner.querySelector('svg, img');
+  const isTitle =
+    inner?.matches('span') && inner === line?.firstChild && inner.textContent.trim().length > 3 && !inner.querySelector('svg, img');
   return (isTitle ? inner : line) as HTMLElement | null;
 }
 

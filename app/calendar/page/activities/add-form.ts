@@ -20,7 +20,9 @@ function whom(people: readonly Html[]): Html {
 /** The fields of a new activity; shown when the card is asked for one. */
 export function addForm({ id, type, activityContacts = [] }: CardContext): Html {
   const check = call('_actCalConflictCheck');
-  const people = activityContacts.map(({ id: cid, name }) => chip({ label: name, press: call('_actToggleContact', element), more: { 'data-cid': cid, 'data-sel': '0' } }));
+  const people = activityContacts.map(({ id: cid, name }) =>
+    chip({ label: name, press: call('_actToggleContact', element), more: { 'data-cid': cid, 'data-sel': '0' } }),
+  );
   const record = { 'data-cid': id, 'data-etype': type };
   return html`<div class="form activity-form" hidden onkeydown="${call('_actFormKey', event)}">
     ${select({ label: 'Type', over: true, choices: typeChoices(), change: call('_actTypeChanged'), more: { id: 'actNewType' } })}

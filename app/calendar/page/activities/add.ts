@@ -19,7 +19,12 @@ function placeOn(type: string, id: string, people: readonly string[]): Partial<A
   if (type === 'company') return { companyId: id, ...(people[0] && { contactId: people[0] }) };
   if (type === 'contact') return { contactId: id };
   const companyId = on._entityDetailState?.record['companyId'];
-  return { entityType: type, entityId: id, ...(type === 'opportunity' && { opportunityId: id }), ...(typeof companyId === 'string' && { companyId }) };
+  return {
+    entityType: type,
+    entityId: id,
+    ...(type === 'opportunity' && { opportunityId: id }),
+    ...(typeof companyId === 'string' && { companyId }),
+  };
 }
 
 /** What the form holds. Without a due date it tells of something that has happened. */

@@ -30,7 +30,13 @@ function oneRow(activity: Activity, tone: Tone): Html {
   const { id, activityType, notes = '', dueDate, meetingTime } = activity;
   const open = isOpen(activity);
   const label = `${subjectOf(activity)}: done`;
-  const tick = { type: 'checkbox', class: 'chk', 'aria-label': label, checked: !open, onchange: call('_activitySettle', id, open ? 'complete' : 'reopen', element) };
+  const tick = {
+    type: 'checkbox',
+    class: 'chk',
+    'aria-label': label,
+    checked: !open,
+    onchange: call('_activitySettle', id, open ? 'complete' : 'reopen', element),
+  };
   const when = [open && dueLabel(dueDate), meetingTime].filter(Boolean).join(' ');
   return row({
     title: html`<span class="cut">${subjectOf(activity)}</span>`,
@@ -41,7 +47,9 @@ function oneRow(activity: Activity, tone: Tone): Html {
 }
 
 function group(title: string, activities: readonly Activity[], tone: Tone): Html | '' {
-  return activities.length ? html`<h3 class="group ${tone}">${title} (${activities.length})</h3>${activities.map((one) => oneRow(one, tone))}` : '';
+  return activities.length
+    ? html`<h3 class="group ${tone}">${title} (${activities.length})</h3>${activities.map((one) => oneRow(one, tone))}`
+    : '';
 }
 
 const mostDone = 20;
@@ -50,12 +58,26 @@ const mostDone = 20;
 export function drawActivities(context: CardContext): Html {
   const { activities = [] } = context;
   const open = activities.filter(isOpen).toSorted((a, b) => (a.dueDate || '9').localeCompare(b.dueDate || '9'));
-  const done = activities.filter(({ status }) => status === 'done').toSorted((a, b) => (b.completedAt ?? b.date ?? '').localeCompare(a.completedAt ?? a.date ?? ''));
+  const done = activities
+    .filter(({ status }) => status === 'done')
+    .toSorted((a, b) => (b.completedAt ?? b.date ?? '').localeCompare(a.completedAt ?? a.date ?? ''));
   const due = (fits: (days: number) => boolean): Activity[] => open.filter(({ dueDate }) => fits(daysUntil(dueDate)));
   const first = button({ label: 'Add a task', small: true, press: call('_actAddOpen', element) });
   return html`${addForm(context)}
-    ${group('Overdue', due((days) => days < 0), 'late')}${group('Today', due((days) => days === 0), 'soon')}
-    ${group('Next', due((days) => days > 0 || Number.isNaN(days)), 'muted')}
+    ${group(
+      'Overdue',
+      due((days) => days < 0),
+      'late',
+    )}${group(
+      'Today',
+      due((days) => days === 0),
+      'soon',
+    )}
+    ${group(
+      'Next',
+      due((days) => days > 0 || Number.isNaN(days)),
+      'muted',
+    )}
     ${!open.length && empty({ text: 'Nothing is planned.', action: first })}
     ${done.length > 0 && html`<details class="older"><summary>Done (${done.length})</summary>${done.slice(0, mostDone).map((one) => oneRow(one, 'muted'))}</details>`}`;
 }

@@ -36,7 +36,9 @@ export async function _actCalConflictCheck(): Promise<void> {
   const overlaps = ({ free, allDay, start, end }: BusyEvent): boolean =>
     !free && !allDay && Date.parse(start) < slot.end.getTime() && Date.parse(end) > slot.start.getTime();
   const clashes = answer.events.filter(overlaps);
-  const named = clashes.slice(0, 2).map(({ summary, start, end }, at) => html`${at > 0 && ', '}<b>${summary}</b> (${clock(start)}–${clock(end)})`);
+  const named = clashes
+    .slice(0, 2)
+    .map(({ summary, start, end }, at) => html`${at > 0 && ', '}<b>${summary}</b> (${clock(start)}–${clock(end)})`);
   line.className = clashes.length ? 'full soon' : 'full free';
   line.innerHTML = clashes.length
     ? html`⚠ Conflicts with ${named}${clashes.length > 2 && ` +${clashes.length - 2} more`}`.text

@@ -11,10 +11,18 @@ import { drawActivities, isOpen } from './card.ts';
 
 async function peopleOf({ type, record, id }: CardContext): Promise<Person[]> {
   if (type !== 'company') return [];
-  const account = { companyId: firstText(record, 'companyId', 'id') || id, name: firstText(record, 'companyName', 'name'), url: firstText(record, 'companyUrl', 'url') };
+  const account = {
+    companyId: firstText(record, 'companyId', 'id') || id,
+    name: firstText(record, 'companyName', 'name'),
+    url: firstText(record, 'companyUrl', 'url'),
+  };
   const answer = await ask(companyContacts, account);
   const links = answer.ok ? answer.links : [];
-  return links.map(({ entityId, name, record: person }) => ({ id: entityId || person.id, name: name || person.name || person.email || 'Contact', email: person.email }));
+  return links.map(({ entityId, name, record: person }) => ({
+    id: entityId || person.id,
+    name: name || person.name || person.email || 'Contact',
+    email: person.email,
+  }));
 }
 
 registerSection({

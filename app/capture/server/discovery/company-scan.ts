@@ -10,8 +10,19 @@ import type { CompanyScan, NewCompany } from '../door.ts';
 /** They carry other people's mail, links and meetings, wherever the name stands in the domain. */
 const carriers = new RegExp(
   [
-    'safelinks', 'urldefense', 'doubleclick', 'mailchimp', 'list-manage', 'mcsv\\.net', 'googleusercontent',
-    'zoom\\.(?:us|com)', 'teams\\.(?:microsoft|live)', 'meet\\.google', 'webex', 'calendar\\.google', 'outlook\\.(?:office|live|com)',
+    'safelinks',
+    'urldefense',
+    'doubleclick',
+    'mailchimp',
+    'list-manage',
+    'mcsv\\.net',
+    'googleusercontent',
+    'zoom\\.(?:us|com)',
+    'teams\\.(?:microsoft|live)',
+    'meet\\.google',
+    'webex',
+    'calendar\\.google',
+    'outlook\\.(?:office|live|com)',
   ].join('|'),
 );
 /** Networks and directories, where a firm has a page but no mail. */
@@ -32,11 +43,19 @@ export async function makeCompanyScan({ store, loadConfig }: App): Promise<Compa
       const host = domOf(domain);
       if (host.indexOf('.') < 1 || carriers.test(host) || networks.test(host) || zvSystemDomain(host)) return;
       const { dom } = _domainBrand(host);
-      if (isFreeMail(dom) || networks.test(dom) || own.some((mine) => dom === mine || dom.endsWith(`.${mine}`) || host.endsWith(`.${mine}`))) return;
+      if (
+        isFreeMail(dom) ||
+        networks.test(dom) ||
+        own.some((mine) => dom === mine || dom.endsWith(`.${mine}`) || host.endsWith(`.${mine}`))
+      )
+        return;
       domains.add(dom);
     },
     _pushNew(name, domain, via) {
-      const plain = name.replace(/\s+/g, ' ').trim().replace(/[\s.,;:]+$/, '');
+      const plain = name
+        .replace(/\s+/g, ' ')
+        .trim()
+        .replace(/[\s.,;:]+$/, '');
       const canon = _coNameCanon(plain);
       if (plain.length < 3 || plain.length > 80 || !canon || known.named(plain) || suggestions.has(canon)) return;
       if (domain && known.at(domain)) return;

@@ -8,7 +8,8 @@ const day = new RegExp(
   'i',
 );
 const clock = /\b(\d{1,2})(?::(\d{2}))? ?(am|pm)\b|\b([01]?\d|2[0-3]):([0-5]\d)\b/i;
-const occasions = /\b(?:meeting|meet|call|demo|webinar|conference|summit|expo|fair|show|visit|lunch|dinner|workshop|deadline|kick-?off|appointment|interview|launch)\b/i;
+const occasions =
+  /\b(?:meeting|meet|call|demo|webinar|conference|summit|expo|fair|show|visit|lunch|dinner|workshop|deadline|kick-?off|appointment|interview|launch)\b/i;
 const longestTitle = 120;
 
 /** The day that a text names; a day without a year is the next one of that date. */

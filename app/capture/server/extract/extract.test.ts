@@ -19,7 +19,15 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     mail,
     {
       companies: [{ name: 'Pelican Cove Cannery', domain: 'pelicancove.example', phone: '(503) 555-0121' }],
-      contacts: [{ name: 'Ann Lee', email: 'ann.lee@mail.pelicancove.example', phone: '(503) 555-0121', jobTitle: 'Purchasing Manager', company: 'Pelican Cove Cannery' }],
+      contacts: [
+        {
+          name: 'Ann Lee',
+          email: 'ann.lee@mail.pelicancove.example',
+          phone: '(503) 555-0121',
+          jobTitle: 'Purchasing Manager',
+          company: 'Pelican Cove Cannery',
+        },
+      ],
       notes: [{ text: expect.stringContaining('twelve loggers') }],
       events: [{ title: 'Can we meet on January 8 at 2:30 pm at our plant?', date: '2027-01-08', time: '14:30' }],
     },
@@ -27,14 +35,23 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
   [
     'a signature that names the person and the job on one line',
     'Ada Berg, CTO at Harbor Ice\nada@harborice.example',
-    { companies: [{ name: 'Harbor Ice', domain: 'harborice.example' }], contacts: [{ name: 'Ada Berg', email: 'ada@harborice.example', jobTitle: 'CTO', company: 'Harbor Ice' }] },
+    {
+      companies: [{ name: 'Harbor Ice', domain: 'harborice.example' }],
+      contacts: [{ name: 'Ada Berg', email: 'ada@harborice.example', jobTitle: 'CTO', company: 'Harbor Ice' }],
+    },
   ],
   [
     'a signature on one line, and one whose firm has no legal form',
     'Ann Lee – Buyer – Harlow Marine GmbH\nann@harlow-marine.example\n\nBen Orr\nPelican Cove\nben@pelicancove.example',
     {
-      companies: [{ name: 'Harlow Marine GmbH', domain: 'harlow-marine.example' }, { name: 'Pelican Cove', domain: 'pelicancove.example' }],
-      contacts: [{ name: 'Ann Lee', email: 'ann@harlow-marine.example', jobTitle: 'Buyer', company: 'Harlow Marine GmbH' }, { name: 'Ben Orr', email: 'ben@pelicancove.example', company: 'Pelican Cove' }],
+      companies: [
+        { name: 'Harlow Marine GmbH', domain: 'harlow-marine.example' },
+        { name: 'Pelican Cove', domain: 'pelicancove.example' },
+      ],
+      contacts: [
+        { name: 'Ann Lee', email: 'ann@harlow-marine.example', jobTitle: 'Buyer', company: 'Harlow Marine GmbH' },
+        { name: 'Ben Orr', email: 'ben@pelicancove.example', company: 'Pelican Cove' },
+      ],
     },
   ],
   [
@@ -42,16 +59,38 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     'Name\tTitle\tCompany\tE-mail\nAnn Lee\tBuyer\tHarlow\tann@harlow.example\nBen Orr\t\tHarlow Ltd\tben@gmail.com',
     {
       companies: [{ name: 'Harlow', domain: 'harlow.example' }],
-      contacts: [{ name: 'Ann Lee', jobTitle: 'Buyer', company: 'Harlow', email: 'ann@harlow.example' }, { name: 'Ben Orr', company: 'Harlow Ltd', email: 'ben@gmail.com' }],
+      contacts: [
+        { name: 'Ann Lee', jobTitle: 'Buyer', company: 'Harlow', email: 'ann@harlow.example' },
+        { name: 'Ben Orr', company: 'Harlow Ltd', email: 'ben@gmail.com' },
+      ],
       notes: [],
     },
   ],
-  ['an address card', 'Tolland Ice Works Inc.\n12 Main Street, Rockland, ME 04841', { companies: [{ name: 'Tolland Ice Works Inc.', address: '12 Main Street', city: 'Rockland', state: 'ME', zip: '04841' }], contacts: [], notes: [] }],
-  ['the people of a header', 'To: "Marsh, Ida" <ida@marsh.example>; b@gmail.com', { contacts: [{ name: 'Ida Marsh', email: 'ida@marsh.example' }, { name: 'b@gmail.com', email: 'b@gmail.com' }] }],
+  [
+    'an address card',
+    'Tolland Ice Works Inc.\n12 Main Street, Rockland, ME 04841',
+    {
+      companies: [{ name: 'Tolland Ice Works Inc.', address: '12 Main Street', city: 'Rockland', state: 'ME', zip: '04841' }],
+      contacts: [],
+      notes: [],
+    },
+  ],
+  [
+    'the people of a header',
+    'To: "Marsh, Ida" <ida@marsh.example>; b@gmail.com',
+    {
+      contacts: [
+        { name: 'Ida Marsh', email: 'ida@marsh.example' },
+        { name: 'b@gmail.com', email: 'b@gmail.com' },
+      ],
+    },
+  ],
   ['a column of links', 'harlow.example\norme.example\nhttps://marsh.example/a', { companies: [], contacts: [], notes: [], events: [] }],
 ];
 test.each(cases)('%s', (_, text, found) => expect(extract({ text, sourceUrl: 'https://www.linkedin.com/feed' }, now)).toMatchObject(found));
 
 test('a clip without a company of its own is about the one whose page it is from', () => {
-  expect(extract({ text: 'We are hiring cold store staff in Newport now.', sourceUrl: 'https://jobs.pelican-cove.example/1' }, now).companies).toEqual([{ name: 'Pelican Cove', domain: 'pelican-cove.example' }]);
+  expect(
+    extract({ text: 'We are hiring cold store staff in Newport now.', sourceUrl: 'https://jobs.pelican-cove.example/1' }, now).companies,
+  ).toEqual([{ name: 'Pelican Cove', domain: 'pelican-cove.example' }]);
 });

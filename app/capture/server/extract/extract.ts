@@ -11,9 +11,16 @@ import { isFirm, peopleIn, workDomain } from './people.ts';
 export function extract({ text, sourceUrl = '' }: ClippedText, now: Date): Captured {
   const table = fromTable(text);
   if (table) return table;
-  const blocks = text.split(/\n\s*\n/).map((block) => block.split('\n').map((line) => line.trim()).filter(Boolean));
+  const blocks = text.split(/\n\s*\n/).map((block) =>
+    block
+      .split('\n')
+      .map((line) => line.trim())
+      .filter(Boolean),
+  );
   const contacts = blocks.flatMap(peopleIn);
-  const firms = blocks.flat().filter((line) => isFirm(line) && !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
+  const firms = blocks
+    .flat()
+    .filter((line) => isFirm(line) && !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
   const prose = blocks.filter(isProse).map((lines) => lines.join('\n'));
   const events = eventsIn(text, now);
   const companies = companiesOf([...contacts.map(employerOf), ...firms.map((name) => ({ name, domain: '' }))]);
@@ -53,7 +60,13 @@ function companyAt(sourceUrl: string): CapturedCompany[] {
 }
 
 function factsIn(text: string): Partial<CapturedCompany> {
-  const short = { companyAddress: 'address', companyCity: 'city', companyState: 'state', companyZip: 'zip', companyPhone: 'phone' } as const;
+  const short = {
+    companyAddress: 'address',
+    companyCity: 'city',
+    companyState: 'state',
+    companyZip: 'zip',
+    companyPhone: 'phone',
+  } as const;
   const facts = _clipFieldSuggestions({ text }, { id: '' });
   return Object.fromEntries(facts.map(({ field, value }) => [short[field as keyof typeof short] ?? field, value]));
 }
@@ -64,11 +77,24 @@ function fromTable(text: string): Captured | null {
   if (!shape) return null;
   const rows = shape.rows.map((row) => listRow(shape.map, row));
   const contacts = shape.people ? rows.map(personOf) : [];
-  const named = rows.map(({ company = '', companyUrl = '', email = '' }) => ({ name: company, domain: domOf(companyUrl) || workDomain(email) }));
+  const named = rows.map(({ company = '', companyUrl = '', email = '' }) => ({
+    name: company,
+    domain: domOf(companyUrl) || workDomain(email),
+  }));
   return { companies: companiesOf(named), contacts, notes: [], events: [] };
 }
 
-function personOf({ firstName = '', lastName = '', name = '', email = '', phone = '', jobTitle = '', company = '' }: { [field: string]: string }): CapturedContact {
+function personOf({
+  firstName = '',
+  lastName = '',
+  name = '',
+  email = '',
+  phone = '',
+  jobTitle = '',
+  company = '',
+}: {
+  [field: string]: string;
+}): CapturedContact {
   const given = { name: `${firstName} ${lastName}`.trim() || name || email, email, phone, jobTitle, company };
   return Object.fromEntries(Object.entries(given).filter(([, value]) => value)) as unknown as CapturedContact;
 }

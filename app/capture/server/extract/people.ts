@@ -15,7 +15,12 @@ const linkedIn = /(?:https?:\/\/)?(?:[\w-]+\.)?linkedin\.com\/in\/[\w%-]+/i;
 /** A firm's name ends in its legal form. */
 export function isFirm(line: string): boolean {
   const canon = _coNameCanon(line);
-  return line.length <= 60 && canon !== '' && canon.split(' ').length < comparable(line.replace(/[.,]/g, ' ')).split(' ').length && !/[!?:]/.test(line);
+  return (
+    line.length <= 60 &&
+    canon !== '' &&
+    canon.split(' ').length < comparable(line.replace(/[.,]/g, ' ')).split(' ').length &&
+    !/[!?:]/.test(line)
+  );
 }
 
 const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/[@!?]/.test(line);
@@ -34,7 +39,10 @@ function namedFirst(line: string): string[] {
 }
 
 function nameFromAddress(email: string): string {
-  const words = email.slice(0, email.indexOf('@')).split(/[._-]/).filter((word) => /^[a-z]{2,}$/i.test(word));
+  const words = email
+    .slice(0, email.indexOf('@'))
+    .split(/[._-]/)
+    .filter((word) => /^[a-z]{2,}$/i.test(word));
   return words.length > 1 ? words.map(capital).join(' ') : '';
 }
 
@@ -58,7 +66,8 @@ function phoneIn(block: string): string {
 export function peopleIn(given: readonly string[]): CapturedContact[] {
   const lines = given.flatMap(namedFirst);
   const addressed = lines.flatMap((line) => _emailHeaderAddrs(line.replace(/^\s*(?:e-?mail|from|to|cc|m|e)\s*:\s*/i, '')));
-  if (addressed.length > 1) return addressed.map(({ email, name }) => ({ email, name: name && person.test(name) ? name : nameFromAddress(email) || email }));
+  if (addressed.length > 1)
+    return addressed.map(({ email, name }) => ({ email, name: name && person.test(name) ? name : nameFromAddress(email) || email }));
   const [address] = addressed;
   const named = lines.find(isPerson) ?? (address?.name && person.test(address.name) ? address.name : '');
   const job = lines.find((line) => line !== named && isJob(line)) ?? '';

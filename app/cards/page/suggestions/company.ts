@@ -20,7 +20,8 @@ export function evidenceOf({ url, siteText: home, careersText, mxProvider, mxHos
   const parts = [
     home && `=== HOMEPAGE (${url}) ===\n${home}`,
     careersText && `=== CAREERS PAGE (job postings — tech named here is tech they RUN) ===\n${careersText}`,
-    mxProvider && `=== MAIL (from DNS MX records — authoritative) ===\nEmail provider: ${mxProvider}${mxHosts.length ? `\nMX hosts: ${mxHosts.join(', ')}` : ''}`,
+    mxProvider &&
+      `=== MAIL (from DNS MX records — authoritative) ===\nEmail provider: ${mxProvider}${mxHosts.length ? `\nMX hosts: ${mxHosts.join(', ')}` : ''}`,
   ];
   return parts.filter(Boolean).join('\n\n');
 }
@@ -30,6 +31,11 @@ export async function _zvDeepEnrich(companyId: string): Promise<void> {
   on.showToast({ kind: 'info', title: 'Reading the website…', msg: 'Homepage, careers page and mail records.' });
   const found = await ask(siteText, { companyId });
   if (!found.ok) return void on.showToast({ kind: 'warning', title: 'Could not gather evidence', msg: found.error || 'site unreachable' });
-  if (!neighbours._zvEnrichScan) return void on.showToast({ kind: 'warning', title: 'Nothing was changed', msg: 'What was found can’t be reviewed yet: the review comes with the inbox.' });
+  if (!neighbours._zvEnrichScan)
+    return void on.showToast({
+      kind: 'warning',
+      title: 'Nothing was changed',
+      msg: 'What was found can’t be reviewed yet: the review comes with the inbox.',
+    });
   neighbours._zvEnrichScan(evidenceOf(found), companyId, 'website + careers + MX');
 }

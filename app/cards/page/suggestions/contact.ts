@@ -53,7 +53,12 @@ export async function _zvLinkCompanyFromText(contactId: string, companyName: str
   const found = await ask(recordSearch, { q: companyName, type: 'company' });
   if ('error' in found) return void on.showToast({ kind: 'error', title: 'Search failed', msg: found.error });
   const [hit] = found.results;
-  if (!hit) return void on.showToast({ kind: 'warning', title: 'No matching account', msg: `Create “${companyName}” from the Companies page, then link.` });
+  if (!hit)
+    return void on.showToast({
+      kind: 'warning',
+      title: 'No matching account',
+      msg: `Create “${companyName}” from the Companies page, then link.`,
+    });
   const name = hit.name || hit.label;
   if (!(await on.showConfirm(`Link to existing account “${name}”?`, [], 'Link'))) return;
   const answer = await ask(updateContact, { contactId, updates: { companyId: hit.id } });

@@ -11,8 +11,18 @@ declare module '#core/page/sections.ts' {
 }
 
 function line({ type, id }: CardContext, { key, title, detail, verb, press }: Suggestion): Html {
-  const dismiss = iconButton({ label: 'Don’t suggest this here', icon: 'close', small: true, press: call('_zvNaDismiss', type, id, key), more: { class: 'btn icon small dismiss' } });
-  return row({ title, ...(detail && { detail: html`<span class="cut" title="${detail}">${detail}</span>` }), actions: html`${dismiss}${button({ label: verb, small: true, press })}` });
+  const dismiss = iconButton({
+    label: 'Don’t suggest this here',
+    icon: 'close',
+    small: true,
+    press: call('_zvNaDismiss', type, id, key),
+    more: { class: 'btn icon small dismiss' },
+  });
+  return row({
+    title,
+    ...(detail && { detail: html`<span class="cut" title="${detail}">${detail}</span>` }),
+    actions: html`${dismiss}${button({ label: verb, small: true, press })}`,
+  });
 }
 
 const shared: Omit<Section, 'type' | 'label' | 'desc'> = {
@@ -22,8 +32,20 @@ const shared: Omit<Section, 'type' | 'label' | 'desc'> = {
   defaultSize: { w: 5, h: 2 },
   loadEntity: async (context) => ({ suggestions: context.mode === 'room' ? [] : await suggestionsFor(context) }),
   count: ({ suggestions = [] }) => suggestions.length || undefined,
-  renderEntity: (context) => (context.suggestions?.length && !on._isMirror(context) ? html`${context.suggestions.map((one) => line(context, one))}` : ''),
+  renderEntity: (context) =>
+    context.suggestions?.length && !on._isMirror(context) ? html`${context.suggestions.map((one) => line(context, one))}` : '',
 };
 
-registerSection({ ...shared, type: 'next_actions', label: 'Suggested actions', desc: 'What could be done about the record now, with one press' });
-registerSection({ ...shared, type: 'needs_doing', label: 'Needs doing', desc: 'What waits to be done about the record', fits: ['company', 'contact', 'opportunity', 'lead'] });
+registerSection({
+  ...shared,
+  type: 'next_actions',
+  label: 'Suggested actions',
+  desc: 'What could be done about the record now, with one press',
+});
+registerSection({
+  ...shared,
+  type: 'needs_doing',
+  label: 'Needs doing',
+  desc: 'What waits to be done about the record',
+  fits: ['company', 'contact', 'opportunity', 'lead'],
+});

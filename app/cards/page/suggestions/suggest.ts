@@ -31,7 +31,9 @@ const linkedIn = ['linkedinProfile', 'linkedIn', 'linkedin', 'linkedinUrl'];
 /** The domain at which most of an account's people have their mail. */
 async function domainOfPeople(companyId: string): Promise<string> {
   const answer = await ask(companyContacts, { companyId });
-  const domains = (answer.ok ? answer.links : []).map(({ record }) => _domainFromEmail(record.email)).filter((domain) => domain && !isFreeMail(domain));
+  const domains = (answer.ok ? answer.links : [])
+    .map(({ record }) => _domainFromEmail(record.email))
+    .filter((domain) => domain && !isFreeMail(domain));
   const counted = [...Map.groupBy(domains, (domain) => domain)].toSorted(([, a], [, b]) => b.length - a.length);
   return counted[0]?.[0] ?? '';
 }
@@ -39,23 +41,61 @@ async function domainOfPeople(companyId: string): Promise<string> {
 const forCompany: Maker = async ({ id, record }) => {
   if (!firstText(record, 'companyUrl', 'url', 'website')) {
     const domain = await domainOfPeople(id);
-    return domain ? [{ key: 'website', title: 'Set the website', detail: `${domain}, where its people have their mail`, verb: 'Set', press: call('_zvSetCompanyUrl', id, domain) }] : [];
+    return domain
+      ? [
+          {
+            key: 'website',
+            title: 'Set the website',
+            detail: `${domain}, where its people have their mail`,
+            verb: 'Set',
+            press: call('_zvSetCompanyUrl', id, domain),
+          },
+        ]
+      : [];
   }
   const missing = ['companyIndustry', 'companyDescription', 'companyEmployees', 'companyTechStack'].some((field) => !record[field]);
   if (!missing || !neighbours._zvEnrichScan) return [];
-  return [{ key: 'enrich', title: 'Fill in what is missing', detail: 'From its homepage, careers page and mail records', verb: 'Enrich', press: call('_zvDeepEnrich', id) }];
+  return [
+    {
+      key: 'enrich',
+      title: 'Fill in what is missing',
+      detail: 'From its homepage, careers page and mail records',
+      verb: 'Enrich',
+      press: call('_zvDeepEnrich', id),
+    },
+  ];
 };
 
 async function likelyAddress(id: string): Promise<Suggestion[]> {
   const answer = await ask(suggestAddresses, { contactId: id });
   const first = answer.ok ? answer.candidates.find(({ deliverable }) => deliverable !== 'bounced') : undefined;
-  return first ? [{ key: 'email', title: 'Add a likely email address', detail: `${first.address}, written as the account writes them`, verb: 'Choose', press: call('_zvGuessEmail', id, element) }] : [];
+  return first
+    ? [
+        {
+          key: 'email',
+          title: 'Add a likely email address',
+          detail: `${first.address}, written as the account writes them`,
+          verb: 'Choose',
+          press: call('_zvGuessEmail', id, element),
+        },
+      ]
+    : [];
 }
 
 async function invitation(id: string): Promise<Suggestion[]> {
   const answer = await ask(invitableEvents, { contactId: id });
   const next = answer.ok ? answer.events[0] : undefined;
-  return next ? [{ key: 'event', title: 'Invite to an event', detail: [next.name, next.date].filter(Boolean).join(' · '), verb: 'Invite', press: call('_zvInviteToEvent', [id]) }] : [];
+  return next
+    ? [
+        {
+          key: 'event',
+          title: 'Invite to an event',
+          detail: [next.name, next.date].filter(Boolean).join(' · '),
+          verb: 'Invite',
+          press: call('_zvInviteToEvent', [id]),
+        },
+      ]
+    : [];
 }
 
 const forPerson: Maker = async ({ type, id, record }) => {
@@ -66,10 +106,32 @@ const forPerson: Maker = async ({ type, id, record }) => {
   const unlinked = isContact && account && !firstText(record, 'companyId', 'partnerId');
   return [
     ...(isContact && !firstText(record, 'email') ? await likelyAddress(id) : []),
-    ...(unlinked ? [{ key: 'account', title: `Link to ${account}`, detail: 'Named here, and linked to no account yet', verb: 'Link', press: call('_zvLinkCompanyFromText', id, account) }] : []),
+    ...(unlinked
+      ? [
+          {
+            key: 'account',
+            title: `Link to ${account}`,
+            detail: 'Named here, and linked to no account yet',
+            verb: 'Link',
+            press: call('_zvLinkCompanyFromText', id, account),
+          },
+        ]
+      : []),
     known
-      ? { key: 'linkedin', title: 'Write on LinkedIn', detail: 'From your template, ready to paste', verb: 'Draft', press: call('_zvLiOpen', type, id) }
-      : { key: 'find-linkedin', title: 'Find on LinkedIn', detail: `Searches for ${[name, account].filter(Boolean).join(', ')}`, verb: 'Search', press: call('_zvLiFind', `${name} ${account}`.trim()) },
+      ? {
+          key: 'linkedin',
+          title: 'Write on LinkedIn',
+          detail: 'From your template, ready to paste',
+          verb: 'Draft',
+          press: call('_zvLiOpen', type, id),
+        }
+      : {
+          key: 'find-linkedin',
+          title: 'Find on LinkedIn',
+          detail: `Searches for ${[name, account].filter(Boolean).join(', ')}`,
+          verb: 'Search',
+          press: call('_zvLiFind', `${name} ${account}`.trim()),
+        },
     ...(isContact && firstText(record, 'email') ? await invitation(id) : []),
   ];
 };
@@ -82,7 +144,13 @@ export async function suggestionsFor(about: About): Promise<Suggestion[]> {
   const { type, id } = about;
   const [own, { prompts, ready }] = await Promise.all([makers[type]?.(about) ?? [], _zvNaSharedCtx()]);
   const offered = ready ? prompts.filter(({ showOnContact }) => type !== 'contact' || showOnContact !== false) : [];
-  const saved = offered.map(({ name }) => ({ key: `prompt:${name}`, title: name, detail: 'A saved prompt, run on this record', verb: 'Run', press: call('_zvRunPromptChip', type, id, name) }));
+  const saved = offered.map(({ name }) => ({
+    key: `prompt:${name}`,
+    title: name,
+    detail: 'A saved prompt, run on this record',
+    verb: 'Run',
+    press: call('_zvRunPromptChip', type, id, name),
+  }));
   const hidden = new Set(dismissed(type, id));
   const wanted = (list: readonly Suggestion[]): Suggestion[] => list.filter(({ key }) => !hidden.has(key));
   return [...wanted(own), ...wanted(saved).slice(0, mostPrompts)];

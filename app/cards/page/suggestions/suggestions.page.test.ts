@@ -14,7 +14,12 @@ beforeAll(async () => {
   openFrame();
   served = serve({});
   await import('../second-half.ts');
-  Object.assign(window, { _entityDetailState: { type: 'contact', id: 'x', record }, _entityDetailRefresh: async () => {}, _zvEnrichScan: () => {}, _aiaResolvePrompt: (prompt: string) => prompt });
+  Object.assign(window, {
+    _entityDetailState: { type: 'contact', id: 'x', record },
+    _entityDetailRefresh: async () => {},
+    _zvEnrichScan: () => {},
+    _aiaResolvePrompt: (prompt: string) => prompt,
+  });
 });
 beforeEach(() => {
   openFrame();
@@ -45,34 +50,59 @@ test('what suggestions draw on is read every five minutes, and at once after a f
 });
 
 test('a record is offered what it lacks, but for what was dismissed there', async () => {
-  served.answers['/api/company-contacts'] = { ok: true, links: ['a@sea.example', 'b@gmail.com', 'c@gmail.com', 'd@sea.example'].map((email) => ({ record: { email } })) };
-  const keys = async (type: string, fields: object): Promise<string[]> => (await suggestionsFor({ type, id: 'x', record: { id: 'x', ...fields } })).map(({ key, detail = '' }) => (key === 'website' ? detail.split(',')[0]! : key));
+  served.answers['/api/company-contacts'] = {
+    ok: true,
+    links: ['a@sea.example', 'b@gmail.com', 'c@gmail.com', 'd@sea.example'].map((email) => ({ record: { email } })),
+  };
+  const keys = async (type: string, fields: object): Promise<string[]> =>
+    (await suggestionsFor({ type, id: 'x', record: { id: 'x', ...fields } })).map(({ key, detail = '' }) =>
+      key === 'website' ? detail.split(',')[0]! : key,
+    );
   expect(await keys('company', {})).toEqual(['sea.example', 'prompt:Risk']);
   await on._zvNaDismiss('company', 'x', 'prompt:Risk');
   await on._zvNaDismiss('company', 'x', 'prompt:Risk');
   expect(dismissed('company', 'x')).toEqual(['prompt:Risk']);
   expect(await keys('company', { companyUrl: 'sea.example' })).toEqual(['enrich']);
   served.answers['/api/contact-suggest-emails'] = { ok: true, candidates: [{ address: 'a@sea.example' }] };
-  expect(await keys('contact', { company: 'Sea', linkedIn: 'linkedin.com/in/ann' })).toEqual(['email', 'account', 'linkedin', 'prompt:Risk']);
+  expect(await keys('contact', { company: 'Sea', linkedIn: 'linkedin.com/in/ann' })).toEqual([
+    'email',
+    'account',
+    'linkedin',
+    'prompt:Risk',
+  ]);
 });
 
 test('a website is kept with one scheme, whatever was typed', async () => {
   await on._zvSetCompanyUrl('x', 'HTTP://sea.example');
-  expect([sent('/api/company-core'), record['companyUrl']]).toEqual([{ id: 'x', fields: { companyUrl: 'https://sea.example' } }, 'https://sea.example']);
-  expect(evidenceOf({ url: 'u', mxProvider: 'Post', mxHosts: ['a', 'b'] })).toBe('=== MAIL (from DNS MX records — authoritative) ===\nEmail provider: Post\nMX hosts: a, b');
+  expect([sent('/api/company-core'), record['companyUrl']]).toEqual([
+    { id: 'x', fields: { companyUrl: 'https://sea.example' } },
+    'https://sea.example',
+  ]);
+  expect(evidenceOf({ url: 'u', mxProvider: 'Post', mxHosts: ['a', 'b'] })).toBe(
+    '=== MAIL (from DNS MX records — authoritative) ===\nEmail provider: Post\nMX hosts: a, b',
+  );
 });
 
 test('an address of one’s own is saved plain, and marked as guessed', async () => {
-  served.answers['/api/contact-suggest-emails'] = { ok: true, candidates: [{ address: 'a@sea.example' }, { address: 'b@sea.example', deliverable: 'bounced' }] };
+  served.answers['/api/contact-suggest-emails'] = {
+    ok: true,
+    candidates: [{ address: 'a@sea.example' }, { address: 'b@sea.example', deliverable: 'bounced' }],
+  };
   await on._zvGuessEmail('x', document.body);
   const pop = document.getElementById('guessEmail')!;
-  expect([...pop.querySelectorAll<HTMLInputElement>('input[type=radio]')].map((one) => [one.value, one.checked])).toEqual([['a@sea.example', true], ['__own__', false]]);
+  expect([...pop.querySelectorAll<HTMLInputElement>('input[type=radio]')].map((one) => [one.value, one.checked])).toEqual([
+    ['a@sea.example', true],
+    ['__own__', false],
+  ]);
   pop.querySelectorAll<HTMLInputElement>('input[type=radio]')[1]?.click();
   await on._zvGuessEmailSave('x');
   expect([toast(), sent('/api/update-contact')]).toEqual(['Pick or type an address first', undefined]);
   pop.querySelector<HTMLInputElement>('#guessEmailOwn')!.value = ' Ann@Sea.example ';
   await on._zvGuessEmailSave('x');
-  expect(sent('/api/update-contact')).toEqual({ contactId: 'x', updates: { email: 'ann@sea.example', emailIsGuess: true, emailGuessed: true } });
+  expect(sent('/api/update-contact')).toEqual({
+    contactId: 'x',
+    updates: { email: 'ann@sea.example', emailIsGuess: true, emailGuessed: true },
+  });
   await expect.poll(() => document.getElementById('guessEmail')).toBeNull();
 });
 

@@ -62,7 +62,14 @@ export function _zvChatPageCtx(): PageContext {
   const key = attempt(() => on._introKeyFor(panel), '');
   const help = attempt(() => on._INTRO_COPY[key], undefined);
   const record = attempt(openRecord, { type: '', id: '', name: '' });
-  return { panel, key, label: help?.t || panel || 'zovira', ...record, ...(help && { help }), snapshot: attempt(() => on._zvChatSnapshot(panel), '') };
+  return {
+    panel,
+    key,
+    label: help?.t || panel || 'zovira',
+    ...record,
+    ...(help && { help }),
+    snapshot: attempt(() => on._zvChatSnapshot(panel), ''),
+  };
 }
 
 /** The line that goes with each question; empty when the user keeps the page to himself. */

@@ -9,7 +9,9 @@ export const homePage = 'summary';
 const tickMs = 2000;
 
 function dockHtml(): Html {
-  const own = on.__zvDockOnly ? undefined : iconButton({ label: 'Open in its own window', icon: 'external', small: true, press: call('_zvChatPopOut') });
+  const own = on.__zvDockOnly
+    ? undefined
+    : iconButton({ label: 'Open in its own window', icon: 'external', small: true, press: call('_zvChatPopOut') });
   return html`<section id="zvChatDock" class="dock" role="dialog" aria-label="Ask zovira">
     <header role="none"><span class="strong grow">Ask zovira</span>${own}${iconButton({ label: 'Close', icon: 'close', small: true, press: call('_zvChatClose') })}</header>
     <div id="zvChatNews" hidden></div>
@@ -71,7 +73,13 @@ export function _zvChatOpen(): void {
     dock?.remove();
     throw new Error('the chat has no home page to come from');
   }
-  Object.assign(chat, { open: true, held: { msgs, input, hero: [], chips: [] }, unread: 0, kinds: {}, tick: setInterval(on._zvChatCtxRender, tickMs) });
+  Object.assign(chat, {
+    open: true,
+    held: { msgs, input, hero: [], chips: [] },
+    unread: 0,
+    kinds: {},
+    tick: setInterval(on._zvChatCtxRender, tickMs),
+  });
   addEventListener('keydown', _zvChatEsc);
   on._zvChatLauncherSync();
   on._footerLogoSignal();
@@ -98,7 +106,11 @@ export function _zvChatClose(): void {
   removeEventListener('keydown', _zvChatEsc);
   on._zvChatLauncherSync();
   // Where the chat is now: in its home when that shows, else behind the launcher.
-  if (hadFocus) ['dashInput', 'zvChatLaunch'].map((id) => document.getElementById(id)).find((one) => one?.checkVisibility())?.focus();
+  if (hadFocus)
+    ['dashInput', 'zvChatLaunch']
+      .map((id) => document.getElementById(id))
+      .find((one) => one?.checkVisibility())
+      ?.focus();
   if (isBack) return;
   const msg = 'Its original slot is gone. Reload the window to restore it — nothing you typed was sent anywhere.';
   showToast({ kind: 'error', title: 'Chat could not return to the Dashboard', msg });

@@ -12,7 +12,9 @@ import { _qaLoad, _qaSave } from './saved.ts';
 type Kind = QuickAction['type'];
 
 /** The icon of each command word. */
-export const _QA_ACTION_ICONS: Record<string, string> = Object.fromEntries(Object.entries(commands).map(([word, { icon: key }]) => [word, key]));
+export const _QA_ACTION_ICONS: Record<string, string> = Object.fromEntries(
+  Object.entries(commands).map(([word, { icon: key }]) => [word, key]),
+);
 
 const kinds: { value: Kind; label: string }[] = [
   { value: 'chat', label: 'Ask the chat' },
@@ -28,7 +30,8 @@ let chosenIcon = '';
 function valueControl(type: Kind, current: string): Html {
   const more = { id: 'qaValInput' };
   const shared = { label: valueLabels[type], name: 'value', value: current, over: true };
-  if (type === 'navigate') return select({ ...shared, more, choices: on._navAvailableTargets().map(({ id, label }) => ({ value: id, label })) });
+  if (type === 'navigate')
+    return select({ ...shared, more, choices: on._navAvailableTargets().map(({ id, label }) => ({ value: id, label })) });
   const usable = Object.entries(commands).filter(([word]) => workOf(word));
   const words = usable.map(([word, { label }]) => html`<option value="${word}">${label}</option>`);
   const known = type === 'action' && html`<datalist id="qaCommands">${words}</datalist>`;

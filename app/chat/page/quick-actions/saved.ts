@@ -32,6 +32,9 @@ export async function _qaMenu(): Promise<void> {
   const saved = await _qaLoad();
   if (!anchor?.isConnected) return;
   const add = html`<button type="button" onclick="${call('_qaEdit', null, -1)}">${icon('plus')}New quick action…</button>`;
-  const menu = openFloat(anchor, { label: 'Quick actions', content: html`<h3>Quick actions</h3>${saved.map(line)}${saved.length > 0 && html`<hr />`}${add}` });
+  const menu = openFloat(anchor, {
+    label: 'Quick actions',
+    content: html`<h3>Quick actions</h3>${saved.map(line)}${saved.length > 0 && html`<hr />`}${add}`,
+  });
   menu.addEventListener('click', () => menu.hidePopover());
 }

@@ -7,13 +7,27 @@ import { avatar } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { showToast } from '#core/page/toast.ts';
-import { type ChatMessage, chatThread, closeChat, type Conversation, isMine, type Me, readChat, sendToRoom } from '../../shared/conversations.ts';
+import {
+  type ChatMessage,
+  chatThread,
+  closeChat,
+  type Conversation,
+  isMine,
+  type Me,
+  readChat,
+  sendToRoom,
+} from '../../shared/conversations.ts';
 import { _zvAutoAgo } from '../dock/news.ts';
 import { messageList, scrollToEnd, showThread } from '../thread/messages.ts';
 import { holdConversation, rememberView, _zvChatSetInputMode } from './views.ts';
 
 function conversationRow({ roomId, title, lastText, lastAt, unread }: Conversation): Html {
-  const close = iconButton({ label: `Close the conversation with ${title}`, icon: 'close', small: true, press: call('_zvChatCloseThread', roomId) });
+  const close = iconButton({
+    label: `Close the conversation with ${title}`,
+    icon: 'close',
+    small: true,
+    press: call('_zvChatCloseThread', roomId),
+  });
   return row({
     title: html`<span class="cut">${title}</span>${badge(unread, true)}`,
     detail: html`<span class="cut">${lastText}</span>`,
@@ -41,7 +55,12 @@ export function _zvThreadHeadSet(content?: Html | null): void {
 
 function threadHead(title: string, roomId: string): Html {
   const back = iconButton({ label: 'Back', icon: 'back', small: true, press: call('_zvChatBackToAI') });
-  const close = iconButton({ label: 'Close this conversation', icon: 'close', small: true, press: call('_zvChatCloseThread', roomId, true) });
+  const close = iconButton({
+    label: 'Close this conversation',
+    icon: 'close',
+    small: true,
+    press: call('_zvChatCloseThread', roomId, true),
+  });
   return html`${back}<span class="strong cut grow">${title}</span>${close}`;
 }
 

@@ -88,6 +88,8 @@ export function _zvDockRenderSupport(): void {
   const list = messageList();
   const { help } = on._zvChatPageCtx();
   if (!list) return;
-  const copy = help && html`<article class="page-help"><h3>${help.t}</h3><p>${help.b}</p><ul>${help.p.map((tip) => html`<li>${tip}</li>`)}</ul></article>`;
+  const copy =
+    help &&
+    html`<article class="page-help"><h3>${help.t}</h3><p>${help.b}</p><ul>${help.p.map((tip) => html`<li>${tip}</li>`)}</ul></article>`;
   list.innerHTML = (copy ?? empty({ text: 'This page has no help of its own yet.' })).text;
 }

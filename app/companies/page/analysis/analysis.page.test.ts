@@ -18,7 +18,12 @@ const drawn = (text: string, date?: string): Element => {
 
 test('a finding begins with its label, where that is a short one', () => {
   const fit = drawn('Industry: cold <b>\n\n: none\nThe fourteen ch: no', '2026-05-01');
-  expect([...fit.querySelectorAll('p')].map((line) => line.textContent)).toEqual(['Industry: cold <b>', ': none', 'The fourteen ch: no', 'Analyzed 2026-05-01']);
+  expect([...fit.querySelectorAll('p')].map((line) => line.textContent)).toEqual([
+    'Industry: cold <b>',
+    ': none',
+    'The fourteen ch: no',
+    'Analyzed 2026-05-01',
+  ]);
   expect([...fit.querySelectorAll('b')].map((label) => label.textContent)).toEqual(['Industry']);
   expect(drawn(' \n ', '2026-05-01').textContent).toBe('');
 });

@@ -48,7 +48,13 @@ export interface FitOf {
 }
 
 export function fitButton(label: string, { companyId, name, url, area }: FitOf): Html {
-  return button({ label, icon: 'sparkle', small: true, press: call('_analysisFit', element), more: { 'data-id': companyId, 'data-name': name, 'data-url': url, 'data-area': area } });
+  return button({
+    label,
+    icon: 'sparkle',
+    small: true,
+    press: call('_analysisFit', element),
+    more: { 'data-id': companyId, 'data-name': name, 'data-url': url, 'data-area': area },
+  });
 }
 
 /** Looks at the fit from the card, into the area that the button names. */
@@ -61,7 +67,8 @@ export async function _analysisFit(pressed: HTMLElement): Promise<void> {
   if (!answer.ok) area.innerHTML = html`<p class="late" role="alert">${why(answer, 'Could not analyze.')}</p>`.text;
   else if (!(await showStored(companyId))) {
     const today = _cfDayOf(new Date().toISOString());
-    area.innerHTML = html`${_fmtIcpFit(answer.fit, today) || 'No summary.'}${fitButton('Re-analyze', { companyId, name, url, area: areaId })}`.text;
+    area.innerHTML =
+      html`${_fmtIcpFit(answer.fit, today) || 'No summary.'}${fitButton('Re-analyze', { companyId, name, url, area: areaId })}`.text;
   }
 }
 

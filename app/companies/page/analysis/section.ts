@@ -4,7 +4,13 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, sectionHead } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
-import { companyDealRatings, companyRelationship, type AccountStanding, type DealRating, type PersonStanding } from '#engagement/shared/relationship-routes.ts';
+import {
+  companyDealRatings,
+  companyRelationship,
+  type AccountStanding,
+  type DealRating,
+  type PersonStanding,
+} from '#engagement/shared/relationship-routes.ts';
 import { _cfDayOf } from '#records/shared/calendar-day.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import { type AuditScores, companyAnalysis, type StoredAnalysis } from '../../shared/analysis.ts';
@@ -24,7 +30,11 @@ interface Account {
   url: string;
 }
 function accountOf({ id, record }: CardContext): Account {
-  return { companyId: firstText(record, 'companyId', 'id') || id, name: firstText(record, 'companyName', 'name'), url: firstText(record, 'companyUrl', 'url', 'website') };
+  return {
+    companyId: firstText(record, 'companyId', 'id') || id,
+    name: firstText(record, 'companyName', 'name'),
+    url: firstText(record, 'companyUrl', 'url', 'website'),
+  };
 }
 
 function scoreChip(label: string, score: unknown): Html {
@@ -39,9 +49,12 @@ function scoreColumn(title: string, { performance, accessibility, seo, bestPract
 
 function website({ lighthouse: { hasData, mobile, desktop, ranAt } }: StoredAnalysis, { companyId, url }: Account): Html | '' {
   if (!url && !hasData) return '';
-  const audit = url && button({ label: hasData ? 'Audit again' : 'Audit', small: true, press: call('_analysisAudit', companyId, url, element) });
+  const audit =
+    url && button({ label: hasData ? 'Audit again' : 'Audit', small: true, press: call('_analysisAudit', companyId, url, element) });
   const day = ranAt && html`<span class="muted sm">Audited ${_cfDayOf(ranAt)}</span>`;
-  const scores = hasData ? html`<div class="score-columns">${scoreColumn('Mobile', mobile)}${scoreColumn('Desktop', desktop)}</div>` : empty({ text: 'The website has not been audited yet.' });
+  const scores = hasData
+    ? html`<div class="score-columns">${scoreColumn('Mobile', mobile)}${scoreColumn('Desktop', desktop)}</div>`
+    : empty({ text: 'The website has not been audited yet.' });
   return html`${sectionHead({ title: 'Website', actions: html`${day}${audit}` })}${scores}`;
 }
 
@@ -54,7 +67,10 @@ function fit({ icpGrade, icpScore, fit: text, analyzedAt }: StoredAnalysis, acco
 }
 
 function person({ id, name, title, power, powerLabel, engaged, evidence, engagement, toneLabel }: PersonStanding): Html {
-  const own = { class: `power ${on._gradeTone(power)}`, title: power === '—' ? undefined : ['Power ' + power, powerLabel].filter(Boolean).join(' · ') };
+  const own = {
+    class: `power ${on._gradeTone(power)}`,
+    title: power === '—' ? undefined : ['Power ' + power, powerLabel].filter(Boolean).join(' · '),
+  };
   const chips = html`${engagement && on._engChip(engagement)}${toneLabel && on._toneChip(toneLabel)}`;
   const open = { type: 'button', class: 'cut', onclick: call('_openEntityPage', 'contact', id) };
   return html`<div class="standing ${!engaged && 'away'}"><span${attributes(own)}>${power}</span>
@@ -83,7 +99,11 @@ registerSection({
   async loadEntity(context) {
     if (context.type !== 'company') return { analysis: null, rel: null };
     const { companyId, name } = accountOf(context);
-    const [analysis, rel, deals] = await Promise.all([ask(companyAnalysis, { companyId }), ask(companyRelationship, { companyId, name }), ask(companyDealRatings, { companyId, name })]);
+    const [analysis, rel, deals] = await Promise.all([
+      ask(companyAnalysis, { companyId }),
+      ask(companyRelationship, { companyId, name }),
+      ask(companyDealRatings, { companyId, name }),
+    ]);
     return { analysis: analysis.ok ? analysis : null, rel: rel.ok ? rel : null, deals: deals.ok ? deals : null };
   },
   renderEntity(context) {

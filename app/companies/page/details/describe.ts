@@ -48,5 +48,11 @@ const words: DescribeWords = { writing: '✨ Writing…', noName: 'Enter a compa
 export async function _coAiDescribe(): Promise<void> {
   const box = document.querySelector<HTMLTextAreaElement>('#coDetailsForm [name=companyDescription]');
   const button = box?.closest('.cell')?.querySelector<HTMLButtonElement>('.ai');
-  if (box && button) await _aiDescribeInto(box, button, { name: textOf('companyName'), url: textOf('companyUrl'), industry: textOf('companyIndustry') }, words);
+  if (box && button)
+    await _aiDescribeInto(
+      box,
+      button,
+      { name: textOf('companyName'), url: textOf('companyUrl'), industry: textOf('companyIndustry') },
+      words,
+    );
 }

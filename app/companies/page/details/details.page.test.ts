@@ -3,7 +3,18 @@ import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
-const record = { id: 'c1', companyName: 'Marsvik', companyState: 'Bavaria', companyRevenue: 100_000_000, companyUrl: 'marsvik.example', companyPhone: '5035550148', region: 'North', revenue: 1, fleet: '', crew: null };
+const record = {
+  id: 'c1',
+  companyName: 'Marsvik',
+  companyState: 'Bavaria',
+  companyRevenue: 100_000_000,
+  companyUrl: 'marsvik.example',
+  companyPhone: '5035550148',
+  region: 'North',
+  revenue: 1,
+  fleet: '',
+  crew: null,
+};
 const config = { hiddenCardFields: { contact: ['phone'], company: ['companyZip'] } };
 const served = serve({
   'GET /api/config': config,
@@ -18,7 +29,8 @@ await import('#core/page/second-halves.ts');
 
 const card = (): HTMLElement => document.querySelector<HTMLElement>('.card[data-edkey=company_details]')!;
 const input = (name: string): HTMLInputElement => card().querySelector<HTMLInputElement>(`[name="${name}"]`)!;
-const press = (name: string): void => [...card().querySelectorAll<HTMLElement>('header button')].find(({ textContent }) => textContent === name)!.click();
+const press = (name: string): void =>
+  [...card().querySelectorAll<HTMLElement>('header button')].find(({ textContent }) => textContent === name)!.click();
 const sent = (path: string): unknown => served.asked.findLast((one) => one.path === path && one.body)?.body;
 const status = (): string | undefined => card().querySelector('header [role=status]')?.textContent ?? undefined;
 
@@ -30,14 +42,25 @@ beforeEach(async () => {
 
 test('the form sends what was changed, in the form in which it is stored', async () => {
   on._edEditFields();
-  await vi.waitFor(() => expect([on._coEdit, input('companyRevenue').value, input('companyPhone').value, input('companyState').value]).toEqual([true, '$100,000,000', '+1 503 555 0148', 'Bavaria']));
+  await vi.waitFor(() =>
+    expect([on._coEdit, input('companyRevenue').value, input('companyPhone').value, input('companyState').value]).toEqual([
+      true,
+      '$100,000,000',
+      '+1 503 555 0148',
+      'Bavaria',
+    ]),
+  );
   input('companyRevenue').value = 'Over $1.5 B a year';
   input('companyUrl').value = ' ';
   input('region').value = 'South ';
   served.answers['/api/company-core'] = { ok: false, error: 'Locked by a colleague.' };
   press('Save');
   await vi.waitFor(() => expect([status(), input('region').value]).toEqual(['Locked by a colleague.', 'South ']));
-  expect(sent('/api/company-core')).toEqual({ id: 'c1', fields: { companyRevenue: 1_500_000_000, companyUrl: '' }, extraFields: { region: 'South' } });
+  expect(sent('/api/company-core')).toEqual({
+    id: 'c1',
+    fields: { companyRevenue: 1_500_000_000, companyUrl: '' },
+    extraFields: { region: 'South' },
+  });
   served.answers['/api/company-core'] = { ok: true, record: { ...record, companyRevenue: 7 } };
   press('Save');
   await vi.waitFor(() => expect([on._coEdit, card().textContent]).toEqual([false, expect.stringContaining('$7')]));
@@ -81,7 +104,13 @@ test('a company is looked for once the typing pauses, and never among itself', a
   on._coOrgPick('parent', 'c1', 'Marsvik');
   const box = document.querySelector<HTMLInputElement>('#coOrgPickText')!;
   const list = document.querySelector('#coOrgPickList')!;
-  served.answers['/api/entity-search'] = { ok: true, results: [{ id: 'c1', name: 'Marsvik' }, { id: 'c3', name: 'Harlow', sub: 'Astoria' }] };
+  served.answers['/api/entity-search'] = {
+    ok: true,
+    results: [
+      { id: 'c1', name: 'Marsvik' },
+      { id: 'c3', name: 'Harlow', sub: 'Astoria' },
+    ],
+  };
   const type = (text: string): void => {
     box.value = text;
     box.dispatchEvent(new InputEvent('input', { bubbles: true }));

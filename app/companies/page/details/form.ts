@@ -27,7 +27,11 @@ export function _coFieldInput(field: CardField, raw: unknown): Html {
   }
   const isAmount = field.format === 'currency' && typeof _zvRevenueParse(raw) === 'number';
   const figures = /^(currency|integer|phoneUS)$/.test(field.format ?? '') || field.key === 'companyZip';
-  return line({ ...options, value: isAmount || field.format === 'phoneUS' ? _fmtApply(field.format, raw) : value, ...(figures && { more: { class: 'num' } }) });
+  return line({
+    ...options,
+    value: isAmount || field.format === 'phoneUS' ? _fmtApply(field.format, raw) : value,
+    ...(figures && { more: { class: 'num' } }),
+  });
 }
 
 export function _coExtraRows(record: Fields): Html | '' {
@@ -44,8 +48,13 @@ export async function _coDetailsSave(): Promise<void> {
   const form = document.getElementById('coDetailsForm');
   if (!state || !form) return;
   const changed = changedFields(form);
-  const core = COMPANY_CORE_FIELDS.filter(({ key }) => changed.has(key)).map((field) => [field.key, typedIn(field, changed.get(field.key) ?? '')]);
-  const extra = [...changed].filter(([key]) => !COMPANY_CORE_FIELDS.some((field) => field.key === key)).map(([key, text]) => [key, text.trim()]);
+  const core = COMPANY_CORE_FIELDS.filter(({ key }) => changed.has(key)).map((field) => [
+    field.key,
+    typedIn(field, changed.get(field.key) ?? ''),
+  ]);
+  const extra = [...changed]
+    .filter(([key]) => !COMPANY_CORE_FIELDS.some((field) => field.key === key))
+    .map(([key, text]) => [key, text.trim()]);
   on._cardEditSay('company_details', 'Saving…');
   const answer = await ask(companyCore, { id: state.id, fields: Object.fromEntries(core), extraFields: Object.fromEntries(extra) });
   if (!answer.ok) return on._cardEditSay('company_details', answer.error || 'Save failed', true);

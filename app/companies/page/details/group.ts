@@ -36,7 +36,12 @@ function show(content: Html): void {
 }
 
 function hit(mode: OrgMode, companyId: string, { id, name, sub }: RecordHit): Html {
-  return row({ title: html`<span class="cut">${name}</span>`, detail: sub, press: call('_coOrgLink', mode, companyId, id), actions: icon('plus', 's') });
+  return row({
+    title: html`<span class="cut">${name}</span>`,
+    detail: sub,
+    press: call('_coOrgLink', mode, companyId, id),
+    actions: icon('plus', 's'),
+  });
 }
 
 let asked: { mode: OrgMode; companyId: string } = { mode: '', companyId: '' };

@@ -28,16 +28,20 @@ async function show(kind?: 'fields' | 'choice'): Promise<void> {
 export function _coDetailsMenu(button: Element): void {
   const { id = '', record } = on._entityDetailState ?? {};
   const name = String(record?.['companyName'] ?? record?.['name'] ?? '');
-  openMenu(button, [
-    { label: 'Choose the fields shown', icon: 'eye', run: () => show('choice') },
-    { label: 'Arrange this card', icon: 'palette', run: () => on._clOpen('company') },
-    { label: '30,000ft View', icon: 'layers', run: () => on._accountSummaryModal(id, name) },
-    'line',
-    { label: 'Set the parent company', icon: 'up', run: () => on._coOrgPick('parent', id, name) },
-    { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },
-    'line',
-    { label: 'Delete this company', icon: 'trash', danger: true, run: () => on._etDeleteOpen() },
-  ], 'Details');
+  openMenu(
+    button,
+    [
+      { label: 'Choose the fields shown', icon: 'eye', run: () => show('choice') },
+      { label: 'Arrange this card', icon: 'palette', run: () => on._clOpen('company') },
+      { label: '30,000ft View', icon: 'layers', run: () => on._accountSummaryModal(id, name) },
+      'line',
+      { label: 'Set the parent company', icon: 'up', run: () => on._coOrgPick('parent', id, name) },
+      { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },
+      'line',
+      { label: 'Delete this company', icon: 'trash', danger: true, run: () => on._etDeleteOpen() },
+    ],
+    'Details',
+  );
 }
 
 registerSection({
@@ -52,10 +56,16 @@ registerSection({
   async loadEntity({ type, id, record }) {
     if (type !== 'company') return {};
     const account = { companyId: firstText(record, 'companyId', 'id') || id, name: firstText(record, 'companyName', 'name') };
-    const [rel, deals, family] = await Promise.all([ask(companyRelationship, account), ask(companyDealRatings, account), ask(companyFamily, { id }), on._cardDesignsLoad()]);
+    const [rel, deals, family] = await Promise.all([
+      ask(companyRelationship, account),
+      ask(companyDealRatings, account),
+      ask(companyFamily, { id }),
+      on._cardDesignsLoad(),
+    ]);
     return { rel: rel.ok ? rel : null, deals: deals.ok ? deals : null, ...(family.ok && { family }) };
   },
-  headerActions: (context) => !on._isMirror(context) && iconButton({ label: 'More', icon: 'more', small: true, press: call('_coDetailsMenu', element) }) || '',
+  headerActions: (context) =>
+    (!on._isMirror(context) && iconButton({ label: 'More', icon: 'more', small: true, press: call('_coDetailsMenu', element) })) || '',
   editFields: () => show(on._cardEditing(section) ? undefined : 'fields'),
   saveFields: () => (on._cardEditing(section) === 'choice' ? _coFieldsManageSave() : _coDetailsSave()),
   renderEntity(context) {

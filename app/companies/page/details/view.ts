@@ -16,10 +16,15 @@ interface Member {
 /** Who works with the company on the user's side; its owner first, with a star. */
 function team({ accountTeam, accountOwner }: Fields): Html | '' {
   const owner = String(accountOwner ?? '').trim();
-  const names = Array.isArray(accountTeam) ? (accountTeam as Member[]).map((one) => one?.name || one?.email || '') : String(accountTeam ?? '').split(',');
+  const names = Array.isArray(accountTeam)
+    ? (accountTeam as Member[]).map((one) => one?.name || one?.email || '')
+    : String(accountTeam ?? '').split(',');
   const others = names.map((name) => name.trim()).filter((name) => name && name !== owner);
   if (!owner && !others.length) return '';
-  return line('Account team', html`<span title="${[owner, ...others].filter(Boolean).join(', ')}">${owner && html`<span class="star">★</span>`}${[owner, ...others].filter(Boolean).join(', ')}</span>`);
+  return line(
+    'Account team',
+    html`<span title="${[owner, ...others].filter(Boolean).join(', ')}">${owner && html`<span class="star">★</span>`}${[owner, ...others].filter(Boolean).join(', ')}</span>`,
+  );
 }
 
 function kin({ id, name }: Kin, at: number): Html {
@@ -31,7 +36,9 @@ function grades({ rel, deals }: CardContext): Html | '' {
   if (!rel?.perContact.length) return '';
   const best = deals?.deals.toSorted((a, b) => b.score - a.score)[0];
   const { engagedCount, contactCount } = rel.metrics;
-  const known = rel.ghosted ? html`<span class="grade" title="They used to answer and have gone quiet">Relationship <b>👻</b></span>` : on._scorePill('Relationship', rel.rating === '—' ? '' : rel.rating);
+  const known = rel.ghosted
+    ? html`<span class="grade" title="They used to answer and have gone quiet">Relationship <b>👻</b></span>`
+    : on._scorePill('Relationship', rel.rating === '—' ? '' : rel.rating);
   const people = html`<span class="grade" title="${rel.depth.label}">Engaged <b>${engagedCount}/${contactCount}</b></span>`;
   return html`<p class="grades">${known}${people}${best && on._scorePill('Best deal', best.grade, best.score)}</p>`;
 }

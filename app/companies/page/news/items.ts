@@ -30,6 +30,8 @@ export function _newsStatusLine({ items = [], at, fresh, q, error }: Partial<New
 export function _newsMountPaint(place: HTMLElement, answer: NewsAnswer | NoNews): void {
   if (answer.ok) return void (place.innerHTML = html`${_newsStatusLine(answer)}${_newsItemsHtml(answer)}`.text);
   const { error, items = [], at } = answer;
-  const kept = items.length > 0 && html`<p class="muted sm news-line">Showing the last headlines fetched ${at && on._coAgoLabel(at)}</p>${_newsItemsHtml({ items })}`;
+  const kept =
+    items.length > 0 &&
+    html`<p class="muted sm news-line">Showing the last headlines fetched ${at && on._coAgoLabel(at)}</p>${_newsItemsHtml({ items })}`;
   place.innerHTML = html`<p class="late news-line" role="alert">${error || 'Could not load news.'}</p>${kept}`.text;
 }

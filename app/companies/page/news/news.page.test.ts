@@ -28,7 +28,12 @@ beforeEach(() => {
   record._newsCache = undefined;
   const own = 'data-type="company" data-id="sea" data-st="st" data-fetch="go"';
   document.body.innerHTML = `<input id="q" ${own}><input id="w" type="checkbox" ${own}><p id="st"></p><div id="list"></div><button id="go" data-type="company" data-id="sea" data-mount="list" data-q="q">Fetch news</button>`;
-  [list, search, watch, button] = ['list', 'q', 'w', 'go'].map((id) => document.getElementById(id)) as [HTMLElement, HTMLInputElement, HTMLInputElement, HTMLButtonElement];
+  [list, search, watch, button] = ['list', 'q', 'w', 'go'].map((id) => document.getElementById(id)) as [
+    HTMLElement,
+    HTMLInputElement,
+    HTMLInputElement,
+    HTMLButtonElement,
+  ];
 });
 
 test('only what the last search found for the first time is marked as new', () => {
@@ -36,8 +41,14 @@ test('only what the last search found for the first time is marked as new', () =
     list.innerHTML = String(on._newsItemsHtml({ ...answer, prevAt }));
     return [...list.querySelectorAll('a')].map((link) => link.querySelector('.pill') !== null);
   };
-  expect([marks('before'), marks('')]).toEqual([[false, true], [false, false]]);
-  expect([...list.querySelectorAll('.two > :last-child')].map((line) => line.textContent)).toEqual([expect.stringMatching(/^May 1/), 'The Pier']);
+  expect([marks('before'), marks('')]).toEqual([
+    [false, true],
+    [false, false],
+  ]);
+  expect([...list.querySelectorAll('.two > :last-child')].map((line) => line.textContent)).toEqual([
+    expect.stringMatching(/^May 1/),
+    'The Pier',
+  ]);
   expect(list.textContent).toContain('(untitled)');
 });
 
@@ -45,8 +56,15 @@ test('what is typed is searched for at once, and stays on the page’s record', 
   served.answers = { '/api/news/watch': { ok: true, newsQuery: 'cold', newsWatch: false, q: 'cold' }, '/api/news': answer };
   search.value = ' cold ';
   await on._newsWatchSave(search, 'q');
-  expect(served.asked.map(({ path, body, query }) => [path, body ?? query.get('q')])).toEqual([['/api/news/watch', { type: 'company', id: 'sea', newsQuery: 'cold' }], ['/api/news', 'cold']]);
-  expect([document.getElementById('st')?.textContent, button.textContent, button.disabled]).toEqual(['Search saved: cold', 'Refresh', false]);
+  expect(served.asked.map(({ path, body, query }) => [path, body ?? query.get('q')])).toEqual([
+    ['/api/news/watch', { type: 'company', id: 'sea', newsQuery: 'cold' }],
+    ['/api/news', 'cold'],
+  ]);
+  expect([document.getElementById('st')?.textContent, button.textContent, button.disabled]).toEqual([
+    'Search saved: cold',
+    'Refresh',
+    false,
+  ]);
   expect(record).toMatchObject({ newsQuery: 'cold', _newsCache: { fresh: 1 } });
 
   served.asked.length = 0;

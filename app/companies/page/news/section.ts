@@ -18,15 +18,29 @@ registerSection({
   headerActions({ type, id, record, mode, _idp = '' }) {
     if (mode === 'room') return '';
     const { _newsCache } = record as NewsFields;
-    const own = { id: `${_idp}newsFetch`, 'data-type': type, 'data-id': id, 'data-mount': `${_idp}newsList`, 'data-q': `${_idp}newsQ`, 'data-name': displayName(type, record) };
+    const own = {
+      id: `${_idp}newsFetch`,
+      'data-type': type,
+      'data-id': id,
+      'data-mount': `${_idp}newsList`,
+      'data-q': `${_idp}newsQ`,
+      'data-name': displayName(type, record),
+    };
     return button({ label: _newsCache?.at ? 'Refresh' : 'Fetch news', small: true, press: call('_newsCardFetch', element), more: own });
   },
   renderEntity(context) {
     const { type, id, record, _idp = '' } = context;
     const { newsQuery = '', newsWatch = false, _newsCache } = record as NewsFields;
     const own = { 'data-type': type, 'data-id': id, 'data-st': `${_idp}newsStatus`, 'data-fetch': `${_idp}newsFetch` };
-    const list = _newsCache ? html`${_newsStatusLine(_newsCache)}${_newsItemsHtml(_newsCache)}` : empty({ text: 'No headlines have been fetched yet.' });
-    const search = field({ label: 'Search', value: newsQuery, change: call('_newsWatchSave', element, 'q'), more: { id: `${_idp}newsQ`, placeholder: displayName(type, record), ...own } });
+    const list = _newsCache
+      ? html`${_newsStatusLine(_newsCache)}${_newsItemsHtml(_newsCache)}`
+      : empty({ text: 'No headlines have been fetched yet.' });
+    const search = field({
+      label: 'Search',
+      value: newsQuery,
+      change: call('_newsWatchSave', element, 'q'),
+      more: { id: `${_idp}newsQ`, placeholder: displayName(type, record), ...own },
+    });
     return html`<div class="news-search">${search}${checkbox({ label: 'Watch daily', checked: newsWatch, change: call('_newsWatchSave', element, 'watch'), more: own })}</div>
       <p class="news-line sm" id="${_idp}newsStatus" role="status"></p><div id="${_idp}newsList">${list}</div>`;
   },

@@ -16,7 +16,13 @@ export async function _etApolloSelected(sourceType: string): Promise<void> {
   const { length: total } = ids;
   if (!total) return void showToast('No companies to enrich');
   const companies = total === 1 ? 'company' : 'companies';
-  if (!(await agree(`Enrich ${total} ${companies} from Apollo? Each match spends Apollo credits. Empty fields only - your data is kept.`, 'Enrich'))) return;
+  if (
+    !(await agree(
+      `Enrich ${total} ${companies} from Apollo? Each match spends Apollo credits. Empty fields only - your data is kept.`,
+      'Enrich',
+    ))
+  )
+    return;
   const status = _procStatus(`Apollo 1 of ${total}…`);
   let [matched, filled, firstError] = [0, 0, ''];
   for (const [at, companyId] of ids.entries()) {

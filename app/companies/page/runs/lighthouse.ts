@@ -57,6 +57,11 @@ export async function _etLighthouseSelected(sourceType: string): Promise<void> {
   if (!ids.length) return void showToast('No companies to audit');
   if (!hasTicked('company') && !(await agree(`Run Lighthouse on all ${ids.length} companies? This can take a while.`, 'Run'))) return;
   const tally = await auditEach(ids);
-  showToast({ kind: tally.audited ? 'success' : 'warning', title: summaryOf(tally), msg: tally.failures[0]?.error, ...on._etWhichFailed(tally.failures) });
+  showToast({
+    kind: tally.audited ? 'success' : 'warning',
+    title: summaryOf(tally),
+    msg: tally.failures[0]?.error,
+    ...on._etWhichFailed(tally.failures),
+  });
   endRun();
 }

@@ -42,8 +42,18 @@ export async function _coRuns(pressed: Element): Promise<void> {
       { heading },
       ...promptEntries(settings),
       'line',
-      { label: settings.apollo ? 'Fill in from Apollo' : 'Fill in from Apollo — no key is set yet', icon: 'download', disabled: !settings.apollo, run: () => _etApolloSelected('company') },
-      { label: settings.audits ? 'Audit websites' : 'Audit websites — no PageSpeed key is set yet', icon: 'torch', disabled: !settings.audits, run: () => _etLighthouseSelected('company') },
+      {
+        label: settings.apollo ? 'Fill in from Apollo' : 'Fill in from Apollo — no key is set yet',
+        icon: 'download',
+        disabled: !settings.apollo,
+        run: () => _etApolloSelected('company'),
+      },
+      {
+        label: settings.audits ? 'Audit websites' : 'Audit websites — no PageSpeed key is set yet',
+        icon: 'torch',
+        disabled: !settings.audits,
+        run: () => _etLighthouseSelected('company'),
+      },
     ],
     'Research',
   );

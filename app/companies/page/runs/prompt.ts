@@ -29,7 +29,11 @@ export async function _etAiPromptSelected(sourceType: string, { name, prompt, we
   const ids = _etBulkTargetIds('company');
   const { length: total } = ids;
   if (!total) return void showToast('No accounts to run');
-  if (!hasTicked('company') && !(await agree(`Run "${name}" on all ${total} accounts? Each result is saved as a note on the account.`, 'Run'))) return;
+  if (
+    !hasTicked('company') &&
+    !(await agree(`Run "${name}" on all ${total} accounts? Each result is saved as a note on the account.`, 'Run'))
+  )
+    return;
   const status = _procStatus(`${name} 1 of ${total}…`);
   const rowOf = rowsById();
   const failures: { name: string; error: string }[] = [];
@@ -37,7 +41,15 @@ export async function _etAiPromptSelected(sourceType: string, { name, prompt, we
     const row = rowOf(entityId);
     const company = displayName('company', row);
     status.step(`${name} ${at + 1} of ${total}${company && `: ${company}`}${webSearch ? ' (searching)' : ''}…`);
-    const run = { entityType: 'company', entityId, promptName: name, noteLabel: name, userPrompt: _etSubPromptVars(prompt, row), webSearch, saveAsNote: true };
+    const run = {
+      entityType: 'company',
+      entityId,
+      promptName: name,
+      noteLabel: name,
+      userPrompt: _etSubPromptVars(prompt, row),
+      webSearch,
+      saveAsNote: true,
+    };
     const answer = await ask(runPrompt, run);
     if (!answer.ok) failures.push({ name: company || entityId, error: answer.error });
   }

@@ -15,9 +15,12 @@ export interface Run {
 let running: Run | undefined;
 
 function draw(text: string, share: number): void {
-  if (!document.getElementById('zvBulkBar')) document.body.insertAdjacentHTML('beforeend', '<div id="zvBulkBar" class="imp" role="status"></div>');
+  if (!document.getElementById('zvBulkBar'))
+    document.body.insertAdjacentHTML('beforeend', '<div id="zvBulkBar" class="imp" role="status"></div>');
   const bar = document.getElementById('zvBulkBar');
-  if (bar) bar.innerHTML = html`<span class="row"><span class="cut grow">${text}</span>${button({ label: 'Stop', small: true, press: call('_zvBulkStop') })}</span>${progress(text, share)}`.text;
+  if (bar)
+    bar.innerHTML =
+      html`<span class="row"><span class="cut grow">${text}</span>${button({ label: 'Stop', small: true, press: call('_zvBulkStop') })}</span>${progress(text, share)}`.text;
 }
 
 export const _zvBulk = {

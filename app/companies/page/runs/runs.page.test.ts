@@ -36,13 +36,22 @@ beforeEach(() => {
 
 test('a saved prompt runs over every company after asking, over ticked ones at once; one that fails stops no other', async () => {
   const prompt = { name: 'Fit', prompt: '{{company}} ({{industry}}) {{notes}}: {{contact}}? {{other}}', webSearch: true };
-  answers['/api/ai/run-prompt'] = ({ entityId }: { entityId: string }) => (entityId === 'b' ? { ok: false, error: 'Too long' } : { ok: true });
+  answers['/api/ai/run-prompt'] = ({ entityId }: { entityId: string }) =>
+    entityId === 'b' ? { ok: false, error: 'Too long' } : { ok: true };
   await on._etAiPromptSelected('contact', prompt);
   expect(asked).toEqual([]);
   await on._etAiPromptSelected('company', prompt);
   expect([toast(), confirmed.mock.calls.length]).toEqual(['Fit: 2 accounts done, 1 failed — saved as notes Too long', 1]);
   const userPrompt = 'Marsvik (Seafood) : the primary external contact at the company? {{other}}';
-  expect(sent('/api/ai/run-prompt')[0]).toEqual({ entityType: 'company', entityId: 'a', promptName: 'Fit', noteLabel: 'Fit', userPrompt, webSearch: true, saveAsNote: true });
+  expect(sent('/api/ai/run-prompt')[0]).toEqual({
+    entityType: 'company',
+    entityId: 'a',
+    promptName: 'Fit',
+    noteLabel: 'Fit',
+    userPrompt,
+    webSearch: true,
+    saveAsNote: true,
+  });
   expect(left).toEqual([{ name: 'Corvane', error: 'Too long' }]);
   ticked = ['c'];
   await on._etAiPromptSelected('company', prompt);
@@ -50,9 +59,13 @@ test('a saved prompt runs over every company after asking, over ticked ones at o
 });
 
 test('Apollo is asked no more once it refuses the key', async () => {
-  answers['/api/apollo/company-enrich'] = ({ companyId }: { companyId: string }) => (companyId === 'a' ? { ok: true, matched: true, filled: { companyCity: 'Astoria' } } : { ok: false, error: 'Apollo answered 401' });
+  answers['/api/apollo/company-enrich'] = ({ companyId }: { companyId: string }) =>
+    companyId === 'a' ? { ok: true, matched: true, filled: { companyCity: 'Astoria' } } : { ok: false, error: 'Apollo answered 401' };
   await on._etApolloSelected('company');
-  expect([sent('/api/apollo/company-enrich').length, toast()]).toEqual([2, 'Apollo Matched 1 of 3 · 1 field filled · Apollo answered 401. Each changed record has an “Enriched from Apollo” note.']);
+  expect([sent('/api/apollo/company-enrich').length, toast()]).toEqual([
+    2,
+    'Apollo Matched 1 of 3 · 1 field filled · Apollo answered 401. Each changed record has an “Enriched from Apollo” note.',
+  ]);
   expect(cleared).not.toHaveBeenCalled();
 });
 
@@ -65,7 +78,10 @@ test('websites are audited until the user stops it; companies without one are pa
   expect(toast()).toBe('Lighthouse: 1 audited, stopped');
   ticked = ['b'];
   await on._etLighthouseSelected('company');
-  expect([toast(), document.getElementById('footerStatus')?.textContent ?? '']).toEqual(['Lighthouse: 0 audited, 1 skipped (no URL)', expect.anything()]);
+  expect([toast(), document.getElementById('footerStatus')?.textContent ?? '']).toEqual([
+    'Lighthouse: 0 audited, 1 skipped (no URL)',
+    expect.anything(),
+  ]);
 });
 
 test('what a new company’s website gave can be looked at and undone', async () => {
@@ -83,5 +99,9 @@ test('what a new company’s website gave can be looked at and undone', async ()
   expect([toast(), undo.textContent, undo.disabled]).toEqual(['Could not undo undo failed', 'Undo', false]);
   answers['/api/company-enrich/undo'] = { ok: true, cleared: ['companyCity'], kept: ['companyState'] };
   await on._zvEnrichUndo(undo);
-  expect([toast(), undo.textContent, undo.disabled]).toEqual(['Enrichment undone 1 field cleared on Marsvik; 1 kept because you edited it since', 'Undone', true]);
+  expect([toast(), undo.textContent, undo.disabled]).toEqual([
+    'Enrichment undone 1 field cleared on Marsvik; 1 kept because you edited it since',
+    'Undone',
+    true,
+  ]);
 });

@@ -20,7 +20,13 @@ export async function _coFillNew(id: string, name: string, url: string): Promise
   else {
     status.done(`Filled ${fields} on ${name}`);
     keepReport([{ name, id, filled }], Object.fromEntries(Object.keys(filled).map((field) => [field, 1])), 1, 0);
-    showToast({ kind: 'success', title: `Filled ${fields} from the website`, msg: 'Click to see exactly what was written.', actionLabel: 'Show', onclickJs: call('_etEnrichShow') });
+    showToast({
+      kind: 'success',
+      title: `Filled ${fields} from the website`,
+      msg: 'Click to see exactly what was written.',
+      actionLabel: 'Show',
+      onclickJs: call('_etEnrichShow'),
+    });
   }
   await on.loadCompanyList();
 }

@@ -16,7 +16,9 @@ function row(category = '', used = ''): Html {
 /** A stack that is begun starts with the categories that most accounts have. */
 export function techForm(record: Fields): Html {
   const known = Object.entries(techStackOf(record));
-  const rows = known.length ? [...known.map(([category, used]) => row(category, used)), row()] : techCategories.slice(0, 5).map((category) => row(category));
+  const rows = known.length
+    ? [...known.map(([category, used]) => row(category, used)), row()]
+    : techCategories.slice(0, 5).map((category) => row(category));
   return html`<datalist id="techCategories">${techCategories.map((category) => html`<option value="${category}"></option>`)}</datalist>
     <div id="techRows">${rows}</div>
     <div class="empty">${button({ label: 'Add a category', icon: 'plus', small: true, press: call('_techAddRow') })}<span class="grow"></span><span id="techSaveStatus" role="status" class="cut sm"></span></div>`;
@@ -30,7 +32,9 @@ export function _techAddRow(): void {
 
 /** A row counts once both of its fields are filled; of two for one category the later. */
 function typedStack(): TechStack {
-  const rows = [...document.querySelectorAll('#techRows [data-tech-row]')].map((one) => [...one.querySelectorAll('input')].map(({ value }) => value.trim()));
+  const rows = [...document.querySelectorAll('#techRows [data-tech-row]')].map((one) =>
+    [...one.querySelectorAll('input')].map(({ value }) => value.trim()),
+  );
   return Object.fromEntries(rows.flatMap(([category, used]) => (category && used ? [[category, used]] : [])));
 }
 

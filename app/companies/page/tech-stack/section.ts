@@ -42,7 +42,9 @@ registerSection({
   fits: ['company'],
   headerActions(context) {
     const isEmpty = !Object.keys(techStackOf(context.record)).length && !oldTechText(context.record);
-    return isEmpty || context.mode === 'room' || on._isMirror(context) ? '' : button({ label: 'Edit', small: true, press: call('_techToggle') });
+    return isEmpty || context.mode === 'room' || on._isMirror(context)
+      ? ''
+      : button({ label: 'Edit', small: true, press: call('_techToggle') });
   },
   editFields: toggleForm,
   saveFields: _techSave,

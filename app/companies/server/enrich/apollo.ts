@@ -21,14 +21,22 @@ interface Organization {
 }
 
 /** Asks Apollo with the user's own key. A refusal carries the status of Apollo's answer. */
-export async function _apolloCall(app: App, path: string, query: { [name: string]: string }): Promise<{ ok: true; data: object } | Refused> {
+export async function _apolloCall(
+  app: App,
+  path: string,
+  query: { [name: string]: string },
+): Promise<{ ok: true; data: object } | Refused> {
   const config = app.loadConfig();
   if (!config.apolloApiKey) return { ok: false, error: 'No Apollo API key is set yet. Add yours in Settings, under Integrations.' };
   try {
-    const reply = await app.fetch('Looking a company up in Apollo', `${address(config, 'apolloUrl')}${path}?${new URLSearchParams(query)}`, {
-      headers: { 'x-api-key': config.apolloApiKey, accept: 'application/json' },
-      signal: AbortSignal.timeout(patienceMs),
-    });
+    const reply = await app.fetch(
+      'Looking a company up in Apollo',
+      `${address(config, 'apolloUrl')}${path}?${new URLSearchParams(query)}`,
+      {
+        headers: { 'x-api-key': config.apolloApiKey, accept: 'application/json' },
+        signal: AbortSignal.timeout(patienceMs),
+      },
+    );
     if (!reply.ok) return { ok: false, error: `Apollo answered ${reply.status}` };
     return { ok: true, data: (await reply.json()) as object };
   } catch (error) {
@@ -67,5 +75,7 @@ export async function matchCompany(app: App, company: Company): Promise<Match | 
   const answer = await _apolloCall(app, '/organizations/enrich', domain ? { domain } : { name });
   if (!answer.ok) return answer;
   const { organization } = answer.data as { organization?: Organization | null };
-  return organization ? { ok: true, matched: true, fields: fieldsOf(organization), orgName: organization.name || domain } : { ok: true, matched: false, fields: {} };
+  return organization
+    ? { ok: true, matched: true, fields: fieldsOf(organization), orgName: organization.name || domain }
+    : { ok: true, matched: false, fields: {} };
 }

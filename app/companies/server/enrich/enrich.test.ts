@@ -8,14 +8,24 @@ import { undoEnrich } from '../../shared/enrich-undo.ts';
 import { apolloCompany, enrichCompany } from '../../shared/enrich.ts';
 import { companyPages } from '../door.ts';
 
-const organization = { name: 'Marsvik', industry: ' Seafood ', estimated_num_employees: 0, annual_revenue: '$38,000,000', state: 'OR', website_url: 'http://sea.example' };
+const organization = {
+  name: 'Marsvik',
+  industry: ' Seafood ',
+  estimated_num_employees: 0,
+  annual_revenue: '$38,000,000',
+  state: 'OR',
+  website_url: 'http://sea.example',
+};
 
 test('what Apollo knows goes into empty fields alone, each time with a note', async () => {
   let answer: { status?: number; json: object } = { json: { organization } };
   const apollo = await startStandIn([[/^GET \/organizations\/enrich$/, () => answer]]);
   const app = await startTestApp(features);
   await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyIndustry: 'Fish' });
-  expect(await app.api(apolloCompany, { companyId: 'sea' })).toMatchObject({ ok: false, error: expect.stringContaining('No Apollo API key') });
+  expect(await app.api(apolloCompany, { companyId: 'sea' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('No Apollo API key'),
+  });
   await app.saveConfig({ apolloApiKey: 'k', apolloUrl: apollo.url });
 
   const filled = { companyRevenue: 38_000_000, companyState: 'Oregon', companyUrl: 'http://sea.example' };
@@ -34,7 +44,10 @@ test('what Apollo knows goes into empty fields alone, each time with a note', as
 });
 
 test('a company’s empty fields are read from its website by an AI', async () => {
-  let [page, said]: [string, Said] = ['Freezes the catch of eleven boats', { ok: true, text: '{"companyIndustry":"Seafood","companyEmployees":240,"companyName":"Other","companyCity":null}' }];
+  let [page, said]: [string, Said] = [
+    'Freezes the catch of eleven boats',
+    { ok: true, text: '{"companyIndustry":"Seafood","companyEmployees":240,"companyName":"Other","companyCity":null}' },
+  ];
   const asked: Asked[] = [];
   const answers = provide(assistant, () => ({ answer: (question: Asked) => (asked.push(question), said) }));
   const app = await startTestApp([...features, { services: [answers, provide(companyPages, () => ({ grab: async () => page }))] }]);

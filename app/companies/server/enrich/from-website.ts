@@ -12,10 +12,23 @@ import { fillEmpty } from './fill-empty.ts';
 import { gone } from './from-apollo.ts';
 
 const longestPage = 20_000;
-const asked = ['companyIndustry', 'companyDescription', 'companyPhone', 'companyAddress', 'companyCity', 'companyState', 'companyZip', 'companyCountry', 'companyEmployees', 'companyLinkedinUrl'];
+const asked = [
+  'companyIndustry',
+  'companyDescription',
+  'companyPhone',
+  'companyAddress',
+  'companyCity',
+  'companyState',
+  'companyZip',
+  'companyCountry',
+  'companyEmployees',
+  'companyLinkedinUrl',
+];
 
 function task(name: string, site: string, page: string): string {
-  const source = page ? `Use only what the text of its website says:\n\n${page}` : 'Its website could not be read: use what is commonly known of it, and nothing that you are unsure of.';
+  const source = page
+    ? `Use only what the text of its website says:\n\n${page}`
+    : 'Its website could not be read: use what is commonly known of it, and nothing that you are unsure of.';
   return `Fill in what a seller wants to know of the company ${name || site}${site && ` (${site})`}.
 Answer with one JSON object and nothing else, with these keys as far as they are known: ${asked.join(', ')}.
 companyDescription is one or two plain sentences, companyEmployees a number.
@@ -28,7 +41,9 @@ async function read(app: App, name: string, site: string): Promise<{ ok: true; f
   if (!said.ok) return { ok: false, error: said.error };
   const known = answerObject(said.text);
   if (!known) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
-  const found = asked.flatMap((key) => (typeof known[key] === 'string' || typeof known[key] === 'number' ? [[key, known[key]] as const] : []));
+  const found = asked.flatMap((key) =>
+    typeof known[key] === 'string' || typeof known[key] === 'number' ? [[key, known[key]] as const] : [],
+  );
   return { ok: true, found: Object.fromEntries(found), fetched: page !== '' };
 }
 
@@ -44,5 +59,10 @@ export const answerEnrich: Answered = answer(enrichCompany, sent, async ({ compa
   if (!known.ok && !matched) return known;
   const filled = await fillEmpty(app, companyId, { ...matched?.fields, ...(known.ok && known.found) });
   if (!filled) return refuse(404, gone);
-  return { ok: true, filled, fetched: known.ok && known.fetched, ...(matched && { apollo: { name: matched.orgName ?? '', provider: 'Apollo' } }) };
+  return {
+    ok: true,
+    filled,
+    fetched: known.ok && known.fetched,
+    ...(matched && { apollo: { name: matched.orgName ?? '', provider: 'Apollo' } }),
+  };
 });

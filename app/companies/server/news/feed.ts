@@ -39,7 +39,10 @@ function readEntries(xml: string): Parts[] {
 
 /** Titles and links come as HTML within the feed's own text. */
 function plain(text = ''): string {
-  return text.replace(/<[^>]*(?:>|$)/g, ' ').replace(/\s+/g, ' ').trim();
+  return text
+    .replace(/<[^>]*(?:>|$)/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
 }
 
 function headline(parts: Parts): Headline | undefined {
@@ -52,7 +55,12 @@ function headline(parts: Parts): Headline | undefined {
   const own = source && title.toLowerCase().endsWith(tail) ? title.slice(0, -tail.length) : title;
   const at = Date.parse(dates.map((name) => parts[name]).find(Boolean) ?? '');
   if (!own || !_feedUrlOk(url)) return undefined;
-  return { title: own.slice(0, longest.title), url: url.slice(0, longest.url), source: source.slice(0, longest.source), date: at ? new Date(at).toISOString() : '' };
+  return {
+    title: own.slice(0, longest.title),
+    url: url.slice(0, longest.url),
+    source: source.slice(0, longest.source),
+    date: at ? new Date(at).toISOString() : '',
+  };
 }
 
 /** The headlines of a feed, the newest first, each once. Undefined for a text that is no feed. */
@@ -61,7 +69,13 @@ export function _newsParseRss(xml: string): Headline[] | undefined {
   if (!found.length && !/<(?:\w+:)?(?:rss|feed|channel|item|entry)\b/i.test(xml)) return undefined;
   const seen = new Set<string>();
   const once = found.filter(({ title, url }) => {
-    const keys = [url, title.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ').trim()];
+    const keys = [
+      url,
+      title
+        .toLowerCase()
+        .replace(/[^\p{L}\p{N}]+/gu, ' ')
+        .trim(),
+    ];
     const isNew = !keys.some((key) => seen.has(key));
     for (const key of keys) seen.add(key);
     return isNew;

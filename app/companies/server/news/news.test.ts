@@ -24,7 +24,8 @@ test('a feed is read whatever its dialect, each headline once', () => {
 
 test('new is what the same search had not found before; a failed try keeps what is there', async () => {
   let page: { status?: number; bytes: Buffer };
-  const feed = (...titles: string[]): void => void (page = { bytes: Buffer.from(`<rss>${titles.map((title) => item(title, `https://x.example/${title}`)).join('')}</rss>`) });
+  const feed = (...titles: string[]): void =>
+    void (page = { bytes: Buffer.from(`<rss>${titles.map((title) => item(title, `https://x.example/${title}`)).join('')}</rss>`) });
   const news = await startStandIn([[/^GET \/rss\/search$/, () => page]]);
   const app: TestApp = await startTestApp([{ routes: answerNews }]);
   await app.saveConfig({ newsUrl: news.url });
@@ -36,16 +37,28 @@ test('new is what the same search had not found before; a failed try keeps what 
   feed('two', 'one');
   expect(await app.api(readNews, sea)).toMatchObject({ fresh: 1, items: [{ title: 'two' }, { title: 'one' }] });
   page = { status: 503, bytes: Buffer.from('') };
-  expect(await app.api(readNews, sea)).toMatchObject({ ok: false, error: 'Google News answered 503', items: [{ title: 'two' }, { title: 'one' }], saved: true });
+  expect(await app.api(readNews, sea)).toMatchObject({
+    ok: false,
+    error: 'Google News answered 503',
+    items: [{ title: 'two' }, { title: 'one' }],
+    saved: true,
+  });
   expect(app.store.get('company', 'sea')?._newsCache).toMatchObject({ error: 'Google News answered 503', fresh: 1 });
   feed('three');
-  expect(await app.api(watchNews, { ...sea, newsQuery: ' cold rooms ' })).toMatchObject({ ok: true, newsQuery: 'cold rooms', q: 'cold rooms' });
+  expect(await app.api(watchNews, { ...sea, newsQuery: ' cold rooms ' })).toMatchObject({
+    ok: true,
+    newsQuery: 'cold rooms',
+    q: 'cold rooms',
+  });
   const changed = await app.api(readNews, sea);
   expect(changed).toMatchObject({ ok: true, q: 'cold rooms', fresh: 0 });
   expect(changed).not.toHaveProperty('error');
 
   await app.store.put('company', { id: 'none' });
-  expect(await app.api(readNews, { ...sea, id: 'none' })).toMatchObject({ ok: false, error: 'nothing to search for — give the record a name or save search terms' });
+  expect(await app.api(readNews, { ...sea, id: 'none' })).toMatchObject({
+    ok: false,
+    error: 'nothing to search for — give the record a name or save search terms',
+  });
   expect(await app.api(readNews, { type: tableName('contact'), id: 'x' })).toMatchObject({ ok: false });
   await news.close();
   await app.close();

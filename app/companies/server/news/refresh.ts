@@ -40,7 +40,13 @@ export function _newsMerge(before: NewsCache | undefined, q: string, found: read
   const isSame = Boolean(before?.at) && before?.q === q;
   const seen = new Map(isSame ? before?.items.map(({ url, seenAt }) => [url, seenAt]) : []);
   const items = found.map((item) => ({ ...item, seenAt: seen.get(item.url) ?? now }));
-  return { at: now, prevAt: isSame ? (before?.at ?? '') : '', q, items, fresh: isSame ? items.filter(({ seenAt }) => seenAt === now).length : 0 };
+  return {
+    at: now,
+    prevAt: isSame ? (before?.at ?? '') : '',
+    q,
+    items,
+    fresh: isSame ? items.filter(({ seenAt }) => seenAt === now).length : 0,
+  };
 }
 
 export function queryFor(type: string, record: Watched): string {
@@ -58,7 +64,8 @@ export async function _newsRefreshRecord(app: App, type: TableName, id: string, 
   const now = new Date(app.now()).toISOString();
   const current = app.store.get(type, id) as Watched | null;
   const before = current?._newsCache;
-  const keep = (_newsCache: NewsCache): Promise<unknown> => app.store.patch(type, id, { _newsCache, _newsCheckedAt: now } as Partial<AnyRecord>, { actor: 'system' });
+  const keep = (_newsCache: NewsCache): Promise<unknown> =>
+    app.store.patch(type, id, { _newsCache, _newsCheckedAt: now } as Partial<AnyRecord>, { actor: 'system' });
   if (!found.ok) {
     const { error } = found;
     await keep({ ...(before ?? { at: '', prevAt: '', q, items: [], fresh: 0 }), error, errorAt: now });

@@ -16,5 +16,6 @@ export async function _newsWatchTick(app: App): Promise<void> {
       if (newsWatch && app.now() - checkedAt >= day) due.push({ type, id, checkedAt });
     }
   }
-  for (const { type, id } of due.toSorted((a, b) => a.checkedAt - b.checkedAt).slice(0, mostAtOnce)) await _newsRefreshRecord(app, type, id);
+  for (const { type, id } of due.toSorted((a, b) => a.checkedAt - b.checkedAt).slice(0, mostAtOnce))
+    await _newsRefreshRecord(app, type, id);
 }

@@ -8,14 +8,20 @@ import type { TableName } from '#core/shared/records.ts';
 import { labelOf } from '#records/shared/columns.ts';
 import { isResearchable, researchCompetitor, type Researched } from '../../shared/competitor.ts';
 
-const tip = 'Fill the blank fields from your documents, the deals you met them in, and optionally the live web. Anything you typed is left alone.';
+const tip =
+  'Fill the blank fields from your documents, the deals you met them in, and optionally the live web. Anything you typed is left alone.';
 
 /** In the head of a competitor's details; nothing on other records. */
 export function _crResearchBtn({ type, id }: Pick<CardContext, 'type' | 'id'>): Html | '' {
   if (!isResearchable(on._edtDef(type))) return '';
-  return button({ label: 'Research ▾', icon: 'search', small: true, press: call('_crMenu', type, id, element), more: { title: tip, 'aria-haspopup': 'menu' } });
+  return button({
+    label: 'Research ▾',
+    icon: 'search',
+    small: true,
+    press: call('_crMenu', type, id, element),
+    more: { title: tip, 'aria-haspopup': 'menu' },
+  });
 }
-
 
 function outcome({ filled, kept, sources, web, note }: Researched): string {
   const read = `${counted(sources, 'source')}${web ? ' and the web' : ''} read`;
@@ -28,10 +34,19 @@ async function research(type: string, id: string, web: boolean): Promise<void> {
   const answer = await ask(researchCompetitor, { type: type as TableName, id, web, overwrite: false });
   if (!answer.ok) {
     status.error('Research failed');
-    return void on.showToast({ kind: 'error', title: 'Could not research', msg: answer.error === noServer ? 'unknown error' : answer.error });
+    return void on.showToast({
+      kind: 'error',
+      title: 'Could not research',
+      msg: answer.error === noServer ? 'unknown error' : answer.error,
+    });
   }
   status.done('Research done');
-  on.showToast({ kind: 'success', title: answer.filled.length ? `Filled ${counted(answer.filled.length, 'field')}` : 'Nothing new was found', msg: outcome(answer), duration: 9000 });
+  on.showToast({
+    kind: 'success',
+    title: answer.filled.length ? `Filled ${counted(answer.filled.length, 'field')}` : 'Nothing new was found',
+    msg: outcome(answer),
+    duration: 9000,
+  });
   if (on._entityDetailState?.id === id) await on._entityReloadRecord();
 }
 

@@ -77,7 +77,11 @@ export async function _cfdLink(): Promise<void> {
   const answer = await ask(linkDeals, { type, id, oppIds: [...pick] });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not link', msg: why(answer) });
   const { linked, counts } = answer;
-  on.showToast({ kind: 'success', title: `Linked ${counted(linked, 'deal')}`, msg: `${tally(counts)} Run Research to fold what they say into the profile.` });
+  on.showToast({
+    kind: 'success',
+    title: `Linked ${counted(linked, 'deal')}`,
+    msg: `${tally(counts)} Run Research to fold what they say into the profile.`,
+  });
   const state = on._entityDetailState;
   const again = state ? await ask(oneRecord, { type, id }) : undefined;
   if (!again?.ok || !again.record.id || on._entityDetailState?.id !== id) return;

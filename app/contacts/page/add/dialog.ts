@@ -33,10 +33,18 @@ function typed(dialog: ParentNode, id: string): string {
 
 /** Gives the sentence that says why the person could not be added; empty once they are. */
 async function add(dialog: HTMLDialogElement, type: string, id: string, record: AnyRecord): Promise<string> {
-  const [firstName, lastName, email, jobTitle] = ['ecFirst', 'ecLast', 'ecEmail', 'ecTitle'].map((name) => typed(dialog, name)) as [string, string, string, string];
+  const [firstName, lastName, email, jobTitle] = ['ecFirst', 'ecLast', 'ecEmail', 'ecTitle'].map((name) => typed(dialog, name)) as [
+    string,
+    string,
+    string,
+    string,
+  ];
   if (!firstName && !lastName && !email) return 'A name or an email address is needed.';
   if (email && !isFullAddress(email)) return 'That is no full email address.';
-  const answer = await ask(saveRecord, { type: 'contact', record: { firstName, lastName, email, jobTitle, ...accountOf(type, id, record) } });
+  const answer = await ask(saveRecord, {
+    type: 'contact',
+    record: { firstName, lastName, email, jobTitle, ...accountOf(type, id, record) },
+  });
   if (!answer.ok && 'dupe' in answer) {
     _ecPickSearch(type, id, answer.dupe.name);
     return `${answer.error} Pick them above.`;
@@ -52,7 +60,12 @@ async function add(dialog: HTMLDialogElement, type: string, id: string, record: 
 export async function openAddContact(type: string, id: string): Promise<void> {
   const page = on._entityDetailState;
   const record = page?.id === id ? page.record : { id };
-  const search = field({ label: 'Search all contacts', bare: true, input: call('_ecPickSearch', type, id, value), more: { placeholder: 'Search all contacts', type: 'search', autofocus: true } });
+  const search = field({
+    label: 'Search all contacts',
+    bare: true,
+    input: call('_ecPickSearch', type, id, value),
+    more: { placeholder: 'Search all contacts', type: 'search', autofocus: true },
+  });
   const form = html`<div class="form">
     ${field({ label: 'First name', over: true, more: { id: 'ecFirst' } })}${field({ label: 'Last name', over: true, more: { id: 'ecLast' } })}
     ${field({ label: 'Email', over: true, type: 'email', more: { id: 'ecEmail' } })}${field({ label: 'Role', over: true, more: { id: 'ecTitle' } })}
@@ -61,7 +74,10 @@ export async function openAddContact(type: string, id: string): Promise<void> {
     title: 'Add a contact',
     width: 480,
     body: html`${search}<div class="wide"><div id="ecPickList" class="pick-list">${waitingRows({ rows: 6 })}</div>${sectionHead({ title: 'Somebody new' })}${form}</div>`,
-    actions: [button({ label: 'Done', press: call('_dialogClose', element) }), button({ label: 'Add', kind: 'primary', more: { type: 'submit' } })],
+    actions: [
+      button({ label: 'Done', press: call('_dialogClose', element) }),
+      button({ label: 'Add', kind: 'primary', more: { type: 'submit' } }),
+    ],
   });
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();

@@ -28,7 +28,14 @@ function pickRow(type: string, recordId: string, contact: Contact & { contactId?
   const has = _ecPickHave.has(id);
   const state = html`<span${attributes({ class: has ? 'ec-pick-state ok' : 'ec-pick-state' })}>${has ? here : free}</span>`;
   const detail = [jobTitle, company, email].filter(Boolean).join(' · ');
-  return row({ title: name, detail: html`<span class="cut">${detail}</span>`, mark: avatar({ name }), actions: state, press: call('_ecPickLink', type, recordId, element), more: { 'data-cid': id, 'data-from': companyId, 'data-name': name } });
+  return row({
+    title: name,
+    detail: html`<span class="cut">${detail}</span>`,
+    mark: avatar({ name }),
+    actions: state,
+    press: call('_ecPickLink', type, recordId, element),
+    more: { 'data-cid': id, 'data-from': companyId, 'data-name': name },
+  });
 }
 
 async function search(type: string, recordId: string, q: string, own: number): Promise<void> {
@@ -65,7 +72,14 @@ const busy = new WeakSet<Element>();
 
 /** Whoever is put on a company leaves another: that is told, and can be taken back. */
 function offerWayBack({ cid = '', from, name = '' }: DOMStringMap): void {
-  if (from) on.showToast({ kind: 'success', title: `${name} was moved here`, duration: 8000, actionLabel: 'Undo', onclickJs: call('_ecPickBack', cid, from) });
+  if (from)
+    on.showToast({
+      kind: 'success',
+      title: `${name} was moved here`,
+      duration: 8000,
+      actionLabel: 'Undo',
+      onclickJs: call('_ecPickBack', cid, from),
+    });
 }
 
 export async function _ecPickBack(contactId: string, companyId: string): Promise<void> {

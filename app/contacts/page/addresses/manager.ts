@@ -37,8 +37,12 @@ export async function _contactEmailsRender(contactId: string): Promise<void> {
   if (!answer.ok) return void (place.innerHTML = empty({ text: answer.error, alert: true }).text);
   const contact = answer.record as Contact;
   const all = addressesOf(contact);
-  const own = String(contact.email ?? '').trim().toLowerCase();
-  place.innerHTML = (all.length ? html`${all.map((one) => addressRow(contactId, own, one))}` : empty({ text: 'No address on file yet.' })).text;
+  const own = String(contact.email ?? '')
+    .trim()
+    .toLowerCase();
+  place.innerHTML = (
+    all.length ? html`${all.map((one) => addressRow(contactId, own, one))}` : empty({ text: 'No address on file yet.' })
+  ).text;
 }
 
 export function _contactEmailsClose(): void {

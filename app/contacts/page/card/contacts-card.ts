@@ -30,12 +30,19 @@ declare module '#core/page/sections.ts' {
 /** An account knows its people by itself; other records are linked to theirs, and a deal names one of them. */
 async function readPeople({ type, id, record }: CardContext): Promise<readonly Member[] | undefined> {
   if (type === 'company') {
-    const account = { companyId: firstText(record, 'companyId', 'id') || id, name: firstText(record, 'companyName', 'name'), url: firstText(record, 'companyUrl', 'url') };
+    const account = {
+      companyId: firstText(record, 'companyId', 'id') || id,
+      name: firstText(record, 'companyName', 'name'),
+      url: firstText(record, 'companyUrl', 'url'),
+    };
     const answer = await ask(companyContacts, account);
     return answer.ok ? answer.links : undefined;
   }
   const named = firstText(record, 'contactId');
-  const [answer, contact] = await Promise.all([ask(recordLinks, { id }), named ? ask(oneRecord, { type: 'contact', id: named }) : undefined]);
+  const [answer, contact] = await Promise.all([
+    ask(recordLinks, { id }),
+    named ? ask(oneRecord, { type: 'contact', id: named }) : undefined,
+  ]);
   if (!answer.ok) return undefined;
   const linked = answer.links.filter(({ entityType }) => entityType === 'contact') as Member[];
   if (!contact?.ok || linked.some(({ entityId }) => entityId === named)) return linked;
@@ -45,22 +52,33 @@ async function readPeople({ type, id, record }: CardContext): Promise<readonly M
 
 async function readStanding({ type, id, record }: CardContext): Promise<{ [contactId: string]: PersonStanding }> {
   const companyId = firstText(record, 'companyId') || (type === 'company' ? id : '');
-  const answer = companyId ? await ask(companyRelationship, { companyId, name: firstText(record, 'companyName', 'company', 'name') }) : undefined;
+  const answer = companyId
+    ? await ask(companyRelationship, { companyId, name: firstText(record, 'companyName', 'company', 'name') })
+    : undefined;
   return answer?.ok ? Object.fromEntries(answer.perContact.map((person) => [person.id, person])) : {};
 }
 
 /** Takes the place of the card's head while somebody is ticked. */
 function selectionBar(type: string): Html {
-  const all = { type: 'checkbox', class: 'chk part', id: 'entityContactsAll', 'aria-label': 'Select all', onchange: call('_entityContactsTickAll', checked) };
+  const all = {
+    type: 'checkbox',
+    class: 'chk part',
+    id: 'entityContactsAll',
+    'aria-label': 'Select all',
+    onchange: call('_entityContactsTickAll', checked),
+  };
   const engage = neighbours._openEntityEngageModal && [
     button({ label: 'Email', icon: 'mail', small: true, press: call('_entityEngageCard', 'email') }),
     button({ label: 'Enroll', icon: 'steps', small: true, press: call('_entityEngageCard', 'enroll') }),
   ];
-  const remove = type === 'company' && button({ label: 'Delete', icon: 'trash', small: true, kind: 'danger', press: call('_entityContactsDeleteSelected') });
+  const remove =
+    type === 'company' &&
+    button({ label: 'Delete', icon: 'trash', small: true, kind: 'danger', press: call('_entityContactsDeleteSelected') });
   return html`<div class="picked-bar"><input${attributes(all)} /><span id="entityContactsSelCount">${_zvCselLabel()}</span><span class="grow"></span>${engage}${remove}</div>`;
 }
 
-const add = ({ type, id }: CardContext): ReturnType<typeof call> => (type === 'company' ? call('_coAddContact') : call('_entityAddContact', type, id));
+const add = ({ type, id }: CardContext): ReturnType<typeof call> =>
+  type === 'company' ? call('_coAddContact') : call('_entityAddContact', type, id);
 
 registerSection({
   type: 'contacts',
@@ -78,14 +96,25 @@ registerSection({
     return { ...(contacts && { contacts }), sequences: sequences.ok ? sequences.sequences : [], relByContact };
   },
   count: ({ contacts }) => (contacts?.length ? samePeople(contacts).length : undefined),
-  headerActions: (context) => (context.mode === 'room' || on._isMirror(context) ? '' : iconButton({ label: 'Add a contact', icon: 'plus', small: true, press: add(context) })),
+  headerActions: (context) =>
+    context.mode === 'room' || on._isMirror(context)
+      ? ''
+      : iconButton({ label: 'Add a contact', icon: 'plus', small: true, press: add(context) }),
   renderEntity(context) {
     const { contacts, relByContact = {}, mode, type } = context;
     if (!contacts) return unread('Contacts', 'contacts');
     const isReadOnly = mode === 'room' || on._isMirror(context);
-    if (!contacts.length) return empty({ text: 'Nobody here yet.', ...(!isReadOnly && { action: button({ label: 'Add a contact', small: true, press: add(context) }) }) });
+    if (!contacts.length)
+      return empty({
+        text: 'Nobody here yet.',
+        ...(!isReadOnly && { action: button({ label: 'Add a contact', small: true, press: add(context) }) }),
+      });
     const primary = firstText(context.record, 'primaryContactId');
-    const people = samePeople(contacts).map((person) => ({ person, standing: relByContact[idOf(person.member)], isPrimary: idOf(person.member) === primary }));
+    const people = samePeople(contacts).map((person) => ({
+      person,
+      standing: relByContact[idOf(person.member)],
+      isPrimary: idOf(person.member) === primary,
+    }));
     return html`${!isReadOnly && selectionBar(type)}${lateRows(people, ({ person, standing }) => personRow(person, standing, isReadOnly))}`;
   },
 });

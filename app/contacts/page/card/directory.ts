@@ -27,6 +27,16 @@ export function fillDirectory(members: readonly Member[]): void {
   for (const { name, entityId, record } of members) {
     if (!record?.email) continue;
     const { email, firstName = '', lastName = '', jobTitle, title = '', companyId = '', company = '', url = '' } = record;
-    _entityContactObjs[email] = { email, firstName, lastName, name: name || record.name || '', id: record.id || entityId, jobTitle: jobTitle || title, companyId, company, url };
+    _entityContactObjs[email] = {
+      email,
+      firstName,
+      lastName,
+      name: name || record.name || '',
+      id: record.id || entityId,
+      jobTitle: jobTitle || title,
+      companyId,
+      company,
+      url,
+    };
   }
 }

@@ -20,14 +20,31 @@ export function _entityContactMenu(button: Element, contactId: string): void {
   if (!page) return;
   const name = button.closest('.li')?.querySelector('.two .cut')?.textContent ?? '';
   const isPrimary = page.record['primaryContactId'] === contactId;
-  const star: MenuEntry[] = page.type === 'company' ? [{ label: isPrimary ? 'No longer the primary contact' : 'Make primary contact', icon: 'star', run: () => _setPrimaryContact(page.id, contactId) }] : [];
-  openMenu(button, [
-    { label: 'Open', icon: 'contact', run: () => on._entityOpenContact(contactId) },
-    { label: 'Email addresses', icon: 'mail', run: () => on._contactEmailsModal(contactId) },
-    { label: 'Picture', icon: 'image', run: () => on._zvContactPhoto(contactId) },
-    ...star,
-    'line',
-    { label: `Take off this ${singularLabel(page.type, on._edtDef(page.type)).toLowerCase()}`, icon: 'unlink', run: () => on._entityUnlinkContact(contactId) },
-    { label: 'Delete contact', icon: 'trash', danger: true, run: () => on._entityDeleteContact(contactId, name) },
-  ], name);
+  const star: MenuEntry[] =
+    page.type === 'company'
+      ? [
+          {
+            label: isPrimary ? 'No longer the primary contact' : 'Make primary contact',
+            icon: 'star',
+            run: () => _setPrimaryContact(page.id, contactId),
+          },
+        ]
+      : [];
+  openMenu(
+    button,
+    [
+      { label: 'Open', icon: 'contact', run: () => on._entityOpenContact(contactId) },
+      { label: 'Email addresses', icon: 'mail', run: () => on._contactEmailsModal(contactId) },
+      { label: 'Picture', icon: 'image', run: () => on._zvContactPhoto(contactId) },
+      ...star,
+      'line',
+      {
+        label: `Take off this ${singularLabel(page.type, on._edtDef(page.type)).toLowerCase()}`,
+        icon: 'unlink',
+        run: () => on._entityUnlinkContact(contactId),
+      },
+      { label: 'Delete contact', icon: 'trash', danger: true, run: () => on._entityDeleteContact(contactId, name) },
+    ],
+    name,
+  );
 }

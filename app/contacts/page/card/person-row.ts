@@ -54,6 +54,9 @@ export function personRow(person: Person, standing?: PersonStanding, isReadOnly 
     detail: roleOf(person),
     detailFigure: html`<span title="${standing?.evidence}">${nearDay(standing?.lastAt || member.record.lastContactedAt)}</span>`,
     mark: isReadOnly ? avatar({ name }) : pick(person, name),
-    ...(!isReadOnly && { press: call('_entityOpenContact', id), actions: html`<span class="tools">${mailButton(member.record.email, name)}${more}</span>` }),
+    ...(!isReadOnly && {
+      press: call('_entityOpenContact', id),
+      actions: html`<span class="tools">${mailButton(member.record.email, name)}${more}</span>`,
+    }),
   });
 }

@@ -32,7 +32,8 @@ export async function _entityContactsDeleteSelected(): Promise<void> {
   const ids = [...ticked].flatMap(({ dataset }) => dataset['cid'] || []);
   if (!ids.length) return void on.showToast('Select contacts to delete first');
   const many = ids.length === 1 ? '' : 's';
-  if (!(await showConfirm(`Delete ${ids.length} contact${many}?`, [`This permanently removes the contact record${many}.`], 'Delete'))) return;
+  if (!(await showConfirm(`Delete ${ids.length} contact${many}?`, [`This permanently removes the contact record${many}.`], 'Delete')))
+    return;
   let deleted = 0;
   for (const id of ids) if ((await ask(removeRecord, { type: 'contact', action: 'delete', id })).ok) deleted += 1;
   on.showToast({ kind: 'success', title: `Deleted ${counted(deleted, 'contact')}` });

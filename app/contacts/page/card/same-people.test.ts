@@ -13,7 +13,27 @@ test.each([
 ])('%s and %s are one person: %s', (a, b, same) => expect(nameKeyOf(a) === nameKeyOf(b)).toBe(same));
 
 test('a plain name stands for the same name with a source in brackets, whichever comes first', () => {
-  const member = (id: string, name: string): Member => ({ id, entityId: id, entityType: 'contact', entityLabel: 'Contact', name, record: { id } });
-  const found = samePeople([member('1', 'Bo Kay (import)'), member('2', 'Cy Dunn'), member('3', 'Bo Kay'), member('4', 'Bo Kay (card)'), member('3', 'Bo Kay'), member('5', ''), member('6', '')]);
-  expect(found.map((person) => [person.member.id, person.others.map(({ id }) => id)])).toEqual([['3', ['1', '4']], ['2', []], ['5', []], ['6', []]]);
+  const member = (id: string, name: string): Member => ({
+    id,
+    entityId: id,
+    entityType: 'contact',
+    entityLabel: 'Contact',
+    name,
+    record: { id },
+  });
+  const found = samePeople([
+    member('1', 'Bo Kay (import)'),
+    member('2', 'Cy Dunn'),
+    member('3', 'Bo Kay'),
+    member('4', 'Bo Kay (card)'),
+    member('3', 'Bo Kay'),
+    member('5', ''),
+    member('6', ''),
+  ]);
+  expect(found.map((person) => [person.member.id, person.others.map(({ id }) => id)])).toEqual([
+    ['3', ['1', '4']],
+    ['2', []],
+    ['5', []],
+    ['6', []],
+  ]);
 });

@@ -7,7 +7,9 @@ const squash = (text: string): string => text.normalize('NFD').replace(/[^\p{L}\
 
 /** Under which two rows are the same person; empty for a row without a name. */
 export function nameKeyOf(name: string): string {
-  const [first = '', ...rest] = beforeCredentials(name.toLowerCase().replace(/\s*\([^)]*\)\s*/g, ' ')).trim().split(/\s+/);
+  const [first = '', ...rest] = beforeCredentials(name.toLowerCase().replace(/\s*\([^)]*\)\s*/g, ' '))
+    .trim()
+    .split(/\s+/);
   return rest.length ? `${_firstNameCanon(first)}|${squash(rest.join(''))}` : squash(first);
 }
 

@@ -23,7 +23,12 @@ function keyOf({ dataset }: HTMLInputElement): string {
 
 export function _zvCselSync(): void {
   _zvCsel.rec = _zvCselRec();
-  _zvCsel.on = new Set(boxes().filter(({ checked }) => checked).map(keyOf).filter(Boolean));
+  _zvCsel.on = new Set(
+    boxes()
+      .filter(({ checked }) => checked)
+      .map(keyOf)
+      .filter(Boolean),
+  );
 }
 
 export function _zvCselHas(email: string): boolean {

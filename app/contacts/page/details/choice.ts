@@ -19,7 +19,11 @@ const pills: readonly Choice[] = [
 /** What the card of a contact may show; what is hidden is offered also where the record no longer holds it. */
 export function _ctFieldsCandidates(record: Fields): Choice[] {
   const others = [...(on._hiddenCardFields?.['contact'] ?? []), ...on._entityExtraKeys('contact', record)];
-  return on._cardChoices([...CONTACT_CORE_FIELDS.map(({ key, label }) => ({ key, label })), ...pills, ...others.map((key) => ({ key, label: key }))]);
+  return on._cardChoices([
+    ...CONTACT_CORE_FIELDS.map(({ key, label }) => ({ key, label })),
+    ...pills,
+    ...others.map((key) => ({ key, label: key })),
+  ]);
 }
 
 export function _ctFieldsManageSave(): Promise<void> {

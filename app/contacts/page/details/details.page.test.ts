@@ -4,7 +4,11 @@ import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
 const linkedIn = 'https://www.linkedin.com/in/ada';
-const emailCandidates = [{ address: 'ada@x.example', deliverable: 'bounced' }, { address: 'a.berg@x.example' }, { address: 'aberg@x.example' }];
+const emailCandidates = [
+  { address: 'ada@x.example', deliverable: 'bounced' },
+  { address: 'a.berg@x.example' },
+  { address: 'aberg@x.example' },
+];
 let record: Record<string, unknown> = {};
 const served = serve({
   'GET /api/config': {},
@@ -28,11 +32,24 @@ async function open(given: object): Promise<void> {
   await on._openEntityPage('contact', 'p1', { ...record });
 }
 
-beforeEach(() => open({ firstName: 'Ada', lastName: 'Berg', email: 'ada@x.example', emailCandidates, mobile: '5035550148', url: 'marsvik.example/team', linkedin_url: linkedIn }));
+beforeEach(() =>
+  open({
+    firstName: 'Ada',
+    lastName: 'Berg',
+    email: 'ada@x.example',
+    emailCandidates,
+    mobile: '5035550148',
+    url: 'marsvik.example/team',
+    linkedin_url: linkedIn,
+  }),
+);
 
 test('every way to reach a person is a press away', async () => {
   expect(reach()).toEqual(['✉ ada@x.example+2', '☎ +1 503 555 0148', 'www.marsvik.example ↗', 'in ↗']);
-  expect([card().querySelector('.bounced') !== null, card().querySelector<HTMLElement>('.reach .chip')?.title]).toEqual([true, '3 addresses on file — manage']);
+  expect([card().querySelector('.bounced') !== null, card().querySelector<HTMLElement>('.reach .chip')?.title]).toEqual([
+    true,
+    '3 addresses on file — manage',
+  ]);
   await open({ emailCandidates: emailCandidates.slice(1, 2) });
   expect(reach()).toEqual(['✉ a.berg@x.example']);
   on._hiddenCardFields = { contact: ['email'] };
@@ -52,7 +69,11 @@ test('the form sends what was changed beside the address that was typed', async 
   served.answers['/api/update-contact'] = { ok: true };
   served.answers['/api/contact-by-id'] = { ok: true, contact: { id: 'p1', firstName: 'Ada', phone: '5035550100' } };
   await on._ctDetailsSave();
-  expect(sent('/api/update-contact')).toEqual({ contactId: 'p1', email: 'ada@x.example', updates: { email: '', phone: '5035550100', linkedinProfile: '' } });
+  expect(sent('/api/update-contact')).toEqual({
+    contactId: 'p1',
+    email: 'ada@x.example',
+    updates: { email: '', phone: '5035550100', linkedinProfile: '' },
+  });
   expect([on._ctEdit, reach()]).toEqual([false, ['☎ +1 503 555 0100']]);
 });
 
@@ -78,9 +99,14 @@ test('a company made of the address gets its website, one named by hand doesn’
   served.answers['/api/entity/company'] = { ok: true, id: 'c9' };
   on._ctMoveOpen('p1');
   await on._ctMoveCreateFromDomain('p1');
-  expect(sent('/api/entity/company')).toEqual({ record: { name: 'X', companyName: 'X', companyUrl: 'https://x.example', url: 'https://x.example' } });
+  expect(sent('/api/entity/company')).toEqual({
+    record: { name: 'X', companyName: 'X', companyUrl: 'https://x.example', url: 'https://x.example' },
+  });
   await on._ctMoveCreateFromDomain('p1', 'Harlow');
   expect(sent('/api/entity/company')).toEqual({ record: { name: 'Harlow', companyName: 'Harlow' } });
-  expect([document.querySelector('#ctMove') !== null, toasts()]).toEqual([true, ['Created X Website set to x.example', 'Locked.', 'Created Harlow', 'Locked.']]);
+  expect([document.querySelector('#ctMove') !== null, toasts()]).toEqual([
+    true,
+    ['Created X Website set to x.example', 'Locked.', 'Created Harlow', 'Locked.'],
+  ]);
   document.querySelector<HTMLDialogElement>('#ctMove')?.close();
 });

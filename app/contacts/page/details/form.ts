@@ -27,7 +27,14 @@ export function contactForm(id: string, record: Fields): Html {
     if (key === 'company') return companyCell(id, record);
     const value = key === 'linkedinProfile' ? _ctV(record, key) : record[key];
     const isPhone = format === 'phoneUS';
-    return line({ label, name: key, value: isPhone ? _fmtApply(format, value) : String(value ?? ''), over: true, full: wide.has(key), more: isPhone ? { class: 'num' } : {} });
+    return line({
+      label,
+      name: key,
+      value: isPhone ? _fmtApply(format, value) : String(value ?? ''),
+      over: true,
+      full: wide.has(key),
+      more: isPhone ? { class: 'num' } : {},
+    });
   });
   return html`<div class="form" id="ctDetailsForm">${cells}${_ctExtraRows(record)}</div>`;
 }
@@ -37,7 +44,9 @@ export async function _ctDetailsSave(): Promise<void> {
   const state = on._entityDetailState;
   const form = document.getElementById('ctDetailsForm');
   if (!state || !form) return;
-  const updates = Object.fromEntries([...changedFields(form)].map(([key, text]) => [key, typedIn(CONTACT_CORE_FIELDS.find((field) => field.key === key) ?? { key }, text)]));
+  const updates = Object.fromEntries(
+    [...changedFields(form)].map(([key, text]) => [key, typedIn(CONTACT_CORE_FIELDS.find((field) => field.key === key) ?? { key }, text)]),
+  );
   on._cardEditSay(section, 'Saving…');
   const answer = await ask(updateContact, { contactId: state.id, email: String(updates['email'] || state.record['email'] || ''), updates });
   if (!answer.ok) return on._cardEditSay(section, answer.error || 'Save failed', true);

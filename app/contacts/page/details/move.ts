@@ -38,7 +38,12 @@ function newCompany(typed: string): Html {
   const byDomain = !typed || typed === _ctMoveBrand;
   const name = typed || _ctMoveBrand;
   const press = call('_ctMoveCreateFromDomain', moved, ...(byDomain ? ([] as const) : ([typed] as const)));
-  return row({ mark: icon('plus'), title: `Create “${name}”`, detail: byDomain && _ctMoveDom ? `With the website ${_ctMoveDom}` : 'A new company', press });
+  return row({
+    mark: icon('plus'),
+    title: `Create “${name}”`,
+    detail: byDomain && _ctMoveDom ? `With the website ${_ctMoveDom}` : 'A new company',
+    press,
+  });
 }
 
 /** `Marsvik Seafood` and `marsvikseafood` are one company. */
@@ -102,9 +107,17 @@ export async function _ctMoveCreateFromDomain(contactId: string, typedName = '')
   const name = (typedName || _ctMoveBrand).trim();
   if (!name) return;
   const website = !typedName && _ctMoveDom ? `https://${_ctMoveDom}` : '';
-  const answer = await ask(saveRecord, { type: 'company', record: { name, companyName: name, ...(website && { companyUrl: website, url: website }) } });
+  const answer = await ask(saveRecord, {
+    type: 'company',
+    record: { name, companyName: name, ...(website && { companyUrl: website, url: website }) },
+  });
   const id = answer.ok ? answer.id || answer.record?.id : '';
-  if (!id) return void on.showToast({ kind: 'error', title: 'Could not create the company', msg: (!answer.ok && answer.error) || 'create failed' });
+  if (!id)
+    return void on.showToast({
+      kind: 'error',
+      title: 'Could not create the company',
+      msg: (!answer.ok && answer.error) || 'create failed',
+    });
   on.showToast({ kind: 'success', title: `Created ${name}`, ...(website && { msg: `Website set to ${_ctMoveDom}` }) });
   await _ctMoveDo(contactId, id);
 }

@@ -17,8 +17,17 @@ function addresses(context: CardContext): Html | '' {
   const address = firstText(record, 'email') || candidates[0]?.address || '';
   if (!address || !isShown('email')) return '';
   const bounced = candidates.some((one) => one.address.toLowerCase() === address.toLowerCase() && one.deliverable === 'bounced');
-  const own = { class: bounced ? 'link bounced cut' : 'link cut', href: `mailto:${address}`, title: bounced ? 'This address bounced' : address };
-  const more = { type: 'button', class: 'chip', title: `${candidates.length} addresses on file — manage`, onclick: call('_contactEmailsModal', id) };
+  const own = {
+    class: bounced ? 'link bounced cut' : 'link cut',
+    href: `mailto:${address}`,
+    title: bounced ? 'This address bounced' : address,
+  };
+  const more = {
+    type: 'button',
+    class: 'chip',
+    title: `${candidates.length} addresses on file — manage`,
+    onclick: call('_contactEmailsModal', id),
+  };
   return html`<span><a${attributes(own)}>✉ ${address}</a>${candidates.length > 1 && !on._isMirror(context) && html`<button${attributes(more)}>+${candidates.length - 1}</button>`}</span>`;
 }
 

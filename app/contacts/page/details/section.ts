@@ -40,7 +40,9 @@ function company({ id, record }: CardContext): Html | '' {
   const companyId = firstText(record, 'companyId');
   if (on._cardFieldHidden('contact', 'company')) return '';
   const press = companyId ? call('_openEntityPage', 'company', companyId) : call('_ctMoveOpen', id);
-  const move = companyId && html`<span class="tools">${iconButton({ label: 'File under another company', icon: 'pencil', small: true, press: call('_ctMoveOpen', id) })}</span>`;
+  const move =
+    companyId &&
+    html`<span class="tools">${iconButton({ label: 'File under another company', icon: 'pencil', small: true, press: call('_ctMoveOpen', id) })}</span>`;
   return html`<div><dt class="cut">Company</dt><dd class="cut"><button${attributes({ type: 'button', class: 'link', onclick: press })}>${name || 'Choose…'}</button>${move}</dd></div>`;
 }
 
@@ -57,15 +59,19 @@ async function show(kind?: 'fields' | 'choice'): Promise<void> {
 
 /** What can be done with the card, beside the editing of its fields. */
 export function _ctDetailsMenu(button: Element, contactId: string): void {
-  openMenu(button, [
-    { label: 'Choose the fields shown', icon: 'eye', run: () => show('choice') },
-    { label: 'Arrange this card', icon: 'palette', run: () => on._clOpen('contact') },
-    'line',
-    { label: 'File under another company', icon: 'building', run: () => on._ctMoveOpen(contactId) },
-    { label: 'Email addresses', icon: 'mail', run: () => on._contactEmailsModal(contactId) },
-    'line',
-    { label: 'Delete this contact', icon: 'trash', danger: true, run: () => on._etDeleteOpen() },
-  ], 'Details');
+  openMenu(
+    button,
+    [
+      { label: 'Choose the fields shown', icon: 'eye', run: () => show('choice') },
+      { label: 'Arrange this card', icon: 'palette', run: () => on._clOpen('contact') },
+      'line',
+      { label: 'File under another company', icon: 'building', run: () => on._ctMoveOpen(contactId) },
+      { label: 'Email addresses', icon: 'mail', run: () => on._contactEmailsModal(contactId) },
+      'line',
+      { label: 'Delete this contact', icon: 'trash', danger: true, run: () => on._etDeleteOpen() },
+    ],
+    'Details',
+  );
 }
 
 registerSection({
@@ -80,11 +86,18 @@ registerSection({
   async loadEntity({ type, id, record }) {
     if (type !== 'contact') return {};
     const contactId = String(record.id || id);
-    const [rel, trk] = await Promise.all([ask(contactRelationship, { contactId }), ask(trackingSummary, { entityType: 'contact', entityId: contactId }), on._cardDesignsLoad()]);
+    const [rel, trk] = await Promise.all([
+      ask(contactRelationship, { contactId }),
+      ask(trackingSummary, { entityType: 'contact', entityId: contactId }),
+      on._cardDesignsLoad(),
+    ]);
     const known: Known = { rel: rel.ok ? rel : null, trk: trk.ok ? trk : null };
     return known as object;
   },
-  headerActions: (context) => !on._isMirror(context) && iconButton({ label: 'More', icon: 'more', small: true, press: call('_ctDetailsMenu', element, context.id) }) || '',
+  headerActions: (context) =>
+    (!on._isMirror(context) &&
+      iconButton({ label: 'More', icon: 'more', small: true, press: call('_ctDetailsMenu', element, context.id) })) ||
+    '',
   editFields: () => show(on._cardEditing(section) ? undefined : 'fields'),
   saveFields: () => (on._cardEditing(section) === 'choice' ? _ctFieldsManageSave() : _ctDetailsSave()),
   renderEntity(context) {

@@ -24,7 +24,10 @@ test('a note that asks for a connection has 300 characters', () => {
     on._zvLiCount();
     return document.getElementById('liCount')?.textContent ?? '';
   };
-  expect([told(300), told(301)]).toEqual(['300 characters · connect notes cap at 300', '301 characters — over LinkedIn’s 300-character connect-note limit (fine for a direct message)']);
+  expect([told(300), told(301)]).toEqual([
+    '300 characters · connect notes cap at 300',
+    '301 characters — over LinkedIn’s 300-character connect-note limit (fine for a direct message)',
+  ]);
 });
 
 test('each kind of message keeps its own template', () => {
@@ -48,6 +51,12 @@ test('a rewrite starts from what is on screen; one that fails leaves it', async 
   expect(document.getElementById('toasts')?.textContent).toContain('No AI provider configured.');
   served.answers['/api/linkedin-draft'] = { ok: true, text: 'Warm words' };
   await on._zvLiTone('Warmer', button);
-  expect(served.asked.at(-1)?.body).toEqual({ entityType: 'contact', entityId: 'ann', tone: 'Warmer', current: 'My own words', branch: 'new' });
+  expect(served.asked.at(-1)?.body).toEqual({
+    entityType: 'contact',
+    entityId: 'ann',
+    tone: 'Warmer',
+    current: 'My own words',
+    branch: 'new',
+  });
   expect(draft().value).toBe('Warm words');
 });

@@ -59,7 +59,9 @@ export function _zvLiCount(): void {
   if (!draft || !counter) return;
   const { length } = draft.value;
   const over = length > noteLimit;
-  counter.textContent = over ? `${length} characters — over LinkedIn’s 300-character connect-note limit (fine for a direct message)` : `${length} characters · connect notes cap at 300`;
+  counter.textContent = over
+    ? `${length} characters — over LinkedIn’s 300-character connect-note limit (fine for a direct message)`
+    : `${length} characters · connect notes cap at 300`;
   counter.className = over ? 'hint soon' : 'hint';
 }
 
@@ -106,7 +108,11 @@ export function _zvLiSaveTpl(): void {
   const branch = branchNow();
   keep(storedUnder, JSON.stringify({ ...savedTemplates(), [branch]: template.value }));
   on._zvLiReset();
-  on.showToast({ kind: 'success', title: 'Template saved', msg: `Every future ${(_ZV_LI_BRANCH_LBL[branch] ?? branch).toLowerCase()} draft starts from this.` });
+  on.showToast({
+    kind: 'success',
+    title: 'Template saved',
+    msg: `Every future ${(_ZV_LI_BRANCH_LBL[branch] ?? branch).toLowerCase()} draft starts from this.`,
+  });
 }
 
 /** Has an AI rewrite the draft as it stands; one that fails leaves it alone. */
@@ -117,7 +123,12 @@ export async function _zvLiTone(tone: string, pressed: HTMLButtonElement): Promi
   const { et = 'contact', id = '', branch = 'new' } = on._zvLiCtx ?? {};
   const answer = await ask(linkedInDraft, { entityType: et, entityId: id, tone, current: draft.value, branch });
   done();
-  if (!answer.ok || !answer.text) return void on.showToast({ kind: 'error', title: 'Rewrite failed', msg: ('error' in answer && answer.error) || 'No AI provider configured.' });
+  if (!answer.ok || !answer.text)
+    return void on.showToast({
+      kind: 'error',
+      title: 'Rewrite failed',
+      msg: ('error' in answer && answer.error) || 'No AI provider configured.',
+    });
   draft.value = answer.text;
   _zvLiCount();
 }
@@ -131,7 +142,11 @@ function openProfile(url: string): void {
 export async function _zvLiCopy(thenOpen: boolean): Promise<void> {
   const { url = '' } = on._zvLiCtx ?? {};
   if (await copyText(box('liDraft')?.value ?? '')) {
-    on.showToast({ kind: 'success', title: 'Copied to your clipboard', msg: 'Paste it into the connect note or message on LinkedIn — nothing else to do.' });
+    on.showToast({
+      kind: 'success',
+      title: 'Copied to your clipboard',
+      msg: 'Paste it into the connect note or message on LinkedIn — nothing else to do.',
+    });
   } else {
     on.showToast({ kind: 'warning', title: 'Could not copy', msg: 'Clipboard refused — select the text and copy it by hand.' });
   }

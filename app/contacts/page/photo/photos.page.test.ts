@@ -16,7 +16,12 @@ await import('../../../features.page.ts');
 await import('#core/page/second-halves.ts');
 
 /** A picture of stripes: red above, then green, then blue below. */
-async function stripes(width: number, height: number, bands: readonly (readonly [part: number, colour: string])[], type = 'image/png'): Promise<File> {
+async function stripes(
+  width: number,
+  height: number,
+  bands: readonly (readonly [part: number, colour: string])[],
+  type = 'image/png',
+): Promise<File> {
   const canvas = Object.assign(document.createElement('canvas'), { width, height });
   const context = canvas.getContext('2d')!;
   let top = 0;
@@ -46,7 +51,10 @@ function give(kind: 'paste' | 'drop', target: Element, file?: File): boolean {
   const data = new DataTransfer();
   if (file) data.items.add(file);
   else data.setData('text/plain', 'https://pictures.example/ada');
-  const event = kind === 'paste' ? new ClipboardEvent(kind, { clipboardData: data, bubbles: true, cancelable: true }) : new DragEvent(kind, { dataTransfer: data, bubbles: true, cancelable: true });
+  const event =
+    kind === 'paste'
+      ? new ClipboardEvent(kind, { clipboardData: data, bubbles: true, cancelable: true })
+      : new DragEvent(kind, { dataTransfer: data, bubbles: true, cancelable: true });
   return target.dispatchEvent(event);
 }
 
@@ -58,11 +66,18 @@ beforeEach(async () => {
 test('a tall picture is cut above its middle, on white, and shown wherever the person is', async () => {
   expect(spot().textContent).toBe('AB');
   // The square begins at 0.3 of the spare height: a quarter of the whole is 0.225 down.
-  const file = await stripes(100, 400, [[0.2, '#f00'], [0.2, '#0f0']]);
+  const file = await stripes(100, 400, [
+    [0.2, '#f00'],
+    [0.2, '#0f0'],
+  ]);
   expect(give('drop', spot().firstElementChild!, file)).toBe(false);
   await vi.waitFor(() => expect(toasts()).toEqual(['Picture saved']));
   const saved = photos['p1'] ?? '';
-  expect([saved.slice(0, 23), await colourAt(saved, 0.5, 0.1), await colourAt(saved, 0.5, 0.95)]).toEqual(['data:image/jpeg;base64,', '010', '111']);
+  expect([saved.slice(0, 23), await colourAt(saved, 0.5, 0.1), await colourAt(saved, 0.5, 0.95)]).toEqual([
+    'data:image/jpeg;base64,',
+    '010',
+    '111',
+  ]);
   expect([spot().querySelector('img')?.src, spot().title]).toEqual([saved, 'Change the picture']);
   spot().click();
   await vi.waitFor(() => expect(document.querySelectorAll('.menu button')).toHaveLength(2));
@@ -92,13 +107,19 @@ test('the faces of a list of people become places for their pictures', () => {
   const holder = document.createElement('div');
   holder.innerHTML = '<input class="entity-contact-chk" data-cid="p7" /><span>CS</span><input class="entity-contact-chk" /><span>?</span>';
   on._zvContactPhotoDecorate(holder);
-  expect([...holder.querySelectorAll<HTMLElement>('span')].map(({ dataset, role, tabIndex }) => [dataset['photoCid'], role, tabIndex])).toEqual([['p7', 'button', 0], [undefined, null, -1]]);
+  expect(
+    [...holder.querySelectorAll<HTMLElement>('span')].map(({ dataset, role, tabIndex }) => [dataset['photoCid'], role, tabIndex]),
+  ).toEqual([
+    ['p7', 'button', 0],
+    [undefined, null, -1],
+  ]);
 });
 
 test('a logo is stored as it is, a face as a square', async () => {
   await on._openEntityPage('lead', 'l1', { id: 'l1', name: 'Mara' });
   served.answers['/api/entity/field-value'] = { ok: true };
-  const sent = (): { key: string; value: string }[] => served.asked.filter(({ path }) => path.endsWith('field-value')).map(({ body }) => body as { key: string; value: string });
+  const sent = (): { key: string; value: string }[] =>
+    served.asked.filter(({ path }) => path.endsWith('field-value')).map(({ body }) => body as { key: string; value: string });
   const file = await stripes(100, 100, [[0.5, '#f00']]);
   await on._zvLogoSetFromFile('lead', 'l1', '', new File(['text'], 'a.txt', { type: 'text/plain' }));
   await on._zvLogoSetFromFile('lead', 'l1', '', new File([new Uint8Array(2_000_001)], 'a.png', { type: 'image/png' }));
@@ -106,7 +127,13 @@ test('a logo is stored as it is, a face as a square', async () => {
   await on._zvFaceSetFromFile('lead', 'l1', file);
   expect(toasts()).toEqual(['Pick an image file', 'Image too large', 'Logo updated', 'Photo updated']);
   const [logo, face] = sent();
-  expect([logo?.key, logo?.value.slice(0, 15), face?.key, await colourAt(face?.value ?? '', 0.5, 0.2), await colourAt(face?.value ?? '', 0.5, 0.9)]).toEqual(['logo', 'data:image/png;', 'photo', '100', '000']);
+  expect([
+    logo?.key,
+    logo?.value.slice(0, 15),
+    face?.key,
+    await colourAt(face?.value ?? '', 0.5, 0.2),
+    await colourAt(face?.value ?? '', 0.5, 0.9),
+  ]).toEqual(['logo', 'data:image/png;', 'photo', '100', '000']);
   await on._zvFaceClear('lead', 'l1');
   expect([on._entityDetailState?.record['photo'], sent().at(-1)]).toMatchObject(['', { key: 'photo', value: '' }]);
 });

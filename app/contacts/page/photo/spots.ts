@@ -44,7 +44,12 @@ function drop(dropped: DragEvent): void {
   dropped.stopPropagation();
   const picture = pictureIn(dropped.dataTransfer);
   if (picture) void setPhoto(spot.dataset['photoCid'] ?? '', picture);
-  else on.showToast({ kind: 'info', title: 'Drop a picture file', msg: 'That was a link, not a picture. Copy the picture itself and paste it here instead.' });
+  else
+    on.showToast({
+      kind: 'info',
+      title: 'Drop a picture file',
+      msg: 'That was a link, not a picture. Copy the picture itself and paste it here instead.',
+    });
 }
 
 document.addEventListener('paste', paste);

@@ -40,21 +40,55 @@ test('an account’s way of writing addresses is that of most of its people', as
 });
 
 test.each<[string, Partial<Contact>, Partial<AddressChange>, Partial<Contact>]>([
-  ['the address that gives way stays on file', { email: 'a@x.io' }, { address: 'b@x.io', makePrimary: true }, { email: 'b@x.io', emailCandidates: [{ address: 'a@x.io', deliverable: 'unknown' }, { address: 'b@x.io', deliverable: 'unknown' }] }],
-  ['an address is kept once', { emailCandidates: [{ address: 'a@x.io' }] }, { address: 'a@x.io', add: true }, { emailCandidates: [{ address: 'a@x.io' }] }],
+  [
+    'the address that gives way stays on file',
+    { email: 'a@x.io' },
+    { address: 'b@x.io', makePrimary: true },
+    {
+      email: 'b@x.io',
+      emailCandidates: [
+        { address: 'a@x.io', deliverable: 'unknown' },
+        { address: 'b@x.io', deliverable: 'unknown' },
+      ],
+    },
+  ],
+  [
+    'an address is kept once',
+    { emailCandidates: [{ address: 'a@x.io' }] },
+    { address: 'a@x.io', add: true },
+    { emailCandidates: [{ address: 'a@x.io' }] },
+  ],
   [
     'one that bounced gives way to the next that did not',
     { email: 'A@x.io', emailCandidates: [{ address: 'a@x.io' }, { address: 'b@x.io', deliverable: 'bounced' }, { address: 'c@x.io' }] },
     { address: 'a@x.io', deliverable: 'bounced' },
-    { email: 'c@x.io', emailCandidates: [{ address: 'a@x.io', deliverable: 'bounced' }, { address: 'b@x.io', deliverable: 'bounced' }, { address: 'c@x.io' }] },
+    {
+      email: 'c@x.io',
+      emailCandidates: [
+        { address: 'a@x.io', deliverable: 'bounced' },
+        { address: 'b@x.io', deliverable: 'bounced' },
+        { address: 'c@x.io' },
+      ],
+    },
   ],
-  ['the last address stays, bounced or not', { email: 'a@x.io' }, { address: 'a@x.io', deliverable: 'bounced' }, { emailCandidates: [{ address: 'a@x.io', deliverable: 'bounced' }] }],
+  [
+    'the last address stays, bounced or not',
+    { email: 'a@x.io' },
+    { address: 'a@x.io', deliverable: 'bounced' },
+    { emailCandidates: [{ address: 'a@x.io', deliverable: 'bounced' }] },
+  ],
 ])('%s', (_, contact, change, expected) => {
   expect(changeAddresses({ id: 'p1', ...contact }, { contactId: 'p1', address: '', ...change })).toEqual(expected);
 });
 
 test('new guesses keep what is known of an address, and stand behind those that were typed', () => {
-  const contact = { id: 'p1', emailCandidates: [{ address: 'a.lee@x.io', convention: 'f.last', deliverable: 'bounced' }, { address: 'boss@x.io', deliverable: 'unknown' }] };
+  const contact = {
+    id: 'p1',
+    emailCandidates: [
+      { address: 'a.lee@x.io', convention: 'f.last', deliverable: 'bounced' },
+      { address: 'boss@x.io', deliverable: 'unknown' },
+    ],
+  };
   const merged = mergeGuesses(contact, _buildEmailCandidates('Ann', 'Lee', 'x.io'));
   expect(addresses(merged).slice(0, 2)).toEqual(['boss@x.io', 'ann.lee@x.io']);
   expect(merged.filter(({ deliverable }) => deliverable === 'bounced')).toMatchObject([{ address: 'a.lee@x.io' }]);
@@ -63,11 +97,23 @@ test('new guesses keep what is known of an address, and stand behind those that 
 test('the first address suggested for a new contact is written as the colleagues’ are, at the company’s web domain', async () => {
   const app = await startTestApp(features);
   await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'harlow.example' });
-  for (const [id, firstName, lastName, email] of [['p1', 'Ann', 'Lee', 'lee_a@old.example'], ['p2', 'Bo', 'Kay', 'bo_kay@old.example'], ['p3', 'Cy', 'Dunn', 'cy_dunn@old.example']] as const) {
+  for (const [id, firstName, lastName, email] of [
+    ['p1', 'Ann', 'Lee', 'lee_a@old.example'],
+    ['p2', 'Bo', 'Kay', 'bo_kay@old.example'],
+    ['p3', 'Cy', 'Dunn', 'cy_dunn@old.example'],
+  ] as const) {
     await app.store.put('contact', { id, firstName, lastName, email, companyId: 'c1' });
   }
   // What was only guessed tells nothing of how the account writes its addresses.
-  for (const id of ['g1', 'g2', 'g3', 'g4']) await app.store.put('contact', { id, firstName: id, lastName: 'Fir', email: `${id}.fir@old.example`, emailGuessed: true, companyId: 'c1' });
+  for (const id of ['g1', 'g2', 'g3', 'g4'])
+    await app.store.put('contact', {
+      id,
+      firstName: id,
+      lastName: 'Fir',
+      email: `${id}.fir@old.example`,
+      emailGuessed: true,
+      companyId: 'c1',
+    });
   await app.store.put('contact', { id: 'new', firstName: 'Di', lastName: 'Orr', companyId: 'c1' });
   expect(await app.api(suggestAddresses, { contactId: 'new', store: true })).toMatchObject({ ok: true, domain: 'harlow.example' });
   expect(app.store.get('contact', 'new')?.emailCandidates?.[0]?.address).toBe('di_orr@harlow.example');

@@ -7,18 +7,26 @@ import { addressGuesses, people } from '../door.ts';
 
 function known({ email, emailCandidates = [] }: Contact): EmailCandidate[] {
   const own = email?.trim().toLowerCase();
-  return own && !emailCandidates.some(({ address }) => address === own) ? [{ address: own, deliverable: 'unknown' }, ...emailCandidates] : emailCandidates;
+  return own && !emailCandidates.some(({ address }) => address === own)
+    ? [{ address: own, deliverable: 'unknown' }, ...emailCandidates]
+    : emailCandidates;
 }
 
 /** What a contact's address fields become. Every address that was on file stays there, the one in use included. */
-export function changeAddresses(contact: Contact, { address, add, makePrimary, deliverable }: AddressChange): Pick<Contact, 'email' | 'emailCandidates'> {
+export function changeAddresses(
+  contact: Contact,
+  { address, add, makePrimary, deliverable }: AddressChange,
+): Pick<Contact, 'email' | 'emailCandidates'> {
   const list = known(contact);
   const isKnown = list.some((one) => one.address === address);
   const all = isKnown || !(add || makePrimary) ? list : [...list, { address, deliverable: 'unknown' }];
   if (add) return { emailCandidates: all };
   if (makePrimary) return { email: address, emailCandidates: all };
   const emailCandidates = all.map((one) => (one.address === address ? { ...one, deliverable: deliverable ?? 'unknown' } : one));
-  const next = deliverable === 'bounced' && contact.email?.trim().toLowerCase() === address && emailCandidates.find((one) => one.deliverable !== 'bounced');
+  const next =
+    deliverable === 'bounced' &&
+    contact.email?.trim().toLowerCase() === address &&
+    emailCandidates.find((one) => one.deliverable !== 'bounced');
   return { emailCandidates, ...(next && { email: next.address }) };
 }
 
@@ -43,7 +51,13 @@ const address = z.string().trim().toLowerCase().refine(isFullAddress, 'that is n
 export const answerAddresses: Answered[] = [
   answer(
     contactAddress,
-    { contactId: z.string(), address, add: z.boolean().optional(), makePrimary: z.boolean().optional(), deliverable: z.enum(['unknown', 'bounced']).optional() },
+    {
+      contactId: z.string(),
+      address,
+      add: z.boolean().optional(),
+      makePrimary: z.boolean().optional(),
+      deliverable: z.enum(['unknown', 'bounced']).optional(),
+    },
     async (change, { store }) => {
       const contact = store.get('contact', change.contactId);
       if (!contact) return { ok: false, error: 'That contact is not on file.' };
@@ -54,7 +68,10 @@ export const answerAddresses: Answered[] = [
   answer(suggestAddresses, { contactId: z.string(), store: z.boolean().optional() }, async ({ contactId, store: keep }, { store, use }) => {
     const contact = store.get('contact', contactId);
     if (!contact) return { ok: false, error: 'That contact is not on file.' };
-    const members = await use(people).of({ ...(contact.companyId && { companyId: contact.companyId }), ...(contact.company && { name: contact.company }) });
+    const members = await use(people).of({
+      ...(contact.companyId && { companyId: contact.companyId }),
+      ...(contact.company && { name: contact.company }),
+    });
     const colleagues = members.flatMap(({ record }) => (record.id === contactId || !isReal(record) ? [] : [record]));
     const guesses = use(addressGuesses);
     const { domain } = await guesses._resolveAcctDomain({ companyId: contact.companyId, contacts: colleagues });

@@ -12,7 +12,10 @@ interface Convention {
   build(first: string, last: string): string;
 }
 
-const both = (build: Convention['build']): Convention['build'] => (first, last) => (first && last ? build(first, last) : '');
+const both =
+  (build: Convention['build']): Convention['build'] =>
+  (first, last) =>
+    first && last ? build(first, last) : '';
 
 /** How firms write their people's addresses, the most common way first. */
 export const EMAIL_CONVENTIONS: readonly Convention[] = [
@@ -33,7 +36,9 @@ const letters: { readonly [letter: string]: string } = { ß: 'ss', æ: 'ae', œ:
 
 /** A name as it stands in an address: `Øystein O'Neill-Grøn` is `oysteinoneillgron`. */
 export function _emNorm(name: unknown): string {
-  const plain = String(name ?? '').toLowerCase().normalize('NFD');
+  const plain = String(name ?? '')
+    .toLowerCase()
+    .normalize('NFD');
   return plain.replace(/[ßæœøłđþ]/g, (letter) => letters[letter] ?? '').replace(/[^a-z\d]/g, '');
 }
 
@@ -64,7 +69,12 @@ function mostCommon(values: Iterable<string>): string {
 
 function addressesOf(contacts: readonly Partial<Contact>[]): { local: string; domain: string; contact: Partial<Contact> }[] {
   return contacts.flatMap((contact) => {
-    const [, local, domain] = /^([^@]+)@([^@]+)$/.exec(String(contact.email ?? '').trim().toLowerCase()) ?? [];
+    const [, local, domain] =
+      /^([^@]+)@([^@]+)$/.exec(
+        String(contact.email ?? '')
+          .trim()
+          .toLowerCase(),
+      ) ?? [];
     return local && domain ? [{ local, domain, contact }] : [];
   });
 }

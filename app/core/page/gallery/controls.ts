@@ -72,7 +72,10 @@ function choices(): Html {
     line(tabs({ label: 'Pages', tabs: pages, on: 'a', press: () => press, look: 'keys' })),
     line(tabs({ label: 'In a card', tabs: pages, on: 'b', press: () => press, look: 'caps' })),
     line(checkbox({ label: 'Show', checked: true }), checkbox({ label: 'Hide' }), checkbox({ label: 'Never', disabled: true })),
-    line(radio({ label: 'Import', name: 'mode', value: 'import', checked: true }), radio({ label: 'Detect', name: 'mode', value: 'detect' })),
+    line(
+      radio({ label: 'Import', name: 'mode', value: 'import', checked: true }),
+      radio({ label: 'Detect', name: 'mode', value: 'detect' }),
+    ),
   ];
   return card({ title: 'Tabs, boxes, choices', size: { columns: 4, cells: 4 }, body });
 }

@@ -9,7 +9,13 @@ const entries: MenuEntry[] = [
   {
     label: 'Move to folder',
     icon: 'folder',
-    items: [{ heading: 'Group' }, { label: 'Harbor accounts', on: true }, { label: 'Clinics', on: false }, 'line', { label: 'New group…', icon: 'plus' }],
+    items: [
+      { heading: 'Group' },
+      { label: 'Harbor accounts', on: true },
+      { label: 'Clinics', on: false },
+      'line',
+      { label: 'New group…', icon: 'plus' },
+    ],
   },
   { label: 'Group', icon: 'tag', hint: 'G' },
   { label: 'Favourite', icon: 'star', disabled: true },
@@ -35,7 +41,8 @@ function showToasts(): void {
 type Sample = 'menu' | 'popover' | 'dialog' | 'drawer' | 'confirm' | 'prompt' | 'toasts' | 'status';
 const samples: Record<Sample, (from: HTMLElement) => unknown> = {
   menu: (from) => openMenu(from, entries, 'Sample'),
-  popover: (from) => openFloat(from, { label: 'New folder', content: html`<h3>New folder</h3>${field({ label: 'Name', value: 'Audits', bare: true })}` }),
+  popover: (from) =>
+    openFloat(from, { label: 'New folder', content: html`<h3>New folder</h3>${field({ label: 'Name', value: 'Audits', bare: true })}` }),
   dialog: () => openSample('dialog'),
   drawer: () => openSample('drawer'),
   confirm: () => on.showConfirm('Delete 5 companies?', ['Their contacts stay.', 'Deals go with them.'], 'Delete'),
@@ -54,7 +61,13 @@ export function floating(): Html[] {
     const label = capital(what);
     return button({ label, kind: 'line', press: call('_kitOpen', what, element), more: { id: `kit-${what}` } });
   };
-  return [card({ title: 'What floats', size: { columns: 4, cells: 2 }, body: [line(...names.slice(0, 4).map(one)), line(...names.slice(4).map(one))] })];
+  return [
+    card({
+      title: 'What floats',
+      size: { columns: 4, cells: 2 },
+      body: [line(...names.slice(0, 4).map(one)), line(...names.slice(4).map(one))],
+    }),
+  ];
 }
 
 declare module '../handlers.ts' {

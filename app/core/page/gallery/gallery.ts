@@ -16,7 +16,8 @@ export function openGallery(): void {
   const page = place('pages');
   page.classList.add('gallery');
   const actions = button({ label: 'Other theme', icon: 'palette', press: call('_kitTheme') });
-  page.innerHTML = html`${pageHead({ title: 'Kit', actions })}${cardGrid([...marks(), ...controls(), ...floating(), ...lists(), ...longLists()])}`.text;
+  page.innerHTML =
+    html`${pageHead({ title: 'Kit', actions })}${cardGrid([...marks(), ...controls(), ...floating(), ...lists(), ...longLists()])}`.text;
   openLongLists();
 }
 

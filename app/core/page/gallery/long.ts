@@ -11,7 +11,14 @@ interface Account {
   value: number;
 }
 
-const names = ['Corvane Cold Logistics', 'Brightwater Orchards', 'Marsvik Seafood', 'Tessaly Biologics', 'Fennimore Dairy', 'Halden Pharma Wholesale'];
+const names = [
+  'Corvane Cold Logistics',
+  'Brightwater Orchards',
+  'Marsvik Seafood',
+  'Tessaly Biologics',
+  'Fennimore Dairy',
+  'Halden Pharma Wholesale',
+];
 const owners = ['Idris Kaya', 'Elin Hale', 'Callum Varga', 'Nora Moreau'];
 const accounts = (count: number): Account[] =>
   Array.from({ length: count }, (_, at) => ({

@@ -58,7 +58,13 @@ function chips(): Html {
       chip({ label: 'Prospects', figure: 486, press }),
       chip({ label: 'Mine', icon: 'building', press }),
     ),
-    line(pill('Opted out', 'red'), pill('Paused', 'amber'), pill('Customer', 'green'), pill('No longer there', 'muted'), pill('Call booked')),
+    line(
+      pill('Opted out', 'red'),
+      pill('Paused', 'amber'),
+      pill('Customer', 'green'),
+      pill('No longer there', 'muted'),
+      pill('Call booked'),
+    ),
     line(badge(2), badge(14, true), keyHint('⌘K'), icon('sparkle'), icon('sparkle', 's'), icon('sparkle', 'xs'), icon('logo')),
     line(stage('Qualified', 2), stage('Won', 5, 'won'), stage('At risk', 5, 'risk'), stage('Lost', 5, 'lost')),
   ];
@@ -67,7 +73,9 @@ function chips(): Html {
 
 function portraits(): Html[] {
   const people = ['Anouk Varga', 'Marek Brandt', 'Pete Weiss', 'Mina Corr', 'Olga Castell', 'Dana', 'ruth.solheim@example.com'];
-  const tiles = sizes.map(([size, where]) => html`${logoTile({ name: 'Marsvik Seafood', picture: logo, size })}<span class="sm muted">${where}</span>`);
+  const tiles = sizes.map(
+    ([size, where]) => html`${logoTile({ name: 'Marsvik Seafood', picture: logo, size })}<span class="sm muted">${where}</span>`,
+  );
   const discs = sizes.map(([size, where]) => html`${avatar({ name: 'Anouk Varga', size })}<span class="sm muted">${where}</span>`);
   const broken = logoTile({ name: 'Halden Pharma', picture: 'data:image/png,broken' });
   return [
@@ -76,7 +84,11 @@ function portraits(): Html[] {
       size: { columns: 6, cells: 2 },
       body: [line(logoTile({ name: 'Willard Vaccines' }), broken, logoTile({ name: '' })), line(...tiles)],
     }),
-    card({ title: 'People are discs', size: { columns: 6, cells: 2 }, body: [line(...people.map((name) => avatar({ name }))), line(...discs)] }),
+    card({
+      title: 'People are discs',
+      size: { columns: 6, cells: 2 },
+      body: [line(...people.map((name) => avatar({ name }))), line(...discs)],
+    }),
   ];
 }
 

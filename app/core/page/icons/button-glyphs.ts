@@ -3,9 +3,32 @@ import { icon, type IconKey } from './icon.ts';
 
 /** The marks that captions begin with, and the icons that take their place. */
 export const _GRID_GLYPH_ICON: Record<string, IconKey> = {
-  '+': 'plus', '＋': 'plus', '✓': 'check', '✔': 'check', '✕': 'close', '✖': 'close', '×': 'close', '✎': 'pencil', '✏': 'pencil',
-  '✉': 'mail', '☎': 'phone', '★': 'star', '☆': 'star', '⚙': 'settings', '⚡': 'zap', '✨': 'sparkle', '↻': 'refresh', '⟳': 'refresh',
-  '↓': 'download', '↑': 'upload', '←': 'back', '→': 'next', '☰': 'menu', '⌕': 'search', '⚑': 'flag', '⏱': 'clock',
+  '+': 'plus',
+  '＋': 'plus',
+  '✓': 'check',
+  '✔': 'check',
+  '✕': 'close',
+  '✖': 'close',
+  '×': 'close',
+  '✎': 'pencil',
+  '✏': 'pencil',
+  '✉': 'mail',
+  '☎': 'phone',
+  '★': 'star',
+  '☆': 'star',
+  '⚙': 'settings',
+  '⚡': 'zap',
+  '✨': 'sparkle',
+  '↻': 'refresh',
+  '⟳': 'refresh',
+  '↓': 'download',
+  '↑': 'upload',
+  '←': 'back',
+  '→': 'next',
+  '☰': 'menu',
+  '⌕': 'search',
+  '⚑': 'flag',
+  '⏱': 'clock',
 };
 
 /** Turns the mark that begins a plain button's caption into an icon of the set. */

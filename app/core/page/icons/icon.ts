@@ -22,7 +22,8 @@ export function iconKeys(): IconKey[] {
 function linesOf(key: IconKey): Html {
   let found = lines.get(key);
   if (!found) {
-    const drawing = key === 'logo' ? productMark : (_ICON_LIBRARY[key] ?? '').replace(/^[^]*?<svg[^>]*>\s*|\s*<\/svg>\s*$/g, '').replace(/>\s+</g, '><');
+    const drawing =
+      key === 'logo' ? productMark : (_ICON_LIBRARY[key] ?? '').replace(/^[^]*?<svg[^>]*>\s*|\s*<\/svg>\s*$/g, '').replace(/>\s+</g, '><');
     lines.set(key, (found = trusted(drawing)));
   }
   return found;

@@ -18,7 +18,15 @@ export interface ButtonOptions {
 function written(options: ButtonOptions, classes: string, content: Html, more: Record<string, unknown> = {}): Html {
   const { kind, small, on, disabled, press } = options;
   const names = ['btn', classes, kind, small && 'small', on && 'on'].filter(Boolean).join(' ');
-  const all = { type: 'button', class: names, disabled, onclick: press, 'aria-pressed': on === undefined ? undefined : String(on), ...more, ...options.more };
+  const all = {
+    type: 'button',
+    class: names,
+    disabled,
+    onclick: press,
+    'aria-pressed': on === undefined ? undefined : String(on),
+    ...more,
+    ...options.more,
+  };
   return html`<button${attributes(all)}>${content}</button>`;
 }
 

@@ -52,7 +52,8 @@ function framed(options: FieldOptions, draw: (given: Record<string, unknown>) =>
   const why = error && html`<span class="why" id="${id}-why">${error}</span>`;
   const control = draw(controlAttributes(options, id));
   const below = hint && html`<p class="hint" id="${id}-hint">${hint}</p>`;
-  if (over) return html`<div class="${names}"><div class="over">${label}${disabled && icon('lock', 'xs')}${why}${end}</div>${control}</div>${below}`;
+  if (over)
+    return html`<div class="${names}"><div class="over">${label}${disabled && icon('lock', 'xs')}${why}${end}</div>${control}</div>${below}`;
   return html`<div class="${names}">${label}${control}${why}${end}</div>${below}`;
 }
 
@@ -64,13 +65,15 @@ export function field(options: FieldOptions & { type?: string }): Html {
 }
 
 export function textArea(options: FieldOptions & { rows?: number }): Html {
-  const draw = (given: Record<string, unknown>): Html => html`<textarea${attributes({ rows: options.rows ?? 3, ...given })}>${options.value}</textarea>`;
+  const draw = (given: Record<string, unknown>): Html =>
+    html`<textarea${attributes({ rows: options.rows ?? 3, ...given })}>${options.value}</textarea>`;
   return framed(options, draw, 'full tall');
 }
 
 export function select(options: FieldOptions & { choices: (Choice | string)[] }): Html {
   const choices = options.choices.map((choice) => (typeof choice === 'string' ? { value: choice, label: choice } : choice));
-  const one = ({ value, label }: Choice): Html => html`<option${attributes({ value, selected: value === String(options.value ?? '') })}>${label}</option>`;
+  const one = ({ value, label }: Choice): Html =>
+    html`<option${attributes({ value, selected: value === String(options.value ?? '') })}>${label}</option>`;
   return framed(options, (given) => html`<select${attributes(given)}>${choices.map(one)}</select>${icon('down', 's')}`);
 }
 

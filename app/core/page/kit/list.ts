@@ -16,7 +16,8 @@ let made = 0;
 export function openList<Row>(place: HTMLElement, options: ListOptions<Row>): RowsView<Row> {
   const id = `list-${++made}`;
   place.classList.add('rows');
-  place.innerHTML = html`<div id="${id}" role="grid" tabindex="0" aria-label="${options.label}"></div><div hidden>${options.empty}</div>`.text;
+  place.innerHTML =
+    html`<div id="${id}" role="grid" tabindex="0" aria-label="${options.label}"></div><div hidden>${options.empty}</div>`.text;
   const [grid, none] = place.children as unknown as [HTMLElement, HTMLElement];
   const waiting = waitingRows({ rows: 1 });
   return viewRows(options, {

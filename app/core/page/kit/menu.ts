@@ -45,9 +45,16 @@ function entryHtml(entry: MenuEntry, at: number): Html {
 function follow(menu: HTMLElement, key: string): boolean {
   const items = [...menu.querySelectorAll<HTMLElement>(':scope > button:not([disabled])')];
   const now = items.indexOf(document.activeElement as HTMLElement);
-  const steps: Record<string, number> = { ArrowDown: now + 1, ArrowUp: now <= 0 ? items.length - 1 : now - 1, Home: 0, End: items.length - 1 };
+  const steps: Record<string, number> = {
+    ArrowDown: now + 1,
+    ArrowUp: now <= 0 ? items.length - 1 : now - 1,
+    Home: 0,
+    End: items.length - 1,
+  };
   const named =
-    key.length === 1 ? [...items.slice(now + 1), ...items].find((item) => item.textContent.trim().toLowerCase().startsWith(key.toLowerCase())) : undefined;
+    key.length === 1
+      ? [...items.slice(now + 1), ...items].find((item) => item.textContent.trim().toLowerCase().startsWith(key.toLowerCase()))
+      : undefined;
   const next = named ?? (key in steps ? items[(steps[key] ?? 0) % items.length] : undefined);
   next?.focus();
   return next !== undefined;

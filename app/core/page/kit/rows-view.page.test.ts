@@ -98,7 +98,13 @@ test('rows on their way keep their place, and an empty table says what comes nex
 });
 
 test('a list scrolls, opens and is empty in the same way', async () => {
-  const view = openList(place, { label: 'Numbers', rows: rowsOf(entries(1000)), empty: html`Nothing yet`, write: ({ id }) => html`<p>${id}</p>`, open: ({ id }) => opened.push(id) });
+  const view = openList(place, {
+    label: 'Numbers',
+    rows: rowsOf(entries(1000)),
+    empty: html`Nothing yet`,
+    write: ({ id }) => html`<p>${id}</p>`,
+    open: ({ id }) => opened.push(id),
+  });
   place.querySelector<HTMLElement>('[role=grid]')?.focus();
   await userEvent.keyboard('{End}{ArrowUp}{Enter}');
   expect(opened).toEqual(['n998']);

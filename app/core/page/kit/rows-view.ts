@@ -179,7 +179,17 @@ function show<Row>(view: View<Row>, rows: Rows<Row>): void {
 
 /** Draws only the rows in view, moves among them by keyboard and ticks them. */
 export function viewRows<Row>(options: RowsOptions<Row>, parts: RowsParts<Row>): RowsView<Row> {
-  const view: View<Row> = { options, parts, rows: options.rows, selection: { keys: options.ticked ?? new Set(), anchor: 0 }, current: 0, from: 0, to: 0, drawn: makeDrawnRows(parts.body, parts.space), stands: undefined };
+  const view: View<Row> = {
+    options,
+    parts,
+    rows: options.rows,
+    selection: { keys: options.ticked ?? new Set(), anchor: 0 },
+    current: 0,
+    from: 0,
+    to: 0,
+    drawn: makeDrawnRows(parts.body, parts.space),
+    stands: undefined,
+  };
   const scrolled = (): void => {
     const [first, last] = inView(view);
     const moved = Math.abs(Math.max(0, first - spare) - view.from);

@@ -15,14 +15,17 @@ export interface RowOptions {
 }
 
 /** Plain words end in an ellipsis where the line is too short for them. */
-const words = (text: string | Html | undefined): string | Html | undefined => (typeof text === 'string' && text ? html`<span class="cut">${text}</span>` : text);
+const words = (text: string | Html | undefined): string | Html | undefined =>
+  typeof text === 'string' && text ? html`<span class="cut">${text}</span>` : text;
 
 /** A row of 44 px: name over detail. With `press` the words are a button that spans the row. */
 export function row(options: RowOptions): Html {
   const { title, detail, mark, figure, detailFigure, actions, press, more } = options;
   const lines = html`<span>${words(title)}${figure && html`<span class="num">${figure}</span>`}</span>
     <span>${words(detail)}${detailFigure && html`<span class="num">${detailFigure}</span>`}</span>`;
-  const both = press ? html`<button class="two" type="button" onclick="${press}">${lines}</button>` : html`<span class="two">${lines}</span>`;
+  const both = press
+    ? html`<button class="two" type="button" onclick="${press}">${lines}</button>`
+    : html`<span class="two">${lines}</span>`;
   return html`<div${attributes({ class: press ? 'li can-press' : 'li', ...more })}>${mark}${both}${actions}</div>`;
 }
 

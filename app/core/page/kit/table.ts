@@ -46,7 +46,10 @@ let made = 0;
 
 function headMarks<Row>({ end, sorted, filtered }: Column<Row>): { class: string; 'aria-sort': string | undefined } {
   const order = { up: 'ascending', down: 'descending' };
-  return { class: [end && 'r', sorted && 'sorted', filtered && 'filtered'].filter(Boolean).join(' '), 'aria-sort': sorted && order[sorted] };
+  return {
+    class: [end && 'r', sorted && 'sorted', filtered && 'filtered'].filter(Boolean).join(' '),
+    'aria-sort': sorted && order[sorted],
+  };
 }
 
 function nameOf<Row>({ label, sorted, filtered, after }: Column<Row>): Html {
@@ -55,7 +58,9 @@ function nameOf<Row>({ label, sorted, filtered, after }: Column<Row>): Html {
 
 function headCell<Row>(column: Column<Row>): Html {
   const { key, press, more, after } = column;
-  const name = press ? html`<button type="button" class="name" tabindex="-1" onclick="${press}">${nameOf(column)}</button>` : html`<span class="name">${nameOf(column)}</span>`;
+  const name = press
+    ? html`<button type="button" class="name" tabindex="-1" onclick="${press}">${nameOf(column)}</button>`
+    : html`<span class="name">${nameOf(column)}</span>`;
   return html`<th${attributes({ ...headMarks(column), 'data-column': key, ...more })}>${name}${after}</th>`;
 }
 
@@ -93,7 +98,9 @@ function widthsOf<Row>(columns: readonly Column<Row>[], before: number): Html {
   const taken = columns.reduce((sum, { width }) => sum + width, before);
   const lacking = columns.reduce((sum, column) => sum + lacks(column), 0);
   const widthOf = (column: Column<Row>): string =>
-    lacks(column) ? `calc(${column.width}px + ${lacks(column)} * clamp(0px, (100cqw - ${taken}px - var(--inset)) / ${lacking}, 1px))` : `${column.width}px`;
+    lacks(column)
+      ? `calc(${column.width}px + ${lacks(column)} * clamp(0px, (100cqw - ${taken}px - var(--inset)) / ${lacking}, 1px))`
+      : `${column.width}px`;
   return html`<col style="width:${before}px" />${columns.map((column) => html`<col style="width:${widthOf(column)}" />`)}<col />`;
 }
 
@@ -109,7 +116,8 @@ export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): 
   const id = `table-${++made}`;
   const widths = (): Html => widthsOf(columns, options.selected ? 52 : 24);
   place.classList.add('et');
-  place.innerHTML = html`<table id="${id}" role="grid" tabindex="0" aria-label="${options.label}" aria-multiselectable="${Boolean(options.selected)}">
+  place.innerHTML =
+    html`<table id="${id}" role="grid" tabindex="0" aria-label="${options.label}" aria-multiselectable="${Boolean(options.selected)}">
     <colgroup>${widths()}</colgroup><thead>${headOf(options)}</thead><tbody></tbody>
   </table><div class="first">${options.empty}</div>`.text;
   const find = (name: string): HTMLElement => place.querySelector(name) as HTMLElement;
@@ -134,7 +142,8 @@ export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): 
       const tick =
         options.selected &&
         html`<input${attributes({ type: 'checkbox', class: 'chk row-tick', tabindex: -1, 'aria-label': 'Select', checked: ticked, ...(row && options.tick?.(row)) })} />`;
-      const cells = row === undefined ? columns.map(() => html`<td>${skeleton(60)}</td>`) : columns.map((column) => cell(column, row, current));
+      const cells =
+        row === undefined ? columns.map(() => html`<td>${skeleton(60)}</td>`) : columns.map((column) => cell(column, row, current));
       return html`<tr${attributes(own)}><td class="c0">${tick}</td>${cells}<td></td></tr>`;
     },
     drawn({ keys }, rows) {

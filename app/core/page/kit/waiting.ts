@@ -31,6 +31,13 @@ export function waitingRows({ title, rows, marks = true }: { title?: string; row
 /** How much of a job is done, from 0 to 1; without a share it only says that the job runs. */
 export function progress(label: string, share?: number): Html {
   const percent = share === undefined ? undefined : Math.round(Math.min(1, Math.max(0, share)) * 100);
-  const own = { class: 'track', role: 'progressbar', 'aria-label': label, 'aria-valuenow': percent, 'aria-valuemin': 0, 'aria-valuemax': 100 };
+  const own = {
+    class: 'track',
+    role: 'progressbar',
+    'aria-label': label,
+    'aria-valuenow': percent,
+    'aria-valuemin': 0,
+    'aria-valuemax': 100,
+  };
   return html`<span${attributes(own)}><i style="width:${percent ?? 100}%"></i></span>`;
 }

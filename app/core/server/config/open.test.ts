@@ -27,7 +27,14 @@ declare module '#core/shared/config.ts' {
 }
 const rules: ConfigRules[] = [
   {
-    secrets: ['testKey', 'testAccounts[].password', 'testService.clientSecret', 'testService.accessToken', 'testServers[].headers', 'testMinted'],
+    secrets: [
+      'testKey',
+      'testAccounts[].password',
+      'testService.clientSecret',
+      'testService.accessToken',
+      'testServers[].headers',
+      'testMinted',
+    ],
     withheld: ['testSignIn'],
     mintedOnce: ['testMinted'],
     defaults: (config) => ({ testName: config.testName || 'nobody' }),
@@ -60,7 +67,9 @@ test('credentials are sealed in every file, whatever their depth, and only their
     testSignIn: { account: 'ann@x.example', refreshToken: 'secret-2', expiresAt: 5 },
     testServers: [{ name: 'tools', headers: { authorization: 'secret-3' } }],
   });
-  const texts = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+  const texts = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name));
   expect(texts.length).toBeGreaterThan(4);
   for (const file of texts) {
     expect(readFileSync(file, 'utf8')).not.toContain('secret-');
@@ -94,7 +103,13 @@ test.skipIf(process.platform === 'win32')('a file that can not be read for now i
 
 test('what was read while locked and saved after the unlock blanks no credential', async () => {
   const config = open();
-  await config.save({ testKey: 'k-1', testAccounts: [{ email: 'a@x.example', password: 'p-1' }, { email: 'b@x.example', password: 'p-2' }] });
+  await config.save({
+    testKey: 'k-1',
+    testAccounts: [
+      { email: 'a@x.example', password: 'p-1' },
+      { email: 'b@x.example', password: 'p-2' },
+    ],
+  });
   await config.setPassphrase('correct horse');
   expect(config.lock()).toBe(true);
   const locked = config.load();
@@ -105,7 +120,11 @@ test('what was read while locked and saved after the unlock blanks no credential
   expect(await config.unlock('correct horse')).toBe(true);
   const [, second] = locked.testAccounts ?? [];
   await config.save({ ...locked, testName: 'Ann', testAccounts: [{ ...second!, label: 'Work' }] });
-  expect(config.load()).toMatchObject({ testKey: 'k-1', testName: 'Ann', testAccounts: [{ email: 'b@x.example', password: 'p-2', label: 'Work' }] });
+  expect(config.load()).toMatchObject({
+    testKey: 'k-1',
+    testName: 'Ann',
+    testAccounts: [{ email: 'b@x.example', password: 'p-2', label: 'Work' }],
+  });
 });
 
 test('a sealed value that does not open stays on disk until a new one is given', async () => {
@@ -132,7 +151,11 @@ test('a window sees masks, and what it sends back changes only what the user typ
   const seen = config.forPage();
   expect(seen).toEqual({
     testKey: credentialMask,
-    testAccounts: [{ email: 'a@x.example', password: credentialMask }, { email: 'b@x.example', password: credentialMask }, { email: 'c@x.example' }],
+    testAccounts: [
+      { email: 'a@x.example', password: credentialMask },
+      { email: 'b@x.example', password: credentialMask },
+      { email: 'c@x.example' },
+    ],
     testService: { clientId: 'id', clientSecret: credentialMask, accessToken: '' },
     testName: 'ann@x.example',
   });
@@ -141,7 +164,10 @@ test('a window sees masks, and what it sends back changes only what the user typ
   await config.saveFromPage({ testKey: '', testAccounts: [second!, { ...first!, password: 'typed' }], testService: { clientId: 'other' } });
   expect(config.load()).toMatchObject({
     testKey: 'k-1',
-    testAccounts: [{ email: 'b@x.example', password: 'p-2' }, { email: 'a@x.example', password: 'typed' }],
+    testAccounts: [
+      { email: 'b@x.example', password: 'p-2' },
+      { email: 'a@x.example', password: 'typed' },
+    ],
     testSignIn: { refreshToken: 'r-1' },
     testService: { clientId: 'other', clientSecret: 's-1' },
   });

@@ -5,7 +5,12 @@ export const isObject = (value: unknown): value is Fields => typeof value === 'o
  * Calls `work` with each object that may hold the last key of `place`, which is written `key`, `key.inner` or
  * `list[].field`, and with the object that stands for it in `beside`, an older copy of the same tree.
  */
-export function eachHolder(root: unknown, place: string, work: (holder: Fields, key: string, beside?: Fields) => void, beside?: unknown): void {
+export function eachHolder(
+  root: unknown,
+  place: string,
+  work: (holder: Fields, key: string, beside?: Fields) => void,
+  beside?: unknown,
+): void {
   const [step = '', ...rest] = place.split('.');
   if (!isObject(root)) return;
   const old = isObject(beside) ? beside : undefined;
@@ -18,7 +23,8 @@ export function eachHolder(root: unknown, place: string, work: (holder: Fields, 
 
 /** The element that names the same thing: a list may have been sorted or shortened since. */
 function sameIn(list: unknown, item: Fields): unknown {
-  const name = (value: Fields): string => String(['id', 'email', 'account', 'name', 'url'].map((key) => value?.[key]).find(Boolean) ?? '').toLowerCase();
+  const name = (value: Fields): string =>
+    String(['id', 'email', 'account', 'name', 'url'].map((key) => value?.[key]).find(Boolean) ?? '').toLowerCase();
   return Array.isArray(list) && isObject(item) && name(item) ? list.find((old) => name(old) === name(item)) : undefined;
 }
 

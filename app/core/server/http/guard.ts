@@ -25,11 +25,13 @@ export function makeGuard(app: App, key: string, browser: BrowserDoor, lan: Guar
     if (!isOwn(host)) return refuse(403, 'This server answers only to its own address.');
     if (asked.req.method === 'OPTIONS' && entry?.anyOrigin) return undefined;
     const own = origin === undefined || isOwn(origin.replace('http://', ''));
-    if (own && isFromOwnPage(asked) && (sameSecret(String(asked.req.headers['x-zv-key'] ?? ''), key) || browser.admits(asked.req))) return undefined;
+    if (own && isFromOwnPage(asked) && (sameSecret(String(asked.req.headers['x-zv-key'] ?? ''), key) || browser.admits(asked.req)))
+      return undefined;
     if (entry?.admits?.(asked, app)) return undefined;
     if (!own) return refuse(403, 'Another site can’t ask the app.');
     // Whoever waits for the server to start asks for "/" too, without a browser to show a page.
-    if (asked.url.pathname !== '/' || !asked.req.headers.accept?.includes('text/html')) return refuse(403, 'This request does not come from the app.');
+    if (asked.url.pathname !== '/' || !asked.req.headers.accept?.includes('text/html'))
+      return refuse(403, 'This request does not come from the app.');
     browser.invite();
     const where = isPackaged ? 'Use the windows of the zovira app.' : 'Open the address that the server shows where it was started.';
     return plainPage(403, 'zovira does not know this window yet', where);

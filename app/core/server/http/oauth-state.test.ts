@@ -5,7 +5,11 @@ test('a sign-in state is good once, for ten minutes and for its own provider', (
   const clock = { now: 0 };
   const states = makeOauthState({ now: () => clock.now });
   const google = states.mint('google');
-  expect([states.consume('salesforce', google), states.consume('google', google), states.consume('google', google)]).toEqual([false, true, false]);
+  expect([states.consume('salesforce', google), states.consume('google', google), states.consume('google', google)]).toEqual([
+    false,
+    true,
+    false,
+  ]);
 
   const late = states.mint('google');
   clock.now += 10 * 60_000 + 1;

@@ -18,7 +18,12 @@ const favicon: Route<object, void> = route('GET', '/favicon.ico');
 export function ownRoutes(windows: EventStream, browser: BrowserDoor): Answered[] {
   const anyone = { admits: () => true };
   return [
-    answer(favicon, {}, () => new Reply(200, { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400' }, appMark), anyone),
+    answer(
+      favicon,
+      {},
+      () => new Reply(200, { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400' }, appMark),
+      anyone,
+    ),
     answer(version, {}, () => {
       const body = { version: appVersion, packaged: isPackaged };
       return new Reply(200, { 'content-type': 'application/json', 'cache-control': 'no-cache' }, JSON.stringify(body));
@@ -37,10 +42,19 @@ export function ownRoutes(windows: EventStream, browser: BrowserDoor): Answered[
       entries: await app.use(ledger).newest(limit),
     })),
     answer(mintOpenAddress, {}, () => ({ ok: true, address: browser.mintOpenAddress() })),
-    answer(openWindow, { token: z.string() }, ({ token }) => {
-      const cookie = browser.spend(token);
-      if (cookie) return new Reply(303, { location: '/', 'set-cookie': cookie, 'cache-control': 'no-store' }, '');
-      return plainPage(403, 'This address has been used or is too old', 'Each address opens zovira once, within ten minutes. Start zovira again for a new one.');
-    }, anyone),
+    answer(
+      openWindow,
+      { token: z.string() },
+      ({ token }) => {
+        const cookie = browser.spend(token);
+        if (cookie) return new Reply(303, { location: '/', 'set-cookie': cookie, 'cache-control': 'no-store' }, '');
+        return plainPage(
+          403,
+          'This address has been used or is too old',
+          'Each address opens zovira once, within ten minutes. Start zovira again for a new one.',
+        );
+      },
+      anyone,
+    ),
   ];
 }

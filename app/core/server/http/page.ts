@@ -52,7 +52,9 @@ function fileReply(path: string, body: Buffer): Reply {
 
 /** Scripts come from the build alone. Handlers stand in attributes, and themes set styles of their own. */
 function policyOf(html: string): string {
-  const inline = [...html.matchAll(/<script>([^]*?)<\/script>/g)].map(([, code = '']) => ` 'sha256-${createHash('sha256').update(code).digest('base64')}'`);
+  const inline = [...html.matchAll(/<script>([^]*?)<\/script>/g)].map(
+    ([, code = '']) => ` 'sha256-${createHash('sha256').update(code).digest('base64')}'`,
+  );
   return [
     "default-src 'self'",
     `script-src 'self'${inline.join('')}`,

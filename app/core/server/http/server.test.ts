@@ -20,15 +20,25 @@ beforeAll(async () => {
     {
       hooks: [{ handle: ({ url, res }) => url.pathname === '/api/hooked' && Boolean(res.writeHead(200).end('{}')) }],
       routes: [
-        answer(keep, { name: z.string(), words: z.string() }, ({ words }) => {
-          kept.push(words);
-          return { ok: true };
-        }, { maxBytes: 1000 }),
+        answer(
+          keep,
+          { name: z.string(), words: z.string() },
+          ({ words }) => {
+            kept.push(words);
+            return { ok: true };
+          },
+          { maxBytes: 1000 },
+        ),
         answer(unlock, {}, () => ({ ok: true }), { whileLocked: true }),
-        answer(upload, { name: z.string() }, async ({ name }, _, { req }) => {
-          const body = await readBody(req, 1000);
-          return body instanceof Reply ? body : { ok: true, text: `${name}: ${body}` };
-        }, { rawBody: true }),
+        answer(
+          upload,
+          { name: z.string() },
+          async ({ name }, _, { req }) => {
+            const body = await readBody(req, 1000);
+            return body instanceof Reply ? body : { ok: true, text: `${name}: ${body}` };
+          },
+          { rawBody: true },
+        ),
         answer(breaks, {}, () => {
           throw new Error('the shelf is empty');
         }),
@@ -47,9 +57,21 @@ interface Sent {
 }
 
 /** One request written by hand, since a client would refuse to send most of these. */
-async function send({ head = 'POST /api/keep/a', host = `127.0.0.1:${app.port}`, key = 'test-launch-key', origin, body = '{"words":"x"}' }: Sent) {
+async function send({
+  head = 'POST /api/keep/a',
+  host = `127.0.0.1:${app.port}`,
+  key = 'test-launch-key',
+  origin,
+  body = '{"words":"x"}',
+}: Sent) {
   const socket = connect(app.port, '127.0.0.1');
-  const lines = [`${head} HTTP/1.1`, `host: ${host}`, `x-zv-key: ${key}`, `content-length: ${Buffer.byteLength(body)}`, 'connection: close'];
+  const lines = [
+    `${head} HTTP/1.1`,
+    `host: ${host}`,
+    `x-zv-key: ${key}`,
+    `content-length: ${Buffer.byteLength(body)}`,
+    'connection: close',
+  ];
   if (origin) lines.push(`origin: ${origin}`);
   socket.write(`${lines.join('\r\n')}\r\n\r\n`);
   socket.write(body);
@@ -111,9 +133,14 @@ test('a failure inside a route tells its message and keeps its stack', async () 
 
 test('while the App Lock is engaged only what is marked for it answers', async () => {
   app.config.isLocked = () => true;
-  const statuses = async (...paths: string[]): Promise<number[]> => Promise.all(paths.map(async (path) => (await app.request(path)).status));
+  const statuses = async (...paths: string[]): Promise<number[]> =>
+    Promise.all(paths.map(async (path) => (await app.request(path)).status));
   expect(await statuses('/api/version', '/api/hooked', '/api/nothing', '/nothing')).toEqual([423, 423, 423, 404]);
-  expect(await (await app.request('/api/version')).json()).toEqual({ ok: false, locked: true, error: 'App is locked — unlock to continue' });
+  expect(await (await app.request('/api/version')).json()).toEqual({
+    ok: false,
+    locked: true,
+    error: 'App is locked — unlock to continue',
+  });
   expect(await app.api(unlock, {})).toEqual({ ok: true });
   app.config.isLocked = () => false;
   expect(await statuses('/api/version', '/api/hooked')).toEqual([200, 200]);

@@ -67,7 +67,9 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
       else void write(res, refuse(500, reasonOf(error)));
     };
     try {
-      const said = url ? answer({ req, res, url, fromLan: !isLoopback(req.socket.remoteAddress ?? '') }) : refuse(400, 'This address can’t be read.');
+      const said = url
+        ? answer({ req, res, url, fromLan: !isLoopback(req.socket.remoteAddress ?? '') })
+        : refuse(400, 'This address can’t be read.');
       const written = follow(said, (ready) => (res.headersSent ? undefined : write(res, ready)));
       if (written instanceof Promise) written.catch(fail);
     } catch (error) {
@@ -83,7 +85,11 @@ function follow<Value, Result>(value: Value | Promise<Value>, next: (value: Valu
 
 /** Lets a browser send what it announced; the request itself still has to pass the doors. */
 function allowed(method: string, headers = ''): Reply {
-  const allow = { 'access-control-allow-methods': method, 'access-control-allow-headers': headers, 'access-control-allow-private-network': 'true' };
+  const allow = {
+    'access-control-allow-methods': method,
+    'access-control-allow-headers': headers,
+    'access-control-allow-private-network': 'true',
+  };
   return new Reply(200, { ...allow, 'access-control-max-age': '600' }, '');
 }
 
@@ -113,5 +119,7 @@ export function refuseBroken(error: NodeJS.ErrnoException, socket: Duplex): void
   if (error.code === 'ECONNRESET' || !socket.writable) return;
   const status = error.code === 'HPE_HEADER_OVERFLOW' ? '431 Request Header Fields Too Large' : '400 Bad Request';
   const body = JSON.stringify({ ok: false, error: 'This request can’t be read.' });
-  socket.end(`HTTP/1.1 ${status}\r\ncontent-type: application/json\r\ncontent-length: ${Buffer.byteLength(body)}\r\nconnection: close\r\n\r\n${body}`);
+  socket.end(
+    `HTTP/1.1 ${status}\r\ncontent-type: application/json\r\ncontent-length: ${Buffer.byteLength(body)}\r\nconnection: close\r\n\r\n${body}`,
+  );
 }

@@ -11,9 +11,19 @@ import { _lanSelfTest, listenOnLan } from './listen.ts';
 const phone = 'phone-token-0123456789';
 const device = 'device-token-0123456789';
 
-function ask(door: LanDoor, line: string, headers: Record<string, string> = {}, entry?: Partial<Answered>, remoteAddress = '192.168.1.5'): string {
+function ask(
+  door: LanDoor,
+  line: string,
+  headers: Record<string, string> = {},
+  entry?: Partial<Answered>,
+  remoteAddress = '192.168.1.5',
+): string {
   const [method, target] = line.split(' ') as [string, string];
-  const asked = { req: { method, headers, socket: { remoteAddress } }, url: new URL(target, 'http://192.168.1.2'), fromLan: true } as unknown as Asked;
+  const asked = {
+    req: { method, headers, socket: { remoteAddress } },
+    url: new URL(target, 'http://192.168.1.2'),
+    fromLan: true,
+  } as unknown as Asked;
   const refused = door.guard(asked, entry as Answered);
   return refused instanceof Reply ? JSON.parse(String(refused.body)).error : 'open';
 }
@@ -23,9 +33,23 @@ test('the door opens a few paths to paired phones, and nothing else to anyone', 
   onTestFinished(() => app.close());
   const door = makeLanDoor(app);
   const token = { 'x-zv-lan': phone };
-  const lanSync = { enabled: true, tokens: [{ id: 'a', hash: tokenHash(phone), expiresAt: '2999-01-01' }, { id: 'b', hash: tokenHash(`${phone}old`), expiresAt: '2020-01-01' }] };
+  const lanSync = {
+    enabled: true,
+    tokens: [
+      { id: 'a', hash: tokenHash(phone), expiresAt: '2999-01-01' },
+      { id: 'b', hash: tokenHash(`${phone}old`), expiresAt: '2020-01-01' },
+    ],
+  };
   expect(ask(door, 'GET /api/m/snapshot', token)).toBe('not for the LAN door');
-  await app.saveConfig({ lanSync, devices: { devices: [{ id: 'd', tokenHash: tokenHash(device) }, { id: 'e', tokenHash: tokenHash(`${device}lost`), revokedAt: '2026-01-01' }] } });
+  await app.saveConfig({
+    lanSync,
+    devices: {
+      devices: [
+        { id: 'd', tokenHash: tokenHash(device) },
+        { id: 'e', tokenHash: tokenHash(`${device}lost`), revokedAt: '2026-01-01' },
+      ],
+    },
+  });
 
   expect(ask(door, 'GET /api/m/snapshot', token)).toBe('open');
   expect(ask(door, 'GET /api/m/snapshot', token, undefined, '::ffff:192.168.1.5')).toBe('open');
@@ -34,12 +58,25 @@ test('the door opens a few paths to paired phones, and nothing else to anyone', 
   expect(ask(door, 'POST /api/device/pair/claim', {}, { admits: () => true })).toBe('open');
   expect(ask(door, 'OPTIONS /api/mobile/action', {}, { anyOrigin: true })).toBe('open');
 
-  for (const line of ['POST /api/config', 'GET /api/m/../config', 'GET /api/m/%2e%2e/config', 'GET /api/m', 'GET /m/', 'GET /', 'OPTIONS /api/config']) {
+  for (const line of [
+    'POST /api/config',
+    'GET /api/m/../config',
+    'GET /api/m/%2e%2e/config',
+    'GET /api/m',
+    'GET /m/',
+    'GET /',
+    'OPTIONS /api/config',
+  ]) {
     expect(ask(door, line, token, { anyOrigin: true }), line).toBe('not for the LAN door');
   }
   expect(ask(door, 'GET /api/m/snapshot', token, undefined, '203.0.113.9')).toBe('not for the LAN door');
   const unpaired = 'This phone is not paired — scan a fresh code on the computer.';
-  const unproved: Record<string, string>[] = [{}, { 'x-zv-lan': 'short' }, { 'x-zv-lan': `${phone}old` }, { authorization: `Bearer ${device}lost` }];
+  const unproved: Record<string, string>[] = [
+    {},
+    { 'x-zv-lan': 'short' },
+    { 'x-zv-lan': `${phone}old` },
+    { authorization: `Bearer ${device}lost` },
+  ];
   for (const headers of unproved) {
     expect(ask(door, `GET /api/m/snapshot?lan=${headers['x-zv-lan'] ? phone : ''}`, headers)).toBe(unpaired);
   }

@@ -20,7 +20,9 @@ function lanAllowed(pathname: string, method = 'GET'): boolean {
 }
 
 export function _lanIsPrivateHost(host: string): boolean {
-  return host.toLowerCase() === 'localhost' || ['loopback', 'private', 'linkLocal', 'uniqueLocal'].includes(parseAddress(host)?.range() ?? '');
+  return (
+    host.toLowerCase() === 'localhost' || ['loopback', 'private', 'linkLocal', 'uniqueLocal'].includes(parseAddress(host)?.range() ?? '')
+  );
 }
 
 /** The header, or the address's parameter: a phone's first visit follows a scanned link and can't set a header. */
@@ -49,7 +51,12 @@ export function makeLanDoor(app: App): LanDoor {
     if (known.version === version) return known;
     const { lanSync, devices } = app.config.load();
     const active = (devices?.devices ?? []).filter((device) => !device.revokedAt);
-    known = { version, enabled: lanSync?.enabled === true, tokens: lanSync?.tokens ?? [], devices: active.map((device) => device.tokenHash) };
+    known = {
+      version,
+      enabled: lanSync?.enabled === true,
+      tokens: lanSync?.tokens ?? [],
+      devices: active.map((device) => device.tokenHash),
+    };
     return known;
   }
 
@@ -93,7 +100,9 @@ export function makeLanDoor(app: App): LanDoor {
       await app.saveConfig(({ lanSync }) => ({
         lanSync: {
           ...lanSync,
-          tokens: (lanSync?.tokens ?? []).map((token) => (isDue(token) ? { ...token, lastSeenAt: new Date(uses.get(token.hash)!).toISOString() } : token)),
+          tokens: (lanSync?.tokens ?? []).map((token) =>
+            isDue(token) ? { ...token, lastSeenAt: new Date(uses.get(token.hash)!).toISOString() } : token,
+          ),
         },
       }));
     },

@@ -12,7 +12,9 @@ const selfTestMs = 1500;
 /** This computer's addresses on private networks. */
 function privateAddresses(): string[] {
   const all = Object.values(networkInterfaces()).flatMap((found) => found ?? []);
-  return all.filter(({ family, address }) => family === 'IPv4' && parseAddress(address)?.range() === 'private').map(({ address }) => address);
+  return all
+    .filter(({ family, address }) => family === 'IPv4' && parseAddress(address)?.range() === 'private')
+    .map(({ address }) => address);
 }
 
 /**

@@ -21,7 +21,10 @@ async function listen(listener: RequestListener): Promise<number> {
 test('what leaves the machine is noted with its reason and without its secrets', async () => {
   const app = await startTestApp([]);
   onTestFinished(() => app.close());
-  const sent = vi.spyOn(globalThis, 'fetch').mockResolvedValueOnce(new Response('', { status: 201 })).mockRejectedValueOnce(new TypeError('fetch failed', { cause: new Error('connect ECONNREFUSED') }));
+  const sent = vi
+    .spyOn(globalThis, 'fetch')
+    .mockResolvedValueOnce(new Response('', { status: 201 }))
+    .mockRejectedValueOnce(new TypeError('fetch failed', { cause: new Error('connect ECONNREFUSED') }));
   await app.fetch('Posting the deal to your chat', 'https://chat.example/hook/a8f3kd93jf02kd93kf?x=1', { method: 'post', body: 'né' });
   await expect(app.fetch('', 'https://chat.example/')).rejects.toThrow('fetch failed');
   expect(new Headers(sent.mock.calls[0]![1]?.headers).get('user-agent')).toMatch(/zovira/);
@@ -32,22 +35,40 @@ test('what leaves the machine is noted with its reason and without its secrets',
 
   const noted = await app.api(outboundLog, {});
   const shared = { at: expect.any(String), ms: expect.any(Number), host: 'chat.example' };
-  expect(noted).toEqual({ ok: true, entries: [
-    { ...shared, method: 'GET', bytes: 0, status: 0, error: 'connect ECONNREFUSED', why: 'Reading a public web page (nothing sent)', cat: 'research' },
-    { ...shared, method: 'POST', bytes: 3, status: 201, path: '/hook/…', why: 'Posting the deal to your chat', cat: 'other' },
-  ] });
+  expect(noted).toEqual({
+    ok: true,
+    entries: [
+      {
+        ...shared,
+        method: 'GET',
+        bytes: 0,
+        status: 0,
+        error: 'connect ECONNREFUSED',
+        why: 'Reading a public web page (nothing sent)',
+        cat: 'research',
+      },
+      { ...shared, method: 'POST', bytes: 3, status: 201, path: '/hook/…', why: 'Posting the deal to your chat', cat: 'other' },
+    ],
+  });
 });
 
 test('an address from outside reaches only where it may, at every redirect', async () => {
   const port = await listen((req, res) => {
-    const aims: Record<string, string> = { '/moved': '/page', '/inside': `http://127.0.0.2:${port}/page`, '/mapped': `http://[::ffff:127.0.0.2]:${port}/page`, '/named': `http://localhost:${port}/page`, '/round': '/round' };
+    const aims: Record<string, string> = {
+      '/moved': '/page',
+      '/inside': `http://127.0.0.2:${port}/page`,
+      '/mapped': `http://[::ffff:127.0.0.2]:${port}/page`,
+      '/named': `http://localhost:${port}/page`,
+      '/round': '/round',
+    };
     const location = aims[req.url ?? ''];
     if (location) res.writeHead(302, { location }).end();
     else res.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(`${req.method} ${req.url}`));
   });
   const app = await startTestApp([], { mayReach: (address) => address === '127.0.0.1' });
   onTestFinished(() => app.close());
-  const fetched = (path: string): Promise<Response> => app.fetch('', `http://127.0.0.1:${port}${path}`, { outside: true, method: 'POST', body: 'x' });
+  const fetched = (path: string): Promise<Response> =>
+    app.fetch('', `http://127.0.0.1:${port}${path}`, { outside: true, method: 'POST', body: 'x' });
   const moved = await fetched('/moved');
   expect([await moved.text(), moved.url, moved.redirected]).toEqual(['GET /page', `http://127.0.0.1:${port}/page`, true]);
   for (const path of ['/inside', '/mapped', '/named']) await expect(fetched(path)).rejects.toThrow('is not a public web address');
@@ -60,10 +81,16 @@ test('a name is reached at the very address that was checked', async () => {
   const app = await startTestApp([], { mayReach: (address) => address === '127.0.0.1' });
   onTestFinished(() => app.close());
   const addresses: Record<string, string[]> = { 'mixed.example': ['10.0.0.5', '127.0.0.1'], 'inside.example': ['10.0.0.5'] };
-  const resolve = (name: string, _: object, done: (error: null, found: object[]) => void): void => done(null, addresses[name]!.map((address) => ({ address, family: 4 })));
+  const resolve = (name: string, _: object, done: (error: null, found: object[]) => void): void =>
+    done(
+      null,
+      addresses[name]!.map((address) => ({ address, family: 4 })),
+    );
   vi.spyOn(dns, 'lookup').mockImplementation(resolve as typeof dns.lookup);
   expect(await (await app.fetch('', `http://mixed.example:${port}/`, { outside: true })).text()).toBe('here');
-  await expect(app.fetch('', `http://inside.example:${port}/`, { outside: true })).rejects.toThrow('inside.example is not a public web address');
+  await expect(app.fetch('', `http://inside.example:${port}/`, { outside: true })).rejects.toThrow(
+    'inside.example is not a public web address',
+  );
 });
 
 test.each([

@@ -13,7 +13,8 @@ export function openLedger(dataDir: string, limit: number = fileLimit): Ledger {
   const path = join(folder, 'outbound.jsonl');
   const previous = join(folder, 'outbound.1.jsonl');
   let size: number | undefined;
-  const lines = async (file: string): Promise<string[]> => (await readFile(file, 'utf8').catch(() => '')).split('\n').filter(Boolean).reverse();
+  const lines = async (file: string): Promise<string[]> =>
+    (await readFile(file, 'utf8').catch(() => '')).split('\n').filter(Boolean).reverse();
   return {
     _egressNote(entry) {
       const line = `${JSON.stringify(entry)}\n`;

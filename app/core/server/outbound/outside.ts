@@ -8,7 +8,12 @@ import { _feedUrlOk, isPublicAddress } from './address.ts';
 
 const mostRedirects = 10;
 const silenceMs = 60_000;
-const unpackers: Record<string, () => Duplex> = { gzip: createGunzip, 'x-gzip': createGunzip, deflate: createInflate, br: createBrotliDecompress };
+const unpackers: Record<string, () => Duplex> = {
+  gzip: createGunzip,
+  'x-gzip': createGunzip,
+  deflate: createInflate,
+  br: createBrotliDecompress,
+};
 
 /**
  * `fetch` for addresses that came from outside. Each redirect is judged like the first address, and the connection goes
@@ -77,7 +82,8 @@ function redirected(request: Request, { statusCode = 0, headers }: http.Incoming
 function responseOf(answer: http.IncomingMessage, { url, method }: Request, wasRedirected: boolean): Response {
   const status = answer.statusCode ?? 502;
   const headers = new Headers();
-  for (let index = 0; index < answer.rawHeaders.length; index += 2) headers.append(answer.rawHeaders[index]!, answer.rawHeaders[index + 1]!);
+  for (let index = 0; index < answer.rawHeaders.length; index += 2)
+    headers.append(answer.rawHeaders[index]!, answer.rawHeaders[index + 1]!);
   const unpack = unpackers[headers.get('content-encoding')?.toLowerCase() ?? ''];
   const body = unpack ? answer.compose(unpack()) : answer;
   const empty = status === 204 || status === 205 || status === 304 || method === 'HEAD';

@@ -19,8 +19,14 @@ export const _EGRESS_TAGS: Record<string, Told> = {
   calendar: { why: 'Reading a calendar you subscribed to', cat: 'integration' },
 };
 
-const under = (domain: string) => ({ url }: Call): boolean => url.hostname === domain || url.hostname.endsWith(`.${domain}`);
-const named = (part: string) => ({ url }: Call): boolean => url.hostname.includes(part);
+const under =
+  (domain: string) =>
+  ({ url }: Call): boolean =>
+    url.hostname === domain || url.hostname.endsWith(`.${domain}`);
+const named =
+  (part: string) =>
+  ({ url }: Call): boolean =>
+    url.hostname.includes(part);
 
 /** The first row that fits tells what a call was for. */
 const rows: [fits: (call: Call) => boolean, why: string, cat: EgressEntry['cat']][] = [
@@ -35,7 +41,11 @@ const rows: [fits: (call: Call) => boolean, why: string, cat: EgressEntry['cat']
   [under('graph.microsoft.com'), 'Outlook sync (your own mailbox)', 'mail'],
   [under('googleapis.com'), 'Google (PageSpeed / Gmail)', 'mail'],
   [under('api.hubapi.com'), 'HubSpot (you connected it)', 'integration'],
-  [({ url, method, bytes }) => method === 'GET' && !bytes && (!url.search || url.href.length < 120), 'Reading a public web page (nothing sent)', 'research'],
+  [
+    ({ url, method, bytes }) => method === 'GET' && !bytes && (!url.search || url.href.length < 120),
+    'Reading a public web page (nothing sent)',
+    'research',
+  ],
   [() => true, 'Other', 'other'],
 ];
 

@@ -38,7 +38,12 @@ test('an answer is kept until what it was made of changes, and built again while
   const store = openTestStore();
   let saves = 0;
   const built: string[] = [];
-  const cache = makeRespCache<string>({ db: store, tables: [deal], config: { version: () => saves }, warm: (key) => void (built.push(key), cache.set(key, 'rebuilt')) });
+  const cache = makeRespCache<string>({
+    db: store,
+    tables: [deal],
+    config: { version: () => saves },
+    warm: (key) => void (built.push(key), cache.set(key, 'rebuilt')),
+  });
   const refresh = async (): Promise<string[]> => {
     cache.refresh();
     await Promise.resolve();
@@ -80,7 +85,7 @@ test('rows are counted by a field of theirs, text or number', async () => {
     ['Deal', 'companyId', '42', 0],
   ];
   for (const [table, field, id, count] of cases) expect(countOn(store, table, field, id), `${table}.${field} ${id}`).toBe(count);
-  expect(store.rawAll('EXPLAIN QUERY PLAN SELECT count(*) FROM deal WHERE json_extract(data,\'$.companyId\') = 1')[0]).toMatchObject({
+  expect(store.rawAll("EXPLAIN QUERY PLAN SELECT count(*) FROM deal WHERE json_extract(data,'$.companyId') = 1")[0]).toMatchObject({
     detail: expect.stringContaining('ix_deal_companyId'),
   });
 });

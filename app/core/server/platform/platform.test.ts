@@ -20,5 +20,9 @@ test('nothing to open, or a program that will not start, is told and does no har
   expect(system.open('/tmp')).toBe(true);
   child.emit('error', new Error('no such program'));
   expect(started).toHaveLength(1);
-  expect(make(() => { throw new Error('not allowed'); }).open('/tmp')).toBe(false);
+  expect(
+    make(() => {
+      throw new Error('not allowed');
+    }).open('/tmp'),
+  ).toBe(false);
 });

@@ -26,8 +26,11 @@ async function hold(port: number, script = 'none'): Promise<string[]> {
 /** A process that takes connections on a free port and never answers. */
 async function startSilent(): Promise<{ child: ChildProcess; port: number; folder: string }> {
   const folder = mkdtempSync(join(tmpdir(), 'zovira-port-'));
-  writeFileSync(join(folder, 'entry.mjs'), `import { createServer } from 'node:net';
-const server = createServer(() => {}).listen(0, '127.0.0.1', () => console.log(server.address().port));`);
+  writeFileSync(
+    join(folder, 'entry.mjs'),
+    `import { createServer } from 'node:net';
+const server = createServer(() => {}).listen(0, '127.0.0.1', () => console.log(server.address().port));`,
+  );
   const child = spawn(process.execPath, ['entry.mjs'], { cwd: folder, stdio: ['ignore', 'pipe', 'inherit'] });
   onTestFinished(() => {
     child.kill();
@@ -41,14 +44,20 @@ test('a live holder is waited for, then left alone', async () => {
   const holder = createServer((_, res) => void res.writeHead(403).end());
   await listen(holder, 0);
   const { port } = holder.address() as AddressInfo;
-  await expect(hold(port)).rejects.toMatchObject({ exitCode: 75, message: `  Port ${port} is already serving zovira — leaving the running instance alone.` });
+  await expect(hold(port)).rejects.toMatchObject({
+    exitCode: 75,
+    message: `  Port ${port} is already serving zovira — leaving the running instance alone.`,
+  });
   holder.on('request', () => holder.close());
   expect(await hold(port)).toEqual([`  Port ${port} is busy — waiting for the previous instance to let go…`]);
 });
 
 test('a silent holder is ended only when it runs this very script', async () => {
   const { child, port, folder } = await startSilent();
-  await expect(hold(port, join(folder, 'other.mjs'))).rejects.toMatchObject({ exitCode: 1, message: expect.stringContaining(`non-zovira process(es): ${child.pid} (`) });
+  await expect(hold(port, join(folder, 'other.mjs'))).rejects.toMatchObject({
+    exitCode: 1,
+    message: expect.stringContaining(`non-zovira process(es): ${child.pid} (`),
+  });
   expect(child.exitCode ?? child.signalCode).toBe(null);
   const lines = await hold(port, join(folder, 'entry.mjs'));
   expect(lines).toContain(`  Killed stuck zovira process ${child.pid}.`);

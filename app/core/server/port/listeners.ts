@@ -32,15 +32,22 @@ const listening = '0A';
 async function fromProc(port: number): Promise<Listener[]> {
   const tables = await Promise.all(['tcp', 'tcp6'].map((name) => readFile(`/proc/net/${name}`, 'utf8').catch(() => '')));
   const end = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
-  const rows = tables.join('\n').split('\n').map((line) => line.trim().split(/\s+/));
+  const rows = tables
+    .join('\n')
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/));
   const sockets = new Set(rows.filter((row) => row[1]?.endsWith(end) && row[3] === listening).map((row) => `socket:[${row[9]}]`));
   const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
   const holds = await Promise.all(ids.map((id) => holdsOne(id, sockets)));
-  return Promise.all(ids.filter((_, index) => holds[index]).map(async (id) => ({
-    id: Number(id),
-    command: (await readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')).replaceAll('\0', ' '),
-    folder: await readlink(`/proc/${id}/cwd`).catch(() => '/'),
-  })));
+  return Promise.all(
+    ids
+      .filter((_, index) => holds[index])
+      .map(async (id) => ({
+        id: Number(id),
+        command: (await readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')).replaceAll('\0', ' '),
+        folder: await readlink(`/proc/${id}/cwd`).catch(() => '/'),
+      })),
+  );
 }
 
 async function holdsOne(id: string, sockets: Set<string>): Promise<boolean> {
@@ -55,8 +62,13 @@ async function fromLsof(port: number): Promise<Listener[]> {
     if (error.code === 'ENOENT') throw error;
     return { stdout: '' };
   });
-  return Promise.all(listed.stdout.split(/\s+/).filter(Boolean).map(async (id) => {
-    const told = await run('ps', ['-p', id, '-o', 'args=']).catch(() => ({ stdout: '' }));
-    return { id: Number(id), command: told.stdout.trim(), folder: '/' };
-  }));
+  return Promise.all(
+    listed.stdout
+      .split(/\s+/)
+      .filter(Boolean)
+      .map(async (id) => {
+        const told = await run('ps', ['-p', id, '-o', 'args=']).catch(() => ({ stdout: '' }));
+        return { id: Number(id), command: told.stdout.trim(), folder: '/' };
+      }),
+  );
 }

@@ -18,7 +18,14 @@ async function auditOf(store: Store, record: AnyRecord, options?: { actor?: stri
 test('the log tells what changed, who did it and why', async () => {
   const store = openTestStore({ self: () => ({ installId: 'install-ann', name: 'Ann', email: '' }) });
   const created = await auditOf(store, { id: 'a', name: 'Harlow', phone: '', tags: [], amount: 0, team: [{ b: 1, a: 2 }] });
-  expect(created).toMatchObject({ action: 'create', actor: 'user', entityType: 'deal', entityId: 'a', entityName: 'Harlow', installId: 'install-ann' });
+  expect(created).toMatchObject({
+    action: 'create',
+    actor: 'user',
+    entityType: 'deal',
+    entityId: 'a',
+    entityName: 'Harlow',
+    installId: 'install-ann',
+  });
   expect(created?.id).toMatch(/^aud_[0-9a-z]+_[0-9a-f]{8}$/);
   expect(created).not.toHaveProperty('reason');
   expect(created?.changes.filter(({ k }) => !k.endsWith('InstallId'))).toEqual([
@@ -68,7 +75,8 @@ test('rows older than 180 days go soon after the next write', async () => {
   const store = openTestStore();
   const days = (ago: number): string => new Date(Date.now() - ago * 24 * 60 * 60 * 1000).toISOString();
   const rows = { old: days(181), kept: days(179) };
-  for (const [id, t] of Object.entries(rows)) store.rawRun('INSERT INTO audit_log (id, data) VALUES (?, ?)', [id, JSON.stringify({ id, t })]);
+  for (const [id, t] of Object.entries(rows))
+    store.rawRun('INSERT INTO audit_log (id, data) VALUES (?, ?)', [id, JSON.stringify({ id, t })]);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     await store.put(deal, { id: 'a' });

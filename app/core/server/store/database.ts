@@ -29,7 +29,8 @@ const leastRoom = 256 * 1024;
 function checkRoom(folder: string): void {
   const { blocks, bavail, bsize } = statfsSync(folder);
   // Some network disks don't tell their size.
-  if (blocks && bavail * bsize < leastRoom) throw Object.assign(new Error('no room for the log of the database'), { code: 'ENOSPC', syscall: 'write' });
+  if (blocks && bavail * bsize < leastRoom)
+    throw Object.assign(new Error('no room for the log of the database'), { code: 'ENOSPC', syscall: 'write' });
 }
 
 /** Sets the database aside, its last writes with it, and puts a restored one in its place. */

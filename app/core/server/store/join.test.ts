@@ -13,7 +13,14 @@ test('each feature shapes a write and hears of it in its turn, and none that fai
     onWrite: ({ record }) => void heard.push(`${name} ${record.id} ${record.shapedBy}`),
   });
   const fails: ServerFeature[] = [
-    { beforeWrite: () => { throw new Error('no shape'); }, onWrite: () => { throw new Error('at once'); } },
+    {
+      beforeWrite: () => {
+        throw new Error('no shape');
+      },
+      onWrite: () => {
+        throw new Error('at once');
+      },
+    },
     { onWrite: () => Promise.reject(new Error('later')) },
   ];
   const app = await startTestApp([hears('a', { tables: { unaudited: ['queue'] } }), ...fails, hears('b')]);

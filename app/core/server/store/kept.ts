@@ -61,7 +61,15 @@ export function makeKeptReads(db: Database): KeptReads {
     copies.set(table, ofTable);
     let copy = ofTable.get(view.key) as Copy<Row> | undefined;
     if (!copy) {
-      copy = { view, rows: new Map(), onward: prepare<[number]>(table, view, 'rowid > ?'), after: 0, whole: false, stale: new Set(), used: 0 };
+      copy = {
+        view,
+        rows: new Map(),
+        onward: prepare<[number]>(table, view, 'rowid > ?'),
+        after: 0,
+        whole: false,
+        stale: new Set(),
+        used: 0,
+      };
       ofTable.set(view.key, copy as Copy<object>);
     }
     copy.used = performance.now();
@@ -69,7 +77,11 @@ export function makeKeptReads(db: Database): KeptReads {
   }
 
   /** `rest` says which rows of the table are read. */
-  function prepare<Given extends unknown[]>(table: string, { columns, where = 'TRUE' }: View<object>, rest: string): Statement<Given, Stored> {
+  function prepare<Given extends unknown[]>(
+    table: string,
+    { columns, where = 'TRUE' }: View<object>,
+    rest: string,
+  ): Statement<Given, Stored> {
     const sql = `SELECT rowid, id, ${columns} FROM "${table}" WHERE ${where} AND ${rest} ORDER BY rowid`;
     let statement = statements.get(sql);
     if (!statement) statements.set(sql, (statement = db.prepare<unknown[], Stored>(sql).raw()));

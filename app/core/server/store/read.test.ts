@@ -51,7 +51,10 @@ test('what a reader does to a record reaches nobody else', async () => {
   expect(store.findLite(deal, ['team'])).toEqual([{ id: 'a', team: '[{"name":"Ann"}]' }]);
 });
 
-const indexings = [['looks at each record', {}], ['uses an index', { indexed: { deal: ['size', 'email', 'company'] } }]] as const;
+const indexings = [
+  ['looks at each record', {}],
+  ['uses an index', { indexed: { deal: ['size', 'email', 'company'] } }],
+] as const;
 
 test.each(indexings)('a query compares type and value where it %s', async (_, settings) => {
   const store = openTestStore(settings);
@@ -97,7 +100,10 @@ test('a projection takes fields of any name, and the id of the row', async () =>
   expect(store.findLiteIds(deal, fields, ['c', 'b', 'gone', '', 'b'])).toEqual(rows.slice(1));
   expect(await store.findLiteSoon(deal, fields)).toEqual(rows);
   expect(await store.findLiteWarm(deal, fields)).toBe(2);
-  expect((await store.cellTexts(deal, [['Won', 'won'], [], [`x') --`, 'close-date']])).map(({ text }) => text)).toEqual(['["a",true,\u001f,"x"]', '["b",null,\u001f,null]']);
+  expect((await store.cellTexts(deal, [['Won', 'won'], [], [`x') --`, 'close-date']])).map(({ text }) => text)).toEqual([
+    '["a",true,\u001f,"x"]',
+    '["b",null,\u001f,null]',
+  ]);
   expect(store.findLeanIds(deal, ['b', 'c', 'a']).map(({ id }) => id)).toEqual(['a', 'b']);
   expect(JSON.parse(Buffer.concat([...store.texts(deal)]).toString())).toEqual(store.getAll(deal));
   expect([store.text(deal, 'b'), store.text(deal, 'c')]).toEqual(['{"name":"no id inside","id":"b"}', null]);

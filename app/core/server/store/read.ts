@@ -34,7 +34,8 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
   const get = (type: string, id: string): AnyRecord | null => tables.find(type)?.get(String(id)) ?? null;
   const lean = new Map(Object.entries(heavy).map(([type, fields]) => [type, leanView(fields, (id) => get(type, id))]));
   const viewOf = (type: string): View<AnyRecord> => lean.get(type) ?? whole;
-  const liteOf = (type: string, fields: readonly string[]): View<Lite> => (lean.has(type) ? { ...projection(fields), patience } : projection(fields));
+  const liteOf = (type: string, fields: readonly string[]): View<Lite> =>
+    lean.has(type) ? { ...projection(fields), patience } : projection(fields);
   const counts = new Map<string, { version: number; count: number }>();
 
   async function find(type: string, query: object = {}): Promise<AnyRecord[]> {
@@ -46,7 +47,9 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
       return true;
     };
     const found: AnyRecord[] = [];
-    const key = wanted.find(([field, value]) => typeof value === 'string' && indexed[type]?.includes(field)) as [string, string] | undefined;
+    const key = wanted.find(([field, value]) => typeof value === 'string' && indexed[type]?.includes(field)) as
+      | [string, string]
+      | undefined;
     await eachInSteps(key ? await kept.where(type, view, ...key) : await kept.soon(type, view), (record) => {
       if (fits(record)) found.push(view.copy(record));
     });

@@ -60,7 +60,9 @@ export function makeTables(db: Database, indexed: FieldsOfTables = {}): Tables {
   }
   function index(type: string): void {
     for (const field of indexed[type] ?? []) {
-      db.exec(`CREATE INDEX IF NOT EXISTS "${type} by ${field}" ON "${type}" (${indexedValue(field)}) WHERE ${indexedValue(field)} IS NOT NULL`);
+      db.exec(
+        `CREATE INDEX IF NOT EXISTS "${type} by ${field}" ON "${type}" (${indexedValue(field)}) WHERE ${indexedValue(field)} IS NOT NULL`,
+      );
     }
   }
   for (const type of Object.keys(indexed)) if (exists.get(tableName(type))) index(type);
@@ -69,7 +71,9 @@ export function makeTables(db: Database, indexed: FieldsOfTables = {}): Tables {
     ensure(type) {
       const known = find(type);
       if (known) return known;
-      db.exec(`CREATE TABLE IF NOT EXISTS "${tableName(type)}" (id TEXT PRIMARY KEY, data TEXT NOT NULL DEFAULT '{}', updated_at TEXT NOT NULL DEFAULT (datetime('now')))`);
+      db.exec(
+        `CREATE TABLE IF NOT EXISTS "${tableName(type)}" (id TEXT PRIMARY KEY, data TEXT NOT NULL DEFAULT '{}', updated_at TEXT NOT NULL DEFAULT (datetime('now')))`,
+      );
       index(type);
       const table = prepareTable(db, type);
       open.set(type, table);

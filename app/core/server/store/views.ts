@@ -33,7 +33,8 @@ export function projection(names: readonly string[]): View<Lite> {
  * have, of which the first that the record has counts; without a name it is a hole.
  */
 export function cells(fields: readonly (readonly string[])[]): View<Cells> {
-  const value = (names: readonly string[]): string => (names.length ? `coalesce(${names.map((name) => `data -> ${pathTo(name)}`).join(', ')}, 'null')` : `'${hole}'`);
+  const value = (names: readonly string[]): string =>
+    names.length ? `coalesce(${names.map((name) => `data -> ${pathTo(name)}`).join(', ')}, 'null')` : `'${hole}'`;
   return {
     key: `cells ${JSON.stringify(fields)}`,
     columns: `'[' || ${['json_quote(id)', ...fields.map(value)].join(" || ',' || ")} || ']'`,

@@ -17,9 +17,12 @@ test('the first write of a type makes its table, and no other name reaches a sta
   expect(store.get(deal, 'a')).toMatchObject({ id: 'a', name: 'Harlow' });
 
   for (const name of ['Deal', 'my-deal', 'deal"; DROP TABLE deal; --']) {
-    await expect(store.put(name as typeof deal, { id: 'a' })).rejects.toThrow(`Invalid entity type name: ${name} (lowercase letters, numbers, underscores only)`);
+    await expect(store.put(name as typeof deal, { id: 'a' })).rejects.toThrow(
+      `Invalid entity type name: ${name} (lowercase letters, numbers, underscores only)`,
+    );
   }
-  for (const record of [{ id: '' }, {}, null, [], 'a']) await expect(store.put(deal, record as { id: string })).rejects.toThrow('Record must have an id');
+  for (const record of [{ id: '' }, {}, null, [], 'a'])
+    await expect(store.put(deal, record as { id: string })).rejects.toThrow('Record must have an id');
   expect(store.count(deal)).toBe(1);
 });
 
@@ -33,11 +36,18 @@ test('who created a record, and when, stays; each write carries its own stamp', 
   const stolen = { createdAt: '2024-01-01T00:00:00.000Z', createdBy: 'Ben', createdByInstallId: 'install-ben' };
   for (const actor of ['user', 'system']) {
     const second = await store.put(deal, { id: 'a', ...stolen }, { actor });
-    expect(second).toMatchObject({ createdAt: first.createdAt, createdBy: 'Ann', createdByInstallId: 'install-ann', updatedByInstallId: 'install-ben' });
+    expect(second).toMatchObject({
+      createdAt: first.createdAt,
+      createdBy: 'Ann',
+      createdByInstallId: 'install-ann',
+      updatedByInstallId: 'install-ben',
+    });
     expect(second.updatedAt! >= first.updatedAt!).toBe(true);
   }
   await store.put(deal, { id: 'b', syncedFromInstall: 'install-cat' }, { actor: 'sync' });
-  expect(await store.put(deal, { id: 'b', SyncedFromInstall: 'x', syncedFromInstall: 'install-ben' })).toMatchObject({ syncedFromInstall: 'install-cat' });
+  expect(await store.put(deal, { id: 'b', SyncedFromInstall: 'x', syncedFromInstall: 'install-ben' })).toMatchObject({
+    syncedFromInstall: 'install-cat',
+  });
   expect(store.get(deal, 'b')).not.toHaveProperty('SyncedFromInstall');
 });
 
@@ -99,7 +109,12 @@ test('features shape what is written and hear of it, except in unaudited tables'
 test('links run both ways, once, and outlive their records', async () => {
   const store = openTestStore();
   await store.put(deal, { id: 'a' });
-  for (const [from, to] of [['a', 'b'], ['b', 'a'], ['a', 'b']] as const) await store.link(from, to);
+  for (const [from, to] of [
+    ['a', 'b'],
+    ['b', 'a'],
+    ['a', 'b'],
+  ] as const)
+    await store.link(from, to);
   await store.remove(deal, 'a');
   expect([store.getLinked('a'), store.getLinked('b')]).toEqual([['b'], ['a']]);
   await store.unlink('b', 'a');
@@ -116,7 +131,10 @@ test('what a full disk refuses is told in a sentence and leaves nothing behind; 
   // Now the record and now its audit row is the one that finds no room.
   for (let at = 0; at < 60; at += 1) {
     const id = `b${at}`;
-    await store.put(deal, { id, text: 'x'.repeat(500 * (60 - at)) }).then(() => kept.push(id), (error: Error) => refusals.add(error.message));
+    await store.put(deal, { id, text: 'x'.repeat(500 * (60 - at)) }).then(
+      () => kept.push(id),
+      (error: Error) => refusals.add(error.message),
+    );
   }
   expect([...refusals]).toEqual(['This could not be saved because the disk is full: make some room on it, then try again.']);
   expect(store.getAll(deal).map(({ id }) => id)).toEqual(kept);

@@ -13,7 +13,10 @@ export interface CellsJob {
 
 /** A spreadsheet program then works out anew, as it opens the file, what depends on the changed cells. */
 const recalculated = (book: string): string =>
-  book.replace(/(<(?:\w+:)?calcPr\b)([^>]*)/, (_, tag: string, rest: string) => `${tag} fullCalcOnLoad="1"${rest.replace(/\s+fullCalcOnLoad="[^"]*"/, '')}`);
+  book.replace(
+    /(<(?:\w+:)?calcPr\b)([^>]*)/,
+    (_, tag: string, rest: string) => `${tag} fullCalcOnLoad="1"${rest.replace(/\s+fullCalcOnLoad="[^"]*"/, '')}`,
+  );
 
 /** Changes cells of a sheet in its file, which holds the old workbook or the new one at any moment; gives the sheet's name. */
 export async function saveCells({ path, sheet, grid }: CellsJob): Promise<string> {

@@ -17,9 +17,12 @@ function write(name: string, parts: Record<string, string>): string {
 
 test('a workbook reads as people see it', async () => {
   const path = write('log.xlsx', {
-    'xl/workbook.xml': '<workbook><workbookPr/><sheets><sheet name="R&amp;D" r:id="rId7"/><sheet name="Empty" r:id="rId8"/></sheets></workbook>',
-    'xl/_rels/workbook.xml.rels': '<Relationships><Relationship Id="rId7" Target="worksheets/sheet1.xml"/><Relationship Target="/xl/worksheets/sheet2.xml" Id="rId8"/></Relationships>',
-    'xl/sharedStrings.xml': '<sst><si><t>name</t></si><si><r><t>Il</t></r><r><t xml:space="preserve">sa </t></r><rPh><t>aid</t></rPh></si><si><t>a_x000D_\n&lt;b&gt;</t></si><si/></sst>',
+    'xl/workbook.xml':
+      '<workbook><workbookPr/><sheets><sheet name="R&amp;D" r:id="rId7"/><sheet name="Empty" r:id="rId8"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels':
+      '<Relationships><Relationship Id="rId7" Target="worksheets/sheet1.xml"/><Relationship Target="/xl/worksheets/sheet2.xml" Id="rId8"/></Relationships>',
+    'xl/sharedStrings.xml':
+      '<sst><si><t>name</t></si><si><r><t>Il</t></r><r><t xml:space="preserve">sa </t></r><rPh><t>aid</t></rPh></si><si><t>a_x000D_\n&lt;b&gt;</t></si><si/></sst>',
     'xl/styles.xml':
       '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy hh:mm"/><numFmt numFmtId="165" formatCode="#,##0 &quot;yd&quot;"/></numFmts>' +
       '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>',
@@ -43,8 +46,10 @@ test('a workbook reads as people see it', async () => {
 
 test('cells are changed in the file, and nothing else is', async () => {
   const path = write('plan.xlsx', {
-    'xl/workbook.xml': '<workbook><sheets><sheet name="Plan" r:id="r1"/><sheet name="New" r:id="r2"/></sheets><calcPr calcId="1"/></workbook>',
-    'xl/_rels/workbook.xml.rels': '<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Target="worksheets/sheet2.xml"/></Relationships>',
+    'xl/workbook.xml':
+      '<workbook><sheets><sheet name="Plan" r:id="r1"/><sheet name="New" r:id="r2"/></sheets><calcPr calcId="1"/></workbook>',
+    'xl/_rels/workbook.xml.rels':
+      '<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Target="worksheets/sheet2.xml"/></Relationships>',
     'xl/styles.xml': '<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></styleSheet>',
     'xl/worksheets/sheet1.xml':
       '<x:worksheet xmlns:x="m"><x:cols/><x:sheetData><x:row r="2" ht="30"><x:c r="A2" s="1"><x:v>46083</x:v></x:c><x:c r="C2"><x:f>D2*2</x:f><x:v>8</x:v></x:c><x:c r="D2"><x:v>4</x:v></x:c></x:row>' +
@@ -57,7 +62,9 @@ test('cells are changed in the file, and nothing else is', async () => {
   expect([plan?.rows, made?.rows]).toEqual([[['2026-03-05', 'R&D', '8', '12.5'], ['', 'late'], ['007'], ['008']], [['', 'first']]]);
   const files = unzipSync(readFileSync(path));
   const xml = strFromU8(files['xl/worksheets/sheet1.xml']!);
-  expect(xml).toMatch(/^<x:worksheet xmlns:x="m"><x:cols\/><x:sheetData><x:row r="2" ht="30"><x:c r="A2" s="1"><x:v>46086<.*<x:f>D2\*2<\/x:f>.*<x:c r="D2"><x:v>12.5<.*<x:row r="7">.*<x:mergeCells\/><\/x:worksheet>$/);
+  expect(xml).toMatch(
+    /^<x:worksheet xmlns:x="m"><x:cols\/><x:sheetData><x:row r="2" ht="30"><x:c r="A2" s="1"><x:v>46086<.*<x:f>D2\*2<\/x:f>.*<x:c r="D2"><x:v>12.5<.*<x:row r="7">.*<x:mergeCells\/><\/x:worksheet>$/,
+  );
   expect(strFromU8(files['xl/workbook.xml']!)).toContain('<calcPr fullCalcOnLoad="1" calcId="1"/>');
   await expect(saveCells({ path, sheet: 4, grid: [] })).rejects.toThrow('no such sheet');
 });

@@ -34,12 +34,14 @@ function cellXml({ prefix, row, looks }: Made, column: number, text: string, sty
 function cellsXml(xml: string, cells: readonly Cell[], texts: readonly (string | null)[], made: Made): string {
   const kept = new Map(cells.map((cell) => [cell.column, cell]));
   const added = texts.flatMap((text, at) => (text && !kept.has(at + 1) ? [at + 1] : []));
-  const written = [...kept.keys(), ...added].toSorted((a, b) => a - b).map((column) => {
-    const cell = kept.get(column);
-    const text = texts[column - 1] ?? null;
-    const stays = cell && (text === null || cell.hasFormula || shownText(cell, made.looks) === text);
-    return stays ? xml.slice(cell.start, cell.end) : cellXml(made, column, text ?? '', cell?.attributes['s']);
-  });
+  const written = [...kept.keys(), ...added]
+    .toSorted((a, b) => a - b)
+    .map((column) => {
+      const cell = kept.get(column);
+      const text = texts[column - 1] ?? null;
+      const stays = cell && (text === null || cell.hasFormula || shownText(cell, made.looks) === text);
+      return stays ? xml.slice(cell.start, cell.end) : cellXml(made, column, text ?? '', cell?.attributes['s']);
+    });
   return written.join('');
 }
 

@@ -24,7 +24,12 @@ export function* readXml(xml: string): Generator<Piece> {
 }
 
 function attributesOf(text: string): Piece['attributes'] {
-  return Object.fromEntries([...text.matchAll(/([\w:.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g)].map(([, name, double, single]) => [name, unescape(double ?? single ?? '')]));
+  return Object.fromEntries(
+    [...text.matchAll(/([\w:.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g)].map(([, name, double, single]) => [
+      name,
+      unescape(double ?? single ?? ''),
+    ]),
+  );
 }
 
 const marks: { readonly [name: string]: string } = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };

@@ -32,7 +32,10 @@ function belongsTo({ type, id, record }: Home): Partial<Opportunity> {
 }
 
 async function readChoices(companyId: string): Promise<{ people: Choice[]; products: string[] }> {
-  const [people, products] = await Promise.all([companyId ? ask(companyContacts, { companyId }) : undefined, ask(recordList, { type: tableName('product') })]);
+  const [people, products] = await Promise.all([
+    companyId ? ask(companyContacts, { companyId }) : undefined,
+    ask(recordList, { type: tableName('product') }),
+  ]);
   return {
     people: people?.ok ? people.links.map(({ entityId, name }) => ({ value: entityId, label: name })) : [],
     products: 'records' in products ? products.records.flatMap((product) => firstText(product, 'name') || []) : [],
@@ -108,7 +111,10 @@ export async function openAddDeal(type = '', id = ''): Promise<void> {
         ${field({ label: 'Contract in months', name: 'termMonths', type: 'number', over: true, more: { min: 0 } })}
       </div><datalist id="oppProducts">${products.map((product) => html`<option value="${product}"></option>`)}</datalist>
       <p class="why" id="oppWhy" role="alert"></p>`,
-    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Add', kind: 'primary', more: { type: 'submit' } })],
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Add', kind: 'primary', more: { type: 'submit' } }),
+    ],
   });
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();

@@ -36,14 +36,23 @@ export async function _entityOppMenu(button: Element, dealId: string): Promise<v
   if (!page || !answer.ok || !button.isConnected) return;
   const deal = answer.record as Opportunity;
   const name = deal.name ?? '';
-  const contract: MenuEntry[] = isWon(deal) && !deal.contractEndDate ? [{ label: 'End the contract', icon: 'contract', run: () => _oppEndContract(dealId, name) }] : [];
-  openMenu(button, [
-    { label: 'Open', icon: 'handshake', run: () => on._entityOpenLinked('opportunity', dealId) },
-    { label: 'Deal rating', icon: 'gauge', run: () => on._oppDealModal(dealId) },
-    ...contract,
-    'line',
-    { label: `Take off this ${singularLabel(page.type, on._edtDef(page.type)).toLowerCase()}`, icon: 'unlink', run: () => takeOff(page.type, page.id, dealId) },
-  ], name);
+  const contract: MenuEntry[] =
+    isWon(deal) && !deal.contractEndDate ? [{ label: 'End the contract', icon: 'contract', run: () => _oppEndContract(dealId, name) }] : [];
+  openMenu(
+    button,
+    [
+      { label: 'Open', icon: 'handshake', run: () => on._entityOpenLinked('opportunity', dealId) },
+      { label: 'Deal rating', icon: 'gauge', run: () => on._oppDealModal(dealId) },
+      ...contract,
+      'line',
+      {
+        label: `Take off this ${singularLabel(page.type, on._edtDef(page.type)).toLowerCase()}`,
+        icon: 'unlink',
+        run: () => takeOff(page.type, page.id, dealId),
+      },
+    ],
+    name,
+  );
 }
 
 export function _roomOppAdd(roomId: string): void {

@@ -14,7 +14,8 @@ export function moneyStrip(deals: readonly Opportunity[]): Html | '' {
   if (!deals.length) return '';
   const { won, open, byProduct } = worthOf(deals, localDay(new Date()));
   const split = byProduct.map(([product, revenue]) => `${product} ${shortMoney(revenue)}`);
-  const products = split.length > 0 && html`<div title="${split.join('\n')}"><dt>By product</dt><dd class="cut">${split.join(', ')}</dd></div>`;
+  const products =
+    split.length > 0 && html`<div title="${split.join('\n')}"><dt>By product</dt><dd class="cut">${split.join(', ')}</dd></div>`;
   return html`<dl class="slim"><div><dt>Won a year</dt><dd>${figure(shortMoney(won))}</dd></div><div><dt>Open pipeline</dt><dd>${figure(shortMoney(open))}</dd></div>${products}</dl>`;
 }
 

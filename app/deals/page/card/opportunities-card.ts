@@ -30,7 +30,10 @@ async function readDeals({ type, id }: CardContext): Promise<LinkEntry[] | undef
 
 async function readRatings({ type, id, record }: CardContext): Promise<{ [dealId: string]: DealRating }> {
   if (type !== 'company') return {};
-  const answer = await ask(companyDealRatings, { companyId: firstText(record, 'companyId', 'id') || id, name: firstText(record, 'companyName', 'name') });
+  const answer = await ask(companyDealRatings, {
+    companyId: firstText(record, 'companyId', 'id') || id,
+    name: firstText(record, 'companyName', 'name'),
+  });
   return answer.ok ? Object.fromEntries(answer.deals.map((deal) => [deal.id, deal])) : {};
 }
 
@@ -40,7 +43,9 @@ function addButton(press: Call): Html {
 
 function sharedDeals({ room, shared }: RoomView, none: string): Html {
   const deals = shared.filter(({ entityType }) => entityType === 'opportunity');
-  const rows = deals.map(({ payload = {}, label }) => row({ title: firstText(payload, 'name') || label || 'Opportunity', figure: firstText(payload, 'value', 'amount') }));
+  const rows = deals.map(({ payload = {}, label }) =>
+    row({ title: firstText(payload, 'name') || label || 'Opportunity', figure: firstText(payload, 'value', 'amount') }),
+  );
   const add = addButton(call('_roomOppAdd', room.id));
   return rows.length ? html`${rows}<div class="card-foot">${add}</div>` : empty({ text: none, action: add });
 }
@@ -60,7 +65,9 @@ registerSection({
   },
   count: ({ opportunities }) => opportunities?.length || undefined,
   headerActions: ({ mode, type, id, ...context }) =>
-    mode === 'room' || on._isMirror(context) ? '' : iconButton({ label: 'Add an opportunity', icon: 'plus', small: true, press: call('_entityAddOpp', type, id) }),
+    mode === 'room' || on._isMirror(context)
+      ? ''
+      : iconButton({ label: 'Add an opportunity', icon: 'plus', small: true, press: call('_entityAddOpp', type, id) }),
   renderEntity(context) {
     const room = context.mode === 'room' ? roomOf(context) : undefined;
     if (room) return sharedDeals(room, 'No opportunities shared yet.');
@@ -68,8 +75,12 @@ registerSection({
     if (!opportunities) return unread('Opportunities', 'opportunities');
     const isReadOnly = on._isMirror(context);
     const deals = inOrder(opportunities.map(({ record }) => record as Opportunity));
-    if (!deals.length) return empty({ text: 'No opportunities linked yet.', ...(!isReadOnly && { action: addButton(call('_entityAddOpp', type, id)) }) });
-    return html`<div id="edArrSum">${moneyStrip(deals)}</div>${lateRows(deals.map((deal) => [deal, dealRatings[deal.id]] as const), ([deal, rating]) => dealRow(deal, rating, isReadOnly))}`;
+    if (!deals.length)
+      return empty({ text: 'No opportunities linked yet.', ...(!isReadOnly && { action: addButton(call('_entityAddOpp', type, id)) }) });
+    return html`<div id="edArrSum">${moneyStrip(deals)}</div>${lateRows(
+      deals.map((deal) => [deal, dealRatings[deal.id]] as const),
+      ([deal, rating]) => dealRow(deal, rating, isReadOnly),
+    )}`;
   },
   renderRoom(context) {
     const room = roomOf(context);

@@ -21,15 +21,29 @@ function foot(message: string, save: Html): Html {
 
 function productCard(id: string, metrics: readonly string[]): Html {
   const placeholder = '## Sites\nHow many sites\nHow many rooms each';
-  const text = textArea({ label: 'Metrics, one a line', bare: true, value: metrics.join('\n'), rows: Math.max(5, metrics.length + 1), more: { id: `pmProdTa_${id}`, placeholder } });
+  const text = textArea({
+    label: 'Metrics, one a line',
+    bare: true,
+    value: metrics.join('\n'),
+    rows: Math.max(5, metrics.length + 1),
+    more: { id: `pmProdTa_${id}`, placeholder },
+  });
   const save = button({ label: 'Save', small: true, press: call('_pmProductSave', id, element) });
   return html`<div class="pm-list">${text}<p class="muted">What a quote needs answered, one question a line. A line that begins with ## is a heading.</p></div>${foot(`pmProdMsg_${id}`, save)}`;
 }
 
 function answerCell(metric: string, { values, valuesMeta }: DealMetrics): Html {
   const { source, who = '', at = '' } = valuesMeta[metric] ?? {};
-  const by = source === 'zone' && html`<span class="grow"></span><span title="${[who, _cfDayOf(at)].filter(Boolean).join(', ')}">from the buyer</span>`;
-  return field({ label: metric, value: values[metric] ?? '', over: true, more: { class: 'pmOppVal', 'data-k': metric, onkeydown: call('_pmOppKey', event) }, ...(by && { end: by }) });
+  const by =
+    source === 'zone' &&
+    html`<span class="grow"></span><span title="${[who, _cfDayOf(at)].filter(Boolean).join(', ')}">from the buyer</span>`;
+  return field({
+    label: metric,
+    value: values[metric] ?? '',
+    over: true,
+    more: { class: 'pmOppVal', 'data-k': metric, onkeydown: call('_pmOppKey', event) },
+    ...(by && { end: by }),
+  });
 }
 
 function dealCard(id: string, pm: DealMetrics): Html {
@@ -61,7 +75,8 @@ registerSection({
   },
   headerActions({ pm, type, id, mode, ...context }) {
     if (!pm || mode === 'room' || on._isMirror(context)) return '';
-    const load = type === 'product' && iconButton({ label: 'Load from a file', icon: 'upload', small: true, press: call('_pmImportPick', id) });
+    const load =
+      type === 'product' && iconButton({ label: 'Load from a file', icon: 'upload', small: true, press: call('_pmImportPick', id) });
     const take = ('metrics' in pm ? pm.metrics : pm.fields).length > 0 && [
       iconButton({ label: 'Copy as a table', icon: 'copy', small: true, press: call('_pmCopy', type, id) }),
       iconButton({ label: 'Export for a spreadsheet', icon: 'download', small: true, press: call('_pmExport', type, id) }),

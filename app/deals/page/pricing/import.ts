@@ -15,7 +15,9 @@ export function _pmImportPick(productId: string): void {
   chooser.addEventListener('change', async () => {
     const [file] = chooser.files ?? [];
     if (!file) return;
-    const data = await base64Of(file).catch((error: unknown) => on.showToast({ kind: 'error', title: 'Could not read the file', msg: String(error) }) && undefined);
+    const data = await base64Of(file).catch(
+      (error: unknown) => on.showToast({ kind: 'error', title: 'Could not read the file', msg: String(error) }) && undefined,
+    );
     if (data) await _pmImportPreview({ productId, filename: file.name, data });
   });
   chooser.click();
@@ -37,14 +39,19 @@ export async function _pmImportPreview(upload: { productId: string; filename: st
   const known = answer.groups.filter(({ productId }) => productId);
   const lines = answer.groups.map(({ productId, product, metrics }) => {
     const title = productId ? product : `${product || 'No product'} — not on file, left out`;
-    const list = metrics.map((line) => (headingOf(line) === undefined ? html`<li>${line}</li>` : html`<li class="strong">${headingOf(line)}</li>`));
+    const list = metrics.map((line) =>
+      headingOf(line) === undefined ? html`<li>${line}</li>` : html`<li class="strong">${headingOf(line)}</li>`,
+    );
     return html`${sectionHead({ title, count: metrics.filter((line) => headingOf(line) === undefined).length })}<ul class="pm-preview">${list}</ul>`;
   });
   openDialog({
     title: `Load ${upload.filename}`,
     width: 480,
     body: html`<p class="muted">This takes the place of the metrics that these products have now.</p><div class="wide pm-previews">${lines}</div>`,
-    actions: [button({ label: 'Cancel', more: { type: 'submit' } }), button({ label: 'Load', kind: 'primary', disabled: !known.length, more: { type: 'submit', value: 'ok' } })],
+    actions: [
+      button({ label: 'Cancel', more: { type: 'submit' } }),
+      button({ label: 'Load', kind: 'primary', disabled: !known.length, more: { type: 'submit', value: 'ok' } }),
+    ],
     closed: (how) => void (how === 'ok' && load(known)),
   });
 }

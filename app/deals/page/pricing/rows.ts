@@ -37,7 +37,11 @@ export async function _pmRows(type: string, id: string): Promise<MetricRows | un
   if (type === 'product') {
     const answer = await ask(productMetrics, { productId: id });
     if (!answer.ok) return undefined;
-    return { title: answer.product.name || 'product', columns: ['Section', 'Metric'], rows: underHeadings(answer.metrics, (section, metric) => [section, metric]) };
+    return {
+      title: answer.product.name || 'product',
+      columns: ['Section', 'Metric'],
+      rows: underHeadings(answer.metrics, (section, metric) => [section, metric]),
+    };
   }
   const answer = await ask(dealMetrics, { opportunityId: id });
   if (!answer.ok) return undefined;
@@ -52,15 +56,19 @@ export async function _pmRows(type: string, id: string): Promise<MetricRows | un
 const quoted = (cell: string): string => (/[",\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell);
 
 export function fileNameOf(title: string): string {
-  const slug = title.replace(/[^a-z\d]+/gi, '-').replace(/^-|-$/g, '').toLowerCase().slice(0, 60);
+  const slug = title
+    .replace(/[^a-z\d]+/gi, '-')
+    .replace(/^-|-$/g, '')
+    .toLowerCase()
+    .slice(0, 60);
   return `pricing-metrics-${slug}.csv`;
 }
-
 
 /** Saves the metrics as a file for spreadsheets. */
 export async function _pmExport(type: string, id: string): Promise<void> {
   const found = await _pmRows(type, id);
-  if (!found?.rows.length) return void on.showToast({ kind: 'info', title: 'Nothing to export yet', msg: 'Define the metrics on the product first.' });
+  if (!found?.rows.length)
+    return void on.showToast({ kind: 'info', title: 'Nothing to export yet', msg: 'Define the metrics on the product first.' });
   const name = fileNameOf(found.title);
   try {
     const text = [found.columns, ...found.rows].map((row) => row.map(quoted).join(',')).join('\n');
@@ -77,7 +85,11 @@ export async function _pmCopy(type: string, id: string): Promise<void> {
   if (!found?.rows.length) return void on.showToast({ kind: 'info', title: 'Nothing to copy yet' });
   try {
     await navigator.clipboard.writeText([found.columns, ...found.rows].map((row) => row.join('\t')).join('\n'));
-    on.showToast({ kind: 'success', title: `Copied ${counted(found.rows.length, 'metric')}`, msg: 'Paste into a spreadsheet or an email.' });
+    on.showToast({
+      kind: 'success',
+      title: `Copied ${counted(found.rows.length, 'metric')}`,
+      msg: 'Paste into a spreadsheet or an email.',
+    });
   } catch (error) {
     on.showToast({ kind: 'error', title: 'Could not copy', msg: error instanceof Error ? error.message : String(error) });
   }

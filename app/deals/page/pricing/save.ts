@@ -5,7 +5,12 @@ import { saveAnswers, saveMetrics } from '../../shared/pricing-routes.ts';
 import { typedAnswers } from './rows.ts';
 
 /** Runs a save behind its button, and tells what came of it in the line beside; what was typed stays. */
-async function saved<Answer extends { ok: true }>(button: HTMLButtonElement, line: string, save: Promise<Answer | Refused>, done: (answer: Answer) => string): Promise<void> {
+async function saved<Answer extends { ok: true }>(
+  button: HTMLButtonElement,
+  line: string,
+  save: Promise<Answer | Refused>,
+  done: (answer: Answer) => string,
+): Promise<void> {
   button.disabled = true;
   const answer = await save;
   button.disabled = false;

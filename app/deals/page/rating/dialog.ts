@@ -24,7 +24,12 @@ export function _dsfScope(): SummaryForm {
 }
 
 function factorLine({ label, score, known }: RatingFactor): [string, Html] {
-  return [label, known ? html`<span class="factor">${progress(label, score / 100)}${figure(score)}</span>` : html`<span class="muted">Nothing on file</span>`];
+  return [
+    label,
+    known
+      ? html`<span class="factor">${progress(label, score / 100)}${figure(score)}</span>`
+      : html`<span class="muted">Nothing on file</span>`,
+  ];
 }
 
 function ratingOf({ grade, score, factors, riskPenalty, note }: OppRating): Html {
@@ -45,7 +50,8 @@ export async function _oppDealRender(oppId: string): Promise<void> {
   if (!box || oppId !== _oppDealDataId) return;
   if (!rating.ok || !record.ok) return void (box.innerHTML = empty({ text: 'This deal could not be read.', alert: true }).text);
   const { dealSummary = {} } = record.record as Opportunity;
-  box.innerHTML = html`${ratingOf(rating)}<div class="form summary">${DEAL_SUMMARY_FIELDS.map((one) => control(one, dealSummary[one.key]))}</div>`.text;
+  box.innerHTML =
+    html`${ratingOf(rating)}<div class="form summary">${DEAL_SUMMARY_FIELDS.map((one) => control(one, dealSummary[one.key]))}</div>`.text;
 }
 
 export function _oppDealClose(): void {
@@ -98,12 +104,18 @@ export async function _oppDealPull(pressed: HTMLButtonElement): Promise<void> {
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not pull from notes', msg: answer.error });
   fill(form, answer.extracted, answer.extracted.why);
   const { notes = 0, activities = 0, documents = 0 } = answer.counts;
-  on.showToast({ kind: 'success', title: 'Pulled from notes — review, then Save & rescore', msg: `${notes} notes · ${activities} activities · ${documents} docs` });
+  on.showToast({
+    kind: 'success',
+    title: 'Pulled from notes — review, then Save & rescore',
+    msg: `${notes} notes · ${activities} activities · ${documents} docs`,
+  });
 }
 
 export async function _oppDealSave(pressed: HTMLButtonElement): Promise<void> {
   const { oppId, q, fields } = _dsfScope();
-  const summary = Object.fromEntries(fields.flatMap(({ key }) => [[key, q(key)?.value]]).filter(([, value]) => value !== undefined)) as DealSummary;
+  const summary = Object.fromEntries(
+    fields.flatMap(({ key }) => [[key, q(key)?.value]]).filter(([, value]) => value !== undefined),
+  ) as DealSummary;
   pressed.disabled = true;
   pressed.textContent = 'Saving…';
   const answer = await ask(saveSummary, { oppId, summary });

@@ -5,13 +5,23 @@ import type { Refused, Route } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _pmLines } from '../../shared/metric-lines.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
-import { type AnsweredBy, type DealMetrics, dealMetrics, previewMetrics, type ProductMetrics, saveMetrics } from '../../shared/pricing-routes.ts';
+import {
+  type AnsweredBy,
+  type DealMetrics,
+  dealMetrics,
+  previewMetrics,
+  type ProductMetrics,
+  saveMetrics,
+} from '../../shared/pricing-routes.ts';
 import { _oppPricingFields } from './deal-products.ts';
 import { _pmInterpret } from './interpret.ts';
 import { _pmGridFromUpload } from './upload.ts';
 
 // One address takes both; what was sent tells them apart.
-const read: Route<{ productId?: string; opportunityId?: string }, ProductMetrics | DealMetrics> = { method: dealMetrics.method, path: dealMetrics.path };
+const read: Route<{ productId?: string; opportunityId?: string }, ProductMetrics | DealMetrics> = {
+  method: dealMetrics.method,
+  path: dealMetrics.path,
+};
 interface Change {
   productId?: string;
   metrics?: string[];
@@ -37,7 +47,11 @@ function ofDeal({ store }: App, deal: Opportunity): DealMetrics {
 }
 
 /** The deal's answers with the new ones; who answered stays with an answer that is as it was. */
-function answered(deal: Opportunity, values: { [metric: string]: string }, by: AnsweredBy): Pick<Opportunity, 'pricingValues' | 'pricingAnswers'> {
+function answered(
+  deal: Opportunity,
+  values: { [metric: string]: string },
+  by: AnsweredBy,
+): Pick<Opportunity, 'pricingValues' | 'pricingAnswers'> {
   const pricingValues = { ...deal.pricingValues };
   const pricingAnswers = { ...deal.pricingAnswers };
   for (const [metric, value] of Object.entries(values)) {
@@ -66,16 +80,28 @@ export const answerPricing: Answered[] = [
   }),
   answer(
     write,
-    { productId: id, metrics: z.array(z.string()).optional(), opportunityId: id, values: z.record(z.string(), z.string()).optional(), source: z.string().optional() },
+    {
+      productId: id,
+      metrics: z.array(z.string()).optional(),
+      opportunityId: id,
+      values: z.record(z.string(), z.string()).optional(),
+      source: z.string().optional(),
+    },
     async ({ productId = '', metrics, opportunityId = '', values = {}, source = 'seller' }, app) => {
       if (productId && metrics) {
-        const product = await app.store.patch('product', productId, { pricingMetrics: _pmLines({ id: productId, pricingMetrics: metrics }) });
+        const product = await app.store.patch('product', productId, {
+          pricingMetrics: _pmLines({ id: productId, pricingMetrics: metrics }),
+        });
         return product ? { ok: true, metrics: _pmLines(product) } : noProduct;
       }
       const deal = app.store.get('opportunity', opportunityId);
       if (!deal) return noDeal;
       const who = source === 'seller' ? ownName(app.loadConfig()) : undefined;
-      await app.store.patch('opportunity', opportunityId, answered(deal, values, { source, ...(who && { who }), at: new Date(app.now()).toISOString() }));
+      await app.store.patch(
+        'opportunity',
+        opportunityId,
+        answered(deal, values, { source, ...(who && { who }), at: new Date(app.now()).toISOString() }),
+      );
       return { ok: true };
     },
   ),

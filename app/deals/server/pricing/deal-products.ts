@@ -12,12 +12,20 @@ export function _oppProducts(store: Store, deal: Opportunity): Product[] {
   const byName = new Map(all.map((product) => [comparable(product.name), product]));
   const names = Array.isArray(deal.products) ? deal.products : String(deal.product ?? '').split(/[,;]/);
   const ids = Array.isArray(deal.productIds) ? deal.productIds : [];
-  const named = [...ids.map((id) => byId.get(String(id))), ...names.map((name) => byName.get(comparable(name))), ...store.getLinked(deal.id).map((id) => byId.get(id))];
+  const named = [
+    ...ids.map((id) => byId.get(String(id))),
+    ...names.map((name) => byName.get(comparable(name))),
+    ...store.getLinked(deal.id).map((id) => byId.get(id)),
+  ];
   return [...new Set(named)].filter((product) => product !== undefined);
 }
 
 export function _oppPricingFields(store: Store, deal: Opportunity): PricingFields {
-  const products = _oppProducts(store, deal).map((product) => ({ id: product.id, name: String(product.name ?? ''), metrics: _pmLines(product) }));
+  const products = _oppProducts(store, deal).map((product) => ({
+    id: product.id,
+    name: String(product.name ?? ''),
+    metrics: _pmLines(product),
+  }));
   const measured = products.filter(({ metrics }) => metrics.length);
   const fields: string[] = [];
   for (const { name, metrics } of measured) {

@@ -18,7 +18,12 @@ interface Columns {
 }
 
 function columnsOf(grid: readonly string[][]): Columns {
-  const first = (grid[0] ?? []).map((cell) => cell.toLowerCase().replace(/[^\p{L}\d]+/gu, ' ').trim());
+  const first = (grid[0] ?? []).map((cell) =>
+    cell
+      .toLowerCase()
+      .replace(/[^\p{L}\d]+/gu, ' ')
+      .trim(),
+  );
   const at = (names: string[]): number => first.findIndex((cell) => names.includes(cell));
   const [product, section, metric] = [at(headers.product), at(headers.section), at(headers.metric)];
   if (product < 0 && section < 0 && metric < 0) {
@@ -39,13 +44,20 @@ export function _pmInterpret(grid: readonly string[][]): UploadedMetrics {
   const columns = columnsOf(grid);
   const groups = new Map<string, Group>();
   for (const row of columns.named ? grid.slice(1) : grid) {
-    const [product, section, metric] = [columns.product, columns.section, columns.metric].map((at) => (row[at] ?? '').trim()) as [string, string, string];
+    const [product, section, metric] = [columns.product, columns.section, columns.metric].map((at) => (row[at] ?? '').trim()) as [
+      string,
+      string,
+      string,
+    ];
     if (!metric) continue;
     const group = groups.get(product) ?? { section: '', metrics: [] };
     groups.set(product, group);
     addLine(group, section, metric);
   }
-  return { multi: columns.product >= 0, groups: [...groups].map(([product, { metrics }]) => ({ product, metrics: metrics.slice(0, mostLines) })) };
+  return {
+    multi: columns.product >= 0,
+    groups: [...groups].map(([product, { metrics }]) => ({ product, metrics: metrics.slice(0, mostLines) })),
+  };
 }
 
 function addLine(group: Group, section: string, metric: string): void {

@@ -27,7 +27,10 @@ async function metricsIn(upload: MetricsUpload): Promise<{ [product: string]: st
   const { groups } = _pmInterpret(await _pmGridFromUpload(upload));
   return Object.fromEntries(groups.map(({ product, metrics }) => [product, metrics]));
 }
-const file = (filename: string, text: string): MetricsUpload => ({ filename, data: `data:text/plain;base64,${Buffer.from(text).toString('base64')}` });
+const file = (filename: string, text: string): MetricsUpload => ({
+  filename,
+  data: `data:text/plain;base64,${Buffer.from(text).toString('base64')}`,
+});
 
 test('metrics are read from every way in which people keep them', async () => {
   const sized = ['## Size', 'Seats', 'Sites, open', '## Term', 'Months'];
@@ -35,9 +38,15 @@ test('metrics are read from every way in which people keep them', async () => {
     [{ text: '## Size\nSeats\nSites, open\n\n##Term\nMonths\nSeats' }, { '': sized }],
     [{ text: 'Seats,Sites', commaSplit: true }, { '': ['## Seats', 'Sites'] }],
     [{ text: 'Size\tSeats\nSize\tSites, open\nTerm\tMonths' }, { '': sized }],
-    [file('M.CSV', 'Product,Group,Question\r\nChill,Size,Seats\r\nChill,Size,"Sites, open"\r\nFreeze,,Months'), { Chill: sized.slice(0, 3), Freeze: ['Months'] }],
+    [
+      file('M.CSV', 'Product,Group,Question\r\nChill,Size,Seats\r\nChill,Size,"Sites, open"\r\nFreeze,,Months'),
+      { Chill: sized.slice(0, 3), Freeze: ['Months'] },
+    ],
     [file('m.json', '{"Chill":["Seats"],"Freeze":["Months","Seats"]}'), { Chill: ['Seats'], Freeze: ['Months', 'Seats'] }],
-    [file('m.json', '[{"section":"Size","metric":"Seats"},{"group":"Term","field":"Months"}]'), { '': ['## Size', 'Seats', '## Term', 'Months'] }],
+    [
+      file('m.json', '[{"section":"Size","metric":"Seats"},{"group":"Term","field":"Months"}]'),
+      { '': ['## Size', 'Seats', '## Term', 'Months'] },
+    ],
     [file('m.json', '{"metrics":["Seats","Months"]}'), { '': ['Seats', 'Months'] }],
     [file('m.json', 'Seats\nMonths'), { '': ['Seats', 'Months'] }],
   ];
@@ -57,16 +66,34 @@ test('a product keeps its questions and a deal its answers; who answered stays u
   const { api, store } = app;
   await store.put('product', { id: 'p1', name: 'Logger' });
   await store.put('opportunity', { id: 'o1', name: 'Pilot', productIds: ['p1'] });
-  expect(await api(saveMetrics, { productId: 'p1', metrics: ['## Site', ' Rooms ', '', 'Doors'] })).toEqual({ ok: true, metrics: ['## Site', 'Rooms', 'Doors'] });
+  expect(await api(saveMetrics, { productId: 'p1', metrics: ['## Site', ' Rooms ', '', 'Doors'] })).toEqual({
+    ok: true,
+    metrics: ['## Site', 'Rooms', 'Doors'],
+  });
   await api(saveAnswers, { opportunityId: 'o1', values: { Rooms: '3', Doors: '' }, source: 'zone' });
   await api(saveAnswers, { opportunityId: 'o1', values: { Rooms: '3', Doors: '2' }, source: 'seller' });
   const read = await api(dealMetrics, { opportunityId: 'o1' });
-  expect(read).toMatchObject({ fields: ['## Site', 'Rooms', 'Doors'], values: { Rooms: '3', Doors: '2' }, valuesMeta: { Rooms: { source: 'zone' }, Doors: { source: 'seller' } }, products: [{ id: 'p1' }] });
+  expect(read).toMatchObject({
+    fields: ['## Site', 'Rooms', 'Doors'],
+    values: { Rooms: '3', Doors: '2' },
+    valuesMeta: { Rooms: { source: 'zone' }, Doors: { source: 'seller' } },
+    products: [{ id: 'p1' }],
+  });
   await api(saveAnswers, { opportunityId: 'o1', values: { Rooms: '' }, source: 'seller' });
   expect(store.get('opportunity', 'o1')).toMatchObject({ pricingValues: { Doors: '2' } });
 
-  const preview = (text: string, filename = 'm.csv'): Promise<object> => api(previewMetrics, { productId: 'p1', filename, data: Buffer.from(text).toString('base64') });
-  expect(await preview('Product,Metric\nlogger,Rooms\nGateway,Sites')).toMatchObject({ groups: [{ productId: 'p1', product: 'Logger', metrics: ['Rooms'] }, { product: 'Gateway', metrics: ['Sites'] }] });
-  expect([await preview('Rooms\nDoors', 'm.txt'), await preview('no workbook', 'm.xlsx'), await preview('')]).toMatchObject([{ groups: [{ productId: 'p1', metrics: ['Rooms', 'Doors'] }] }, { ok: false }, { ok: false }]);
+  const preview = (text: string, filename = 'm.csv'): Promise<object> =>
+    api(previewMetrics, { productId: 'p1', filename, data: Buffer.from(text).toString('base64') });
+  expect(await preview('Product,Metric\nlogger,Rooms\nGateway,Sites')).toMatchObject({
+    groups: [
+      { productId: 'p1', product: 'Logger', metrics: ['Rooms'] },
+      { product: 'Gateway', metrics: ['Sites'] },
+    ],
+  });
+  expect([await preview('Rooms\nDoors', 'm.txt'), await preview('no workbook', 'm.xlsx'), await preview('')]).toMatchObject([
+    { groups: [{ productId: 'p1', metrics: ['Rooms', 'Doors'] }] },
+    { ok: false },
+    { ok: false },
+  ]);
   await app.close();
 });

@@ -34,9 +34,39 @@ function byDays(days: number | null, unknown: number, steps: readonly (readonly 
 }
 
 /** How much a deal moves, by the meetings that were held and those that are booked. */
-export function _meetingMomentum({ meetingCount = 0, upcomingCount = 0, daysSinceLast = null, daysToNext = null }: MeetingSignals = {}): number {
+export function _meetingMomentum({
+  meetingCount = 0,
+  upcomingCount = 0,
+  daysSinceLast = null,
+  daysToNext = null,
+}: MeetingSignals = {}): number {
   const held = [0, 0.45, 0.7, 0.85, 1][Math.min(meetingCount, 4)] ?? 0;
-  const recent = byDays(daysSinceLast, 0.4, [[14, 1], [30, 0.85], [60, 0.6], [120, 0.35]], 0.15);
-  if (upcomingCount) return Math.min(1, 0.45 * held + 0.3 * recent + 0.25 * byDays(daysToNext, 0.7, [[7, 1], [21, 0.85]], 0.7));
+  const recent = byDays(
+    daysSinceLast,
+    0.4,
+    [
+      [14, 1],
+      [30, 0.85],
+      [60, 0.6],
+      [120, 0.35],
+    ],
+    0.15,
+  );
+  if (upcomingCount)
+    return Math.min(
+      1,
+      0.45 * held +
+        0.3 * recent +
+        0.25 *
+          byDays(
+            daysToNext,
+            0.7,
+            [
+              [7, 1],
+              [21, 0.85],
+            ],
+            0.7,
+          ),
+    );
   return meetingCount ? 0.6 * held + 0.4 * recent : 0.08;
 }

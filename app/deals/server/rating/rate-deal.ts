@@ -36,7 +36,10 @@ async function factorsOf(app: App, deal: Opportunity): Promise<Known[]> {
   const people = peopleOf(app, deal);
   const persona = app.loadConfig().aiPersona;
   const companyId = deal.companyId ?? '';
-  const [metrics, activities] = await Promise.all([app.use(communications).with(companyId, people), companyId ? app.store.find('activity', { companyId }) : []]);
+  const [metrics, activities] = await Promise.all([
+    app.use(communications).with(companyId, people),
+    companyId ? app.store.find('activity', { companyId }) : [],
+  ]);
   const powers = people.flatMap(({ jobTitle, title }) => (jobTitle || title ? [_powerRating(jobTitle || title, persona).score] : []));
   const fit = Number(companyId && app.store.get('company', companyId)?.icpScore) || null;
   const { qualScore } = _dealSummaryScore(deal.dealSummary);
@@ -60,7 +63,13 @@ function noteOn(factors: readonly RatingFactor[]): string {
 
 /** Grades a deal by what is on file; what nothing is known of has no say. */
 export async function _computeOppRating(app: App, deal: Opportunity): Promise<OppRating> {
-  const factors = (await factorsOf(app, deal)).map(([key, label, weight, score]): RatingFactor => ({ key, label, weight, score: Math.round(score ?? 0), known: score !== null }));
+  const factors = (await factorsOf(app, deal)).map(([key, label, weight, score]): RatingFactor => ({
+    key,
+    label,
+    weight,
+    score: Math.round(score ?? 0),
+    known: score !== null,
+  }));
   const known = factors.filter((factor) => factor.known);
   const weights = known.reduce((sum, { weight }) => sum + weight, 0);
   const riskPenalty = Math.round(_dealSummaryScore(deal.dealSummary).riskPenalty * 100);

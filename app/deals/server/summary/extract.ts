@@ -13,7 +13,9 @@ import { parse } from './pull-summary.ts';
 const longest = 2000;
 const most = 30;
 
-const choices = choiceFields.map(({ key, options }) => `"${key}": one of ${options.map((option) => `"${option}"`).join(', ')}, or ""`).join('\n ');
+const choices = choiceFields
+  .map(({ key, options }) => `"${key}": one of ${options.map((option) => `"${option}"`).join(', ')}, or ""`)
+  .join('\n ');
 const task = `Below is what a seller has on file about a deal. Fill in its qualification from that alone; leave out what nothing says.
 Answer with one JSON object and nothing else:
 {${choices}
@@ -32,11 +34,19 @@ interface Sources {
 async function sourcesOf({ store }: App, deal: Opportunity): Promise<Sources> {
   const { id, companyId } = deal;
   const about = async (type: 'note' | 'activity'): Promise<AnyRecord[]> => {
-    const [own, named, ofAccount] = await Promise.all([store.find(type, { entityId: id }), store.find(type, { opportunityId: id }), companyId ? store.find(type, { companyId }) : []]);
+    const [own, named, ofAccount] = await Promise.all([
+      store.find(type, { entityId: id }),
+      store.find(type, { opportunityId: id }),
+      companyId ? store.find(type, { companyId }) : [],
+    ]);
     const general = ofAccount.filter(({ opportunityId }) => !opportunityId);
     return [...new Map([...own, ...named, ...general].map((one) => [one.id, one as unknown as AnyRecord])).values()];
   };
-  const [notes, activities, documents] = await Promise.all([about('note'), about('activity'), store.find(tableName('document'), { entityId: id })]);
+  const [notes, activities, documents] = await Promise.all([
+    about('note'),
+    about('activity'),
+    store.find(tableName('document'), { entityId: id }),
+  ]);
   return { notes: notes as (Note & AnyRecord)[], activities, documents: documents.filter(({ extractedText }) => extractedText) };
 }
 
@@ -53,11 +63,25 @@ export const answerExtract: Answered = answer(extractSummary, { oppId: z.string(
   const counts = { notes: notes.length, activities: activities.length, documents: documents.length };
   if (!notes.length && !activities.length && !documents.length) return { ok: false, error: 'Nothing is on file about this deal yet.' };
   const filed = [
-    lines('Notes', notes.map((note) => [note.date ?? note.createdAt, textOf(note)])),
-    lines('Activities', activities.map(({ date, createdAt, subject = '', notes: said = '' }) => [date ?? createdAt, `${subject} ${said}`])),
-    lines('Documents', documents.map(({ uploadedAt, filename, extractedText }) => [uploadedAt, `${filename}: ${extractedText}`])),
+    lines(
+      'Notes',
+      notes.map((note) => [note.date ?? note.createdAt, textOf(note)]),
+    ),
+    lines(
+      'Activities',
+      activities.map(({ date, createdAt, subject = '', notes: said = '' }) => [date ?? createdAt, `${subject} ${said}`]),
+    ),
+    lines(
+      'Documents',
+      documents.map(({ uploadedAt, filename, extractedText }) => [uploadedAt, `${filename}: ${extractedText}`]),
+    ),
   ];
-  const said = await app.use(assistant).answer({ text: `${task}\n\nThe deal: ${deal.name ?? ''}\n${filed.filter(Boolean).join('\n\n')}`, history: [], context: '', maxTokens: 1800 });
+  const said = await app.use(assistant).answer({
+    text: `${task}\n\nThe deal: ${deal.name ?? ''}\n${filed.filter(Boolean).join('\n\n')}`,
+    history: [],
+    context: '',
+    maxTokens: 1800,
+  });
   if (!said.ok) return { ok: false, error: said.error };
   const extracted = parse(said.text, choiceFields);
   return extracted ? { ok: true, extracted, counts } : { ok: false, error: 'The AI’s answer could not be read. Try again.' };

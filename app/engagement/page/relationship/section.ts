@@ -67,7 +67,9 @@ registerSection({
     const { touches, scheduled } = rel;
     if (!touches.length && !scheduled.length) return empty({ text: 'You have not been in touch yet.' });
     const written = touches.length > 0 && html`${bar(touches)}<p class="reason">${rel.rating.reason}</p>${legend(touches)}`;
-    const all = touches.length > 0 && html`<details class="kept-fields"><summary>Every touch</summary><dl class="facts">${touches.toReversed().map(touchLine)}</dl></details>`;
+    const all =
+      touches.length > 0 &&
+      html`<details class="kept-fields"><summary>Every touch</summary><dl class="facts">${touches.toReversed().map(touchLine)}</dl></details>`;
     return html`${written}${scheduled.map(scheduledRow)}${all}`;
   },
 });

@@ -38,7 +38,17 @@ export function dot(touch: Touch, { start, length }: Span): Html | '' {
 }
 
 const activities: { readonly [type: string]: string } = {
-  call: 'Call', text: 'Text', sms: 'Text', linkedin: 'LinkedIn', dm: 'DM', email: 'Email', note: 'Note', demo: 'Demo', online_meeting: 'Meeting', onsite: 'Onsite', intro_call: 'Intro call',
+  call: 'Call',
+  text: 'Text',
+  sms: 'Text',
+  linkedin: 'LinkedIn',
+  dm: 'DM',
+  email: 'Email',
+  note: 'Note',
+  demo: 'Demo',
+  online_meeting: 'Meeting',
+  onsite: 'Onsite',
+  intro_call: 'Intro call',
 };
 
 /** What a touch was, in a list of them. */

@@ -9,9 +9,19 @@ import { openBoard, section, type Board } from '../testing.ts';
 const neighbours = window as unknown as Record<string, unknown>;
 const layout = (): LayoutEntry[] => [{ type: 'hull', enabled: true, x: 1, y: 1, w: 6, h: 1 }];
 const tabs = (): string[] => [...document.querySelectorAll('.ed-page-tab')].map(({ textContent }) => textContent);
-const tab = (text: string): HTMLElement => [...document.querySelectorAll<HTMLElement>('.ed-page-tab')].find(({ textContent }) => textContent.includes(text))!;
+const tab = (text: string): HTMLElement =>
+  [...document.querySelectorAll<HTMLElement>('.ed-page-tab')].find(({ textContent }) => textContent.includes(text))!;
 const shown = (): string => document.querySelector<HTMLElement>('.ed-page:not([hidden])')?.textContent.replace(/\s+/g, ' ').trim() ?? '';
-const zone = (given: Partial<ZoneRow>): ZoneRow => ({ id: 'z1', published: true, entityType: 'company', entityId: 'b-1', newCount: 0, unanswered: 0, views: 0, ...given });
+const zone = (given: Partial<ZoneRow>): ZoneRow => ({
+  id: 'z1',
+  published: true,
+  entityType: 'company',
+  entityId: 'b-1',
+  newCount: 0,
+  unanswered: 0,
+  views: 0,
+  ...given,
+});
 const room = (given: Partial<SharedRoom>): SharedRoom => ({ id: 'r1', ...given }) as SharedRoom;
 
 let board: Board;
@@ -29,7 +39,11 @@ beforeEach(async () => {
   section('hull');
   board ??= await openBoard(layout());
   board.answers['/api/room/list'] = () => ({ ok: true, rooms: zonesSeen });
-  if (!('_edZoneActToggle' in window)) expose({ _edZoneActToggle: async (_: unknown, id: string) => void Object.assign(document.getElementById(`edZoneAct_${id}`)!, { hidden: false, innerHTML: on._edZoneActFilt[id] }) });
+  if (!('_edZoneActToggle' in window))
+    expose({
+      _edZoneActToggle: async (_: unknown, id: string) =>
+        void Object.assign(document.getElementById(`edZoneAct_${id}`)!, { hidden: false, innerHTML: on._edZoneActFilt[id] }),
+    });
   return () => vi.useRealTimers();
 });
 
@@ -45,11 +59,24 @@ test.each([
 });
 
 test('a zone shows on the record that it is about, and on no other with the same id', async () => {
-  await openWith([], [zone({}), zone({ id: 'z2', entityType: 'contact' }), zone({ id: 'z3', published: false }), zone({ id: 'z4', entityType: 'buyer_zone', entityId: 'x', contactIds: ['b-1'] })]);
+  await openWith(
+    [],
+    [
+      zone({}),
+      zone({ id: 'z2', entityType: 'contact' }),
+      zone({ id: 'z3', published: false }),
+      zone({ id: 'z4', entityType: 'buyer_zone', entityId: 'x', contactIds: ['b-1'] }),
+    ],
+  );
   const ids = async (type: string): Promise<string[]> => (await on._zoneResolveForEntity(type, 'b-1')).map(({ id }) => id);
   const reads = (): number => board.asked.filter((asked) => JSON.stringify(asked).includes('/api/room/list')).length;
   const before = reads();
-  expect([await ids('company'), await ids('opportunity'), await ids('contact'), await ids('lead')]).toEqual([['z1'], ['z1'], ['z2', 'z4'], []]);
+  expect([await ids('company'), await ids('opportunity'), await ids('contact'), await ids('lead')]).toEqual([
+    ['z1'],
+    ['z1'],
+    ['z2', 'z4'],
+    [],
+  ]);
   expect(reads()).toBe(before);
 });
 
@@ -69,7 +96,15 @@ test('a shared view takes the page’s buttons while it shows, and gives them ba
   await vi.waitFor(() => expect(shown()).toContain('its computer is away'));
   neighbours['loadSharedRoom'] = async (roomId: string, mountEl: HTMLElement) => {
     mountEl.innerHTML = html`<input value="${roomId}">`.text;
-    on._entityDetailState = { type: 'company', id: roomId, roomId, scope: 'room', record: { id: roomId }, layout: layout(), mountEl } as typeof own;
+    on._entityDetailState = {
+      type: 'company',
+      id: roomId,
+      roomId,
+      scope: 'room',
+      record: { id: roomId },
+      layout: layout(),
+      mountEl,
+    } as typeof own;
   };
   tab('Sea').click();
   await vi.waitFor(() => expect(document.querySelector('.ed-page:not([hidden]) input')).toBeTruthy());
@@ -106,7 +141,11 @@ test('a tile narrows the list of what readers did, and never closes it', async (
   const list = document.getElementById('edZoneAct_z1')!;
   await on._edZoneActShow('z1', 'new');
   await on._edZoneActShow('z1', 'view');
-  expect([list.hidden, list.textContent, document.getElementById('edZoneActBtn_z1')?.textContent]).toEqual([false, 'view', 'Hide activity']);
+  expect([list.hidden, list.textContent, document.getElementById('edZoneActBtn_z1')?.textContent]).toEqual([
+    false,
+    'view',
+    'Hide activity',
+  ]);
 });
 
 test('cards that a shared view draws rise into the gaps of those it can’t, and are stored as the view’s own', async () => {
@@ -119,7 +158,11 @@ test('cards that a shared view draws rise into the gaps of those it can’t, and
   neighbours['loadSharedRoom'] = vi.fn();
   on._entityDetailState = { type: 'company', id: 'r1', roomId: 'r1', scope: 'room', record: { id: 'r1' }, layout: own, mountEl };
   await on._roomSettleGaps();
-  expect(own.map(({ x, y }) => [x, y])).toEqual([[1, 2], [1, 1], [7, 1]]);
+  expect(own.map(({ x, y }) => [x, y])).toEqual([
+    [1, 2],
+    [1, 1],
+    [7, 1],
+  ]);
   expect(neighbours['loadSharedRoom']).toHaveBeenCalledOnce();
   own[2]!.y = 5;
   await on._roomSettleGaps();

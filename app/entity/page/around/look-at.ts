@@ -10,7 +10,10 @@ async function showSharedView(roomId: string, place: HTMLElement): Promise<void>
   try {
     await drawSharedView(roomId, place);
   } catch (error) {
-    place.innerHTML = empty({ text: `This shared view can’t be shown: ${error instanceof Error ? error.message : String(error)}.`, alert: true }).text;
+    place.innerHTML = empty({
+      text: `This shared view can’t be shown: ${error instanceof Error ? error.message : String(error)}.`,
+      alert: true,
+    }).text;
   }
 }
 

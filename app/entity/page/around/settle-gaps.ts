@@ -39,7 +39,9 @@ function settleGrid(layout: readonly LayoutEntry[], grid: HTMLElement): boolean 
   const page = grid.dataset['edpageid'] ?? '';
   const placed = layout.filter((entry) => isPlaced(entry) && (!page || !entry.page || entry.page === page));
   const { drawn = [], others = [] } = Object.groupBy(placed, (entry) => (keys.has(cardKey(entry)) ? 'drawn' : 'others'));
-  const moved = inReadingOrder(drawn, page).map((card) => settle(drawn, card, page)).some(Boolean);
+  const moved = inReadingOrder(drawn, page)
+    .map((card) => settle(drawn, card, page))
+    .some(Boolean);
   if (moved) sink(others, drawn, page);
   return moved;
 }

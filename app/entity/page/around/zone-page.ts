@@ -22,7 +22,13 @@ async function closeEditor(mount: HTMLElement, btn: HTMLButtonElement): Promise<
 }
 
 /** Opens the builder of a zone within the zone's page, or closes it. */
-export async function _edZoneEditToggle(btn: HTMLButtonElement, entityId: string, entityType: string, zoneId: string, variant: string): Promise<void> {
+export async function _edZoneEditToggle(
+  btn: HTMLButtonElement,
+  entityId: string,
+  entityType: string,
+  zoneId: string,
+  variant: string,
+): Promise<void> {
   const mount = document.getElementById(`edZoneEd_${zoneId}`);
   if (!mount) return;
   if (isOpen(mount)) return closeEditor(mount, btn);

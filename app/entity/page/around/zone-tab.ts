@@ -46,12 +46,14 @@ export function _edZoneTabMeta(zone: ZoneRow, _index?: number): TabMeta & { live
   const { unanswered = 0, newCount = 0 } = zone;
   const live = unanswered > 0 || newCount > 0;
   const news = unanswered > 0 ? ` · ${unanswered} unanswered` : newCount > 0 ? ` · ${newCount} new` : '';
-  const title = 'The zone published for this record — visits, questions and plan progress. Opening the live page from here does not log a view.';
+  const title =
+    'The zone published for this record — visits, questions and plan progress. Opening the live page from here does not log a view.';
   return { label: nameOf(zone) + news, colour: live ? '#d97706' : '#2F5BEA', live, title };
 }
 
 function tiles({ id, unanswered, newCount, views }: ZoneRow): Html {
-  const tile = (label: string, figure: number, filter: string): Html => chip({ label, figure, press: call('_edZoneActShow', id, filter), more: { 'data-filter': filter } });
+  const tile = (label: string, figure: number, filter: string): Html =>
+    chip({ label, figure, press: call('_edZoneActShow', id, filter), more: { 'data-filter': filter } });
   const everything = chip({ label: 'Everything', press: call('_edZoneActShow', id, ''), more: { 'data-filter': '' } });
   return html`${tile('Unanswered', unanswered, 'unanswered')}${tile('New', newCount, 'new')}${tile('Visits', views, 'view')}${everything}`;
 }

@@ -13,7 +13,13 @@ import { titleOf } from '../layout/labels.ts';
 function head(entry: LayoutEntry): Html {
   const key = cardKey(entry);
   const title = titleOf(entry);
-  const own = { type: 'button', class: 'take', title: 'Drag to move; arrow keys move it too', 'aria-label': `Move ${title}`, onkeydown: call('_edArrangeKey', event, key) };
+  const own = {
+    type: 'button',
+    class: 'take',
+    title: 'Drag to move; arrow keys move it too',
+    'aria-label': `Move ${title}`,
+    onkeydown: call('_edArrangeKey', event, key),
+  };
   return html`<h2><button${attributes(own)}>${icon('grip', 's')}</button>${title}</h2>
     ${figure(`${widthOf(entry.w)}×${heightOf(entry.h)}`, 'muted')}<span class="grow"></span>
     ${button({ label: 'Move', small: true, press: call('_edMoveMenu', element, key), more: { 'data-edmove': key, 'aria-haspopup': 'menu' } })}
@@ -22,15 +28,29 @@ function head(entry: LayoutEntry): Html {
 
 function grip(entry: LayoutEntry): Html {
   const key = cardKey(entry);
-  const own = { type: 'button', class: 'grip', 'aria-label': `Resize ${titleOf(entry)}`, title: 'Drag to resize; arrow keys do so too', onkeydown: call('_edResizeKey', event, key), onpointerdown: call('_edPull', event, key) };
+  const own = {
+    type: 'button',
+    class: 'grip',
+    'aria-label': `Resize ${titleOf(entry)}`,
+    title: 'Drag to resize; arrow keys do so too',
+    onkeydown: call('_edResizeKey', event, key),
+    onpointerdown: call('_edPull', event, key),
+  };
   return html`<button${attributes(own)}></button>`;
 }
 
 /** A card that can be taken by its head and pulled by its corner. What is in it can't be pressed meanwhile. */
 function arrangedCard(entry: LayoutEntry, context: CardContext): Html {
   const sections = entry.type === 'group' ? (entry.tabs ?? []) : [entry.type];
-  const body = sections.map((type) => _entitySectionBody(type, context)).find(Boolean) ?? empty({ text: 'Nothing to show on this record.' });
-  return cardFrame({ entry, context, head: head(entry), body, arranged: { take: call('_edTake', event, cardKey(entry)), grip: grip(entry) } });
+  const body =
+    sections.map((type) => _entitySectionBody(type, context)).find(Boolean) ?? empty({ text: 'Nothing to show on this record.' });
+  return cardFrame({
+    entry,
+    context,
+    head: head(entry),
+    body,
+    arranged: { take: call('_edTake', event, cardKey(entry)), grip: grip(entry) },
+  });
 }
 
 /** A page of the record in Arrange mode: its name, and its cards on the cells of the grid. */

@@ -4,7 +4,12 @@ import { _lmFits, _lmRect, LM_COLS } from '../../shared/grid.ts';
 import { _lmEnsurePages } from '../../shared/layout.ts';
 import { _edPeersFor, findCard, resizeCard } from './edits.ts';
 
-const steps: { readonly [key: string]: readonly [x: number, y: number] } = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] };
+const steps: { readonly [key: string]: readonly [x: number, y: number] } = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
 
 /** Moves a card by the arrow keys to the next free place that way. */
 export function _edArrangeKey(press: KeyboardEvent, key: string): void {
@@ -39,6 +44,10 @@ export function _edMoveMenu(button: HTMLElement, key: string): void {
   const entry = findCard(key);
   if (!layout || !entry) return;
   const pages = _lmEnsurePages(layout);
-  const choices = pages.map(({ id, label }) => ({ label: label || 'Page', on: id === entry.page, run: () => void (id !== entry.page && on._edMoveCardToPage(key, id)) }));
+  const choices = pages.map(({ id, label }) => ({
+    label: label || 'Page',
+    on: id === entry.page,
+    run: () => void (id !== entry.page && on._edMoveCardToPage(key, id)),
+  }));
   openMenu(button, [{ heading: 'Move to page' }, ...choices], 'Move to page');
 }

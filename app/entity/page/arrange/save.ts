@@ -16,7 +16,9 @@ export function isUnsaved(): boolean {
 export function saveNote(): Html {
   if (state === 'saving') return html`<span class="muted">Saving…</span>`;
   if (state === 'saved') return html`✓ Saved`;
-  return state === 'failed' ? button({ label: 'Save failed — retry', kind: 'danger', small: true, press: call('_edSaveLayoutNow') }) : html``;
+  return state === 'failed'
+    ? button({ label: 'Save failed — retry', kind: 'danger', small: true, press: call('_edSaveLayoutNow') })
+    : html``;
 }
 
 function note(next: SaveState): void {

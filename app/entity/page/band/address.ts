@@ -3,7 +3,11 @@ import { firstText, type Fields } from '#records/shared/first-text.ts';
 
 /** The words of a text with a blank around each, so that one text can be looked for in another word by word. */
 function inWords(text: string): string {
-  return ` ${text.toLowerCase().split(/[\s,]+/).filter(Boolean).join(' ')} `;
+  return ` ${text
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .filter(Boolean)
+    .join(' ')} `;
 }
 
 /** A street with the parts that it doesn't say already. */

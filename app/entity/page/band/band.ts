@@ -30,7 +30,15 @@ async function readProperty(type: string, id: string): Promise<void> {
   const answer = await ask(oneRecord, { type: type as TableName, id });
   if (!answer.ok) return;
   const { record } = answer;
-  properties.set(`${type}:${id}`, joinAddress(firstText(record, 'address', 'street', 'name'), firstText(record, 'city'), firstText(record, 'state'), firstText(record, 'zip')));
+  properties.set(
+    `${type}:${id}`,
+    joinAddress(
+      firstText(record, 'address', 'street', 'name'),
+      firstText(record, 'city'),
+      firstText(record, 'state'),
+      firstText(record, 'zip'),
+    ),
+  );
   const place = document.getElementById('edRecordHead');
   const state = on._entityDetailState;
   if (place && state) redrawHeader(place, state);
@@ -89,7 +97,8 @@ function map(state: PageState, where: string): Html | '' {
 /** Fills the map once the band stands in the page. */
 export function drawMap(root: ParentNode): void {
   const place = root.querySelector<HTMLElement>('#rcxMap');
-  if (place && !place.childElementCount) void neighbours._mkPlace?.('rcxMap', place.dataset['address'] ?? '', { noZoom: true, padLeft: 0.2 });
+  if (place && !place.childElementCount)
+    void neighbours._mkPlace?.('rcxMap', place.dataset['address'] ?? '', { noZoom: true, padLeft: 0.2 });
 }
 
 /** What the record's own head offers, beside the row of buttons above it. */

@@ -34,7 +34,12 @@ export function toHsl(rgb: Rgb): Hsl {
   const lightness = (most + least) / 2;
   if (!spread) return { hue: 0, saturation: 0, lightness };
   const saturation = spread / (lightness > 0.5 ? 2 - most - least : most + least);
-  const sixth = most === red ? (green - blue) / spread + (green < blue ? 6 : 0) : most === green ? (blue - red) / spread + 2 : (red - green) / spread + 4;
+  const sixth =
+    most === red
+      ? (green - blue) / spread + (green < blue ? 6 : 0)
+      : most === green
+        ? (blue - red) / spread + 2
+        : (red - green) / spread + 4;
   return { hue: sixth * 60, saturation, lightness };
 }
 
@@ -43,7 +48,9 @@ export function toHex({ hue, saturation, lightness }: Hsl): string {
   const channel = (offset: number): string => {
     const at = (offset + (((hue % 360) + 360) % 360) / 30) % 12;
     const value = lightness - reach * Math.max(-1, Math.min(at - 3, 9 - at, 1));
-    return Math.round(value * 255).toString(16).padStart(2, '0');
+    return Math.round(value * 255)
+      .toString(16)
+      .padStart(2, '0');
   };
   return `#${channel(0)}${channel(8)}${channel(4)}`;
 }
@@ -81,6 +88,10 @@ export function themeStops(accent: string): Stops | undefined {
   const saturation = within(read.saturation, 0.38, 0.9);
   const lightness = within(read.lightness, 0.34, 0.56);
   const isWarm = hue < 90 || hue >= 330;
-  const second = { hue: hue + (isWarm ? -18 : 24), saturation: Math.min(0.95, saturation + 0.08), lightness: within(lightness - 0.14, 0.22, 0.44) };
+  const second = {
+    hue: hue + (isWarm ? -18 : 24),
+    saturation: Math.min(0.95, saturation + 0.08),
+    lightness: within(lightness - 0.14, 0.22, 0.44),
+  };
   return { a: toHex({ hue, saturation, lightness }), b: toHex(second) };
 }

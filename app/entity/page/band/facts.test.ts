@@ -2,12 +2,30 @@ import { expect, test } from 'vitest';
 import { joinAddress, ownAddress, whereLine } from './address.ts';
 import { factsOf } from './facts.ts';
 
-const say = (...given: Parameters<typeof factsOf>): string => factsOf(...given).map(({ text, opens }) => (opens ? `${text} → ${opens.join(':')}` : text)).join(' | ');
+const say = (...given: Parameters<typeof factsOf>): string =>
+  factsOf(...given)
+    .map(({ text, opens }) => (opens ? `${text} → ${opens.join(':')}` : text))
+    .join(' | ');
 
 test.each([
-  ['who, what and where', { company: 'Marsvik', companyId: 'c-1', jobTitle: 'Purchasing', personCity: 'Astoria' }, {}, 'Marsvik → company:c-1 | Purchasing | Astoria'],
-  ['a reference beside the field opens its record', { venue: 'Pier 9', venueRef: 'property:p-4', kind: 'Fair' }, {}, 'Pier 9 → property:p-4 | Fair'],
-  ['nothing twice, and not the name', { company: 'Marsvik', client: 'marsvik', industry: 'Ice', city: 'Bend' }, { name: 'ice' }, 'Marsvik | Bend'],
+  [
+    'who, what and where',
+    { company: 'Marsvik', companyId: 'c-1', jobTitle: 'Purchasing', personCity: 'Astoria' },
+    {},
+    'Marsvik → company:c-1 | Purchasing | Astoria',
+  ],
+  [
+    'a reference beside the field opens its record',
+    { venue: 'Pier 9', venueRef: 'property:p-4', kind: 'Fair' },
+    {},
+    'Pier 9 → property:p-4 | Fair',
+  ],
+  [
+    'nothing twice, and not the name',
+    { company: 'Marsvik', client: 'marsvik', industry: 'Ice', city: 'Bend' },
+    { name: 'ice' },
+    'Marsvik | Bend',
+  ],
   ['what is a stat already', { company: 'Marsvik', industry: 'Ice' }, { hero: ['INDUSTRY'] }, 'Marsvik'],
   ['rooms before the city', { beds: 4, baths: '3', sqft: 2450, city: 'Bend' }, {}, '4 bd · 3 ba · 2,450 sq ft | Bend'],
   ['no rooms beside three other facts', { company: 'A', industry: 'B', category: 'C', beds: 4 }, {}, 'A | B | C'],

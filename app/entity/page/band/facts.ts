@@ -18,8 +18,25 @@ interface Wish {
 const most = 3;
 /** Who it is with, what kind it is; where it is comes last. */
 const _SUB_KEYS: readonly string[] = [
-  'partnerName', 'company', 'account', 'client', 'customer', 'buyer', 'seller', 'venue', 'jobTitle', 'companyIndustry', 'industry',
-  'businessType', 'category', 'kind', 'propertyType', 'product', 'personCity', 'companyCity', 'city',
+  'partnerName',
+  'company',
+  'account',
+  'client',
+  'customer',
+  'buyer',
+  'seller',
+  'venue',
+  'jobTitle',
+  'companyIndustry',
+  'industry',
+  'businessType',
+  'category',
+  'kind',
+  'propertyType',
+  'product',
+  'personCity',
+  'companyCity',
+  'city',
 ];
 const isCity = /city$/i;
 const rooms: readonly (readonly [fields: RegExp, unit: string])[] = [

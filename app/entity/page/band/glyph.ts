@@ -21,5 +21,8 @@ const glyphs: readonly (readonly [words: RegExp, icon: IconKey])[] = [
 /** What no word tells keeps the icon that its type has in the menu. */
 export function glyphOf(type: string, definition?: TypeDefinition): IconKey {
   const words = `${type} ${definition?.labelSingular || definition?.label || ''}`.toLowerCase();
-  return glyphs.find(([pattern]) => pattern.test(words))?.[1] ?? (definition ? _navIconKey({ id: `custom:${type}`, icon: definition.icon }) : 'card');
+  return (
+    glyphs.find(([pattern]) => pattern.test(words))?.[1] ??
+    (definition ? _navIconKey({ id: `custom:${type}`, icon: definition.icon }) : 'card')
+  );
 }

@@ -25,4 +25,7 @@ export function bandStyle(typeAccent?: string): string {
   return `--rc-band-a:${a};--rc-band-b:${b}`;
 }
 
-new MutationObserver(_rcPaintBands).observe(document.documentElement, { attributes: true, attributeFilter: ['data-theme', 'data-light', 'style'] });
+new MutationObserver(_rcPaintBands).observe(document.documentElement, {
+  attributes: true,
+  attributeFilter: ['data-theme', 'data-light', 'style'],
+});

@@ -62,7 +62,8 @@ export function statsOf(type: string): readonly Wanted[] {
   const design = designOf(type);
   const chosen = design?.hero.map((key): Wanted => ({ key, accent: design.accent, dense: design.density === 'compact' })) ?? [];
   const others = Object.hasOwn(usual, type) ? usual[type]! : [];
-  if (chosen.length || others.length) return [...chosen, ...others.filter(({ key }) => !chosen.some((one) => one.key.toLowerCase() === key.toLowerCase()))];
+  if (chosen.length || others.length)
+    return [...chosen, ...others.filter(({ key }) => !chosen.some((one) => one.key.toLowerCase() === key.toLowerCase()))];
   // What a first arrangement would put there.
   const { fields = [], fieldTypes = {} } = on._edtDef(type) ?? {};
   return design ? [] : _clThemeBuild('record', fields, fieldTypes).hero.map((key) => ({ key }));
@@ -70,7 +71,10 @@ export function statsOf(type: string): readonly Wanted[] {
 
 function value({ kind, text, title, color, sub, subColor }: Stat, isPhone: boolean): Html {
   const tone = subColor === '#dc2626' ? 'late' : subColor ? 'soon' : '';
-  const main = kind === 'pill' ? html`<span class="pill" style="color:${color}">${text}</span>` : html`<span class="${kind === 'text' ? isPhone ? 'cut num' : 'cut' : 'num'}">${text}</span>`;
+  const main =
+    kind === 'pill'
+      ? html`<span class="pill" style="color:${color}">${text}</span>`
+      : html`<span class="${kind === 'text' ? (isPhone ? 'cut num' : 'cut') : 'num'}">${text}</span>`;
   return html`<dd${attributes({ title: title ?? (kind === 'text' ? text : undefined) })}>${main}</dd>${sub && html`<dd class="sub ${tone}">${sub}</dd>`}`;
 }
 
@@ -78,7 +82,12 @@ function value({ kind, text, title, color, sub, subColor }: Stat, isPhone: boole
 function statCell({ key, label, type, accent, dense }: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
   const isPhone = /(phone|mobile)$/i.test(key);
   const stat = _rcStatFmt(key, isPhone ? fmtPhoneUS(found) : found, type);
-  const own = { 'data-rc-stat': '1', 'data-fk': key, class: [accent && 'own-accent', dense && 'small-stat'].filter(Boolean).join(' ') || undefined, style: accent && `--tint:${accent}` };
+  const own = {
+    'data-rc-stat': '1',
+    'data-fk': key,
+    class: [accent && 'own-accent', dense && 'small-stat'].filter(Boolean).join(' ') || undefined,
+    style: accent && `--tint:${accent}`,
+  };
   return stat ? html`<div${attributes(own)}><dt data-flabel="1">${label ?? labelOf(key)}${end}</dt>${value(stat, isPhone)}</div>` : '';
 }
 
@@ -93,7 +102,11 @@ function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html |
   if (recordType === 'company' && key === 'icpScore' && !designOf('company')?.hero.length) return fitStat(record);
   const found = counted ? signals?.[key as keyof typeof signals] : _rowVal(record, _recKey(record, key) ?? key);
   const type = wanted.type ?? on._edtDef(recordType)?.fieldTypes?.[key] ?? coreTypeOf(recordType, key);
-  return statCell({ ...wanted, ...(type && { type }) }, found, !on._clS && designOf(recordType)?.hero.includes(key) ? downButton(recordType, key) : '');
+  return statCell(
+    { ...wanted, ...(type && { type }) },
+    found,
+    !on._clS && designOf(recordType)?.hero.includes(key) ? downButton(recordType, key) : '',
+  );
 }
 
 type Of = Pick<PageState, 'type' | 'record' | 'signals'>;
@@ -101,7 +114,9 @@ type Of = Pick<PageState, 'type' | 'record' | 'signals'>;
 const mostShown = 6;
 
 export function statCells(state: Of): Html[] {
-  const cells = statsOf(state.type).flatMap((wanted) => cell(wanted, state) || []).slice(0, mostShown);
+  const cells = statsOf(state.type)
+    .flatMap((wanted) => cell(wanted, state) || [])
+    .slice(0, mostShown);
   return state.type === 'lead' ? [...cells, leadStats(state.record)] : cells;
 }
 

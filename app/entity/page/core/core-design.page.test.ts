@@ -4,7 +4,18 @@ import type { CardDesign } from '#records/shared/card-design.ts';
 import { openBoard } from '../testing.ts';
 import { isSystemField } from './system-field.ts';
 
-const design = (given: Partial<CardDesign>): CardDesign => ({ v: 1, theme: 'record', accent: '', density: 'comfortable', groupStyle: 'ruled', band: 'full', headMap: 'on', hero: [], groups: [], ...given });
+const design = (given: Partial<CardDesign>): CardDesign => ({
+  v: 1,
+  theme: 'record',
+  accent: '',
+  density: 'comfortable',
+  groupStyle: 'ruled',
+  band: 'full',
+  headMap: 'on',
+  hero: [],
+  groups: [],
+  ...given,
+});
 const plain = (html: unknown): string => {
   const holder = document.createElement('div');
   holder.innerHTML = String(html);
@@ -32,7 +43,12 @@ test.each([
 
 test('a deal shows its other fields plainly, also those that wait to be filled in', () => {
   on._fmFields.opportunity = ['Region', 'poNumber', 'stage'];
-  const { body, heroStrip } = on._zvCoreDesign('opportunity', { id: 'd1', stage: 'Proposal', region: 'North', syncedAt: '2026-01-01T08:00' })!;
+  const { body, heroStrip } = on._zvCoreDesign('opportunity', {
+    id: 'd1',
+    stage: 'Proposal',
+    region: 'North',
+    syncedAt: '2026-01-01T08:00',
+  })!;
   expect(plain(body)).toMatch(/^Additional fieldsRegionNorthNot filled in Po NumberKept by the appSynced AtThu, Jan 1 · 8:00\sAM$/);
   expect([heroStrip, on._zvCoreDesign('boat', {})]).toEqual(['', null]);
 });
@@ -61,5 +77,10 @@ test('a stat that was chosen stands before the usual ones, and takes the place o
   on._zvCoreCardL = { opportunity: design({ hero: ['region', 'stage'] }) };
   Object.assign(on._entityDetailState!.record, { region: 'North', stage: 'Proposal', amount: 1200, owner: 'Ada' });
   await on._entityDetailRefresh();
-  expect([...document.querySelectorAll('#edRecordHead .rc-stats dt')].map(({ textContent }) => textContent)).toEqual(['Region', 'Stage', 'Amount', 'Owner']);
+  expect([...document.querySelectorAll('#edRecordHead .rc-stats dt')].map(({ textContent }) => textContent)).toEqual([
+    'Region',
+    'Stage',
+    'Amount',
+    'Owner',
+  ]);
 });

@@ -28,8 +28,11 @@ export function placedBy(design: CardDesign | undefined): ReadonlySet<string> {
 /** The fields that the upper half of the card leaves out because they are empty: here they wait to be filled in. */
 function blankCore(type: string, record: Fields, placed: ReadonlySet<string>): string[] {
   if (!_detCellCtx()) return [];
-  const isBlank = (field: CoreField): boolean => coreValue(record, field) === undefined && (field.key === 'accountOwner' || !hasOwnLine(type, field.key));
-  return coreFields(type).filter((field) => isBlank(field) && !placed.has(field.key.toLowerCase()) && !_cardFieldHidden(type, field.key)).map(({ key }) => key);
+  const isBlank = (field: CoreField): boolean =>
+    coreValue(record, field) === undefined && (field.key === 'accountOwner' || !hasOwnLine(type, field.key));
+  return coreFields(type)
+    .filter((field) => isBlank(field) && !placed.has(field.key.toLowerCase()) && !_cardFieldHidden(type, field.key))
+    .map(({ key }) => key);
 }
 
 const heading = 'Additional fields';
@@ -43,7 +46,9 @@ function draw(type: string, given: Fields): CoreDrawing {
   const keys = [...shown, ...core.map(({ key }) => key), ...blankCore(type, given, placed)];
   const names = Object.fromEntries(keys.map((key) => [key, true]));
   const hero = (design?.hero ?? []).flatMap((key) => _recKey(names, key) ?? []);
-  const cells = hero.flatMap((key) => _clHeroCell(key, record[key], typeOf(key, record[key], type), design?.accent, design?.density === 'compact') || []);
+  const cells = hero.flatMap(
+    (key) => _clHeroCell(key, record[key], typeOf(key, record[key], type), design?.accent, design?.density === 'compact') || [],
+  );
   const rest: Drawn = { type, record, keys: keys.filter((key) => !hero.includes(key)) };
   return {
     hero: cells,
@@ -97,8 +102,13 @@ export function _zvCoreDesignDef(type: string): CoreDefinition | null {
     fields,
     fieldTypes: {},
     cardLayout,
-    starterLayout: { ...starter, hero: [], groups: starter.groups.map((group) => (group.label === 'Details' ? { ...group, label: heading } : group)) },
+    starterLayout: {
+      ...starter,
+      hero: [],
+      groups: starter.groups.map((group) => (group.label === 'Details' ? { ...group, label: heading } : group)),
+    },
     coreKeys: core,
-    coreVal: (of, key) => coreValue(of, coreFields(type).find((field) => field.key === _recKey({ [key]: 1 }, field.key)) ?? { key, label: key }),
+    coreVal: (of, key) =>
+      coreValue(of, coreFields(type).find((field) => field.key === _recKey({ [key]: 1 }, field.key)) ?? { key, label: key }),
   };
 }

@@ -14,7 +14,13 @@ export interface CoreField {
   or?: readonly string[];
 }
 
-const drawnAs: { readonly [Format in CardFormat]: string } = { currency: 'currency', integer: 'number', phoneUS: 'phone', url: 'url', linkedinUrl: 'url' };
+const drawnAs: { readonly [Format in CardFormat]: string } = {
+  currency: 'currency',
+  integer: 'number',
+  phoneUS: 'phone',
+  url: 'url',
+  linkedinUrl: 'url',
+};
 
 /** The fields of a details card, but for the name, which the head of the page says already. */
 function shownOf(fields: readonly CardField[], more: readonly CoreField[] = []): CoreField[] {
@@ -28,7 +34,14 @@ function shownOf(fields: readonly CardField[], more: readonly CoreField[] = []):
 }
 
 const CORE: { readonly [type: string]: { readonly label: string; readonly fields: readonly CoreField[] } } = {
-  company: { label: 'Company', fields: shownOf(COMPANY_CORE_FIELDS, [{ key: 'accountTeam', label: 'Account team' }, { key: 'accountOwner', label: 'Owner' }, { key: 'source', label: 'Source' }]) },
+  company: {
+    label: 'Company',
+    fields: shownOf(COMPANY_CORE_FIELDS, [
+      { key: 'accountTeam', label: 'Account team' },
+      { key: 'accountOwner', label: 'Owner' },
+      { key: 'source', label: 'Source' },
+    ]),
+  },
   contact: { label: 'Contact', fields: shownOf(CONTACT_CORE_FIELDS, [{ key: 'source', label: 'Source' }]) },
   opportunity: {
     label: 'Opportunity',
@@ -81,7 +94,11 @@ export function fieldLabel(type: string, key: string): string {
 
 /** Every key that a core field may stand under, in lower case. */
 export function coreKeys(type: string): ReadonlySet<string> {
-  return new Set(coreFields(type).flatMap(({ key, or = [] }) => [key, ...or]).map((key) => key.toLowerCase()));
+  return new Set(
+    coreFields(type)
+      .flatMap(({ key, or = [] }) => [key, ...or])
+      .map((key) => key.toLowerCase()),
+  );
 }
 
 /** A core field's value, wherever the record holds it. */

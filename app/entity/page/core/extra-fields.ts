@@ -22,12 +22,27 @@ function registeredFields(type: string): string[] {
 
 /** What a record holds beyond the fields that its type's card shows by itself, each field once whatever its capitals. */
 export function _entityExtraKeys(type: string, record: Fields): string[] {
-  const taken = new Set([...coreKeys(type), ...(fieldsOf(SUPERSEDED, type) ?? []).map((key) => key.toLowerCase()), 'id', 'name', 'firstname', 'lastname']);
+  const taken = new Set([
+    ...coreKeys(type),
+    ...(fieldsOf(SUPERSEDED, type) ?? []).map((key) => key.toLowerCase()),
+    'id',
+    'name',
+    'firstname',
+    'lastname',
+  ]);
   const isOwn = type === 'company' ? isExtraKey : (key: string) => key !== '' && !key.startsWith('_') && !taken.has(key.toLowerCase());
   const seen = new Set<string>();
   return Object.keys(record).filter((key) => {
     const value = record[key];
-    if (value === undefined || value === null || typeof value === 'object' || isCompanion(key, value) || !isOwn(key) || seen.has(key.toLowerCase())) return false;
+    if (
+      value === undefined ||
+      value === null ||
+      typeof value === 'object' ||
+      isCompanion(key, value) ||
+      !isOwn(key) ||
+      seen.has(key.toLowerCase())
+    )
+      return false;
     return seen.add(key.toLowerCase());
   });
 }
@@ -35,8 +50,11 @@ export function _entityExtraKeys(type: string, record: Fields): string[] {
 /** The extra fields for a person to read, and those that the app keeps for itself. */
 export function splitFields(type: string, record: Fields): { shown: string[]; system: string[] } {
   const taken = new Set(coreKeys(type));
-  const take = (key: string): boolean => !taken.has(key.toLowerCase()) && !_cardFieldHidden(type, key) && Boolean(taken.add(key.toLowerCase()));
-  const own = _entityExtraKeys(type, record).filter((key) => !/photo|logo/i.test(key) && (type !== 'opportunity' || !isBlank(record[key])) && take(key));
+  const take = (key: string): boolean =>
+    !taken.has(key.toLowerCase()) && !_cardFieldHidden(type, key) && Boolean(taken.add(key.toLowerCase()));
+  const own = _entityExtraKeys(type, record).filter(
+    (key) => !/photo|logo/i.test(key) && (type !== 'opportunity' || !isBlank(record[key])) && take(key),
+  );
   // A field that was added for all deals is there to be filled in on each.
   const keys = type === 'opportunity' ? [...own, ...registeredFields(type).filter(take)] : own;
   return { shown: keys.filter((key) => !isSystemField(type, key, record)), system: keys.filter((key) => isSystemField(type, key, record)) };

@@ -9,7 +9,22 @@ export function _zvFieldLocked(key: string): boolean {
 
 /** Worked out by the app from other fields, per type. */
 const DERIVED: { readonly [type: string]: readonly string[] } = {
-  company: ['count', 'contactscount', 'emailed', 'lastemailed', 'lastactivityat', 'lastinat', 'rowtype', 'notessummary', 'lighthouse', 'lighthousescore', 'customeroverride', 'space', 'inboxgroup', 'ownedproducts'],
+  company: [
+    'count',
+    'contactscount',
+    'emailed',
+    'lastemailed',
+    'lastactivityat',
+    'lastinat',
+    'rowtype',
+    'notessummary',
+    'lighthouse',
+    'lighthousescore',
+    'customeroverride',
+    'space',
+    'inboxgroup',
+    'ownedproducts',
+  ],
   contact: ['currentsequence', 'insequence', 'openopp'],
   lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat'],
   opportunity: ['dealscore', 'dealgrade', 'forecastcategory'],

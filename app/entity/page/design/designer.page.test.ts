@@ -7,17 +7,27 @@ import { openBoard } from '../testing.ts';
 
 let served: Served;
 const route = '/api/entity-types/boat/card-layout';
-const sent = (): unknown[] => served.asked.filter(({ path }) => path === route).map(({ body }) => (body as { cardLayout: unknown }).cardLayout);
+const sent = (): unknown[] =>
+  served.asked.filter(({ path }) => path === route).map(({ body }) => (body as { cardLayout: unknown }).cardLayout);
 const toasts = (): string[] => [...document.querySelectorAll('.toast')].map(({ textContent }) => textContent.trim().replace(/\s+/g, ' '));
 const tile = (key: string): HTMLElement => document.querySelector<HTMLElement>(`.cl-board [data-key=${key}][tabindex]`)!;
-const press = (key: string, more: KeyboardEventInit = {}): boolean => document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more }));
+const press = (key: string, more: KeyboardEventInit = {}): boolean =>
+  document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more }));
 
 beforeEach(async () => {
   served = await openBoard([], 'boat');
-  const boat: TypeDefinition = { type: 'boat', labelSingular: 'Boat', fields: ['name', 'status', 'price', 'crew'], fieldTypes: { status: 'pill', price: 'currency' } };
+  const boat: TypeDefinition = {
+    type: 'boat',
+    labelSingular: 'Boat',
+    fields: ['name', 'status', 'price', 'crew'],
+    fieldTypes: { status: 'pill', price: 'currency' },
+  };
   Object.assign(on, { _edtDef: (type: string) => on._edtDefByType[type] ?? undefined });
   served.answers['/api/entity-types'] = { ok: true, types: { boat } };
-  served.answers[route] = ({ cardLayout }: { cardLayout: CardDesign | null }) => (Object.assign(boat, { cardLayout }), { ok: true, cardLayout });
+  served.answers[route] = ({ cardLayout }: { cardLayout: CardDesign | null }) => (
+    Object.assign(boat, { cardLayout }),
+    { ok: true, cardLayout }
+  );
   await on._clOpen('boat');
 });
 
@@ -30,7 +40,20 @@ test('a card is arranged by the keyboard alone, and drawn so once it is saved', 
   expect([on._clUnplaced(), document.activeElement?.ariaLabel]).toEqual([['crew'], 'Place Crew']);
   await on._clSave();
   const [stored] = sent() as CardDesign[];
-  expect([stored?.hero, stored?.groups, on._clS]).toEqual([['status', 'price'], [{ label: 'Details', fields: [] }, { label: 'Money', fields: [['status', 4], ['price', 4]] }], null]);
+  expect([stored?.hero, stored?.groups, on._clS]).toEqual([
+    ['status', 'price'],
+    [
+      { label: 'Details', fields: [] },
+      {
+        label: 'Money',
+        fields: [
+          ['status', 4],
+          ['price', 4],
+        ],
+      },
+    ],
+    null,
+  ]);
   expect([on._edtDefByType['boat']?.cardLayout, toasts()]).toEqual([stored, ['Card saved The Boat card is arranged.']]);
 });
 
@@ -41,7 +64,9 @@ test('what can’t be stored leaves the designer open; a reset asks first', asyn
   served.answers[route] = { ok: true, cardLayout: null };
   for (const answer of ['', 'ok']) {
     const reset = on._clReset();
-    await vi.waitFor(() => expect(document.querySelector('#confirmModal')?.textContent).toContain('Go back to the plain field grid for Boat?'));
+    await vi.waitFor(() =>
+      expect(document.querySelector('#confirmModal')?.textContent).toContain('Go back to the plain field grid for Boat?'),
+    );
     document.querySelector<HTMLDialogElement>('#confirmModal')!.close(answer);
     await reset;
   }

@@ -3,8 +3,22 @@ import type { CardDesign } from '#records/shared/card-design.ts';
 import { nudge, nudgeGroup, putInGroup, putOnTop, takeOut, widen } from './edits.ts';
 
 const design = (): CardDesign =>
-  ({ hero: ['a', 'b', 'c'], groups: [{ label: 'One', fields: [['a', 3], ['b', 4], ['c', 6]] }, { label: 'Two', fields: [['d', 12]] }] }) as unknown as CardDesign;
-const written = ({ groups }: CardDesign): string => groups.map(({ fields }) => fields.map(([key, span]) => key + span).join(' ')).join(' | ');
+  ({
+    hero: ['a', 'b', 'c'],
+    groups: [
+      {
+        label: 'One',
+        fields: [
+          ['a', 3],
+          ['b', 4],
+          ['c', 6],
+        ],
+      },
+      { label: 'Two', fields: [['d', 12]] },
+    ],
+  }) as unknown as CardDesign;
+const written = ({ groups }: CardDesign): string =>
+  groups.map(({ fields }) => fields.map(([key, span]) => key + span).join(' ')).join(' | ');
 
 test.each<[string, (edited: CardDesign) => unknown, string]>([
   ['on within its group', (edited) => nudge(edited, 'A', 1), 'b4 a3 c6 | d12'],
@@ -24,5 +38,10 @@ test.each<[string, (edited: CardDesign) => unknown, string]>([
 
 test('four fields stand at the top; one that is there already only changes its place', () => {
   const edited = design();
-  expect([putOnTop(edited, 'd', 0), putOnTop(edited, 'e'), putOnTop(edited, 'C', 0), edited.hero]).toEqual([true, false, true, ['C', 'd', 'a', 'b']]);
+  expect([putOnTop(edited, 'd', 0), putOnTop(edited, 'e'), putOnTop(edited, 'C', 0), edited.hero]).toEqual([
+    true,
+    false,
+    true,
+    ['C', 'd', 'a', 'b'],
+  ]);
 });

@@ -12,7 +12,10 @@ export interface Place {
 }
 
 /** Keys are the same whatever their capitals. */
-export const isKey = (key: string) => (one: string): boolean => one.toLowerCase() === key.toLowerCase();
+export const isKey =
+  (key: string) =>
+  (one: string): boolean =>
+    one.toLowerCase() === key.toLowerCase();
 
 /** The group that holds a field, and the field's place in it. */
 function placeIn({ groups }: CardDesign, key: string): { group: number; at: number } | undefined {

@@ -24,7 +24,14 @@ export function designingOf(type: string): Designing {
   const designed = [...(cardLayout?.hero ?? []), ...(cardLayout?.groups ?? []).flatMap(({ fields }) => fields.map(([key]) => key))];
   // A record that lacks a designed field must not cost it its place.
   const fields = [...new Set([...main, ...more, ...designed.filter((key) => !_recKey(names, key))])];
-  return { type, label: singularLabel(type, definition), core: false, fields, fieldTypes, L: structuredClone(cardLayout ?? _clThemeBuild('record', fields, fieldTypes)) };
+  return {
+    type,
+    label: singularLabel(type, definition),
+    core: false,
+    fields,
+    fieldTypes,
+    L: structuredClone(cardLayout ?? _clThemeBuild('record', fields, fieldTypes)),
+  };
 }
 
 /** The fields that the arrangement being made leaves to the end of the card. */

@@ -3,10 +3,17 @@ import { _clThemeBuild } from './themes.ts';
 
 const fields = ['name', 'status', 'kind', 'closeDate', 'feeDate', 'unit', 'price', 'sku', 'contactEmail', 'who', 'notes'];
 const types = { status: 'pill', kind: 'pill', feeDate: 'currency', who: 'email' };
-const groupsOf = (theme: string): string[] => _clThemeBuild(theme, fields, types).groups.map(({ label, fields: placed }) => `${label}: ${placed.map(([key]) => key).join(' ')}`);
+const groupsOf = (theme: string): string[] =>
+  _clThemeBuild(theme, fields, types).groups.map(({ label, fields: placed }) => `${label}: ${placed.map(([key]) => key).join(' ')}`);
 
 test('a field goes where its type says, else where its name does', () => {
-  expect(groupsOf('record')).toEqual(['Details: status kind unit sku', 'Where: contactEmail who', 'Money: feeDate price', 'Dates: closeDate', 'Notes: notes']);
+  expect(groupsOf('record')).toEqual([
+    'Details: status kind unit sku',
+    'Where: contactEmail who',
+    'Money: feeDate price',
+    'Dates: closeDate',
+    'Notes: notes',
+  ]);
   expect(groupsOf('ledger').slice(0, 2)).toEqual(['Amounts: feeDate price', 'Reference: sku status kind unit']);
 });
 
@@ -20,5 +27,8 @@ test.each([
 });
 
 test('a type with a name alone has nothing to place', () => {
-  expect([_clThemeBuild('record', ['Name']), _clThemeBuild('compact', ['name'])]).toMatchObject([{ hero: [], groups: [] }, { groups: [{ label: '', fields: [] }] }]);
+  expect([_clThemeBuild('record', ['Name']), _clThemeBuild('compact', ['name'])]).toMatchObject([
+    { hero: [], groups: [] },
+    { groups: [{ label: '', fields: [] }] },
+  ]);
 });

@@ -33,21 +33,72 @@ interface Theme {
 
 const usual = ['pill', 'money', 'date'] as const;
 export const themes: { readonly [theme: string]: Theme } = {
-  record: { label: 'Record', hero: usual, groups: [['Details', 'rest', 'id'], ['Where', 'reach'], ['Money', 'money'], ['Dates', 'date'], ['Notes', 'long']] },
-  ledger: { label: 'Ledger', hero: ['money', 'pill', 'date'], groups: [['Amounts', 'money'], ['Reference', 'id', 'rest'], ['Dates', 'date'], ['Where', 'reach'], ['Notes', 'long']] },
-  asset: { label: 'Asset', hero: usual, groups: [['What it is', 'id', 'rest'], ['Lifecycle', 'date'], ['Cost', 'money'], ['Where', 'reach'], ['Notes', 'long']] },
-  directory: { label: 'Directory', hero: usual, groups: [['Reach them', 'reach'], ['Details', 'id', 'rest'], ['Money', 'money'], ['Dates', 'date'], ['Notes', 'long']] },
+  record: {
+    label: 'Record',
+    hero: usual,
+    groups: [
+      ['Details', 'rest', 'id'],
+      ['Where', 'reach'],
+      ['Money', 'money'],
+      ['Dates', 'date'],
+      ['Notes', 'long'],
+    ],
+  },
+  ledger: {
+    label: 'Ledger',
+    hero: ['money', 'pill', 'date'],
+    groups: [
+      ['Amounts', 'money'],
+      ['Reference', 'id', 'rest'],
+      ['Dates', 'date'],
+      ['Where', 'reach'],
+      ['Notes', 'long'],
+    ],
+  },
+  asset: {
+    label: 'Asset',
+    hero: usual,
+    groups: [
+      ['What it is', 'id', 'rest'],
+      ['Lifecycle', 'date'],
+      ['Cost', 'money'],
+      ['Where', 'reach'],
+      ['Notes', 'long'],
+    ],
+  },
+  directory: {
+    label: 'Directory',
+    hero: usual,
+    groups: [
+      ['Reach them', 'reach'],
+      ['Details', 'id', 'rest'],
+      ['Money', 'money'],
+      ['Dates', 'date'],
+      ['Notes', 'long'],
+    ],
+  },
   compact: { label: 'Compact', hero: [], groups: [] },
 };
 
 const plain = { v: 1, accent: '', density: 'comfortable', groupStyle: 'ruled', band: 'full', headMap: 'on' } as const;
 
 /** The arrangement that a theme begins with, for fields that nobody has arranged. */
-export function _clThemeBuild(theme: string | undefined, fields: readonly string[], fieldTypes: { readonly [field: string]: string } = {}): CardDesign {
+export function _clThemeBuild(
+  theme: string | undefined,
+  fields: readonly string[],
+  fieldTypes: { readonly [field: string]: string } = {},
+): CardDesign {
   const typeOf = (key: string): string => fieldTypes[key] ?? '';
   const keys = fields.filter((key) => key.toLowerCase() !== 'name');
   if (theme === 'compact') {
-    return { ...plain, theme, density: 'compact', groupStyle: 'plain', hero: [], groups: [{ label: '', fields: keys.map((key): [string, number] => [key, 3]) }] };
+    return {
+      ...plain,
+      theme,
+      density: 'compact',
+      groupStyle: 'plain',
+      hero: [],
+      groups: [{ label: '', fields: keys.map((key): [string, number] => [key, 3]) }],
+    };
   }
   const inBucket = Map.groupBy(keys, (key) => bucketOf(key, typeOf(key)));
   const stats = { pill: keys.find((key) => typeOf(key) === 'pill'), money: inBucket.get('money')?.[0], date: inBucket.get('date')?.[0] };
@@ -56,5 +107,10 @@ export function _clThemeBuild(theme: string | undefined, fields: readonly string
     label,
     fields: buckets.flatMap((bucket) => inBucket.get(bucket) ?? []).map((key) => [key, _clGuessSpan(key, typeOf(key))]),
   }));
-  return { ...plain, theme: theme || 'record', hero: [...new Set(hero.flatMap((stat) => stats[stat] ?? []))], groups: filled.filter((group) => group.fields.length) };
+  return {
+    ...plain,
+    theme: theme || 'record',
+    hero: [...new Set(hero.flatMap((stat) => stats[stat] ?? []))],
+    groups: filled.filter((group) => group.fields.length),
+  };
 }

@@ -27,14 +27,17 @@ function isFilled({ record }: Drawn, key: string): boolean {
 
 export function linesOf(drawn: Drawn, keys: readonly string[] = drawn.keys): Html[] {
   const { type, record } = drawn;
-  return keys.filter((key) => isFilled(drawn, key)).map((key) => _edtRenderFieldVal(key, record[key], typeOf(key, record[key], type), fieldLabel(type, key)));
+  return keys
+    .filter((key) => isFilled(drawn, key))
+    .map((key) => _edtRenderFieldVal(key, record[key], typeOf(key, record[key], type), fieldLabel(type, key)));
 }
 
 /** Blank fields by name alone, each to be filled in where it stands. */
 function notFilled({ type: recordType }: Drawn, keys: readonly string[]): Html | '' {
   const one = (key: string): Html => {
     const type = typeOf(key, '', recordType);
-    if (_zvFieldLocked(key)) return html`<span${attributes({ 'data-fk': key, 'data-ftype': type, 'data-fraw': '', 'data-flocked': '1' })}>${fieldLabel(recordType, key)}</span>`;
+    if (_zvFieldLocked(key))
+      return html`<span${attributes({ 'data-fk': key, 'data-ftype': type, 'data-fraw': '', 'data-flocked': '1' })}>${fieldLabel(recordType, key)}</span>`;
     return html`<span${attributes({ ...editMarks(key, '', type), title: 'Click to fill in' })}><button type="button">${fieldLabel(recordType, key)}</button></span>`;
   };
   return keys.length ? html`<p class="blank-fields"><b>Not filled in</b> ${keys.map(one)}</p>` : '';
@@ -54,7 +57,11 @@ export function keptFields(drawn: Drawn): Html | '' {
 }
 
 /** The groups of a design with the fields that the record fills; those it doesn't place come after them. */
-export function placedFields(drawn: Drawn, { groups, density, groupStyle }: Pick<CardDesign, 'groups' | 'density' | 'groupStyle'>, heading?: string): Html {
+export function placedFields(
+  drawn: Drawn,
+  { groups, density, groupStyle }: Pick<CardDesign, 'groups' | 'density' | 'groupStyle'>,
+  heading?: string,
+): Html {
   const names = Object.fromEntries(drawn.keys.map((key) => [key, true]));
   const seen = new Set<string>();
   const written = groups.map(({ label, fields }) => {

@@ -18,7 +18,8 @@ export function _cardChoices(all: readonly CardChoice[]): CardChoice[] {
 
 /** The list in which people choose what the cards of a type show. */
 export function _cardChoiceList(type: string, choices: readonly CardChoice[]): Html {
-  const one = ({ key, label }: CardChoice): Html => checkbox({ label: label === key ? fieldLabel(type, key) : label, name: key, checked: !_cardFieldHidden(type, key) });
+  const one = ({ key, label }: CardChoice): Html =>
+    checkbox({ label: label === key ? fieldLabel(type, key) : label, name: key, checked: !_cardFieldHidden(type, key) });
   return html`<div class="choices">${choices.map(one)}</div>`;
 }
 

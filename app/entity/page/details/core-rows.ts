@@ -15,9 +15,14 @@ export interface CoreRows {
 }
 
 /** The lines of the fields that a built-in type's card shows by itself. Those that its design places stand there. */
-export function _cardCoreRows({ type, record }: Pick<CardContext, 'type' | 'record'>, { except = [], more = [] }: CoreRows = {}): (Html | '')[] {
+export function _cardCoreRows(
+  { type, record }: Pick<CardContext, 'type' | 'record'>,
+  { except = [], more = [] }: CoreRows = {},
+): (Html | '')[] {
   const placed = placedBy(on._zvCoreCardL?.[type]);
-  const shown = coreFields(type).filter(({ key }) => !placed.has(key.toLowerCase()) && !except.includes(key) && !_cardFieldHidden(type, key));
+  const shown = coreFields(type).filter(
+    ({ key }) => !placed.has(key.toLowerCase()) && !except.includes(key) && !_cardFieldHidden(type, key),
+  );
   const lines = (fields: readonly CoreField[]): Html[] =>
     fields.flatMap((field) => {
       const value = coreValue(record, field);

@@ -4,7 +4,12 @@ import type { Served } from '#core/page/testing.ts';
 import type { TypeDefinition } from '#records/shared/type-definition.ts';
 import { openBoard } from '../testing.ts';
 
-const definition: TypeDefinition = { type: 'boat', labelSingular: 'Boat', fields: ['name', 'hull', 'cardId', 'price', 'Crew', 'secret'], hiddenFields: ['Secret'] };
+const definition: TypeDefinition = {
+  type: 'boat',
+  labelSingular: 'Boat',
+  fields: ['name', 'hull', 'cardId', 'price', 'Crew', 'secret'],
+  hiddenFields: ['Secret'],
+};
 let served: Served;
 const card = (): HTMLElement => document.querySelector<HTMLElement>('.card[data-edkey=entity_details]')!;
 const input = (name: string): HTMLInputElement => card().querySelector<HTMLInputElement>(`[name="${name}"]`)!;
@@ -37,7 +42,11 @@ test.each([
 
 test('the fields of a type come first, then what else the record holds, then what the app keeps', () => {
   expect(on._edtFieldKeys('boat')).toEqual(['hull', 'price', 'Crew']);
-  expect(on._edtGroupKeys(['length', 'crew', 'createdAt', 'PRICE', 'hull'], 'boat')).toEqual({ main: ['hull', 'PRICE', 'crew'], more: ['length'], sys: ['createdAt'] });
+  expect(on._edtGroupKeys(['length', 'crew', 'createdAt', 'PRICE', 'hull'], 'boat')).toEqual({
+    main: ['hull', 'PRICE', 'crew'],
+    more: ['length'],
+    sys: ['createdAt'],
+  });
   expect([on._edtFmtDate('2026-08-10'), on._edtFmtDate('2026-08-10T09:00')]).toEqual(['Mon, Aug 10, 2026', '2026-08-10T09:00']);
   const text = card().querySelector('.card-body')!.textContent.replace(/\s+/g, ' ');
   expect(text).toMatch(/^Price\$1,200Not filled in CrewAdditional fieldsLength38 ftKept by the appCreated At/);
@@ -51,7 +60,11 @@ test('saving sends what was typed, new fields under keys of their own, and the f
   on._edtAddFieldRow();
   input('newName1').value = 'Home port!';
   input('newValue1').value = 'Astoria';
-  served.answers['/api/entity/boat'] = { ok: true, id: 'b-1', record: { id: 'b-1', name: 'Nautilus', length: '40 ft', home_port: 'Astoria' } };
+  served.answers['/api/entity/boat'] = {
+    ok: true,
+    id: 'b-1',
+    record: { id: 'b-1', name: 'Nautilus', length: '40 ft', home_port: 'Astoria' },
+  };
   served.answers['GET /api/config'] = { hiddenCardFields: { boat: ['hull', 'sail'], contact: ['phone'] } };
   served.answers['POST /api/config'] = { ok: true };
   await on._edtDetailsSave();
@@ -68,7 +81,8 @@ test('a lead that became a contact stays as it was', async () => {
 });
 
 test('a form is filled and saved by keys alone; Escape leaves it while nothing was changed', async () => {
-  const press = (key: string): boolean => document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  const press = (key: string): boolean =>
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
   await on._edEditFields();
   expect(document.activeElement).toBe(input('name'));
   press('Escape');

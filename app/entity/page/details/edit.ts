@@ -8,7 +8,11 @@ const recordCards: readonly string[] = ['account', 'entity_details'];
 export async function _edtDetailsEdit(): Promise<void> {
   const state = on._entityDetailState;
   if (state?.type === 'lead' && state.record['converted'] === true) {
-    return void on.showToast({ kind: 'error', title: 'Converted lead — locked', msg: 'This lead was converted. Edit the contact it became (→ Open contact, top of the page).' });
+    return void on.showToast({
+      kind: 'error',
+      title: 'Converted lead — locked',
+      msg: 'This lead was converted. Edit the contact it became (→ Open contact, top of the page).',
+    });
   }
   on._edtNewFieldN = 0;
   on._edtHideDirty = null;

@@ -10,11 +10,17 @@ import { isFile } from './field-keys.ts';
 export function _cardExtraRows(type: string, record: Fields, valueOf: (key: string) => unknown = (key) => record[key]): Html | '' {
   const keys = _entityExtraKeys(type, record);
   const isKept = (key: string): boolean => isSystemField(type, key, record) || isFile(valueOf(key));
-  const typed = keys.filter((key) => !isKept(key)).map((key) => field({ label: key, name: key, value: String(valueOf(key) ?? ''), over: true, more: { 'data-extra': 1 } }));
-  return keys.length ? html`${typed.length > 0 && html`<h3>Additional fields</h3>${typed}`}${keptRows(keys.filter(isKept).map((key) => on._zvLockedRow(key, valueOf(key))))}` : '';
+  const typed = keys
+    .filter((key) => !isKept(key))
+    .map((key) => field({ label: key, name: key, value: String(valueOf(key) ?? ''), over: true, more: { 'data-extra': 1 } }));
+  return keys.length
+    ? html`${typed.length > 0 && html`<h3>Additional fields</h3>${typed}`}${keptRows(keys.filter(isKept).map((key) => on._zvLockedRow(key, valueOf(key))))}`
+    : '';
 }
 
 /** What the app keeps for itself, at the end of a form and folded until somebody asks. */
 export function keptRows(rows: readonly Html[]): Html | '' {
-  return rows.length ? html`<details class="kept-fields full"><summary>Kept by the app</summary><div class="form">${rows}</div></details>` : '';
+  return rows.length
+    ? html`<details class="kept-fields full"><summary>Kept by the app</summary><div class="form">${rows}</div></details>`
+    : '';
 }

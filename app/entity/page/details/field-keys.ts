@@ -3,7 +3,18 @@ import type { Fields } from '#records/shared/first-text.ts';
 import type { TypeDefinition } from '#records/shared/type-definition.ts';
 import { _zvFieldLocked, isSystemField } from '../core/system-field.ts';
 
-const ownKeys: ReadonlySet<string> = new Set(['name', 'id', 'cardid', 'createdat', 'updatedat', 'entitytype', 'entityid', '_pendingconfirm', '_hiddenfields', 'links']);
+const ownKeys: ReadonlySet<string> = new Set([
+  'name',
+  'id',
+  'cardid',
+  'createdat',
+  'updatedat',
+  'entitytype',
+  'entityid',
+  '_pendingconfirm',
+  '_hiddenfields',
+  'links',
+]);
 
 /** What is known of a type; a lead has a definition also before the registry knows one. */
 export function definitionOf(type: string): TypeDefinition | undefined {
@@ -21,7 +32,12 @@ export function _edtFieldKeys(type: string): string[] {
 export function _edtFmtDate(value: unknown): string {
   const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)$/.exec(String(value ?? '')) ?? [];
   if (!year) return String(value ?? '');
-  return new Date(Number(year), Number(month) - 1, Number(day)).toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' });
+  return new Date(Number(year), Number(month) - 1, Number(day)).toLocaleDateString(undefined, {
+    weekday: 'short',
+    month: 'short',
+    day: 'numeric',
+    year: 'numeric',
+  });
 }
 
 /** A picture or another file that a record holds as text: nothing to read or to type. */

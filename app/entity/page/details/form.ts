@@ -55,12 +55,30 @@ function row(key: string, context: CardContext): Html {
   const multi = _edtIsMulti(key, value);
   const fieldType = _edtFieldType(key, value, type);
   if (isRefType(fieldType)) return refCell(key, fieldType, context);
-  if (isSystemField(type, key, record) || isFile(value) || (value && typeof value === 'object')) return on._zvLockedRow(label, typeof value === 'object' ? JSON.stringify(value) : value, multi ? 'grid-column:1/-1' : '');
+  if (isSystemField(type, key, record) || isFile(value) || (value && typeof value === 'object'))
+    return on._zvLockedRow(label, typeof value === 'object' ? JSON.stringify(value) : value, multi ? 'grid-column:1/-1' : '');
   if (isPageOwned(key)) return pageOwnedRow(key, value);
-  const describe = /description/i.test(key) && html`<button${attributes({ type: 'button', class: 'ai', title: 'Generate a brief with AI', onclick: call('_edtAiDescribe', key) })}>${icon('sparkle', 'xs')}Populate via AI</button>`;
+  const describe =
+    /description/i.test(key) &&
+    html`<button${attributes({ type: 'button', class: 'ai', title: 'Generate a brief with AI', onclick: call('_edtAiDescribe', key) })}>${icon('sparkle', 'xs')}Populate via AI</button>`;
   const end = html`${describe}${eye(type, key)}`;
-  const options = { label, name: key, value: String(value ?? ''), over: true, full: /^(email|url)$/.test(fieldType), end, more: key.toLowerCase() === 'owner' ? { list: 'ownerNames' } : {} };
-  if (typeof value === 'boolean') return select({ ...options, choices: [{ value: 'true', label: 'Yes' }, { value: 'false', label: 'No' }] });
+  const options = {
+    label,
+    name: key,
+    value: String(value ?? ''),
+    over: true,
+    full: /^(email|url)$/.test(fieldType),
+    end,
+    more: key.toLowerCase() === 'owner' ? { list: 'ownerNames' } : {},
+  };
+  if (typeof value === 'boolean')
+    return select({
+      ...options,
+      choices: [
+        { value: 'true', label: 'Yes' },
+        { value: 'false', label: 'No' },
+      ],
+    });
   if (multi) return textArea(options);
   if (fieldType === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(options.value)) return field({ ...options, type: 'date' });
   if (fieldType === 'phone') return field({ ...options, value: fmtPhoneUS(value), more: { class: 'num' } });
@@ -71,10 +89,16 @@ function row(key: string, context: CardContext): Html {
 export function _edtDetailsForm(context: CardContext): Html {
   const { type, record } = context;
   const hidden = new Set((definitionOf(type)?.hiddenFields ?? []).map((key) => key.toLowerCase()));
-  const own = Object.keys(record).filter((key) => !key.startsWith('_') && !/^(id|name|links)$/i.test(key) && !isCompanion(key, record[key]) && !hidden.has(key.toLowerCase()));
+  const own = Object.keys(record).filter(
+    (key) => !key.startsWith('_') && !/^(id|name|links)$/i.test(key) && !isCompanion(key, record[key]) && !hidden.has(key.toLowerCase()),
+  );
   const declared = _edtFieldKeys(type);
   const known = new Set(own.map((key) => key.toLowerCase()));
-  const { main, more, sys } = keptApart(_edtGroupKeys([...own, ...declared.filter((key) => !known.has(key.toLowerCase()))], type), type, record);
+  const { main, more, sys } = keptApart(
+    _edtGroupKeys([...own, ...declared.filter((key) => !known.has(key.toLowerCase()))], type),
+    type,
+    record,
+  );
   return html`<div class="form" id="edtForm">
     ${field({ label: 'Name', name: 'name', value: String(record['name'] ?? ''), over: true, full: true })}
     ${[...main, ...more].map((key) => row(key, context))}

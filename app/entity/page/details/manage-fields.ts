@@ -3,7 +3,18 @@ import { loadTypeDefinitions } from '../type-definitions.ts';
 import { definitionOf } from './field-keys.ts';
 
 const ownKeys: ReadonlySet<string> = new Set([
-  'id', 'cardId', 'createdAt', 'updatedAt', 'entityType', 'entityId', '_pendingConfirm', 'hiddenFields', '_hiddenFields', 'links', 'name', 'nam',
+  'id',
+  'cardId',
+  'createdAt',
+  'updatedAt',
+  'entityType',
+  'entityId',
+  '_pendingConfirm',
+  'hiddenFields',
+  '_hiddenFields',
+  'links',
+  'name',
+  'nam',
 ]);
 
 /** Adds fields to the type of the open record, and chooses which its records' cards show. */

@@ -11,7 +11,9 @@ let boat: TypeDefinition;
 const toasts = (): string[] => [...document.querySelectorAll('.toast')].map(({ textContent }) => textContent.trim().replace(/\s+/g, ' '));
 
 beforeEach(async () => {
-  section('hull', { renderEntity: ({ record, type }) => html`${on._clRenderCard(record, type, undefined, { groups: [] } as never, ['crew'])}` });
+  section('hull', {
+    renderEntity: ({ record, type }) => html`${on._clRenderCard(record, type, undefined, { groups: [] } as never, ['crew'])}`,
+  });
   served = await openBoard([{ type: 'hull', enabled: true, x: 1, y: 1, w: 6, h: 1 }]);
   boat = { type: 'boat', fields: ['name', 'status', 'price', 'crew'], fieldTypes: { status: 'pill', price: 'currency' } };
   Object.assign(on, { _edtDef: (type: string) => on._edtDefByType[type] ?? undefined });
@@ -24,9 +26,16 @@ beforeEach(async () => {
 
 test('the first field that goes up groups the rest; four are the limit; one comes down again', async () => {
   for (const key of ['crew', 'CREW', 'hull', 'sail']) await on._detPin('boat', key);
-  expect(boat.cardLayout).toMatchObject({ theme: 'record', hero: ['status', 'price', 'crew', 'hull'], groups: [{ label: 'Details' }, { label: 'Money' }] });
+  expect(boat.cardLayout).toMatchObject({
+    theme: 'record',
+    hero: ['status', 'price', 'crew', 'hull'],
+    groups: [{ label: 'Details' }, { label: 'Money' }],
+  });
   await on._detUnpin('boat', 'Status');
-  expect([boat.cardLayout?.hero, on._edtDefByType['boat']?.cardLayout?.hero]).toEqual([['price', 'crew', 'hull'], ['price', 'crew', 'hull']]);
+  expect([boat.cardLayout?.hero, on._edtDefByType['boat']?.cardLayout?.hero]).toEqual([
+    ['price', 'crew', 'hull'],
+    ['price', 'crew', 'hull'],
+  ]);
   expect(toasts()).toEqual([
     'Crew is at the top The rest was grouped for you — Design rearranges it.',
     'Already at the top',
@@ -41,7 +50,10 @@ test('what can’t be arranged or saved changes nothing', async () => {
   await on._detUnpin('boat', 'status');
   served.answers['/api/entity-types/boat/card-layout'] = { ok: false, error: 'The disk is full.' };
   await on._detPin('boat', 'crew');
-  expect([boat.cardLayout, toasts()]).toEqual([undefined, ['This card cannot be arranged Company and Contact have a designed layout of their own.', 'Could not move that up The disk is full.']]);
+  expect([boat.cardLayout, toasts()]).toEqual([
+    undefined,
+    ['This card cannot be arranged Company and Contact have a designed layout of their own.', 'Could not move that up The disk is full.'],
+  ]);
 });
 
 test('only the record’s own card can be changed, and none while cards are designed', () => {

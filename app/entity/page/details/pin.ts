@@ -48,7 +48,12 @@ async function pin(type: string, key: string): Promise<void> {
   if (layout.hero.some(isKey(key))) return tell('Already at the top');
   if (layout.hero.length >= mostStats) return tell('Four is the limit up there', 'Take one down first — hover it and click ×.');
   layout.hero.push(key);
-  await _detLayoutSave(type, layout, `${_edtHumanize(key)} is at the top`, cardLayout ? '' : 'The rest was grouped for you — Design rearranges it.');
+  await _detLayoutSave(
+    type,
+    layout,
+    `${_edtHumanize(key)} is at the top`,
+    cardLayout ? '' : 'The rest was grouped for you — Design rearranges it.',
+  );
 }
 
 /** Moves a field up among the stats of every record of its type. */

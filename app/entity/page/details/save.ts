@@ -24,7 +24,10 @@ function addedFields(changed: ReadonlyMap<string, string>): [key: string, value:
 function changesIn(form: HTMLElement, { type, record }: PageState): Fields {
   const changed = changedFields(form);
   const known = [...changed].filter(([name]) => !/^new(Name|Value)\d+$/.test(name));
-  const typed = known.map(([key, text]): [string, unknown] => [key, typedLike(record[key], String(asStored(type, key, _edtFieldType(key, record[key], type), text)))]);
+  const typed = known.map(([key, text]): [string, unknown] => [
+    key,
+    typedLike(record[key], String(asStored(type, key, _edtFieldType(key, record[key], type), text))),
+  ]);
   return Object.fromEntries([...addedFields(changed), ...typed]);
 }
 

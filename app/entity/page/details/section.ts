@@ -53,7 +53,9 @@ registerSection({
   defaultSize: { w: 3, h: 6 },
   fits: ['opportunity'],
   headerActions: (context) =>
-    context.mode === 'room' || on._isMirror(context) ? '' : designButton('opportunity', 'Arrange this card — fields up with the stats, sections, widths (applies to all deals)'),
+    context.mode === 'room' || on._isMirror(context)
+      ? ''
+      : designButton('opportunity', 'Arrange this card — fields up with the stats, sections, widths (applies to all deals)'),
   editFields: () => toggleOppDetailEdit(!on._cardEditing('opportunity_details')),
   saveFields: () => _edtDetailsSave('opportunity_details'),
   renderEntity(context) {

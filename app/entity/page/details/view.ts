@@ -17,14 +17,29 @@ export function groupsOf(type: string, record: Fields): FieldGroups {
   const take = (key: string): boolean => !seen.has(key.toLowerCase()) && Boolean(seen.add(key.toLowerCase()));
   const held = Object.keys(record).filter((key) => {
     const value = record[key];
-    return !key.startsWith('_') && !isCompanion(key, value) && !isFile(value) && !left.has(key.toLowerCase()) && value !== undefined && value !== null && typeof value !== 'object';
+    return (
+      !key.startsWith('_') &&
+      !isCompanion(key, value) &&
+      !isFile(value) &&
+      !left.has(key.toLowerCase()) &&
+      value !== undefined &&
+      value !== null &&
+      typeof value !== 'object'
+    );
   });
   const keys = [...held, ..._edtFieldKeys(type)].filter((key) => !_cardFieldHidden(type, key) && take(key));
   return keptApart(_edtGroupKeys(keys, type), type, record);
 }
 
 /** A record's card through a layout; fields that the layout doesn't place come after its groups. */
-export function _clRenderCardInner(record: Fields, type: string, _definition: TypeDefinition | undefined, layout: CardDesign, visible: readonly string[], system: readonly string[] = []): Html {
+export function _clRenderCardInner(
+  record: Fields,
+  type: string,
+  _definition: TypeDefinition | undefined,
+  layout: CardDesign,
+  visible: readonly string[],
+  system: readonly string[] = [],
+): Html {
   return html`${placedFields({ type, record, keys: visible }, layout)}${keptFields({ type, record, keys: system })}`;
 }
 

@@ -44,7 +44,14 @@ function drawCard({ entry, context }: PageCard, { loads }: Board): Html | undefi
  */
 function placeAll(layout: readonly LayoutEntry[], pages: readonly LayoutPage[]): void {
   const cards = cardsToDraw(layout, null, true);
-  for (const { id } of pages) if (_lmEnsureXY(cards.filter(({ page }) => page === id), id)) on._edLayoutDirty = true;
+  for (const { id } of pages)
+    if (
+      _lmEnsureXY(
+        cards.filter(({ page }) => page === id),
+        id,
+      )
+    )
+      on._edLayoutDirty = true;
 }
 
 function grid(board: Board, page: LayoutPage, entries: LayoutEntry[], single: boolean): Html {
@@ -60,7 +67,11 @@ function grid(board: Board, page: LayoutPage, entries: LayoutEntry[], single: bo
   };
   const flowing = lanePages.has(context.type) ? 'edGridPage edFlowPage' : 'edGridPage';
   const inLanes = _zvFlowPageHtml(cards, page.id, draw, { ...own, class: flowing });
-  if (!shown) return empty({ text: 'Nothing to show here yet.', action: button({ label: 'Choose cards', small: true, press: call('_edCustomize') }) });
+  if (!shown)
+    return empty({
+      text: 'Nothing to show here yet.',
+      action: button({ label: 'Choose cards', small: true, press: call('_edCustomize') }),
+    });
   return inLanes || html`<div${attributes({ ...own, class: 'ed-grid edGridPage' })}>${cards.map(draw)}</div>`;
 }
 
@@ -74,7 +85,13 @@ function container(page: LayoutPage, content: Html, shown: boolean): Html {
 }
 
 function arrangedPages({ layout, cards, context }: Board, split: ReturnType<typeof _edSplitPages>): Html {
-  const pages = split ?? layout.find(isPages)?.pages?.slice(0, 1).map((page) => ({ page, cards })) ?? [];
+  const pages =
+    split ??
+    layout
+      .find(isPages)
+      ?.pages?.slice(0, 1)
+      .map((page) => ({ page, cards })) ??
+    [];
   const written = pages.map(({ page, cards: own }) => arrangedPage(page, own, _edCardCtx(context, page.id), !split));
   return context.mode === 'room' ? html`${written}` : html`<div class="ed-body" id="edBody">${written}</div>`;
 }
@@ -94,9 +111,14 @@ export function writeBoard(board: Board): Html {
   if (board.context.mode === 'room') return html`${first && grid(board, first, cards, true)}`;
   if (!split && !around.length) return html`<div class="ed-body" id="edBody">${first && grid(board, first, cards, true)}</div>`;
   const own = split?.filter(isKnown) ?? (first ? [{ page: first, cards }] : []);
-  const active = [...own.map(({ page }) => page.id), ...around.map(({ id }) => id)].find((id) => id === board.active) ?? own[0]?.page.id ?? '';
+  const active =
+    [...own.map(({ page }) => page.id), ...around.map(({ id }) => id)].find((id) => id === board.active) ?? own[0]?.page.id ?? '';
   const pages = own.map(({ page, cards: ofPage }) => container(page, grid(board, page, ofPage, !split), page.id === active));
   const tabs = around.map((page) => aroundTab(page, page.id === active));
-  return html`${_edPageTabStrip(own.map(({ page }) => page), active, tabs)}
+  return html`${_edPageTabStrip(
+    own.map(({ page }) => page),
+    active,
+    tabs,
+  )}
     <div class="ed-body" id="edBody">${pages}${around.map((page) => aroundContainer(page, page.id === active))}</div>`;
 }

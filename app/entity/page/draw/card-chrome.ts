@@ -26,7 +26,14 @@ export function foldMarks(entry: LayoutEntry, context: CardContext, open: string
 export function foldButton(entry: LayoutEntry, context: CardContext): Html {
   const folded = isFolded(foldKeyOf(entry, context), entry.collapsed);
   const { sign, tip } = foldLooks[folded ? 'folded' : 'open'];
-  const own = { type: 'button', class: 'fold', title: tip, 'aria-label': tip, 'aria-expanded': String(!folded), onclick: call('_cdcFoldToggle', element) };
+  const own = {
+    type: 'button',
+    class: 'fold',
+    title: tip,
+    'aria-label': tip,
+    'aria-expanded': String(!folded),
+    onclick: call('_cdcFoldToggle', element),
+  };
   return html`<button${attributes(own)}>${sign}</button>`;
 }
 

@@ -71,7 +71,12 @@ export function cardFrame({ entry, context, head, body, arranged }: Frame): Html
     onkeydown: !arranged && _cardEditing(entry.type) && call('_cardEditKey', event),
     ...folding,
   };
-  const content = attributes({ class: 'card-body', 'data-cardbody': '1', hidden: folding?.['data-folded'] === '1', inert: Boolean(arranged) });
+  const content = attributes({
+    class: 'card-body',
+    'data-cardbody': '1',
+    hidden: folding?.['data-folded'] === '1',
+    inert: Boolean(arranged),
+  });
   const headed = html`<header${attributes({ onpointerdown: arranged?.take })}>${head}</header>`;
   return html`<section${attributes(own)}>${headed}${arranged?.grip}${context.mode !== 'room' && bandInCard(entry.type, context)}<div${content}>${body}</div></section>`;
 }
@@ -109,5 +114,10 @@ export function _entitySectionCard(entry: LayoutEntry, context: CardContext): Ht
 /** Stands where a card will be while its data is on its way. */
 export function waitingCard(entry: LayoutEntry, context: CardContext): Html {
   const rows = Math.max(1, Math.min(2 * heightOf(entry.h) - 1, 9));
-  return cardFrame({ entry, context, head: html`<h2>${titleOf(entry)}</h2>`, body: waitingRows({ rows, marks: entry.type === 'contacts' }) });
+  return cardFrame({
+    entry,
+    context,
+    head: html`<h2>${titleOf(entry)}</h2>`,
+    body: waitingRows({ rows, marks: entry.type === 'contacts' }),
+  });
 }

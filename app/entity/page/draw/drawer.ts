@@ -19,7 +19,9 @@ export let _zvDrawer: Drawer | null = null;
 
 /** Lets inner lists show all they hold; the drawer scrolls in their stead. */
 function liftCaps(card: HTMLElement): Drawer['caps'] {
-  const capped = [...card.querySelectorAll<HTMLElement>('*')].filter((one) => getComputedStyle(one).maxHeight !== 'none' && one.scrollHeight > one.clientHeight);
+  const capped = [...card.querySelectorAll<HTMLElement>('*')].filter(
+    (one) => getComputedStyle(one).maxHeight !== 'none' && one.scrollHeight > one.clientHeight,
+  );
   return capped.map((element) => {
     const { maxHeight, overflowY } = element.style;
     Object.assign(element.style, { maxHeight: 'none', overflowY: 'visible' });

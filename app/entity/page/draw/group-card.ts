@@ -41,7 +41,9 @@ export function _entityGroupCard(grp: LayoutEntry, context: CardContext): Html {
 /** Shows the pane of a pressed tab in its combined card. */
 export function _edGroupTab(pressed: HTMLElement): void {
   const { tab } = pressed.dataset;
-  for (const one of pressed.closest('.card')?.querySelectorAll<HTMLElement>(`[data-group="${CSS.escape(pressed.dataset['group'] ?? '')}"]`) ?? []) {
+  for (const one of pressed
+    .closest('.card')
+    ?.querySelectorAll<HTMLElement>(`[data-group="${CSS.escape(pressed.dataset['group'] ?? '')}"]`) ?? []) {
     const shown = one.dataset['tab'] === tab;
     if (one.role === 'tabpanel') one.hidden = !shown;
     else {

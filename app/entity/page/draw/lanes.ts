@@ -69,7 +69,10 @@ function fill(pieces: readonly Piece[]): Piece[] {
   return lanes.flatMap(({ lane, own }, at) => {
     const x = at ? own.x : 1;
     const x2 = lanes[at + 1]?.own.x ?? LM_COLS + 1;
-    return lane.map(({ rect, drawn }) => ({ drawn, rect: { ...rect, x: rect.x === own.x ? x : rect.x, x2: rect.x2 === own.x2 ? x2 : rect.x2 } }));
+    return lane.map(({ rect, drawn }) => ({
+      drawn,
+      rect: { ...rect, x: rect.x === own.x ? x : rect.x, x2: rect.x2 === own.x2 ? x2 : rect.x2 },
+    }));
   });
 }
 
@@ -77,7 +80,12 @@ function fill(pieces: readonly Piece[]): Piece[] {
  * The cards of a page as they were arranged, each as tall as its content, with no holes below short ones. Empty for an
  * arrangement that no straight lines divide, which keeps to the cells of the grid.
  */
-export function _zvFlowPageHtml(cards: readonly PageCard[], pageId: string, draw: (card: PageCard) => Html | undefined, more: Record<string, unknown> = {}): Html | '' {
+export function _zvFlowPageHtml(
+  cards: readonly PageCard[],
+  pageId: string,
+  draw: (card: PageCard) => Html | undefined,
+  more: Record<string, unknown> = {},
+): Html | '' {
   on._zvFlowRender = true;
   try {
     const pieces = cards.flatMap((card) => {

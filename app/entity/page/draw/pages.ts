@@ -5,7 +5,10 @@ import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.
 import { lookAt } from '../around/look-at.ts';
 
 /** The cards of each page; null when the record has a single one. A card shows on its own page alone. */
-export function _edSplitPages(layout: readonly LayoutEntry[], cards: readonly LayoutEntry[]): { page: LayoutPage; cards: LayoutEntry[] }[] | null {
+export function _edSplitPages(
+  layout: readonly LayoutEntry[],
+  cards: readonly LayoutEntry[],
+): { page: LayoutPage; cards: LayoutEntry[] }[] | null {
   const pages = layout.find(isPages)?.pages ?? [];
   if (pages.length < 2) return null;
   const known = new Set(pages.map(({ id }) => id));

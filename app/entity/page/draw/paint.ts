@@ -40,7 +40,9 @@ function isTypedIn(card: HTMLElement, fresh: HTMLElement): boolean {
 }
 
 function isTicked(card: Element): boolean {
-  return [...card.querySelectorAll<HTMLInputElement>('input[type=checkbox], input[type=radio]')].some((box) => box.checked !== box.defaultChecked);
+  return [...card.querySelectorAll<HTMLInputElement>('input[type=checkbox], input[type=radio]')].some(
+    (box) => box.checked !== box.defaultChecked,
+  );
 }
 
 /**
@@ -57,7 +59,9 @@ function canStay(card: HTMLElement, fresh: HTMLElement, text: string): boolean {
 
 function cardsIn(root: ParentNode): Map<string, HTMLElement> {
   const cards = root.querySelectorAll<HTMLElement>('.card[data-edkey]');
-  return new Map([...cards].map((card) => [`${card.closest<HTMLElement>('.ed-page')?.dataset['page'] ?? ''} ${card.dataset['edkey']}`, card]));
+  return new Map(
+    [...cards].map((card) => [`${card.closest<HTMLElement>('.ed-page')?.dataset['page'] ?? ''} ${card.dataset['edkey']}`, card]),
+  );
 }
 
 /** What was ever scrolled. To ask each element where it stands would lay out all that is out of view. */
@@ -84,7 +88,12 @@ function scrollAgain(old: HTMLElement, fresh: HTMLElement): () => void {
  * Everything is put in order before it enters the page, so that the browser lays it out once: `dress` adds what belongs to
  * the drawing, `finish` what depends on the cards that stayed.
  */
-export function paint(mount: HTMLElement, content: Html, dress: (page: HTMLElement) => void, finish: (page: HTMLElement) => void): Set<string> {
+export function paint(
+  mount: HTMLElement,
+  content: Html,
+  dress: (page: HTMLElement) => void,
+  finish: (page: HTMLElement) => void,
+): Set<string> {
   const before = cardsIn(mount);
   const scrollTop = before.size ? mount.scrollTop : 0;
   const focusAgain = rememberFocus();

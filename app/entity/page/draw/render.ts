@@ -42,10 +42,15 @@ function paintBoard(place: HTMLElement, { state }: Drawing, board: Board): void 
   board.context = board.loads.context();
   const around = state.mountEl ? board.around : [];
   const content = html`${writeHead(state)}${writeBoard({ ...board, around, active: activePage(place) })}`;
-  const drawn = paint(place, content, (page) => markFieldSources(page, state.type), (page) => {
-    keepOpen(place, page);
-    _edTabBadges(page);
-  });
+  const drawn = paint(
+    place,
+    content,
+    (page) => markFieldSources(page, state.type),
+    (page) => {
+      keepOpen(place, page);
+      _edTabBadges(page);
+    },
+  );
   markClipped(place);
   for (const type of sectionsOf(board.cards.filter((card) => drawn.has(card.type) || card.type === 'group'))) {
     if (board.loads.pending.has(type)) continue;
@@ -73,7 +78,9 @@ export function readPage(type: string, id: string): Reads {
 async function takeSignals(state: PageState, signals: Reads['signals']): Promise<void> {
   const known = JSON.stringify(state.signals);
   state.signals = await signals;
-  const head = on._entityDetailState === state && document.querySelector(state.mountEl ? '#viewEntityDetail #edRecordHead' : '#entityPreview #edRecordHead');
+  const head =
+    on._entityDetailState === state &&
+    document.querySelector(state.mountEl ? '#viewEntityDetail #edRecordHead' : '#entityPreview #edRecordHead');
   if (head && JSON.stringify(state.signals) !== known) redrawHeader(head, state);
 }
 
@@ -105,7 +112,9 @@ let prepared: Prepared | undefined;
 export async function prepare(type: string, id: string, record: AnyRecord, reads: Reads): Promise<void> {
   const state: PageState = { type, id, record, scope: _zvLayoutScope() };
   const own: Prepared = (prepared = { state, loading: loadBoard(state, reads), ready: false });
-  await (await own.loading).loads.all;
+  await (
+    await own.loading
+  ).loads.all;
   own.ready = true;
 }
 
@@ -140,7 +149,14 @@ export async function renderEntityDetail(type: string, id: string, record: AnyRe
   const before = redraw ? latest.get(place)?.state : undefined;
   on._edInternalRerender = false;
   const ahead = redraw ? undefined : takePrepared(record);
-  const state: PageState = ahead?.state ?? { type, id, record, scope: _zvLayoutScope(), layout: before?.layout, ...(before && { signals: before.signals }) };
+  const state: PageState = ahead?.state ?? {
+    type,
+    id,
+    record,
+    scope: _zvLayoutScope(),
+    layout: before?.layout,
+    ...(before && { signals: before.signals }),
+  };
   state.mountEl = mount;
   const drawing: Drawing = { state };
   const isLatest = (): boolean => latest.get(place) === drawing;

@@ -37,7 +37,8 @@ export function _lmAct(press: Event, button: HTMLElement): void {
   if (!entry || !layout) return;
   const [w, h] = [widthOf(entry.w), heightOf(entry.h)];
   if (act === 'off') switchOff(layout, entry);
-  else if (act === 'winc' || act === 'wdec') resize(peersOf(layout, entry), entry, { w: Math.max(1, Math.min(LM_COLS, w + (act === 'winc' ? 1 : -1))) });
+  else if (act === 'winc' || act === 'wdec')
+    resize(peersOf(layout, entry), entry, { w: Math.max(1, Math.min(LM_COLS, w + (act === 'winc' ? 1 : -1))) });
   else resize(peersOf(layout, entry), entry, { h: Math.max(1, Math.min(Math.max(12, h), h + (act === 'hinc' ? 1 : -1))) });
   changed();
 }
@@ -137,7 +138,8 @@ export function _lmRemoveEmpty(): void {
 function placeBeside(before: LayoutEntry, entry: LayoutEntry, { layout, activePage }: EditorState): void {
   const { x2, y } = _lmRect(before, activePage);
   const onPage = layout.filter((other) => isPlaced(other) && (other.page === activePage || other.alsoPages?.includes(activePage)));
-  if (onPage.includes(before) && _lmFits(onPage, entry, activePage, x2, y, widthOf(entry.w), heightOf(entry.h))) _lmSetPos(entry, activePage, x2, y);
+  if (onPage.includes(before) && _lmFits(onPage, entry, activePage, x2, y, widthOf(entry.w), heightOf(entry.h)))
+    _lmSetPos(entry, activePage, x2, y);
 }
 
 /** Puts a card on the page that shows: a new one, one that was switched off, or one of another page, which it leaves. */
@@ -147,7 +149,8 @@ export function _lmAddCard(type: string): void {
   const known = state.layout[_lmIdxByKey(type)];
   const entry = known ?? { type, enabled: true, page: state.activePage, ..._sectionDefaultSize(type) };
   if (!known) state.layout.push(entry);
-  else Object.assign(known, { enabled: true, ...(known.page !== state.activePage && { page: state.activePage, alsoPages: [], x: 0, y: 0 }) });
+  else
+    Object.assign(known, { enabled: true, ...(known.page !== state.activePage && { page: state.activePage, alsoPages: [], x: 0, y: 0 }) });
   if (state.added && !_lmPos(entry, state.activePage).x) placeBeside(state.added, entry, state);
   state.added = entry;
   changed();

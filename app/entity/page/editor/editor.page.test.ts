@@ -49,7 +49,9 @@ test('a tile is dropped where there is room, else it goes back', async () => {
     const grid = document.querySelector<HTMLElement>('.lm-grid')!;
     const { left, top, width } = grid.getBoundingClientRect();
     tile(key).dispatchEvent(new DragEvent('dragstart', { bubbles: true }));
-    grid.dispatchEvent(new DragEvent('drop', { bubbles: true, clientX: left + 8 + ((column - 1) * (width - 16)) / 12, clientY: top + 8 + (row - 1) * 70 }));
+    grid.dispatchEvent(
+      new DragEvent('drop', { bubbles: true, clientX: left + 8 + ((column - 1) * (width - 16)) / 12, clientY: top + 8 + (row - 1) * 70 }),
+    );
   };
   drop('hull', 8, 1);
   expect(cell('hull')).toBe('1,1 6x1');
@@ -61,7 +63,8 @@ test('the list offers what fits the type and is not on the page; a card from ano
   section('crew', { fits: ['company'] });
   section('log', { only: 'life' });
   await edit(at('hull', 1, 1, 6));
-  const offered = (): string[] => [...document.querySelectorAll('.lm-palette .li')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());
+  const offered = (): string[] =>
+    [...document.querySelectorAll('.lm-palette .li')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());
   expect(offered().filter((text) => /hull|sail|crew|log/.test(text))).toEqual(['sail+']);
   on._lmAddCard('sail');
   on._lmAddCard('crew');
@@ -71,7 +74,10 @@ test('the list offers what fits the type and is not on the page; a card from ano
   expect(offered()).toContain('sail+ On another page; moves here');
   on._lmAddCard('sail');
   expect(on._layoutMgrState?.layout.find(({ type }) => type === 'sail')).toMatchObject({ page: 'two', x: 1, y: 1 });
-  expect(['next_actions', 'crew'].map((type) => [on._cardFitsType(type, 'company'), on._cardFitsType(type, 'boat')])).toEqual([[false, true], [true, false]]);
+  expect(['next_actions', 'crew'].map((type) => [on._cardFitsType(type, 'company'), on._cardFitsType(type, 'boat')])).toEqual([
+    [false, true],
+    [true, false],
+  ]);
 });
 
 test('without a scope the layout of the window’s mode is edited, and no other is written over', async () => {
@@ -100,7 +106,9 @@ test('a title is stored while it is typed, and a failed save says so', async () 
   await on._lmSave();
   expect(document.querySelector('.lm-dialog')).not.toBeNull();
   document.querySelector<HTMLDialogElement>('.lm-dialog')?.close();
-  await vi.waitFor(() => expect([...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent)).toContain('Layout not saved'));
+  await vi.waitFor(() =>
+    expect([...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent)).toContain('Layout not saved'),
+  );
   answers['POST /api/entity-layout'] = store;
   await on.openLayoutManager('boat');
   on._lmSetFold('hull', true);

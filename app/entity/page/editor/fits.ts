@@ -22,7 +22,12 @@ function familiesOf(recordType: string): string[] {
   const definition = on._edtDef(recordType);
   const hasAgent = definition?.fields?.some((field) => /agent/i.test(field));
   const isEvent = /^(marketing_)?event$/.test(recordType) || definition?.capabilities?.includes('event');
-  return [!isBuiltIn(recordType) && 'custom', definition?.isPlace && 'place', definition?.isPlace && hasAgent && 'carried', isEvent && 'event'].filter((family) => typeof family === 'string');
+  return [
+    !isBuiltIn(recordType) && 'custom',
+    definition?.isPlace && 'place',
+    definition?.isPlace && hasAgent && 'carried',
+    isEvent && 'event',
+  ].filter((family) => typeof family === 'string');
 }
 
 /** Whether a card has anything to say about records of a type. */
@@ -55,7 +60,8 @@ export interface Offer {
 export function offers({ type, layout, activePage }: EditorState): Offer[] {
   const [first] = _lmEnsurePages(layout);
   const combined = new Set(layout.flatMap(({ tabs = [] }) => tabs));
-  const shownAs = (section: Section): LayoutEntry | undefined => layout.find((entry) => entry.type === section.type && entry.enabled === true);
+  const shownAs = (section: Section): LayoutEntry | undefined =>
+    layout.find((entry) => entry.type === section.type && entry.enabled === true);
   return on._SECTION_CATALOG.flatMap((section) => {
     const card = shownAs(section);
     const here = card && ((card.page || first?.id) === activePage || card.alsoPages?.includes(activePage));

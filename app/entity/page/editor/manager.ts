@@ -21,7 +21,12 @@ function shownOn({ layout, activePage }: EditorState): LayoutEntry[] {
 function board(state: EditorState): Html {
   const cards = shownOn(state);
   _lmEnsureXY(cards, state.activePage);
-  const own = { class: 'lm-grid', 'data-page': state.activePage, ondragover: call('_lmDragOver', event), ondrop: call('_lmDrop', event, element) };
+  const own = {
+    class: 'lm-grid',
+    'data-page': state.activePage,
+    ondragover: call('_lmDragOver', event),
+    ondrop: call('_lmDrop', event, element),
+  };
   const hint = !cards.length && empty({ text: 'No cards on this page yet. Add one from the list.' });
   return html`<div${attributes(own)}>${cards.map((card) => tile(card, state.activePage))}</div>${hint}`;
 }
@@ -39,7 +44,12 @@ function pageRow({ layout, activePage }: EditorState): Html {
 }
 
 function offer({ section, elsewhere }: Offer): Html {
-  return row({ title: section.labelEntity || section.label, detail: elsewhere ? 'On another page; moves here' : section.desc, figure: '+', press: call('_lmAddCard', section.type) });
+  return row({
+    title: section.labelEntity || section.label,
+    detail: elsewhere ? 'On another page; moves here' : section.desc,
+    figure: '+',
+    press: call('_lmAddCard', section.type),
+  });
 }
 
 function palette(state: EditorState): Html {
@@ -76,7 +86,8 @@ export async function openLayoutManager(type: string, onDone?: () => unknown, sc
   // Its tiles have fields of their own, in which Enter must not close it.
   const frame = document.createElement('div');
   frame.className = 'lm-frame';
-  frame.innerHTML = html`<div class="lm-head"><h2>Layout of ${pluralLabel(type, on._edtDef(type))}</h2><span id="lmSaveState" role="status"></span><span class="grow"></span>
+  frame.innerHTML =
+    html`<div class="lm-head"><h2>Layout of ${pluralLabel(type, on._edtDef(type))}</h2><span id="lmSaveState" role="status"></span><span class="grow"></span>
     ${button({ label: 'Save', kind: 'primary', press: call('_lmSave') })}${iconButton({ label: 'Close', icon: 'close', press: call('_dialogClose', element) })}</div><div id="layoutMgr"></div>`.text;
   dialog.querySelector('form')?.replaceWith(frame);
   _layoutMgrRender();
@@ -95,7 +106,8 @@ export async function _lmSave(): Promise<void> {
 
 async function finish(state: EditorState): Promise<void> {
   if (_layoutMgrState === state) setEditor(null);
-  if (state.unsaved && !(await saveEdited(state))) on.showToast({ kind: 'error', title: 'Layout not saved', msg: 'The last changes to the cards could not be stored.' });
+  if (state.unsaved && !(await saveEdited(state)))
+    on.showToast({ kind: 'error', title: 'Layout not saved', msg: 'The last changes to the cards could not be stored.' });
   await state.onDone?.();
 }
 

@@ -11,7 +11,13 @@ const usualAccent = '#6366f1';
 
 /** A card's own accent, title and starting fold. They are stored without drawing the tile anew, which would take the caret out of the title. */
 export function _lmChromeRow(sec: LayoutEntry, key: string): Html {
-  const accent = { type: 'color', value: sec.accent || usualAccent, title: 'Accent colour for this card', 'aria-label': 'Accent colour for this card', oninput: call('_lmSetAccent', key, value) };
+  const accent = {
+    type: 'color',
+    value: sec.accent || usualAccent,
+    title: 'Accent colour for this card',
+    'aria-label': 'Accent colour for this card',
+    oninput: call('_lmSetAccent', key, value),
+  };
   const clear = sec.accent && iconButton({ label: 'Remove the accent', icon: 'close', small: true, press: call('_lmSetAccent', key, '') });
   const title = {
     type: 'text',
@@ -35,7 +41,8 @@ export function _lmSetAccent(key: string, accent: string): void {
   else delete entry.accent;
   const row = document.querySelector(`.lm-tile[data-key="${CSS.escape(key)}"] .lm-chrome`);
   // The button that removes the accent comes and goes with it; the title beside it is left alone while it is typed in.
-  if (cleared && row && !row.contains(document.activeElement?.closest('[type=text]') ?? null)) row.outerHTML = _lmChromeRow(entry, key).text;
+  if (cleared && row && !row.contains(document.activeElement?.closest('[type=text]') ?? null))
+    row.outerHTML = _lmChromeRow(entry, key).text;
   _lmAutoSave();
 }
 
@@ -61,7 +68,9 @@ function pages(): LayoutPage[] {
 export function _lmMovePageSelect(rawKey: string, curPage: string): Html | '' {
   const all = pages();
   if (all.length < 2) return '';
-  const options = all.map(({ id, label }) => html`<option${attributes({ value: id, selected: id === curPage })}>${label || 'Page'}</option>`);
+  const options = all.map(
+    ({ id, label }) => html`<option${attributes({ value: id, selected: id === curPage })}>${label || 'Page'}</option>`,
+  );
   return html`<select${attributes({ title: 'Move card to page', 'aria-label': 'Move card to page', onchange: call('_lmMoveToPage', rawKey, value) })}>${options}</select>`;
 }
 

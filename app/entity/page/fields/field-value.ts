@@ -68,6 +68,8 @@ const longText = 60;
 export function _edtRenderFieldVal(key: string, value: unknown, type: string, label: string = _edtHumanize(key)): Html {
   const own = { class: type === 'text' && String(value).length > longText ? 'long' : 'cut' };
   const editable = isEditable(key, value);
-  const edit = editable && html`<span class="tools">${canGoUp(key) && upButton(on._edtRefCtx?._type ?? '', key)}${iconButton({ label: `Edit ${label}`, icon: 'pencil', small: true })}</span>`;
+  const edit =
+    editable &&
+    html`<span class="tools">${canGoUp(key) && upButton(on._edtRefCtx?._type ?? '', key)}${iconButton({ label: `Edit ${label}`, icon: 'pencil', small: true })}</span>`;
   return html`<div data-fk="${key}"><dt class="cut" data-flabel="1">${label}</dt><dd${attributes({ ...own, ...(editable && editMarks(key, value, type)) })}>${writeValue(key, value, type)}${edit}</dd></div>`;
 }

@@ -15,8 +15,10 @@ function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
   const own = { class: 'inline-edit', 'aria-label': label };
   const isYesNo = typeof on._entityDetailState?.record[field] === 'boolean';
   const choices = isYesNo ? ['true', 'false'] : choicesOf(type, field, value);
-  if (choices) return html`<select${attributes(own)}>${choices.map((one) => html`<option${attributes({ value: one, selected: one === value })}>${isYesNo ? yesNo[one] : one || 'None'}</option>`)}</select>`;
-  if (value.length > longText || /description|summary|about|notes?$/i.test(field)) return html`<textarea${attributes({ ...own, rows: 5 })}>${value}</textarea>`;
+  if (choices)
+    return html`<select${attributes(own)}>${choices.map((one) => html`<option${attributes({ value: one, selected: one === value })}>${isYesNo ? yesNo[one] : one || 'None'}</option>`)}</select>`;
+  if (value.length > longText || /description|summary|about|notes?$/i.test(field))
+    return html`<textarea${attributes({ ...own, rows: 5 })}>${value}</textarea>`;
   const isDay = drawnAs === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(value);
   return html`<input${attributes({ ...own, value, placeholder: label, type: isDay ? 'date' : 'text', autocomplete: 'off' })} />`;
 }

@@ -19,7 +19,13 @@ function summary(value: string): Html {
 export function _zvLockedRow(label: string, val: unknown, span = ''): Html {
   const value = String(val ?? '');
   const isShort = value.length <= longest && !/^data:/i.test(value);
-  const copy = { type: 'button', class: 'btn small', title: 'Copy the full value', 'data-full': value.slice(0, mostCopied), onclick: call('_zvLockedCopy', element) };
+  const copy = {
+    type: 'button',
+    class: 'btn small',
+    title: 'Copy the full value',
+    'data-full': value.slice(0, mostCopied),
+    onclick: call('_zvLockedCopy', element),
+  };
   return html`<div${attributes({ class: 'cell locked', style: span })}>
     <div class="over">${label}<span title="System field, set automatically and not editable">${icon('lock', 'xs')}</span></div>
     <div class="val">${isShort ? value : html`${summary(value)}<button${attributes(copy)}>Copy</button>`}</div>

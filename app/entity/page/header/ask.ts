@@ -45,7 +45,11 @@ function askInChat(): boolean {
 }
 
 function hint(): void {
-  on.showToast({ kind: 'info', title: 'Add the AI Insights card', msg: 'Customize layout, then switch on AI Insights to ask about this account.' });
+  on.showToast({
+    kind: 'info',
+    title: 'Add the AI Insights card',
+    msg: 'Customize layout, then switch on AI Insights to ask about this account.',
+  });
 }
 
 /** Asks on the record's own card, which may be on another of its pages. */
@@ -53,7 +57,9 @@ function askOnCard(triedPage = false): void {
   const root: ParentNode = on._entityDetailState?.mountEl ?? document;
   const card = root.querySelector<HTMLElement>('[data-edkey=ai_insights]');
   if (!card || !card.checkVisibility()) {
-    const tab = [...root.querySelectorAll<HTMLElement>('.ed-page-tab:not(.around)')].find(({ textContent }) => /analysis|insight/i.test(textContent));
+    const tab = [...root.querySelectorAll<HTMLElement>('.ed-page-tab:not(.around)')].find(({ textContent }) =>
+      /analysis|insight/i.test(textContent),
+    );
     if (triedPage || !tab) return hint();
     tab.click();
     return void setTimeout(() => askOnCard(true), 250);

@@ -21,7 +21,9 @@ const known: { readonly [status: string]: readonly [label: string, tone: Tone] }
 
 /** The pill of a contact's status; nothing for an ordinary, active one. */
 export function _ccStatusBadge(status: unknown): Html | '' {
-  const value = String(status ?? '').trim().toLowerCase();
+  const value = String(status ?? '')
+    .trim()
+    .toLowerCase();
   if (!value || value === 'active') return '';
   const [label, tone] = Object.hasOwn(known, value) ? known[value]! : [capital(value), 'muted'];
   return html`<span${attributes({ class: `pill ${tone}`, title: `Contact status: ${value}` })}>${label}</span>`;
@@ -35,7 +37,12 @@ function isInactive(record: Fields): boolean {
 export function contactButtons({ type, record }: Pick<PageState, 'type' | 'record'>): Html | '' {
   if (type !== 'contact') return '';
   const optedOut = firstText(record, 'status').toLowerCase() === 'opt-out';
-  const departed = button({ label: isInactive(record) ? 'Reactivate' : 'Mark inactive', small: true, kind: 'quiet', press: call('_edToggleInactive') });
+  const departed = button({
+    label: isInactive(record) ? 'Reactivate' : 'Mark inactive',
+    small: true,
+    kind: 'quiet',
+    press: call('_edToggleInactive'),
+  });
   const optOut = button({ label: optedOut ? '✓ Opted out' : 'Opt-out', small: true, kind: 'quiet', press: call('_edToggleOptOut') });
   return html`${departed}${optOut}`;
 }
@@ -55,9 +62,15 @@ export async function _edToggleInactive(): Promise<void> {
   const answer = await ask(bulkUpdate, { type: 'contact', ids: [state.id], field: 'status', mode: wasInactive ? 'clear' : 'set', value });
   if (!answer.ok && answer.error === noServer) return void on.showToast({ kind: 'error', title: 'Update failed', msg: noServer });
   const result = answer.ok ? answer.results[0] : answer;
-  if (!result?.ok) return void on.showToast({ kind: 'error', title: 'Status update failed', msg: result?.error ?? 'The contact was not changed.' });
+  if (!result?.ok)
+    return void on.showToast({ kind: 'error', title: 'Status update failed', msg: result?.error ?? 'The contact was not changed.' });
   state.record = { ...state.record, status: value };
   if (wasInactive) on.showToast({ kind: 'success', title: 'Reactivated', msg: 'Back on the active roster.' });
-  else on.showToast({ kind: 'success', title: 'Marked inactive', msg: 'Kept for history; hidden from the inbox People rail and sunk in lists.' });
+  else
+    on.showToast({
+      kind: 'success',
+      title: 'Marked inactive',
+      msg: 'Kept for history; hidden from the inbox People rail and sunk in lists.',
+    });
   await on._entityDetailRefresh();
 }

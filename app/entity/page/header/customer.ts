@@ -9,7 +9,10 @@ const known = new Map<string, CustomerStatus>();
 
 function pillTip({ activeContracts, products, override }: CustomerStatus): string {
   const contracts = activeContracts > 0 && counted(activeContracts, 'active contract');
-  return [contracts, products.length > 0 && `owns ${products.join(', ')}`, override === 'on' && 'marked customer'].filter(Boolean).join(' · ') || 'Customer';
+  return (
+    [contracts, products.length > 0 && `owns ${products.join(', ')}`, override === 'on' && 'marked customer'].filter(Boolean).join(' · ') ||
+    'Customer'
+  );
 }
 
 function buttonTip({ override, auto }: CustomerStatus): string {
@@ -49,7 +52,11 @@ export async function _edLoadCustomerStatus(companyId: string): Promise<void> {
 }
 
 const next: { readonly [Now in CustomerOverride]: CustomerOverride } = { '': 'on', on: 'off', off: '' };
-const said: { readonly [Now in CustomerOverride]: string } = { on: 'Marked as customer', off: 'Marked not a customer', '': 'Customer status set to auto' };
+const said: { readonly [Now in CustomerOverride]: string } = {
+  on: 'Marked as customer',
+  off: 'Marked not a customer',
+  '': 'Customer status set to auto',
+};
 
 /** Takes the user's word on a company one step further: a customer, none, as its data says. */
 export async function _edToggleCustomer(companyId: string): Promise<void> {

@@ -6,7 +6,12 @@ import { firstText, type Fields } from '#records/shared/first-text.ts';
 export function fitStat(record: Fields): Html | '' {
   const [score, grade] = [firstText(record, 'icpScore'), firstText(record, 'icpGrade')];
   if (!score && !grade) return '';
-  const press = call('_icpPillClick', firstText(record, 'id'), firstText(record, 'companyName', 'name'), firstText(record, 'companyUrl', 'url', 'website'));
+  const press = call(
+    '_icpPillClick',
+    firstText(record, 'id'),
+    firstText(record, 'companyName', 'name'),
+    firstText(record, 'companyUrl', 'url', 'website'),
+  );
   const title = 'How well it fits your target customer. Press to look at it again.';
   const value = score ? html`<span class="num">${score}</span>` : grade;
   return html`<div data-rc-stat="1" data-fk="icpScore"><dt data-flabel="1">Fit score</dt><dd><button${attributes({ type: 'button', title, onclick: press })}>${value}</button></dd>${score && grade && html`<dd class="sub">${grade}</dd>`}</div>`;

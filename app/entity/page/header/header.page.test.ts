@@ -12,7 +12,14 @@ const pill = (status: string): string => {
 
 test('a contact’s status reads as a person would say it; an ordinary one says nothing', async () => {
   await openBoard([]);
-  expect(['Opt-Out ', 'Active', '', 'bounced', 'inactive', 'constructor'].map(pill)).toEqual(['Opted out red', '', '', 'Bounced muted', 'No longer there muted', 'Constructor muted']);
+  expect(['Opt-Out ', 'Active', '', 'bounced', 'inactive', 'constructor'].map(pill)).toEqual([
+    'Opted out red',
+    '',
+    '',
+    'Bounced muted',
+    'No longer there muted',
+    'Constructor muted',
+  ]);
 });
 
 test('who left is marked only once the server says so', async () => {
@@ -44,12 +51,20 @@ test('the word on a customer goes round: on, off, and what the data says', async
     button().click();
     await vi.waitFor(() => expect([button().textContent, button().dataset['override']]).toEqual([label, override]));
   }
-  expect(asked.flatMap(({ path, body }) => (path === '/api/company-customer' && body ? [(body as { override: string }).override] : []))).toEqual(['on', 'off', '']);
+  expect(
+    asked.flatMap(({ path, body }) => (path === '/api/company-customer' && body ? [(body as { override: string }).override] : [])),
+  ).toEqual(['on', 'off', '']);
 });
 
 test('Ask opens the chat on the record, else the card that answers, wherever it is', async () => {
   section('ai_insights', { renderEntity: () => on._raw('<textarea></textarea>') });
-  const pages = { type: '__pages', pages: [{ id: 'a', label: 'Overview' }, { id: 'b', label: 'Analysis' }] };
+  const pages = {
+    type: '__pages',
+    pages: [
+      { id: 'a', label: 'Overview' },
+      { id: 'b', label: 'Analysis' },
+    ],
+  };
   const card = { type: 'ai_insights', enabled: true, page: 'b', x: 1, y: 1, w: 12, h: 2 };
   await openBoard([card, pages], 'company');
   on._zvHeaderAsk();
@@ -97,7 +112,8 @@ test('a search for somebody to write to drops the answer of an older one', async
 test('a lead’s head tells what became of the mail to them, and writes to them', async () => {
   const { answers } = await openBoard([], 'lead');
   answers['/api/tracking/summary'] = { ok: true, sends: 2, opens: 5, clicks: 1 };
-  const line = (): string => [...document.querySelectorAll('[data-ld-trk]')].map((value) => `${value.textContent} ${value.nextElementSibling?.textContent}`).join();
+  const line = (): string =>
+    [...document.querySelectorAll('[data-ld-trk]')].map((value) => `${value.textContent} ${value.nextElementSibling?.textContent}`).join();
   const drawAnew = async (): Promise<void> => (on._zvLeadTrkReset('b-1'), on._entityDetailRefresh());
   await drawAnew();
   await drawAnew();
@@ -113,7 +129,10 @@ test('a lead’s head tells what became of the mail to them, and writes to them'
   await on._zvLeadEmail('b-1');
   await on._zvLeadEmail('other');
   delete neighbours._mailCompose;
-  expect(compose.mock.calls.map(([{ to, leadId }]) => [to, leadId])).toEqual([['ann@sea.example', 'b-1'], ['', 'other']]);
+  expect(compose.mock.calls.map(([{ to, leadId }]) => [to, leadId])).toEqual([
+    ['ann@sea.example', 'b-1'],
+    ['', 'other'],
+  ]);
   await on._entityDetailRefresh();
   await vi.waitFor(() => expect(line()).toBe('— nothing sent yet'));
 });

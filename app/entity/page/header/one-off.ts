@@ -37,5 +37,7 @@ export async function _oneoffContactSearch(term: string, resultsId: string, room
   if (search !== latest || !place) return;
   if ('error' in answer) return place.replaceChildren();
   const people = answer.contacts.slice(0, 12);
-  place.innerHTML = (people.length ? html`${people.map((one) => found({ ...one }, roomId))}` : empty({ text: 'No matching contacts.' })).text;
+  place.innerHTML = (
+    people.length ? html`${people.map((one) => found({ ...one }, roomId))}` : empty({ text: 'No matching contacts.' })
+  ).text;
 }

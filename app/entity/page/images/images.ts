@@ -35,7 +35,12 @@ function showOnPage(type: string, id: string, key: string, value: string): void 
 }
 
 /** Sets the logo of a record; it is stored as the file is, see-through parts and all. */
-export async function _zvLogoSetFromFile(entityType: string, entityId: string, key: string | undefined, file: File | undefined): Promise<void> {
+export async function _zvLogoSetFromFile(
+  entityType: string,
+  entityId: string,
+  key: string | undefined,
+  file: File | undefined,
+): Promise<void> {
   if (!isPicture(file)) return;
   if (file.size > mostBytes) return tell('warning', 'Image too large', 'Keep it under ~2MB.');
   const field = key || 'logo';

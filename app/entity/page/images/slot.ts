@@ -14,15 +14,22 @@ export function _zvSlotOver(over: DragEvent): void {
 }
 
 export function logoSlot(mark: Html, type: string, id: string, key: string): Html {
-  return slot(mark, 'Choose or drop a logo', call('_zvLogoChoose', type, id, key), { ...takesFiles, ondrop: call('_zvLogoDrop', event, type, id, key) });
+  return slot(mark, 'Choose or drop a logo', call('_zvLogoChoose', type, id, key), {
+    ...takesFiles,
+    ondrop: call('_zvLogoDrop', event, type, id, key),
+  });
 }
 
 export function faceSlot(mark: Html, type: string, id: string, hasFace: boolean): Html {
-  return slot(mark, hasFace ? 'Change the picture' : 'Choose or drop a picture', call('_zvFaceMenu', element, type, id, hasFace), { ...takesFiles, ondrop: call('_zvFaceDrop', event, type, id) });
+  return slot(mark, hasFace ? 'Change the picture' : 'Choose or drop a picture', call('_zvFaceMenu', element, type, id, hasFace), {
+    ...takesFiles,
+    ondrop: call('_zvFaceDrop', event, type, id),
+  });
 }
 
 /** A contact's picture stands apart from the record, with those who look after it. */
 export function photoSlot(mark: Html, contactId: string, name: string): Html {
-  const hint = 'Picture — click to choose one, paste one you copied (⌘V), or drop a picture file on the circle. Zones that list this person show it.';
+  const hint =
+    'Picture — click to choose one, paste one you copied (⌘V), or drop a picture file on the circle. Zones that list this person show it.';
   return slot(mark, hint, call('_zvContactPhoto', contactId), { 'data-photo-cid': contactId, 'data-photo-name': name });
 }

@@ -33,7 +33,13 @@ export function _defaultEntityLayout(type: string, capabilities: readonly string
   if (shipped) return shipped;
   const has = ([name]: readonly [Capability, number]): boolean => capabilities.includes(name);
   // What a quote needs answered stands with the product that it is about.
-  const own: readonly (readonly [section: string, rows: number])[] = type === 'product' ? [['entity_details', 3], ['pricing_metrics', 5]] : [['entity_details', 5]];
+  const own: readonly (readonly [section: string, rows: number])[] =
+    type === 'product'
+      ? [
+          ['entity_details', 3],
+          ['pricing_metrics', 5],
+        ]
+      : [['entity_details', 5]];
   const main = left.filter(has);
   if (!main.length) return lane(1, 12, [...own, ...right.filter(has)]);
   return [...lane(1, 7, main), ...lane(8, 5, [...own, ...right.filter(has)])];

@@ -10,7 +10,11 @@ function tellMoved(moves: Moved[]): void {
   const types = moves.map(({ type }) => type).join(', ');
   const [s, it] = moves.length === 1 ? ['', 'it was'] : ['s', 'they were'];
   console.warn(`[layout] moved ${moves.length} overlapping card(s) down: ${JSON.stringify(moves)}`);
-  on.showToast({ kind: 'info', title: `Moved ${moves.length} overlapping card${s}`, msg: `${types} would have been hidden underneath another card, so ${it} moved down.` });
+  on.showToast({
+    kind: 'info',
+    title: `Moved ${moves.length} overlapping card${s}`,
+    msg: `${types} would have been hidden underneath another card, so ${it} moved down.`,
+  });
 }
 
 /** One save after another, so that what was arranged last is what stays. */

@@ -47,7 +47,9 @@ const phrases: readonly (readonly [least: number, phrase: string])[] = [
 
 /** How a deal stands, in words; one that is won or lost needs no advice. */
 export function _oppStatusLabel(score?: number | null, stage?: string | null): string {
-  const flat = String(stage ?? '').toLowerCase().replace(/[\s_-]/g, '');
+  const flat = String(stage ?? '')
+    .toLowerCase()
+    .replace(/[\s_-]/g, '');
   if (flat.includes('closedwon')) return 'You did it!! CLOSED WON!';
   if (flat.includes('closedlost')) return 'Closed Lost';
   if (score === undefined || score === null) return '';

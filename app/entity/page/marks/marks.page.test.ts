@@ -19,7 +19,17 @@ test('an age is told in its largest unit', () => {
   const days = [29, 30, 31, 359, 400, 730].map((age) => leadAge(new Date(Date.now() - age * 86_400_000)));
   vi.useRealTimers();
   expect(days).toEqual(['29 days ago', '30 days ago', '1 month ago', '11 months ago', '1 year ago', '2 years ago']);
-  expect(labels).toEqual(['just now', 'just now', '2 min ago', '59 min ago', '1 hour ago', '1 day ago', '1 month ago', '1 year ago', '2 years ago']);
+  expect(labels).toEqual([
+    'just now',
+    'just now',
+    '2 min ago',
+    '59 min ago',
+    '1 hour ago',
+    '1 day ago',
+    '1 month ago',
+    '1 year ago',
+    '2 years ago',
+  ]);
   expect(['soon', '', undefined].map(on._coAgoLabel)).toEqual(['', '', '']);
 });
 
@@ -35,7 +45,11 @@ test.each<[number | undefined, string | undefined, string]>([
 });
 
 test('a rating shows its letter, and its score in the tip', () => {
-  expect([tip(on._scorePill('Deal', 'B', 72)), tip(on._scorePill('Deal', 'B')), on._scorePill('Deal', '', 72)]).toEqual(['Deal grade B (72/100)', 'Deal grade B', '']);
+  expect([tip(on._scorePill('Deal', 'B', 72)), tip(on._scorePill('Deal', 'B')), on._scorePill('Deal', '', 72)]).toEqual([
+    'Deal grade B (72/100)',
+    'Deal grade B',
+    '',
+  ]);
   expect([tip(on._engChip('High')), plain(on._toneChip('warm')).textContent, on._engChip('')]).toEqual(['Engagement: High', 'WARM', '']);
 });
 

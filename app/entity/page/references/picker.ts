@@ -52,7 +52,11 @@ export function _refPick(entityType: string, entityId: string, key: string, fiel
     body: html`<p class="muted">Point this at a ${words}.</p>
       ${field({ label: 'Search by name', bare: true, type: 'search', value: seed, input: call('_refSearch', value), more: { placeholder: 'Search by name…', autofocus: true } })}
       <div class="wide found" role="status"></div>`,
-    actions: [button({ label: 'Unlink', kind: 'danger', press: call('_refClear') }), html`<span class="grow"></span>`, button({ label: 'Cancel', press: call('_refClose') })],
+    actions: [
+      button({ label: 'Unlink', kind: 'danger', press: call('_refClear') }),
+      html`<span class="grow"></span>`,
+      button({ label: 'Cancel', press: call('_refClose') }),
+    ],
     // One that opened in its place is the picker now.
     closed: () => dialog() || (_REF_CTX = null),
   });
@@ -71,7 +75,11 @@ function hit({ type, id, name, sub }: RefHit): Html {
 }
 
 function createRow(type: string, text: string): Html {
-  return row({ title: `+ New ${_refLabelOfType(type).toLowerCase()}: ${text}`, press: call('_refCreate', type), more: { class: 'li can-press new' } });
+  return row({
+    title: `+ New ${_refLabelOfType(type).toLowerCase()}: ${text}`,
+    press: call('_refCreate', type),
+    more: { class: 'li can-press new' },
+  });
 }
 
 const records = typedSearch(
@@ -79,7 +87,9 @@ const records = typedSearch(
   (q) => ask(refSearch, { types: _REF_CTX?.types.join(',') ?? '', q }),
   (answer, text) => {
     const found = answer.ok ? answer.results : [];
-    show(html`${found.length ? found.map(hit) : empty({ text: 'Nothing by that name yet.' })}${_REF_CTX?.types.map((type) => createRow(type, text))}`);
+    show(
+      html`${found.length ? found.map(hit) : empty({ text: 'Nothing by that name yet.' })}${_REF_CTX?.types.map((type) => createRow(type, text))}`,
+    );
   },
 );
 

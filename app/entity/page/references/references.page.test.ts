@@ -5,7 +5,8 @@ import { neighbours } from '../neighbours.ts';
 import { openBoard, section } from '../testing.ts';
 
 let served: Served;
-const found = (): string[] => [...document.querySelectorAll('#refPicker[open] .found > *')].map(({ textContent }) => textContent.trim().replace(/\s+/g, ' '));
+const found = (): string[] =>
+  [...document.querySelectorAll('#refPicker[open] .found > *')].map(({ textContent }) => textContent.trim().replace(/\s+/g, ' '));
 const box = (): HTMLInputElement => document.querySelector<HTMLInputElement>('#refPicker[open] input')!;
 const sent = (path: string): unknown[] => served.asked.filter((one) => one.path === path).map(({ body, query }) => body ?? query.get('q'));
 
@@ -20,14 +21,24 @@ test('a reference opens the record that it names', async () => {
   const opened = vi.spyOn(on, '_entityOpenLinked').mockResolvedValue(undefined);
   neighbours.openContact = vi.fn();
   for (const reference of ['listing:l:1', 'contact:p1', 'company:c1', 'Ada']) await on._refOpen(reference);
-  expect([opened.mock.calls, vi.mocked(neighbours.openContact).mock.calls]).toEqual([[['listing', 'l:1'], ['company', 'c1']], [['p1']]]);
+  expect([opened.mock.calls, vi.mocked(neighbours.openContact).mock.calls]).toEqual([
+    [
+      ['listing', 'l:1'],
+      ['company', 'c1'],
+    ],
+    [['p1']],
+  ]);
   delete neighbours.openContact;
   opened.mockRestore();
 });
 
 test('a search waits for two letters and the end of the typing; new records are offered last', async () => {
   on._refPick('boat', 'b-1', 'ownerName', 'ref:contact,company', 'B');
-  expect([document.querySelector('#refPicker h2')?.textContent, document.querySelector('#refPicker .dialog-body p')?.textContent, sent('/api/ref-search')]).toEqual(['Owner Name', 'Point this at a contact or company.', []]);
+  expect([
+    document.querySelector('#refPicker h2')?.textContent,
+    document.querySelector('#refPicker .dialog-body p')?.textContent,
+    sent('/api/ref-search'),
+  ]).toEqual(['Owner Name', 'Point this at a contact or company.', []]);
   on._refSearch('b');
   expect(found()).toEqual(['Type at least two letters.']);
   for (const text of ['be', 'ber', ' berg ']) on._refSearch(text);
@@ -44,7 +55,13 @@ test('the picker stays open until the field was set; the last one that opened co
   served.answers['/api/entity/ref-set'] = { ok: true, record: { id: 'b-1', ownerName: 'Ada' } };
   await on._refSet('contact', 'p1', 'Ada');
   expect([on._REF_CTX, on._entityDetailState?.record['ownerName']]).toEqual([null, 'Ada']);
-  expect(sent('/api/entity/ref-set').at(-1)).toEqual({ entityType: 'boat', entityId: 'b-1', key: 'ownerName', refType: 'contact', refId: 'p1' });
+  expect(sent('/api/entity/ref-set').at(-1)).toEqual({
+    entityType: 'boat',
+    entityId: 'b-1',
+    key: 'ownerName',
+    refType: 'contact',
+    refId: 'p1',
+  });
   await on._refClear();
   expect(sent('/api/entity/ref-set')).toHaveLength(2);
 });
@@ -54,5 +71,8 @@ test('a record that isn’t there yet is made; one that is on file already is ta
   served.answers['/api/entity/contact'] = { ok: false, error: 'On file already.', dupe: { id: 'p7', name: 'Ada Berg' } };
   on._refPick('boat', 'b-1', 'skipper', 'ref', 'Ada Berg');
   await on._refCreate('contact');
-  expect([sent('/api/entity/contact'), sent('/api/entity/ref-set')]).toMatchObject([[{ record: { firstName: 'Ada', lastName: 'Berg' } }], [{ refType: 'contact', refId: 'p7' }]]);
+  expect([sent('/api/entity/contact'), sent('/api/entity/ref-set')]).toMatchObject([
+    [{ record: { firstName: 'Ada', lastName: 'Berg' } }],
+    [{ refType: 'contact', refId: 'p7' }],
+  ]);
 });

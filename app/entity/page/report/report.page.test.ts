@@ -8,7 +8,11 @@ const text = (): string => document.querySelector('#companyReport .dialog-body')
 test('each length of a report is made once; a forced one is made again', async () => {
   const { answers, asked } = await openBoard([]);
   let made = 0;
-  answers['/api/company-report'] = ({ mode }: { mode: string }) => ({ ok: true, html: `<p onclick="x()">${mode} ${++made}</p><script>x()</script>`, counts: { contacts: 2 } });
+  answers['/api/company-report'] = ({ mode }: { mode: string }) => ({
+    ok: true,
+    html: `<p onclick="x()">${mode} ${++made}</p><script>x()</script>`,
+    counts: { contacts: 2 },
+  });
   const asks = (): number => asked.filter(({ path }) => path === '/api/company-report').length;
   await on._companyReport('c-1', 'Marsvik');
   expect(text()).toMatch(/2 contacts · made .*full 1/s);

@@ -2,7 +2,10 @@ import { firstText, type Fields } from '#records/shared/first-text.ts';
 import { personName } from '#records/shared/record-name.ts';
 
 function postal(record: Fields): string {
-  const region = [firstText(record, 'state', 'billingState', 'companyState', 'personState'), firstText(record, 'zip', 'postalCode', 'billingPostalCode', 'companyZip')];
+  const region = [
+    firstText(record, 'state', 'billingState', 'companyState', 'personState'),
+    firstText(record, 'zip', 'postalCode', 'billingPostalCode', 'companyZip'),
+  ];
   const parts = [
     firstText(record, 'street', 'address', 'billingStreet', 'companyAddress'),
     firstText(record, 'city', 'billingCity', 'companyCity', 'personCity'),

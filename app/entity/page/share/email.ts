@@ -16,7 +16,15 @@ export function composeShare(mail: NewMail): boolean {
   const companyId = open?.type === 'company' ? open.id : '';
   neighbours._zvReplyRef = null;
   try {
-    neighbours._mailCompose({ hash: `__compose__${Date.now().toString(36)}`, mode: 'new', to: '', ...mail, companyId, kind: 'oneoff', source: 'share' });
+    neighbours._mailCompose({
+      hash: `__compose__${Date.now().toString(36)}`,
+      mode: 'new',
+      to: '',
+      ...mail,
+      companyId,
+      kind: 'oneoff',
+      source: 'share',
+    });
     return true;
   } catch (error) {
     console.warn('[share] the composer did not open:', error);

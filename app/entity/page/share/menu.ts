@@ -16,14 +16,24 @@ function way(item: MenuItem, run: (() => unknown) | undefined, waitsFor: string)
 function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
   const { openShareAccountModal: share, _edCreateRoom: createRoom, _zvZoneLaunch: launch } = neighbours;
   const name = (displayName(type, record) || id).replaceAll('"', '');
-  const teammate: MenuItem = { id: 'edShare', icon: 'share', label: 'Share with a teammate', detail: `they get the ${noun} in zovira, live for both of you` };
+  const teammate: MenuItem = {
+    id: 'edShare',
+    icon: 'share',
+    label: 'Share with a teammate',
+    detail: `they get the ${noun} in zovira, live for both of you`,
+  };
   const room: MenuItem = {
     id: 'edCreateRoom',
     icon: 'users',
     label: 'Share with a teammate or a partner',
     detail: `they get the ${noun} in zovira, live; a partner also gets your org and you as records`,
   };
-  const zone: MenuItem = { id: 'edCompanyZone', icon: 'globe', label: 'Publish a Zone', detail: 'a link they open in any browser: the plan, comments, next steps' };
+  const zone: MenuItem = {
+    id: 'edCompanyZone',
+    icon: 'globe',
+    label: 'Publish a Zone',
+    detail: 'a link they open in any browser: the plan, comments, next steps',
+  };
   return [
     way(teammate, share && (() => share(type, id, name)), 'sharing between computers is not set up yet'),
     ...(createRoom ? [{ ...room, run: () => createRoom(type, id, name) }] : []),
@@ -34,7 +44,12 @@ function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
 /** The ways that hand out the record's card. */
 function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
   const onMac = /mac/i.test(navigator.userAgent);
-  const contacts: MenuItem = { id: 'edToContacts', icon: 'contact', label: 'Add to Contacts', detail: 'add or update it in the Mac Contacts app' };
+  const contacts: MenuItem = {
+    id: 'edToContacts',
+    icon: 'contact',
+    label: 'Add to Contacts',
+    detail: 'add or update it in the Mac Contacts app',
+  };
   return [
     ...(onMac ? [{ ...contacts, run: () => on._zvToContactsApp(type, id, displayName(type, record) || id) }] : []),
     { id: 'edVcf', icon: 'download', label: 'vCard (.vcf)', detail: 'click to save, or drag into Contacts, Mail or the Finder' },
@@ -45,7 +60,9 @@ function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
 /** What can be done stands first. */
 function entriesFor(open: Open): MenuEntry[] {
   const noun = singularLabel(open.type, on._edtDef(open.type)).toLowerCase();
-  const { ready = [], waiting = [] } = Object.groupBy([...liveWays(open, noun), ...cardWays(open, noun)], ({ disabled }) => (disabled ? 'waiting' : 'ready'));
+  const { ready = [], waiting = [] } = Object.groupBy([...liveWays(open, noun), ...cardWays(open, noun)], ({ disabled }) =>
+    disabled ? 'waiting' : 'ready',
+  );
   return waiting.length ? [...ready, 'line', ...waiting] : ready;
 }
 

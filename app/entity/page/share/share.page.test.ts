@@ -4,7 +4,10 @@ import { on } from '#core/page/handlers.ts';
 import { openBoard, section } from '../testing.ts';
 
 const neighbours = window as unknown as Record<string, unknown>;
-const labels = (): string[] => [...document.querySelectorAll('.menu:popover-open button')].map((item) => item.firstElementChild?.nextElementSibling?.firstChild?.textContent ?? '');
+const labels = (): string[] =>
+  [...document.querySelectorAll('.menu:popover-open button')].map(
+    (item) => item.firstElementChild?.nextElementSibling?.firstChild?.textContent ?? '',
+  );
 
 beforeEach(async () => {
   localStorage.clear();
@@ -47,7 +50,9 @@ test('a record’s card is written into a new mail', () => {
   neighbours['_mailCompose'] = (mail: Record<string, unknown>) => mails.push(mail);
   on._entityDetailState!.record = { id: 'b-1', name: 'Nautilus <1>', phone: '5' };
   on._zvShareEmail();
-  expect(mails).toMatchObject([{ mode: 'new', subject: 'Nautilus <1>', bodyHtml: '<p>Nautilus &lt;1&gt;<br>5</p>', companyId: '', source: 'share' }]);
+  expect(mails).toMatchObject([
+    { mode: 'new', subject: 'Nautilus <1>', bodyHtml: '<p>Nautilus &lt;1&gt;<br>5</p>', companyId: '', source: 'share' },
+  ]);
   on._entityDetailState!.record = { id: 'b-1' };
   on._zvShareEmail();
   expect(mails).toHaveLength(1);

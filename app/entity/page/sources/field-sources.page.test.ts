@@ -2,7 +2,12 @@ import { expect, test } from 'vitest';
 import { serve } from '#core/page/testing.ts';
 import { loadFieldSources, markFieldSources } from './field-sources.ts';
 
-const { answers, asked } = serve({ '/api/field-source': { ok: true, types: { boat: { hullNumber: { label: 'Pipeline CRM', at: '2026-03-01T10:00' }, crew: { label: 'A list' } } } } });
+const { answers, asked } = serve({
+  '/api/field-source': {
+    ok: true,
+    types: { boat: { hullNumber: { label: 'Pipeline CRM', at: '2026-03-01T10:00' }, crew: { label: 'A list' } } },
+  },
+});
 
 test('labels of fields that came from elsewhere say so', async () => {
   await Promise.all([loadFieldSources(), loadFieldSources()]);
@@ -16,9 +21,11 @@ test('labels of fields that came from elsewhere say so', async () => {
     <b data-flabel="1" data-fk="name">Crew</b>`;
   markFieldSources(page, 'boat');
   markFieldSources(page, 'boat');
-  expect([...page.querySelectorAll('[data-flabel]')].map((label) => [...label.querySelectorAll('[title]')].map((mark) => mark.getAttribute('title')))).toEqual([
-    ['From A list'], [], ['From Pipeline CRM, since 2026-03-01'], [],
-  ]);
+  expect(
+    [...page.querySelectorAll('[data-flabel]')].map((label) =>
+      [...label.querySelectorAll('[title]')].map((mark) => mark.getAttribute('title')),
+    ),
+  ).toEqual([['From A list'], [], ['From Pipeline CRM, since 2026-03-01'], []]);
 });
 
 test('what can’t be read leaves what is known, and is not asked for again at once', async () => {

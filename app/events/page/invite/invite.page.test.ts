@@ -15,7 +15,11 @@ beforeAll(async () => {
 beforeEach(() => {
   openFrame();
   served.asked.length = 0;
-  served.answers = { '/api/events/invitable': { ok: true, events: [event] }, '/api/events/prospects': { ok: true }, '/api/sequence/enroll': { enrolled: 0, blocked: 3 } };
+  served.answers = {
+    '/api/events/invitable': { ok: true, events: [event] },
+    '/api/events/prospects': { ok: true },
+    '/api/sequence/enroll': { enrolled: 0, blocked: 3 },
+  };
 });
 
 test('nobody is invited to nothing', async () => {
@@ -29,7 +33,10 @@ test('nobody is invited to nothing', async () => {
 test('an event that was never published takes the people without a question', async () => {
   await on._zvInviteToEvent(['a', '', 'b']);
   const dialog = document.getElementById('inviteToEvent');
-  expect([dialog?.querySelector('h2')?.textContent, dialog?.querySelector('.two > :last-child')?.textContent]).toEqual(['Invite 2 contacts to…', 'date TBD']);
+  expect([dialog?.querySelector('h2')?.textContent, dialog?.querySelector('.two > :last-child')?.textContent]).toEqual([
+    'Invite 2 contacts to…',
+    'date TBD',
+  ]);
   await on._zvInviteToEventPick(0);
   expect(served.asked.at(-1)?.body).toEqual({ recordId: 'e1', add: ['a', 'b'] });
   expect(toast()).toContain('2 on the prospect list for Open day — publish the event');

@@ -6,7 +6,8 @@ import { counted } from '#core/shared/counted.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { changeProspects, type InvitableEvent, invitableEvents } from '../../shared/invites.ts';
 
-const enroll: Route<{ contactIds: string[]; sequenceId: string; force: boolean }, { ok?: true; enrolled?: number; blocked?: number }> = route('POST', '/api/sequence/enroll');
+const enroll: Route<{ contactIds: string[]; sequenceId: string; force: boolean }, { ok?: true; enrolled?: number; blocked?: number }> =
+  route('POST', '/api/sequence/enroll');
 const dialogId = 'inviteToEvent';
 
 /** Who is being invited, and the events on offer in the order shown. */
@@ -14,7 +15,12 @@ export let _zvInvEvState: { ids: string[]; evs: InvitableEvent[] } | null = null
 
 function eventRow({ name, date, time, location, published }: InvitableEvent, at: number): Html {
   const state = published ? html`<b class="ok">can send now</b>` : html`<span class="muted">not published</span>`;
-  return row({ title: name, detail: [date, time, location].filter(Boolean).join(' · ') || 'date TBD', actions: state, press: call('_zvInviteToEventPick', at) });
+  return row({
+    title: name,
+    detail: [date, time, location].filter(Boolean).join(' · ') || 'date TBD',
+    actions: state,
+    press: call('_zvInviteToEventPick', at),
+  });
 }
 
 /** Asks which event to invite these contacts to. */
@@ -23,9 +29,19 @@ export async function _zvInviteToEvent(contactIds: readonly string[]): Promise<v
   if (!ids.length) return void on.showToast({ kind: 'warning', title: 'No contacts selected' });
   const answer = await ask(invitableEvents, {});
   const evs = answer.ok ? answer.events : [];
-  if (!evs.length) return void on.showToast({ kind: 'warning', title: 'No upcoming events', msg: 'Create an event first — past events cannot take invites.' });
+  if (!evs.length)
+    return void on.showToast({
+      kind: 'warning',
+      title: 'No upcoming events',
+      msg: 'Create an event first — past events cannot take invites.',
+    });
   _zvInvEvState = { ids, evs };
-  openDialog({ id: dialogId, title: `Invite ${counted(ids.length, 'contact')} to…`, width: 460, body: html`<div class="event-list">${evs.map(eventRow)}</div>` });
+  openDialog({
+    id: dialogId,
+    title: `Invite ${counted(ids.length, 'contact')} to…`,
+    width: 460,
+    body: html`<div class="event-list">${evs.map(eventRow)}</div>`,
+  });
 }
 
 /** Sends the invitations to people who are on the event's list by now. */

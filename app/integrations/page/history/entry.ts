@@ -43,7 +43,14 @@ function detailOf({ outcome, matchedName, via, error, domain }: ImportItem): str
 
 function itemHtml(item: ImportItem, entry: ImportLog): Html {
   const id = item.id || item.matchedId;
-  const open = id && button({ label: 'Open', small: true, kind: 'quiet', press: call('_importOpenRecord', item.entityType || entry.entityType || '', id, '') });
+  const open =
+    id &&
+    button({
+      label: 'Open',
+      small: true,
+      kind: 'quiet',
+      press: call('_importOpenRecord', item.entityType || entry.entityType || '', id, ''),
+    });
   return html`<div class="import-item"><span class="outcome ${item.outcome}">${words[item.outcome]}</span><span class="cut">${item.name || '(no name)'}</span><span class="muted sm cut grow">${detailOf(item)}</span>${open}</div>`;
 }
 

@@ -17,7 +17,13 @@ function entryHtml(entry: ImportLog): Html {
   const kind = kindOf(entry);
   const chips = _importChips(summary);
   const details = [kind, _importLogWhen(at), ...(source && source !== label ? [source] : [])].join(' · ');
-  const head = { type: 'button', class: 'li can-press', 'aria-expanded': 'false', 'aria-controls': `importDetail-${id}`, onclick: call('_importLogToggle', id) };
+  const head = {
+    type: 'button',
+    class: 'li can-press',
+    'aria-expanded': 'false',
+    'aria-controls': `importDetail-${id}`,
+    onclick: call('_importLogToggle', id),
+  };
   return html`<div class="import-entry" id="importLog-${id}">
     <button${attributes(head)}>
       <span class="two"><span class="cut">${label || source || kind}</span><span class="cut">${details}</span></span>

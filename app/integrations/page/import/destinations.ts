@@ -45,7 +45,11 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
     mapping[column] = found;
     free.delete(letters(field));
   };
-  for (const guess of [(header: string) => header, (header: string) => fieldForHeading(header, type), (header: string) => normalizeFieldName(header, type)]) {
+  for (const guess of [
+    (header: string) => header,
+    (header: string) => fieldForHeading(header, type),
+    (header: string) => normalizeFieldName(header, type),
+  ]) {
     for (const header of headers) take(header, guess(header));
   }
   const named = Object.hasOwn(upload._uploadCustomDefs, type) && nameColumn(headers, rows, mapping);
@@ -65,8 +69,14 @@ export function betterType(): string | undefined {
 }
 
 /** The column that tells the rows from one another best: one called a name, else one of words that never repeat. */
-export function nameColumn(headers: readonly string[], rows: readonly unknown[][], taken: { [column: string]: string } = {}): string | undefined {
-  const columns = headers.map((header, at) => ({ header, values: rows.map((row) => String(row[at] ?? '').trim()) })).filter(({ header }) => !taken[header]);
+export function nameColumn(
+  headers: readonly string[],
+  rows: readonly unknown[][],
+  taken: { [column: string]: string } = {},
+): string | undefined {
+  const columns = headers
+    .map((header, at) => ({ header, values: rows.map((row) => String(row[at] ?? '').trim()) }))
+    .filter(({ header }) => !taken[header]);
   const distinct = columns.filter(({ values }) => new Set(values).size === values.length);
   const inWords = distinct.find(({ values }) => values.some((value) => /\p{L}{2}/u.test(value)));
   return (columns.find(({ header }) => /name$/i.test(header)) ?? inWords ?? distinct[0] ?? columns[0])?.header;

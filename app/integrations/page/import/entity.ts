@@ -34,7 +34,12 @@ export function drawTypes(): void {
   if (!place) return;
   const types = [...Object.keys(UPLOAD_ENTITY_FIELDS), ...ownTypes()];
   const one = (type: string): unknown =>
-    chip({ label: singularLabel(type, upload._uploadCustomDefs[type]), on: type === upload._uploadEntity, press: call('setUploadEntity', type), more: { 'data-entity': type } });
+    chip({
+      label: singularLabel(type, upload._uploadCustomDefs[type]),
+      on: type === upload._uploadEntity,
+      press: call('setUploadEntity', type),
+      more: { 'data-entity': type },
+    });
   const isLoaded = upload._uploadHeaders.length > 0;
   place.innerHTML = html`${types.map(one)}${isLoaded && chip({ label: 'New type…', icon: 'plus', press: call('_uploadNewType') })}`.text;
 }
@@ -45,7 +50,11 @@ export function setUploadEntity(type: string): void {
   const { label, save } = wordsFor(type);
   drawTypes();
   const fields = `${singularLabel(type, upload._uploadCustomDefs[type])} fields`;
-  for (const [id, text] of [['uploadTypeLabel', `→ ${label}`], ['uploadSaveLabel', `Save ${save}`], ['uploadFieldsTitle', fields]] as const) {
+  for (const [id, text] of [
+    ['uploadTypeLabel', `→ ${label}`],
+    ['uploadSaveLabel', `Save ${save}`],
+    ['uploadFieldsTitle', fields],
+  ] as const) {
     const place = find(id);
     if (place) place.textContent = text;
   }
@@ -57,13 +66,27 @@ export function setUploadEntity(type: string): void {
 
 /** Makes a record type of the file: its columns become the fields, and one of them the name. */
 export async function _uploadNewType(): Promise<void> {
-  const proposed = upload._uploadFile?.name.replace(/\.\w+$/, '').replace(/[-_]+/g, ' ').trim() ?? '';
+  const proposed =
+    upload._uploadFile?.name
+      .replace(/\.\w+$/, '')
+      .replace(/[-_]+/g, ' ')
+      .trim() ?? '';
   const label = (await _zvAskP('What are the rows of this file?', proposed, { placeholder: 'Vessels', ok: 'Create type' }))?.trim();
   if (!label) return;
-  const type = label.normalize('NFD').toLowerCase().replace(/[^a-z\d]+/g, '_').replace(/^[^a-z]+|_+$/g, '') || 'sheet_row';
+  const type =
+    label
+      .normalize('NFD')
+      .toLowerCase()
+      .replace(/[^a-z\d]+/g, '_')
+      .replace(/^[^a-z]+|_+$/g, '') || 'sheet_row';
   const named = nameColumn(upload._uploadHeaders, upload._uploadAllRows as unknown[][]);
   const fields = upload._uploadHeaders.filter((column) => column !== named);
-  const answer = await ask(saveType, { type: tableName(type), label, labelSingular: /[^su]s$/.test(label) ? singularOf(label) : label, fields: ['name', ...fields] });
+  const answer = await ask(saveType, {
+    type: tableName(type),
+    label,
+    labelSingular: /[^su]s$/.test(label) ? singularOf(label) : label,
+    fields: ['name', ...fields],
+  });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not create the type', msg: answer.error });
   await readTypes();
   setUploadEntity(type);

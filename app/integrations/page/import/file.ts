@@ -91,7 +91,10 @@ function showRefusal(error: string): void {
 /** What the screen says before there is a file. */
 export function drawStart(): void {
   const choose = button({ label: 'Choose a file', kind: 'primary', press: call('_uploadChoose') });
-  showSheet(html`<span><b class="strong">No file yet.</b> Any spreadsheet or CSV file whose first row names the columns.</span>${choose}<span class="muted">or drop it on this sheet</span>`, true);
+  showSheet(
+    html`<span><b class="strong">No file yet.</b> Any spreadsheet or CSV file whose first row names the columns.</span>${choose}<span class="muted">or drop it on this sheet</span>`,
+    true,
+  );
 }
 
 /** Names every column that holds anything, and none twice: the map knows them by their names. */

@@ -6,7 +6,10 @@ import { upload } from './state.ts';
 
 const table = {
   headers: ['Account', 'Web', 'Web', '', 'Deal Size'],
-  rows: [['Harlow', 'harlow.example', 'h.example', 'x', ' 7 '], ['', '', '', '', '']],
+  rows: [
+    ['Harlow', 'harlow.example', 'h.example', 'x', ' 7 '],
+    ['', '', '', '', ''],
+  ],
   total: 1,
 };
 let served: Served;
@@ -14,7 +17,10 @@ Object.assign(window, { _fmFields: {} });
 
 beforeEach(async () => {
   served = serve({
-    '/api/entity-types': { ok: true, types: { partner_firm: { type: 'partner_firm', label: 'Partner', fields: ['name', 'city', 'State'] } } },
+    '/api/entity-types': {
+      ok: true,
+      types: { partner_firm: { type: 'partner_firm', label: 'Partner', fields: ['name', 'city', 'State'] } },
+    },
     '/api/custom-columns': { ok: true, companyColumns: ['state'], customColumns: ['Region'], columns: ['Tier'] },
     '/api/table-file': table,
     '/api/save-upload': { ok: true, summary: { created: 1, updated: 0, duplicate: 0, failed: 0, total: 1 }, logId: 'imp1' },
@@ -64,7 +70,9 @@ test('the map says what a save will do with it', async () => {
   expect(text('uploadMapStatus')).toBe('⚠ No column mapped to match key "companyName" — records may not deduplicate correctly');
   upload._headerMapping = { Account: 'companyName', Web: 'url', 'Web (2)': 'url', 'Column 4': '__KEEP__url' };
   on.validateMapping();
-  expect(text('uploadMapStatus')).toBe('⚠ Multiple source columns mapped to: url — only last value wins+ 1 column(s) kept as-is (saved under original name)');
+  expect(text('uploadMapStatus')).toBe(
+    '⚠ Multiple source columns mapped to: url — only last value wins+ 1 column(s) kept as-is (saved under original name)',
+  );
   setType('contact');
   expect(upload._headerMapping).toEqual({ Account: 'company', Web: 'url' });
 });
@@ -74,7 +82,15 @@ test.each([
   ['company', { a: 'State' }, [['NY']], [{ companyState: 'NY' }]],
   ['company', { a: 'state' }, [['NY']], [{ state: 'NY' }]],
   ['partner_firm', { a: 'city', b: 'State' }, [['Bath', 'NY']], [{ city: 'Bath', State: 'NY' }]],
-  ['contact', { a: 'email', b: 'email' }, [['1', '2'], ['3', '']], [{ email: '2' }, { email: '3' }]],
+  [
+    'contact',
+    { a: 'email', b: 'email' },
+    [
+      ['1', '2'],
+      ['3', ''],
+    ],
+    [{ email: '2' }, { email: '3' }],
+  ],
   ['contact', { a: '__KEEP__First Name', b: '' }, [{ a: 5, b: 'x' }, { a: null }, ['', 'y']], [{ 'First Name': '5' }]],
 ])('for a %s the columns %o make records', (type, mapping, rows, records) => {
   setType(type);
@@ -85,7 +101,11 @@ test.each([
 test('types are named on the title and the button, and give a blank file with all their fields', async () => {
   const click = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});
   const made = vi.spyOn(URL, 'createObjectURL');
-  for (const [type, label, save] of [['opportunity', '→ Opportunity Data', 'Save Opportunity Data'], ['partner_firm', '→ Partner Data', 'Save Partner'], ['boat', '→ boat', 'Save boat']]) {
+  for (const [type, label, save] of [
+    ['opportunity', '→ Opportunity Data', 'Save Opportunity Data'],
+    ['partner_firm', '→ Partner Data', 'Save Partner'],
+    ['boat', '→ boat', 'Save boat'],
+  ]) {
     setType(type!);
     expect([text('uploadTypeLabel'), text('uploadSaveLabel')]).toEqual([label, save]);
   }

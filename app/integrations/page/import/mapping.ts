@@ -19,8 +19,14 @@ function cellOf(row: SheetRow, column: string, at: number): unknown {
 
 function choiceOf(column: string, fields: readonly string[]): Html {
   const chosen = upload._headerMapping[column] ?? '';
-  const option = (value: string, text: string, label?: string): Html => html`<option${attributes({ value, label, selected: value === chosen })}>${text}</option>`;
-  const own = { class: lookOf(chosen), 'data-column': column, 'aria-label': `Destination of ${column}`, onchange: call('updateHeaderMapping', element) };
+  const option = (value: string, text: string, label?: string): Html =>
+    html`<option${attributes({ value, label, selected: value === chosen })}>${text}</option>`;
+  const own = {
+    class: lookOf(chosen),
+    'data-column': column,
+    'aria-label': `Destination of ${column}`,
+    onchange: call('updateHeaderMapping', element),
+  };
   return html`<select${attributes(own)}>
     ${option('', '(ignore)')}${option(KEEP + column, `(keep as: ${column})`)}<hr />${fields.map((field) => option(field, field, labelOf(field)))}
   </select>`;
@@ -119,8 +125,10 @@ export function validateMapping(): void {
   showLine('uploadMapStatus');
   line.classList.toggle('soon', issues.length > 0);
   line.innerHTML = issues.length
-    ? html`${issues.map((issue) => html`<div>${issue}</div>`)}${kept > 0 && html`<div class="muted">+ ${kept} column(s) kept as-is (saved under original name)</div>`}`.text
-    : html`<div><span class="ok">✓</span> ${chosen.length} column(s) mapped — ${kept ? `(${kept} kept as-is)` : 'ready to save'}</div>`.text;
+    ? html`${issues.map((issue) => html`<div>${issue}</div>`)}${kept > 0 && html`<div class="muted">+ ${kept} column(s) kept as-is (saved under original name)</div>`}`
+        .text
+    : html`<div><span class="ok">✓</span> ${chosen.length} column(s) mapped — ${kept ? `(${kept} kept as-is)` : 'ready to save'}</div>`
+        .text;
 }
 
 /** The field that a column's values are stored under. The type's own fields and those of the user stay as they are written. */
@@ -132,7 +140,9 @@ function storedField(destination: string, type: string): string {
 function mappedColumns(): Mapped[] {
   return upload._uploadHeaders.flatMap((column, at) => {
     const destination = upload._headerMapping[column];
-    return destination ? [{ field: storedField(destination, upload._uploadEntity), of: (row) => String(cellOf(row, column, at) ?? '') }] : [];
+    return destination
+      ? [{ field: storedField(destination, upload._uploadEntity), of: (row) => String(cellOf(row, column, at) ?? '') }]
+      : [];
   });
 }
 

@@ -31,5 +31,7 @@ export function rowProblems(rows: readonly SheetRow[], columns: readonly Mapped[
     return wrong ? [`Row ${at + 2}: ${wrong}`] : [];
   });
   const more = found.length - shown;
-  return found.length ? html`<span title="${found.slice(0, 40).join('\n')}">${found.slice(0, shown).join(' · ')}${more > 0 && ` · and ${more.toLocaleString()} more`}</span>` : '';
+  return found.length
+    ? html`<span title="${found.slice(0, 40).join('\n')}">${found.slice(0, shown).join(' · ')}${more > 0 && ` · and ${more.toLocaleString()} more`}</span>`
+    : '';
 }

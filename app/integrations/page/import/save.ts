@@ -84,7 +84,11 @@ function tellOutcome(name: string, type: string, summary: ImportSummary, logId: 
   const open = button({ label: 'Open the list', kind: 'quiet', press: call('goCustomEntity', type) });
   const details = button({ label: 'What became of each row', kind: 'quiet', press: call('_importLogShow', logId) });
   showStatus(html`${!summary.failed && html`<span class="ok">✓</span>`} ${words}${open}${details}`);
-  showToast({ kind: summary.failed ? 'warning' : 'success', title: summary.failed ? `Not all of ${name} could be saved` : `Imported ${name}`, msg: words });
+  showToast({
+    kind: summary.failed ? 'warning' : 'success',
+    title: summary.failed ? `Not all of ${name} could be saved` : `Imported ${name}`,
+    msg: words,
+  });
 }
 
 /** Saves the rows; then, as the mode says, sends the worker out for what is new. */

@@ -15,7 +15,14 @@ const modes: readonly (readonly [mode: Mode, name: string, says: string])[] = [
 ];
 
 function modeCard([mode, name, says]: (typeof modes)[number]): Html {
-  const own = { type: 'radio', class: 'radio', name: 'uploadMode', value: mode, checked: mode === upload._uploadMode, onchange: call('selectUploadMode', mode) };
+  const own = {
+    type: 'radio',
+    class: 'radio',
+    name: 'uploadMode',
+    value: mode,
+    checked: mode === upload._uploadMode,
+    onchange: call('selectUploadMode', mode),
+  };
   return html`<label class="li"><input${attributes(own)} /><span class="two"><span>${name}</span><span>${says}</span></span></label>`;
 }
 
@@ -38,8 +45,20 @@ function aside(): Html {
 }
 
 function content(): Html {
-  const zone = { id: 'uploadDrop', class: 'with-side upload', ondragover: call('_uploadDragOver', event), ondragleave: call('_uploadDragLeave', event), ondrop: call('_uploadDrop', event) };
-  const input = { type: 'file', id: 'uploadFileInput', accept: '.csv,.tsv,.txt,.xlsx,.xlsm', hidden: true, onchange: call('handleUploadFile', element) };
+  const zone = {
+    id: 'uploadDrop',
+    class: 'with-side upload',
+    ondragover: call('_uploadDragOver', event),
+    ondragleave: call('_uploadDragLeave', event),
+    ondrop: call('_uploadDrop', event),
+  };
+  const input = {
+    type: 'file',
+    id: 'uploadFileInput',
+    accept: '.csv,.tsv,.txt,.xlsx,.xlsm',
+    hidden: true,
+    onchange: call('handleUploadFile', element),
+  };
   return html`<div${attributes(zone)}>
     ${headOf()}
     <input${attributes(input)} />

@@ -13,7 +13,10 @@ async function wantsPeople(id: string, name: string): Promise<boolean> {
   const answer = await ask(companyContacts, { companyId: id });
   const count = 'links' in answer ? answer.links.length : 0;
   if (!count) return false;
-  const lines = ['The account card goes into the Mac Contacts app.', `Also add its ${counted(count, 'person', 'people')} as contacts under it?`];
+  const lines = [
+    'The account card goes into the Mac Contacts app.',
+    `Also add its ${counted(count, 'person', 'people')} as contacts under it?`,
+  ];
   return on.showConfirm(`Add ${name || 'this account'} to Contacts`, lines, 'Add all');
 }
 
@@ -29,7 +32,8 @@ export async function _zvToContactsApp(type: string, id: string, name: string, b
   const content = [...(button?.childNodes ?? [])];
   if (button) Object.assign(button, { disabled: true, textContent: 'Writing…' });
   const answer = await ask(writeToContacts, { type, id, people });
-  if (answer.ok) showToast({ kind: answer.failed ? 'warning' : 'success', title: 'In Contacts', msg: `${name || 'Record'} — ${outcome(answer)}` });
+  if (answer.ok)
+    showToast({ kind: answer.failed ? 'warning' : 'success', title: 'In Contacts', msg: `${name || 'Record'} — ${outcome(answer)}` });
   else showToast({ kind: 'error', title: 'Contacts', msg: answer.error || notAllowed });
   button?.replaceChildren(...content);
   if (button) button.disabled = false;

@@ -6,6 +6,12 @@ import { rebuildSpotlight } from '../../shared/mac.ts';
 export async function _zvSpotlightRebuild(): Promise<void> {
   const answer = await ask(rebuildSpotlight, {});
   if (!answer.ok) showToast({ kind: 'error', title: 'Could not write the stubs', msg: answer.error });
-  else if ('disabled' in answer) showToast({ kind: 'info', title: 'Spotlight stubs are off', msg: 'Turn them on in Settings → Vault (spotlightStubs).' });
-  else showToast({ kind: 'success', title: 'Spotlight stubs written', msg: `${answer.companies} companies, ${answer.contacts} contacts → ${answer.root}` });
+  else if ('disabled' in answer)
+    showToast({ kind: 'info', title: 'Spotlight stubs are off', msg: 'Turn them on in Settings → Vault (spotlightStubs).' });
+  else
+    showToast({
+      kind: 'success',
+      title: 'Spotlight stubs written',
+      msg: `${answer.companies} companies, ${answer.contacts} contacts → ${answer.root}`,
+    });
 }

@@ -12,8 +12,11 @@ export async function drawReports(): Promise<void> {
   if (!list) return;
   const answer = await ask(workerReports, {});
   const reports = 'reports' in answer ? answer.reports : [];
-  const lines = reports.map(({ path, name, at }) => row({ title: name, detail: _importLogWhen(at), press: call('viewReport', path, name) }));
-  list.innerHTML = html`${lines.length ? lines : empty({ text: 'error' in answer ? answer.error : 'No reports yet. “Audit” and “Reports” write them.' })}`.text;
+  const lines = reports.map(({ path, name, at }) =>
+    row({ title: name, detail: _importLogWhen(at), press: call('viewReport', path, name) }),
+  );
+  list.innerHTML =
+    html`${lines.length ? lines : empty({ text: 'error' in answer ? answer.error : 'No reports yet. “Audit” and “Reports” write them.' })}`.text;
 }
 
 /** Shows a report of the worker under the log. */
@@ -22,7 +25,8 @@ export function viewReport(relPath: string, displayName: string): void {
   if (!card) return;
   const { path } = request(workerReport, { path: relPath });
   card.hidden = false;
-  card.innerHTML = html`<header><h2>${displayName}</h2><span class="muted sm">ZUD Report</span><span class="grow"></span><a href="${path}" target="_blank" rel="noopener">Open in new tab</a></header>
+  card.innerHTML =
+    html`<header><h2>${displayName}</h2><span class="muted sm">ZUD Report</span><span class="grow"></span><a href="${path}" target="_blank" rel="noopener">Open in new tab</a></header>
     <iframe${attributes({ src: path, title: displayName, sandbox: 'allow-popups', style: 'height:600px' })}></iframe>`.text;
   card.scrollIntoView({ block: 'nearest' });
 }

@@ -35,22 +35,33 @@ test('a run starts once, shows its time and counts, and ends as the server says'
 });
 
 test('lines go to the log of the screen that started the run, and move its bar', () => {
-  document.body.insertAdjacentHTML('beforeend', '<b id="uploadCounter"></b><i id="uploadProgressBar"></i><b id="uploadProgressLabel"></b><div id="uploadLog"></div><p id="lhStatus"></p>');
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<b id="uploadCounter"></b><i id="uploadProgressBar"></i><b id="uploadProgressLabel"></b><div id="uploadLog"></div><p id="lhStatus"></p>',
+  );
   on.logTarget = 'uploadLog';
   for (let line = 0; line < 120; line += 1) on.appendLog(`STATUS: read ${line}`, 'ok');
-  expect([text('uploadCounter'), document.getElementById('uploadProgressBar')!.style.width, text('uploadProgressLabel')]).toEqual(['120', '95%', 'read 119']);
+  expect([text('uploadCounter'), document.getElementById('uploadProgressBar')!.style.width, text('uploadProgressLabel')]).toEqual([
+    '120',
+    '95%',
+    'read 119',
+  ]);
   on.logTarget = 'gone';
   on.appendLog('STATUS: elsewhere');
   expect([text('logBox'), text('uploadCounter')]).toEqual(['STATUS: elsewhere', '120']);
 
   on._lhRunning = true;
-  for (const line of ['running in mode followups', 'running in mode audit', 'Auditing https://a.example', 'a.eml saved']) on.appendLog(line);
+  for (const line of ['running in mode followups', 'running in mode audit', 'Auditing https://a.example', 'a.eml saved'])
+    on.appendLog(line);
   expect(text('logBox')).not.toContain('followups');
   expect([text('lhStatus'), on._lhAuditCount, on._lhEmlCount]).toEqual(['Writing emails... (1 .eml files)', 1, 1]);
 });
 
 test('stopping frees every screen that shows a run', async () => {
-  document.body.insertAdjacentHTML('beforeend', '<button id="lhRunBtn" disabled></button><button id="lhStopBtn"></button><p id="lhStatus"></p>');
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<button id="lhRunBtn" disabled></button><button id="lhStopBtn"></button><p id="lhStatus"></p>',
+  );
   on._lhRunning = true;
   on.setRunning(true);
   await on.stopRun();

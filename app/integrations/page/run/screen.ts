@@ -18,7 +18,14 @@ const modes: readonly (readonly [mode: RunMode, name: string, says: string])[] =
 ];
 
 function modeCard([mode, name, says]: (typeof modes)[number]): Html {
-  const own = { type: 'radio', class: 'radio', name: 'runMode', value: mode, checked: mode === run.selectedMode, onchange: call('selectMode', mode) };
+  const own = {
+    type: 'radio',
+    class: 'radio',
+    name: 'runMode',
+    value: mode,
+    checked: mode === run.selectedMode,
+    onchange: call('selectMode', mode),
+  };
   return html`<label class="li"><input${attributes(own)} /><span class="two"><span>${name}</span><span>${says}</span></span></label>`;
 }
 

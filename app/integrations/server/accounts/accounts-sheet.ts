@@ -14,7 +14,8 @@ interface Place {
   sheet: number;
 }
 /** `numbers` are those of the rows in the sheet, from 1. */
-export type AccountsSheet = Place & ({ ok: true; headerRow: number; headers: string[]; rows: string[][]; numbers: number[] } | { ok: false; error: string });
+export type AccountsSheet = Place &
+  ({ ok: true; headerRow: number; headers: string[]; rows: string[][]; numbers: number[] } | { ok: false; error: string });
 
 const searchedRows = 15;
 const isFigure = (cell: string): boolean => /^[\d$€£,. %()-]+$/.test(cell);
@@ -27,7 +28,11 @@ function isHeader(row: readonly string[]): boolean {
   return cells.length >= 2 && words >= Math.ceil(cells.length / 2) && cells.some(namesAccount);
 }
 
-export async function _accountsSheetRead({ loadConfig, dataDir }: App, { absPath = '', relPath = '' }: DocumentFile, sheetIdx?: string | number): Promise<AccountsSheet> {
+export async function _accountsSheetRead(
+  { loadConfig, dataDir }: App,
+  { absPath = '', relPath = '' }: DocumentFile,
+  sheetIdx?: string | number,
+): Promise<AccountsSheet> {
   const path = isAbsolute(absPath) ? absPath : await insideFolder(loadConfig().scriptDir || dataDir, relPath);
   if (!path) throw new Error('The file of this document is gone.');
   const all = await readWorkbook(path);
@@ -35,7 +40,8 @@ export async function _accountsSheetRead({ loadConfig, dataDir }: App, { absPath
   const place = { sheets: all.map(({ name }) => name), sheet };
   const grid = all[sheet]?.rows ?? [];
   const headerRow = grid.slice(0, searchedRows).findIndex(isHeader);
-  if (headerRow < 0) return { ok: false, ...place, error: 'No header row names a company or website column, so this does not read as an account list.' };
+  if (headerRow < 0)
+    return { ok: false, ...place, error: 'No header row names a company or website column, so this does not read as an account list.' };
   const filled = [...grid.entries()].filter(([at, row]) => at > headerRow && row.some((cell) => cell?.trim()));
   const headers = (grid[headerRow] ?? []).map((cell) => cell.trim());
   return { ok: true, ...place, headerRow, headers, rows: filled.map(([, row]) => row), numbers: filled.map(([at]) => at + 1) };

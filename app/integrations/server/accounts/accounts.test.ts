@@ -33,10 +33,21 @@ test('each row finds the account that it names, or makes it once', async () => {
   expect(await coFor({ company: 'Harlow Marine', email: 'ann@harlow.example' })).toMatchObject({ id: 'Comp-1' });
   expect(await coFor({ email: 'ann@orme.example' })).toBeNull();
   const made = await coFor({ companyUrl: 'http://tolland-ice.example/x' });
-  expect(made).toMatchObject({ companyName: 'Tolland Ice', companyUrl: 'https://tolland-ice.example', source: 'fair', cardId: `Card-${made?.id}` });
+  expect(made).toMatchObject({
+    companyName: 'Tolland Ice',
+    companyUrl: 'https://tolland-ice.example',
+    source: 'fair',
+    cardId: `Card-${made?.id}`,
+  });
   expect((await coFor({ company: 'Tolland Ice Ltd' }))?.id).toBe(made?.id);
   expect(await coFor({ company: 'Marsh', email: 'm@gmail.com' })).not.toHaveProperty('companyUrl');
-  expect(counts).toEqual({ companiesMatched: 2, matchedIds: new Set(['Comp-1']), sourced: 1, companiesCreated: 2, companyIds: expect.any(Set) });
+  expect(counts).toEqual({
+    companiesMatched: 2,
+    matchedIds: new Set(['Comp-1']),
+    sourced: 1,
+    companiesCreated: 2,
+    companyIds: expect.any(Set),
+  });
 
   const closed = await makeRowCompanies(app, { mayCreate: false });
   expect(await closed.coFor({ company: 'Nobody' })).toBeNull();
@@ -45,7 +56,10 @@ test('each row finds the account that it names, or makes it once', async () => {
 test('a sheet among the documents is read from its heading on, and brings accounts in', async () => {
   const app = await startApp();
   const absPath = join(app.dataDir, 'buyers.csv');
-  writeFileSync(absPath, 'Buyers 2026,,\n,,\nCompany,Website,City,Dock doors\nHarlow,harlow.example,Bath,6\nTolland,,Rockland,\n\nTolland Ltd,,,\nOrmeholt,,Lund,2\n');
+  writeFileSync(
+    absPath,
+    'Buyers 2026,,\n,,\nCompany,Website,City,Dock doors\nHarlow,harlow.example,Bath,6\nTolland,,Rockland,\n\nTolland Ltd,,,\nOrmeholt,,Lund,2\n',
+  );
   const id = 'doc-1';
   await app.store.put(tableName('document'), { id, absPath });
   await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow GmbH', companyCity: 'Wells' });
@@ -61,14 +75,27 @@ test('a sheet among the documents is read from its heading on, and brings accoun
   expect(preview.counts).toEqual({ known: 2, nearMatched: 1, new: 1 });
 
   const mapping = Object.fromEntries(preview.columns.map(({ header, key }) => [header, key]));
-  expect(await app.api(accountsImport, { id, mapping, createNew: true, updateExisting: true })).toEqual({ ok: true, created: 1, updated: 2, fieldsSet: 5 });
-  expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Harlow GmbH', companyCity: 'Wells', companyUrl: 'harlow.example', x_dockDoors: '6' });
+  expect(await app.api(accountsImport, { id, mapping, createNew: true, updateExisting: true })).toEqual({
+    ok: true,
+    created: 1,
+    updated: 2,
+    fieldsSet: 5,
+  });
+  expect(app.store.get('company', 'Comp-1')).toMatchObject({
+    companyName: 'Harlow GmbH',
+    companyCity: 'Wells',
+    companyUrl: 'harlow.example',
+    x_dockDoors: '6',
+  });
   expect(await app.api(accountsImport, { id, mapping, createNew: true, updateExisting: true })).toMatchObject({ created: 0, updated: 0 });
 
   writeFileSync(absPath, `Company,City\n${Array.from({ length: 6000 }, (_, at) => `Firm ${at},Bath\n`).join('')}`);
   expect(await app.api(accountsPreview, { id })).toMatchObject({ counts: { new: 6000 } });
   writeFileSync(absPath, 'Colour,Size\nred,4\n');
-  expect(await app.api(accountsPreview, { id })).toMatchObject({ ok: false, error: 'No header row names a company or website column, so this does not read as an account list.' });
+  expect(await app.api(accountsPreview, { id })).toMatchObject({
+    ok: false,
+    error: 'No header row names a company or website column, so this does not read as an account list.',
+  });
   await app.store.put(tableName('document'), { id, relPath: '../../etc/passwd' });
   expect(await app.api(accountsPreview, { id })).toMatchObject({ ok: false, error: 'The file of this document is gone.' });
 });

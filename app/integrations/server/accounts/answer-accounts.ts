@@ -50,7 +50,9 @@ function accountOf(index: CompanyIndex, fields: Fields): { id: string; isNear: b
 /** What a row says that the account doesn't hold yet, or holds otherwise. Its name stays. */
 function changesTo(account: AnyRecord, fields: Fields, overwrite = false): Fields {
   const { companyName: _, ...others } = fields;
-  return Object.fromEntries(Object.entries(others).filter(([key, value]) => (overwrite ? firstText(account, key) !== value : !firstText(account, key))));
+  return Object.fromEntries(
+    Object.entries(others).filter(([key, value]) => (overwrite ? firstText(account, key) !== value : !firstText(account, key))),
+  );
 }
 
 async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; mapping: Fields }> {
@@ -67,14 +69,25 @@ async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; map
     const status = key && seen.has(key) ? 'duplicate' : !account ? 'new' : found?.isNear ? 'near' : 'known';
     seen.add(key);
     const known = account && { account: firstText(account, 'companyName', 'name'), accountId: account.id };
-    rows.push({ row: sheet.numbers[at]!, name, web: fields['companyUrl'] ?? '', status, ...known, changes: account ? Object.keys(changesTo(account, fields)).length : 0 });
+    rows.push({
+      row: sheet.numbers[at]!,
+      name,
+      web: fields['companyUrl'] ?? '',
+      status,
+      ...known,
+      changes: account ? Object.keys(changesTo(account, fields)).length : 0,
+    });
     const due = pause();
     if (due) await due;
   }
   return { rows, mapping };
 }
 
-async function importAccounts(app: App, sheet: Read, choices: AccountsImport): Promise<{ ok: true; created: number; updated: number; fieldsSet: number }> {
+async function importAccounts(
+  app: App,
+  sheet: Read,
+  choices: AccountsImport,
+): Promise<{ ok: true; created: number; updated: number; fieldsSet: number }> {
   const { mapping, createNew = false, updateExisting = false, overwrite } = choices;
   const index = await knownCompanies(app);
   const { coFor, counts } = await makeRowCompanies(app, { mayCreate: createNew });
@@ -111,11 +124,25 @@ export const answerAccounts: Answered[] = [
     const { rows } = await preview(app, sheet);
     const count = (status: PreviewRow['status']): number => rows.filter((row) => row.status === status).length;
     const counts = { known: count('known') + count('near'), nearMatched: count('near'), new: count('new') };
-    return { ok: true, sheet: sheet.sheet, sheets: sheet.sheets, columns: sheet.headers.map((header) => ({ header, ..._accKeyFor(header) })), rows, counts };
+    return {
+      ok: true,
+      sheet: sheet.sheet,
+      sheets: sheet.sheets,
+      columns: sheet.headers.map((header) => ({ header, ..._accKeyFor(header) })),
+      rows,
+      counts,
+    };
   }),
   answer(
     accountsImport,
-    { id: z.string(), sheet: z.number().optional(), mapping: z.record(z.string(), z.string()), createNew: flag, updateExisting: flag, overwrite: flag },
+    {
+      id: z.string(),
+      sheet: z.number().optional(),
+      mapping: z.record(z.string(), z.string()),
+      createNew: flag,
+      updateExisting: flag,
+      overwrite: flag,
+    },
     async (choices, app) => {
       const sheet = await readSheet(app, choices.id, choices.sheet);
       if (sheet instanceof Reply) return sheet;

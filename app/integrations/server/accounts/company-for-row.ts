@@ -29,7 +29,17 @@ export async function makeRowCompanies({ store, now }: App, { source = '', mayCr
     const id = newId('Comp-');
     const at = new Date(now()).toISOString();
     const url = site && { companyUrl: `https://${site}`, url: `https://${site}` };
-    const made = { id, companyName: name, name, source: source || 'list-import', createdAt: at, updatedAt: at, cardId: `Card-${id}`, ...url, ...(industry && { companyIndustry: industry }) };
+    const made = {
+      id,
+      companyName: name,
+      name,
+      source: source || 'list-import',
+      createdAt: at,
+      updatedAt: at,
+      cardId: `Card-${id}`,
+      ...url,
+      ...(industry && { companyIndustry: industry }),
+    };
     const company = await store.put('company', made);
     index.add({ ...company });
     counts.companiesCreated += 1;

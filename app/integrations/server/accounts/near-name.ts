@@ -2,8 +2,10 @@ import { _coNameCanon } from '#companies/shared/company-name.ts';
 
 /** Words that tell nothing of which firm is meant. */
 export const _STOP_T: ReadonlySet<string> = new Set(
-  ('the of and group groups holding holdings international global worldwide company companies enterprise enterprises services service solutions ' +
-    'systems industries partners associates usa us uk europe america north co inc llc ltd gmbh corp').split(' '),
+  (
+    'the of and group groups holding holdings international global worldwide company companies enterprise enterprises services service solutions ' +
+    'systems industries partners associates usa us uk europe america north co inc llc ltd gmbh corp'
+  ).split(' '),
 );
 
 const lengthOf = (name: string): number => name.replaceAll(' ', '').length;

@@ -9,9 +9,17 @@ const flag = z.boolean().optional();
 
 export const answerHubspot: Answered[] = [
   answer(hubspotTest, {}, (_, app) =>
-    makeHubspot(app).get('/crm/v3/objects/contacts?limit=1').then(() => ({ ok: true }) as const, (error: Error) => refuse(200, error.message)),
+    makeHubspot(app)
+      .get('/crm/v3/objects/contacts?limit=1')
+      .then(
+        () => ({ ok: true }) as const,
+        (error: Error) => refuse(200, error.message),
+      ),
   ),
   answer(hubspotImport, { what: z.object({ companies: flag, contacts: flag, deals: flag }) }, ({ what }, app) =>
-    importFromHubspot(app, what).then((report) => ({ ok: true, report }) as const, (error: Error) => refuse(200, error.message)),
+    importFromHubspot(app, what).then(
+      (report) => ({ ok: true, report }) as const,
+      (error: Error) => refuse(200, error.message),
+    ),
   ),
 ];

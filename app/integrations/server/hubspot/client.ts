@@ -27,11 +27,14 @@ export function makeHubspot(app: App): Hubspot {
     const config = app.loadConfig();
     if (!config.hubspotToken) throw new Error('Paste your HubSpot private-app token first.');
     for (let tries = 1; ; tries += 1) {
-      const answer = await app.fetch('', address(config, 'hubspotUrl') + path, { headers: { authorization: `Bearer ${config.hubspotToken}` } }).catch(() => null);
+      const answer = await app
+        .fetch('', address(config, 'hubspotUrl') + path, { headers: { authorization: `Bearer ${config.hubspotToken}` } })
+        .catch(() => null);
       if (!answer) throw new Error('HubSpot can’t be reached. Check the connection and try again.');
       if (answer.ok) return (await answer.json()) as Answer;
       if (answer.status === 401) throw new Error('HubSpot does not accept this token. Copy it again from your private app.');
-      if (answer.status === 403) throw new Error('This token may not read that in HubSpot. Give the private app the read scopes for companies, contacts and deals.');
+      if (answer.status === 403)
+        throw new Error('This token may not read that in HubSpot. Give the private app the read scopes for companies, contacts and deals.');
       if (answer.status !== 429 || tries === mostTries) throw new Error(`HubSpot answered with an error (${answer.status}).`);
       await sleep(1000 * Math.min(10, Number(answer.headers.get('retry-after')) || tries));
     }

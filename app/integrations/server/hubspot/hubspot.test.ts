@@ -16,16 +16,28 @@ const link = (type: string, id: string): HubspotObject['associations'] => ({ [ty
 
 test('an account comes in once, its people and deals under their companies; what is on file stays', async () => {
   const { app } = await connect({
-    companies: [{ id: '1', properties: { name: 'Harlow', domain: 'harlow.example', city: null } }, { id: '2', properties: { name: 'Orme', city: 'Lund' } }],
-    contacts: [{ id: '5', properties: { firstname: 'Ann', lastname: 'Lee', email: 'ann@harlow.example' }, associations: link('companies', '1') }],
+    companies: [
+      { id: '1', properties: { name: 'Harlow', domain: 'harlow.example', city: null } },
+      { id: '2', properties: { name: 'Orme', city: 'Lund' } },
+    ],
+    contacts: [
+      { id: '5', properties: { firstname: 'Ann', lastname: 'Lee', email: 'ann@harlow.example' }, associations: link('companies', '1') },
+    ],
     deals: [
-      { id: '8', properties: { dealname: 'Loggers', amount: '1200.50', dealstage: '11', closedate: '2027-02-01T10:00:00Z' }, associations: { ...link('companies', '1'), ...link('contacts', '5') } },
+      {
+        id: '8',
+        properties: { dealname: 'Loggers', amount: '1200.50', dealstage: '11', closedate: '2027-02-01T10:00:00Z' },
+        associations: { ...link('companies', '1'), ...link('contacts', '5') },
+      },
       { id: '9', properties: { dealname: 'Loggers', dealstage: '12' }, associations: link('companies', '1') },
     ],
   });
   await app.store.put('company', { id: 'Comp-1', companyName: 'Orme', companyCity: 'Malmö' });
   const what = { companies: true, contacts: true, deals: true };
-  expect(await app.api(hubspotImport, { what })).toEqual({ ok: true, report: { companies: { created: 1, matched: 1 }, contacts: { created: 1, matched: 0 }, deals: { created: 2, matched: 0 } } });
+  expect(await app.api(hubspotImport, { what })).toEqual({
+    ok: true,
+    report: { companies: { created: 1, matched: 1 }, contacts: { created: 1, matched: 0 }, deals: { created: 2, matched: 0 } },
+  });
   const [harlow] = (await app.store.find('company', { companyName: 'Harlow' })).map(({ id }) => id);
   const [ann] = app.store.getAll('contact');
   expect(ann).toMatchObject({ companyId: harlow, company: 'Harlow' });
@@ -34,7 +46,9 @@ test('an account comes in once, its people and deals under their companies; what
     { name: 'Loggers', stage: 'Closed Won' },
   ]);
   expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyCity: 'Malmö' });
-  expect(await app.api(hubspotImport, { what })).toMatchObject({ report: { companies: { created: 0 }, contacts: { created: 0 }, deals: { created: 0, matched: 2 } } });
+  expect(await app.api(hubspotImport, { what })).toMatchObject({
+    report: { companies: { created: 0 }, contacts: { created: 0 }, deals: { created: 0, matched: 2 } },
+  });
   expect(await app.api(hubspotImport, { what: {} })).toMatchObject({ report: { deals: { created: 0, matched: 0 } } });
 });
 
@@ -44,6 +58,12 @@ test('a run reads thirty pages, and a token that is refused is told in a sentenc
   expect(hubspot.received.at(-1)?.query.toString()).toBe('limit=100&properties=email&associations=companies&after=2900');
   expect(await app.api(hubspotTest, {})).toEqual({ ok: true });
   await app.saveConfig({ hubspotToken: 'old' });
-  expect(await app.api(hubspotTest, {})).toEqual({ ok: false, error: 'HubSpot does not accept this token. Copy it again from your private app.' });
-  expect(await app.api(hubspotImport, { what: { deals: true } })).toMatchObject({ ok: false, error: expect.stringContaining('does not accept') });
+  expect(await app.api(hubspotTest, {})).toEqual({
+    ok: false,
+    error: 'HubSpot does not accept this token. Copy it again from your private app.',
+  });
+  expect(await app.api(hubspotImport, { what: { deals: true } })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('does not accept'),
+  });
 });

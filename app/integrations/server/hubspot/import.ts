@@ -21,23 +21,50 @@ const kinds: { readonly [Name in HubspotKind]: Kind } = {
     type: 'company',
     matchKey: 'companyName',
     fields: {
-      name: 'companyName', domain: 'companyUrl', phone: 'companyPhone', address: 'companyAddress', city: 'companyCity', state: 'companyState', zip: 'companyZip',
-      country: 'companyCountry', industry: 'companyIndustry', annualrevenue: 'companyRevenue', numberofemployees: 'companyEmployees',
-      description: 'companyDescription', linkedin_company_page: 'companyLinkedinUrl',
+      name: 'companyName',
+      domain: 'companyUrl',
+      phone: 'companyPhone',
+      address: 'companyAddress',
+      city: 'companyCity',
+      state: 'companyState',
+      zip: 'companyZip',
+      country: 'companyCountry',
+      industry: 'companyIndustry',
+      annualrevenue: 'companyRevenue',
+      numberofemployees: 'companyEmployees',
+      description: 'companyDescription',
+      linkedin_company_page: 'companyLinkedinUrl',
     },
   },
   contacts: {
     type: 'contact',
     matchKey: 'email',
-    fields: { firstname: 'firstName', lastname: 'lastName', email: 'email', phone: 'phone', mobilephone: 'mobile', jobtitle: 'jobTitle', company: 'company', city: 'personCity', state: 'personState' },
+    fields: {
+      firstname: 'firstName',
+      lastname: 'lastName',
+      email: 'email',
+      phone: 'phone',
+      mobilephone: 'mobile',
+      jobtitle: 'jobTitle',
+      company: 'company',
+      city: 'personCity',
+      state: 'personState',
+    },
     associations: 'companies',
   },
-  deals: { type: 'opportunity', matchKey: 'name', fields: { dealname: 'name', amount: 'amount', dealstage: 'stage', closedate: 'closeDate' }, associations: 'companies,contacts' },
+  deals: {
+    type: 'opportunity',
+    matchKey: 'name',
+    fields: { dealname: 'name', amount: 'amount', dealstage: 'stage', closedate: 'closeDate' },
+    associations: 'companies,contacts',
+  },
 };
 
 /** HubSpot names a stage by a code; its own pipelines say what people call it. */
 async function stageNames({ get }: Hubspot): Promise<Map<string, string>> {
-  const { results } = await get<{ results: { stages: { id: string; label: string; metadata?: { probability?: string; isClosed?: string } }[] }[] }>('/crm/v3/pipelines/deals');
+  const { results } = await get<{
+    results: { stages: { id: string; label: string; metadata?: { probability?: string; isClosed?: string } }[] }[];
+  }>('/crm/v3/pipelines/deals');
   return new Map(
     results.flatMap(({ stages }) =>
       stages.map(({ id, label, metadata }) => {
@@ -54,7 +81,8 @@ function rowOf({ id, properties, associations }: HubspotObject, { type, fields }
     const value = properties[property]?.trim();
     if (value) row[field] = field === 'closeDate' ? value.slice(0, 10) : field === 'stage' ? (stages.get(value) ?? value) : value;
   }
-  const linked = (object: string): { id: string; name: string } | undefined => known.get(`${object} ${associations?.[object]?.results[0]?.id}`);
+  const linked = (object: string): { id: string; name: string } | undefined =>
+    known.get(`${object} ${associations?.[object]?.results[0]?.id}`);
   const [company, contact] = [linked('companies'), linked('contacts')];
   if (company) Object.assign(row, { companyId: company.id, company: company.name });
   if (contact && type === 'opportunity') row['contactId'] = contact.id;
@@ -64,7 +92,11 @@ function rowOf({ id, properties, associations }: HubspotObject, { type, fields }
 /** Brings in what HubSpot has of the chosen kinds and the book has not. Records on file stay as they are. */
 export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?: boolean }): Promise<HubspotReport> {
   const hubspot = makeHubspot(app);
-  const report: HubspotReport = { companies: { created: 0, matched: 0 }, contacts: { created: 0, matched: 0 }, deals: { created: 0, matched: 0 } };
+  const report: HubspotReport = {
+    companies: { created: 0, matched: 0 },
+    contacts: { created: 0, matched: 0 },
+    deals: { created: 0, matched: 0 },
+  };
   const known: Known = new Map();
   const items: ImportItem[] = [];
   const stages = what.deals ? await stageNames(hubspot) : new Map<string, string>();

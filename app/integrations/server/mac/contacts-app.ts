@@ -13,12 +13,20 @@ const patienceMs = 120_000;
 export const contactsScript: string = `function run(given) { return JSON.stringify((${fillContacts})(Application('Contacts'), JSON.parse(given[0]))); }`;
 
 async function runScript(cards: Card[]): Promise<Written> {
-  const { stdout } = await promisify(execFile)('osascript', ['-l', 'JavaScript', '-e', contactsScript, JSON.stringify(cards)], { timeout: patienceMs });
+  const { stdout } = await promisify(execFile)('osascript', ['-l', 'JavaScript', '-e', contactsScript, JSON.stringify(cards)], {
+    timeout: patienceMs,
+  });
   return JSON.parse(stdout) as Written;
 }
 
 /** A refusal without a sentence lets the page say what usually helps: macOS asks the user first. */
-export async function writeCards(app: App, type: Table, id: string, people: boolean, os: string = process.platform): Promise<Written | Refused> {
+export async function writeCards(
+  app: App,
+  type: Table,
+  id: string,
+  people: boolean,
+  os: string = process.platform,
+): Promise<Written | Refused> {
   if (os !== 'darwin') return { ok: false, error: 'The Contacts app is only there on a Mac.' };
   const cards = await cardsOf(app.store, type, id, people);
   if (!cards.length) return { ok: false, error: 'This record is not there any more.' };

@@ -35,7 +35,10 @@ export interface Entry {
  * its name and organization; what is known is filled in, and nothing that stands there is replaced or removed.
  */
 export function fillContacts(app: ContactsApp, cards: Card[]): Written {
-  const plain = (text: unknown): string => String(text ?? '').trim().toLowerCase();
+  const plain = (text: unknown): string =>
+    String(text ?? '')
+      .trim()
+      .toLowerCase();
   const digits = (text: string): string => text.replace(/\D/g, '');
   const ids = app.people.id();
   const emails = app.people.emails.value().map((all) => all.map(plain));
@@ -62,7 +65,8 @@ export function fillContacts(app: ContactsApp, cards: Card[]): Written {
       const held = entry[field];
       if (card[field] && !(typeof held === 'function' ? held() : held)) entry[field] = card[field];
     }
-    if (card.email && !entry.emails.value().map(plain).includes(plain(card.email))) entry.emails.push(app.Email({ label: 'Work', value: card.email }));
+    if (card.email && !entry.emails.value().map(plain).includes(plain(card.email)))
+      entry.emails.push(app.Email({ label: 'Work', value: card.email }));
     if (card.url && !entry.urls.value().map(plain).includes(plain(card.url))) entry.urls.push(app.Url({ label: 'Work', value: card.url }));
     const phones = entry.phones.value().map(digits);
     if (card.phone && !phones.includes(digits(card.phone))) entry.phones.push(app.Phone({ label: 'Work', value: card.phone }));

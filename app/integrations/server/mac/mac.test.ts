@@ -28,9 +28,15 @@ interface Held {
 
 /** Stands in for the Contacts app, as its scripting dictionary describes it: properties are read by a call. */
 function contactsApp(held: Held[]): object {
-  const list = (values: string[]): object => ({ value: () => [...values], push: ({ value }: { value: string }) => void values.push(value) });
+  const list = (values: string[]): object => ({
+    value: () => [...values],
+    push: ({ value }: { value: string }) => void values.push(value),
+  });
   const entry = (one: Held): object => {
-    const scalar = (key: 'organization' | 'jobTitle'): PropertyDescriptor => ({ get: () => () => one[key], set: (value: string) => void (one[key] = value) });
+    const scalar = (key: 'organization' | 'jobTitle'): PropertyDescriptor => ({
+      get: () => () => one[key],
+      set: (value: string) => void (one[key] = value),
+    });
     const details = { one, emails: list(one.emails), phones: list(one.phones), urls: list([]) };
     return Object.defineProperties(details, { organization: scalar('organization'), jobTitle: scalar('jobTitle') });
   };
@@ -53,7 +59,15 @@ function contactsApp(held: Held[]): object {
 
 test('a card finds its contact by address, then by name and organization, and fills in what is missing', async () => {
   await app.store.put('company', { id: 'o1', companyName: 'Acme', companyPhone: '+1 555 0100' });
-  await app.store.put('contact', { id: 'c1', firstName: 'Ann', lastName: 'Lee', email: 'ann@acme.io', companyId: 'o1', jobTitle: 'Buyer', phone: '555 0101' });
+  await app.store.put('contact', {
+    id: 'c1',
+    firstName: 'Ann',
+    lastName: 'Lee',
+    email: 'ann@acme.io',
+    companyId: 'o1',
+    jobTitle: 'Buyer',
+    phone: '555 0101',
+  });
   await app.store.put('contact', { id: 'c2', name: 'Ben Orlick', companyId: 'o1' });
   const cards = await cardsOf(app.store, 'company', 'o1', true);
   const held: Held[] = [
@@ -85,5 +99,8 @@ test('the search finds each record by a file that leads back to it, and none tha
 test('what only a Mac has is refused elsewhere; the stubs are off until they are wanted', async () => {
   expect(await app.api(rebuildSpotlight, {})).toEqual({ ok: true, disabled: true });
   if (process.platform === 'darwin') return;
-  expect(await app.api(writeToContacts, { type: 'company', id: 'o1' })).toEqual({ ok: false, error: 'The Contacts app is only there on a Mac.' });
+  expect(await app.api(writeToContacts, { type: 'company', id: 'o1' })).toEqual({
+    ok: false,
+    error: 'The Contacts app is only there on a Mac.',
+  });
 });

@@ -41,7 +41,9 @@ async function writeAll(folder: string, stubs: Map<string, string>): Promise<num
 
 /** Writes a stub for each company and contact, and takes away those of records that are gone. */
 export async function writeStubs(store: Store, root: string): Promise<{ companies: number; contacts: number }> {
-  const companies = store.findLite('company', ['companyName', 'name']).map((company) => ({ id: company.id, words: displayName('company', company) }));
+  const companies = store
+    .findLite('company', ['companyName', 'name'])
+    .map((company) => ({ id: company.id, words: displayName('company', company) }));
   const contacts = store.findLite('contact', ['firstName', 'lastName', 'name', 'email', 'company']).map((contact) => ({
     id: contact.id,
     words: [displayName('contact', contact), contact.company].filter(Boolean).join(' — '),

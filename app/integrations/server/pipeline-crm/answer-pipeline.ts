@@ -32,7 +32,8 @@ export const answerPipeline: Answered[] = [
       const companyPid = company && firstText(company, 'pipelineCrmId');
       if (!use(pipelineJob).status().connected) return refuse(200, noToken);
       if (accountId && !companyPid) return refuse(200, 'This company did not come from Pipeline CRM.');
-      const one = company && companyPid ? { companyPid, account: { id: company.id, name: firstText(company, 'companyName', 'name') } } : { what };
+      const one =
+        company && companyPid ? { companyPid, account: { id: company.id, name: firstText(company, 'companyName', 'name') } } : { what };
       return use(pipelineJob).start({ ...one, dryRun }) ? { ok: true } : refuse(200, 'An import from Pipeline CRM is running already.');
     },
   ),

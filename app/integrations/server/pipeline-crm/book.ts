@@ -27,14 +27,16 @@ export const pidKey = (pid: string): string => (pid ? `id ${pid}` : '');
 export const siteKey = (url: string): string => (url ? `site ${websiteOf({ url })}` : '');
 export const companyKey = (name: string): string => (_coNameCanon(name) ? `name ${_coNameCanon(name)}` : '');
 export const mailKey = (email: string): string => (email ? `mail ${comparable(email)}` : '');
-export const personKey = (first: string, last: string, company: string): string => (first && last && company ? `name ${comparable(`${first} ${last}`)}|${_coNameCanon(company)}` : '');
+export const personKey = (first: string, last: string, company: string): string =>
+  first && last && company ? `name ${comparable(`${first} ${last}`)}|${_coNameCanon(company)}` : '';
 export const dealKey = (name: string, companyId = ''): string => (name ? `name ${comparable(name)}|${companyId}` : '');
 
 function keysOf(kind: RecordKind, record: Fields): string[] {
   const of = (...names: string[]): string => firstText(record, ...names);
   const id = pidKey(of('pipelineCrmId'));
   if (kind === 'company') return [id, siteKey(of('companyUrl', 'url')), companyKey(of('companyName', 'name'))];
-  if (kind === 'contact') return [id, mailKey(of('email')), mailKey(of('altEmail')), personKey(of('firstName'), of('lastName'), of('company'))];
+  if (kind === 'contact')
+    return [id, mailKey(of('email')), mailKey(of('altEmail')), personKey(of('firstName'), of('lastName'), of('company'))];
   return [id, dealKey(of('name'), of('companyId'))];
 }
 
@@ -51,7 +53,8 @@ export async function openBook(store: Store, dryRun: boolean): Promise<Book> {
     await store.findLiteWarm(kind, fields[kind]);
     await eachInSteps(store.findLite(kind, fields[kind]), (record) => keep(kind, record.id, record));
   }
-  const get = (kind: RecordKind, id: string): AnyRecord | undefined => made.get(id) ?? (store.get(kind as string as TableName, id) ?? undefined);
+  const get = (kind: RecordKind, id: string): AnyRecord | undefined =>
+    made.get(id) ?? store.get(kind as string as TableName, id) ?? undefined;
 
   return {
     find(kind, ...keys) {

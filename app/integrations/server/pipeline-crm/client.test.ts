@@ -35,10 +35,17 @@ test('a list whose large pages time out is read on in smaller ones, from the sam
 
 test('what fails for good ends the reading with a sentence', async () => {
   const broken = connect(() => 503);
-  expect(await broken.client.all('/people', {}, () => {})).toMatchObject({ ok: false, status: 503, error: 'Pipeline CRM answered with an error (503). (asked 25 at a time)' });
+  expect(await broken.client.all('/people', {}, () => {})).toMatchObject({
+    ok: false,
+    status: 503,
+    error: 'Pipeline CRM answered with an error (503). (asked 25 at a time)',
+  });
   expect(broken.asked.filter(({ size }) => size === '25')).toHaveLength(5);
   const refused = connect(() => 401);
-  expect(await refused.client.all('/people', {}, () => {})).toMatchObject({ ok: false, error: 'Pipeline CRM does not accept this token and app key.' });
+  expect(await refused.client.all('/people', {}, () => {})).toMatchObject({
+    ok: false,
+    error: 'Pipeline CRM does not accept this token and app key.',
+  });
   const short = connect(() => ({ entries: entries(3) }));
   expect(await short.client.all('/people', {}, () => {})).toMatchObject({ ok: true, seen: 3, total: 3 });
   const stopped = connect(() => ({ entries: entries(200) }));
@@ -53,10 +60,23 @@ test('requests that come together start six a second', async () => {
 });
 
 test('the quick test counts what arrives in time', async () => {
-  const { client } = connect((url) => (url.pathname.endsWith('profile') ? { first_name: 'Elin', last_name: 'Hale' } : url.pathname.endsWith('deals') ? 500 : { pagination: { total: 7 } }));
+  const { client } = connect((url) =>
+    url.pathname.endsWith('profile')
+      ? { first_name: 'Elin', last_name: 'Hale' }
+      : url.pathname.endsWith('deals')
+        ? 500
+        : { pagination: { total: 7 } },
+  );
   expect(await quickTest(client, { sleep: () => new Promise(() => {}) })).toEqual({
-    ok: true, who: 'Elin Hale', counts: { companies: 7, people: 7, deals: null, notes: 7 }, late: ['deals'], overBudget: false,
+    ok: true,
+    who: 'Elin Hale',
+    counts: { companies: 7, people: 7, deals: null, notes: 7 },
+    late: ['deals'],
+    overBudget: false,
   });
   const slow: Client = { ...client, count: () => new Promise(() => {}) };
-  expect(await quickTest(slow, { sleep: async () => {} })).toMatchObject({ late: ['companies', 'people', 'deals', 'notes'], overBudget: true });
+  expect(await quickTest(slow, { sleep: async () => {} })).toMatchObject({
+    late: ['companies', 'people', 'deals', 'notes'],
+    overBudget: true,
+  });
 });

@@ -36,7 +36,12 @@ type Params = { readonly [name: string]: string | number };
 export interface Client {
   get<Json = ListPage>(path: string, params?: Params, options?: { tries5xx?: number }): Promise<Got<Json>>;
   /** Reads a list page by page, until `onPage` answers false. */
-  all(path: string, params: Params, onPage: (entries: Entry[], pagination: ListPage['pagination']) => unknown, maxPages?: number): Promise<Read>;
+  all(
+    path: string,
+    params: Params,
+    onPage: (entries: Entry[], pagination: ListPage['pagination']) => unknown,
+    maxPages?: number,
+  ): Promise<Read>;
   /** The size of a list. */
   count(path: string, options?: { tries5xx?: number }): Promise<{ ok: boolean; total?: number; error?: string }>;
   readonly calls: number;
@@ -61,11 +66,20 @@ export function makeClient({ token, appKey, fetch, base, perSecond = 6, sleep = 
 
   async function ask<Json>(path: string, params: Params): Promise<Got<Json> & { retryAfter?: number }> {
     await turn();
-    const query = new URLSearchParams({ api_key: token, app_key: appKey, ...Object.fromEntries(Object.entries(params).map(([name, value]) => [name, String(value)])) });
+    const query = new URLSearchParams({
+      api_key: token,
+      app_key: appKey,
+      ...Object.fromEntries(Object.entries(params).map(([name, value]) => [name, String(value)])),
+    });
     try {
       const answer = await fetch('', `${base}${path}?${query}`, { headers: { accept: 'application/json' } });
       if (answer.ok) return { ok: true, status: answer.status, json: (await answer.json()) as Json };
-      return { ok: false, status: answer.status, error: sentenceFor(answer.status), retryAfter: Number(answer.headers.get('retry-after')) || 0 };
+      return {
+        ok: false,
+        status: answer.status,
+        error: sentenceFor(answer.status),
+        retryAfter: Number(answer.headers.get('retry-after')) || 0,
+      };
     } catch {
       return { ok: false, status: 0, error: 'Pipeline CRM can’t be reached.' };
     }
@@ -76,7 +90,7 @@ export function makeClient({ token, appKey, fetch, base, perSecond = 6, sleep = 
       return calls;
     },
     async get(path, params = {}, { tries5xx = 3 } = {}) {
-      for (let tries = 1, waits = 1; ; ) {
+      for (let tries = 1, waits = 1; ;) {
         const { retryAfter, ...got } = await ask(path, params);
         if (got.status === 429 && waits <= mostWaits) waits += 1;
         else if (got.status >= 500 && tries < tries5xx) tries += 1;
@@ -86,7 +100,7 @@ export function makeClient({ token, appKey, fetch, base, perSecond = 6, sleep = 
     },
     async all(path, params, onPage, maxPages = Infinity) {
       let [at, seen, total] = [0, 0, 0];
-      for (let asked = 0; asked < maxPages; ) {
+      for (let asked = 0; asked < maxPages;) {
         const size = sizes[at]!;
         const page = Math.floor(seen / size) + 1;
         const isLast = at === sizes.length - 1;
@@ -115,7 +129,9 @@ export function makeClient({ token, appKey, fetch, base, perSecond = 6, sleep = 
 
 function sentenceFor(status: number): string {
   if (status === 401 || status === 403) return 'Pipeline CRM does not accept this token and app key.';
-  return status === 429 ? 'Pipeline CRM asks for a pause: too many requests reached it.' : `Pipeline CRM answered with an error (${status}).`;
+  return status === 429
+    ? 'Pipeline CRM asks for a pause: too many requests reached it.'
+    : `Pipeline CRM answered with an error (${status}).`;
 }
 
 const lists = ['companies', 'people', 'deals', 'notes'] as const;
@@ -129,7 +145,13 @@ export interface Tested {
 }
 
 /** Tries the credentials and counts what there is to read, within one budget of time. */
-export async function quickTest(client: Client, { budgetMs = 60_000, sleep = (ms) => pause(ms, undefined, { ref: false }) }: { budgetMs?: number; sleep?(ms: number): Promise<unknown> } = {}): Promise<Tested | { ok: false; error: string }> {
+export async function quickTest(
+  client: Client,
+  {
+    budgetMs = 60_000,
+    sleep = (ms) => pause(ms, undefined, { ref: false }),
+  }: { budgetMs?: number; sleep?(ms: number): Promise<unknown> } = {},
+): Promise<Tested | { ok: false; error: string }> {
   const profile = await client.get<{ first_name?: string; last_name?: string }>('/profile', {}, { tries5xx: 2 });
   if (!profile.ok) return { ok: false, error: profile.error ?? '' };
   const late: string[] = [];

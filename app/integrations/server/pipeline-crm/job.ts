@@ -25,17 +25,32 @@ const source = 'pipeline-crm';
 /** The one import from Pipeline CRM that may run at a time, and what came of the last. */
 export function makePipelineJob(app: App): PipelineJob {
   const { store, log } = app;
-  let _pcJob: JobState = { running: false, dryRun: false, step: '', line: '', accountId: '', last: app.loadConfig().pipelineCrmLast ?? null };
+  let _pcJob: JobState = {
+    running: false,
+    dryRun: false,
+    step: '',
+    line: '',
+    accountId: '',
+    last: app.loadConfig().pipelineCrmLast ?? null,
+  };
 
   function client(): Client {
     const config = app.loadConfig();
-    return makeClient({ token: config.pipelineCrmToken ?? '', appKey: config.pipelineCrmAppKey ?? '', fetch: app.fetch, base: address(config, 'pipelineCrmUrl') });
+    return makeClient({
+      token: config.pipelineCrmToken ?? '',
+      appKey: config.pipelineCrmAppKey ?? '',
+      fetch: app.fetch,
+      base: address(config, 'pipelineCrmUrl'),
+    });
   }
 
   async function run(options: JobOptions): Promise<void> {
     const { dryRun, account } = options;
     const progress: Dependencies['progress'] = (step, report) => void Object.assign(_pcJob, { step, line: summary(report) });
-    const report = await runImport({ client: client(), store, addNote: await makeAddNote(app), registerFields: (fields) => registerFields(app, fields), progress }, options).catch((error: Error): Report => {
+    const report = await runImport(
+      { client: client(), store, addNote: await makeAddNote(app), registerFields: (fields) => registerFields(app, fields), progress },
+      options,
+    ).catch((error: Error): Report => {
       log(`[pipeline-crm] import: ${error.stack}`);
       return { ...newReport(dryRun), ok: false, error: error.message };
     });
@@ -51,7 +66,14 @@ export function makePipelineJob(app: App): PipelineJob {
     status: () => ({ ok: true, connected: Boolean(app.loadConfig().pipelineCrmToken), ..._pcJob }),
     start(options) {
       if (_pcJob.running) return false;
-      _pcJob = { ..._pcJob, running: true, dryRun: options.dryRun, step: 'Reading the names of the fields', line: '', accountId: options.account?.id ?? '' };
+      _pcJob = {
+        ..._pcJob,
+        running: true,
+        dryRun: options.dryRun,
+        step: 'Reading the names of the fields',
+        line: '',
+        accountId: options.account?.id ?? '',
+      };
       void run(options);
       return true;
     },
@@ -82,20 +104,34 @@ async function keepOutcome({ store, saveConfig }: App, last: PipelineOutcome, { 
   else if (isDone) await store.patch(tableName('company'), last.accountId, { pipelineCrmPulledAt: last.at });
   if (!isDone) return;
   const counts = {
-    companiesCreated: companies.created, companiesMatched: companies.matched, contactsCreated: people.created, contactsUpdated: people.filled,
-    dealsCreated: deals.created, notesAdded: notes.added,
+    companiesCreated: companies.created,
+    companiesMatched: companies.matched,
+    contactsCreated: people.created,
+    contactsUpdated: people.filled,
+    dealsCreated: deals.created,
+    notesAdded: notes.added,
   };
-  await store.put('import_log', { id: `imp_${Date.parse(last.at).toString(36)}`, at: last.at, source, entity: 'company+contact+opportunity+note', counts });
+  await store.put('import_log', {
+    id: `imp_${Date.parse(last.at).toString(36)}`,
+    at: last.at,
+    source,
+    entity: 'company+contact+opportunity+note',
+    counts,
+  });
 }
 
 /** Gives the account's own fields their labels; a definition that is there stays as it is. */
-export async function registerFields({ use, now }: App, fields: { readonly [Kind in RecordKind]?: readonly { key: string; label: string }[] }): Promise<void> {
+export async function registerFields(
+  { use, now }: App,
+  fields: { readonly [Kind in RecordKind]?: readonly { key: string; label: string }[] },
+): Promise<void> {
   const { fieldDefs } = use(columns).loadCustomColumnRegistry();
   const added: typeof fieldDefs = {};
   for (const entityType of ['company', 'contact', 'opportunity'] as const) {
     for (const { key, label } of fields[entityType] ?? []) {
       const place = `${entityType}:${key}`;
-      if (key && !Object.hasOwn(fieldDefs, place)) added[place] = { key, entityType, label, source, updatedAt: new Date(now()).toISOString() };
+      if (key && !Object.hasOwn(fieldDefs, place))
+        added[place] = { key, entityType, label, source, updatedAt: new Date(now()).toISOString() };
     }
   }
   if (Object.keys(added).length) await use(columns).saveCustomColumnRegistry({ fieldDefs: { ...fieldDefs, ...added } });

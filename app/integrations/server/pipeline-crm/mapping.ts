@@ -3,7 +3,8 @@ import type { Entry } from './client.ts';
 import { plainText } from './plain-text.ts';
 
 /** A value as text, empty when absent. */
-export const text = (value: unknown): string => (value === null || value === undefined || typeof value === 'object' ? '' : String(value).trim());
+export const text = (value: unknown): string =>
+  value === null || value === undefined || typeof value === 'object' ? '' : String(value).trim();
 export const partOf = (value: unknown, field: string): string => (value && typeof value === 'object' ? text((value as Entry)[field]) : '');
 const first = (...values: unknown[]): string => values.map(text).find(Boolean) ?? '';
 const lower = (...values: unknown[]): string => first(...values).toLowerCase();
@@ -18,7 +19,21 @@ export function userName(user: unknown): string {
 }
 
 export type MappedCompany = Record<
-  'pid' | 'name' | 'site' | 'phone' | 'email' | 'description' | 'address' | 'city' | 'state' | 'postal' | 'country' | 'linkedIn' | 'owner' | 'createdAt', string
+  | 'pid'
+  | 'name'
+  | 'site'
+  | 'phone'
+  | 'email'
+  | 'description'
+  | 'address'
+  | 'city'
+  | 'state'
+  | 'postal'
+  | 'country'
+  | 'linkedIn'
+  | 'owner'
+  | 'createdAt',
+  string
 >;
 export function mapCompany(entry: Entry): MappedCompany {
   return {
@@ -40,8 +55,25 @@ export function mapCompany(entry: Entry): MappedCompany {
 }
 
 export type MappedPerson = Record<
-  | 'pid' | 'firstName' | 'lastName' | 'email' | 'email2' | 'phone' | 'mobile' | 'jobTitle' | 'linkedIn' | 'companyPid' | 'companyName' | 'city' | 'state'
-  | 'kind' | 'leadStatus' | 'leadSource' | 'owner' | 'notes' | 'createdAt',
+  | 'pid'
+  | 'firstName'
+  | 'lastName'
+  | 'email'
+  | 'email2'
+  | 'phone'
+  | 'mobile'
+  | 'jobTitle'
+  | 'linkedIn'
+  | 'companyPid'
+  | 'companyName'
+  | 'city'
+  | 'state'
+  | 'kind'
+  | 'leadStatus'
+  | 'leadSource'
+  | 'owner'
+  | 'notes'
+  | 'createdAt',
   string
 >;
 export function mapPerson(entry: Entry): MappedPerson {
@@ -71,10 +103,23 @@ export function mapPerson(entry: Entry): MappedPerson {
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-export interface MappedDeal
-  extends Record<
-    'pid' | 'name' | 'amount' | 'stage' | 'companyPid' | 'companyName' | 'primaryPid' | 'closeDate' | 'closedAt' | 'owner' | 'source' | 'lossReason' | 'summary' | 'createdAt', string
-  > {
+export interface MappedDeal extends Record<
+  | 'pid'
+  | 'name'
+  | 'amount'
+  | 'stage'
+  | 'companyPid'
+  | 'companyName'
+  | 'primaryPid'
+  | 'closeDate'
+  | 'closedAt'
+  | 'owner'
+  | 'source'
+  | 'lossReason'
+  | 'summary'
+  | 'createdAt',
+  string
+> {
   percent: number | null;
   personPids: string[];
   archived: boolean;
@@ -103,7 +148,10 @@ export function mapDeal(entry: Entry): MappedDeal {
   };
 }
 
-export type MappedNote = Record<'pid' | 'text' | 'category' | 'date' | 'rawDate' | 'author' | 'dealPid' | 'personPid' | 'companyPid', string>;
+export type MappedNote = Record<
+  'pid' | 'text' | 'category' | 'date' | 'rawDate' | 'author' | 'dealPid' | 'personPid' | 'companyPid',
+  string
+>;
 export function mapNote(entry: Entry): MappedNote {
   const [title, body] = [text(entry['title']), plainText(entry['content'])];
   const isRepeated = body.toLowerCase().startsWith(title.toLowerCase());

@@ -34,7 +34,11 @@ export function newReport(dryRun: boolean): Report {
   };
 }
 
-const kinds = [['companies', 'company'], ['people', 'contact'], ['deals', 'opportunity']] as const;
+const kinds = [
+  ['companies', 'company'],
+  ['people', 'contact'],
+  ['deals', 'opportunity'],
+] as const;
 
 /** One line that tells the user what a run did, or would do. */
 export function summary(report: Report | null): string {
@@ -45,7 +49,11 @@ export function summary(report: Report | null): string {
     return read ? [`${read} ${kind}: ${created} ${dryRun ? 'would be new' : 'new'}${matched ? `, ${matched} already here` : ''}`] : [];
   });
   if (notes.read) {
-    const rest: [count: number, words: string][] = [[notes.already, 'already here'], [notes.noRecord, 'with no record to go on'], [notes.badDate, 'with a date that could not be read']];
+    const rest: [count: number, words: string][] = [
+      [notes.already, 'already here'],
+      [notes.noRecord, 'with no record to go on'],
+      [notes.badDate, 'with a date that could not be read'],
+    ];
     const more = rest.flatMap(([count, words]) => (count ? [`, ${count} ${words}`] : []));
     parts.push(`${notes.read} notes: ${notes.added} ${dryRun ? 'have a record to go on' : 'added'}${more.join('')}`);
   }
@@ -55,7 +63,11 @@ export function summary(report: Report | null): string {
   return parts.join(' · ') || 'Nothing to read.';
 }
 
-const titles = [['company', 'Company fields'], ['contact', 'People fields'], ['opportunity', 'Deal fields']] as const;
+const titles = [
+  ['company', 'Company fields'],
+  ['contact', 'People fields'],
+  ['opportunity', 'Deal fields'],
+] as const;
 const mostNamed = 14;
 
 /** The account's own fields by name, so that a preview shows them already. */

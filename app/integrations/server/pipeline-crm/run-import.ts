@@ -45,7 +45,12 @@ export interface Run {
   extras(kind: Kind, type: RecordKind, entry: Entry, record: Fields): { [field: string]: string };
 }
 
-const takers: { readonly [Name in What]: (run: Run, entry: Entry) => Promise<void> } = { companies: takeCompany, people: takePerson, deals: takeDeal, notes: takeNote };
+const takers: { readonly [Name in What]: (run: Run, entry: Entry) => Promise<void> } = {
+  companies: takeCompany,
+  people: takePerson,
+  deals: takeDeal,
+  notes: takeNote,
+};
 
 /** Brings companies, people, deals and notes in, each once however often it runs. Fields on file keep their values. */
 export async function runImport(d: Dependencies, { what, dryRun, companyPid }: ImportOptions): Promise<Report> {
@@ -82,7 +87,13 @@ async function takeOne(run: Run, name: What, entry: Entry): Promise<void> {
   }
 }
 
-function makeRun({ store, addNote }: Dependencies, book: Book, report: Report, meta: Meta, filled: Map<string, FilledField & { type: RecordKind }>): Run {
+function makeRun(
+  { store, addNote }: Dependencies,
+  book: Book,
+  report: Report,
+  meta: Meta,
+  filled: Map<string, FilledField & { type: RecordKind }>,
+): Run {
   return {
     book,
     report,

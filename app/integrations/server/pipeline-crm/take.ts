@@ -8,7 +8,9 @@ import type { RecordKind } from './report.ts';
 import type { Run } from './run-import.ts';
 
 function filled(fields: Fields): { [field: string]: unknown } {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== '' && value !== null && value !== undefined && value !== false));
+  return Object.fromEntries(
+    Object.entries(fields).filter(([, value]) => value !== '' && value !== null && value !== undefined && value !== false),
+  );
 }
 
 export async function takeCompany({ book, report, extras }: Run, entry: Entry): Promise<void> {
@@ -17,18 +19,32 @@ export async function takeCompany({ book, report, extras }: Run, entry: Entry): 
   report.companies.read += 1;
   if (!name && !site) return void (report.companies.skipped += 1);
   const facts = {
-    companyPhone: company.phone, companyCity: company.city, companyState: company.state, companyCountry: company.country,
-    companyAddress: company.address, companyDescription: company.description, pipelineCrmId: pid,
+    companyPhone: company.phone,
+    companyCity: company.city,
+    companyState: company.state,
+    companyCountry: company.country,
+    companyAddress: company.address,
+    companyDescription: company.description,
+    pipelineCrmId: pid,
   };
   const web = site && `https://${site}`;
   const found = book.find('company', pidKey(pid), siteKey(site), companyKey(name));
   if (found) {
     report.companies.matched += 1;
     const website = firstText(found, 'companyUrl', 'url') ? {} : { companyUrl: web, url: web };
-    if (await book.fill('company', found.id, { ...website, ...facts, ...extras('company', 'company', entry, found) })) report.companies.filled += 1;
+    if (await book.fill('company', found.id, { ...website, ...facts, ...extras('company', 'company', entry, found) }))
+      report.companies.filled += 1;
     return book.remember('company', pid, found.id);
   }
-  const made = filled({ companyName: name || site, name: name || site, companyUrl: web, url: web, ...facts, pipelineCrmOwner: company.owner, pipelineCrmCreatedAt: company.createdAt });
+  const made = filled({
+    companyName: name || site,
+    name: name || site,
+    companyUrl: web,
+    url: web,
+    ...facts,
+    pipelineCrmOwner: company.owner,
+    pipelineCrmCreatedAt: company.createdAt,
+  });
   const { id } = await book.create('company', { ...made, ...extras('company', 'company', entry, made) });
   report.companies.created += 1;
   book.remember('company', pid, id);
@@ -39,10 +55,26 @@ export async function takePerson({ book, report, extras }: Run, entry: Entry): P
   const { pid, firstName, lastName, email, companyName } = person;
   report.people.read += 1;
   const domain = _domainFromEmail(email);
-  const company = book.find('company', pidKey(person.companyPid), companyKey(companyName), domain && !isFreeMail(domain) ? siteKey(domain) : '');
+  const company = book.find(
+    'company',
+    pidKey(person.companyPid),
+    companyKey(companyName),
+    domain && !isFreeMail(domain) ? siteKey(domain) : '',
+  );
   const facts = {
-    firstName, lastName, email, altEmail: person.email2, phone: person.phone, mobile: person.mobile, jobTitle: person.jobTitle, linkedIn: person.linkedIn,
-    personCity: person.city, personState: person.state, company: firstText(company ?? {}, 'companyName', 'name') || companyName, companyId: company?.id ?? '', pipelineCrmId: pid,
+    firstName,
+    lastName,
+    email,
+    altEmail: person.email2,
+    phone: person.phone,
+    mobile: person.mobile,
+    jobTitle: person.jobTitle,
+    linkedIn: person.linkedIn,
+    personCity: person.city,
+    personState: person.state,
+    company: firstText(company ?? {}, 'companyName', 'name') || companyName,
+    companyId: company?.id ?? '',
+    pipelineCrmId: pid,
   };
   const found = book.find('contact', pidKey(pid), mailKey(email), mailKey(person.email2), personKey(firstName, lastName, facts.company));
   if (found) {
@@ -73,12 +105,26 @@ export async function takeDeal({ book, report, extras, store, dryRun }: Run, ent
   }
   const contact = book.find('contact', ...[deal.primaryPid, ...deal.personPids].map(pidKey));
   const made = {
-    type: 'opportunity', name, stage: deal.stage, amount: deal.amount, closeDate: deal.closeDate,
-    companyId: company?.id ?? '', company: firstText(company ?? {}, 'companyName', 'name') || deal.companyName, url: firstText(company ?? {}, 'companyUrl', 'url'),
-    contactId: contact?.id ?? '', owner: '', pipelineCrmId: pid,
+    type: 'opportunity',
+    name,
+    stage: deal.stage,
+    amount: deal.amount,
+    closeDate: deal.closeDate,
+    companyId: company?.id ?? '',
+    company: firstText(company ?? {}, 'companyName', 'name') || deal.companyName,
+    url: firstText(company ?? {}, 'companyUrl', 'url'),
+    contactId: contact?.id ?? '',
+    owner: '',
+    pipelineCrmId: pid,
     ...filled({
-      createdAt: deal.createdAt, pipelineCrmOwner: deal.owner, pipelineCrmStagePercent: deal.percent, description: deal.summary, lossReason: deal.lossReason,
-      pipelineCrmClosedAt: deal.closedAt, pipelineCrmArchived: deal.archived, leadSource: deal.source,
+      createdAt: deal.createdAt,
+      pipelineCrmOwner: deal.owner,
+      pipelineCrmStagePercent: deal.percent,
+      description: deal.summary,
+      lossReason: deal.lossReason,
+      pipelineCrmClosedAt: deal.closedAt,
+      pipelineCrmArchived: deal.archived,
+      leadSource: deal.source,
     }),
   };
   const { id } = await book.create('opportunity', { ...made, ...extras('deal', 'opportunity', entry, made) });
@@ -92,7 +138,11 @@ export async function takeNote({ book, report, dryRun, addNote }: Run, entry: En
   const { notes } = report;
   notes.read += 1;
   if (!note.text) return void (notes.empty += 1);
-  const homes: [type: RecordKind, pid: string][] = [['opportunity', note.dealPid], ['contact', note.personPid], ['company', note.companyPid]];
+  const homes: [type: RecordKind, pid: string][] = [
+    ['opportunity', note.dealPid],
+    ['contact', note.personPid],
+    ['company', note.companyPid],
+  ];
   const target = homes.flatMap(([type, pid]) => {
     const id = book.find(type, pidKey(pid))?.id;
     return id ? [{ type, id }] : [];

@@ -24,12 +24,25 @@ export const answerRun: Answered[] = [
     const file = await insideFolder(use(workerRuns).reportsFolder(), path);
     if (!file?.endsWith('.html')) return refuse(404, 'There is no such report.');
     // A report shows what stands in records and on websites: it may bring its looks, and nothing that runs.
-    return new Reply(200, { 'content-type': 'text/html; charset=utf-8', 'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox allow-popups" }, await readFile(file));
+    return new Reply(
+      200,
+      {
+        'content-type': 'text/html; charset=utf-8',
+        'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox allow-popups",
+      },
+      await readFile(file),
+    );
   }),
 ];
 
 async function reportsIn(folder: string): Promise<ReportFile[]> {
   const names = (await readdir(folder).catch(() => [] as string[])).filter((name) => name.endsWith('.html'));
-  const files = await Promise.all(names.map(async (path) => ({ path, name: path.replace(/[-\d]*\.html$/, '').replaceAll('-', ' '), at: (await stat(join(folder, path))).mtime.toISOString() })));
+  const files = await Promise.all(
+    names.map(async (path) => ({
+      path,
+      name: path.replace(/[-\d]*\.html$/, '').replaceAll('-', ' '),
+      at: (await stat(join(folder, path))).mtime.toISOString(),
+    })),
+  );
   return files.toSorted((a, b) => b.at.localeCompare(a.at));
 }

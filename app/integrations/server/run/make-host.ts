@@ -27,11 +27,19 @@ export function makeHost({ fetch, store, use, now }: App): Host {
       const company = store.get(companies, id);
       if (!company) return [];
       const missing = Object.entries(fields).filter(([field, value]) => value && !firstText(company, field));
-      await store.patch(companies, id, { ...Object.fromEntries(missing), _siteReadAt: new Date(now()).toISOString() }, { actor: 'system', reason: 'read from its website' });
+      await store.patch(
+        companies,
+        id,
+        { ...Object.fromEntries(missing), _siteReadAt: new Date(now()).toISOString() },
+        { actor: 'system', reason: 'read from its website' },
+      );
       return missing.map(([field]) => field);
     },
     async settleMails(status, contactIds) {
-      const { cancelled, held } = await use(statusEffects)._statusStopSideEffects(status, contactIds.map((id) => ({ id })));
+      const { cancelled, held } = await use(statusEffects)._statusStopSideEffects(
+        status,
+        contactIds.map((id) => ({ id })),
+      );
       return cancelled + held;
     },
   };

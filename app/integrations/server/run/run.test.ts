@@ -42,10 +42,16 @@ async function openSite(answer: () => string | undefined): Promise<Site> {
 }
 
 test('the worker reads a website for what the company lacks, and goes to others next time', async () => {
-  const { app, events, run } = await openSite(() => '<title>Harlow</title><footer>12 Main Street, Bath, ME 04530 <b>(207) 555-0190</b></footer>');
+  const { app, events, run } = await openSite(
+    () => '<title>Harlow</title><footer>12 Main Street, Bath, ME 04530 <b>(207) 555-0190</b></footer>',
+  );
   const lines = await run('detect');
   expect(lines).toContain('STATUS: Harlow & Sons: Address, State, ZIP, Phone');
-  expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyAddress: '12 Main Street', companyCity: 'Wells', companyPhone: '(207) 555-0190' });
+  expect(app.store.get('company', 'Comp-1')).toMatchObject({
+    companyAddress: '12 Main Street',
+    companyCity: 'Wells',
+    companyPhone: '(207) 555-0190',
+  });
   expect(events).toContainEqual({ type: 'run', state: 'going', domains: 1, emails: 0, errors: 0 });
   expect(events.at(-1)).toEqual({ type: 'run', state: 'ended' });
   await app.store.patch('company', 'Comp-1', { companyPhone: '' });

@@ -25,7 +25,10 @@ export function makeRuns(app: App): Runs {
 
   async function serve(child: ChildProcess, { id, name, given }: HostCall): Promise<void> {
     const work = host[name] as (...given: unknown[]) => Promise<unknown>;
-    const answer: HostAnswer = await work(...given).then((result) => ({ id, answer: result }), (error: Error) => ({ id, error: error.message }));
+    const answer: HostAnswer = await work(...given).then(
+      (result) => ({ id, answer: result }),
+      (error: Error) => ({ id, error: error.message }),
+    );
     if (child.connected) child.send(answer);
   }
 
@@ -33,12 +36,18 @@ export function makeRuns(app: App): Runs {
     for (const output of [child.stdout, child.stderr]) {
       if (output) createInterface({ input: output }).on('line', (line) => tell(line, output === child.stderr));
     }
-    child.on('message', (said: HostCall | RunCounts) => ('name' in said ? void serve(child, said) : app.broadcast({ type: 'run', state: 'going', ...said })));
+    child.on('message', (said: HostCall | RunCounts) =>
+      'name' in said ? void serve(child, said) : app.broadcast({ type: 'run', state: 'going', ...said }),
+    );
     // Unheard, it would leave the run as one that goes on for ever.
     child.on('error', ({ message }) => tell(`The worker could not be started: ${message}`, true));
     child.on('close', (code, signal) => {
       if (worker === child) worker = undefined;
-      app.broadcast({ type: 'run', state: 'ended', ...(code && !signal && { error: `The worker stopped with code ${code}. Its last lines say why.` }) });
+      app.broadcast({
+        type: 'run',
+        state: 'ended',
+        ...(code && !signal && { error: `The worker stopped with code ${code}. Its last lines say why.` }),
+      });
     });
   }
 
@@ -56,7 +65,11 @@ export function makeRuns(app: App): Runs {
       const job: WorkerJob = { mode, path: app.store.path, reportsFolder: reportsFolder() };
       mkdirSync(job.reportsFolder, { recursive: true });
       for (const table of ['company', 'contact', 'opportunity', 'scheduled_email'] as const) app.store.ensureTable(table);
-      worker = fork(script, [JSON.stringify(job)], { execArgv: [], stdio: ['ignore', 'pipe', 'pipe', 'ipc'], env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' } });
+      worker = fork(script, [JSON.stringify(job)], {
+        execArgv: [],
+        stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+        env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' },
+      });
       app.broadcast({ type: 'run', state: 'started', mode });
       follow(worker);
       return '';

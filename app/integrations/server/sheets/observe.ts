@@ -36,7 +36,15 @@ function countNew({ store }: App, { companies, people }: Listed): Pick<SheetOffe
 function offerOf(app: App, id: string, name: string, listed: Listed): SheetOffer {
   const { kind, companies, people } = listed;
   const names = companies.length ? companies : people.map((person) => person.name || person.email);
-  return { id, name, kind, companies: companies.length, people: people.length, ...countNew(app, listed), sample: names.slice(0, mostSamples) };
+  return {
+    id,
+    name,
+    kind,
+    companies: companies.length,
+    people: people.length,
+    ...countNew(app, listed),
+    sample: names.slice(0, mostSamples),
+  };
 }
 
 /** Offers a sheet once; one that the user opened with the app is offered again. */
@@ -68,7 +76,10 @@ async function fileReply(app: App, id: string): Promise<Reply> {
 }
 
 export const answerSheets: Answered[] = [
-  answer(observeSheet, { path: z.string(), source: z.string().optional() }, async ({ path, source }, app) => ({ ok: true, offered: await observe(app, path, source) })),
+  answer(observeSheet, { path: z.string(), source: z.string().optional() }, async ({ path, source }, app) => ({
+    ok: true,
+    offered: await observe(app, path, source),
+  })),
   answer(sheetFile, { id: z.string() }, ({ id }, app) => fileReply(app, id)),
   answer(resolveSheet, { id: z.string(), status: z.enum(['dismissed', 'imported']) }, async ({ id, status }, app) => {
     await app.store.patch('sheet_offer', id, { status });

@@ -18,25 +18,38 @@ import { takeRows } from './take-rows.ts';
 const largestFile = 200 * 1024 * 1024;
 
 export const answerUpload: Answered[] = [
-  answer(readTable, { name: z.string(), whole: z.coerce.number().pipe(z.literal(1)).optional() }, async ({ name, whole }, _, { req }) => {
-    const file = await readBody(req, largestFile);
-    if (file instanceof Reply) return file;
-    return readTableFile(file, name, whole ? Infinity : mostRows).then((json) => storedJson([json]), (error: Error) => refuse(400, error.message));
-  }, { rawBody: true }),
+  answer(
+    readTable,
+    { name: z.string(), whole: z.coerce.number().pipe(z.literal(1)).optional() },
+    async ({ name, whole }, _, { req }) => {
+      const file = await readBody(req, largestFile);
+      if (file instanceof Reply) return file;
+      return readTableFile(file, name, whole ? Infinity : mostRows).then(
+        (json) => storedJson([json]),
+        (error: Error) => refuse(400, error.message),
+      );
+    },
+    { rawBody: true },
+  ),
 
-  answer(saveUpload, { type: recordType, source: z.string(), total: z.coerce.number() }, async (upload, app, { req }) => {
-    const { importStart, importEnd, importProgress: now } = app.use(importProgress);
-    if (now().running) return refuse(409, 'Another import is running. Start this one when it is done.');
-    importStart(upload.total);
-    try {
-      return await save(app, upload, await readRows(req, upload.type));
-    } catch (error) {
-      if (error instanceof SyntaxError) return refuse(400, 'Each line must hold one record as JSON.');
-      throw error;
-    } finally {
-      importEnd();
-    }
-  }, { rawBody: true }),
+  answer(
+    saveUpload,
+    { type: recordType, source: z.string(), total: z.coerce.number() },
+    async (upload, app, { req }) => {
+      const { importStart, importEnd, importProgress: now } = app.use(importProgress);
+      if (now().running) return refuse(409, 'Another import is running. Start this one when it is done.');
+      importStart(upload.total);
+      try {
+        return await save(app, upload, await readRows(req, upload.type));
+      } catch (error) {
+        if (error instanceof SyntaxError) return refuse(400, 'Each line must hold one record as JSON.');
+        throw error;
+      } finally {
+        importEnd();
+      }
+    },
+    { rawBody: true },
+  ),
 ];
 
 async function save(app: App, { type, source }: Upload, rows: Row[]): Promise<Uploaded | Reply> {
@@ -46,7 +59,9 @@ async function save(app: App, { type, source }: Upload, rows: Row[]): Promise<Up
   const reason = items[0]?.error;
   if (reason && summary.failed === items.length) return refuse(500, reason);
   const logId = await app.use(importLog)._recordImportLog({ kind: 'upload', source, label: source, entityType: type, summary, items });
-  app.log(`[import] ${source}: ${summary.created} ${type} created, ${summary.updated} updated, ${summary.duplicate} already here, ${summary.failed} failed`);
+  app.log(
+    `[import] ${source}: ${summary.created} ${type} created, ${summary.updated} updated, ${summary.duplicate} already here, ${summary.failed} failed`,
+  );
   return { ok: true, summary, logId };
 }
 
@@ -71,7 +86,9 @@ async function readRows(req: IncomingMessage, type: string): Promise<Row[]> {
 
 /** A row brings no id and nothing else that the app itself keeps; a company without a name is called after its site. */
 function readRow(line: string, type: string): Row {
-  const fields = Object.entries(Object(JSON.parse(line || '{}'))).filter(([field, value]) => typeof value === 'string' && value.trim() && !isProtected(field));
+  const fields = Object.entries(Object(JSON.parse(line || '{}'))).filter(
+    ([field, value]) => typeof value === 'string' && value.trim() && !isProtected(field),
+  );
   // SQLite's text functions stop at a null character.
   const row = Object.fromEntries(fields.map(([field, value]) => [field, String(value).replaceAll('\0', '')]));
   const { companyUrl = '', companyName = type === 'company' && companyUrl && _domainBrand(companyUrl).brand } = row;

@@ -74,12 +74,16 @@ export async function makeFinder({ store }: App, type: Table, matchKey: string, 
   await store.findLiteWarm(type, identity.fields);
   await eachInSteps(store.findLite(type, identity.fields), (record) => index.keep(record.id, record));
 
-  const tellsNothing = (key: string): boolean => !key || (identity.isVague === true && ((inFile.get(key) ?? 0) > 1 || index.at(key).size > 1));
+  const tellsNothing = (key: string): boolean =>
+    !key || (identity.isVague === true && ((inFile.get(key) ?? 0) > 1 || index.at(key).size > 1));
   const valuesOf = (record: Fields): string => JSON.stringify([...fields].map((field) => text(record[field])));
   const byValues = new Map<string, string>();
-  await eachInSteps([...inFile.keys()].filter(tellsNothing).flatMap((key) => [...index.at(key)]), (id) => {
-    byValues.set(valuesOf((store.get(type, id) ?? {}) as Fields), id);
-  });
+  await eachInSteps(
+    [...inFile.keys()].filter(tellsNothing).flatMap((key) => [...index.at(key)]),
+    (id) => {
+      byValues.set(valuesOf((store.get(type, id) ?? {}) as Fields), id);
+    },
+  );
 
   return {
     find(row) {

@@ -60,17 +60,27 @@ function namesOf(record: Fields): { exact: string; canon: string; site: string }
 }
 
 /** Two deals with one name at two companies are two deals. */
-const deal: Identity = named((record) => {
-  const name = comparable(firstText(record, 'name', 'title'));
-  return name && `${name} at ${_coNameCanon(firstText(record, 'company'))}`;
-}, ['name', 'title', 'company']);
+const deal: Identity = named(
+  (record) => {
+    const name = comparable(firstText(record, 'name', 'title'));
+    return name && `${name} at ${_coNameCanon(firstText(record, 'company'))}`;
+  },
+  ['name', 'title', 'company'],
+);
 
 function named(nameOf: (record: Fields) => string, fields: readonly string[]): Identity {
   const keys = (record: Fields): string[] => [nameOf(record)].filter(Boolean).map((name) => `name ${name}`);
   return { fields, kept: keys, asked: keys, isVague: true };
 }
 
-const known: { readonly [type: string]: Identity } = { contact: person, lead: person, company, partner: company, vendor: company, opportunity: deal };
+const known: { readonly [type: string]: Identity } = {
+  contact: person,
+  lead: person,
+  company,
+  partner: company,
+  vendor: company,
+  opportunity: deal,
+};
 
 export function identityOf(type: string, matchKey: string): Identity {
   return withOutsideId(Object.hasOwn(known, type) ? known[type]! : named((record) => comparable(firstText(record, matchKey)), [matchKey]));
@@ -81,7 +91,8 @@ const outsideIds = ['hubspotId', 'pipelineCrmId'] as const;
 
 /** A record that came from another CRM is known by its id there. Only others can be taken for it by a vague name. */
 function withOutsideId(identity: Identity): Identity {
-  const idsOf = (record: Fields): string[] => outsideIds.flatMap((field) => (firstText(record, field) ? [`${field} ${firstText(record, field)}`] : []));
+  const idsOf = (record: Fields): string[] =>
+    outsideIds.flatMap((field) => (firstText(record, field) ? [`${field} ${firstText(record, field)}`] : []));
   const own = (keys: string[]): string[] => keys.map((key) => `${key} (of our own)`);
   return {
     ...identity,

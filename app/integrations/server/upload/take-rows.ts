@@ -38,7 +38,15 @@ export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) 
     const others = gathered.rows - 1;
     items.push(item);
     summary[item.outcome] += 1;
-    if (others) items.push({ outcome: 'duplicate', entityType: type, name: item.name ?? '', matchedId: gathered.id, matchedName: item.name ?? '', via: 'another row' });
+    if (others)
+      items.push({
+        outcome: 'duplicate',
+        entityType: type,
+        name: item.name ?? '',
+        matchedId: gathered.id,
+        matchedName: item.name ?? '',
+        via: 'another row',
+      });
     summary.duplicate += others;
     wrote((done += gathered.rows));
     const due = pause();
@@ -99,7 +107,11 @@ function missing(record: Fields, fields: Row): Row {
 /** Automations that fire for new records count as fired: nobody welcomes a thousand people at once. */
 const fired: Fields = { _autoCFired: ['*'] };
 
-async function write({ store }: App, { matchKey, onFile = 'update', ...given }: GivenRows, { id, match, fields }: Gathered): Promise<ImportItem> {
+async function write(
+  { store }: App,
+  { matchKey, onFile = 'update', ...given }: GivenRows,
+  { id, match, fields }: Gathered,
+): Promise<ImportItem> {
   const type = given.type as TableName;
   const stored = match && store.get(type, id);
   const said = onFile === 'update' ? fields : onFile === 'fill' ? missing(stored ?? {}, fields) : {};

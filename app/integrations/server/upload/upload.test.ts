@@ -22,7 +22,10 @@ const stored = (type: string): object[] => app.store.getAll(tableName(type));
 
 test('a sheet of 5,000 mixed rows comes in twice with the same result as once, whatever its encoding', async () => {
   const names = ['Harlow, Sons & Co', 'Café “Zoé”', 'Line\nbreak', 'Ærø Færge'];
-  const lines = Array.from({ length: 5000 }, (_, at) => `"${names[at % 4]} ${at % 4800}","${at % 7 ? 'NY' : ''}","$${at}.50","say ""hi""\r\n, then go",site${at % 4800}.example`);
+  const lines = Array.from(
+    { length: 5000 },
+    (_, at) => `"${names[at % 4]} ${at % 4800}","${at % 7 ? 'NY' : ''}","$${at}.50","say ""hi""\r\n, then go",site${at % 4800}.example`,
+  );
   const text = `Account,State,Turnover,Notes,Web\r\n${lines.join('\r\n')}\r\n`;
   const summaries: ImportSummary[] = [];
   let before: object[] = [];
@@ -32,7 +35,12 @@ test('a sheet of 5,000 mixed rows comes in twice with the same result as once, w
     expect([headers.length, rows.length, total]).toEqual([5, 5000, 5000]);
     const fields = ['companyName', 'companyState', 'companyRevenue', 'Notes', 'companyUrl'];
     before = stored('company');
-    summaries.push(await upload('company', rows.map((row) => Object.fromEntries(fields.map((field, at) => [field, row[at]!])))));
+    summaries.push(
+      await upload(
+        'company',
+        rows.map((row) => Object.fromEntries(fields.map((field, at) => [field, row[at]!]))),
+      ),
+    );
   }
   expect(summaries).toEqual([
     { created: 4800, updated: 0, duplicate: 200, failed: 0, total: 5000 },
@@ -45,7 +53,10 @@ test('a sheet of 5,000 mixed rows comes in twice with the same result as once, w
 test('a sheet of twenty columns becomes a type with its records, and changes nothing when it comes again', async () => {
   const fields = Array.from({ length: 19 }, (_, at) => `field ${at}`);
   await app.api(saveType, { type: 'vessel', label: 'Vessels', fields: ['name', ...fields] });
-  const rows = Array.from({ length: 60 }, (_, at) => ({ name: `Vessel ${at % 50}`, ...Object.fromEntries(fields.map((field) => [field, `${field}: ${at}`])) }));
+  const rows = Array.from({ length: 60 }, (_, at) => ({
+    name: `Vessel ${at % 50}`,
+    ...Object.fromEntries(fields.map((field) => [field, `${field}: ${at}`])),
+  }));
   expect(await upload('vessel', [...rows, rows[0]!])).toMatchObject({ created: 60, duplicate: 1 });
   const first = stored('vessel');
   expect(await upload('vessel', [...rows, rows[0]!])).toMatchObject({ created: 0, updated: 0, duplicate: 61 });
@@ -67,12 +78,23 @@ test('people are known by their e-mail, and by name and company where one side h
   expect(people).toHaveLength(3);
   expect(people[0]).toMatchObject({ firstName: 'Ann', email: 'ann@harlow.example', phone: '1', company: 'Harlow', _autoCFired: ['*'] });
   expect(people[0]).not.toHaveProperty('_pendingConfirm');
-  expect(await upload('contact', [{ name: 'Lee, Ann', company: 'Marsh' }, { email: 'ann@harlow.example', phone: '2' }])).toMatchObject({ duplicate: 1, updated: 1 });
+  expect(
+    await upload('contact', [
+      { name: 'Lee, Ann', company: 'Marsh' },
+      { email: 'ann@harlow.example', phone: '2' },
+    ]),
+  ).toMatchObject({ duplicate: 1, updated: 1 });
   expect(stored('contact')[0]).toMatchObject({ phone: '2' });
 });
 
 test('two firms whose names differ by the legal form are one, unless their websites say otherwise', async () => {
-  expect(await upload('company', [{ companyName: 'Orme GmbH', companyUrl: 'orme.example' }, { companyName: 'Orme Ltd' }, { companyName: 'Orme Inc', companyUrl: 'orme-usa.example' }])).toMatchObject({ created: 2, duplicate: 1 });
+  expect(
+    await upload('company', [
+      { companyName: 'Orme GmbH', companyUrl: 'orme.example' },
+      { companyName: 'Orme Ltd' },
+      { companyName: 'Orme Inc', companyUrl: 'orme-usa.example' },
+    ]),
+  ).toMatchObject({ created: 2, duplicate: 1 });
   expect(await upload('company', [{ companyUrl: 'https://www.tolland-ice.example/about' }])).toMatchObject({ created: 1 });
   expect(stored('company').at(-1)).toMatchObject({ companyName: 'Tolland Ice' });
 });
@@ -89,9 +111,19 @@ test('one import at a time; what was read tells of each in the history', async (
   for (const body of ['{"name":', `{"name":\n${'{}\n'.repeat(200_000)}`]) {
     expect((await app.request('/api/save-upload?type=product&source=a.csv&total=1', { method: 'POST', body })).status).toBe(400);
   }
-  expect((await app.request('/api/import/progress').then((answer) => answer.json()))).toEqual({ running: false });
+  expect(await app.request('/api/import/progress').then((answer) => answer.json())).toEqual({ running: false });
   const answer = await app.api(importLogs, { limit: 1 });
-  expect(answer).toMatchObject({ logs: [{ kind: 'upload', source: 'a.csv', entityType: 'product', summary: { created: 1, total: 1 }, items: [{ outcome: 'created', name: 'Crate' }] }] });
+  expect(answer).toMatchObject({
+    logs: [
+      {
+        kind: 'upload',
+        source: 'a.csv',
+        entityType: 'product',
+        summary: { created: 1, total: 1 },
+        items: [{ outcome: 'created', name: 'Crate' }],
+      },
+    ],
+  });
   expect((await app.request('/api/table-file?name=offer.pdf', { method: 'POST', body: 'x' })).status).toBe(400);
 });
 

@@ -26,7 +26,11 @@ async function importFile(file: File): Promise<void> {
   const answer = await ask(importMembers, { recordId: search._lmState?.recId ?? '', base64: await base64Of(file), filename: file.name });
   if (!answer.ok) throw new Error(answer.error);
   const { added, wanted, newContacts, newCompanies, skipped } = answer;
-  const parts = [newContacts && `${newContacts} new contacts`, newCompanies && `${newCompanies} new companies`, skipped && `${skipped} rows skipped`].filter(Boolean);
+  const parts = [
+    newContacts && `${newContacts} new contacts`,
+    newCompanies && `${newCompanies} new companies`,
+    skipped && `${skipped} rows skipped`,
+  ].filter(Boolean);
   const title = `Added ${counted(added, 'member')}${wanted ? ` + ${wanted} to find` : ''}`;
   showToast({ kind: 'success', title, msg: parts.join(' · ') || 'All were existing contacts.' });
 }

@@ -24,7 +24,12 @@ export async function _lmMutate(change: Omit<Partial<MemberChange>, 'recordId'>)
 type Toast = Parameters<typeof showToast>[0];
 
 /** Makes a change by a control that rests meanwhile. What fails changes nothing, and says why. */
-export async function changeBy(control: HTMLButtonElement | null, change: Parameters<typeof _lmMutate>[0], done: Toast, failed = 'Add failed'): Promise<boolean> {
+export async function changeBy(
+  control: HTMLButtonElement | null,
+  change: Parameters<typeof _lmMutate>[0],
+  done: Toast,
+  failed = 'Add failed',
+): Promise<boolean> {
   if (control) control.disabled = true;
   try {
     await _lmMutate(change);
@@ -38,14 +43,17 @@ export async function changeBy(control: HTMLButtonElement | null, change: Parame
   return true;
 }
 
-const clearMembers = 'Clear every member from this list? The contacts themselves are untouched; linked events keep their own prospect lists until you clear those too.';
+const clearMembers =
+  'Clear every member from this list? The contacts themselves are untouched; linked events keep their own prospect lists until you clear those too.';
 
 export async function _lmClearAll(pressed: HTMLButtonElement): Promise<void> {
-  if (await agree(clearMembers, 'Clear')) await changeBy(pressed, { clearAll: true }, { kind: 'success', title: 'List cleared' }, 'Clear failed');
+  if (await agree(clearMembers, 'Clear'))
+    await changeBy(pressed, { clearAll: true }, { kind: 'success', title: 'List cleared' }, 'Clear failed');
 }
 
 export async function _lmWantedClearAll(pressed: HTMLButtonElement): Promise<void> {
-  if (await agree('Clear every to-find row for this list?', 'Clear')) await changeBy(pressed, { clearWanted: true }, { kind: 'success', title: 'To-find cleared' }, 'Clear failed');
+  if (await agree('Clear every to-find row for this list?', 'Clear'))
+    await changeBy(pressed, { clearWanted: true }, { kind: 'success', title: 'To-find cleared' }, 'Clear failed');
 }
 
 /** Puts the person on the list who was looked for. */

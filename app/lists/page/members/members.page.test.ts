@@ -13,7 +13,13 @@ const { answers, asked } = await openCard('list_members', {
     if (removeWanted.length) wanted.length = 0;
     return { ok: true };
   },
-  '/api/events/linkable-search': { ok: true, results: [{ kind: 'contact', id: 'c2', name: 'Tomas', sub: 'Plant', email: '' }, { kind: 'partner', id: 'p1', name: 'Other', sub: '', email: '' }] },
+  '/api/events/linkable-search': {
+    ok: true,
+    results: [
+      { kind: 'contact', id: 'c2', name: 'Tomas', sub: 'Plant', email: '' },
+      { kind: 'partner', id: 'p1', name: 'Other', sub: '', email: '' },
+    ],
+  },
 });
 const sent = (): unknown => asked.findLast(({ path, body }) => path === '/api/lists/members' && body)?.body;
 const words = (selector: string): string => find(selector).textContent.replace(/\s+/g, ' ').trim();
@@ -27,7 +33,11 @@ test('a contact that was found is added, and the search stays as it was', async 
   await vi.waitFor(() => expect(words('#lmSearchRs')).toBe('Tomas Plant+ Add'));
   find('#lmSearchRs button').click();
   await vi.waitFor(() => expect(words('#lmSearchRs')).toBe('Tomas Plant✓ Added'));
-  expect([sent(), find('#lmSearch').value, words('.card')]).toEqual([{ recordId: 'l1', add: ['c2'], remove: [] }, 'to', expect.stringContaining('New c2')]);
+  expect([sent(), find('#lmSearch').value, words('.card')]).toEqual([
+    { recordId: 'l1', add: ['c2'], remove: [] },
+    'to',
+    expect.stringContaining('New c2'),
+  ]);
 });
 
 test('somebody who was to be found leaves that part of the list once they are', async () => {
@@ -36,7 +46,10 @@ test('somebody who was to be found leaves that part of the list once they are', 
   on._lmRenderSearch();
   find('#lmSearchRs button').click();
   await vi.waitFor(() => expect(words('.card')).not.toContain('Petra'));
-  expect([sent(), toast()]).toEqual([{ recordId: 'l1', add: ['c2'], remove: [], removeWanted: ['w1'] }, expect.stringContaining('The to-find row is cleared.')]);
+  expect([sent(), toast()]).toEqual([
+    { recordId: 'l1', add: ['c2'], remove: [], removeWanted: ['w1'] },
+    expect.stringContaining('The to-find row is cleared.'),
+  ]);
 });
 
 test('a search around a place says what it lacks or found, and adds those that are ticked', async () => {
@@ -47,7 +60,12 @@ test('a search around a place says what it lacks or found, and adds those that a
   answers['/api/lists/nearby'] = { ok: true, city: 'Astoria', state: 'OR', contacts: [] };
   await on._lmNearby();
   expect(words('#lmNearRs')).toBe('No un-listed contacts around Astoria, OR.');
-  answers['/api/lists/nearby'] = { ok: true, city: 'Astoria', state: 'OR', contacts: [{ ...person('c7', 'Ruth'), city: 'Astoria', state: 'OR', src: 'contact', score: 1 }] };
+  answers['/api/lists/nearby'] = {
+    ok: true,
+    city: 'Astoria',
+    state: 'OR',
+    contacts: [{ ...person('c7', 'Ruth'), city: 'Astoria', state: 'OR', src: 'contact', score: 1 }],
+  };
   await on._lmNearby();
   const add = find<HTMLButtonElement>('#lmNearRs button');
   await on._lmAddNear(add);

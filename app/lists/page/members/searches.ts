@@ -13,7 +13,8 @@ function box(id: string): HTMLInputElement | null {
 function show(id: string, content: Html | string): void {
   const place = document.getElementById(`${id}Rs`);
   if (!place) return;
-  place.innerHTML = typeof content === 'string' ? html`${content && html`<p class="hint" role="status">${content}</p>`}`.text : content.text;
+  place.innerHTML =
+    typeof content === 'string' ? html`${content && html`<p class="hint" role="status">${content}</p>`}`.text : content.text;
   place.hidden = !place.innerHTML;
 }
 
@@ -37,7 +38,11 @@ export async function _lmSearch(wanted = ''): Promise<void> {
 function foundRow({ id, name, sub }: Linkable): Html {
   const wanted = search._lmState?.wanted;
   const add = button({ label: '+ Add', small: true, press: wanted ? call('_lmWantedResolve', wanted, id, element) : call('_lmAdd', id) });
-  return row({ title: html`<span class="cut">${name}</span>`, detail: html`<span class="cut">${sub}</span>`, actions: search._lmAdded.has(id) ? html`<span class="ok">✓ Added</span>` : add });
+  return row({
+    title: html`<span class="cut">${name}</span>`,
+    detail: html`<span class="cut">${sub}</span>`,
+    actions: search._lmAdded.has(id) ? html`<span class="ok">✓ Added</span>` : add,
+  });
 }
 
 export function _lmRenderSearch(): void {
@@ -73,7 +78,10 @@ export function _lmRenderNear(): void {
   if (!search._lmNearRs) return;
   const one = ({ id, name, company, city }: (typeof near)[number]): Html =>
     html`<div class="li">${checkbox({ label: name, value: id, more: { name: 'lmNearPick' } })}<span class="muted cut grow">${[company, city].filter(Boolean).join(' · ')}</span></div>`;
-  show('lmNear', html`<div class="near-head"><span class="muted">${near.length} around ${search._lmNearWhere}</span>${button({ label: 'Add the ticked', small: true, press: call('_lmAddNear', element) })}</div>${near.map(one)}`);
+  show(
+    'lmNear',
+    html`<div class="near-head"><span class="muted">${near.length} around ${search._lmNearWhere}</span>${button({ label: 'Add the ticked', small: true, press: call('_lmAddNear', element) })}</div>${near.map(one)}`,
+  );
 }
 
 /** Shows what was searched for again after the card was drawn anew, as long as its list is open. */

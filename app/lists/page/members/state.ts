@@ -16,4 +16,13 @@ export const search: {
   _lmPanelRec: string;
   /** Whoever was added from them since the page was loaded. */
   _lmAdded: Set<string>;
-} = { _lmState: null, _lmProsRs: null, _lmLastQ: '', _lmNearRs: null, _lmNearWhere: '', _lmNearLastQ: '', _lmPanelRec: '', _lmAdded: new Set() };
+} = {
+  _lmState: null,
+  _lmProsRs: null,
+  _lmLastQ: '',
+  _lmNearRs: null,
+  _lmNearWhere: '',
+  _lmNearLastQ: '',
+  _lmPanelRec: '',
+  _lmAdded: new Set(),
+};

@@ -9,8 +9,18 @@ import { _lrCollect } from './collect.ts';
 import { _lrState, editRules, type EditedRules, type Evaluation } from './state.ts';
 
 const operators = [
-  ['eq', 'is'], ['ne', 'is not'], ['contains', 'contains'], ['ncontains', 'doesn’t contain'], ['starts', 'starts with'], ['ends', 'ends with'],
-  ['empty', 'is empty'], ['nempty', 'is filled'], ['gt', 'is more than'], ['gte', 'is at least'], ['lt', 'is less than'], ['lte', 'is at most'],
+  ['eq', 'is'],
+  ['ne', 'is not'],
+  ['contains', 'contains'],
+  ['ncontains', 'doesn’t contain'],
+  ['starts', 'starts with'],
+  ['ends', 'ends with'],
+  ['empty', 'is empty'],
+  ['nempty', 'is filled'],
+  ['gt', 'is more than'],
+  ['gte', 'is at least'],
+  ['lt', 'is less than'],
+  ['lte', 'is at most'],
 ] as const;
 const matchesShown = 50;
 /** What the stored rules of each list matched when that was last asked. */
@@ -28,16 +38,35 @@ function typeChoices(): { value: string; label: string }[] {
 
 function conditionRow({ listId, listType }: ListPlaced, { field = '', op = 'eq', value: wanted = '' }: ListCondition, at: number): Html {
   const id = `${listId}_${at}`;
-  const fieldBox = { id: `lrF_${id}`, value: field, list: `lrFieldsDatalist_${listId}`, placeholder: 'Field', 'aria-label': 'Field', autocomplete: 'off' };
-  const valueBox = { id: `lrV_${id}`, value: wanted, placeholder: 'Value', 'aria-label': 'Value', autocomplete: 'off', hidden: op === 'empty' || op === 'nempty' };
-  const operator = ([key, label]: (typeof operators)[number]): Html => html`<option${attributes({ value: key, selected: key === op })}>${label}</option>`;
+  const fieldBox = {
+    id: `lrF_${id}`,
+    value: field,
+    list: `lrFieldsDatalist_${listId}`,
+    placeholder: 'Field',
+    'aria-label': 'Field',
+    autocomplete: 'off',
+  };
+  const valueBox = {
+    id: `lrV_${id}`,
+    value: wanted,
+    placeholder: 'Value',
+    'aria-label': 'Value',
+    autocomplete: 'off',
+    hidden: op === 'empty' || op === 'nempty',
+  };
+  const operator = ([key, label]: (typeof operators)[number]): Html =>
+    html`<option${attributes({ value: key, selected: key === op })}>${label}</option>`;
   return html`<div class="field condition"><input${attributes(fieldBox)} />
     <select${attributes({ id: `lrO_${id}`, 'aria-label': 'How it is compared', onchange: call('_lrSetOperator', listId, listType) })}>${operators.map(operator)}</select>${icon('down', 's')}
     <input${attributes(valueBox)} />${iconButton({ label: 'Remove this rule', icon: 'close', small: true, press: call('_lrDropRow', listId, listType, at) })}</div>`;
 }
 
 function matchRow({ id, name, sub, entityType }: MatchedRecord): Html {
-  return row({ title: html`<span class="cut">${name}</span>`, detail: html`<span class="cut">${sub}</span>`, press: call('_entityOpenLinked', entityType, id) });
+  return row({
+    title: html`<span class="cut">${name}</span>`,
+    detail: html`<span class="cut">${sub}</span>`,
+    press: call('_entityOpenLinked', entityType, id),
+  });
 }
 
 function matches({ count, matched }: Evaluation): Html {
@@ -48,7 +77,10 @@ function matches({ count, matched }: Evaluation): Html {
 
 function writeRules(place: ListPlaced, { entityType, match, autoGrow, conds }: EditedRules, found: Evaluation = { matched: [] }): Html {
   const { listId, listType } = place;
-  const all = [{ value: 'all', label: 'All of these hold' }, { value: 'any', label: 'One of these holds' }];
+  const all = [
+    { value: 'all', label: 'All of these hold' },
+    { value: 'any', label: 'One of these holds' },
+  ];
   return html`<div class="form">
       ${select({ label: 'Records', value: entityType, choices: typeChoices(), over: true, change: call('_lrSetType', listId, listType, value) })}
       ${select({ label: 'Match', value: match, choices: all, over: true, change: call('_lrSetMatch', listId, value) })}

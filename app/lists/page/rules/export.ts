@@ -8,7 +8,6 @@ import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { exportList } from '../../shared/rule-routes.ts';
 
-
 function closeMenu(): void {
   document.getElementById('lrExportMenu')?.hidePopover();
 }
@@ -16,7 +15,8 @@ function closeMenu(): void {
 /** Offers the forms that a list can leave in. */
 export function _lrExportMenu(press: Event, listId: string, listType: string): void {
   closeMenu();
-  const file = (title: string, detail: string, format: 'xlsx' | 'csv'): unknown => row({ title, detail, press: call('_lrExportFile', listId, listType, format) });
+  const file = (title: string, detail: string, format: 'xlsx' | 'csv'): unknown =>
+    row({ title, detail, press: call('_lrExportFile', listId, listType, format) });
   const content = html`${file('Spreadsheet (.xlsx)', 'Every account on this list, with headers', 'xlsx')}
     ${file('CSV (.csv)', 'The same, as plain text', 'csv')}
     <hr />${row({ title: 'Shareable bundle (.json)', detail: 'For importing into another zovira', press: call('_lrExport', listId, listType) })}`;
@@ -27,9 +27,11 @@ export async function _lrExportFile(listId: string, listType: string, format: 'x
   closeMenu();
   showToast({ kind: 'info', title: `Building the ${format === 'csv' ? 'CSV' : 'spreadsheet'}…` });
   const answer = await ask(exportList, { listId, listType: tableName(listType), format });
-  if (!answer.ok || answer.dataB64 === undefined) return void showToast({ kind: 'error', title: (!answer.ok && answer.error) || 'Export failed' });
+  if (!answer.ok || answer.dataB64 === undefined)
+    return void showToast({ kind: 'error', title: (!answer.ok && answer.error) || 'Export failed' });
   const { count = 0, dataB64, mime = 'application/octet-stream', filename = `list.${format}` } = answer;
-  if (!count) return void showToast({ kind: 'info', title: 'Nothing on this list yet', msg: 'Add records or set a rule that matches some.' });
+  if (!count)
+    return void showToast({ kind: 'info', title: 'Nothing on this list yet', msg: 'Add records or set a rule that matches some.' });
   download(filename, new Blob([Uint8Array.from(atob(dataB64), (mark) => mark.charCodeAt(0))], { type: mime }));
   showToast({ kind: 'success', title: `${counted(count, 'account')} exported`, msg: filename });
 }

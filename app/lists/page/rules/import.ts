@@ -22,7 +22,10 @@ export function _lrImportReport(name: string, { created, matched, failed, items 
     title: `Imported “${name}”`,
     width: 480,
     body: html`<p>${summary}</p><dl class="facts import-report">${items.map(one)}</dl>`,
-    actions: [button({ label: 'Copy log', press: call('_lrCopyImportLog') }), button({ label: 'Done', kind: 'primary', press: call('_dialogClose', element) })],
+    actions: [
+      button({ label: 'Copy log', press: call('_lrCopyImportLog') }),
+      button({ label: 'Done', kind: 'primary', press: call('_dialogClose', element) }),
+    ],
   });
 }
 
@@ -51,6 +54,9 @@ export async function _lrImportFile(input: HTMLInputElement): Promise<void> {
 }
 
 export async function _lrCopyImportLog(): Promise<void> {
-  const isCopied = await navigator.clipboard.writeText(_lrImportLogText).then(() => true, () => false);
+  const isCopied = await navigator.clipboard.writeText(_lrImportLogText).then(
+    () => true,
+    () => false,
+  );
   showToast(isCopied ? { kind: 'success', title: 'Import log copied' } : { kind: 'error', title: 'Copy failed' });
 }

@@ -11,7 +11,11 @@ const { answers, asked } = await openCard('list_rules', {
   '/api/list-sync': { ok: true, added: 0, total: 1 },
 });
 const status = (): string => find('#lrStatus_l1').textContent;
-const sentRules = (): unknown => asked.filter(({ path }) => path === '/api/list-rules').map(({ body }) => (body as { rules: unknown }).rules).at(-1);
+const sentRules = (): unknown =>
+  asked
+    .filter(({ path }) => path === '/api/list-rules')
+    .map(({ body }) => (body as { rules: unknown }).rules)
+    .at(-1);
 
 test('rules are kept as they are typed, saved without their empty rows, and show what they match', async () => {
   expect([find('#lrF_l1_0').value, find('.card').textContent]).toEqual(['city', expect.stringContaining('Marsvik')]);
@@ -20,7 +24,10 @@ test('rules are kept as they are typed, saved without their empty rows, and show
   on._lrSetOperator('l1', 'list');
   expect([find('#lrV_l1_0').value, document.querySelector('#lrF_l1_1')]).toEqual(['Warrenton', expect.anything()]);
   await on._lrSave('l1', 'list');
-  expect([status(), sentRules()]).toEqual(['1 record match', { entityType: 'company', match: 'any', autoGrow: false, conditions: [{ field: 'city', op: 'eq', value: 'Warrenton' }] }]);
+  expect([status(), sentRules()]).toEqual([
+    '1 record match',
+    { entityType: 'company', match: 'any', autoGrow: false, conditions: [{ field: 'city', op: 'eq', value: 'Warrenton' }] },
+  ]);
   await vi.waitFor(() => expect(document.querySelectorAll('#lrFieldsDatalist_l1 option')).toHaveLength(2));
   expect(asked.filter(({ path }) => path === '/api/list-fields')).toHaveLength(1);
   find('#lrF_l1_0').value = 'Status';
@@ -52,12 +59,25 @@ test('a list leaves as a file, and another install takes it in', async () => {
 
   const input = document.createElement('input');
   input.type = 'file';
-  for (const [text, title] of [['{', 'Not a valid list file'], ['null', 'Not a zovira list bundle']] as const) {
+  for (const [text, title] of [
+    ['{', 'Not a valid list file'],
+    ['null', 'Not a zovira list bundle'],
+  ] as const) {
     choose(input, text, 'list.json');
     await on._lrImportFile(input);
     expect(toast()).toBe(title);
   }
-  answers['/api/list-import'] = { ok: true, listId: 'l2', created: 1, matched: 0, failed: 1, items: [{ name: 'Quill', outcome: 'created' }, { name: 'Corvane', outcome: 'failed', error: 'no name' }] };
+  answers['/api/list-import'] = {
+    ok: true,
+    listId: 'l2',
+    created: 1,
+    matched: 0,
+    failed: 1,
+    items: [
+      { name: 'Quill', outcome: 'created' },
+      { name: 'Corvane', outcome: 'failed', error: 'no name' },
+    ],
+  };
   choose(input, '{"name":"Fair","accounts":[{}]}', 'list.json');
   await on._lrImportFile(input);
   expect(on._lrImportLogText).toBe('Fair: 1 new, 0 on file already, 1 failed\nQuill: new\nCorvane: failed (no name)');

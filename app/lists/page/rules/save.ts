@@ -13,7 +13,6 @@ function say(listId: string, text: string, failed = false): void {
   if (line) Object.assign(line, { textContent: text, className: failed ? 'failed' : 'muted' });
 }
 
-
 /** Stores the rules as they stand on the page and shows what they match; tells whether that worked. */
 export async function _lrSave(listId: string, listType: string): Promise<boolean> {
   const rules = _lrCollect(listId);
@@ -39,6 +38,10 @@ export async function _lrSync(listId: string, listType: string): Promise<void> {
   const answer = await ask(syncList, { listId, listType: tableName(listType) });
   if (!answer.ok) return say(listId, answer.error || 'Sync failed', true);
   const { added, total } = answer;
-  showToast({ kind: 'success', title: added ? `${added} added to the list` : 'Already up to date', msg: `${counted(total, 'record')} match these rules` });
+  showToast({
+    kind: 'success',
+    title: added ? `${added} added to the list` : 'Already up to date',
+    msg: `${counted(total, 'record')} match these rules`,
+  });
   await on._entityDetailRefresh();
 }

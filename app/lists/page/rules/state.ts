@@ -19,5 +19,10 @@ export const _lrState: { [listId: string]: EditedRules } = {};
 /** Takes over the stored rules of a list. */
 export function editRules(listId: string, rules: ListRules = {}): EditedRules {
   const { entityType = 'contact', match, autoGrow = false, conditions = [] } = rules;
-  return (_lrState[listId] = { entityType, match: match === 'any' ? 'any' : 'all', autoGrow, conds: conditions.length ? conditions.map((one) => ({ ...one })) : [{}] });
+  return (_lrState[listId] = {
+    entityType,
+    match: match === 'any' ? 'any' : 'all',
+    autoGrow,
+    conds: conditions.length ? conditions.map((one) => ({ ...one })) : [{}],
+  });
 }

@@ -40,8 +40,15 @@ export function _frameSet(kind: FrameKind): void {
 export async function _frameImagePicked(input: HTMLInputElement): Promise<void> {
   const [file] = input.files ?? [];
   if (!file) return;
-  const image = await dataAddress(file).then((address) => on._zvShrinkImage(address, widest, 0.82, mostBytes), () => '');
+  const image = await dataAddress(file).then(
+    (address) => on._zvShrinkImage(address, widest, 0.82, mostBytes),
+    () => '',
+  );
   if (!image) return void on.showToast({ kind: 'error', title: 'That picture would not fit', msg: 'Try a smaller image.' });
   take({ kind: 'image', image });
-  on.showToast({ kind: 'success', title: 'Your picture is on the frame', msg: `${Math.round(image.length / 1024)} KB, kept in your settings.` });
+  on.showToast({
+    kind: 'success',
+    title: 'Your picture is on the frame',
+    msg: `${Math.round(image.length / 1024)} KB, kept in your settings.`,
+  });
 }

@@ -22,7 +22,12 @@ test('a backdrop is chosen in the theme list, which goes on showing the theme', 
   choose('frame:streaks');
   expect(root.style.getPropertyValue('--frame-art')).toBe(on.PRESET_THEMES['Quorvel']?.['--shell-art']);
   choose('frame:theme');
-  expect([root.dataset['frame'], root.dataset['ink'], traces(), on._frameOption('space')?.text]).toEqual([undefined, undefined, [], 'Space']);
+  expect([root.dataset['frame'], root.dataset['ink'], traces(), on._frameOption('space')?.text]).toEqual([
+    undefined,
+    undefined,
+    [],
+    'Space',
+  ]);
 });
 
 test('the ink follows what the bar really looks like, also after a switch of themes', async () => {
@@ -48,7 +53,10 @@ test('the sky is placed by the homes on file, else by the clock, and tells which
   expect(await on._frameWhereLoad({ lat: 10, lon: 0 })).toEqual({ lat: 10, lon: 0, source: 'set' });
   choose('frame:daylight');
   await expect.poll(() => on._frameOption('daylight')?.title).toMatch(/^Sun (up|down) · -?\d+° high, bearing \d+° · placed by your clock/);
-  expect([on._frameWhere, traces()]).toEqual([{ lat: 37, lon: expect.closeTo(-new Date().getTimezoneOffset() / 4), source: 'clock' }, expect.arrayContaining(['--frame-art', '--frame-glow'])]);
+  expect([on._frameWhere, traces()]).toEqual([
+    { lat: 37, lon: expect.closeTo(-new Date().getTimezoneOffset() / 4), source: 'clock' },
+    expect.arrayContaining(['--frame-art', '--frame-glow']),
+  ]);
   await on._frameWhereLoad({ lat: 0, lon: 0 });
   expect(asked.filter(({ path }) => path === '/api/frame/where')).toHaveLength(1);
 });
@@ -56,7 +64,10 @@ test('the sky is placed by the homes on file, else by the clock, and tells which
 test('the weather is painted over the sky and asked for every ten minutes at most; a late answer paints over nothing', async () => {
   choose('frame:weather');
   await expect.poll(() => on._frameOption('weather')?.title).toMatch(/^cloudy · 68°F · wind 19 mph · placed by your clock/);
-  expect([root.dataset['wx'], root.style.getPropertyValue('--frame-bg')]).toEqual(['cloud', expect.stringContaining('rgba(100, 116, 139, 0.35)')]);
+  expect([root.dataset['wx'], root.style.getPropertyValue('--frame-bg')]).toEqual([
+    'cloud',
+    expect.stringContaining('rgba(100, 116, 139, 0.35)'),
+  ]);
   weather.code = 75;
   await on._frameWeatherPaint({});
   expect(root.dataset['wx']).toBe('cloud');
@@ -95,5 +106,8 @@ test('a picture is made small enough to be kept in the settings', async () => {
   files.items.add(new File(['no picture'], 'notes.txt'));
   input.files = files.files;
   await on._frameImagePicked(input);
-  expect([document.getElementById('toasts')?.textContent, config.frame?.kind]).toEqual([expect.stringContaining('That picture would not fit'), 'image']);
+  expect([document.getElementById('toasts')?.textContent, config.frame?.kind]).toEqual([
+    expect.stringContaining('That picture would not fit'),
+    'image',
+  ]);
 });

@@ -62,7 +62,10 @@ export function _frameInkFromSky({ top, hor, alpha = 0.7 }: Pick<Sky, 'top' | 'h
 export async function _frameInkFromImage(address: string): Promise<void> {
   const picture = new Image();
   picture.src = address;
-  const loaded = await picture.decode().then(() => true, () => false);
+  const loaded = await picture.decode().then(
+    () => true,
+    () => false,
+  );
   const context = new OffscreenCanvas(24, 24).getContext('2d');
   if (!loaded || !context) return;
   context.drawImage(picture, 0, 0, 24, 24);

@@ -34,7 +34,11 @@ test('a delay is chosen beside the themes and said back; the list goes on showin
   expect([list.value, toasts()]).toEqual(['_light', expect.stringContaining('The sky fades in after 1 minute untouched')]);
   choose(120);
   expect(toasts()).toContain('after 2 minutes untouched');
-  expect([...list.querySelectorAll('[data-zv-idle] option')].filter(({ textContent }) => textContent.startsWith('✓')).map(({ textContent }) => textContent)).toEqual(['✓ After 2 minutes']);
+  expect(
+    [...list.querySelectorAll('[data-zv-idle] option')]
+      .filter(({ textContent }) => textContent.startsWith('✓'))
+      .map(({ textContent }) => textContent),
+  ).toEqual(['✓ After 2 minutes']);
   choose(0);
   expect(toasts()).toContain('The sky stays behind the app');
   vi.advanceTimersByTime(3_600_000);

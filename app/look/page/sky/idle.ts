@@ -121,7 +121,9 @@ function choose(change: Event): void {
   lastTouch = Date.now();
   tickChoice();
   on._themeSelSync();
-  const title = seconds ? `The sky fades in after ${seconds / 60} ${seconds === 60 ? 'minute' : 'minutes'} untouched` : 'The sky stays behind the app';
+  const title = seconds
+    ? `The sky fades in after ${seconds / 60} ${seconds === 60 ? 'minute' : 'minutes'} untouched`
+    : 'The sky stays behind the app';
   on.showToast({ kind: 'info', title, msg: seconds ? 'Move the mouse or press a key to come back.' : undefined });
 }
 

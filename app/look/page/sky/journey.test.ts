@@ -3,7 +3,10 @@ import { camAt, DWELL, TRAVEL } from './journey.ts';
 import { shoot } from './shots.ts';
 import { seedStars } from './stars.ts';
 
-const places = [{ x: 0, y: 0 }, { x: 1000, y: 500 }];
+const places = [
+  { x: 0, y: 0 },
+  { x: 1000, y: 500 },
+];
 const leg = DWELL + TRAVEL;
 
 test.each([

@@ -17,7 +17,14 @@ export function blob(context: Context, x: number, y: number, r: number, colour: 
 }
 
 function ramp(context: Context, along: CanvasGradient, length: number, start: number, end: number): void {
-  const stops: [number, number][] = [[0, 0], [start / 2, 0.4], [start, 1], [length - end, 1], [length - end / 2, 0.4], [length, 0]];
+  const stops: [number, number][] = [
+    [0, 0],
+    [start / 2, 0.4],
+    [start, 1],
+    [length - end, 1],
+    [length - end / 2, 0.4],
+    [length, 0],
+  ];
   for (const [at, alpha] of stops) along.addColorStop(at / length, `rgba(0,0,0,${alpha})`);
   context.fillStyle = along;
   context.fillRect(0, 0, width, height);
@@ -76,7 +83,8 @@ function nebula(seed: number, colours: string[]): Paint {
       return [width * (0.2 + along * 0.6), height * 0.5 + bend + (random() + random() - 1) * spread];
     };
     context.globalCompositeOperation = 'lighter';
-    for (let count = 0; count < 150; count += 1) blob(context, ...spot(330), 70 + random() * 190, colours[count % colours.length] ?? '', 0.045 + random() * 0.05);
+    for (let count = 0; count < 150; count += 1)
+      blob(context, ...spot(330), 70 + random() * 190, colours[count % colours.length] ?? '', 0.045 + random() * 0.05);
     context.globalCompositeOperation = 'destination-out';
     for (let count = 0; count < 46; count += 1) blob(context, ...spot(240), 26 + random() * 90, '0,0,0', 0.28);
     context.globalCompositeOperation = 'lighter';
@@ -131,7 +139,8 @@ function paintRings(context: Context): void {
   context.arc(0, 0, r, 0, Math.PI * 2);
   context.clip();
   const bands = context.createLinearGradient(0, -r, 0, r);
-  for (const [at, colour] of ['#8a6a4c', '#c9a57a', '#b08659', '#dcbd92', '#a97c52', '#cfa878', '#7d5c40'].entries()) bands.addColorStop(at / 6, colour);
+  for (const [at, colour] of ['#8a6a4c', '#c9a57a', '#b08659', '#dcbd92', '#a97c52', '#cfa878', '#7d5c40'].entries())
+    bands.addColorStop(at / 6, colour);
   context.fillStyle = bands;
   context.fillRect(-r, -r, r * 2, r * 2);
   const shade = context.createRadialGradient(-r * 0.5, -r * 0.45, r * 0.2, 0, 0, r * 1.05);

@@ -7,8 +7,12 @@ import { openLook } from '../testing.ts';
 await openLook();
 openGallery();
 
-test.each(['_light', '_dark', ...Object.keys(on.PRESET_THEMES)])('every word of the kit can be read in %s', async (name) => {
-  on.switchThemePreset(name);
-  const { violations } = await axe.run(document.body, { runOnly: ['color-contrast'] });
-  expect(violations.flatMap(({ nodes }) => nodes.map(({ target, any }) => `${target}: ${any[0]?.message}`))).toEqual([]);
-}, 30_000);
+test.each(['_light', '_dark', ...Object.keys(on.PRESET_THEMES)])(
+  'every word of the kit can be read in %s',
+  async (name) => {
+    on.switchThemePreset(name);
+    const { violations } = await axe.run(document.body, { runOnly: ['color-contrast'] });
+    expect(violations.flatMap(({ nodes }) => nodes.map(({ target, any }) => `${target}: ${any[0]?.message}`))).toEqual([]);
+  },
+  30_000,
+);

@@ -3,7 +3,18 @@ import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
 import { surfaceChanged } from '../frame/apply.ts';
 import { keepInStep, themeFieldCards, themeFields } from './fields.ts';
-import { _currentThemeName, _themeTemplates, hiddenPresets, isCore, isKnown, isPreset, otherThemes, readThemes, saveThemes, type ThemeSettings } from './known.ts';
+import {
+  _currentThemeName,
+  _themeTemplates,
+  hiddenPresets,
+  isCore,
+  isKnown,
+  isPreset,
+  otherThemes,
+  readThemes,
+  saveThemes,
+  type ThemeSettings,
+} from './known.ts';
 import { fillThemeList } from './list.ts';
 import { switchThemePreset } from './switch.ts';
 import { takeOff } from './wear.ts';

@@ -33,7 +33,10 @@ export function valuesOf(name: string): ThemeValues {
 
 /** The names after Light and Dark, in the order of the lists. */
 export function otherThemes(): { presets: string[]; saved: string[] } {
-  return { presets: Object.keys(PRESET_THEMES).filter((name) => isPreset(name) && !hiddenPresets.includes(name)), saved: Object.keys(_themeTemplates) };
+  return {
+    presets: Object.keys(PRESET_THEMES).filter((name) => isPreset(name) && !hiddenPresets.includes(name)),
+    saved: Object.keys(_themeTemplates),
+  };
 }
 
 export function themeInForce(): string {

@@ -4,7 +4,10 @@ import { showPanel } from '#core/page/panels.ts';
 import { openLook } from '../testing.ts';
 import { openLook as openCard } from './card.ts';
 
-const { config, answers } = await openLook({ themeTemplates: { Sunset: { '--bg': '#fff4e8', '--text': '#402010' } }, hiddenPresetThemes: ['Mist'] });
+const { config, answers } = await openLook({
+  themeTemplates: { Sunset: { '--bg': '#fff4e8', '--text': '#402010' } },
+  hiddenPresetThemes: ['Mist'],
+});
 await showPanel('look');
 const root = document.documentElement;
 const list = document.querySelector('#themeSelectBtn') as HTMLSelectElement;
@@ -48,7 +51,10 @@ test('edits of a core theme or a preset become a theme of the user’s own, and 
   expect(stored()).toEqual(['Ocean-custom', 'Ocean-custom', 'Ocean-custom']);
   field('--bg').value = '#203040';
   await on.applyThemeEdits();
-  expect(Object.entries(config.themeTemplates ?? {}).map(([name, values]) => [name, values['--bg']])).toEqual([['Sunset', '#fff4e8'], ['Ocean-custom', '#203040']]);
+  expect(Object.entries(config.themeTemplates ?? {}).map(([name, values]) => [name, values['--bg']])).toEqual([
+    ['Sunset', '#fff4e8'],
+    ['Ocean-custom', '#203040'],
+  ]);
   expect(document.getElementById('themeSaveStatus')?.textContent).toBe('✓ Applied & saved');
 });
 
@@ -74,7 +80,11 @@ test('a theme is saved under a name of the user’s, worn, and deleted; Light an
   await expect.poll(() => document.querySelector('dialog')?.textContent).toContain('Delete theme "Crimson"?');
   document.getElementById('confirmOkBtn')?.click();
   await deleted;
-  expect([config.themeTemplates, config.hiddenPresetThemes, root.dataset['theme']]).toEqual([expect.not.objectContaining({ Crimson: {} }), ['Mist'], 'light']);
+  expect([config.themeTemplates, config.hiddenPresetThemes, root.dataset['theme']]).toEqual([
+    expect.not.objectContaining({ Crimson: {} }),
+    ['Mist'],
+    'light',
+  ]);
 
   await on.deleteThemeTemplate();
   expect(document.querySelector('dialog')?.textContent).toContain('Cannot delete Light or Dark');
@@ -87,7 +97,10 @@ test('saved themes are not lost when the settings can’t be read before a write
   answers['GET /api/config'] = { ok: false, error: 'locked' };
   await on.applyThemeEdits();
   answers['GET /api/config'] = read;
-  expect([config, document.getElementById('toasts')?.textContent]).toEqual([before, expect.stringContaining('The theme could not be saved')]);
+  expect([config, document.getElementById('toasts')?.textContent]).toEqual([
+    before,
+    expect.stringContaining('The theme could not be saved'),
+  ]);
 });
 
 test('a deleted preset is hidden for good', async () => {
@@ -96,7 +109,11 @@ test('a deleted preset is hidden for good', async () => {
   await expect.poll(() => document.getElementById('confirmOkBtn')).toBeTruthy();
   document.getElementById('confirmOkBtn')?.click();
   await deleted;
-  expect([config.hiddenPresetThemes, names(editorList).includes('Paper'), config.currentTheme]).toEqual([['Mist', 'Paper'], false, '_light']);
+  expect([config.hiddenPresetThemes, names(editorList).includes('Paper'), config.currentTheme]).toEqual([
+    ['Mist', 'Paper'],
+    false,
+    '_light',
+  ]);
 });
 
 test('a colour is read however it is written, and one that can’t be read leaves the picker where it was', () => {
@@ -119,7 +136,11 @@ test('the font size snaps to the nearest step and zooms the page, which still fi
   const steps = [96, 105, 104, 1].map((percent) => (on.setFontSize(percent), on._currentFontSize));
   expect(steps).toEqual([100, 100, 100, 80]);
   const body = getComputedStyle(document.body);
-  expect([body.zoom, document.getElementById('fontSizeIndicator')?.textContent, localStorage.getItem('zovira_font_size')]).toEqual(['0.8', '80%', '80']);
+  expect([body.zoom, document.getElementById('fontSizeIndicator')?.textContent, localStorage.getItem('zovira_font_size')]).toEqual([
+    '0.8',
+    '80%',
+    '80',
+  ]);
   expect(document.querySelector('.app')?.getBoundingClientRect().width).toBeCloseTo(innerWidth, 0);
   on.setFontSize(100);
 });

@@ -22,9 +22,16 @@ test('a mailbox is saved as it was typed, without the spaces of its password', a
   input('cfgGmailEmail').value = ' me@quill.example ';
   input('cfgGmailAppPassword').value = 'abcd efgh ijkl mnop';
   input('cfgGmailLoginAs').value = '';
-  answers['GET /api/config'] = { emailProvider: 'gmail', gmailEmail: 'me@quill.example', gmailAppPassword: '••••', outlookAccount: 'me@outlook.example' };
+  answers['GET /api/config'] = {
+    emailProvider: 'gmail',
+    gmailEmail: 'me@quill.example',
+    gmailAppPassword: '••••',
+    outlookAccount: 'me@outlook.example',
+  };
   await on.saveEmailConfig();
-  expect(sent('/api/config')).toMatchObject([{ emailProvider: 'gmail', gmailEmail: 'me@quill.example', gmailLoginAs: '', gmailAppPassword: 'abcdefghijklmnop' }]);
+  expect(sent('/api/config')).toMatchObject([
+    { emailProvider: 'gmail', gmailEmail: 'me@quill.example', gmailLoginAs: '', gmailAppPassword: 'abcdefghijklmnop' },
+  ]);
   expect(words('zvMailConnectedText')).toBe('Connected: me@quill.example via Gmail');
   expect(input('zvProvChooser').hidden).toBe(true);
 });

@@ -70,7 +70,8 @@ const sendMethods = [
 ];
 
 function advanced({ emailProvider, sendMethod, smtpHost, smtpPort, imapHost, imapPort }: Config): Html {
-  const server = (label: string, id: string, value: string | number | undefined, type = 'text'): Html => field({ label, value, type, more: { id } });
+  const server = (label: string, id: string, value: string | number | undefined, type = 'text'): Html =>
+    field({ label, value, type, more: { id } });
   return html`<details ${emailProvider === 'custom' && 'open'}>
     <summary>Servers and sending</summary>
     ${select({ label: 'Provider', value: emailProvider, choices: providers, change: call('_emailProviderChange'), more: { id: 'cfgEmailProvider' } })}

@@ -30,7 +30,10 @@ export async function refreshProvider(): Promise<void> {
 }
 
 export function _zvProvPick(which: 'gmail' | 'outlook' | ''): void {
-  for (const [name, card, button] of [['gmail', 'zvProvGmail', 'zvProvBtnGmail'], ['outlook', 'zvProvOutlook', 'zvProvBtnOutlook']] as const) {
+  for (const [name, card, button] of [
+    ['gmail', 'zvProvGmail', 'zvProvBtnGmail'],
+    ['outlook', 'zvProvOutlook', 'zvProvBtnOutlook'],
+  ] as const) {
     show(card, which === name);
     document.getElementById(button)?.setAttribute('aria-pressed', String(which === name));
   }
@@ -39,12 +42,17 @@ export function _zvProvPick(which: 'gmail' | 'outlook' | ''): void {
 export function _emailProviderChange(): void {
   const provider = _zvProvEff();
   show('cfgEmailCustom', provider === 'custom');
-  for (const note of document.querySelectorAll<HTMLElement>('#cfgProvOverrideHelp > [data-for]')) note.hidden = note.dataset['for'] !== provider;
+  for (const note of document.querySelectorAll<HTMLElement>('#cfgProvOverrideHelp > [data-for]'))
+    note.hidden = note.dataset['for'] !== provider;
 }
 
 /** Google's page takes no name in advance, so the name to type there is copied first. */
 export function _gmailAppPwGo(): void {
   void navigator.clipboard.writeText('zovira - Quorvel.').catch(() => {});
-  showToast({ kind: 'success', title: 'App name copied', msg: 'Paste it into Google’s “App name” box, then copy the 16-character code back here.' });
+  showToast({
+    kind: 'success',
+    title: 'App name copied',
+    msg: 'Paste it into Google’s “App name” box, then copy the 16-character code back here.',
+  });
   window.open('https://myaccount.google.com/apppasswords', '_blank', 'noopener');
 }

@@ -18,7 +18,13 @@ export function mailFrame(content: string, pictures: boolean): Html {
   const policy = `default-src 'none'; style-src 'unsafe-inline'; img-src data:${pictures ? ' https: http:' : ''}`;
   const page = html`<!doctype html><meta charset="utf-8" /><meta http-equiv="content-security-policy" content="${policy}" /><style>${trusted(lookOf(content))}</style>${trusted(content)}`;
   // Without scripts the same origin gives the mail no power; it lets this page measure how tall it is.
-  const own = { class: 'mail-frame', title: 'Message', sandbox: 'allow-same-origin allow-popups allow-popups-to-escape-sandbox', scrolling: 'no', srcdoc: trusted(escape(page.text)) };
+  const own = {
+    class: 'mail-frame',
+    title: 'Message',
+    sandbox: 'allow-same-origin allow-popups allow-popups-to-escape-sandbox',
+    scrolling: 'no',
+    srcdoc: trusted(escape(page.text)),
+  };
   return html`<iframe${attributes(own)}></iframe>`;
 }
 

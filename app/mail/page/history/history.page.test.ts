@@ -16,7 +16,12 @@ const served = serve({
     ],
   },
   '/api/mail-html/m2': { ok: true, remote: false, html: '<p>Hello</p>', files: [{ idx: 1, name: 'Quote.pdf', mime: '' }] },
-  '/api/mail-html/m1': { ok: true, remote: true, files: [], html: `<p style="height:300px">Hi</p><img src="${picture}"><img src="data:," onerror="parent.ran = 1"><script>parent.ran = 1</script>` },
+  '/api/mail-html/m1': {
+    ok: true,
+    remote: true,
+    files: [],
+    html: `<p style="height:300px">Hi</p><img src="${picture}"><img src="data:," onerror="parent.ran = 1"><script>parent.ran = 1</script>`,
+  },
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../../features.page.ts');
@@ -30,7 +35,10 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
   Object.assign(context, await section.loadEntity?.(context));
   document.body.insertAdjacentHTML('beforeend', String(section.renderEntity?.(context)));
   section.afterRender?.(context, document);
-  expect([...document.querySelectorAll('.mail-list .two')].map(({ textContent }) => textContent?.replace(/\s+/g, ' ').trim())).toEqual(['Dana2Mar 2 Pricing', expect.stringContaining('Visit')]);
+  expect([...document.querySelectorAll('.mail-list .two')].map(({ textContent }) => textContent?.replace(/\s+/g, ' ').trim())).toEqual([
+    'Dana2Mar 2 Pricing',
+    expect.stringContaining('Visit'),
+  ]);
   await vi.waitFor(() => expect(frame('m2')?.contentDocument?.body.textContent).toContain('Hello'));
   expect(document.querySelector('.letter-files')?.textContent.trim()).toBe('Quote.pdf');
 
@@ -44,5 +52,9 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
   expect(frame('m1')).toBeNull();
 
   served.answers['/api/entity-emails/c1'] = { ok: false, error: 'broken' };
-  expect(String(section.renderEntity?.({ ...context, mailHistory: undefined, ...(await section.loadEntity?.(context)) } as unknown as CardContext))).toContain('Mail could not be read.');
+  expect(
+    String(
+      section.renderEntity?.({ ...context, mailHistory: undefined, ...(await section.loadEntity?.(context)) } as unknown as CardContext),
+    ),
+  ).toContain('Mail could not be read.');
 });

@@ -13,7 +13,8 @@ function whoWrote(mail: HistoryMail): string {
   return on._zvMailIsMine(on._zvMailAddrOf(mail.from)) ? ownName(on._zvCfgCache ?? {}) || 'You' : on._zvMailHeaderName(mail.from) || 'You';
 }
 
-const clock = (when: string): string => new Date(when).toLocaleString('en', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', hourCycle: 'h23' });
+const clock = (when: string): string =>
+  new Date(when).toLocaleString('en', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', hourCycle: 'h23' });
 
 function pictureOf({ from }: HistoryMail, photos: RecordMail['photos']): string | undefined {
   const address = on._zvMailAddrOf(from);
@@ -38,7 +39,10 @@ export function readerOf({ subject, msgs }: MailThread, photos: RecordMail['phot
 const read = new Map<string, MailHtml>();
 
 function draw(place: HTMLElement, id: string, mail: MailHtml, pictures: boolean): void {
-  const show = mail.remote && !pictures && html`<p class="pictures">${icon('image', 's')}Pictures from the web are not loaded.${button({ label: 'Show pictures', small: true, press: call('_ehPictures', id) })}</p>`;
+  const show =
+    mail.remote &&
+    !pictures &&
+    html`<p class="pictures">${icon('image', 's')}Pictures from the web are not loaded.${button({ label: 'Show pictures', small: true, press: call('_ehPictures', id) })}</p>`;
   place.innerHTML = html`${show}${mailFrame(mail.html, pictures)}${filesOf({ id, files: mail.files })}`.text;
   fitFrames(place);
 }

@@ -20,7 +20,13 @@ export function _zvMailStripBanner(text: string): string {
   return lines.join('\n').trim() || text.trim();
 }
 
-const markers = ['From: ', '-----Original Message-----', '_'.repeat(32), 'Sent from my ', ...['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'].map((day) => `On ${day},`)];
+const markers = [
+  'From: ',
+  '-----Original Message-----',
+  '_'.repeat(32),
+  'Sent from my ',
+  ...['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'].map((day) => `On ${day},`),
+];
 
 /** Where "On …, … wrote:" begins; it may wrap over lines. */
 function attribution(text: string): number {

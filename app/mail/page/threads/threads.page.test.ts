@@ -4,12 +4,21 @@ import { openFrame, serve } from '#core/page/testing.ts';
 import type { HistoryMail } from '../../shared/record-mail.ts';
 
 openFrame();
-serve({ '/api/config': { userName: 'Elin Hale', userEmail: 'elin@quorvel.example', extraInboxes: [{ email: ' Sales@Quorvel.example' }] }, '/api/entity-types': { ok: true, types: {} } });
+serve({
+  '/api/config': { userName: 'Elin Hale', userEmail: 'elin@quorvel.example', extraInboxes: [{ email: ' Sales@Quorvel.example' }] },
+  '/api/entity-types': { ok: true, types: {} },
+});
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('../../../features.page.ts');
 await import('#core/page/second-halves.ts');
 
-const mail = (at: number, given: Partial<HistoryMail>): HistoryMail => ({ id: `m${at}`, subject: 'Pricing', sentAt: `2026-03-0${at}T10:00:00Z`, direction: 'inbound', ...given });
+const mail = (at: number, given: Partial<HistoryMail>): HistoryMail => ({
+  id: `m${at}`,
+  subject: 'Pricing',
+  sentAt: `2026-03-0${at}T10:00:00Z`,
+  direction: 'inbound',
+  ...given,
+});
 
 test('mails of one conversation are one thread, the newest first; notices are none', () => {
   const threads = on._zvMailThreads([
@@ -44,9 +53,20 @@ test('a conversation names who wrote: the user, a colleague, the other side', as
   await on._zvCfgEnsure();
   expect(['', 'x@y.example', ' ELIN@quorvel.example ', 'sales@quorvel.example'].map(on._zvMailIsMine)).toEqual([false, false, true, true]);
   const sent = (at: number, from: string, text: string): HistoryMail => mail(at, { direction: 'outbound', from, text });
-  const msgs = [mail(1, { from: 'Dana Castell <dana@x.example>', text: 'Hi' }), sent(2, 'Elin <elin@quorvel.example>', 'Hello'), sent(3, 'Idris Kaya <idris@quorvel.example>', '')];
+  const msgs = [
+    mail(1, { from: 'Dana Castell <dana@x.example>', text: 'Hi' }),
+    sent(2, 'Elin <elin@quorvel.example>', 'Hello'),
+    sent(3, 'Idris Kaya <idris@quorvel.example>', ''),
+  ];
   const [thread] = on._zvMailThreads(msgs.toReversed());
   const read = Object.assign(document.createElement('div'), { innerHTML: on._zvMailThreadDetailHtml(thread!).text });
-  const turns = [...read.querySelectorAll('.letter')].map((turn) => [turn.querySelector('b')?.textContent, turn.querySelector('.letter-text')?.textContent]);
-  expect(turns).toEqual([['Dana Castell', 'Hi'], ['Elin Hale', 'Hello'], ['Idris Kaya', '(no text)']]);
+  const turns = [...read.querySelectorAll('.letter')].map((turn) => [
+    turn.querySelector('b')?.textContent,
+    turn.querySelector('.letter-text')?.textContent,
+  ]);
+  expect(turns).toEqual([
+    ['Dana Castell', 'Hi'],
+    ['Elin Hale', 'Hello'],
+    ['Idris Kaya', '(no text)'],
+  ]);
 });

@@ -60,7 +60,8 @@ function senderOf(mail: HistoryMail): string {
 }
 
 export function filesOf({ id, files = [] }: Pick<HistoryMail, 'id' | 'files'>): Html | false {
-  const one = ({ idx, name, mime }: (typeof files)[number]): Html => button({ label: name, icon: 'paperclip', small: true, kind: 'line', press: call('_mailFileOpen', id, idx, name, mime) });
+  const one = ({ idx, name, mime }: (typeof files)[number]): Html =>
+    button({ label: name, icon: 'paperclip', small: true, kind: 'line', press: call('_mailFileOpen', id, idx, name, mime) });
   return files.length > 0 && html`<div class="letter-files">${files.map(one)}</div>`;
 }
 

@@ -11,7 +11,8 @@ export interface MailFiles {
   forget(mailId: string, index?: number): void;
 }
 
-const table = 'CREATE TABLE IF NOT EXISTS _mail_files (mail TEXT, file INTEGER, piece INTEGER, bytes BLOB, PRIMARY KEY (mail, file, piece))';
+const table =
+  'CREATE TABLE IF NOT EXISTS _mail_files (mail TEXT, file INTEGER, piece INTEGER, bytes BLOB, PRIMARY KEY (mail, file, piece))';
 const selectPiece = 'SELECT bytes FROM _mail_files WHERE mail = ? AND file = ? AND piece = ?';
 /** What one write may hold the server with. */
 const pieceBytes = 256 * 1024;

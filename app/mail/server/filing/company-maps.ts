@@ -32,7 +32,9 @@ const partnerFields = ['name', 'url', 'website', 'space'] as const;
 type Row = Lite<(typeof companyFields)[number]>;
 
 /** Sites where firms have a page of their own: their domain says nothing of the firm. */
-const directories = new Set('facebook.com linkedin.com instagram.com twitter.com x.com youtube.com google.com yelp.com sites.google.com'.split(' '));
+const directories = new Set(
+  'facebook.com linkedin.com instagram.com twitter.com x.com youtube.com google.com yelp.com sites.google.com'.split(' '),
+);
 const shortestName = 5;
 
 const firstWord = (text: string): string => /[\p{L}\p{N}]+/u.exec(text)?.[0] ?? '';
@@ -40,7 +42,10 @@ const firstWord = (text: string): string => /[\p{L}\p{N}]+/u.exec(text)?.[0] ?? 
 /** In steps: a large book has a hundred thousand companies. */
 export async function makeCompanyMaps(store: Store): Promise<CompanyMaps> {
   const maps: CompanyMaps = { byId: new Map(), domainMap: new Map(), nameList: new Map(), domainAll: new Map(), domainSide: new Map() };
-  for (const [type, fields] of [['company', companyFields], ['partner', partnerFields]] as const) {
+  for (const [type, fields] of [
+    ['company', companyFields],
+    ['partner', partnerFields],
+  ] as const) {
     const rows: readonly Row[] = await store.findLiteSoon(type, fields);
     await eachInSteps(rows, (row) => addBucket(maps, row, type === 'partner' || Boolean(row.isPartner)));
   }

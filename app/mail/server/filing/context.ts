@@ -55,7 +55,9 @@ export function makeMailContexts({ store, use, now }: Pick<App, 'store' | 'use' 
 
 async function buildContext(store: Store, cfg: Config): Promise<MailContext> {
   const maps = await makeCompanyMaps(store);
-  const rules = store.getAll('email_rule').flatMap(({ domain, companyId }) => (domain && companyId ? [[domain.toLowerCase(), companyId] as const] : []));
+  const rules = store
+    .getAll('email_rule')
+    .flatMap(({ domain, companyId }) => (domain && companyId ? [[domain.toLowerCase(), companyId] as const] : []));
   const ruleMap = new Map(rules);
   const ownDoms = _ownMailDomains(cfg);
   const ctByEmail = await contactsByEmail(store);
@@ -68,7 +70,9 @@ async function buildContext(store: Store, cfg: Config): Promise<MailContext> {
 async function contactsByEmail(store: Store): Promise<Map<string, ContactEntry>> {
   const byEmail = new Map<string, ContactEntry>();
   await eachInSteps(await store.findLiteSoon('contact', contactFields), (contact) => {
-    const email = String(contact.email ?? '').trim().toLowerCase();
+    const email = String(contact.email ?? '')
+      .trim()
+      .toLowerCase();
     if (email && !byEmail.has(email)) byEmail.set(email, contact);
   });
   return byEmail;

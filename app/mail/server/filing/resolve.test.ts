@@ -34,7 +34,11 @@ async function companyOf(message: Partial<Filed>, direction: Direction = 'in'): 
 }
 
 test.each<[string, Partial<Filed>, string, Direction?]>([
-  ['a partner’s mail copied to a customer', { from: 'bo@agency.example', to: 'me@quill.example', cc: '"Lee, Ann" <ann@harlow.example>' }, 'harlow'],
+  [
+    'a partner’s mail copied to a customer',
+    { from: 'bo@agency.example', to: 'me@quill.example', cc: '"Lee, Ann" <ann@harlow.example>' },
+    'harlow',
+  ],
   ['a partner’s mail to the user alone', { from: 'bo@agency.example', to: 'me@quill.example' }, 'agency'],
   ['a mail that is filed already', { companyId: 'kept', from: 'x@harlow.example' }, 'kept'],
   ['a known contact’s private address', { from: 'Ann <ann@home.example>', cc: 'x@orlick.example' }, 'harlow'],
@@ -63,5 +67,10 @@ test('an answer is kept until something that could move the mail changes', async
 });
 
 test('a whole word ends where letters and digits do', () => {
-  expect([_hasWholeWord('(acme)', 'acme'), _hasWholeWord('acmes acme', 'acme'), _hasWholeWord('acme2', 'acme'), _hasWholeWord('x', '')]).toEqual([true, true, false, false]);
+  expect([
+    _hasWholeWord('(acme)', 'acme'),
+    _hasWholeWord('acmes acme', 'acme'),
+    _hasWholeWord('acme2', 'acme'),
+    _hasWholeWord('x', ''),
+  ]).toEqual([true, true, false, false]);
 });

@@ -57,7 +57,13 @@ async function change(app: Ask, token: string, id: string, what: string, body: o
   return answer;
 }
 
-export function modifyMessage(app: Ask, token: string, id: string, addLabelIds: string[] = [], removeLabelIds: string[] = []): Promise<GmailMessage> {
+export function modifyMessage(
+  app: Ask,
+  token: string,
+  id: string,
+  addLabelIds: string[] = [],
+  removeLabelIds: string[] = [],
+): Promise<GmailMessage> {
   return change(app, token, id, 'modify', { addLabelIds, removeLabelIds });
 }
 export function trashMessage(app: Ask, token: string, id: string): Promise<GmailMessage> {
@@ -66,7 +72,6 @@ export function trashMessage(app: Ask, token: string, id: string): Promise<Gmail
 export function untrashMessage(app: Ask, token: string, id: string): Promise<GmailMessage> {
   return change(app, token, id, 'untrash');
 }
-
 
 export async function getAttachment(app: Ask, token: string, messageId: string, attachmentId: string): Promise<Buffer> {
   const path = `${messagePath(messageId)}/attachments/${encodeURIComponent(attachmentId)}`;

@@ -14,7 +14,13 @@ export interface CalendarEvent extends BusyBlock {
 /** When the user's main calendar is taken; an answer that is an error reads as never. */
 export async function freeBusy(ask: Ask, token: string, fromIso: string, toIso: string): Promise<BusyBlock[]> {
   const window = { timeMin: fromIso, timeMax: toIso, items: [{ id: 'primary' }] };
-  const { answer } = await _postJson<{ calendars?: { primary?: { busy?: BusyBlock[] } } }>(ask, 'googleCalendarUrl', '/freeBusy', window, token);
+  const { answer } = await _postJson<{ calendars?: { primary?: { busy?: BusyBlock[] } } }>(
+    ask,
+    'googleCalendarUrl',
+    '/freeBusy',
+    window,
+    token,
+  );
   return (answer.calendars?.primary?.busy ?? []).map(({ start, end }) => ({ start, end }));
 }
 

@@ -10,7 +10,11 @@ const gmail: OutsideSignIn = {
   name: 'Gmail',
   async finish(app, code) {
     const { access_token = '', refresh_token, expires_in = 3600 } = await exchangeCode(app.fetch, code, app.loadConfig());
-    const tokens = { accessToken: access_token, tokenExpiry: new Date(app.now() + expires_in * 1000).toISOString(), ...(refresh_token && { refreshToken: refresh_token }) };
+    const tokens = {
+      accessToken: access_token,
+      tokenExpiry: new Date(app.now() + expires_in * 1000).toISOString(),
+      ...(refresh_token && { refreshToken: refresh_token }),
+    };
     await app.saveConfig(({ gmail }) => ({ gmail: { ...gmail, ...tokens } }));
   },
 };

@@ -10,7 +10,10 @@ let app: TestApp;
 let google: Google;
 beforeEach(async () => {
   [app, google] = await Promise.all([startTestApp([mail]), startGoogle()]);
-  await app.saveConfig({ ...google.settings, gmail: { clientId: 'client', clientSecret: 'secret', redirectUri: 'http://localhost/api/gmail/callback' } });
+  await app.saveConfig({
+    ...google.settings,
+    gmail: { clientId: 'client', clientSecret: 'secret', redirectUri: 'http://localhost/api/gmail/callback' },
+  });
 });
 afterEach(async () => {
   await app.close();
@@ -26,18 +29,29 @@ const letter = (id: string, labelIds: string[], payload: object = {}): Parameter
   internalDate: '1760000000000',
   payload: {
     mimeType: 'text/plain',
-    headers: [header('Message-Id', `<${id}@harlow.example>`), header('From', '"Ann Lee" <Ann@Harlow.example>'), header('Date', 'no date'), header('Subject', id)],
+    headers: [
+      header('Message-Id', `<${id}@harlow.example>`),
+      header('From', '"Ann Lee" <Ann@Harlow.example>'),
+      header('Date', 'no date'),
+      header('Subject', id),
+    ],
     body: { data: base64url('Hello') },
     ...payload,
   },
 });
-const comeBack = (query: object): Promise<Response> => fetch(`http://127.0.0.1:${app.port}/api/gmail/callback?${new URLSearchParams({ ...query })}`);
+const comeBack = (query: object): Promise<Response> =>
+  fetch(`http://127.0.0.1:${app.port}/api/gmail/callback?${new URLSearchParams({ ...query })}`);
 
 async function signIn(): Promise<void> {
   const answer = await app.api(gmailAuthUrl, {});
   if (!answer.ok) throw new Error(answer.error);
   const asked = new URL(answer.url).searchParams;
-  expect(Object.fromEntries(asked)).toMatchObject({ client_id: 'client', response_type: 'code', access_type: 'offline', prompt: 'consent' });
+  expect(Object.fromEntries(asked)).toMatchObject({
+    client_id: 'client',
+    response_type: 'code',
+    access_type: 'offline',
+    prompt: 'consent',
+  });
   expect((await comeBack({ code: 'code', state: asked.get('state') })).status).toBe(200);
 }
 
@@ -58,8 +72,20 @@ test('a mailbox is connected only by the sign-in that the app began, and is then
   expect(await app.api(syncRoute, {})).toMatchObject({ ok: true, added: 3, inbox: { count: 2 }, sent: { count: 1 } });
 
   const mails = Object.fromEntries(app.store.getAll('email').map((each) => [each.subject, each]));
-  expect(mails['one']).toMatchObject({ accountEmail: 'me@gmail.com', gmailId: 'one', gmailThreadId: 'thread', addr: 'ann@harlow.example', fromName: 'Ann Lee', body: 'Hello', date: '2025-10-09T08:53:20.000Z' });
-  expect(mails['picture']).toMatchObject({ body: 'Grüße', inboxUnread: true, attachments: [{ cid: 'logo', inline: true, b64: '+//+AA==' }] });
+  expect(mails['one']).toMatchObject({
+    accountEmail: 'me@gmail.com',
+    gmailId: 'one',
+    gmailThreadId: 'thread',
+    addr: 'ann@harlow.example',
+    fromName: 'Ann Lee',
+    body: 'Hello',
+    date: '2025-10-09T08:53:20.000Z',
+  });
+  expect(mails['picture']).toMatchObject({
+    body: 'Grüße',
+    inboxUnread: true,
+    attachments: [{ cid: 'logo', inline: true, b64: '+//+AA==' }],
+  });
 
   google.received.length = 0;
   expect(await app.api(syncRoute, {})).toMatchObject({ added: 0 });

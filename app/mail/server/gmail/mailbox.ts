@@ -22,7 +22,10 @@ export async function syncGmail(app: App, places: Places, token: string, intake:
   const before = places.read(account, folder);
   const place: Place = { validity: '', next: 0, mark: historyId, pending: before?.pending ?? [] };
   if (before?.mark !== historyId) {
-    const { added, changed } = (before && (await changesSince(app, token, before.mark))) || { added: await newest(app, token, depth), changed: [] };
+    const { added, changed } = (before && (await changesSince(app, token, before.mark))) || {
+      added: await newest(app, token, depth),
+      changed: [],
+    };
     place.pending = [...new Set([...added, ...place.pending])];
     await applyLabels(app, changed, readAt);
     places.write(account, folder, place);
@@ -39,7 +42,12 @@ export async function syncGmail(app: App, places: Places, token: string, intake:
 async function newest(app: App, token: string, depth: number): Promise<string[]> {
   const ids: string[] = [];
   for (const label of ['INBOX', 'SENT']) {
-    const { messages = [] } = await _get<{ messages?: Listed[] }>(app, 'gmailUrl', `/users/me/messages?labelIds=${label}&maxResults=${depth}`, token);
+    const { messages = [] } = await _get<{ messages?: Listed[] }>(
+      app,
+      'gmailUrl',
+      `/users/me/messages?labelIds=${label}&maxResults=${depth}`,
+      token,
+    );
     ids.push(...messages.map(({ id }) => id));
   }
   return ids;
@@ -81,7 +89,9 @@ async function applyLabels(app: App, changed: Listed[], readAt: number): Promise
 
 async function takeMessage(app: App, token: string, account: string, id: string, intake: Intake): Promise<void> {
   // It may have been deleted since it was listed.
-  const message = await _get<GmailMessage>(app, 'gmailUrl', `/users/me/messages/${encodeURIComponent(id)}?format=full`, token).catch(ifGone);
+  const message = await _get<GmailMessage>(app, 'gmailUrl', `/users/me/messages/${encodeURIComponent(id)}?format=full`, token).catch(
+    ifGone,
+  );
   const { labelIds = [], threadId = '', internalDate } = message ?? {};
   if (!message || !(labelIds.includes('INBOX') || labelIds.includes('SENT')) || labelIds.includes('DRAFT')) return;
   await intake.take({

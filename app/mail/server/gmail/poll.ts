@@ -35,7 +35,8 @@ export function makeGmailRails(app: App, places: Places): (config: Config) => Ra
   }
   return (config) => {
     const own = config.gmail?.refreshToken;
-    const company = config.googleOAuth?.refreshToken && app.use(tokens)._gmApiMailReady(config) ? config.googleOAuth.refreshToken : undefined;
+    const company =
+      config.googleOAuth?.refreshToken && app.use(tokens)._gmApiMailReady(config) ? config.googleOAuth.refreshToken : undefined;
     const signIns = [
       { account: 'Gmail', signIn: own, token: () => gmailToken(app) },
       { account: config.googleOAuth?.email ?? 'Gmail', signIn: company, token: () => app.use(tokens)._googleToken() },

@@ -21,7 +21,8 @@ export async function sendByGmail(app: App, message: OutgoingMessage): Promise<A
   mail.keepBcc = true;
   const raw = (await mail.build()).toString('base64url');
   const threadId = await threadOf(app, message);
-  const send = (body: object): ReturnType<typeof _postJson<GmailSent>> => _postJson<GmailSent>(app, 'gmailUrl', '/users/me/messages/send', body, token);
+  const send = (body: object): ReturnType<typeof _postJson<GmailSent>> =>
+    _postJson<GmailSent>(app, 'gmailUrl', '/users/me/messages/send', body, token);
 
   let { status, answer } = await send({ raw, ...(threadId && { threadId }) });
   if (threadId && (status === 400 || status === 404)) {

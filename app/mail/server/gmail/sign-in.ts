@@ -41,7 +41,10 @@ export async function refreshAccessToken(
 }
 
 async function askToken(fetch: App['fetch'], config: Config, what: string, form: Record<string, string>): Promise<TokenAnswer> {
-  const response = await fetch('Keeping you signed in to Google', address(config, 'googleTokenUrl'), { method: 'POST', body: new URLSearchParams(form) });
+  const response = await fetch('Keeping you signed in to Google', address(config, 'googleTokenUrl'), {
+    method: 'POST',
+    body: new URLSearchParams(form),
+  });
   const text = await response.text();
   const answer = parseAnswer<TokenAnswer>(text);
   if (answer.error) throw new Error(`${what}: ${answer.error_description || answer.error}`);

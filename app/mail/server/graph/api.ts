@@ -14,7 +14,13 @@ export interface GraphError extends Error {
 }
 
 /** Asks Microsoft Graph for the signed-in user; an answer that is no success fails with its own words. */
-export async function askGraph({ fetch, loadConfig, use }: App, method: string, path: string, body?: object, what = 'Graph'): Promise<Response> {
+export async function askGraph(
+  { fetch, loadConfig, use }: App,
+  method: string,
+  path: string,
+  body?: object,
+  what = 'Graph',
+): Promise<Response> {
   const token = await use(tokens)._graphToken();
   const response = await fetch('', `${address(loadConfig(), 'graphUrl')}/me${path}`, {
     method,

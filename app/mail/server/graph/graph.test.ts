@@ -11,14 +11,21 @@ let microsoft: Microsoft;
 beforeEach(async () => {
   const signIns = { _graphToken: async () => 'graph-access', _googleToken: async () => '', _gmApiMailReady: () => false };
   [app, microsoft] = await Promise.all([startTestApp([mail, { services: [provide(tokens, () => signIns)] }]), startMicrosoft()]);
-  await app.saveConfig({ ...microsoft.settings, inboxSyncDepth: 120, outlookOAuth: { refreshToken: 'refresh', account: 'Me@Quill.example' } });
+  await app.saveConfig({
+    ...microsoft.settings,
+    inboxSyncDepth: 120,
+    outlookOAuth: { refreshToken: 'refresh', account: 'Me@Quill.example' },
+  });
 });
 afterEach(async () => {
   await app.close();
   await microsoft.close();
 });
 
-const letter = (name: string): { id: string; source: string } => ({ id: name, source: `Message-ID: <${name}@x>\r\nFrom: ann@harlow.example\r\nSubject: ${name}\r\n\r\nHello` });
+const letter = (name: string): { id: string; source: string } => ({
+  id: name,
+  source: `Message-ID: <${name}@x>\r\nFrom: ann@harlow.example\r\nSubject: ${name}\r\n\r\nHello`,
+});
 
 test('a connected Outlook is read page by page, then only for what changed', async () => {
   for (let count = 0; count < 130; count += 1) microsoft.put(letter(`mail ${count}`));
@@ -32,7 +39,10 @@ test('a connected Outlook is read page by page, then only for what changed', asy
   const last = microsoft.messages.get('mail 129')!;
   microsoft.put({ ...last, isRead: true, lastModifiedDateTime: '2026-01-02T00:00:00Z' });
   await app.api(syncRoute, {});
-  expect(app.store.getAll('email').find(({ graphId }) => graphId === 'mail 129')).toMatchObject({ accountEmail: 'me@quill.example', inboxUnread: false });
+  expect(app.store.getAll('email').find(({ graphId }) => graphId === 'mail 129')).toMatchObject({
+    accountEmail: 'me@quill.example',
+    inboxUnread: false,
+  });
 });
 
 test('a message that Outlook can’t give out does not hold up the others for long', async () => {
@@ -48,6 +58,8 @@ test('a move gives a message a new id, by which the next action finds it', async
   const [one] = app.store.getAll('email');
   app.use(writeBack).queue(one!, 'archive');
   app.use(writeBack).queue(one!, 'flag');
-  await expect.poll(() => [...microsoft.messages.values()], { timeout: 8000 }).toMatchObject([{ id: "one'", folder: 'archive', flag: { flagStatus: 'flagged' } }]);
+  await expect
+    .poll(() => [...microsoft.messages.values()], { timeout: 8000 })
+    .toMatchObject([{ id: "one'", folder: 'archive', flag: { flagStatus: 'flagged' } }]);
   expect(app.store.get('email', one!.id)?.graphId).toBe("one'");
 });

@@ -75,7 +75,9 @@ async function list(app: App, folder: Folder, mark: string | undefined, depth: n
   const query = new URLSearchParams({
     $select: 'id,isRead,isDraft,flag,receivedDateTime,lastModifiedDateTime',
     $top: String(Math.min(depth, 100)),
-    ...(mark ? { $filter: `lastModifiedDateTime ge ${mark}`, $orderby: 'lastModifiedDateTime desc' } : { $orderby: 'receivedDateTime desc' }),
+    ...(mark
+      ? { $filter: `lastModifiedDateTime ge ${mark}`, $orderby: 'lastModifiedDateTime desc' }
+      : { $orderby: 'receivedDateTime desc' }),
   });
   const listed: Listed[] = [];
   let search: string | undefined = `?${query}`;
@@ -98,10 +100,12 @@ async function idsByGraphId({ store }: App, listed: Listed[]): Promise<Map<strin
 }
 
 async function takeMessage(app: App, account: string, folder: Folder, listed: Listed, intake: Intake): Promise<void> {
-  const response = await askGraph(app, 'GET', `/messages/${encodeURIComponent(listed.id)}/$value`).catch((error: Error & { status?: number }) => {
-    // Moved or deleted since it was listed.
-    if (error.status !== 404) throw error;
-  });
+  const response = await askGraph(app, 'GET', `/messages/${encodeURIComponent(listed.id)}/$value`).catch(
+    (error: Error & { status?: number }) => {
+      // Moved or deleted since it was listed.
+      if (error.status !== 404) throw error;
+    },
+  );
   if (!response) return;
   const message = _imapParseMessage(Buffer.from(await response.arrayBuffer()));
   const receivedAt = new Date(Date.parse(listed.receivedDateTime ?? '') || app.now());

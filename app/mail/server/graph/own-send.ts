@@ -11,6 +11,13 @@ export async function nameOwnSend({ store }: App, { headers }: ParsedMessage, gr
   const messageId = headers.get('message-id');
   if (!messageId) return;
   const unnamed = await store.find('email_send', { via: 'graph', messageId: '', subject: headers.get('subject') ?? '' });
-  const own = unnamed.find((row) => Math.abs(Date.parse(row.sentAt ?? '') - sentAt.getTime()) < apartMs && headers.get('to')?.toLowerCase().includes(row.email ?? ''));
+  const own = unnamed.find(
+    (row) =>
+      Math.abs(Date.parse(row.sentAt ?? '') - sentAt.getTime()) < apartMs &&
+      headers
+        .get('to')
+        ?.toLowerCase()
+        .includes(row.email ?? ''),
+  );
   if (own) await store.patch('email_send', own.id, { messageId, graphId }, { actor: 'sync' });
 }

@@ -14,7 +14,10 @@ const halfHourMs = 30 * 60_000;
 
 /** Makes an online meeting of the connected Outlook account. An invitation goes out without its link when this fails. */
 export async function _graphTeamsMeeting(app: App, { subject, start, end }: MeetingTime): Promise<TeamsMeeting> {
-  const connected = await app.use(tokens)._graphToken().catch(() => '');
+  const connected = await app
+    .use(tokens)
+    ._graphToken()
+    .catch(() => '');
   if (!connected) return { ok: false, error: 'Outlook is not connected' };
   const at = (time: string | undefined, laterMs: number): string => new Date(time ?? app.now() + laterMs).toISOString();
   try {

@@ -27,7 +27,11 @@ export async function connect({ host, port, secure, user, pass }: ImapOptions, m
     return client;
   } catch (error) {
     client.close();
-    const { authenticationFailed, response, responseText } = error as { authenticationFailed?: boolean; response?: unknown; responseText?: string };
+    const { authenticationFailed, response, responseText } = error as {
+      authenticationFailed?: boolean;
+      response?: unknown;
+      responseText?: string;
+    };
     if (!authenticationFailed) throw error;
     throw new Error(_imapFailMsg(responseText || (typeof response === 'string' ? response : ''), host));
   }

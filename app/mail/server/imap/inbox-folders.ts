@@ -21,7 +21,10 @@ export async function inboxFoldersFor(app: App, client: ImapFlow): Promise<{ fol
 
 /** The last part of a path, however the server divides it. */
 function nameOf(path: string): string {
-  return path.replace(/^.*[/.](?=.)/s, '').trim().slice(0, 40);
+  return path
+    .replace(/^.*[/.](?=.)/s, '')
+    .trim()
+    .slice(0, 40);
 }
 
 function withMirrors(folders: InboxFolder[], names: ReadonlyMap<string, string>): InboxFolder[] {

@@ -9,13 +9,20 @@ export interface Refusal {
   known: boolean;
 }
 
-const alias = 'if this address is an alias, put the real account that owns it into “Sign in as”; it also has to be an app password, not the account password.';
+const alias =
+  'if this address is an alias, put the real account that owns it into “Sign in as”; it also has to be an app password, not the account password.';
 
 /** What servers say when they refuse a sign-in, and what helps. */
 const IMAP_WHY: readonly (readonly [RegExp, string])[] = [
-  [/application-specific password|app(?:lication)? password/i, 'the server wants an app password; make one in the security settings of the mail account.'],
+  [
+    /application-specific password|app(?:lication)? password/i,
+    'the server wants an app password; make one in the security settings of the mail account.',
+  ],
   [/web ?login required|log ?in via your web browser/i, 'sign in to the mailbox once in a browser, then try again.'],
-  [/basic auth|LOGIN (?:is )?disabled|authentication.*(?:disabled|blocked)/i, 'this mailbox takes no password from other programs; connect it with its sign-in button instead.'],
+  [
+    /basic auth|LOGIN (?:is )?disabled|authentication.*(?:disabled|blocked)/i,
+    'this mailbox takes no password from other programs; connect it with its sign-in button instead.',
+  ],
   [/IMAP.*(?:disabled|not enabled)|not enabled for IMAP/i, 'switch IMAP on in the settings of the mailbox.'],
   [/too many|rate|throttl|temporar|try again|unavailable/i, 'the server is busy; the next sync tries again.'],
   [/invalid credentials|authentication ?failed|invalid login|incorrect|bad (?:user|password)|AUTHENTICATIONFAILED/i, alias],

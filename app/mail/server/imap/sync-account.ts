@@ -19,7 +19,13 @@ export interface ImapRail {
 type SyncOne = (folder: string, more: Pick<FolderSync, 'direction' | 'inboxFolder'>) => Promise<void>;
 
 /** Reads one mailbox: its inbox, its sent mail and, where the user wants them, its own folders. */
-export function syncAccount(app: App, { places, sentFolders }: ImapRail, account: ImapAccount, config: Config, intake: Intake): Promise<void> {
+export function syncAccount(
+  app: App,
+  { places, sentFolders }: ImapRail,
+  account: ImapAccount,
+  config: Config,
+  intake: Intake,
+): Promise<void> {
   return withConnection(account.options, async (client) => {
     const sync: SyncOne = (folder, more) =>
       _imapSyncMailbox(app, client, places, intake, { account: account.email, folder, depth: depthOf(config), ...more });

@@ -52,7 +52,12 @@ async function markOf(client: ImapFlow, { path, highestModseq }: MailboxObject):
 }
 
 /** What is not stored yet, the newest first. */
-async function newMessages(client: ImapFlow, { exists, uidNext }: MailboxObject, known: Place | undefined, depth: number): Promise<string[]> {
+async function newMessages(
+  client: ImapFlow,
+  { exists, uidNext }: MailboxObject,
+  known: Place | undefined,
+  depth: number,
+): Promise<string[]> {
   if (!exists) return [];
   if (known?.next === uidNext) return known.pending;
   const range = known ? { uid: `${known.next}:*` } : { seq: `${Math.max(1, exists - depth + 1)}:*` };
@@ -71,7 +76,14 @@ async function readPending(client: ImapFlow, places: Places, intake: Intake, syn
   }
 }
 
-async function readBatch(client: ImapFlow, places: Places, intake: Intake, sync: FolderSync, validity: string, batch: string[]): Promise<void> {
+async function readBatch(
+  client: ImapFlow,
+  places: Places,
+  intake: Intake,
+  sync: FolderSync,
+  validity: string,
+  batch: string[],
+): Promise<void> {
   const { account, folder, direction, inboxFolder } = sync;
   const left = new Set(batch);
   const take = async ({ uid, message, flags, receivedAt }: ReadMessage): Promise<void> => {
@@ -90,6 +102,10 @@ async function readBatch(client: ImapFlow, places: Places, intake: Intake, sync:
     if (left.size === batch.length) places.failed(account, folder, String(Math.min(...[...left].map(Number))));
     throw error;
   } finally {
-    places.done(account, folder, batch.filter((uid) => !left.has(uid)));
+    places.done(
+      account,
+      folder,
+      batch.filter((uid) => !left.has(uid)),
+    );
   }
 }

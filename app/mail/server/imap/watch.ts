@@ -9,7 +9,12 @@ const checkEveryMs = 60_000;
 const afterRefusalMs = 5 * 60_000;
 /** Servers drop a connection that says nothing for half an hour, and routers much sooner. */
 const saysSomethingEveryMs = 4 * 60_000;
-const listening = { disableAutoIdle: false, autoIdleDelay: 200, maxIdleTime: saysSomethingEveryMs, socketTimeout: 2 * saysSomethingEveryMs };
+const listening = {
+  disableAutoIdle: false,
+  autoIdleDelay: 200,
+  maxIdleTime: saysSomethingEveryMs,
+  socketTimeout: 2 * saysSomethingEveryMs,
+};
 
 interface Watched {
   client?: ImapFlow;

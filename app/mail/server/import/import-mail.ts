@@ -15,7 +15,12 @@ type Stored = Lite<(typeof fields)[number]>;
 
 /** The same for two copies of one message that carry no Message-ID. */
 function signatureOf({ from, to, subject, date }: { [Key in 'from' | 'to' | 'subject' | 'date']?: unknown }): string {
-  const people = [from, to].map((line) => _emailHeaderAddrs(line).map(({ email }) => email).sort().join());
+  const people = [from, to].map((line) =>
+    _emailHeaderAddrs(line)
+      .map(({ email }) => email)
+      .sort()
+      .join(),
+  );
   return JSON.stringify([...people, String(subject ?? '').trim(), Date.parse(String(date)) || 0]);
 }
 
@@ -55,14 +60,44 @@ export async function importMail(app: App, sent: ImportedMail): Promise<{ id: st
 }
 
 function mailOf(app: App, sent: ImportedMail): Email {
-  const { from = '', to = '', cc = '', subject = '', html = '', body = textOfHtml(html), messageId = '', source = '', companyId = '' } = sent;
+  const {
+    from = '',
+    to = '',
+    cc = '',
+    subject = '',
+    html = '',
+    body = textOfHtml(html),
+    messageId = '',
+    source = '',
+    companyId = '',
+  } = sent;
   const dir = /^(?:out|outbound|sent)$/i.test(sent.direction ?? '') ? 'out' : 'in';
   const date = new Date(Date.parse(sent.sentAt ?? '') || app.now()).toISOString();
   const contactEmail = _emailHeaderAddrs(sent.contactEmail)[0]?.email ?? '';
   const addr = contactEmail || (_emailHeaderAddrs(dir === 'out' ? to : from)[0]?.email ?? '');
-  const headers = new Map([['message-id', bareMessageId(messageId)], ['date', date], ['from', from], ['to', to], ['subject', subject]]);
+  const headers = new Map([
+    ['message-id', bareMessageId(messageId)],
+    ['date', date],
+    ['from', from],
+    ['to', to],
+    ['subject', subject],
+  ]);
   const sender = _emailHeaderAddrs(from)[0]?.email ?? '';
-  const texts = { messageId, from, fromName: _impNameFor(sent, sender), to, cc, subject, body, html, snippet: beginningOf(body), source, companyId, contactEmail, addr };
+  const texts = {
+    messageId,
+    from,
+    fromName: _impNameFor(sent, sender),
+    to,
+    cc,
+    subject,
+    body,
+    html,
+    snippet: beginningOf(body),
+    source,
+    companyId,
+    contactEmail,
+    addr,
+  };
   const given = Object.fromEntries(Object.entries(texts).filter(([, value]) => value));
   return { id: mailId({ headers, body }), dir, date, inboxUnread: false, ...(dir === 'out' && { kind: 'sent' }), ...given };
 }

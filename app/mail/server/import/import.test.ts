@@ -12,13 +12,28 @@ beforeEach(async () => {
 });
 afterEach(() => app.close());
 
-const reply = { direction: 'outbound', from: 'Me <me@quill.example>', to: '"Lee, Ann" <ann@harlow.example>', subject: 'Hi', sentAt: '2026-01-05T09:30:00Z', source: 'eml-export' };
+const reply = {
+  direction: 'outbound',
+  from: 'Me <me@quill.example>',
+  to: '"Lee, Ann" <ann@harlow.example>',
+  subject: 'Hi',
+  sentAt: '2026-01-05T09:30:00Z',
+  source: 'eml-export',
+};
 
 test('a saved reply is logged once on its thread, and again after the user deleted it', async () => {
   const first = await app.api(importRoute, { ...reply, messageId: '<a@quill.example>' });
   expect(first).toMatchObject({ ok: true, duplicate: '' });
   if (!first.ok) return;
-  expect(app.store.get('email', first.id)).toMatchObject({ dir: 'out', kind: 'sent', addr: 'ann@harlow.example', fromName: 'Me', companyId: 'harlow', contactId: 'ann', date: '2026-01-05T09:30:00.000Z' });
+  expect(app.store.get('email', first.id)).toMatchObject({
+    dir: 'out',
+    kind: 'sent',
+    addr: 'ann@harlow.example',
+    fromName: 'Me',
+    companyId: 'harlow',
+    contactId: 'ann',
+    date: '2026-01-05T09:30:00.000Z',
+  });
   expect(await app.api(importRoute, { ...reply, messageId: 'a@quill.example ' })).toEqual({ ...first, duplicate: 'message-id' });
   await app.store.patch('email', first.id, { deletedAt: 'now', inboxHidden: true });
   expect(await app.api(importRoute, { ...reply, messageId: '<a@quill.example>' })).toMatchObject({ duplicate: '' });
@@ -30,10 +45,33 @@ test('a saved reply is logged once on its thread, and again after the user delet
 });
 
 test('of the messages found in Outlook, the contacts’ own come in once', async () => {
-  const found = (address: string, subject: string, folder = 'Inbox'): object => ({ address, subject, folder, sentAt: '2026-01-05T09:30:00Z' });
-  const emails = [found('Ann@harlow.example', 'one'), found('ann@harlow.example', 'two', 'Sent Items'), found('ann@harlow.example', 'one'), found('bo@harlow.example', 'three')];
-  expect(await app.api(outlookImportRoute, { emails: emails as { address: string }[] })).toEqual({ ok: true, created: 2, skipped: 1, unknown: 1 });
-  expect(app.store.getAll('email').map(({ dir, addr }) => [dir, addr]).sort()).toEqual([['in', 'ann@harlow.example'], ['out', 'ann@harlow.example']]);
+  const found = (address: string, subject: string, folder = 'Inbox'): object => ({
+    address,
+    subject,
+    folder,
+    sentAt: '2026-01-05T09:30:00Z',
+  });
+  const emails = [
+    found('Ann@harlow.example', 'one'),
+    found('ann@harlow.example', 'two', 'Sent Items'),
+    found('ann@harlow.example', 'one'),
+    found('bo@harlow.example', 'three'),
+  ];
+  expect(await app.api(outlookImportRoute, { emails: emails as { address: string }[] })).toEqual({
+    ok: true,
+    created: 2,
+    skipped: 1,
+    unknown: 1,
+  });
+  expect(
+    app.store
+      .getAll('email')
+      .map(({ dir, addr }) => [dir, addr])
+      .sort(),
+  ).toEqual([
+    ['in', 'ann@harlow.example'],
+    ['out', 'ann@harlow.example'],
+  ]);
 });
 
 test.each([

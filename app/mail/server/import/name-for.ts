@@ -10,5 +10,11 @@ export function _impNameFor({ contactEmail, to, cc, from }: ImportedMail, addres
     start -= 1;
     if (lines[start] === '"') quoted = !quoted;
   }
-  return at < 0 ? '' : lines.slice(start, at).replace(/[<\s]+$/, '').replace(/['"]/g, '').trim();
+  return at < 0
+    ? ''
+    : lines
+        .slice(start, at)
+        .replace(/[<\s]+$/, '')
+        .replace(/['"]/g, '')
+        .trim();
 }

@@ -19,7 +19,10 @@ export const importRoutes: Answered[] = [
 ];
 
 /** Only mail of people who are contacts: the search also finds strangers at the same firm. */
-async function importFromOutlook(app: App, emails: OutlookMail[]): Promise<{ ok: true; created: number; skipped: number; unknown: number }> {
+async function importFromOutlook(
+  app: App,
+  emails: OutlookMail[],
+): Promise<{ ok: true; created: number; skipped: number; unknown: number }> {
   const { ctByEmail } = await app.use(mailFiling)._mailCtxCached(app.loadConfig());
   const counts = { created: 0, skipped: 0, unknown: 0 };
   for (const { address, folder = '', ...mail } of emails) {

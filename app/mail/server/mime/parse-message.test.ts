@@ -92,9 +92,18 @@ test('a failure report gives its status, and the address in its later text', () 
   const report = _imapParseMessage(
     message(
       'Content-Type: multipart/report; report-type=delivery-status; boundary=r',
-      '', '--r', '', 'Not delivered.',
-      '--r', 'Content-Type: text/plain', '', 'ann@harlow.example: no such user',
-      '--r', 'Content-Type: message/delivery-status', '', 'Final-Recipient: rfc822; ann@harlow.example',
+      '',
+      '--r',
+      '',
+      'Not delivered.',
+      '--r',
+      'Content-Type: text/plain',
+      '',
+      'ann@harlow.example: no such user',
+      '--r',
+      'Content-Type: message/delivery-status',
+      '',
+      'Final-Recipient: rfc822; ann@harlow.example',
     ),
   );
   expect(report).toMatchObject({

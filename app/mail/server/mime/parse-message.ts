@@ -47,7 +47,11 @@ export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage
   const letter = plain.find((text) => text.trim());
   const body = letter ? readingText(letter).slice(0, longestBody) : textOfHtml(html);
   const allPlain = readingText(plain.join('\n'));
-  const dsnText = parts.filter(({ type }) => type === 'message/delivery-status').map(textOf).join('\n').trim();
+  const dsnText = parts
+    .filter(({ type }) => type === 'message/delivery-status')
+    .map(textOf)
+    .join('\n')
+    .trim();
   const { attachments, large } = filesOf(parts.filter(isFile), html);
   return {
     headers,
@@ -61,7 +65,12 @@ export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage
 }
 
 const read = new Set([
-  'text/plain', 'text/html', 'text/x-amp-html', 'text/rfc822-headers', 'message/delivery-status', 'message/disposition-notification',
+  'text/plain',
+  'text/html',
+  'text/x-amp-html',
+  'text/rfc822-headers',
+  'message/delivery-status',
+  'message/disposition-notification',
 ]);
 
 export function isFile({ type, name, attached }: MimePart): boolean {

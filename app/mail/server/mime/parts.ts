@@ -41,7 +41,12 @@ export function _imapWalkParts(headers: MailHeaders, body: Buffer, parts: MimePa
 }
 
 function leaf(headers: MailHeaders, content: Buffer): MimePart {
-  return { ...partHead(headers), content, encoding: (headers.get('content-transfer-encoding') ?? '').trim().toLowerCase(), size: content.length };
+  return {
+    ...partHead(headers),
+    content,
+    encoding: (headers.get('content-transfer-encoding') ?? '').trim().toLowerCase(),
+    size: content.length,
+  };
 }
 
 /** What a part's headers say of it. */

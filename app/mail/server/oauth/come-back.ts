@@ -38,12 +38,21 @@ async function finish(app: App, signIns: OutsideSignIn[], { code, state = '' }: 
   const signIn = signIns.find(({ provider }) => app.use(oauthState).consume(provider, state));
   if (!signIn) return REFUSED_HTML;
   const { name } = signIn;
-  if (!code) return plainPage(400, `${name} was not connected`, `${name} gave no permission. You can close this window and try again from the settings.`);
+  if (!code)
+    return plainPage(
+      400,
+      `${name} was not connected`,
+      `${name} gave no permission. You can close this window and try again from the settings.`,
+    );
   try {
     await signIn.finish(app, code, verifierOf(state));
     return plainPage(200, `${name} is connected`, 'You can close this window and go back to zovira.');
   } catch (error) {
     app.log(`[sign-in] ${name}: ${error instanceof Error ? error.message : error}`);
-    return plainPage(502, `${name} was not connected`, `${name} did not accept the sign-in. Check what the settings hold for it, then try again.`);
+    return plainPage(
+      502,
+      `${name} was not connected`,
+      `${name} did not accept the sign-in. Check what the settings hold for it, then try again.`,
+    );
   }
 }

@@ -6,7 +6,12 @@ import { comeBack, signInUrl, type OutsideSignIn } from './come-back.ts';
 import { expiryOf } from './sign-in-tokens.ts';
 
 /** To read the calendar, and to write the meetings that the user makes in the app. */
-const scope = ['openid', 'email', 'https://www.googleapis.com/auth/calendar.readonly', 'https://www.googleapis.com/auth/calendar.events'].join(' ');
+const scope = [
+  'openid',
+  'email',
+  'https://www.googleapis.com/auth/calendar.readonly',
+  'https://www.googleapis.com/auth/calendar.events',
+].join(' ');
 const redirectUri = (port: number): string => `http://localhost:${port}/oauth/google`;
 
 const google: OutsideSignIn = {
@@ -34,7 +39,13 @@ export const googleRoutes: Answered[] = [
     const config = app.loadConfig();
     if (!config.googleClientId) return { ok: false, error: 'Enter the client ID and secret of your Google app and save them first.' };
     // Only a consent gives a refresh token, so each sign-in asks for one.
-    const query = { client_id: config.googleClientId, redirect_uri: redirectUri(app.port), scope, access_type: 'offline', prompt: 'consent' };
+    const query = {
+      client_id: config.googleClientId,
+      redirect_uri: redirectUri(app.port),
+      scope,
+      access_type: 'offline',
+      prompt: 'consent',
+    };
     return { ok: true, url: signInUrl(app, address(config, 'googleSignInUrl'), 'google', query) };
   }),
   comeBack(googleCallback, google),

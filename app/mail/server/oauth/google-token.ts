@@ -38,5 +38,7 @@ async function noteLoss(app: App, refreshToken: string): Promise<void> {
   if (googleOAuth?.refreshToken !== refreshToken || googleOAuth.lost) return;
   const lost = lostInfo(googleOAuth.connectedAt, app.now());
   await keepTokens(app, 'googleOAuth', refreshToken, { lost });
-  app.log(`[google] Google ended this connection after ${lost.days ?? '?'} days${lost.likelyTesting ? ' (the app is probably still in Testing)' : ''}`);
+  app.log(
+    `[google] Google ended this connection after ${lost.days ?? '?'} days${lost.likelyTesting ? ' (the app is probably still in Testing)' : ''}`,
+  );
 }

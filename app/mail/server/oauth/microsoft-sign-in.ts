@@ -36,14 +36,22 @@ function dynamicsScopes(app: App): string {
 
 async function exchange(app: App, code: string, verifier: string, scope: string): Promise<TokenAnswer> {
   const config = app.loadConfig();
-  const answer = await _graphTokenRequest(app, config, { client_id: _outlookClientId(config), grant_type: 'authorization_code', code, code_verifier: verifier, scope });
+  const answer = await _graphTokenRequest(app, config, {
+    client_id: _outlookClientId(config),
+    grant_type: 'authorization_code',
+    code,
+    code_verifier: verifier,
+    scope,
+  });
   if (!answer.refresh_token) throw new Error('Microsoft gave no lasting access');
   return answer;
 }
 
 /** The mailbox's own address: the name that people sign in with may be another. */
 async function accountOf({ fetch, loadConfig }: App, accessToken: string): Promise<string> {
-  const response = await fetch('', `${address(loadConfig(), 'graphUrl')}/me?$select=mail,userPrincipalName`, { headers: { authorization: `Bearer ${accessToken}` } });
+  const response = await fetch('', `${address(loadConfig(), 'graphUrl')}/me?$select=mail,userPrincipalName`, {
+    headers: { authorization: `Bearer ${accessToken}` },
+  });
   if (!response.ok) throw new Error(`Graph HTTP ${response.status}`);
   const { mail, userPrincipalName } = (await response.json()) as { mail?: string | null; userPrincipalName?: string };
   return mail || userPrincipalName || '';
@@ -52,7 +60,8 @@ async function accountOf({ fetch, loadConfig }: App, accessToken: string): Promi
 function startPage(app: App, { provider, name }: OutsideSignIn, scope: string): Reply {
   const config = app.loadConfig();
   const client_id = _outlookClientId(config);
-  if (!client_id) return plainPage(400, `${name} can’t be connected yet`, 'Save the client ID of your Microsoft app registration in the settings first.');
+  if (!client_id)
+    return plainPage(400, `${name} can’t be connected yet`, 'Save the client ID of your Microsoft app registration in the settings first.');
   const query = { client_id, redirect_uri: _outlookRedirectUri(app), response_mode: 'query', scope, prompt: 'select_account' };
   return new Reply(302, { location: signInUrl(app, microsoftUrl(config, 'authorize'), provider, query), 'cache-control': 'no-store' }, '');
 }

@@ -16,7 +16,10 @@ export interface TokenAnswer {
 
 /** Asks a token endpoint; a refusal fails with its own words. */
 export async function requestToken(fetch: App['fetch'], url: string, form: Record<string, string>, what: string): Promise<TokenAnswer> {
-  const response = await fetch('Keeping you signed in to a service you connected', url, { method: 'POST', body: new URLSearchParams(form) });
+  const response = await fetch('Keeping you signed in to a service you connected', url, {
+    method: 'POST',
+    body: new URLSearchParams(form),
+  });
   const answer = (await response.json().catch(() => ({}))) as TokenAnswer;
   if (response.ok) return answer;
   throw new Error(answer.error_description || answer.error || `${what} HTTP ${response.status}`);
@@ -37,6 +40,11 @@ export function usableToken({ accessToken, expiresAt = 0 }: SignIn, now: number)
 type SignInKey = 'googleOAuth' | 'outlookOAuth' | 'sfOAuth' | 'dynOAuth';
 
 /** Stores what a refresh brought, unless the user signed in anew or out while it was under way. */
-export async function keepTokens<Key extends SignInKey>({ saveConfig }: App, key: Key, refreshToken: string, change: Config[Key]): Promise<void> {
+export async function keepTokens<Key extends SignInKey>(
+  { saveConfig }: App,
+  key: Key,
+  refreshToken: string,
+  change: Config[Key],
+): Promise<void> {
   await saveConfig((now) => (now[key]?.refreshToken === refreshToken ? { [key]: { ...now[key], ...change } } : {}));
 }

@@ -34,7 +34,11 @@ test('Outlook is connected by the sign-in that the app began, and by no other', 
   const page = await startOf('outlook');
   expect(page.pathname).toBe('/quill.example/oauth2/v2.0/authorize');
   const { state, code_challenge: challenge, ...asked } = Object.fromEntries(page.searchParams);
-  expect(asked).toMatchObject({ client_id: 'client', redirect_uri: `http://localhost:${app.port}/oauth/outlook`, scope: expect.stringContaining('Mail.Send') });
+  expect(asked).toMatchObject({
+    client_id: 'client',
+    redirect_uri: `http://localhost:${app.port}/oauth/outlook`,
+    scope: expect.stringContaining('Mail.Send'),
+  });
 
   expect(await comeBack('/oauth/outlook', { code: 'stolen', state: 'made up' })).toBe(403);
   expect(await comeBack('/oauth/google', { code: 'code', state: state! })).toBe(403);
@@ -85,7 +89,9 @@ test('Google is connected for the calendar; once it ends the connection, that is
   await expect(_googleToken()).rejects.toThrow('invalid_grant');
   await expect(_googleToken()).rejects.toThrow('invalid_grant');
   expect(app.loadConfig().googleOAuth!.lost).toMatchObject({ days: 7, likelyTesting: true });
-  expect(app.lines.filter((line) => line.startsWith('[google]'))).toEqual(['[google] Google ended this connection after 7 days (the app is probably still in Testing)']);
+  expect(app.lines.filter((line) => line.startsWith('[google]'))).toEqual([
+    '[google] Google ended this connection after 7 days (the app is probably still in Testing)',
+  ]);
   google.refusal = '';
   expect(await _googleToken()).toBe('google-access');
   expect(app.loadConfig().googleOAuth!.lost).toBeUndefined();
@@ -94,7 +100,9 @@ test('Google is connected for the calendar; once it ends the connection, that is
 test('Dynamics has a token for each environment, asked for once', async () => {
   await app.saveConfig({ outlookClientId: 'client' });
   const { _dynToken } = app.use(crmSignIns);
-  await expect(_dynToken(undefined, 'https://a.example')).rejects.toThrow('Dynamics is not connected -- sign in from Settings -> Migrate & sync');
+  await expect(_dynToken(undefined, 'https://a.example')).rejects.toThrow(
+    'Dynamics is not connected -- sign in from Settings -> Migrate & sync',
+  );
   expect(await comeBack('/oauth/outlook', { code: 'code', state: (await startOf('dynamics')).searchParams.get('state') })).toBe(200);
   expect(app.loadConfig()).toMatchObject({ dynOAuth: { refreshToken: 'graph-refresh', clientId: 'client' } });
   expect(app.loadConfig().outlookOAuth).toBeUndefined();

@@ -7,7 +7,14 @@ export function _emlBestBody(raw: string): { body: string; html: boolean } {
   const html = withoutHistory(ownPart(raw, 'text/html'));
   if (html) return { body: html, html: true };
   const text = ownPart(raw, 'text/plain');
-  return { body: text || _imapStripHtml(raw, 2 * longestFlat).trim().slice(0, longestFlat), html: false };
+  return {
+    body:
+      text ||
+      _imapStripHtml(raw, 2 * longestFlat)
+        .trim()
+        .slice(0, longestFlat),
+    html: false,
+  };
 }
 
 /** One part of a file that the app wrote, which encodes none; empty when there is no such part. */

@@ -10,12 +10,21 @@ test('a mail is shown cleaned, with the pictures that came along; others on the 
     { name: 'b.svg', mime: 'image/svg+xml', size: 4, cid: 'drawing@x', b64: 'AAAA' },
     { name: 'Quote.pdf', mime: 'application/pdf', size: 4, cid: 'part3', b64: 'AAAA' },
   ];
-  await app.store.put('email', { id: 'm1', html: '<p onclick="x()">Hi<img src="cid:logo%40x"><img src="cid:drawing@x"></p><script>x()</script>', attachments });
+  await app.store.put('email', {
+    id: 'm1',
+    html: '<p onclick="x()">Hi<img src="cid:logo%40x"><img src="cid:drawing@x"></p><script>x()</script>',
+    attachments,
+  });
   await app.store.put('email', { id: 'm2', html: '<img src="https://tracker.example/a.png">cid:5%', attachments });
   await app.store.put('email', { id: 'm3', body: 'a < b' });
   await app.store.put('email', { id: 'long', body: 'a', plainAll: 'a'.repeat(12_000) });
   const read = async (id: string): Promise<object> => app.api(mailHtml, { id });
-  expect(await read('m1')).toEqual({ ok: true, html: '<p>Hi<img src="data:image/png;base64,AAAA" /><img src="cid:drawing@x" /></p>', remote: false, files: [{ idx: 2, name: 'Quote.pdf', mime: 'application/pdf' }] });
+  expect(await read('m1')).toEqual({
+    ok: true,
+    html: '<p>Hi<img src="data:image/png;base64,AAAA" /><img src="cid:drawing@x" /></p>',
+    remote: false,
+    files: [{ idx: 2, name: 'Quote.pdf', mime: 'application/pdf' }],
+  });
   expect([await read('m2'), await read('m3'), await read('long'), await read('gone')]).toMatchObject([
     { remote: true },
     { html: 'a &lt; b', remote: false },

@@ -39,7 +39,9 @@ function withPictures(app: App, mail: Email | EmailSend, html: string): string {
 
 /** What is left to open by itself: a picture in the text is seen there. */
 function filesOf({ attachments = [] }: Email | EmailSend, html: string): MailHtml['files'] {
-  return attachments.flatMap(({ name, mime = '', inline, cleared, cid = '' }, idx) => (name && !inline && !cleared && !isShownIn(html, cid) ? [{ idx, name, mime }] : []));
+  return attachments.flatMap(({ name, mime = '', inline, cleared, cid = '' }, idx) =>
+    name && !inline && !cleared && !isShownIn(html, cid) ? [{ idx, name, mime }] : [],
+  );
 }
 
 export const answerMailHtml: Answered = answer(mailHtml, { id: z.string() }, ({ id }, app) => {

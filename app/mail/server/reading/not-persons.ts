@@ -28,7 +28,12 @@ export function makeNotPersons(app: App): () => ReadonlySet<string> {
       await eachInSteps(rows, (row) => {
         const { name, companyName, aliases, deleted } = row;
         const all = deleted ? [] : [name, companyName, ...String(aliases ?? '').split(betweenNames)];
-        for (const each of all) names.add(String(each ?? '').trim().toLowerCase());
+        for (const each of all)
+          names.add(
+            String(each ?? '')
+              .trim()
+              .toLowerCase(),
+          );
       });
     }
     Object.assign(kept, { at: app.now(), set: new Set([...names].filter((name) => name.length >= shortest)) });
@@ -36,7 +41,9 @@ export function makeNotPersons(app: App): () => ReadonlySet<string> {
   return function _noteNotPersonSet() {
     if (!kept.busy && app.now() - kept.at > keptMs) {
       kept.busy = true;
-      void build().catch(() => {}).finally(() => (kept.busy = false));
+      void build()
+        .catch(() => {})
+        .finally(() => (kept.busy = false));
     }
     return kept.set;
   };

@@ -16,7 +16,8 @@ test('a body is shown as safe HTML, without the padding of marketing mail', () =
 });
 
 test('a message file of the app’s own gives its letter without the history', () => {
-  const file = (type: string, body: string, headers = ''): string => `Subject: x\n\n--b\nContent-Type: ${type}; charset=utf-8${headers}\n\n${body}\n--b--\n`;
+  const file = (type: string, body: string, headers = ''): string =>
+    `Subject: x\n\n--b\nContent-Type: ${type}; charset=utf-8${headers}\n\n${body}\n--b--\n`;
   const letter = '<p>Hello</p><div class="h"><b>Conversation history</b><p>old</p></div>';
   expect(_emlBestBody(file('text/plain', 'Hello') + file('text/html', letter))).toEqual({ body: '<p>Hello</p>', html: true });
   expect(_emlBestBody(file('text/plain', 'Hello'))).toEqual({ body: 'Hello', html: false });
@@ -24,7 +25,10 @@ test('a message file of the app’s own gives its letter without the history', (
 });
 
 test('names of firms and products are known as no person’s, a moment after they are first asked for', async () => {
-  const types = new Map([['rival', { label: 'Competitors' }], ['boat', { label: 'Boats' }]]);
+  const types = new Map([
+    ['rival', { label: 'Competitors' }],
+    ['boat', { label: 'Boats' }],
+  ]);
   const app = await startTestApp([mail, { services: [provide(customTypes, () => ({ all: () => types }) as unknown as CustomTypes)] }]);
   await app.store.put('company', { id: 'c1', companyName: ' Harlow ' });
   await app.store.put('product', { id: 'p1', name: 'Roof Plan', aliases: 'Plan A; RP' });

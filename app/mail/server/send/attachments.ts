@@ -15,7 +15,12 @@ export function _sanitizeAtts(raw: unknown): OutgoingFile[] {
     total += size;
     if (total > largestMail) break;
     const name = String(file.name).slice(0, 140);
-    clean.push({ name, mime: String(file.mime || 'application/octet-stream'), data, ...(file.cid && { cid: String(file.cid), inline: true }) });
+    clean.push({
+      name,
+      mime: String(file.mime || 'application/octet-stream'),
+      data,
+      ...(file.cid && { cid: String(file.cid), inline: true }),
+    });
   }
   return clean;
 }

@@ -12,7 +12,12 @@ export function compose({ attachments = [], headers = {}, html, text, ...head }:
     ...(html && { html }),
     text: text || (html ? undefined : ''),
     textEncoding: 'quoted-printable',
-    attachments: attachments.map(({ name, mime, data, cid }) => ({ filename: name, contentType: mime, content: Readable.from(fromBase64(data)), cid })),
+    attachments: attachments.map(({ name, mime, data, cid }) => ({
+      filename: name,
+      contentType: mime,
+      content: Readable.from(fromBase64(data)),
+      cid,
+    })),
     disableFileAccess: true,
     disableUrlAccess: true,
   }).compile();

@@ -17,7 +17,9 @@ function fit(tag: string): string {
   const height = Number(heightAttribute.exec(tag)?.[1]);
   const style = styleAttribute.exec(tag)?.[1];
   if (!width || !height || style === undefined || fixedSize.test(style)) return tag;
-  const caps = [Number(widthCap.exec(style)?.[1]) / width, Number(heightCap.exec(style)?.[1]) / height].filter((share) => !Number.isNaN(share));
+  const caps = [Number(widthCap.exec(style)?.[1]) / width, Number(heightCap.exec(style)?.[1]) / height].filter(
+    (share) => !Number.isNaN(share),
+  );
   if (!caps.length) return tag;
   const scale = Math.min(1, ...caps);
   const fitted = [width, height].map((length) => Math.max(1, Math.round(length * scale)));

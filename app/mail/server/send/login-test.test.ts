@@ -21,7 +21,15 @@ test('typed settings are tried on both servers, and stored nowhere', async () =>
   const [smtp, mailbox] = await Promise.all([startSmtp(), startMailbox()]);
   const { smtpPort } = smtp.settings;
   const { imapPort } = mailbox.settings;
-  const typed = { provider: 'custom', email: 'me@quill.example', appPassword: 'ri ght', smtpHost: 'localhost', smtpPort, imapHost: 'localhost', imapPort };
+  const typed = {
+    provider: 'custom',
+    email: 'me@quill.example',
+    appPassword: 'ri ght',
+    smtpHost: 'localhost',
+    smtpPort,
+    imapHost: 'localhost',
+    imapPort,
+  };
   expect(await app.api(testLogin, typed)).toMatchObject({ ok: true, smtpOk: true, imapOk: true, error: '' });
   expect(app.loadConfig().gmailAppPassword).toBeUndefined();
   expect(await app.api(testLogin, { ...typed, appPassword: 'wrong' })).toMatchObject({
@@ -30,7 +38,11 @@ test('typed settings are tried on both servers, and stored nowhere', async () =>
     imap: { error: expect.stringMatching(/refused the IMAP login/) },
   });
   await app.saveConfig({ gmailAppPassword: 'right' });
-  expect(await app.api(testLogin, { ...typed, appPassword: credentialMask, imapHost: '' })).toMatchObject({ ok: false, smtpOk: true, imapOk: false });
+  expect(await app.api(testLogin, { ...typed, appPassword: credentialMask, imapHost: '' })).toMatchObject({
+    ok: false,
+    smtpOk: true,
+    imapOk: false,
+  });
   await smtp.close();
   mailbox.close();
 });
@@ -51,16 +63,23 @@ test.each([
   const server = createServer(trustedCertificate(), (socket) => {
     const left = [...replies];
     const reply = (): unknown => (left.length ? socket.write(`${left.shift()}\r\n`) : socket.end());
-    socket.on('error', () => {}).on('data', (data) => {
-      said.push(data.toString().trim());
-      reply();
-    });
+    socket
+      .on('error', () => {})
+      .on('data', (data) => {
+        said.push(data.toString().trim());
+        reply();
+      });
     reply();
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   await app.saveConfig({ gmailSmtpUrl: `smtps://localhost:${(server.address() as AddressInfo).port}` });
   expect(await app.use(sending)._smtpTestGmail('me@gmail.com', 'pässword')).toEqual({ ok: !error, error });
-  if (!error) expect(said.slice(0, 4)).toEqual(['EHLO localhost', 'AUTH LOGIN', ...['me@gmail.com', 'pässword'].map((text) => Buffer.from(text).toString('base64'))]);
+  if (!error)
+    expect(said.slice(0, 4)).toEqual([
+      'EHLO localhost',
+      'AUTH LOGIN',
+      ...['me@gmail.com', 'pässword'].map((text) => Buffer.from(text).toString('base64')),
+    ]);
   server.close();
 });

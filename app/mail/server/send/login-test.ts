@@ -14,7 +14,16 @@ const failed = (error: string): LoginTest => ({ ok: false, error });
 
 const text = z.string().optional();
 const port = z.union([z.string(), z.number()]).optional();
-const login = { provider: text, email: text, appPassword: text, loginAs: text, smtpHost: text, smtpPort: port, imapHost: text, imapPort: port };
+const login = {
+  provider: text,
+  email: text,
+  appPassword: text,
+  loginAs: text,
+  smtpHost: text,
+  smtpPort: port,
+  imapHost: text,
+  imapPort: port,
+};
 
 export const loginTestRoute: Answered = answer(testLogin, login, async (typed, app) => {
   if (typed.provider === 'outlook_oauth') return both(await testMicrosoft(app));
@@ -29,14 +38,26 @@ function both(smtp: LoginTest, imap: LoginTest = smtp): LoginTests {
 }
 
 function testMicrosoft({ use }: App): Promise<LoginTest> {
-  return use(tokens)._graphToken().then(() => worked, (error: Error) => failed(error.message));
+  return use(tokens)
+    ._graphToken()
+    .then(
+      () => worked,
+      (error: Error) => failed(error.message),
+    );
 }
 
 /** The settings as they would be with what was typed. */
 function configWith(config: Config, { provider, email = '', appPassword, loginAs = '', ...servers }: LoginToTest): Config {
   const password = appPassword === credentialMask ? config.gmailAppPassword : appPassword;
   const typed = Object.fromEntries(Object.entries(servers).filter(([, value]) => value !== undefined));
-  return { ...config, ...typed, emailProvider: provider || config.emailProvider || '', gmailEmail: email, gmailLoginAs: loginAs, gmailAppPassword: password ?? '' };
+  return {
+    ...config,
+    ...typed,
+    emailProvider: provider || config.emailProvider || '',
+    gmailEmail: email,
+    gmailLoginAs: loginAs,
+    gmailAppPassword: password ?? '',
+  };
 }
 
 const incomplete = 'The address, the password or the name of the server is missing.';

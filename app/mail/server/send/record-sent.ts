@@ -10,7 +10,12 @@ import { fromBase64 } from '../files/from-base64.ts';
 import { textOfHtml } from '../mime/parse-message.ts';
 
 /** Puts a mail that went out on file, under its company and contact. */
-export async function recordSent(app: App, { kind, source, companyId, contactId, ...asked }: SendRequest, message: MailToSend, sent: Sent): Promise<void> {
+export async function recordSent(
+  app: App,
+  { kind, source, companyId, contactId, ...asked }: SendRequest,
+  message: MailToSend,
+  sent: Sent,
+): Promise<void> {
   const { store, use } = app;
   const context = await use(mailFiling)._mailCtxCached(app.loadConfig());
   const email = _emailHeaderAddrs(asked.contactEmail || message.to.join())[0]?.email ?? '';

@@ -27,7 +27,12 @@ test.each<[string, Config, string | undefined, string]>([
 });
 
 test('a mail is from the mailbox that sends it', () => {
-  const config = { ...smtp, ...gmailapi, ...graph, extraInboxes: [{ email: 'Two@quill.example', appPassword: 'x' }, { email: 'read@quill.example' }] };
+  const config = {
+    ...smtp,
+    ...gmailapi,
+    ...graph,
+    extraInboxes: [{ email: 'Two@quill.example', appPassword: 'x' }, { email: 'read@quill.example' }],
+  };
   expect(accountEmail(config, 'graph')).toBe('me@outlook.com');
   expect(accountEmail(config, 'gmailapi')).toBe('me@quill.example');
   expect(accountEmail(config, 'smtp', ' two@Quill.example')).toBe('two@quill.example');
@@ -45,9 +50,16 @@ test('a mail carries 5 MB a file and 10 MB in all', () => {
 
 test.each([
   ['<img width="200" height="100" style="max-width:100px">', '<img width="100" height="50" style="width:100px;height:50px">'],
-  [`<IMG src="a" width=200px height='100' style="border:0;;max-height: 200px;color:red">`, `<IMG src="a" width="200" height="100" style="border:0;color:red;width:200px;height:100px">`],
+  [
+    `<IMG src="a" width=200px height='100' style="border:0;;max-height: 200px;color:red">`,
+    `<IMG src="a" width="200" height="100" style="border:0;color:red;width:200px;height:100px">`,
+  ],
   ['<img width="3" height="900" style="max-height:9.5px;max-width:100px"/>', '<img width="1" height="10" style="width:1px;height:10px"/>'],
-  ...['<img width="200" height="100" style="width:50px;max-width:100px">', '<img width="0" height="9" style="max-width:1px">', '<img width="9" style="max-width:1px">'].map((same) => [same, same]),
+  ...[
+    '<img width="200" height="100" style="width:50px;max-width:100px">',
+    '<img width="0" height="9" style="max-width:1px">',
+    '<img width="9" style="max-width:1px">',
+  ].map((same) => [same, same]),
 ])('%s keeps within its cap', (html, fitted) => {
   expect(_zvImgFitCaps(html)).toBe(fitted);
 });
@@ -55,16 +67,27 @@ test.each([
 test('pasted pictures become parts of the message, very large ones stay', () => {
   const large = `<img src="data:image/png;base64,${'A'.repeat(1_400_001)}">`;
   const before = [{ name: 'plan.pdf', mime: 'application/pdf', data: 'AA==' }];
-  const { html, attachments } = _inlineImagePrep(`<img src="data:image/png;base64,AA\nAA"><img src='data:image/svg+xml;base64,BBBB'>${large}`, before);
+  const { html, attachments } = _inlineImagePrep(
+    `<img src="data:image/png;base64,AA\nAA"><img src='data:image/svg+xml;base64,BBBB'>${large}`,
+    before,
+  );
   expect(html).toMatch(/^<img src="cid:zvimg1\.\w+@zovira"><img src='cid:zvimg2\.\w+@zovira'>/);
   expect(html.endsWith(large)).toBe(true);
-  expect(attachments).toMatchObject([before[0], { name: 'inline-1.png', mime: 'image/png', data: 'AAAA', inline: true }, { name: 'inline-2.svg', mime: 'image/svg+xml' }]);
+  expect(attachments).toMatchObject([
+    before[0],
+    { name: 'inline-1.png', mime: 'image/png', data: 'AAAA', inline: true },
+    { name: 'inline-2.svg', mime: 'image/svg+xml' },
+  ]);
   expect(before).toHaveLength(1);
 });
 
 test.each([
   ['535', 'smtp.gmail.com', /^Google refused the sign-in: 5\.7\.8 No — two things give this: \(1\) IS THIS ADDRESS AN ALIAS\?/],
-  ['535', 'SMTP.hotmail.com', /^Microsoft refused the sign-in: 5\.7\.8 No — work and school accounts .* Microsoft sign-in button instead\.$/],
+  [
+    '535',
+    'SMTP.hotmail.com',
+    /^Microsoft refused the sign-in: 5\.7\.8 No — work and school accounts .* Microsoft sign-in button instead\.$/,
+  ],
   ['535', 'notgmail.com', /^The mail server refused the sign-in: 5\.7\.8 No — check the username and password it was given\.$/],
   ['534', '', /^The server wants an app password rather than the account password: 5\.7\.8 No\.$/],
   ['454', '', /^The mail server is throttling, not refusing the password: 5\.7\.8 No — wait a few minutes and try again\.$/],

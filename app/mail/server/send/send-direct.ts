@@ -25,7 +25,11 @@ const transports: Record<SendMethod, Transport> = {
 };
 
 /** The one way a message leaves from the user's own mailbox. What fails comes back as a sentence. */
-export async function _sendEmailDirect(app: App, config: Config, { method: requested, fromAccount, ...message }: MailToSend): Promise<SendAnswer> {
+export async function _sendEmailDirect(
+  app: App,
+  config: Config,
+  { method: requested, fromAccount, ...message }: MailToSend,
+): Promise<SendAnswer> {
   const { method } = _resolveSendMethod(config, requested);
   if (!method) return noMailbox;
   if (!isTransport(method)) return { ok: false, error: `There is no way of sending called “${method}”.` };

@@ -54,12 +54,26 @@ async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: fa
   const sent = await _sendEmailDirect(app, app.loadConfig(), message);
   if (!sent.ok) return sent;
   // The mail has gone: whatever happens now must not make the user send it again.
-  await recordSent(app, asked, message, sent).catch((error: Error) => app.log(`[mail] a sent mail could not be put on file: ${error.message}`));
+  await recordSent(app, asked, message, sent).catch((error: Error) =>
+    app.log(`[mail] a sent mail could not be put on file: ${error.message}`),
+  );
   const warning = missing(asked, message, sent);
   return { ok: true, via: sent.via, ...(warning && { warning }) };
 }
 
-function messageOf({ to, cc, bcc, subject = '', html, text, attachments, inReplyTo, references, fromAccount, method }: SendRequest): MailToSend {
+function messageOf({
+  to,
+  cc,
+  bcc,
+  subject = '',
+  html,
+  text,
+  attachments,
+  inReplyTo,
+  references,
+  fromAccount,
+  method,
+}: SendRequest): MailToSend {
   const list = (given: string | string[] = []): string[] => [given].flat().filter((line) => line.trim());
   return {
     to: list(to),
@@ -78,14 +92,19 @@ function messageOf({ to, cc, bcc, subject = '', html, text, attachments, inReply
 /** By these other mail programs put a reply into its conversation. */
 function replyHeaders(inReplyTo: string, references = ''): Record<string, string> {
   const answered = `<${bareMessageId(inReplyTo)}>`;
-  const chain = references.split(/[\s,]+/).filter(Boolean).map((id) => `<${bareMessageId(id)}>`);
+  const chain = references
+    .split(/[\s,]+/)
+    .filter(Boolean)
+    .map((id) => `<${bareMessageId(id)}>`);
   return { 'In-Reply-To': answered, References: [...new Set([...chain, answered])].join(' ') };
 }
 
 /** What the user believes to be sent and is not. */
 function missing({ attachments }: SendRequest, message: MailToSend, { refused = [] }: Sent): string {
   const dropped = Array.isArray(attachments) ? attachments.length - (message.attachments?.length ?? 0) : 0;
-  const files = dropped > 0 && `${dropped === 1 ? 'One attachment was' : `${dropped} attachments were`} left out: a file may have 5 MB, all of them together 10 MB.`;
+  const files =
+    dropped > 0 &&
+    `${dropped === 1 ? 'One attachment was' : `${dropped} attachments were`} left out: a file may have 5 MB, all of them together 10 MB.`;
   const people = refused.length > 0 && `The mail server refused ${refused.join('; ')}`;
   return [files, people].filter(Boolean).join(' ');
 }

@@ -64,17 +64,30 @@ test('a message with a picture, a file and a reply header reads at the other end
     references: '<first@harlow.example> <question@harlow.example>',
     html: expect.stringMatching(/<img src="cid:zvimg1\.\w+@zovira">/),
   });
-  expect(read!.attachments).toMatchObject([{ name: 'inline-1.png', inline: true, b64: base64(picture) }, { name: 'Übersicht "Größe".pdf', b64: base64(plan) }]);
+  expect(read!.attachments).toMatchObject([
+    { name: 'inline-1.png', inline: true, b64: base64(picture) },
+    { name: 'Übersicht "Größe".pdf', b64: base64(plan) },
+  ]);
 
   const [sent] = app.store.getAll('email_send');
-  expect(sent).toMatchObject({ status: 'sent', via: 'smtp', accountEmail: 'me@quill.example', companyId: 'c1', contactId: 'p1', messageId: read!.messageId });
+  expect(sent).toMatchObject({
+    status: 'sent',
+    via: 'smtp',
+    accountEmail: 'me@quill.example',
+    companyId: 'c1',
+    contactId: 'p1',
+    messageId: read!.messageId,
+  });
   expect(Buffer.concat([...app.use(mailFiles).read(sent!, 0)!]).equals(plan)).toBe(true);
 });
 
 const letter = { to: 'ann@harlow.example', subject: 'Hello', text: 'Hello' };
 
 test('what was refused is said, and a mail that went to some is not sent again', async () => {
-  expect(await app.api(sendEmail, { ...letter, to: 'nobody@harlow.example' })).toEqual({ ok: false, error: 'The mail server refused the message: 550 5.1.1 No such user' });
+  expect(await app.api(sendEmail, { ...letter, to: 'nobody@harlow.example' })).toEqual({
+    ok: false,
+    error: 'The mail server refused the message: 550 5.1.1 No such user',
+  });
   expect(await app.api(sendEmail, { ...letter, to: [] })).toEqual({ ok: false, error: 'No recipients' });
   const files = [{ name: 'film.mov', data: base64(Buffer.alloc(6 * 1024 * 1024)) }];
   expect(await app.api(sendEmail, { ...letter, cc: 'nobody@harlow.example', attachments: files })).toEqual({
@@ -85,7 +98,10 @@ test('what was refused is said, and a mail that went to some is not sent again',
   expect(smtp.deliveries).toHaveLength(1);
   expect(app.store.getAll('email_send')).toHaveLength(1);
   await app.saveConfig({ gmailAppPassword: 'wrong' });
-  expect(await app.api(sendEmail, letter)).toEqual({ ok: false, error: expect.stringMatching(/^The mail server refused the sign-in: 535 5\.7\.8/) });
+  expect(await app.api(sendEmail, letter)).toEqual({
+    ok: false,
+    error: expect.stringMatching(/^The mail server refused the sign-in: 535 5\.7\.8/),
+  });
 });
 
 test('a password never crosses a line that anybody can read', async () => {

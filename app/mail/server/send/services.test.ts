@@ -24,7 +24,10 @@ const letter = { to: 'Ann Lee <ann@harlow.example>', subject: 'Grüße', text: '
 test('Outlook sends a mail with its files, and its copy in the mailbox is no second one', async () => {
   await app.saveConfig({ outlookOAuth: { ...signIn, account: 'me@quill.example' } });
   const files = [{ name: 'plan.pdf', data: 'AA==' }, { name: 'empty.txt' }];
-  expect(await app.api(sendEmail, { ...letter, html: '<img src="data:image/png;base64,AAAA">', attachments: files })).toMatchObject({ ok: true, via: 'graph' });
+  expect(await app.api(sendEmail, { ...letter, html: '<img src="data:image/png;base64,AAAA">', attachments: files })).toMatchObject({
+    ok: true,
+    via: 'graph',
+  });
   expect(await app.api(sendEmail, { ...letter, subject: '' })).toMatchObject({ ok: true });
   const toRecipients = [{ emailAddress: { address: 'ann@harlow.example' } }];
   const type = '#microsoft.graph.fileAttachment';
@@ -35,17 +38,31 @@ test('Outlook sends a mail with its files, and its copy in the mailbox is no sec
       toRecipients,
       attachments: [
         { '@odata.type': type, name: 'plan.pdf', contentType: 'application/octet-stream', contentBytes: 'AA==' },
-        { '@odata.type': type, name: 'inline-1.png', contentType: 'image/png', contentBytes: 'AAAA', contentId: expect.stringMatching(/^zvimg1/), isInline: true },
+        {
+          '@odata.type': type,
+          name: 'inline-1.png',
+          contentType: 'image/png',
+          contentBytes: 'AAAA',
+          contentId: expect.stringMatching(/^zvimg1/),
+          isInline: true,
+        },
       ],
     },
     { subject: '(no subject)', body: { contentType: 'Text', content: 'Hello' }, toRecipients },
   ]);
 
   const receivedDateTime = new Date().toISOString();
-  microsoft.put({ id: 'copy', folder: 'sentitems', receivedDateTime, source: 'Message-ID: <named@outlook>\r\nTo: Ann@Harlow.example\r\nSubject: =?utf-8?q?Gr=C3=BC=C3=9Fe?=\r\n\r\nHello' });
+  microsoft.put({
+    id: 'copy',
+    folder: 'sentitems',
+    receivedDateTime,
+    source: 'Message-ID: <named@outlook>\r\nTo: Ann@Harlow.example\r\nSubject: =?utf-8?q?Gr=C3=BC=C3=9Fe?=\r\n\r\nHello',
+  });
   await app.api(syncRoute, {});
   const rows = await app.use(allMail)._allMailRows();
-  expect(rows.filter(({ subject }) => subject === 'Grüße')).toMatchObject([{ status: 'sent', messageId: '<named@outlook>', graphId: 'copy' }]);
+  expect(rows.filter(({ subject }) => subject === 'Grüße')).toMatchObject([
+    { status: 'sent', messageId: '<named@outlook>', graphId: 'copy' },
+  ]);
 });
 
 test('whether and how mail would leave is told without sending any', async () => {

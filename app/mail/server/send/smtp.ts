@@ -72,6 +72,7 @@ export function whyNot({ code, command = '', response = '', responseCode = 0, me
   if (code === 'ETLS') return `${host} offers no encrypted connection that can be trusted, so nothing was sent to it: ${message}`;
   if (code === 'ETIMEDOUT') return 'Connection timed out';
   if (!responseCode) return message;
-  if (command.startsWith('AUTH') || responseCode === 530 || throttled.has(responseCode)) return _smtpWhy(String(responseCode), response, host);
+  if (command.startsWith('AUTH') || responseCode === 530 || throttled.has(responseCode))
+    return _smtpWhy(String(responseCode), response, host);
   return `The mail server refused the message: ${response.replace(/\s+/g, ' ').trim()}`;
 }

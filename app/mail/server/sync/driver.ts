@@ -20,9 +20,10 @@ export function makeMailSync(app: App): MailSync {
   let _zvSyncRunning = false;
 
   function railsOf(config: Config): Rail[] {
-    const byPassword = imapAccounts(config).map(
-      (account): Rail => ({ account: account.email, sync: (intake) => syncAccount(app, imap, account, config, intake) }),
-    );
+    const byPassword = imapAccounts(config).map((account): Rail => ({
+      account: account.email,
+      sync: (intake) => syncAccount(app, imap, account, config, intake),
+    }));
     const { refreshToken, account = 'outlook' } = config.outlookOAuth ?? {};
     const outlook: Rail[] = refreshToken ? [{ account, sync: (intake) => graph.sync(account, intake, depthOf(config)) }] : [];
     // A mailbox that has an app password as well as a sign-in is read once.

@@ -37,7 +37,10 @@ export function makeIntake(app: App, config: Config): Intake {
   // Read when the first message comes: most syncs bring none.
   let reading: Promise<{ context: MailContext; ids: Map<string, string> }> | undefined;
   const known = (): NonNullable<typeof reading> =>
-    (reading ??= Promise.all([app.use(mailFiling)._mailCtxCached(config), idsByMessageId(app)]).then(([context, ids]) => ({ context, ids })));
+    (reading ??= Promise.all([app.use(mailFiling)._mailCtxCached(config), idsByMessageId(app)]).then(([context, ids]) => ({
+      context,
+      ids,
+    })));
 
   async function add(mail: Email, context: MailContext, mailboxFolder = ''): Promise<Taken> {
     const isReceived = mail.dir === 'in';
@@ -48,13 +51,17 @@ export function makeIntake(app: App, config: Config): Intake {
       app.use(mailFiling)._mailResolveCompanyMemo(mail, mail.dir ?? 'in', context) ||
       (isReceived && config.inboxAutoProvision && !group ? await accountForSender(store, mail, context) : '');
     const folder = (isReceived && folders(mail.addr ?? '')) || mailboxFolder;
-    await store.put('email', {
-      ...mail,
-      ...(folder && { inboxFolder: folder }),
-      ...(group && { inboxGroup: group }),
-      ...(companyId && { companyId }),
-      ...(contact && { contactId: contact.id, contactEmail: String(contact.email).trim().toLowerCase() }),
-    }, asSync);
+    await store.put(
+      'email',
+      {
+        ...mail,
+        ...(folder && { inboxFolder: folder }),
+        ...(group && { inboxGroup: group }),
+        ...(companyId && { companyId }),
+        ...(contact && { contactId: contact.id, contactEmail: String(contact.email).trim().toLowerCase() }),
+      },
+      asSync,
+    );
     return 'added';
   }
 

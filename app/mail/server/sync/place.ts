@@ -40,16 +40,25 @@ export function openPlaces(store: Store): Places {
     write(account, folder, { validity, next, mark, pending }) {
       const [before] = store.rawAll<Place>(`SELECT validity FROM _mail_places WHERE ${ofFolder}`, [account, folder]);
       if (before?.validity !== validity) store.rawRun(`DELETE FROM _mail_pending WHERE ${ofFolder}`, [account, folder]);
-      const [first] = store.rawAll<{ turn: number }>(`SELECT coalesce(min(turn), 0) AS turn FROM _mail_pending WHERE ${ofFolder}`, [account, folder]);
-      store.rawRun(
-        'INSERT OR IGNORE INTO _mail_pending (account, folder, id, turn) SELECT ?, ?, value, key + ? FROM json_each(?)',
-        [account, folder, first!.turn - pending.length, JSON.stringify(pending)],
-      );
+      const [first] = store.rawAll<{ turn: number }>(`SELECT coalesce(min(turn), 0) AS turn FROM _mail_pending WHERE ${ofFolder}`, [
+        account,
+        folder,
+      ]);
+      store.rawRun('INSERT OR IGNORE INTO _mail_pending (account, folder, id, turn) SELECT ?, ?, value, key + ? FROM json_each(?)', [
+        account,
+        folder,
+        first!.turn - pending.length,
+        JSON.stringify(pending),
+      ]);
       // Last: were the app to stop before it, the messages would be listed again.
       store.rawRun('INSERT OR REPLACE INTO _mail_places VALUES (?, ?, ?, ?, ?)', [account, folder, validity, next, mark]);
     },
     done(account, folder, ids) {
-      store.rawRun(`DELETE FROM _mail_pending WHERE ${ofFolder} AND id IN (SELECT value FROM json_each(?))`, [account, folder, JSON.stringify(ids)]);
+      store.rawRun(`DELETE FROM _mail_pending WHERE ${ofFolder} AND id IN (SELECT value FROM json_each(?))`, [
+        account,
+        folder,
+        JSON.stringify(ids),
+      ]);
     },
     failed(account, folder, id) {
       const later = [Date.now() + hourMs, account, folder, id];

@@ -33,7 +33,10 @@ export function bareMessageId(messageId: string): string {
 export function mailId({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'>): string {
   const messageId = bareMessageId(headers.get('message-id') ?? '');
   const written = ['date', 'from', 'to', 'subject'].map((name) => headers.get(name) ?? '');
-  return `em_${createHash('sha256').update(messageId || JSON.stringify([...written, body])).digest('hex').slice(0, 32)}`;
+  return `em_${createHash('sha256')
+    .update(messageId || JSON.stringify([...written, body]))
+    .digest('hex')
+    .slice(0, 32)}`;
 }
 
 export function storedMail(arrival: Arrival): Email {

@@ -22,7 +22,11 @@ afterEach(async () => {
 const sync = async (): Promise<SyncAnswer> => (await app.api(syncRoute, {})) as SyncAnswer;
 const letter = (name: string, from = 'Ann Lee <ann@harlow.example>', rest = '\r\nHello'): string =>
   `Message-ID: <${name}@harlow.example>\r\nFrom: ${from}\r\nTo: me@quill.example\r\nSubject: ${name}\r\n${rest}`;
-const subjects = (): string[] => app.store.getAll('email').map(({ subject }) => subject ?? '').sort();
+const subjects = (): string[] =>
+  app.store
+    .getAll('email')
+    .map(({ subject }) => subject ?? '')
+    .sort();
 
 test('mail comes in once, filed under its people, and a sync without news asks one question a folder', async () => {
   await app.store.put('company', { id: 'harlow', companyUrl: 'harlow.example' });
@@ -30,10 +34,24 @@ test('mail comes in once, filed under its people, and a sync without news asks o
   mailbox.deliver(letter('one'));
   mailbox.deliver(letter('two', 'Shop <no-reply@shop.example>'));
   mailbox.deliver(letter('three', 'me@quill.example').replace('To: me@quill.example', 'To: bo@harlow.example'), 'Sent');
-  expect(await sync()).toMatchObject({ ok: true, added: 3, inbox: { count: 2, inIds: [{}, {}].map(() => expect.stringMatching(/^em_/)) }, sent: { count: 1 } });
+  expect(await sync()).toMatchObject({
+    ok: true,
+    added: 3,
+    inbox: { count: 2, inIds: [{}, {}].map(() => expect.stringMatching(/^em_/)) },
+    sent: { count: 1 },
+  });
 
   const [one, three, two] = app.store.getAll('email').sort((a, b) => (a.subject! < b.subject! ? -1 : 1));
-  expect(one).toMatchObject({ dir: 'in', addr: 'ann@harlow.example', fromName: 'Ann Lee', body: 'Hello', snippet: 'Hello', inboxUnread: true, companyId: 'harlow', contactId: 'ann' });
+  expect(one).toMatchObject({
+    dir: 'in',
+    addr: 'ann@harlow.example',
+    fromName: 'Ann Lee',
+    body: 'Hello',
+    snippet: 'Hello',
+    inboxUnread: true,
+    companyId: 'harlow',
+    contactId: 'ann',
+  });
   expect(two).toMatchObject({ mailClass: 'notification' });
   expect(two).not.toHaveProperty('companyId');
   expect(three).toMatchObject({ dir: 'out', addr: 'bo@harlow.example', inboxUnread: false, companyId: 'harlow', imapMailbox: 'Sent' });
@@ -94,12 +112,18 @@ test('a long mail is read without its large files, which are kept beside it', as
   const part = (head: string, body: string): string => `--b\r\n${head}\r\n\r\n${body}\r\n`;
   const parts = [
     part('Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: quoted-printable', 'Sch=F6ne Gr=FC=DFe'),
-    part('Content-Type: image/jpeg; name="photo.jpg"\r\nContent-Transfer-Encoding: base64', photo.toString('base64').replace(/.{76}/g, '$&\r\n')),
+    part(
+      'Content-Type: image/jpeg; name="photo.jpg"\r\nContent-Transfer-Encoding: base64',
+      photo.toString('base64').replace(/.{76}/g, '$&\r\n'),
+    ),
   ];
   mailbox.deliver(letter('long', undefined, `Content-Type: multipart/mixed; boundary=b\r\n\r\n${parts.join('')}--b--\r\n`));
   expect(await sync()).toMatchObject({ added: 1 });
   const [mail] = app.store.getAll('email');
-  expect(mail).toMatchObject({ body: 'Schöne Grüße', attachments: [{ name: 'photo.jpg', mime: 'image/jpeg', size: photo.length, hasFile: true }] });
+  expect(mail).toMatchObject({
+    body: 'Schöne Grüße',
+    attachments: [{ name: 'photo.jpg', mime: 'image/jpeg', size: photo.length, hasFile: true }],
+  });
   expect(Buffer.concat([...app.use(mailFiles).read(mail!, 0)!]).equals(photo)).toBe(true);
   await app.store.remove('email', mail!.id);
   await expect.poll(() => [...app.use(mailFiles).read(mail!, 0)!]).toHaveLength(0);
@@ -117,10 +141,18 @@ test('mail goes where the rules and the mailbox’s own folders say, and strange
   expect(await sync()).toMatchObject({ added: 4 });
 
   const clients = app.loadConfig().inboxFolders?.find(({ name }) => name === 'Clients');
-  expect(app.loadConfig().inboxFolders).toEqual([{ id: 'fld_1', name: 'harbor', synced: true }, { id: expect.stringMatching(/^fld_/), name: 'Clients', synced: true }]);
+  expect(app.loadConfig().inboxFolders).toEqual([
+    { id: 'fld_1', name: 'harbor', synced: true },
+    { id: expect.stringMatching(/^fld_/), name: 'Clients', synced: true },
+  ]);
   const mails = app.store.getAll('email').sort((a, b) => (a.subject! < b.subject! ? -1 : 1));
   expect(mails.map(({ inboxFolder, inboxGroup }) => inboxFolder ?? inboxGroup)).toEqual(['fld_1', 'fld_news', clients!.id, 'group']);
-  expect(app.store.getAll('company').map(({ companyName }) => companyName).sort()).toEqual(['Harlow', 'News']);
+  expect(
+    app.store
+      .getAll('company')
+      .map(({ companyName }) => companyName)
+      .sort(),
+  ).toEqual(['Harlow', 'News']);
 
   await app.saveConfig({ inboxContactsOnly: true });
   mailbox.deliver(letter('f'));
@@ -131,18 +163,35 @@ test('a mailbox whose sent mail can’t be read gives what came in', async () =>
   await app.saveConfig({ imapSentFolder: 'Nowhere', inboxSyncFolders: true });
   mailbox.deliver(letter('one'));
   mailbox.deliver(letter('two'), 'Projects');
-  expect(await sync()).toMatchObject({ ok: true, added: 2, inbox: { ok: true }, sent: { ok: false }, error: expect.stringMatching(/“Nowhere” .* doesn't exist/) });
+  expect(await sync()).toMatchObject({
+    ok: true,
+    added: 2,
+    inbox: { ok: true },
+    sent: { ok: false },
+    error: expect.stringMatching(/“Nowhere” .* doesn't exist/),
+  });
 });
 
 test('one sync runs at a time, and a refused sign-in says what helps', async () => {
   mailbox.deliver(letter('one'));
   const [first, second] = await Promise.all([sync(), sync()]);
   expect([first, second].find(({ busy }) => busy)).toEqual({
-    ok: true, busy: true, added: 0, filled: 0, skipped: 0, bounces: 0, inbox: { ok: true, count: 0, inIds: [] }, sent: { ok: true, count: 0 },
+    ok: true,
+    busy: true,
+    added: 0,
+    filled: 0,
+    skipped: 0,
+    bounces: 0,
+    inbox: { ok: true, count: 0, inIds: [] },
+    sent: { ok: true, count: 0 },
   });
   await app.saveConfig({ gmailAppPassword: 'wrong', extraInboxes: [{ email: 'second@quill.example', appPassword: 'r i g h t' }] });
   mailbox.deliver(letter('two'));
   const answer = await sync();
-  expect(answer).toMatchObject({ ok: true, added: 1, error: expect.stringMatching(/^localhost refused the IMAP login: .*Invalid credentials — .*app password/) });
+  expect(answer).toMatchObject({
+    ok: true,
+    added: 1,
+    error: expect.stringMatching(/^localhost refused the IMAP login: .*Invalid credentials — .*app password/),
+  });
   expect(app.store.getAll('email').map(({ accountEmail }) => accountEmail)).toEqual(['me@quill.example', 'second@quill.example']);
 });

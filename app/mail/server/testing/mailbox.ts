@@ -104,7 +104,8 @@ export async function startMailbox(email = 'me@quill.example'): Promise<TestMail
       for (const name of readdirSync(inbox)) if (readFileSync(join(inbox, name), 'utf8').includes(text)) chmodSync(join(inbox, name), 0);
     },
     renumber() {
-      for (const file of ['dovecot-uidlist', 'dovecot.index', 'dovecot.index.log', 'dovecot.index.cache']) rmSync(join(folder, 'mail', file), { force: true });
+      for (const file of ['dovecot-uidlist', 'dovecot.index', 'dovecot.index.log', 'dovecot.index.cache'])
+        rmSync(join(folder, 'mail', file), { force: true });
     },
     close() {
       for (const socket of sockets) socket.destroy();

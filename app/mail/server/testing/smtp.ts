@@ -39,7 +39,11 @@ export async function startSmtp(email = 'me@quill.example', options: SMTPServerO
     onRcptTo: ({ address }, _, done) => done(address.startsWith('nobody') ? refusal(550, '5.1.1 No such user') : null),
     async onData(stream, { envelope }, done) {
       const source = await buffer(stream);
-      deliveries.push({ from: (envelope.mailFrom && envelope.mailFrom.address) || '', to: envelope.rcptTo.map(({ address }) => address), source });
+      deliveries.push({
+        from: (envelope.mailFrom && envelope.mailFrom.address) || '',
+        to: envelope.rcptTo.map(({ address }) => address),
+        source,
+      });
       done(null);
     },
     ...options,

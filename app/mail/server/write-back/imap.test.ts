@@ -25,7 +25,11 @@ afterEach(async () => {
 
 const within = { timeout: 10_000, interval: 50 };
 const mails = (): Email[] => app.store.getAll('email').sort((a, b) => (a.subject! < b.subject! ? -1 : 1));
-const act = (subject: string, action: MailAction): void => app.use(writeBack).queue(mails().find((each) => each.subject === subject)!, action);
+const act = (subject: string, action: MailAction): void =>
+  app.use(writeBack).queue(
+    mails().find((each) => each.subject === subject)!,
+    action,
+  );
 const deliver = (subject: string, folder?: string): void =>
   mailbox.deliver(`Message-ID: <${subject}@harlow.example>\r\nFrom: ann@harlow.example\r\nSubject: ${subject}\r\n\r\nHello`, folder);
 
@@ -34,7 +38,9 @@ async function onServer(folder = 'INBOX'): Promise<string[]> {
   await phone.mailboxClose();
   const { exists } = await phone.mailboxOpen(folder);
   const messages = exists ? await phone.fetchAll('1:*', { envelope: true, flags: true }) : [];
-  return messages.map(({ envelope, flags }) => [envelope?.subject, ...[...flags!].filter((flag) => flag !== '\\Recent').sort()].join(' ')).sort();
+  return messages
+    .map(({ envelope, flags }) => [envelope?.subject, ...[...flags!].filter((flag) => flag !== '\\Recent').sort()].join(' '))
+    .sort();
 }
 
 test('the mailbox and the app follow each other within seconds', async () => {

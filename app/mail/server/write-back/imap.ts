@@ -36,7 +36,11 @@ export function makeImapWriteBack(app: App): (mail: Email, action: MailAction) =
 async function _gmailFlushWrites(app: App, entries: Entry[]): Promise<void> {
   const accounts = imapAccounts(app.loadConfig());
   const primary = accounts.find(({ isPrimary }) => isPrimary)?.email;
-  const rows = app.store.findLiteIds('email', ['accountEmail'], entries.map(({ id }) => id));
+  const rows = app.store.findLiteIds(
+    'email',
+    ['accountEmail'],
+    entries.map(({ id }) => id),
+  );
   const accountOf = new Map(rows.map(({ id, accountEmail }) => [id, accountEmail || primary]));
   for (const account of accounts) {
     // What no connected mailbox owns is never written with another's password: its number means something else there.
@@ -48,11 +52,16 @@ async function _gmailFlushWrites(app: App, entries: Entry[]): Promise<void> {
 
 /** In the order of the clicks; what is done alike to neighbours is one command. */
 async function _imapWriteBatch(app: App, client: ImapFlow, entries: Entry[]): Promise<void> {
-  for (let rest = entries; rest.length && client.usable; ) {
+  for (let rest = entries; rest.length && client.usable;) {
     const { action } = rest[0]!;
     const end = rest.findIndex((entry) => entry.action !== action);
     const alike = end < 0 ? rest : rest.slice(0, end);
-    await writeAlike(app, client, action, alike.map(({ id }) => id)).catch(() => {});
+    await writeAlike(
+      app,
+      client,
+      action,
+      alike.map(({ id }) => id),
+    ).catch(() => {});
     rest = rest.slice(alike.length);
   }
 }
@@ -79,7 +88,14 @@ async function writeAlike(app: App, client: ImapFlow, action: MailAction, ids: s
 /** Where a mail belongs that comes back from the trash. */
 type Home = 'INBOX' | '\\Sent';
 
-async function writeTo(app: App, client: ImapFlow, folder: string, action: MailAction, uids: Map<number, string>, home: Home): Promise<void> {
+async function writeTo(
+  app: App,
+  client: ImapFlow,
+  folder: string,
+  action: MailAction,
+  uids: Map<number, string>,
+  home: Home,
+): Promise<void> {
   const range = [...uids.keys()].join();
   // On Gmail a message in a folder of the user's own may be in the inbox too.
   const useLabels = folder !== 'INBOX' && action in labels && client.capabilities.has('X-GM-EXT-1');

@@ -9,7 +9,10 @@ export function _ebHeaderKey(line: string): string {
 }
 
 export function headerValue(line: string): string {
-  return line.slice(line.indexOf(':') + 1).replace(/^\*+/, '').trim();
+  return line
+    .slice(line.indexOf(':') + 1)
+    .replace(/^\*+/, '')
+    .trim();
 }
 
 /** The first line with text at or after `index`; the number of lines when there is none. */

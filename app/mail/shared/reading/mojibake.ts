@@ -19,8 +19,19 @@ const misread: readonly (readonly [string, string])[] = [
 
 /** Characters of Windows-1252 that a Latin-1 reading left as controls. */
 const controls: { readonly [control: string]: string } = {
-  '\u0082': ',', '\u0084': '"', '\u0085': '\u2026', '\u008b': '\u2039', '\u0091': "'", '\u0092': "'", '\u0093': '"', '\u0094': '"',
-  '\u0095': '\u2022', '\u0096': '\u2013', '\u0097': '\u2014', '\u0099': '\u2122', '\u009b': '\u203a',
+  '\u0082': ',',
+  '\u0084': '"',
+  '\u0085': '\u2026',
+  '\u008b': '\u2039',
+  '\u0091': "'",
+  '\u0092': "'",
+  '\u0093': '"',
+  '\u0094': '"',
+  '\u0095': '\u2022',
+  '\u0096': '\u2013',
+  '\u0097': '\u2014',
+  '\u0099': '\u2122',
+  '\u009b': '\u203a',
 };
 
 /** Repairs a stored body that was once decoded in the wrong charset. */

@@ -31,6 +31,11 @@ export function _ebExtractWho(from: string): string {
   const bracket = value.indexOf('<');
   const named = bracket > 0 ? _ebNameBefore(value.slice(0, bracket)) || _ebExtractEmail(value.slice(bracket)) : '';
   if (named) return named;
-  const rest = value.replace(/<[^>]*>/g, '').replace(everyAddress, '').trim().replace(/[;,]+$/, '').trim();
+  const rest = value
+    .replace(/<[^>]*>/g, '')
+    .replace(everyAddress, '')
+    .trim()
+    .replace(/[;,]+$/, '')
+    .trim();
   return rest && rest.length <= 50 ? rest : _ebExtractEmail(value);
 }

@@ -29,12 +29,24 @@ test.each<[string, number]>([
 
 test.each<[string, object, number]>([
   ['Ann Lee Sent harlow · 2026-01-05 9:30', { who: 'Ann Lee', date: '2026-01-05 9:30' }, 1],
-  ['Ann Lee → Bo Kay, ann@harlow.example and many others who are on this mail\n\nharlow • 2026-01-05', { who: 'Ann Lee', date: '2026-01-05' }, 3],
+  [
+    'Ann Lee → Bo Kay, ann@harlow.example and many others who are on this mail\n\nharlow • 2026-01-05',
+    { who: 'Ann Lee', date: '2026-01-05' },
+    3,
+  ],
   ['Lee, Ann → Bo\nBo Kay\n\nharlow ·\n2026-01-05', { who: 'Ann Lee', date: '2026-01-05' }, 5],
-  ['On Mon, Jan 5, 2026 at 9:30 AM Ann Lee <Ann@Harlow.example> wrote:', { who: 'Ann Lee', date: 'Mon, Jan 5, 2026 at 9:30 AM', email: 'ann@harlow.example' }, 1],
+  [
+    'On Mon, Jan 5, 2026 at 9:30 AM Ann Lee <Ann@Harlow.example> wrote:',
+    { who: 'Ann Lee', date: 'Mon, Jan 5, 2026 at 9:30 AM', email: 'ann@harlow.example' },
+    1,
+  ],
   ['On Tuesday, Ann Lee [mailto:ann@harlow.example] wrote:', { who: 'Ann Lee', date: 'Tuesday', email: 'ann@harlow.example' }, 1],
   ['On 5 Jan 2026, ann@harlow.example wrote:', { who: 'ann@harlow.example', date: '' }, 1],
-  ['---------- Forwarded message ---------\nFrom: Lee, Ann [mailto:ann@harlow.example]\nDate: Monday\nSubject: Hi\n\nText', { who: 'Lee, Ann', date: 'Monday', email: 'ann@harlow.example' }, 5],
+  [
+    '---------- Forwarded message ---------\nFrom: Lee, Ann [mailto:ann@harlow.example]\nDate: Monday\nSubject: Hi\n\nText',
+    { who: 'Lee, Ann', date: 'Monday', email: 'ann@harlow.example' },
+    5,
+  ],
   ['From: "Ann Lee" <ann@harlow.example>\nSent: Monday\nTo: Bo\n\nText', { who: 'Ann Lee', date: 'Monday' }, 4],
 ])('%j opens a quoted message', (text, sender, contentStart) => {
   const lines = text.split('\n');
@@ -42,9 +54,12 @@ test.each<[string, object, number]>([
   expect(_ebParseHeaderWho(lines, 0)).toMatchObject(sender);
 });
 
-test.each(['Ann Lee\n\n\n\nharlow · 2026-01-05', 'Lee, Ann\nHead of Sales\nharlow ·\n2026-01-05', 'See you on Monday', ''])('%j opens none', (text) => {
-  expect(_ebBoundaryAt(text.split('\n'), 0)).toBeUndefined();
-});
+test.each(['Ann Lee\n\n\n\nharlow · 2026-01-05', 'Lee, Ann\nHead of Sales\nharlow ·\n2026-01-05', 'See you on Monday', ''])(
+  '%j opens none',
+  (text) => {
+    expect(_ebBoundaryAt(text.split('\n'), 0)).toBeUndefined();
+  },
+);
 
 test.each([
   ['"Lee, Ann" <ann@harlow.example>', 'Ann Lee'],
@@ -73,14 +88,21 @@ wrote:
 });
 
 test('a letter of thanks alone is no signature, and the list of people below it no letter', () => {
-  expect(_emailThreadSegments('Thanks!\nAnn\n\nPeople on this email\nA\nAnn Lee · CEO\nThreaded by zovira').map(({ text }) => text)).toEqual(['Thanks!']);
+  expect(
+    _emailThreadSegments('Thanks!\nAnn\n\nPeople on this email\nA\nAnn Lee · CEO\nThreaded by zovira').map(({ text }) => text),
+  ).toEqual(['Thanks!']);
 });
 
 test('titles and organisations are told from the other lines of a signature', () => {
   const titles = ['VP of Sales', '(Acting) Director', 'Founder & CEO'];
   const others = ['Mobile: 555', 'Director, 555 123', 'ann@director.example', '12 Manager Street', 'Harlow', 'm. sales'];
   expect([titles.filter(_sigTitleLine), others.filter(_sigTitleLine)]).toEqual([titles, []]);
-  const pick = (...lines: string[]): object => _capPickTitleOrg(lines, () => false, () => false);
+  const pick = (...lines: string[]): object =>
+    _capPickTitleOrg(
+      lines,
+      () => false,
+      () => false,
+    );
   expect(pick('Harlow Roofing LLC', 'Head of Sales', 'Phone: 555')).toEqual({ title: 'Head of Sales', org: 'Harlow Roofing LLC' });
   expect(pick('Kind regards', 'Harlow')).toEqual({ title: '', org: 'Harlow' });
 
@@ -100,7 +122,14 @@ test('a body that was stored in the wrong charset is repaired', () => {
 
 test('no text holds the reader up', () => {
   const started = performance.now();
-  for (const text of ['Ann '.repeat(50_000), 'A'.repeat(200_000), 'From: a\n'.repeat(20_000), `On ${'x '.repeat(100_000)}`, '[mailto:'.repeat(20_000), '-'.repeat(200_000)]) {
+  for (const text of [
+    'Ann '.repeat(50_000),
+    'A'.repeat(200_000),
+    'From: a\n'.repeat(20_000),
+    `On ${'x '.repeat(100_000)}`,
+    '[mailto:'.repeat(20_000),
+    '-'.repeat(200_000),
+  ]) {
     _bodyCarriesQuote(text);
     _emailThreadSegments(text.slice(0, 100_000));
     _ebExtractWho(text);

@@ -12,11 +12,13 @@ export interface Segment extends QuotedSender {
 
 /** A stored body as it should be read: repaired, without padding, its quoted lines without their marks. */
 function cleanBody(body: string): string {
-  return withoutPadding(_fixMojibake(body))
-    .replace(/\r\n?/g, '\n')
-    .replace(/^(?:> ?)+/gm, '')
-    // Mail programs break the line that introduces a quote.
-    .replace(/^(On [^\n]{5,150})\n(?:([^\n]{0,150}@[^\n]{0,150})\n)?([^\n]{0,100}wrote:)$/gm, '$1 $2 $3');
+  return (
+    withoutPadding(_fixMojibake(body))
+      .replace(/\r\n?/g, '\n')
+      .replace(/^(?:> ?)+/gm, '')
+      // Mail programs break the line that introduces a quote.
+      .replace(/^(On [^\n]{5,150})\n(?:([^\n]{0,150}@[^\n]{0,150})\n)?([^\n]{0,100}wrote:)$/gm, '$1 $2 $3')
+  );
 }
 
 const longestSignature = 40;

@@ -1,4 +1,5 @@
-const roles = `chief|ceo|cfo|cto|coo|cmo|cio|president|vice president|vp|svp|evp|founder|co-founder|owner|partner|principal|director|head|manager|
+const roles =
+  `chief|ceo|cfo|cto|coo|cmo|cio|president|vice president|vp|svp|evp|founder|co-founder|owner|partner|principal|director|head|manager|
   lead|supervisor|coordinator|specialist|analyst|engineer|developer|architect|designer|consultant|advisor|adviser|agent|broker|realtor|
   representative|rep|executive|associate|assistant|administrator|officer|accountant|controller|buyer|planner|strategist|scientist|
   technician|attorney|lawyer|counsel|paralegal|nurse|physician|doctor|professor|teacher|editor|writer|producer|recruiter|trainer|intern|
@@ -15,7 +16,10 @@ const endings = [
   'thanks(?: again| so much)?|thank you|thx|cheers|sincerely|best|yours (?:truly|sincerely)|respectfully',
 ];
 /** A line that ends a letter. No blank in it can be taken in two ways: a line full of them would hold the reader up. */
-export const signOff: RegExp = new RegExp(`^\\s*(?:(?:${endings.join('|')})\\s*(?:[,.!]\\s*)?|sent from my \\w[^\\n]*|get outlook for [^\\n]*)$`, 'i');
+export const signOff: RegExp = new RegExp(
+  `^\\s*(?:(?:${endings.join('|')})\\s*(?:[,.!]\\s*)?|sent from my \\w[^\\n]*|get outlook for [^\\n]*)$`,
+  'i',
+);
 const label = /^(?:office|mobile|cell|tel|telephone|phone|fax|direct|main|email|e-mail|web|website|linkedin|address|[motpefw])\b\s*[:.|]/i;
 
 /** Whether a line of a signature reads as a job title. */
@@ -54,7 +58,9 @@ export function _capPickTitleOrg(
   let title = lines.find(_sigTitleLine);
   let org = lines.find((line) => line !== title && isOrgLine(line));
   title ??= lines.find((line) => line !== org && titleShaped(line) && !isOrgLine(line) && !isOther(line));
-  org ??= lines.find((line) => line !== title && line.length <= 60 && /^[A-Z]/.test(line) && !/\d|@|https?:\/\//.test(line) && !isOther(line));
+  org ??= lines.find(
+    (line) => line !== title && line.length <= 60 && /^[A-Z]/.test(line) && !/\d|@|https?:\/\//.test(line) && !isOther(line),
+  );
   return { title: title?.slice(0, 140) ?? '', org: org?.slice(0, 120) ?? '' };
 }
 

@@ -45,7 +45,11 @@ export function _nmIconCtl(index: number, item: NavItem): Html {
 export function _nmBarSel(index: number, item: NavItem): Html {
   const option = (bar: Bar): Html =>
     html`<option${attributes({ value: bar, selected: bar === barOf(item) })}>${_PLACE_NAMES[bar]}</option>`;
-  const own = { title: 'Which bar this item lives on', 'aria-label': `Bar of ${item.label || item.id}`, onchange: call('_nmSetBar', index, value) };
+  const own = {
+    title: 'Which bar this item lives on',
+    'aria-label': `Bar of ${item.label || item.id}`,
+    onchange: call('_nmSetBar', index, value),
+  };
   return html`<select${attributes(own)}>${_BAR_ORDER.map(option)}</select>${icon('down', 'xs')}`;
 }
 

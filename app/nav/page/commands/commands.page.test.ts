@@ -72,7 +72,9 @@ test('a name chosen after an @ is taken as it was chosen', async () => {
   type('note @Dana Castell wants a spare probe');
   await userEvent.keyboard('{Enter}');
   await vi.waitFor(() => expect(lines()).toEqual(['Noted on Dana Castell.']));
-  expect(served.asked.find(({ body }) => body)?.body).toMatchObject({ record: { entityType: 'contact', entityId: 'p1', text: 'wants a spare probe' } });
+  expect(served.asked.find(({ body }) => body)?.body).toMatchObject({
+    record: { entityType: 'contact', entityId: 'p1', text: 'wants a spare probe' },
+  });
   type('note @Dana Castell update stage');
   expect(document.getElementById('cmdMentionList')?.hidden).toBe(true);
 });

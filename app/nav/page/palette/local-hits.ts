@@ -20,7 +20,13 @@ export function _cmdkLocalHits(term: string): Row[] {
     ...companies
       .best(term, 6)
       .map(({ id, name, domain, url }) =>
-        makeRow('company', companyMark(id, name || 'Company', 20), marked(name || 'Company', term), domain || url || 'Company', open('company', id)),
+        makeRow(
+          'company',
+          companyMark(id, name || 'Company', 20),
+          marked(name || 'Company', term),
+          domain || url || 'Company',
+          open('company', id),
+        ),
       ),
     ...opps
       .best(term, 4)
@@ -35,13 +41,7 @@ export function _cmdkLocalHits(term: string): Row[] {
     ...custom
       .best(term, 4)
       .map(({ type, rec }) =>
-        makeRow(
-          type,
-          html`${_entityIconHtml(iconOf(type), 16)}`,
-          marked(rec.name || 'Record', term),
-          type,
-          open(type, rec.id),
-        ),
+        makeRow(type, html`${_entityIconHtml(iconOf(type), 16)}`, marked(rec.name || 'Record', term), type, open(type, rec.id)),
       ),
   ];
 }

@@ -51,9 +51,12 @@ export function _cmdkStaticItems(term = ''): Row[] {
   const pages = _navAvailableTargets().map(
     ({ id, label, icon }) => ({ label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) }) as Command,
   );
-  const settings = settingsCards().map(
-    ({ tab, sub, label, icon }): Command => ({ label, note: 'Settings', icon, run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }) }) }),
-  );
+  const settings = settingsCards().map(({ tab, sub, label, icon }): Command => ({
+    label,
+    note: 'Settings',
+    icon,
+    run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }) }),
+  }));
   return [...pages, ...settings, ...commands()]
     .filter(({ label, note }) => _cmdkFuzzy(`${label} ${note}`, term))
     .map(({ label, note, icon, run }) => makeRow(note.toLowerCase(), icon, marked(label, term), note, run));

@@ -25,19 +25,32 @@ function before(record: string): Before {
   const open = [...(wrap?.querySelectorAll<HTMLElement>('[data-ntrow]:has([aria-expanded=true])') ?? [])];
   const { ntview = 'all', ntkindsel = '' } = wrap?.dataset ?? {};
   const filtering = wrap?.querySelector<HTMLElement>('[data-ntbar]')?.hidden === false;
-  return { view: ntview as View, kind: ntkindsel, filtering, open: new Set(open.map(({ dataset }) => dataset['ntrow'] ?? '')), whole: wrap?.dataset['ntwhole'] === '1' };
+  return {
+    view: ntview as View,
+    kind: ntkindsel,
+    filtering,
+    open: new Set(open.map(({ dataset }) => dataset['ntrow'] ?? '')),
+    whole: wrap?.dataset['ntwhole'] === '1',
+  };
 }
 
 /** One quick filter for a kind of row. */
 function legendChip(kind: RowKind, count: number, chosen: string): Html {
   const { label } = TILES[kind];
   const title = `Show only ${label.toLowerCase()} — click again to show everything`;
-  return chip({ label, figure: count, on: kind === chosen, press: call('_zvNotesKindSet', element, kind), more: { 'data-ntkc': kind, title } });
+  return chip({
+    label,
+    figure: count,
+    on: kind === chosen,
+    press: call('_zvNotesKindSet', element, kind),
+    more: { 'data-ntkc': kind, title },
+  });
 }
 
 function filterBar(rows: readonly HistoryRow[], { view, kind, filtering }: Before): Html {
   const counts = Map.groupBy(rows, _zvNoteBucket);
-  const one = (value: View, label: string): Html => chip({ label, on: value === view, press: call('_zvNotesViewSet', element, value), more: { 'data-ntv': value } });
+  const one = (value: View, label: string): Html =>
+    chip({ label, on: value === view, press: call('_zvNotesViewSet', element, value), more: { 'data-ntv': value } });
   const kinds = (Object.keys(TILES) as RowKind[]).filter((key) => key !== 'ai' && counts.has(key));
   const summaries = counts.get('ai')?.length ?? 0;
   return html`<div class="note-chips" data-ntbar ${!filtering && 'hidden'}>
@@ -70,7 +83,12 @@ function writeRows(rows: readonly HistoryRow[], open: ReadonlySet<string>, photo
 const latest = 60;
 
 function olderRows(count: number): Html {
-  return button({ label: `Show ${count} older`, small: true, press: call('_zvNotesShowOlder', element), more: { 'data-ntolder': '', class: 'btn small older-rows' } });
+  return button({
+    label: `Show ${count} older`,
+    small: true,
+    press: call('_zvNotesShowOlder', element),
+    more: { 'data-ntolder': '', class: 'btn small older-rows' },
+  });
 }
 
 export function drawHistory(context: CardContext): Html {
@@ -79,7 +97,13 @@ export function drawHistory(context: CardContext): Html {
   keepHistory(record, context, rows);
   const stood = before(record);
   const shown = stood.whole ? rows : rows.slice(0, latest);
-  const own = { class: 'log history', 'data-ntwrap': record, 'data-ntview': stood.view, 'data-ntkindsel': stood.kind, 'data-ntwhole': stood.whole && '1' };
+  const own = {
+    class: 'log history',
+    'data-ntwrap': record,
+    'data-ntview': stood.view,
+    'data-ntkindsel': stood.kind,
+    'data-ntwhole': stood.whole && '1',
+  };
   const first = button({ label: 'Write the first note', small: true, press: call('_zvNoteOpen') });
   const holder = document.createElement('template');
   holder.innerHTML = html`<div${attributes(own)}>

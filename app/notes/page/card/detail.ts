@@ -30,7 +30,12 @@ function ofNote(note: Note): Html {
   return html`${_noteMeetingPills(note)}${_zvNoteTxBody(note, textOf(note), note.id)}${_noteMentionChips(note)}${evaluationOf(note)}${noteWays(note)}`;
 }
 
-function ofActivity({ id, notes = '', description, details }: NonNullable<HistoryRow['_act']> & { description?: string; details?: string }): Html {
+function ofActivity({
+  id,
+  notes = '',
+  description,
+  details,
+}: NonNullable<HistoryRow['_act']> & { description?: string; details?: string }): Html {
   const open = button({ label: 'Open', icon: 'pencil', small: true, press: call('_activityDetailModal', id) });
   return html`<div class="note-text">${notes || description || details || 'Nothing was noted.'}</div><div class="note-ways"><span class="grow"></span>${open}</div>`;
 }

@@ -62,7 +62,13 @@ export async function _zvNoteEditSave(id: string, save: HTMLButtonElement): Prom
     return say(id, answer.error || 'Could not save');
   }
   const { canUndo, date, editedAt, noteType } = answer.note;
-  const changed = { ...withText(id, answer.note.text), noteType, isTranscript: answer.note.isTranscript || undefined, ...(date && { date }), editedAt };
+  const changed = {
+    ...withText(id, answer.note.text),
+    noteType,
+    isTranscript: answer.note.isTranscript || undefined,
+    ...(date && { date }),
+    editedAt,
+  };
   updateCached(id, changed as Partial<Note>);
   const msg = canUndo ? 'The previous wording is kept — Undo edit is on the note.' : undefined;
   on.showToast({ kind: 'success', title: 'Note updated', msg });

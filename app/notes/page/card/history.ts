@@ -20,7 +20,9 @@ export function timeOf(row: HistoryRow): number {
 
 /** A record's notes, what was done and its mail as one stream, the newest first. */
 export function historyOf({ notes = [], noteActivities = [], mailThreads = [] }: Partial<CardContext>): HistoryRow[] {
-  const done = noteActivities.filter(hasHappened).map((activity): HistoryRow => ({ id: activity.id, activityType: activity.activityType ?? '', _act: activity }));
+  const done = noteActivities
+    .filter(hasHappened)
+    .map((activity): HistoryRow => ({ id: activity.id, activityType: activity.activityType ?? '', _act: activity }));
   const mails = mailThreads.map((thread): HistoryRow => ({ id: `mail-${encodeURIComponent(thread.key)}`, _mail: thread }));
   const timed = [...notes, ...done, ...mails].map((row): [HistoryRow, number] => [row, timeOf(row)]);
   return timed.toSorted(([, a], [, b]) => b - a).map(([row]) => row);

@@ -26,8 +26,10 @@ export function scopeChip({ id, scopeOverride: scope }: Note): Html {
 
 function choices(note: Note): Html {
   const { id, toneOverride = 'auto', scopeOverride = 'auto' } = note;
-  const tone = (value: Tone | 'auto', label: string): Html => chip({ label, on: toneOverride === value, press: call('_setNoteMeta', id, 'tone', value) });
-  const scope = (value: Scope | 'auto', label: string): Html => chip({ label, on: scopeOverride === value, press: call('_setNoteMeta', id, 'scope', value) });
+  const tone = (value: Tone | 'auto', label: string): Html =>
+    chip({ label, on: toneOverride === value, press: call('_setNoteMeta', id, 'tone', value) });
+  const scope = (value: Scope | 'auto', label: string): Html =>
+    chip({ label, on: scopeOverride === value, press: call('_setNoteMeta', id, 'scope', value) });
   return html`<h4>Tone</h4>
     <div class="note-chips">${tone('auto', 'From its words')}${tone('positive', 'Positive')}${tone('neutral', 'Neutral')}${tone('negative', 'Negative')}</div>
     <h4>Scope</h4>

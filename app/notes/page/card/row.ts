@@ -47,7 +47,13 @@ function clock(at: Date): string {
 function lineOf(row: HistoryRow, at: Date, isOpen: boolean, photos: Photos): Html {
   const [headline, rest] = wordsOf(row);
   const { name: who, address } = whoOf(row);
-  const press = { type: 'button', class: 'two', 'aria-expanded': String(isOpen), 'aria-controls': `ntdet_${row.id}`, onclick: call('_zvNoteRowToggle', element, row.id) };
+  const press = {
+    type: 'button',
+    class: 'two',
+    'aria-expanded': String(isOpen),
+    'aria-controls': `ntdet_${row.id}`,
+    onclick: call('_zvNoteRowToggle', element, row.id),
+  };
   return html`<div class="li can-press">
     <span class="when">${at.getTime() > 0 && dayLabel(at)}</span><span class="num muted at">${at.getTime() > 0 && clock(at)}</span>${icon(iconOf(row), 's')}
     <button${attributes(press)}>

@@ -12,7 +12,12 @@ const leadLength = 700;
 export function _zvNoteTxBody(note: Partial<Note>, text: string, key: string): Html {
   if (!_zvNoteIsTx(note) || text.length <= _ZV_TX_INLINE) return _noteBodyHtml(text, note.id, true);
   const label = `Show full transcript · ${text.length.toLocaleString()} characters`;
-  const show = button({ label, small: true, press: call('_zvNoteTxToggle', key, element), more: { id: `nttxb_${key}`, title: 'The full recording text' } });
+  const show = button({
+    label,
+    small: true,
+    press: call('_zvNoteTxToggle', key, element),
+    more: { id: `nttxb_${key}`, title: 'The full recording text' },
+  });
   return html`${!note.aiEvaluation && html`<div class="note-text">${text.slice(0, leadLength).trim()}…</div>`}${show}
     <div class="note-text" id="nttx_${key}" hidden>${text}</div>`;
 }

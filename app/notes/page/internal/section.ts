@@ -48,15 +48,31 @@ async function load(context: CardContext): Promise<Partial<CardContext>> {
 
 /** What happened stands in the record's history, where it is read. */
 const item = ({ id, title, at }: InternalItem, mark: 'users' | 'note'): Html =>
-  row({ title: html`<span class="cut">${title}</span>`, detail: mark === 'users' ? 'Meeting' : 'Note', mark: icon(mark), detailFigure: nearDay(at), press: call('_zvNoteJumpTo', id) });
+  row({
+    title: html`<span class="cut">${title}</span>`,
+    detail: mark === 'users' ? 'Meeting' : 'Note',
+    mark: icon(mark),
+    detailFigure: nearDay(at),
+    press: call('_zvNoteJumpTo', id),
+  });
 
 function draw({ internalData, record, id }: CardContext): Html {
   const summary = record['internalSummary'] as InternalSummary | string | undefined;
   const text = typeof summary === 'string' ? summary : summary?.text;
   const { meetings = [], notes = [], _autoAdded } = internalData ?? {};
-  if (!text && !meetings.length && !notes.length) return empty({ text: 'Nothing internal about this account yet.', action: button({ label: 'Write a note', small: true, press: call('_zvNoteOpen') }) });
+  if (!text && !meetings.length && !notes.length)
+    return empty({
+      text: 'Nothing internal about this account yet.',
+      action: button({ label: 'Write a note', small: true, press: call('_zvNoteOpen') }),
+    });
   const more = { 'data-cid': id, 'data-name': firstText(record, 'companyName', 'name') };
-  const sum = button({ label: text ? 'Sum up again' : 'Sum up', icon: 'sparkle', small: true, press: call('_internalSummarize', element), more });
+  const sum = button({
+    label: text ? 'Sum up again' : 'Sum up',
+    icon: 'sparkle',
+    small: true,
+    press: call('_internalSummarize', element),
+    more,
+  });
   return html`<div class="internal-summary">
       ${text && html`<p class="note-text">${text}</p>`}
       <div class="note-ways">${typeof summary === 'object' && html`<span class="num muted">${nearDay(summary.generatedAt)}</span>`}<span class="grow"></span>${notes.length > 0 && sum}</div>

@@ -13,7 +13,11 @@ function showNew(): unknown {
 }
 
 /** Has a meeting evaluated. That can last minutes: the button says so, and comes back when it fails. */
-export async function _noteEvaluateMeeting(noteId: string, button?: HTMLButtonElement | null, done?: (answer: { ok: true }) => unknown): Promise<void> {
+export async function _noteEvaluateMeeting(
+  noteId: string,
+  button?: HTMLButtonElement | null,
+  done?: (answer: { ok: true }) => unknown,
+): Promise<void> {
   if (!noteId) return;
   const { length } = textOf(_ceNotesCache[noteId] ?? {});
   const isLong = length > readAtOnce;

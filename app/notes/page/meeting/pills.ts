@@ -5,9 +5,30 @@ import type { Note } from '../../shared/note.ts';
 import { _noteIsMeeting, _noteTs, _zvNoteIsTx } from '../../shared/row.ts';
 
 const held = [
-  ' met with ', ' met w ', ' meeting with ', ' meeting held ', ' had a meeting', ' good meeting', ' great meeting', ' productive meeting',
-  ' call with ', ' had a call', ' call held', ' spoke with ', ' spoke to ', ' talked with ', ' talked to ', ' demo ', ' demoed ', ' onsite ',
-  ' on-site ', ' kickoff ', ' kick-off ', ' intro call', ' discovery call', ' conversation with ',
+  ' met with ',
+  ' met w ',
+  ' meeting with ',
+  ' meeting held ',
+  ' had a meeting',
+  ' good meeting',
+  ' great meeting',
+  ' productive meeting',
+  ' call with ',
+  ' had a call',
+  ' call held',
+  ' spoke with ',
+  ' spoke to ',
+  ' talked with ',
+  ' talked to ',
+  ' demo ',
+  ' demoed ',
+  ' onsite ',
+  ' on-site ',
+  ' kickoff ',
+  ' kick-off ',
+  ' intro call',
+  ' discovery call',
+  ' conversation with ',
 ];
 
 /** Whether a text reads as a meeting or call that took place. */

@@ -46,8 +46,14 @@ function openRelate(tagged: ReadonlySet<string>, deals: RecordHit[]): void {
     title: 'Who and what this note is about',
     id: 'noteRelate',
     width: 420,
-    body: [html`<div class="people">${boxes.length ? boxes : empty({ text: 'Nobody is on this record yet.' })}</div>`, select({ label: 'Deal', value: opportunityId, choices, more: { id: 'nrOpp' } })],
-    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Save', kind: 'primary', press: call('_noteRelateSave', element) })],
+    body: [
+      html`<div class="people">${boxes.length ? boxes : empty({ text: 'Nobody is on this record yet.' })}</div>`,
+      select({ label: 'Deal', value: opportunityId, choices, more: { id: 'nrOpp' } }),
+    ],
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Save', kind: 'primary', press: call('_noteRelateSave', element) }),
+    ],
   });
 }
 

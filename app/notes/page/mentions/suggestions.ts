@@ -15,7 +15,13 @@ function secondLine({ sub, scoped, via }: RecordHit): Html {
 
 function oneHit(hit: RecordHit, at: number): Html {
   const { entityType, id, name, entityLabel } = hit;
-  const own = { type: 'button', role: 'option', tabindex: -1, 'aria-selected': String(at === 0), onmousedown: call('_mentionSelect', entityType, id, name) };
+  const own = {
+    type: 'button',
+    role: 'option',
+    tabindex: -1,
+    'aria-selected': String(at === 0),
+    onmousedown: call('_mentionSelect', entityType, id, name),
+  };
   return html`<button${attributes(own)}><span class="grow"><span class="cut">${name}</span>${secondLine(hit)}</span><span class="kind">${entityLabel || entityType}</span></button>`;
 }
 
@@ -106,7 +112,8 @@ export function takeKey(press: KeyboardEvent): void {
     const next = hits[(now + step + hits.length) % hits.length];
     if (next) next.ariaSelected = 'true';
     next?.scrollIntoView({ block: 'nearest' });
-  } else if ((press.key === 'Enter' || press.key === 'Tab') && hits[now]) hits[now].dispatchEvent(new MouseEvent('mousedown', { cancelable: true }));
+  } else if ((press.key === 'Enter' || press.key === 'Tab') && hits[now])
+    hits[now].dispatchEvent(new MouseEvent('mousedown', { cancelable: true }));
   else if (press.key === 'Escape') hideSuggestions();
   else return;
   press.preventDefault();

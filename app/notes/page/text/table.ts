@@ -4,7 +4,11 @@ function isRow(line: string): boolean {
   return /^\|.*\|$/.test(line.trim());
 }
 function cellsOf(line: string): string[] {
-  return line.trim().slice(1, -1).split(/(?<!\\)\|/).map((cell) => cell.replaceAll('\\|', '|').trim());
+  return line
+    .trim()
+    .slice(1, -1)
+    .split(/(?<!\\)\|/)
+    .map((cell) => cell.replaceAll('\\|', '|').trim());
 }
 const isSeparator = (cells: string[]): boolean => cells.every((cell) => /^:?-{2,}:?$/.test(cell));
 const numeric = /^[$€£]? ?-?[\d,.]+[kKmM]?%?$/;
@@ -12,7 +16,8 @@ const numeric = /^[$€£]? ?-?[\d,.]+[kKmM]?%?$/;
 function tableOf(lines: readonly string[]): Html | '' {
   const [head, ...body] = lines.map(cellsOf).filter((cells) => !isSeparator(cells));
   if (!head) return '';
-  const one = (cells: string[]): Html => html`<tr>${cells.map((cell) => html`<td class="${numeric.test(cell) ? 'num' : ''}">${cell}</td>`)}</tr>`;
+  const one = (cells: string[]): Html =>
+    html`<tr>${cells.map((cell) => html`<td class="${numeric.test(cell) ? 'num' : ''}">${cell}</td>`)}</tr>`;
   return html`<div class="note-table"><table><thead><tr>${head.map((cell) => html`<th>${cell}</th>`)}</tr></thead><tbody>${body.map(one)}</tbody></table></div>`;
 }
 

@@ -39,8 +39,18 @@ export function _entityNoteTypeChange(): void {
 
 /** The fields of a new note. */
 export function composer(noteType: string): Html {
-  const box = { id: 'entityNoteText', placeholder: 'What was said, and what comes next? Type @ to name a person or a record', onfocus: call('_mentionAttach', 'entityNoteText', 'entityNoteText'), oninput: call('_noteTextTyped', element), autofocus: true };
-  const scopes = [{ value: '', label: 'Decided by its words' }, { value: 'external', label: 'With the customer' }, { value: 'internal', label: 'Among ourselves' }];
+  const box = {
+    id: 'entityNoteText',
+    placeholder: 'What was said, and what comes next? Type @ to name a person or a record',
+    onfocus: call('_mentionAttach', 'entityNoteText', 'entityNoteText'),
+    oninput: call('_noteTextTyped', element),
+    autofocus: true,
+  };
+  const scopes = [
+    { value: '', label: 'Decided by its words' },
+    { value: 'external', label: 'With the customer' },
+    { value: 'internal', label: 'Among ourselves' },
+  ];
   return html`<div class="note-composer">
     ${textArea({ label: 'Note', bare: true, rows: 8, more: box })}<div id="mchips_entityNoteText" class="note-tags"></div>
     ${select({ label: 'Type', value: noteType, choices: noteTypes(), change: call('_entityNoteTypeChange'), more: { id: 'entityNoteType' } })}

@@ -58,7 +58,12 @@ function drawHits(text: string): void {
   const place = document.getElementById('zvNoteFileHits');
   const hits = on._zvNoteFileHits;
   const one = ({ type, label, sub }: FilingHit, at: number) =>
-    row({ title: label, detail: sub, mark: type === 'company' ? logoTile({ name: label }) : icon('user'), press: call('_zvNoteFilePick', at) });
+    row({
+      title: label,
+      detail: sub,
+      mark: type === 'company' ? logoTile({ name: label }) : icon('user'),
+      press: call('_zvNoteFilePick', at),
+    });
   if (place) place.innerHTML = hits.length ? html`${hits.map(one)}`.text : html`<p class="muted">Nothing matches “${text}”.</p>`.text;
 }
 

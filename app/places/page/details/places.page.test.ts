@@ -22,7 +22,16 @@ test('each field of a place is stored under both of its names; an emptied one is
   served.answers['/api/entity/field-value'] = { ok: true };
   await on._zvPlaceEditSave('p1');
   const writes = served.asked.map(({ body }) => body as { key: string; value: string });
-  expect(writes.map(({ key }) => key)).toEqual(['companyName', 'name', 'companyUrl', 'url', 'companyAddress', 'address', 'companyPhone', 'phone']);
+  expect(writes.map(({ key }) => key)).toEqual([
+    'companyName',
+    'name',
+    'companyUrl',
+    'url',
+    'companyAddress',
+    'address',
+    'companyPhone',
+    'phone',
+  ]);
   expect([writes[1]?.value, writes[7]?.value, opened]).toEqual(['School', '', ['p1']]);
   served.asked.length = 0;
   served.answers['/api/entity/field-value'] = { ok: false, error: 'full' };
@@ -32,7 +41,13 @@ test('each field of a place is stored under both of its names; an emptied one is
 
 test('the side that a company lives on is told and changed', async () => {
   const shown = (space: unknown): string | undefined => /coSideLbl_p1">([^<]*)/.exec(String(on._zvSideChip('p1', space)))?.[1];
-  expect(['Life', 'both', 'WORK', 'constructor', undefined].map(shown)).toEqual(['zovira', 'Both', 'Work', 'Automatic (zovira)', 'Automatic (zovira)']);
+  expect(['Life', 'both', 'WORK', 'constructor', undefined].map(shown)).toEqual([
+    'zovira',
+    'Both',
+    'Work',
+    'Automatic (zovira)',
+    'Automatic (zovira)',
+  ]);
   document.body.insertAdjacentHTML('beforeend', on._zvSideChip('p1', '').text);
   served.answers['/api/company/space'] = { ok: true };
   document.getElementById('coSideLbl_p1')?.closest('button')?.click();

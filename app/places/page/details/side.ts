@@ -10,7 +10,12 @@ const labels: { readonly [side: string]: string } = { both: 'Both', life: 'zovir
 export function _zvSideChip(id: string, space: unknown): Html {
   const side = String(space ?? '').toLowerCase();
   const label = (Object.hasOwn(labels, side) && labels[side]) || 'Automatic (zovira)';
-  const own = { type: 'button', class: 'btn small', title: 'Which side this lives on: Quorvel., zovira, or both', onclick: call('_spacePick', event, id) };
+  const own = {
+    type: 'button',
+    class: 'btn small',
+    title: 'Which side this lives on: Quorvel., zovira, or both',
+    onclick: call('_spacePick', event, id),
+  };
   return html`<button${attributes(own)}>Side: <span id="coSideLbl_${id}">${label}</span> ▾</button>`;
 }
 
@@ -38,5 +43,9 @@ async function save(companyId: string, space: Side, short: string): Promise<void
 /** Asks on which side a company lives. */
 export function _spacePick(press: Event, companyId: string): void {
   const anchor = press.currentTarget instanceof Element ? press.currentTarget : (press.target as Element);
-  openMenu(anchor, choices.map(([side, label, detail, short]) => ({ label, detail, run: () => save(companyId, side, short) })), 'Side');
+  openMenu(
+    anchor,
+    choices.map(([side, label, detail, short]) => ({ label, detail, run: () => save(companyId, side, short) })),
+    'Side',
+  );
 }

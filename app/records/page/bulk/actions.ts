@@ -4,7 +4,11 @@ import { button, type ButtonOptions } from '#core/page/kit.ts';
 import { _listTypeIsListish } from '#lists/shared/list-type.ts';
 import { _edtDef } from '../types.ts';
 
-const deleteButtons: { readonly [type: string]: string } = { company: 'companyDeleteBtn', contact: 'allContactDeleteBtn', opportunity: 'oppDeleteBtn' };
+const deleteButtons: { readonly [type: string]: string } = {
+  company: 'companyDeleteBtn',
+  contact: 'allContactDeleteBtn',
+  opportunity: 'oppDeleteBtn',
+};
 
 function isList(type: string): boolean {
   return _listTypeIsListish(type, _edtDef(type) ?? { type });

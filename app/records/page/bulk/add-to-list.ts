@@ -32,7 +32,11 @@ page._zvAddToListTarget = null;
 /** The record type that new lists are written into; empty when there is none. */
 export async function _zvListWriteType(): Promise<string> {
   const answer = await ask(typeList, {});
-  return (answer.ok && listTypeAmong(Object.entries(answer.types).map(([type, definition]) => ({ ...definition, type: definition.type || type })))?.type) || '';
+  return (
+    (answer.ok &&
+      listTypeAmong(Object.entries(answer.types).map(([type, definition]) => ({ ...definition, type: definition.type || type })))?.type) ||
+    ''
+  );
 }
 
 async function listOptions(listType: string): Promise<ListOption[]> {
@@ -56,7 +60,9 @@ export async function _zvAddToList(srcType: string, ids: readonly unknown[], wor
     return false;
   }
   const title = `Add ${wording ?? `${given.length} selected`} to a list`;
-  _etShowPickerModal(title, 'Pick a list, or start a new one. Everything on a list shows in its Related Records.', options, (option) => addTo(srcType, given, option));
+  _etShowPickerModal(title, 'Pick a list, or start a new one. Everything on a list shows in its Related Records.', options, (option) =>
+    addTo(srcType, given, option),
+  );
   return true;
 }
 
@@ -92,7 +98,13 @@ export async function _etDoAddToList(srcType: string, ids: readonly string[], li
   status.done();
   const linked = ids.length - failures.length;
   const which = _etWhichFailed(failures);
-  if (linked) showToast({ kind: 'success', title: `Added ${linked} to ${label}`, msg: `They show in its Related Records.${failures.length ? ` ${failures.length} failed.` : ''}`, ...which });
+  if (linked)
+    showToast({
+      kind: 'success',
+      title: `Added ${linked} to ${label}`,
+      msg: `They show in its Related Records.${failures.length ? ` ${failures.length} failed.` : ''}`,
+      ...which,
+    });
   else showToast({ kind: 'error', title: `Could not add them to ${label}`, ...which });
   _etClearSelection(srcType);
 }

@@ -7,7 +7,8 @@ let served: Served;
 const sent = (path: string): unknown[] => served.asked.filter((asked) => asked.path === path && asked.body).map(({ body }) => body);
 const toast = (): string => [...document.querySelectorAll('.toast')].at(-1)?.textContent.replace(/\s+/g, ' ').trim() ?? '';
 const choices = (): string[] => [...document.querySelectorAll('.pick > :first-child')].map((choice) => choice.textContent);
-const choose = (label: string): void => [...document.querySelectorAll<HTMLElement>('.pick')].find((pick) => pick.firstElementChild?.textContent === label)?.click();
+const choose = (label: string): void =>
+  [...document.querySelectorAll<HTMLElement>('.pick')].find((pick) => pick.firstElementChild?.textContent === label)?.click();
 
 beforeAll(async () => (served = await openLists()));
 beforeEach(() => {
@@ -17,11 +18,22 @@ beforeEach(() => {
 });
 
 test('one field is set on all ticked records; those that can be written are offered, hidden ones last', async () => {
-  served.answers['/api/entity/company/bulk-update'] = { ok: true, total: 3, succeeded: 2, failed: 1, results: [{ ok: true }, { ok: false, error: 'This record was not found.' }, { ok: true }] };
+  served.answers['/api/entity/company/bulk-update'] = {
+    ok: true,
+    total: 3,
+    succeeded: 2,
+    failed: 1,
+    results: [{ ok: true }, { ok: false, error: 'This record was not found.' }, { ok: true }],
+  };
   await on.openBulkUpdate('company');
   const field = find<HTMLSelectElement>('#bulkFieldSelect');
   expect([...field.options].map(({ text }) => text)).toEqual([
-    '— Select a field —', 'companyCity (companyCity)', 'companyName (companyName)', 'companyRevenue (companyRevenue)', 'seenAt (seenAt)', 'companyZip (companyZip) — hidden',
+    '— Select a field —',
+    'companyCity (companyCity)',
+    'companyName (companyName)',
+    'companyRevenue (companyRevenue)',
+    'seenAt (seenAt)',
+    'companyZip (companyZip) — hidden',
   ]);
   field.value = 'companyCity';
   find<HTMLInputElement>('#bulkValueInput').value = 'Salem';
@@ -32,13 +44,21 @@ test('one field is set on all ticked records; those that can be written are offe
   expect(toast()).toContain('Updated 2 / 3 1 failed');
   [...document.querySelectorAll<HTMLElement>('.toast')].at(-1)?.querySelector<HTMLElement>('.acts button')?.click();
   const failed = find<HTMLDialogElement>('#failedRecords');
-  expect([...failed.querySelectorAll('.li')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim())).toEqual([expect.stringMatching(/\S This record was not found\.$/)]);
+  expect([...failed.querySelectorAll('.li')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim())).toEqual([
+    expect.stringMatching(/\S This record was not found\.$/),
+  ]);
   failed.close();
 });
 
 test('records go to a list, the one that they are gathered for first; one that fails stops none', async () => {
   served.answers['/api/entity-types'] = { ok: true, types: { lists: { type: 'lists', label: 'Lists' } } };
-  served.answers['/api/lists/all'] = { ok: true, lists: [{ type: 'lists', id: 'l1', name: 'Spring' }, { type: 'lists', id: 'l2', name: 'Trade fair' }] };
+  served.answers['/api/lists/all'] = {
+    ok: true,
+    lists: [
+      { type: 'lists', id: 'l1', name: 'Spring' },
+      { type: 'lists', id: 'l2', name: 'Trade fair' },
+    ],
+  };
   served.answers['/api/entity/lists'] = ({ toId }: { toId: string }) => (toId === 'c2' ? { ok: false, error: 'gone' } : { ok: true });
   on._zvAddToListTarget = { id: 'l2', name: 'Trade fair' };
   await on._etAddSelectedToList('company');
@@ -72,21 +92,36 @@ test('an export is offered to every place that the settings know', async () => {
   find<HTMLDialogElement>('dialog').close();
   served.answers['/api/config'] = { exportFolder: '/backups', exportFirebaseUrl: ' ' };
   await on._etExportPick('company');
-  expect([choices(), find('dialog').textContent.includes('Add a sync folder')]).toEqual([expect.arrayContaining(['Save to folder — Excel']), false]);
+  expect([choices(), find('dialog').textContent.includes('Add a sync folder')]).toEqual([
+    expect.arrayContaining(['Save to folder — Excel']),
+    false,
+  ]);
   expect(choices()).toHaveLength(6);
   find<HTMLDialogElement>('dialog').close();
 });
 
 test('a list shows what is related to a record by links, by its fields and by a shared account, until the chip is pressed', async () => {
-  served.answers['/api/entity-links/p1'] = { ok: true, links: [{ id: 'c1', entityType: 'company' }, { id: 'x', entityType: 'contact' }, { id: 'c2', entityType: '' }] };
+  served.answers['/api/entity-links/p1'] = {
+    ok: true,
+    links: [
+      { id: 'c1', entityType: 'company' },
+      { id: 'x', entityType: 'contact' },
+      { id: 'c2', entityType: '' },
+    ],
+  };
   served.answers['/api/entity-related-ids'] = { ok: true, ids: ['c3', ''] };
   await on._etApplyRelFilter('company', { id: 'p1', type: 'partner', label: 'Ostrander Meats', group: 'Partners' });
-  const ids = (): (string | undefined)[] => [...document.querySelectorAll<HTMLElement>('.body-row')].map(({ dataset }) => dataset['id']).sort();
+  const ids = (): (string | undefined)[] =>
+    [...document.querySelectorAll<HTMLElement>('.body-row')].map(({ dataset }) => dataset['id']).sort();
   expect([ids(), find('#et-relchip-company').textContent.trim()]).toEqual([['c1', 'c2', 'c3', 'c4'], 'Related to: Ostrander Meats']);
   served.answers['/api/entity-links/p2'] = { ok: true, links: [] };
   served.answers['/api/entity-related-ids'] = { ok: false, error: 'no' };
   await on._etApplyRelFilter('company', { id: 'p2', type: 'partner', label: 'Nobody', group: '' });
-  expect([ids(), find('.list-count').textContent, toast()]).toEqual([[], '0 companies', expect.stringContaining('No company records are linked to "Nobody"')]);
+  expect([ids(), find('.list-count').textContent, toast()]).toEqual([
+    [],
+    '0 companies',
+    expect.stringContaining('No company records are linked to "Nobody"'),
+  ]);
   find('#et-relchip-company button').click();
   await expect.poll(() => ids().length).toBe(4);
 });

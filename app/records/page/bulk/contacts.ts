@@ -5,7 +5,10 @@ import { retryBounced } from '../../shared/bulk-routes.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { fetchAllContacts } from '../lists/contacts.ts';
 
-const tickedContacts = (): string[] => _getSelectionForType('contact').items.map((item) => String(item['contactId'] ?? item.id ?? '')).filter(Boolean);
+const tickedContacts = (): string[] =>
+  _getSelectionForType('contact')
+    .items.map((item) => String(item['contactId'] ?? item.id ?? ''))
+    .filter(Boolean);
 
 /** Invites the ticked contacts to an event. */
 export function _contactInvite(): Promise<void> {
@@ -15,7 +18,8 @@ export function _contactInvite(): Promise<void> {
 /** Sends the last mail of the ticked contacts again, each to the next address it may have. */
 export async function _contactRetryBounced(): Promise<void> {
   const contactIds = tickedContacts();
-  if (!contactIds.length) return void showToast({ kind: 'error', title: 'No contacts selected', msg: 'Select the undeliverable contacts first.' });
+  if (!contactIds.length)
+    return void showToast({ kind: 'error', title: 'No contacts selected', msg: 'Select the undeliverable contacts first.' });
   showToast({ kind: 'info', title: 'Reproducing last email…', msg: `${contactIds.length} contact(s)` });
   const answer = await ask(retryBounced, { contactIds });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Retry failed', msg: answer.error });

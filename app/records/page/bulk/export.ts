@@ -27,13 +27,27 @@ interface ExportChoice {
 }
 
 /** The destinations that the settings know, each with the formats it takes. */
-function choices(config: Config, formats: readonly (readonly [fmt: Format, saved: string, downloaded: string])[]): { options: ExportChoice[]; hint: string } {
+function choices(
+  config: Config,
+  formats: readonly (readonly [fmt: Format, saved: string, downloaded: string])[],
+): { options: ExportChoice[]; hint: string } {
   const hasFolder = Boolean(config.exportFolder?.trim());
   const hasCloud = Boolean(config.exportFirebase || config.exportFirebaseUrl?.trim());
-  const options: ExportChoice[] = formats.map(([fmt, , name]) => ({ label: `Download — ${name}`, group: 'download', fmt, dest: 'download' }));
-  if (hasFolder) options.push(...formats.map(([fmt, name]): ExportChoice => ({ label: `Save to folder — ${name}`, group: 'sync folder', fmt, dest: 'folder' })));
+  const options: ExportChoice[] = formats.map(([fmt, , name]) => ({
+    label: `Download — ${name}`,
+    group: 'download',
+    fmt,
+    dest: 'download',
+  }));
+  if (hasFolder)
+    options.push(
+      ...formats.map(([fmt, name]): ExportChoice => ({ label: `Save to folder — ${name}`, group: 'sync folder', fmt, dest: 'folder' })),
+    );
   if (hasCloud) options.push({ label: 'Push to Firebase (JSON snapshot)', group: 'cloud', fmt: 'json', dest: 'firebase' });
-  return { options, hint: hasFolder || hasCloud ? '' : ' · Add a sync folder or Firebase in Settings → Export & backup for cloud destinations.' };
+  return {
+    options,
+    hint: hasFolder || hasCloud ? '' : ' · Add a sync folder or Firebase in Settings → Export & backup for cloud destinations.',
+  };
 }
 
 async function settings(): Promise<Config> {
@@ -43,7 +57,11 @@ async function settings(): Promise<Config> {
 
 /** Offers the ways to take a grid's rows out of the app. */
 export async function _etExportPick(type: string): Promise<void> {
-  const formats = [['csv', 'CSV', 'CSV (.csv)'], ['xlsx', 'Excel', 'Excel (.xlsx)'], ['md', 'Markdown', 'Markdown (.md)']] as const;
+  const formats = [
+    ['csv', 'CSV', 'CSV (.csv)'],
+    ['xlsx', 'Excel', 'Excel (.xlsx)'],
+    ['md', 'Markdown', 'Markdown (.md)'],
+  ] as const;
   const { options, hint } = choices(await settings(), formats);
   const subtitle = `Current selection, or every row shown if nothing is selected (visible columns only).${hint}`;
   _etShowPickerModal(`Export ${type}`, subtitle, options, ({ fmt, dest }) => _etExport(type, fmt, dest));
@@ -51,7 +69,10 @@ export async function _etExportPick(type: string): Promise<void> {
 
 /** The same for everything that the app holds. */
 export async function _exportAllPick(): Promise<void> {
-  const formats = [['xlsx', 'Excel workbook', 'Excel workbook (.xlsx)'], ['md', 'Markdown', 'Markdown (.md)']] as const;
+  const formats = [
+    ['xlsx', 'Excel workbook', 'Excel workbook (.xlsx)'],
+    ['md', 'Markdown', 'Markdown (.md)'],
+  ] as const;
   const { options, hint } = choices(await settings(), formats);
   const subtitle = `Every entity type — companies, contacts, opportunities, leads, products, and custom entities.${hint}`;
   _etShowPickerModal('Export entire database', subtitle, options, ({ fmt, dest }) => _exportAllDatabase(fmt, dest));
@@ -62,11 +83,18 @@ async function sheetOf(type: string): Promise<Sheet> {
   const visible = columns.filter((column) => column.visible);
   const selected = _getSelectionForType(type).items;
   const rows = selected.length ? selected : (_etExportState[type]?.rows ?? []);
-  return { name: listLabel(type), headings: visible.map(({ label, key }) => label || key), rows: rows.map((row) => visible.map(({ key }) => _etRowVal(row, key))) };
+  return {
+    name: listLabel(type),
+    headings: visible.map(({ label, key }) => label || key),
+    rows: rows.map((row) => visible.map(({ key }) => _etRowVal(row, key))),
+  };
 }
 
 function toJson(sheets: Sheet[]): string {
-  const objects = sheets.map(({ name, headings, rows }) => [name, rows.map((row) => Object.fromEntries(headings.map((heading, at) => [heading, row[at] ?? null])))]);
+  const objects = sheets.map(({ name, headings, rows }) => [
+    name,
+    rows.map((row) => Object.fromEntries(headings.map((heading, at) => [heading, row[at] ?? null]))),
+  ]);
   return JSON.stringify(Object.fromEntries(objects));
 }
 
@@ -78,7 +106,14 @@ const mimes: Record<Format, string> = {
 };
 
 async function fileOf(sheets: Sheet[], fmt: Format): Promise<Blob> {
-  const written = fmt === 'xlsx' ? await toWorkbook(sheets) : fmt === 'csv' ? sheets.map(toCsv).join('\n') : fmt === 'md' ? toMarkdown(sheets) : toJson(sheets);
+  const written =
+    fmt === 'xlsx'
+      ? await toWorkbook(sheets)
+      : fmt === 'csv'
+        ? sheets.map(toCsv).join('\n')
+        : fmt === 'md'
+          ? toMarkdown(sheets)
+          : toJson(sheets);
   return new Blob([written], { type: mimes[fmt] });
 }
 
@@ -96,7 +131,8 @@ async function deliver(title: string, sheets: Sheet[], fmt: Format, dest: Destin
   try {
     const file = await fileOf(sheets, fmt);
     if (dest === 'download') download(name, file);
-    else if (dest === 'folder') return void showToast({ kind: 'success', title: `Exported ${msg}`, msg: (await send(exportToFolder, name, file)).path });
+    else if (dest === 'folder')
+      return void showToast({ kind: 'success', title: `Exported ${msg}`, msg: (await send(exportToFolder, name, file)).path });
     else await send(exportToCloud, name, file);
     showToast({ kind: 'success', title: 'Exported', msg: `${msg} · ${name}` });
   } catch (error) {

@@ -23,7 +23,12 @@ function entryHtml({ label, group }: PickerOption, grouped: boolean): Html {
 }
 
 /** Lets the user choose one of many: by the pointer, or by typing, the arrows and Enter. */
-export function _etShowPickerModal<Option extends PickerOption>(title: string, subtitle: string, options: readonly Option[], choose: (option: Option) => unknown): void {
+export function _etShowPickerModal<Option extends PickerOption>(
+  title: string,
+  subtitle: string,
+  options: readonly Option[],
+  choose: (option: Option) => unknown,
+): void {
   const dialog = openDialog({
     title,
     width: 460,

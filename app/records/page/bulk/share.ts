@@ -24,6 +24,7 @@ export function _etShareSelected(type: string): void {
 export function _ceDvShare(): void {
   const open = openRecord();
   if (!open) showToast('No record selected');
-  else if (neighbours.openShareAccountModal) neighbours.openShareAccountModal(open.type, open.id, displayName(open.type, open.record) || open.id);
+  else if (neighbours.openShareAccountModal)
+    neighbours.openShareAccountModal(open.type, open.id, displayName(open.type, open.record) || open.id);
   else showToast('Sharing is not set up yet');
 }

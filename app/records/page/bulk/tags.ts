@@ -56,8 +56,16 @@ export async function _etOpenTags(type: string): Promise<void> {
   openDialog({
     id: 'tagsOverlay',
     title: `Tags of ${ids.length} selected`,
-    body: bodyOf(own, tagsOf(rows).filter((tag) => !own.includes(tag)).slice(0, mostSuggested)),
-    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Apply', kind: 'primary', press: call('_tagApply') })],
+    body: bodyOf(
+      own,
+      tagsOf(rows)
+        .filter((tag) => !own.includes(tag))
+        .slice(0, mostSuggested),
+    ),
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Apply', kind: 'primary', press: call('_tagApply') }),
+    ],
   });
 }
 
@@ -87,7 +95,8 @@ export async function _tagApply(): Promise<void> {
   const { type, ids } = _tagState;
   const add = tagsIn(input()?.value);
   const remove = Object.keys(_tagState.remove);
-  if (!add.length && !remove.length) return void showToast({ kind: 'error', title: 'Nothing to do', msg: 'Type tags to add, or mark tags to remove.' });
+  if (!add.length && !remove.length)
+    return void showToast({ kind: 'error', title: 'Nothing to do', msg: 'Type tags to add, or mark tags to remove.' });
   const status = document.getElementById('tagStatus');
   if (status) status.textContent = 'Applying…';
   const answer = isTableName(type) ? await ask(bulkTags, { type, ids, add, remove }) : undefined;

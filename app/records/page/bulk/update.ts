@@ -88,7 +88,12 @@ function offerStatuses(isStatus: boolean, mode: string): void {
   const typed = find('bulkValue');
   if (!place || !typed) return;
   if (isStatus && !place.childElementCount) {
-    place.innerHTML = select({ label: 'Value', choices: contactStatuses.filter(Boolean), change: call('_bulkPreview'), more: { id: 'bulkStatusSelect' } }).text;
+    place.innerHTML = select({
+      label: 'Value',
+      choices: contactStatuses.filter(Boolean),
+      change: call('_bulkPreview'),
+      more: { id: 'bulkStatusSelect' },
+    }).text;
   } else if (!isStatus) place.replaceChildren();
   place.hidden = !isStatus || mode === 'clear';
   typed.hidden = isStatus || mode === 'clear';
@@ -124,7 +129,12 @@ async function send({ type, ids, items }: BulkState): Promise<void> {
   if (!answer?.ok) return showError(`✗ ${answer?.error ?? 'The records could not be changed.'}`);
   const { succeeded, total, failed, results } = answer;
   const failures = results.flatMap(({ ok, error = '' }, at) => (ok ? [] : failureOf(type, items[at], ids[at], error)));
-  showToast({ kind: failed ? 'warning' : 'success', title: `Updated ${succeeded} / ${total}`, msg: failed ? `${failed} failed` : '', ..._etWhichFailed(failures) });
+  showToast({
+    kind: failed ? 'warning' : 'success',
+    title: `Updated ${succeeded} / ${total}`,
+    msg: failed ? `${failed} failed` : '',
+    ..._etWhichFailed(failures),
+  });
   closeBulkUpdateModal();
   await loadList(type);
 }

@@ -74,7 +74,8 @@ function own(table: Formatters, field: string): Formatter | undefined {
 
 /** How a grid writes the cells of a column: in the caller's way, in that of the field, or plainly. */
 export function cellWriter(field: string, kind: ColumnKind, formatters: Formatters = {}, declared?: string): (row: AnyRecord) => Html {
-  const formatter = own(formatters, field) ?? own(_defaultFormatters, field) ?? own(usual, field) ?? (declared === 'url' ? site : undefined);
+  const formatter =
+    own(formatters, field) ?? own(_defaultFormatters, field) ?? own(usual, field) ?? (declared === 'url' ? site : undefined);
   if (formatter) return (row) => formatter(_rowVal(row, field), row);
   if (kind === 'text' && isCode(field)) return (row) => code(_etRowVal(row, field));
   return (row) => plain(_etRowVal(row, field), kind);

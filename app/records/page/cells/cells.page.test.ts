@@ -13,7 +13,8 @@ function drawn(written: Html): { text: string; classes: string; title: string } 
   return { text: holder.content.textContent.trim(), classes: element?.className ?? '', title: element?.getAttribute('title') ?? '' };
 }
 const row = (fields: object = {}): AnyRecord => ({ id: 'x', ...fields });
-const cell = (field: string, value: unknown, fields?: object): ReturnType<typeof drawn> => drawn(_defaultFormatters[field]!(value, row(fields)));
+const cell = (field: string, value: unknown, fields?: object): ReturnType<typeof drawn> =>
+  drawn(_defaultFormatters[field]!(value, row(fields)));
 
 test('fields with a meaning show it by words and colour', () => {
   vi.useFakeTimers({ now: new Date('2026-12-26T12:00:00') });
@@ -51,15 +52,28 @@ test('fields with a meaning show it by words and colour', () => {
 });
 
 test('a LinkedIn cell leads to the saved page, else to a search for the name', () => {
-  expect(_etLiInfo(row({ firstName: 'Ana', linkedIn: '//linkedin.com/in/ana' }))).toMatchObject({ stored: true, href: 'https://linkedin.com/in/ana' });
-  expect(_etLiInfo(row({ firstName: 'Ana', lastName: 'Bo', company: 'Harlow & Co' }))?.href).toMatch(/\/search\/results\/all\/\?keywords=Ana%20Bo%20Harlow%20%26%20Co$/);
-  expect(_etLiInfo(row({ companyName: 'Harlow' }))).toMatchObject({ stored: false, href: expect.stringMatching(/\/search\/results\/companies\/\?keywords=Harlow$/) });
+  expect(_etLiInfo(row({ firstName: 'Ana', linkedIn: '//linkedin.com/in/ana' }))).toMatchObject({
+    stored: true,
+    href: 'https://linkedin.com/in/ana',
+  });
+  expect(_etLiInfo(row({ firstName: 'Ana', lastName: 'Bo', company: 'Harlow & Co' }))?.href).toMatch(
+    /\/search\/results\/all\/\?keywords=Ana%20Bo%20Harlow%20%26%20Co$/,
+  );
+  expect(_etLiInfo(row({ companyName: 'Harlow' }))).toMatchObject({
+    stored: false,
+    href: expect.stringMatching(/\/search\/results\/companies\/\?keywords=Harlow$/),
+  });
   expect(_etLiInfo(row())).toBeNull();
   expect(drawn(_etLiCell('linkedin.com/in/x', row())).title).toBe('Open the saved LinkedIn page');
 });
 
 test('a row is told by its letters', () => {
-  const cases: [object, string][] = [[{ firstName: 'ana', lastName: 'bo' }, 'AB'], [{ name: 'Halden Pharma Wholesale' }, 'HP'], [{ email: 'x@y.z' }, 'X'], [{}, '?']];
+  const cases: [object, string][] = [
+    [{ firstName: 'ana', lastName: 'bo' }, 'AB'],
+    [{ name: 'Halden Pharma Wholesale' }, 'HP'],
+    [{ email: 'x@y.z' }, 'X'],
+    [{}, '?'],
+  ];
   for (const [fields, letters] of cases) expect(_entityInitials(row(fields))).toBe(letters);
 });
 
@@ -73,6 +87,7 @@ test('a contact shows where it stands in outreach, and its sequence only while i
     [{ status: 'opt-out' }, 'Opt-out', '—'],
     [{}, 'Not enrolled', '—'],
   ];
-  for (const [fields, label, sequence] of cases) expect([_seqStatusForRow(row(fields)).label, drawn(_renderSeqNameOnly(row(fields))).text]).toEqual([label, sequence]);
+  for (const [fields, label, sequence] of cases)
+    expect([_seqStatusForRow(row(fields)).label, drawn(_renderSeqNameOnly(row(fields))).text]).toEqual([label, sequence]);
   expect(drawn(_renderSeqStatusPill(row())).classes).toContain('outlined');
 });

@@ -19,7 +19,10 @@ export function kindOf(field: string, rows: readonly AnyRecord[], declared?: str
   if (declared) return isFieldFormat(declared) || declared === 'date' ? declared : 'text';
   const named = guessFormat(field);
   if (named) return named;
-  const values = rows.slice(0, rowsLookedAt).map((row) => _rowVal(row, field)).filter((value) => !isEmpty(value));
+  const values = rows
+    .slice(0, rowsLookedAt)
+    .map((row) => _rowVal(row, field))
+    .filter((value) => !isEmpty(value));
   if (!values.length) return 'text';
   if (values.every((value) => _cfDayOf(String(value)))) return 'date';
   return !isCode(field) && values.every(_etIsNumeric) ? 'number' : 'text';

@@ -35,18 +35,31 @@ function createdAt(value: unknown): Html {
   const day = localDay(time);
   if (!day) return emptyMark;
   const age = Math.floor((Date.now() - time.getTime()) / dayMs);
-  const badge = age < 1 ? html`<b class="fresh">today</b>` : age < 8 && html`<span class="${age < 3 ? 'fresh' : 'muted'}">${age}d ago</span>`;
+  const badge =
+    age < 1 ? html`<b class="fresh">today</b>` : age < 8 && html`<span class="${age < 3 ? 'fresh' : 'muted'}">${age}d ago</span>`;
   return html`${figure(shownForm(day))} ${badge}`;
 }
 
 function rating(value: unknown): Html {
   if (isEmpty(value)) return emptyMark;
-  return html`<b class="num">${toned(value, toneFor(Number(value), [[80, 'green'], [60, 'lime'], [40, 'amber']]))}</b>`;
+  return html`<b class="num">${toned(
+    value,
+    toneFor(Number(value), [
+      [80, 'green'],
+      [60, 'lime'],
+      [40, 'amber'],
+    ]),
+  )}</b>`;
 }
 
 /** The tone of a lead's score, the same wherever it shows. */
 export function scoreTone(score: number): Tone {
-  return toneFor(score, [[85, 'green'], [70, 'cyan'], [55, 'amber'], [40, 'orange']]);
+  return toneFor(score, [
+    [85, 'green'],
+    [70, 'cyan'],
+    [55, 'amber'],
+    [40, 'orange'],
+  ]);
 }
 
 function leadScore(value: unknown): Html {
@@ -75,7 +88,13 @@ function lighthouse(value: unknown): Html {
   const score = scoreOf(audit?.mobile ?? audit?.desktop ?? audit);
   if (Number.isNaN(score)) return html`<span class="muted">audited</span>`;
   const hundredth = score <= 1 ? Math.round(score * 100) : score;
-  return html`<b class="num">${toned(hundredth, toneFor(hundredth, [[90, 'green'], [50, 'amber']]))}</b>`;
+  return html`<b class="num">${toned(
+    hundredth,
+    toneFor(hundredth, [
+      [90, 'green'],
+      [50, 'amber'],
+    ]),
+  )}</b>`;
 }
 
 function notesSummary(value: unknown): Html {

@@ -9,7 +9,11 @@ import { displayName } from '../../shared/record-name.ts';
 
 /** One or two letters that stand for a row. */
 export function _entityInitials(row: AnyRecord): string {
-  const firstLetters = (...words: string[]): string => words.map((word) => [...word][0] ?? '').join('').toUpperCase();
+  const firstLetters = (...words: string[]): string =>
+    words
+      .map((word) => [...word][0] ?? '')
+      .join('')
+      .toUpperCase();
   const [first, last] = [firstText(row, 'firstName'), firstText(row, 'lastName')];
   if (first || last) return firstLetters(first, last);
   const name = firstText(row, 'name');
@@ -45,5 +49,6 @@ export function nameField(fields: readonly string[]): string | undefined {
 
 /** The name with the record's mark before it. */
 export function nameCell(type: string, field: string): (row: AnyRecord) => Html {
-  return (row) => html`<span class="row">${markOf(type, row)}<span class="strong cut">${cellText(row[field]) || rowName(type, row)}</span></span>`;
+  return (row) =>
+    html`<span class="row">${markOf(type, row)}<span class="strong cut">${cellText(row[field]) || rowName(type, row)}</span></span>`;
 }

@@ -64,11 +64,20 @@ function plain(field: string): string {
 
 export async function _ceFieldsAdd(): Promise<void> {
   const input = document.querySelector<HTMLInputElement>('#ceFieldsNew');
-  const name = (input?.value ?? '').trim().toLowerCase().replace(/\s+/g, '_').replace(/[^a-z\d_]/g, '');
+  const name = (input?.value ?? '')
+    .trim()
+    .toLowerCase()
+    .replace(/\s+/g, '_')
+    .replace(/[^a-z\d_]/g, '');
   if (!input || !name) return;
   const { fields, recordOnly } = _ceFieldsState;
   const same = [...fields, ...recordOnly].find((field) => plain(field) === plain(name));
-  if (same) return void showToast({ kind: 'info', title: 'That field is already here', msg: `It is listed as ${same}. Make it Visible in this list to show it.` });
+  if (same)
+    return void showToast({
+      kind: 'info',
+      title: 'That field is already here',
+      msg: `It is listed as ${same}. Make it Visible in this list to show it.`,
+    });
   fields.push(name);
   input.value = '';
   _ceFieldsRender();

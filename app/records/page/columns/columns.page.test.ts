@@ -10,11 +10,15 @@ let columns = companyColumns as Column[];
 beforeAll(async () => {
   served = await openLists({
     '/api/entity-columns': () => ({ ok: true, columns, availableFields: [], readonlyFields: [] }),
-    'POST /api/entity-columns': (sent: { columns: Column[] }) => ({ ok: true, columns: (columns = sent.columns.toSorted((a, b) => a.order - b.order)) }),
+    'POST /api/entity-columns': (sent: { columns: Column[] }) => ({
+      ok: true,
+      columns: (columns = sent.columns.toSorted((a, b) => a.order - b.order)),
+    }),
   });
 });
 
-const headings = (): (string | undefined)[] => [...document.querySelectorAll<HTMLElement>('th[data-column]')].map(({ dataset }) => dataset['column']);
+const headings = (): (string | undefined)[] =>
+  [...document.querySelectorAll<HTMLElement>('th[data-column]')].map(({ dataset }) => dataset['column']);
 const writes = (): number => served.asked.filter(({ path, body }) => path === '/api/entity-columns' && body).length;
 const drag = (kind: string): DragEvent => new DragEvent(kind, { bubbles: true, cancelable: true });
 
@@ -64,8 +68,12 @@ test('a column keeps the width it is dragged to, no less than 56 pixels', () => 
   const edge = find('th[data-column=companyCity] .edge');
   edge.setPointerCapture = vi.fn();
   edge.hasPointerCapture = () => false;
-  const point = (kind: string, clientX: number): void => void edge.dispatchEvent(new PointerEvent(kind, { clientX, pointerId: 1, bubbles: true }));
-  for (const [to, width] of [[60, 200], [-900, 56]] as const) {
+  const point = (kind: string, clientX: number): void =>
+    void edge.dispatchEvent(new PointerEvent(kind, { clientX, pointerId: 1, bubbles: true }));
+  for (const [to, width] of [
+    [60, 200],
+    [-900, 56],
+  ] as const) {
     point('pointerdown', 0);
     point('pointermove', to);
     point('pointerup', to);
@@ -87,7 +95,14 @@ test('a field is added to a type once, however it is written, and kept hidden in
   await add('Last Name');
   expect([...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('It is listed as lastName.');
   await add('  Deal   Size! ');
-  expect(posted('/api/entity-types/deal/fields')).toEqual({ fields: ['name', 'lastName', 'deal_size'], hiddenFields: ['name'], fieldTypes: {} });
+  expect(posted('/api/entity-types/deal/fields')).toEqual({
+    fields: ['name', 'lastName', 'deal_size'],
+    hiddenFields: ['name'],
+    fieldTypes: {},
+  });
   expect(posted('/api/config')).toEqual({ hiddenCardFields: { company: ['url'], deal: ['name'] } });
-  expect([on._hiddenCardFields, on._edtDefByType['deal']]).toMatchObject([{ deal: ['name'] }, { fields: ['name', 'lastName', 'deal_size'] }]);
+  expect([on._hiddenCardFields, on._edtDefByType['deal']]).toMatchObject([
+    { deal: ['name'] },
+    { fields: ['name', 'lastName', 'deal_size'] },
+  ]);
 });

@@ -68,11 +68,19 @@ export async function _etRenameCol(type: string, key: string): Promise<void> {
   if (!column) return;
   const typed = (await _zvAskP(`New label for "${column.label}"`, column.label, { hint: `field: ${key}` }))?.trim();
   if (!typed || typed === column.label) return;
-  await change(type, columns.map((one) => (one === column ? { ...one, label: typed } : one)), 'Rename failed');
+  await change(
+    type,
+    columns.map((one) => (one === column ? { ...one, label: typed } : one)),
+    'Rename failed',
+  );
 }
 
 /** The column comes back through the column manager. */
 export async function _etHideCol(type: string, key: string): Promise<void> {
   const { columns } = await _getColumnConfig(type);
-  await change(type, columns.map((one) => (one.key === key ? { ...one, visible: false } : one)), 'Hide failed');
+  await change(
+    type,
+    columns.map((one) => (one.key === key ? { ...one, visible: false } : one)),
+    'Hide failed',
+  );
 }

@@ -116,7 +116,8 @@ export async function applyManageColumns(): Promise<void> {
 
 export async function _resetColumnsToDefault(): Promise<void> {
   const { type } = _manageColumnsState;
-  if (!isTableName(type) || !(await agree('Reset columns to defaults? This wipes your saved configuration for this entity type.', 'Reset'))) return;
+  if (!isTableName(type) || !(await agree('Reset columns to defaults? This wipes your saved configuration for this entity type.', 'Reset')))
+    return;
   const answer = await ask(resetColumns, { type });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Reset failed', msg: answer.error });
   _manageColumnsState.columns = answer.columns;

@@ -7,7 +7,12 @@ import { fieldCell } from './account-card.ts';
 
 const served = serve({ '/api/entity-types': { ok: true, types: { boat: { type: 'boat' } } } });
 let shared: unknown[] = [];
-expose({ _isMirror: () => false, _edtEdit: false, _entityExtraKeys: (_: string, record: object) => Object.keys(record), openShareAccountModal: (...given: unknown[]) => (shared = given) });
+expose({
+  _isMirror: () => false,
+  _edtEdit: false,
+  _entityExtraKeys: (_: string, record: object) => Object.keys(record),
+  openShareAccountModal: (...given: unknown[]) => (shared = given),
+});
 const section = SECTION_REGISTRY['account']!;
 
 test.each([
@@ -30,7 +35,10 @@ test('only types that users made have the card; one that is gone from the regist
   const context = (type: string, record: object = {}): CardContext => ({ type, id: 'b1', record }) as unknown as CardContext;
   expect(await section.loadEntity?.(context('company'))).toEqual({});
   expect([section.headerActions?.(context('contact')), served.asked.length]).toEqual(['', 0]);
-  expect([await section.loadEntity?.(context('boat')), await section.loadEntity?.(context('ship'))]).toEqual([{ entityDef: { type: 'boat' } }, { entityDef: null }]);
+  expect([await section.loadEntity?.(context('boat')), await section.loadEntity?.(context('ship'))]).toEqual([
+    { entityDef: { type: 'boat' } },
+    { entityDef: null },
+  ]);
   expect(_edtDefByType['ship']).toBeNull();
   document.body.innerHTML = String(section.headerActions?.(context('boat', { name: 'The "Nautilus"' })));
   Object.assign(window, await import('./account-card.ts'));

@@ -34,7 +34,14 @@ export function _accountShare(type: string, id: string, name: string): void {
 function actions({ type, id, record }: CardContext): Html {
   const own = neighbours._edtEventHeaderBtns?.(record);
   const name = displayName(type, record).replaceAll('"', '');
-  const share = neighbours.openShareAccountModal && button({ label: '↗ Share Account', small: true, press: call('_accountShare', type, record.id || id, name), more: { title: 'Share this record with a teammate' } });
+  const share =
+    neighbours.openShareAccountModal &&
+    button({
+      label: '↗ Share Account',
+      small: true,
+      press: call('_accountShare', type, record.id || id, name),
+      more: { title: 'Share this record with a teammate' },
+    });
   return html`${typeof own === 'string' ? trusted(own) : own}${share}
     ${button({ label: 'Edit', small: true, press: call('_edtDetailsEdit'), more: { title: 'Edit details' } })}
     ${button({ label: 'Fields', small: true, press: call('_ceDvManageFieldsFromEngine'), more: { title: 'Add or hide fields' } })}`;

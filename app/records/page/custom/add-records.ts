@@ -16,7 +16,8 @@ export function _ceAddRecordsToSelected(): void {
   const singular = customDefinition() ? singularLabel(type, customDefinition() ?? undefined).toLowerCase() : 'record';
   const { ids, items } = _getSelectionForType(type);
   const [list] = items;
-  if (ids.length !== 1 || !list) return void showToast({ kind: 'info', title: 'Pick one', msg: `Tick exactly one ${singular} to add records into.` });
+  if (ids.length !== 1 || !list)
+    return void showToast({ kind: 'info', title: 'Pick one', msg: `Tick exactly one ${singular} to add records into.` });
   const name = String(list['name'] || list['ListName'] || list.id);
   const says = `Pick what to add. They are linked to this ${singular} and appear in its Related Records.`;
   _etShowPickerModal(`Add records to ${name}`, says, kinds, ({ plural, page }) => {

@@ -7,7 +7,15 @@ import type { LayoutEntry } from '#entity/shared/layout.ts';
 import { fields } from '../../shared/type-definition.ts';
 import { find, openLists } from '../testing.ts';
 
-const boat = { type: 'boat', label: 'Boats', labelSingular: 'Boat', fields: ['name', 'berth', 'time', 'skipper'], fieldTypes: { skipper: 'ref:contact' }, capabilities: ['event'], relatedCards: [{ id: 'rc-1', label: 'Owners', targetType: 'contact' }] };
+const boat = {
+  type: 'boat',
+  label: 'Boats',
+  labelSingular: 'Boat',
+  fields: ['name', 'berth', 'time', 'skipper'],
+  fieldTypes: { skipper: 'ref:contact' },
+  capabilities: ['event'],
+  relatedCards: [{ id: 'rc-1', label: 'Owners', targetType: 'contact' }],
+};
 const alma: AnyRecord = { id: 'b1', name: 'Alma', berth: 'A 4', time: '7:00 PM ET' };
 const links = [
   { id: 'c1', entityId: 'c1', entityType: 'contact', name: 'Dana Castell', record: { id: 'c1', company: 'Marsvik' } },
@@ -19,12 +27,19 @@ Object.defineProperty(window, '_entityDetailState', { get: () => page.state });
 expose({
   _openEntityPage: (type: string, id: string, record?: AnyRecord) => (opened.push([type, id]), void open(record)),
   _entityDetailRefresh() {},
-  loadEntityLayout: (): LayoutEntry[] => [{ type: 'notes', enabled: true }, { type: 'rc-gone', enabled: true }],
+  loadEntityLayout: (): LayoutEntry[] => [
+    { type: 'notes', enabled: true },
+    { type: 'rc-gone', enabled: true },
+  ],
 });
 const { answers, asked } = await openLists({
   '/api/entity-types': { ok: true, types: { boat } },
   '/api/entity/pre-check': { ok: true, duplicates: [] },
-  'POST /api/entity/boat': ({ record }: { record: AnyRecord }) => ({ ok: true, id: record?.id ?? 'b9', record: { ...record, id: record?.id ?? 'b9' } }),
+  'POST /api/entity/boat': ({ record }: { record: AnyRecord }) => ({
+    ok: true,
+    id: record?.id ?? 'b9',
+    record: { ...record, id: record?.id ?? 'b9' },
+  }),
   '/api/entity-links/b1': { ok: true, links },
 });
 panel({ key: 'record', label: 'Record', icon: 'card', open() {} });
@@ -45,7 +60,18 @@ beforeEach(async () => {
 });
 
 test('a field list has each field once, the name before all others', () => {
-  const cases = [[['Name', 'name', 'Email'], ['Name', 'Email']], [['email', ' Name '], ['Name', 'email']], [[], ['name']], ['nothing', ['name']]] as const;
+  const cases = [
+    [
+      ['Name', 'name', 'Email'],
+      ['Name', 'Email'],
+    ],
+    [
+      ['email', ' Name '],
+      ['Name', 'email'],
+    ],
+    [[], ['name']],
+    ['nothing', ['name']],
+  ] as const;
   for (const [given, expected] of cases) expect(fields(given)).toEqual(expected);
 });
 
@@ -69,11 +95,18 @@ test('a new record needs a name, and is not stored beside one that it repeats be
 });
 
 test('a field that names another record points at the one that was offered; a name that two have stays a text', async () => {
-  const [dana, ...ivans] = [{ id: 'c1', name: 'Dana Castell' }, { id: 'c2', name: 'Ivan Koch' }, { id: 'c3', name: 'Ivan Koch' }].map((one) => ({ ...one, type: 'contact' }));
+  const [dana, ...ivans] = [
+    { id: 'c1', name: 'Dana Castell' },
+    { id: 'c2', name: 'Ivan Koch' },
+    { id: 'c3', name: 'Ivan Koch' },
+  ].map((one) => ({ ...one, type: 'contact' }));
   answers['/api/ref-search'] = { ok: true, results: [dana, ...ivans] };
   answers['/api/entity/ref-set'] = { ok: true, record: alma };
   answers['/api/entity/pre-check'] = { ok: true, duplicates: [] };
-  for (const [skipper, pointed] of [['Ivan Koch', undefined], ['Dana Castell', { entityType: 'boat', entityId: 'b9', key: 'skipper', refType: 'contact', refId: 'c1' }]] as const) {
+  for (const [skipper, pointed] of [
+    ['Ivan Koch', undefined],
+    ['Dana Castell', { entityType: 'boat', entityId: 'b9', key: 'skipper', refType: 'contact', refId: 'c1' }],
+  ] as const) {
     await on._etNewRecord('boat');
     type('cef_name', 'Tern');
     type('cef_skipper', skipper);
@@ -107,10 +140,20 @@ test('a type’s relationship cards are on its records’ pages, each with the l
   const card = SECTION_REGISTRY['rc-1']!;
   const context = { type: 'boat', id: 'b1', record: alma, ...(await card.loadEntity?.({ id: 'b1' } as CardContext)) } as CardContext;
   document.body.insertAdjacentHTML('beforeend', `<div id="card">${String(card.renderEntity?.(context))}</div>`);
-  expect([card.label, card.count?.(context), find('#ceCustomList_rc-1').textContent.replace(/\s+/g, ' ').trim()]).toEqual(['Owners', 1, 'Dana Castell Marsvik']);
+  expect([card.label, card.count?.(context), find('#ceCustomList_rc-1').textContent.replace(/\s+/g, ' ').trim()]).toEqual([
+    'Owners',
+    1,
+    'Dana Castell Marsvik',
+  ]);
 
   const results = find('#ceDrillResults_contact');
-  answers['/api/entity-search'] = { ok: true, results: [{ id: 'c2', entityType: 'contact', name: 'Tomas', sub: 'Plant' }, { id: 'x', entityType: 'company', name: 'Other', sub: '' }] };
+  answers['/api/entity-search'] = {
+    ok: true,
+    results: [
+      { id: 'c2', entityType: 'contact', name: 'Tomas', sub: 'Plant' },
+      { id: 'x', entityType: 'company', name: 'Other', sub: '' },
+    ],
+  };
   await on._ceDrillSearchInput('contact', 'to');
   await vi.waitFor(() => expect(results.textContent.trim()).toBe('Tomas — Plant'));
   await on._ceDrillSearchInput('contact', 't');

@@ -13,12 +13,22 @@ const search = pausedSearch(220);
 /** A line to find a record of one type by, and link it. */
 export function drillSearch(targetType: string): Html {
   const words = `Find ${wordFor(targetType, 2)} to link`;
-  const input = { type: 'search', placeholder: words, 'aria-label': words, autocomplete: 'off', oninput: call('_ceDrillSearchInput', targetType, value) };
+  const input = {
+    type: 'search',
+    placeholder: words,
+    'aria-label': words,
+    autocomplete: 'off',
+    oninput: call('_ceDrillSearchInput', targetType, value),
+  };
   return html`<div class="field find-line"><input${attributes(input)} /></div><div id="ceDrillResults_${targetType}" hidden></div>`;
 }
 
 function hit(targetType: string, { id, name, sub }: RecordHit): Html {
-  return row({ title: html`<span class="cut">${name}${sub && ` — ${sub}`}</span>`, press: call('_ceDrillLinkSelect', targetType, id), detail: '' });
+  return row({
+    title: html`<span class="cut">${name}${sub && ` — ${sub}`}</span>`,
+    press: call('_ceDrillLinkSelect', targetType, id),
+    detail: '',
+  });
 }
 
 export function _ceDrillSearchInput(targetType: string, text: string): void {

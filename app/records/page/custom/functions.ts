@@ -2,7 +2,15 @@ import { expose } from '#core/page/handlers.ts';
 import * as state from './form-state.ts';
 
 export { _ceAddRecordsToSelected } from './add-records.ts';
-export { _ceDvLoadShared, _ceDvNewContactSave, _ceDvSaveInline, _ceDvShowEdit, _customEntityLoadNotes, _customEntityRenderFields, _customEntitySaveNote } from './by-cards.ts';
+export {
+  _ceDvLoadShared,
+  _ceDvNewContactSave,
+  _ceDvSaveInline,
+  _ceDvShowEdit,
+  _customEntityLoadNotes,
+  _customEntityRenderFields,
+  _customEntitySaveNote,
+} from './by-cards.ts';
 export { _ceDrillLinkSelect, _ceDrillSearchInput } from './drill-search.ts';
 export { _ceGatherRecordsOfType } from './gather.ts';
 export { _customEntityLinkOpen, _customEntityLinkSearchInput, _customEntityLinkSelect } from './link-search.ts';

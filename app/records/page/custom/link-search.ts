@@ -13,13 +13,24 @@ const search = pausedSearch(200);
 export function _customEntityLinkOpen(pressed?: Element): void {
   const open = document.getElementById('customEntityLinkSearch');
   if (open) return open.closest<HTMLElement>('[popover]')?.hidePopover();
-  const input = { type: 'search', id: 'customEntityLinkInput', placeholder: 'Find a record to link', 'aria-label': 'Find a record to link', autocomplete: 'off', oninput: call('_customEntityLinkSearchInput', value) };
+  const input = {
+    type: 'search',
+    id: 'customEntityLinkInput',
+    placeholder: 'Find a record to link',
+    'aria-label': 'Find a record to link',
+    autocomplete: 'off',
+    oninput: call('_customEntityLinkSearchInput', value),
+  };
   const content = html`<div id="customEntityLinkSearch"><div class="field"><input${attributes(input)} /></div><div id="customEntityLinkResults" hidden></div></div>`;
   openFloat(pressed ?? { clientX: innerWidth / 2 - 160, clientY: 120 }, { label: 'Link a record', content });
 }
 
 function hit({ id, entityLabel, name, sub }: RecordHit): Html {
-  return row({ title: html`<span class="cut">${name}</span>`, detail: [entityLabel, sub].filter(Boolean).join(' · '), press: call('_customEntityLinkSelect', id, name) });
+  return row({
+    title: html`<span class="cut">${name}</span>`,
+    detail: [entityLabel, sub].filter(Boolean).join(' · '),
+    press: call('_customEntityLinkSelect', id, name),
+  });
 }
 
 export function _customEntityLinkSearchInput(text: string): void {

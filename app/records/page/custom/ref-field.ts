@@ -43,7 +43,13 @@ export function refField(type: string, key: string, kind: string, label: string,
     const press = { type: 'button', class: 'val', 'data-ref': key, onclick: call('_refPick', type, record.id, key, kind, now) };
     return html`<div class="cell"><div class="over">${label}</div><button${attributes(press)}>${now || 'Choose…'}</button></div>`;
   }
-  const input = field({ label, value: now, over: true, input: call('_ceFindRef', key, kind, value), more: { id: `cef_${key}`, list: listOf(key) } });
+  const input = field({
+    label,
+    value: now,
+    over: true,
+    input: call('_ceFindRef', key, kind, value),
+    more: { id: `cef_${key}`, list: listOf(key) },
+  });
   return html`${input}<datalist id="${listOf(key)}"></datalist>`;
 }
 

@@ -44,7 +44,8 @@ function sectionFor(type: string, card: RelatedCard): Section {
     count: ({ linkedRecords = [] }) => linkedRecords.filter(({ entityType }) => entityType === targetType).length,
     headerActions: () => html`${button({ label: '+ Link', small: true, press: call('_ceCustomCardLink', targetType, listId(id)) })}
       ${iconButton({ label: 'Remove this card', icon: 'close', small: true, press: call('_ceRemoveCustomCard', id) })}`,
-    renderEntity: ({ linkedRecords = [] }): Html => html`<div id="${listId(id)}">${linkedRows(linkedRecords, targetType)}</div>${drillSearch(targetType)}`,
+    renderEntity: ({ linkedRecords = [] }): Html =>
+      html`<div id="${listId(id)}">${linkedRows(linkedRecords, targetType)}</div>${drillSearch(targetType)}`,
   };
 }
 
@@ -60,7 +61,10 @@ export function withCards(type: string, layout: readonly LayoutEntry[], cards: r
 }
 
 /** Draws the cards of the open record anew that list records of one type each. */
-export async function _ceRenderCustomCards(_record?: object | null, def: TypeDefinition | null | undefined = _edtDef(openRecord()?.type ?? '')): Promise<void> {
+export async function _ceRenderCustomCards(
+  _record?: object | null,
+  def: TypeDefinition | null | undefined = _edtDef(openRecord()?.type ?? ''),
+): Promise<void> {
   if (def?.relatedCards?.length) await on._zvCardRefresh(def.relatedCards.map(({ id }) => id));
 }
 export { _ceRenderCustomCards as _ceRenderDrillCards };

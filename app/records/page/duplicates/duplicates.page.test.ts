@@ -7,7 +7,18 @@ const group = (...ids: string[]): DuplicateGroup => ({
   key: ids.join(),
   reason: 'email',
   suggestId: ids[0] ?? '',
-  records: ids.map((id) => ({ id, name: id, email: '', company: '', url: '', jobTitle: '', phone: '', createdAt: '', updatedAt: '', fields: 3 })),
+  records: ids.map((id) => ({
+    id,
+    name: id,
+    email: '',
+    company: '',
+    url: '',
+    jobTitle: '',
+    phone: '',
+    createdAt: '',
+    updatedAt: '',
+    fields: 3,
+  })),
 });
 let groups: DuplicateGroup[] = [];
 const { answers, asked } = await openLists({ '/api/dupes': () => ({ ok: true, groups }) });
@@ -31,7 +42,10 @@ test('the ticked records go into the one that the user keeps', async () => {
   expect(find('#confirmModal').textContent).toContain('Merge 1 into 1?');
   agree();
   await merging;
-  expect([sent(), toast()]).toEqual([[{ type: 'contact', keepId: 'b', mergeIds: ['a'] }], 'Merged 1 record folded in, 1 reference re-pointed Open the record ↗']);
+  expect([sent(), toast()]).toEqual([
+    [{ type: 'contact', keepId: 'b', mergeIds: ['a'] }],
+    'Merged 1 record folded in, 1 reference re-pointed Open the record ↗',
+  ]);
   find('#toasts > :last-child .acts button').click();
   expect(opened).toEqual([['contact', 'b', '']]);
 
@@ -43,13 +57,17 @@ test('the ticked records go into the one that the user keeps', async () => {
 test('all groups are merged one after another; what fails or stays behind is told at the end', async () => {
   groups = [group('a', 'b'), group('c', 'd'), group('e'), group('f', 'g', 'h'), group('i', 'j')];
   await on._dupesScan();
-  const answersOf: { [keepId: string]: object } = { c: { ok: false, error: 'The disk is full.' }, f: { ok: true, merged: 2, repointed: 0, errors: [], errorTop: ['note n1', 'task t1'] } };
+  const answersOf: { [keepId: string]: object } = {
+    c: { ok: false, error: 'The disk is full.' },
+    f: { ok: true, merged: 2, repointed: 0, errors: [], errorTop: ['note n1', 'task t1'] },
+  };
   answers['/api/dupes/merge'] = ({ keepId }: DupesMerge) => answersOf[keepId] ?? { ok: true, merged: 1, repointed: 1, errors: [] };
   const merging = on._dupesMergeAll();
   agree();
   await merging;
   expect(sent().map(({ keepId, mergeIds }) => [keepId, ...mergeIds].join(''))).toEqual(['ab', 'cd', 'fgh', 'ij']);
-  const said = '3 of 5 groups merged · 4 records folded in · 2 references re-pointed · 2 references did not move · 1 group failed outright.';
+  const said =
+    '3 of 5 groups merged · 4 records folded in · 2 references re-pointed · 2 references did not move · 1 group failed outright.';
   expect(toast()).toBe(`Merge finished with failures ${said} What did not move?`);
   await on._dupesShowErrors();
   expect(find('.leftovers').textContent).toBe('Keeper f — 2 failed:\n   • note n1\n   • task t1');

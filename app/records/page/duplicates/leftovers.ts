@@ -8,7 +8,11 @@ const shown = 12;
 
 function linesOf({ keepId, errors }: Leftovers): string[] {
   const rest = errors.length - shown;
-  return [`Keeper ${keepId} — ${errors.length} failed:`, ...errors.slice(0, shown).map((error) => `   • ${error}`), ...(rest > 0 ? [`   …and ${rest} more`] : [])];
+  return [
+    `Keeper ${keepId} — ${errors.length} failed:`,
+    ...errors.slice(0, shown).map((error) => `   • ${error}`),
+    ...(rest > 0 ? [`   …and ${rest} more`] : []),
+  ];
 }
 
 /** Shows the references that still lead to a merged record. */
@@ -16,7 +20,8 @@ export function _dupesShowErrors(): void {
   if (!_dupesErrLog.length) {
     return void showToast({ kind: 'info', title: 'Nothing to show', msg: 'No reference-update failures have been recorded this session.' });
   }
-  const last = 'These are rows that still point at a record that was merged away. The merge itself completed — the keeper holds the folded fields.';
+  const last =
+    'These are rows that still point at a record that was merged away. The merge itself completed — the keeper holds the folded fields.';
   openDialog({
     title: 'Reference updates that did not move',
     width: 560,

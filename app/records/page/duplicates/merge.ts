@@ -28,11 +28,23 @@ function tell(keepId: string, { merged, repointed, errors }: Merged): void {
   const done = `${counted(merged, 'record')} folded in, ${counted(repointed, 'reference')} re-pointed`;
   if (!errors.length) return void showToast({ kind: 'success', title: 'Merged', msg: done, duration: 7000, ...openKeeper(keepId) });
   const msg = `${done} · ${counted(errors.length, 'reference update')} did not move. The records DID merge.`;
-  showToast({ kind: 'warning', title: 'Merged, with leftovers', msg, duration: 9000, actionLabel: 'What failed?', onclickJs: call('_dupesShowErrors') });
+  showToast({
+    kind: 'warning',
+    title: 'Merged, with leftovers',
+    msg,
+    duration: 9000,
+    actionLabel: 'What failed?',
+    onclickJs: call('_dupesShowErrors'),
+  });
 }
 
 /** Folds records into the one that stays. What can't be merged is told, also when all else is quiet. */
-export async function _dupesDoMerge(keepId: string, mergeIds: string[], quiet = false, type: string = _dupesState.type): Promise<Merged | undefined> {
+export async function _dupesDoMerge(
+  keepId: string,
+  mergeIds: string[],
+  quiet = false,
+  type: string = _dupesState.type,
+): Promise<Merged | undefined> {
   const answer = await ask(dupesMerge, { type: tableName(type), keepId, mergeIds });
   if (!answer.ok) {
     showToast({ kind: 'error', title: 'Merge failed', msg: answer.error });
@@ -58,8 +70,11 @@ export async function _dupesMergeGroup(g: number): Promise<void> {
   const group = _dupesState.groups[g];
   if (!group) return;
   const keepId = document.querySelector<HTMLInputElement>(`[name=dupKeep_${g}]:checked`)?.value ?? group.suggestId;
-  const ids = [...document.querySelectorAll<HTMLInputElement>(`.dupInc_${g}:checked`)].map(({ value }) => value).filter((id) => id !== keepId);
-  if (!ids.length) return void showToast({ kind: 'error', title: 'Nothing to merge', msg: 'Check at least one duplicate other than the keeper.' });
+  const ids = [...document.querySelectorAll<HTMLInputElement>(`.dupInc_${g}:checked`)]
+    .map(({ value }) => value)
+    .filter((id) => id !== keepId);
+  if (!ids.length)
+    return void showToast({ kind: 'error', title: 'Nothing to merge', msg: 'Check at least one duplicate other than the keeper.' });
   const lines = [
     `The keeper record stays; ${counted(ids.length, 'duplicate')} will be folded into it and deleted.`,
     'All emails, tasks, notes, deals and links move to the keeper. This cannot be undone.',
@@ -121,7 +136,10 @@ export async function _dupesMergeAll(): Promise<void> {
   const { length: groups } = _dupesState.groups;
   if (!groups) return;
   const total = _dupesState.groups.reduce((sum, { records }) => sum + Math.max(0, records.length - 1), 0);
-  const lines = [`Each group keeps its suggested survivor (the most complete record); ${counted(total, 'duplicate')} will be merged and deleted.`, 'This cannot be undone.'];
+  const lines = [
+    `Each group keeps its suggested survivor (the most complete record); ${counted(total, 'duplicate')} will be merged and deleted.`,
+    'This cannot be undone.',
+  ];
   if (!(await showConfirm(`Merge all ${counted(groups, 'group')}?`, lines, `Merge ${total}`))) return;
   _dupesErrLog.length = 0;
   on._busyBegin(`Merging ${counted(groups, 'group')}…`);

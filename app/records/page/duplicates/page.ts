@@ -27,14 +27,21 @@ function recordRow(record: DuplicateRecord, g: number, suggestId: string): Html 
   const { id, name, email, company, url, jobTitle, phone, createdAt, fields } = record;
   const keep = { type: 'radio', class: 'radio', name: `dupKeep_${g}`, value: id, checked: id === suggestId, 'aria-label': `Keep ${name}` };
   const merge = { type: 'checkbox', class: `chk dupInc_${g}`, value: id, checked: true, 'aria-label': `Merge ${name}` };
-  const about = [jobTitle, company === name ? '' : company, email || url.replace(/^https?:\/\/(www\.)?|\/$/gi, ''), phone].filter(Boolean).join(' · ');
+  const about = [jobTitle, company === name ? '' : company, email || url.replace(/^https?:\/\/(www\.)?|\/$/gi, ''), phone]
+    .filter(Boolean)
+    .join(' · ');
   return row({
     mark: html`<input${attributes(keep)} /><input${attributes(merge)} />${markOf(record)}`,
     title: html`<span class="cut">${name || id}</span>`,
     detail: html`<span class="cut">${about}</span>`,
     figure: counted(fields, 'field'),
     detailFigure: createdAt && shownForm(_cfDayOf(createdAt)),
-    actions: iconButton({ label: `Open ${name}`, icon: 'external', small: true, press: call('_edGoRecordFor', _dupesState.type, id, name) }),
+    actions: iconButton({
+      label: `Open ${name}`,
+      icon: 'external',
+      small: true,
+      press: call('_edGoRecordFor', _dupesState.type, id, name),
+    }),
   });
 }
 
@@ -53,7 +60,8 @@ function draw(): void {
   const all = place('dupesAll');
   if (!list || !all) return;
   const rest = groups.length - groupsShown;
-  all.innerHTML = html`${groups.length > 1 && button({ label: `Merge all ${counted(groups.length, 'group')}`, kind: 'primary', press: call('_dupesMergeAll') })}`.text;
+  all.innerHTML =
+    html`${groups.length > 1 && button({ label: `Merge all ${counted(groups.length, 'group')}`, kind: 'primary', press: call('_dupesMergeAll') })}`.text;
   list.innerHTML = html`${groups.slice(0, groupsShown).map(groupHtml)}
     ${rest > 0 && html`<p class="hint">and ${counted(rest, 'more group')}, which show once these are merged</p>`}
     ${!groups.length && empty({ text: html`${icon('check', 's')} No two ${wordFor(type, 2)} look the same.` })}`.text;

@@ -61,8 +61,7 @@ function watch(editor: HTMLElement, edit: CellEdit): void {
       void _commitCellEdit();
       backToRows();
     });
-  }
-  else editor.addEventListener('blur', () => void (_activeCellEdit === edit && _commitCellEdit()));
+  } else editor.addEventListener('blur', () => void (_activeCellEdit === edit && _commitCellEdit()));
 }
 
 /** Opens the editor in a cell, or the search for the record that it names; an editor that is open elsewhere is saved first. */

@@ -20,7 +20,8 @@ export async function _etDeleteSelected(type: string): Promise<void> {
   const { ids, items } = _getSelectionForType(type);
   if (!ids.length || !isTableName(type)) return;
   const what = `${ids.length} ${wordFor(type, ids.length)}`;
-  if (!(await showConfirm(`Delete ${what}?`, [`This will permanently remove ${what} and cannot be undone.`], `Delete ${ids.length}`))) return;
+  if (!(await showConfirm(`Delete ${what}?`, [`This will permanently remove ${what} and cannot be undone.`], `Delete ${ids.length}`)))
+    return;
   const deleted = new Set<string>();
   const failures: Failure[] = [];
   const status = _procStatus(`Deleting ${what}…`);
@@ -37,5 +38,10 @@ export async function _etDeleteSelected(type: string): Promise<void> {
   _etClearSelection(type);
   dropRows(type, deleted);
   const { length: failed } = failures;
-  showToast({ kind: failed ? 'error' : 'success', title: 'Done', msg: `${deleted.size} deleted${failed ? `, ${failed} failed` : ''}`, ..._etWhichFailed(failures) });
+  showToast({
+    kind: failed ? 'error' : 'success',
+    title: 'Done',
+    msg: `${deleted.size} deleted${failed ? `, ${failed} failed` : ''}`,
+    ..._etWhichFailed(failures),
+  });
 }

@@ -52,7 +52,11 @@ test('a value that can not be saved goes back, with the reason', async () => {
   on._cellEdit({ stopPropagation() {}, currentTarget: city('c4') } as unknown as Event, 'company', 'c4', 'companyCity');
   find<HTMLInputElement>('.cell-edit').value = 'Omaha';
   await on._commitCellEdit();
-  expect([city('c4').textContent, city('c4').dataset['raw'], on.allCompanies.find(({ id }) => id === 'c4')?.['companyCity']]).toEqual(['', '', '']);
+  expect([city('c4').textContent, city('c4').dataset['raw'], on.allCompanies.find(({ id }) => id === 'c4')?.['companyCity']]).toEqual([
+    '',
+    '',
+    '',
+  ]);
   expect(find('#toasts').textContent).toContain('Save failed: This record was not found.');
 });
 
@@ -64,7 +68,10 @@ test('a status that the list does not know stays, unless another is chosen', asy
     on._cellEdit({ stopPropagation() {}, currentTarget: cell } as unknown as Event, 'contact', 'p1', 'status');
     return cell.querySelector('select') as HTMLSelectElement;
   };
-  expect([open().value, [...open().options].map(({ text }) => text)]).toEqual(['On holiday', ['On holiday', '(none)', 'replied', 'opt-out', 'REMOVE', 'paused', 'stopped', 'call booked']]);
+  expect([open().value, [...open().options].map(({ text }) => text)]).toEqual([
+    'On holiday',
+    ['On holiday', '(none)', 'replied', 'opt-out', 'REMOVE', 'paused', 'stopped', 'call booked'],
+  ]);
   await on._commitCellEdit();
   expect([saved(), cell.textContent]).toEqual([[], 'On holiday']);
   const choice = open();
@@ -74,7 +81,8 @@ test('a status that the list does not know stays, unless another is chosen', asy
 });
 
 test('deleting goes on past a record that fails, and says how many of each there were', async () => {
-  served.answers['/api/entity-delete'] = ({ entityId }: { entityId: string }) => (entityId === 'c2' ? { ok: false, error: 'locked' } : { ok: true });
+  served.answers['/api/entity-delete'] = ({ entityId }: { entityId: string }) =>
+    entityId === 'c2' ? { ok: false, error: 'locked' } : { ok: true };
   const pruned = vi.spyOn(on, '_pruneRecentlyViewed');
   for (const id of ['c1', 'c2', 'c3']) on._etRowCheck('company', id, true);
   const done = on._etDeleteSelected('company');
@@ -82,7 +90,9 @@ test('deleting goes on past a record that fails, and says how many of each there
   find('#confirmOkBtn').click();
   await done;
   expect([...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('2 deleted, 1 failed');
-  await expect.poll(() => [...document.querySelectorAll<HTMLElement>('.body-row')].map(({ dataset }) => dataset['id']).sort()).toEqual(['c2', 'c4']);
+  await expect
+    .poll(() => [...document.querySelectorAll<HTMLElement>('.body-row')].map(({ dataset }) => dataset['id']).sort())
+    .toEqual(['c2', 'c4']);
   expect(pruned).toHaveBeenCalledWith('company', ['c1', 'c3']);
   expect(on._getSelectionForType('company').ids).toEqual([]);
 });
@@ -95,7 +105,10 @@ test('an account opens by its id, also when it is a partner', async () => {
   await on.openCompanyById('c4');
   await on.openCompanyById('x1');
   await on.openCompanyById('nobody');
-  expect(opened.mock.calls.map(([type, id]) => [type, id])).toEqual([['company', 'c4'], ['partner', 'x1']]);
+  expect(opened.mock.calls.map(([type, id]) => [type, id])).toEqual([
+    ['company', 'c4'],
+    ['partner', 'x1'],
+  ]);
 });
 
 test.each([

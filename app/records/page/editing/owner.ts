@@ -6,7 +6,9 @@ import { _entityFullRows } from '../grid/state.ts';
 /** Those who own a record that this window holds. */
 function knownOwners(): string[] {
   const rows = ['company', 'contact', 'opportunity', 'lead'].flatMap((type) => _entityFullRows[type] ?? []);
-  return [...new Set(rows.flatMap((row) => [row['accountOwner'], row['owner'], row['nam']]).filter((name) => typeof name === 'string' && name))].sort() as string[];
+  return [
+    ...new Set(rows.flatMap((row) => [row['accountOwner'], row['owner'], row['nam']]).filter((name) => typeof name === 'string' && name)),
+  ].sort() as string[];
 }
 
 function ownerOptions(): Html {
@@ -30,7 +32,10 @@ export function _requireOwner(defaultVal = ''): Promise<string | null> {
       id: 'ownerPromptModal',
       title: 'Whose record is this?',
       body: html`${field({ label: 'Owner', name: 'owner', value: defaultVal, more: { id: 'ownerPromptInput', list: 'ownerPromptNames', required: true } })}${names}`,
-      actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'OK', kind: 'primary', more: { type: 'submit', value: 'ok' } })],
+      actions: [
+        button({ label: 'Cancel', press: call('_dialogClose', element) }),
+        button({ label: 'OK', kind: 'primary', more: { type: 'submit', value: 'ok' } }),
+      ],
       closed(how) {
         _ownerPromptResolve?.(how === 'ok' ? (dialog.querySelector<HTMLInputElement>('#ownerPromptInput')?.value.trim() ?? '') : null);
         _ownerPromptResolve = null;

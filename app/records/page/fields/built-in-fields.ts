@@ -27,14 +27,17 @@ export function fieldRow(field: string, action: Html, classes = ''): Html {
 
 export function _renderFmList(type: FieldType): void {
   const place = find(type, 'List');
-  const rows = (_fmFields[type] ?? []).map((field, at) => fieldRow(field, iconButton({ label: 'Delete', icon: 'trash', small: true, press: call('fmRemove', type, at) })));
+  const rows = (_fmFields[type] ?? []).map((field, at) =>
+    fieldRow(field, iconButton({ label: 'Delete', icon: 'trash', small: true, press: call('fmRemove', type, at) })),
+  );
   if (place) place.innerHTML = html`${rows.length ? rows : html`<p class="fact-row muted">No custom fields yet</p>`}`.text;
 }
 
 export function _renderFmDeletedList(type: FieldType): void {
   const [place, wrap] = [find(type, 'DeletedList'), find(type, 'DeletedWrap')];
   const deleted = _fmDeleted[type] ?? [];
-  const restore = (at: number): Html => button({ label: 'Restore', small: true, press: call('fmRestore', type, at), more: { title: 'Restore field' } });
+  const restore = (at: number): Html =>
+    button({ label: 'Restore', small: true, press: call('fmRestore', type, at), more: { title: 'Restore field' } });
   if (place) place.innerHTML = html`${deleted.map((field, at) => fieldRow(field, restore(at), 'gone'))}`.text;
   if (wrap) wrap.hidden = !_fmShowDeleted || !deleted.length;
 }
@@ -94,7 +97,10 @@ export function fmAddField(type: FieldType): void {
 
 /** Stores the lists of all built-in types, after asking. */
 export async function fmSave(): Promise<void> {
-  const lines = ['This will update the available custom fields for all entity types.', "Deleted fields won't appear in edit mode but data is preserved."];
+  const lines = [
+    'This will update the available custom fields for all entity types.',
+    "Deleted fields won't appear in edit mode but data is preserved.",
+  ];
   if (!(await showConfirm('Save field changes?', lines, 'Save fields'))) return;
   const lists: { [Key in ListKey]?: string[] } = {};
   for (const type of FM_TYPES) {

@@ -12,8 +12,17 @@ interface FieldCard {
 
 /** The fields of one type, with a line to type another. */
 export function fieldCard({ title, rows, inputId, add, below }: FieldCard): Html {
-  const input = { id: inputId, placeholder: 'New field', 'aria-label': `New field of ${title}`, autocomplete: 'off', 'data-new-field': true };
-  return card({ title, body: html`${rows}<div class="field"><input${attributes(input)} />${button({ label: 'Add', small: true, press: add })}</div>${below}` });
+  const input = {
+    id: inputId,
+    placeholder: 'New field',
+    'aria-label': `New field of ${title}`,
+    autocomplete: 'off',
+    'data-new-field': true,
+  };
+  return card({
+    title,
+    body: html`${rows}<div class="field"><input${attributes(input)} />${button({ label: 'Add', small: true, press: add })}</div>${below}`,
+  });
 }
 
 /** Enter adds what is typed. */

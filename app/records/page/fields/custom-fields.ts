@@ -18,9 +18,15 @@ function removable(type: string): string[] {
 }
 
 function typeCard([type, { label = type }]: [string, TypeDefinition]): Html {
-  const remove = (at: number): Html => iconButton({ label: 'Remove', icon: 'trash', small: true, press: call('_fmCustomRemove', type, at) });
+  const remove = (at: number): Html =>
+    iconButton({ label: 'Remove', icon: 'trash', small: true, press: call('_fmCustomRemove', type, at) });
   const rows = removable(type).map((field, at) => fieldRow(field, remove(at)));
-  return fieldCard({ title: label, rows: html`${rows.length ? rows : html`<p class="fact-row muted">No fields but the name</p>`}`, inputId: `fmCE_${type}`, add: call('_fmCustomAdd', type) });
+  return fieldCard({
+    title: label,
+    rows: html`${rows.length ? rows : html`<p class="fact-row muted">No fields but the name</p>`}`,
+    inputId: `fmCE_${type}`,
+    add: call('_fmCustomAdd', type),
+  });
 }
 
 /** Reads the types anew and draws their fields. */

@@ -17,7 +17,13 @@ const sent = (path: string): unknown => asked.findLast((one) => one.path === pat
 const agree = (): void => find('#confirmOkBtn').click();
 
 beforeEach(async () => {
-  answers['GET /api/custom-columns'] = { ok: true, ..._emptyColumnRegistry(), customColumns: ['Shoe size', 'id'], deletedCompanyColumns: ['Fax'], columns: ['Shoe size'] };
+  answers['GET /api/custom-columns'] = {
+    ok: true,
+    ..._emptyColumnRegistry(),
+    customColumns: ['Shoe size', 'id'],
+    deletedCompanyColumns: ['Fax'],
+    columns: ['Shoe size'],
+  };
   await on.goPanel('entity-types');
   await on._etShowView('fields');
 });
@@ -27,7 +33,11 @@ test('fields of built-in types go, come back and are stored when the user says s
   const removing = on.fmRemove('contact', 0);
   agree();
   await removing;
-  expect([shown('fmContactList'), shown('fmContactDeletedList'), find('#fmShowDeletedBtn').textContent]).toEqual([[], ['Shoe size'], 'Hide deleted']);
+  expect([shown('fmContactList'), shown('fmContactDeletedList'), find('#fmShowDeletedBtn').textContent]).toEqual([
+    [],
+    ['Shoe size'],
+    'Hide deleted',
+  ]);
   type('fmContactNew', ' Shoe size ');
   on.fmAddField('contact');
   expect([shown('fmContactList'), shown('fmContactDeletedList')]).toEqual([['Shoe size'], []]);
@@ -40,7 +50,12 @@ test('fields of built-in types go, come back and are stored when the user says s
   const saving = on.fmSave();
   agree();
   await saving;
-  expect(sent('/api/custom-columns')).toMatchObject({ replace: true, customColumns: ['Shoe size'], deletedCustomColumns: [], deletedCompanyColumns: ['Fax'] });
+  expect(sent('/api/custom-columns')).toMatchObject({
+    replace: true,
+    customColumns: ['Shoe size'],
+    deletedCustomColumns: [],
+    deletedCompanyColumns: ['Fax'],
+  });
   expect([[...on._hiddenMetaFields], on._globalCustomColumns, find('#fmSaveStatus').hidden]).toEqual([['Fax'], ['Shoe size'], false]);
 });
 

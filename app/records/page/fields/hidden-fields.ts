@@ -7,7 +7,8 @@ export function renderHiddenFieldsList(): void {
   const place = document.getElementById('hiddenFieldsList');
   if (!place) return;
   const hidden = [...(neighbours._hiddenFields ?? [])];
-  const chip = (field: string): unknown => html`<span class="chip">${field}<button type="button" class="btn small" onclick="${call('_fmUnhide', field)}">show</button></span>`;
+  const chip = (field: string): unknown =>
+    html`<span class="chip">${field}<button type="button" class="btn small" onclick="${call('_fmUnhide', field)}">show</button></span>`;
   place.innerHTML = html`${hidden.length ? hidden.map(chip) : html`<span class="muted">None hidden</span>`}`.text;
 }
 

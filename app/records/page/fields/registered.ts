@@ -19,7 +19,16 @@ export let _globalCustomColumns: string[] | undefined;
 
 export const FM_TYPES: readonly FieldType[] = Object.keys(CUSTOM_LISTS) as FieldType[];
 /** Names by which the app finds its records: never listed, and nobody can add one. */
-export const FM_PROTECTED: ReadonlySet<string> = new Set(['id', 'cardId', 'contactId', 'companyId', 'opportunityId', 'oppId', 'leadId', 'productId']);
+export const FM_PROTECTED: ReadonlySet<string> = new Set([
+  'id',
+  'cardId',
+  'contactId',
+  'companyId',
+  'opportunityId',
+  'oppId',
+  'leadId',
+  'productId',
+]);
 
 export function isProtected(field: string): boolean {
   return FM_PROTECTED.has(field) || [...FM_PROTECTED].some((name) => name.toLowerCase() === field.toLowerCase());
@@ -49,7 +58,9 @@ export async function loadGlobalCustomColumns(): Promise<void> {
   const answer = await ask(customColumns, {});
   _globalCustomColumns = answer.ok ? answer.columns : [];
   const list = document.getElementById('uploadCustomColsList');
-  if (list) list.innerHTML = html`${_globalCustomColumns.map((field) => html`<div class="li">${field}<span class="muted">custom</span></div>`)}`.text;
+  if (list)
+    list.innerHTML =
+      html`${_globalCustomColumns.map((field) => html`<div class="li">${field}<span class="muted">custom</span></div>`)}`.text;
 }
 
 /** What is being edited on the screen is not read over. */

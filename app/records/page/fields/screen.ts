@@ -10,7 +10,13 @@ import { type FieldType, FM_TYPES, readRegistered } from './registered.ts';
 function typeCard(type: FieldType): Html {
   const id = _fmCap(type);
   const deleted = html`<div id="${id}DeletedWrap" hidden><div id="${id}DeletedList"></div></div>`;
-  return fieldCard({ title: pluralLabel(type), rows: html`<div id="${id}List"></div>`, inputId: `${id}New`, add: call('fmAddField', type), below: deleted });
+  return fieldCard({
+    title: pluralLabel(type),
+    rows: html`<div id="${id}List"></div>`,
+    inputId: `${id}New`,
+    add: call('fmAddField', type),
+    below: deleted,
+  });
 }
 
 function write(): Html {

@@ -10,7 +10,10 @@ export function activeFilters(filters: ColumnFilters): string[] {
 
 /** Names a filter: `company city “Salem”`. */
 export function filterLabel(field: string, filter: ColumnFilter | undefined): string {
-  const words = field.replace(/([a-z])([A-Z])/g, '$1 $2').replaceAll('_', ' ').toLowerCase();
+  const words = field
+    .replace(/([a-z])([A-Z])/g, '$1 $2')
+    .replaceAll('_', ' ')
+    .toLowerCase();
   const value = typeof filter === 'object' && 'vals' in filter ? filter.vals.join(', ') : _cfNorm(filter).val;
   return value ? `${words} “${value.slice(0, longestValue)}”` : words;
 }

@@ -86,7 +86,8 @@ function syncOne(controls: Controls, filter: ColumnFilter | undefined): void {
   const list = typeof filter === 'object' && 'vals' in filter ? filter : undefined;
   const condition = filter !== undefined && !list && _cfActive(filter) ? _cfNorm(filter) : undefined;
   if (select && condition) select.value = condition.op;
-  else if (select && isValueless(select.value)) select.selectedIndex = [...select.options].findIndex(({ defaultSelected }) => defaultSelected);
+  else if (select && isValueless(select.value))
+    select.selectedIndex = [...select.options].findIndex(({ defaultSelected }) => defaultSelected);
   if (document.activeElement !== input) input.value = condition?.val ?? '';
   const count = list ? list.vals.length + Number(Boolean(list.blanks)) : 0;
   paint(controls, _cfActive(filter), list && counted(count, 'value'));

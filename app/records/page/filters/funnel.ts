@@ -53,7 +53,9 @@ function itemsOf(type: string, field: string): Item[] {
   }
   const kind = viewOf(type)?.columns.find(({ key }) => key === field)?.kind ?? 'text';
   const items = [...counts].map(([id, count]) => ({ id, count, shown: shownAs(id, kind) }));
-  return items.sort((a, b) => Number(b.id === blank) - Number(a.id === blank) || b.count - a.count || Number(a.id) - Number(b.id) || (a.id < b.id ? -1 : 1));
+  return items.sort(
+    (a, b) => Number(b.id === blank) - Number(a.id === blank) || b.count - a.count || Number(a.id) - Number(b.id) || (a.id < b.id ? -1 : 1),
+  );
 }
 
 function tickedAtFirst(items: readonly Item[], filter: ColumnFilter | undefined): Set<string> {
@@ -64,8 +66,18 @@ function tickedAtFirst(items: readonly Item[], filter: ColumnFilter | undefined)
 function conditionHtml(type: string, field: string, filter: ColumnFilter | undefined): Html {
   const condition = _cfActive(filter) && !(typeof filter === 'object' && 'vals' in filter) ? _cfNorm(filter) : { op: 'contains', val: '' };
   const change = call('_etCfCondChanged', type, field);
-  const choices = operators.map(({ op, name }) => html`<option${attributes({ value: op, selected: op === condition.op })}>${name}</option>`);
-  const value = { id: 'etCfCondVal', value: condition.val, disabled: isValueless(condition.op), 'aria-label': 'Value', placeholder: 'value', autocomplete: 'off', oninput: change };
+  const choices = operators.map(
+    ({ op, name }) => html`<option${attributes({ value: op, selected: op === condition.op })}>${name}</option>`,
+  );
+  const value = {
+    id: 'etCfCondVal',
+    value: condition.val,
+    disabled: isValueless(condition.op),
+    'aria-label': 'Value',
+    placeholder: 'value',
+    autocomplete: 'off',
+    oninput: change,
+  };
   return html`<div class="cf-condition"><select id="etCfOp" aria-label="Comparison" onchange="${change}">${choices}</select><input${attributes(value)} /></div>`;
 }
 
@@ -90,7 +102,11 @@ export function _etOpenColFilter(press: Event, type: string, field: string): voi
   const heading = viewOf(type)?.container.querySelector(`th[data-column="${CSS.escape(field)}"]`) ?? (press.target as Element);
   const filter = _entityRenderOpts[type]?.colFilters?.[field];
   const items = itemsOf(type, field);
-  const popover = openFloat(heading, { content: contentHtml(type, field, filter), label: `Filter ${field}`, closed: () => (funnel = undefined) });
+  const popover = openFloat(heading, {
+    content: contentHtml(type, field, filter),
+    label: `Filter ${field}`,
+    closed: () => (funnel = undefined),
+  });
   popover.id = 'etColFilterPop';
   const place = popover.querySelector<HTMLElement>('.cf-values') as HTMLElement;
   const view = openList<Item>(place, {
@@ -99,7 +115,8 @@ export function _etOpenColFilter(press: Event, type: string, field: string): voi
     rowHeight: 28,
     ticked: tickedAtFirst(items, filter),
     empty: html`<span class="muted">No such value</span>`,
-    write: (item, { ticked }) => html`<span class="cf-row"><input type="checkbox" class="chk row-tick" tabindex="-1" ${ticked && 'checked'} />${itemHtml(item)}</span>`,
+    write: (item, { ticked }) =>
+      html`<span class="cf-row"><input type="checkbox" class="chk row-tick" tabindex="-1" ${ticked && 'checked'} />${itemHtml(item)}</span>`,
     selected: _etCfSyncAll,
     open: ({ id }) => toggle(id),
   });
@@ -154,7 +171,10 @@ export function _etColFilterApply(type: string, field: string): void {
   const ticked = items.filter(({ id }) => view.selection.has(id)).map(({ id }) => id);
   _etColFilterClose();
   const isWhole = ticked.length === items.length;
-  _entityRenderOpts[type]?.onColFilterChange?.(field, isWhole ? null : { vals: ticked.filter((value) => value !== blank), blanks: ticked.includes(blank) });
+  _entityRenderOpts[type]?.onColFilterChange?.(
+    field,
+    isWhole ? null : { vals: ticked.filter((value) => value !== blank), blanks: ticked.includes(blank) },
+  );
 }
 
 /** The condition takes effect as it is typed. */

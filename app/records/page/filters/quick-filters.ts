@@ -21,7 +21,8 @@ const memoryKey = (type: string): string => `zv_qf_${type}`;
 /** The quick filters that a type's grid offers, asked for once. */
 export function _qfLoad(type: string): Promise<Answer> {
   if (!type) return Promise.resolve({ ok: false, chips: [] });
-  const known = asked.get(type) ?? ask(quickFilters, { type }).then((answer) => (_qfCache[type] = answer.ok ? answer : { ok: false, chips: [] }));
+  const known =
+    asked.get(type) ?? ask(quickFilters, { type }).then((answer) => (_qfCache[type] = answer.ok ? answer : { ok: false, chips: [] }));
   asked.set(type, known);
   return known;
 }
@@ -95,7 +96,10 @@ function choose(type: string, { chips, defaultMine }: Answer): QuickFilter | und
   const memory = remembered(type);
   if (!memory) return defaultMine ? chips.find(({ mine }) => mine) : undefined;
   if ('cleared' in memory) return undefined;
-  return chips.find(({ key, vals, value }) => key === memory.key && (vals ? sameValues(vals, memory.vals ?? []) : !memory.vals && String(value) === String(memory.value)));
+  return chips.find(
+    ({ key, vals, value }) =>
+      key === memory.key && (vals ? sameValues(vals, memory.vals ?? []) : !memory.vals && String(value) === String(memory.value)),
+  );
 }
 
 /** Lights the chip that the user left on, the first time that a grid shows; tells whether it did. */

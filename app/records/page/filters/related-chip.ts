@@ -9,6 +9,7 @@ export function _etRenderRelChip(type: string): void {
   const related = _entityRelFilter[type];
   if (!place) return;
   place.innerHTML = related
-    ? html`<button type="button" class="chip on" title="Clear filter" onclick="${call('_etClearRelFilter', type)}">Related to: ${related.targetLabel} ${icon('close', 'xs')}</button>`.text
+    ? html`<button type="button" class="chip on" title="Clear filter" onclick="${call('_etClearRelFilter', type)}">Related to: ${related.targetLabel} ${icon('close', 'xs')}</button>`
+        .text
     : '';
 }

@@ -17,7 +17,16 @@ import { storedWidths } from './widths.ts';
 
 /** The width of a column that nobody has touched: what it holds may need more room, or less. */
 const usualWidth = 140;
-const roomOf: { readonly [field: string]: number } = { companyName: 228, name: 228, accountTeam: 224, company: 190, stage: 164, companyIndustry: 160, url: 200, companyUrl: 200 };
+const roomOf: { readonly [field: string]: number } = {
+  companyName: 228,
+  name: 228,
+  accountTeam: 224,
+  company: 190,
+  stage: 164,
+  companyIndustry: 160,
+  url: 200,
+  companyUrl: 200,
+};
 const roomOfAddress = 200;
 const isAddress = (key: string): boolean => /(mail|website|url)$/i.test(key);
 const roomOfKind: { readonly [Kind in ColumnKind]: number } = { text: usualWidth, currency: 122, number: 100, percent: 90, date: 100 };
@@ -73,7 +82,12 @@ function shareOf(key: string, rows: readonly AnyRecord[]): Column<AnyRecord>['sh
 }
 
 /** The columns that a grid shows, as the table draws them. */
-export function gridColumns(options: GridOptions, stored: readonly StoredColumn[], readonly: ReadonlySet<string>, rows: readonly AnyRecord[]): GridColumn[] {
+export function gridColumns(
+  options: GridOptions,
+  stored: readonly StoredColumn[],
+  readonly: ReadonlySet<string>,
+  rows: readonly AnyRecord[],
+): GridColumn[] {
   const { type, enableColFilters = false, colFilters = {}, formatters, editable: opened = [] } = options;
   const visible = stored.filter((column) => column.visible);
   const widths = storedWidths(type);

@@ -21,7 +21,8 @@ export function openFromGrid(type: string, row: AnyRecord, how: MouseEvent | Key
   const view = viewOf(type);
   if (!view) return;
   // The rows were drawn anew as this one became the current one.
-  const field = how instanceof MouseEvent ? (how.target as Element).closest<HTMLElement>('td')?.dataset['field'] : view.columns[view.at]?.key;
+  const field =
+    how instanceof MouseEvent ? (how.target as Element).closest<HTMLElement>('td')?.dataset['field'] : view.columns[view.at]?.key;
   const cell = currentCell(view, field);
   if (cell) editCell(cell, type, idOf(row, _entityRenderOpts[type]?.idField));
   else openRow(type, row);

@@ -11,7 +11,16 @@ import { moveInGrid, openFromGrid } from './keyboard.ts';
 import { _etSizeScrollWrap } from './scroll-region.ts';
 import { selectionChanged } from './selection.ts';
 import { sortedRows } from './sort.ts';
-import { _entityRelFilter, _entityRenderOpts, _entityRows, _entitySelection, _etExportState, type GridOptions, idOf, selectionOf } from './state.ts';
+import {
+  _entityRelFilter,
+  _entityRenderOpts,
+  _entityRows,
+  _entitySelection,
+  _etExportState,
+  type GridOptions,
+  idOf,
+  selectionOf,
+} from './state.ts';
 import { drawToolbar } from './toolbar.ts';
 import { type GridView, keepView, viewOf } from './views.ts';
 

@@ -10,7 +10,9 @@ interface Audits {
 }
 
 function meanScore(audits: Audits | null): number | '' {
-  const scores = [audits?.mobile?.performance, audits?.desktop?.performance].flatMap((score) => (score === undefined || score === null ? [] : [score <= 1 ? score * 100 : score]));
+  const scores = [audits?.mobile?.performance, audits?.desktop?.performance].flatMap((score) =>
+    score === undefined || score === null ? [] : [score <= 1 ? score * 100 : score],
+  );
   return scores.length ? scores.reduce((sum, score) => sum + score, 0) / scores.length : '';
 }
 
@@ -43,6 +45,9 @@ export function _etSortVal(type: string, row: AnyRecord, field: string): unknown
 export function sortedRows(type: string, rows: AnyRecord[]): AnyRecord[] {
   const sort = _entitySort[type];
   if (!sort) return rows;
-  const places = inOrder(ranksOf(rows, (row) => _etSortVal(type, row, sort.field)), sort.dir === 'desc');
+  const places = inOrder(
+    ranksOf(rows, (row) => _etSortVal(type, row, sort.field)),
+    sort.dir === 'desc',
+  );
   return Array.from(places, (at) => rows[at]!);
 }

@@ -11,7 +11,11 @@ import { _etUpdateSelBar } from './selection.ts';
 import { _entityRows, type GridOptions } from './state.ts';
 
 /** The buttons that clear a built-in grid's filters, which other screens light up. */
-export const clearButtons: { readonly [type: string]: string } = { company: 'companyClearFiltersBtn', contact: 'contactClearFiltersBtn', opportunity: 'oppClearFiltersBtn' };
+export const clearButtons: { readonly [type: string]: string } = {
+  company: 'companyClearFiltersBtn',
+  contact: 'contactClearFiltersBtn',
+  opportunity: 'oppClearFiltersBtn',
+};
 
 /** Rows are narrowed to those of a record of the user's own types. */
 const hasOwnTypes = (): boolean => Object.keys(_edtDefByType).length > 0;

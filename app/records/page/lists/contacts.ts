@@ -15,7 +15,10 @@ function wanted(): (row: AnyRecord) => boolean {
   const { state } = _allContactsParams;
   return (row) => {
     if (row['partnerId'] || (state && row['personState'] !== state)) return false;
-    return !words || `${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`.toLowerCase().includes(words);
+    return (
+      !words ||
+      `${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`.toLowerCase().includes(words)
+    );
   };
 }
 

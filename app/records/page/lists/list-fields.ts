@@ -1,6 +1,20 @@
 const contact = [
-  'firstName', 'lastName', 'name', 'email', 'company', 'companyId', 'partnerId', 'jobTitle', 'title', 'status', 'callBooked', 'call_booked',
-  'currentSequence', 'Sequence', 'sequence', 'personState',
+  'firstName',
+  'lastName',
+  'name',
+  'email',
+  'company',
+  'companyId',
+  'partnerId',
+  'jobTitle',
+  'title',
+  'status',
+  'callBooked',
+  'call_booked',
+  'currentSequence',
+  'Sequence',
+  'sequence',
+  'personState',
 ];
 const byType: { readonly [type: string]: readonly string[] } = {
   company: ['companyName', 'name', 'companyUrl', 'url', 'companyLogoFrom', 'space', 'contactsCount'],

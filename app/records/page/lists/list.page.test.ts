@@ -69,7 +69,8 @@ test('typing filters once the user has paused, and an operator without a value a
 
 test('the funnel counts the days of a column and leaves the rows of those that are ticked', async () => {
   find('th[data-column=seenAt] .funnel').click();
-  const items = (): string[] => [...document.querySelectorAll('#etColFilterPop [role=row]')].map((row) => row.textContent.replace(/\s+/g, ' ').trim());
+  const items = (): string[] =>
+    [...document.querySelectorAll('#etColFilterPop [role=row]')].map((row) => row.textContent.replace(/\s+/g, ' ').trim());
   expect(items()).toEqual(['(empty)1', '8/14/20262', '8/15/20261']);
   find('#etCfAll').click();
   find('#etColFilterPop [role=row]:nth-child(3) .chk').click();
@@ -85,7 +86,10 @@ test('ticks outlast a filter; the box over them tells of the rows that show', as
   const all = find<HTMLInputElement>('#et-chk-all-company');
   expect([all.checked, all.classList.contains('part')]).toEqual([false, true]);
   all.click();
-  expect(on._getSelectionForType('company')).toMatchObject({ ids: ['c1', 'c3'], items: [{ companyName: 'Marsvik Seafood' }, { companyName: 'Halden Pharma' }] });
+  expect(on._getSelectionForType('company')).toMatchObject({
+    ids: ['c1', 'c3'],
+    items: [{ companyName: 'Marsvik Seafood' }, { companyName: 'Halden Pharma' }],
+  });
   expect([all.checked, find('#et-selcount-company').textContent]).toEqual([true, '2 selected']);
   all.click();
   expect(on._getSelectionForType('company').ids).toEqual(['c1']);

@@ -163,7 +163,10 @@ export async function rowsWith(type: string, fields: readonly string[]): Promise
 export function dropRows(type: string, ids: ReadonlySet<string>): void {
   const state = loaded.get(type);
   if (!state?.rows) return;
-  takeRows(state, state.rows.filter(({ id }) => !ids.has(id)));
+  takeRows(
+    state,
+    state.rows.filter(({ id }) => !ids.has(id)),
+  );
   void drawList(type);
 }
 

@@ -26,9 +26,16 @@ const accounts = { list: 'cefl_company', search: call('_ceFindRef', 'company', '
 /** What a new record of the type is asked for: what matters first, else the first columns of its list. */
 async function questions(type: string): Promise<Question[]> {
   const { columns, readonlyFields = [] } = await _getColumnConfig(type);
-  const chosen = Object.hasOwn(asksFor, type) ? (asksFor[type] ?? []).flatMap((field) => columns.find(({ key }) => key === field) ?? []) : [];
+  const chosen = Object.hasOwn(asksFor, type)
+    ? (asksFor[type] ?? []).flatMap((field) => columns.find(({ key }) => key === field) ?? [])
+    : [];
   const usual = columns.filter(({ key, visible }) => visible && !readonlyFields.includes(key)).slice(0, fieldsAsked);
-  return (chosen.length ? chosen : usual).map(({ key, label }) => ({ key, label, required: nameFields.has(key), ...(key === 'company' && { suggest: accounts }) }));
+  return (chosen.length ? chosen : usual).map(({ key, label }) => ({
+    key,
+    label,
+    required: nameFields.has(key),
+    ...(key === 'company' && { suggest: accounts }),
+  }));
 }
 
 /** A record that is on file already can be opened in place of a second one. */
@@ -51,14 +58,21 @@ export async function _etNewRecord(type: string, known: Record<string, string> =
     if (customType() !== type || openRecord()) await on.goCustomEntity(type);
     return on._customEntityModalOpen();
   }
-  const typed = await _zvAskModal(`New ${wordFor(type, 1)}`, (await questions(type)).map((question) => ({ ...question, value: known[question.key] })), { ok: 'Create' });
-  const given = Object.entries(typed ?? {}).map(([key, value]) => [key, value.trim()] as const).filter(([, value]) => value);
+  const typed = await _zvAskModal(
+    `New ${wordFor(type, 1)}`,
+    (await questions(type)).map((question) => ({ ...question, value: known[question.key] })),
+    { ok: 'Create' },
+  );
+  const given = Object.entries(typed ?? {})
+    .map(([key, value]) => [key, value.trim()] as const)
+    .filter(([, value]) => value);
   if (typed && !given.length) showToast({ kind: 'warning', title: `Nothing was typed, so there is no new ${wordFor(type, 1)}` });
   if (!given.length || !isTableName(type)) return;
   const answer = await ask(saveRecord, { type, record: Object.fromEntries(given) });
   if (!answer.ok) return refused(type, answer);
   await loadList(type);
-  if (type === 'company') void on._coFillNew(answer.id, String(answer.record['companyName'] ?? ''), String(answer.record['companyUrl'] ?? ''));
+  if (type === 'company')
+    void on._coFillNew(answer.id, String(answer.record['companyName'] ?? ''), String(answer.record['companyUrl'] ?? ''));
   on._openEntityPage(type, answer.id, answer.record);
 }
 

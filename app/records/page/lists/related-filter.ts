@@ -16,7 +16,12 @@ const nameFields = ['company', 'companyName', 'accountName'];
 export async function _etOpenRelFilter(type: string): Promise<void> {
   const options = await _etGatherEntityRecordOptions();
   if (!options.length) return void showToast('No entity records to filter by yet.');
-  _etShowPickerModal(`Filter ${type} by relationship`, `Show only ${type} records related/linked to the chosen entity record.`, options, (option) => _etApplyRelFilter(type, option));
+  _etShowPickerModal(
+    `Filter ${type} by relationship`,
+    `Show only ${type} records related/linked to the chosen entity record.`,
+    options,
+    (option) => _etApplyRelFilter(type, option),
+  );
 }
 
 function namesTarget(row: AnyRecord, { id, label }: RecordOption): boolean {

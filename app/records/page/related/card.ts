@@ -30,7 +30,11 @@ function recordRow({ entityType, entityId, name, record }: LinkEntry, columns: r
 }
 
 function group(type: string, links: readonly LinkEntry[], recordId: string): Html {
-  const columns = columnsOf(type, recordId, links.map(({ record }) => record));
+  const columns = columnsOf(
+    type,
+    recordId,
+    links.map(({ record }) => record),
+  );
   const choose = iconButton({ label: 'Choose the columns', icon: 'columns', small: true, press: call('_rrColsOpen', type) });
   const heads = columns.map(({ label, figures }) => html`<th class="${figures ? 'r' : ''}">${label}</th>`);
   const title = html`<th><h3>${listLabel(type)}</h3>${figure(links.length)}</th>`;
@@ -56,7 +60,8 @@ registerSection({
     return answer.ok ? { relatedLinks: answer.links, relatedDangling: answer.dangling || 0 } : {};
   },
   count: ({ relatedLinks }) => relatedLinks?.length || undefined,
-  headerActions: (context) => (context.mode === 'room' || on._isMirror(context) ? '' : iconButton({ label: 'Link a record', icon: 'plus', small: true, press: link })),
+  headerActions: (context) =>
+    context.mode === 'room' || on._isMirror(context) ? '' : iconButton({ label: 'Link a record', icon: 'plus', small: true, press: link }),
   renderEntity({ id, mode, relatedLinks, relatedDangling = 0 }: CardContext) {
     if (mode === 'room') return '';
     if (!relatedLinks) return unread('Related records', 'related_records');
@@ -85,6 +90,11 @@ export async function _rrUnlink(targetId: string): Promise<void> {
 export async function _rrPruneDangling(id: string): Promise<void> {
   const answer = await ask(pruneLinks, { id });
   if (!answer.ok) on.showToast({ kind: 'error', title: answer.error || 'Failed' });
-  else on.showToast({ kind: 'success', title: 'Cleaned up', msg: `${answer.pruned || 0} dangling link${answer.pruned === 1 ? '' : 's'} removed.` });
+  else
+    on.showToast({
+      kind: 'success',
+      title: 'Cleaned up',
+      msg: `${answer.pruned || 0} dangling link${answer.pruned === 1 ? '' : 's'} removed.`,
+    });
   await on._entityReloadRecord();
 }

@@ -35,10 +35,19 @@ export function _rrColsOpen(type: string): void {
     title: 'Columns',
     width: 320,
     body: html`<div id="rrColumns" class="column-lines"></div>${checkbox({ label: 'Use them in every list', more: { id: 'rrEverywhere' } })}`,
-    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Save', kind: 'primary', press: call('_rrColsSave', type) })],
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Save', kind: 'primary', press: call('_rrColsSave', type) }),
+    ],
     closed: () => (open = undefined),
   });
-  open = { type, recordId: page.id, dialog, offered: offeredKeys(type, records), keys: columnsOf(type, page.id, records).map(({ key }) => key) };
+  open = {
+    type,
+    recordId: page.id,
+    dialog,
+    offered: offeredKeys(type, records),
+    keys: columnsOf(type, page.id, records).map(({ key }) => key),
+  };
   draw(open);
 }
 

@@ -12,12 +12,21 @@ export const place = '@location';
 
 /** Each slot takes the first of its keys that any record of the group has. */
 const slots: { readonly [type: string]: readonly (readonly string[])[] } = {
-  company: [['companyIndustry', 'industry'], ['companyRevenue', 'revenue'], ['companyEmployees', 'employees', 'employeeRange', 'Employee Range']],
+  company: [
+    ['companyIndustry', 'industry'],
+    ['companyRevenue', 'revenue'],
+    ['companyEmployees', 'employees', 'employeeRange', 'Employee Range'],
+  ],
   contact: [['jobTitle', 'title'], ['company', 'companyName'], ['email']],
-  opportunity: [['stage', 'status'], ['amount', 'value', 'dealValue'], ['company', 'companyName']],
+  opportunity: [
+    ['stage', 'status'],
+    ['amount', 'value', 'dealValue'],
+    ['company', 'companyName'],
+  ],
 };
 
-const hasValue = (records: readonly Fields[], key: string): boolean => records.some((record) => record[key] !== undefined && record[key] !== null && record[key] !== '');
+const hasValue = (records: readonly Fields[], key: string): boolean =>
+  records.some((record) => record[key] !== undefined && record[key] !== null && record[key] !== '');
 
 /** The columns that a group shows before anybody chose any. */
 export function _rrDefaultKeys(type: string, records: readonly Fields[]): string[] {
@@ -29,14 +38,22 @@ export function _rrDefaultKeys(type: string, records: readonly Fields[]): string
 export function _rrColLabel(key: string, type: string): string {
   if (key === place) return 'Location';
   const own = type === 'company' ? key.replace(/^company(?=[A-Z])/, '') : key;
-  const words = own.replace(/^icp(?=[A-Z])/, 'ICP ').replace(/([a-z\d])([A-Z])/g, '$1 $2').replaceAll('_', ' ').trim();
+  const words = own
+    .replace(/^icp(?=[A-Z])/, 'ICP ')
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .replaceAll('_', ' ')
+    .trim();
   const label = capital(words);
   return label.replace(/\burl\b/i, 'URL').replace(/linkedin/i, 'LinkedIn');
 }
 
 /** What can be a column: whatever the records hold for people to read. */
 export function offeredKeys(type: string, records: readonly Fields[]): string[] {
-  const plain = records.flatMap((record) => Object.keys(record).filter((key) => !isProtected(key) && !/^name$|^id$|Id$|At$|photo|logo/i.test(key) && typeof record[key] !== 'object' && record[key] !== ''));
+  const plain = records.flatMap((record) =>
+    Object.keys(record).filter(
+      (key) => !isProtected(key) && !/^name$|^id$|Id$|At$|photo|logo/i.test(key) && typeof record[key] !== 'object' && record[key] !== '',
+    ),
+  );
   return [...new Set([..._rrDefaultKeys(type, records), ...plain, place])];
 }
 
@@ -59,7 +76,9 @@ function moneyText(value: unknown): string {
 }
 
 function spec(key: string, type: string): ColumnSpec {
-  const money = key !== place && (_edtDef(type)?.fieldTypes?.[key] === 'currency' || /^(value|dealValue)$/.test(key) || guessFormat(key) === 'currency');
+  const money =
+    key !== place &&
+    (_edtDef(type)?.fieldTypes?.[key] === 'currency' || /^(value|dealValue)$/.test(key) || guessFormat(key) === 'currency');
   const read = (record: Fields): string => (key === place ? whereIs(record) : money ? moneyText(record[key]) : cellText(record[key]));
   return { key, label: _rrColLabel(key, type), figures: money || guessFormat(key) !== undefined, read };
 }

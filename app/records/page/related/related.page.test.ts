@@ -12,7 +12,12 @@ const served = serve({});
 expose({ _entityDetailRefresh: redraw, _entityReloadRecord: redraw, _entityOpenLinked: () => {}, ...card, ...chooser });
 const section = SECTION_REGISTRY['related_records']!;
 
-const link = (entityType: string, record: { id: string; name: string }): object => ({ entityType, entityId: record.id, name: record.name, record });
+const link = (entityType: string, record: { id: string; name: string }): object => ({
+  entityType,
+  entityId: record.id,
+  name: record.name,
+  record,
+});
 async function draw(links: object[], dangling = 0, id = 'c1'): Promise<string[]> {
   served.answers[`/api/entity-links/${id}`] = { ok: true, links, dangling };
   const context = { mode: 'entity', type: 'boat', id, record: { id } } as unknown as CardContext;
@@ -55,7 +60,10 @@ test('chosen columns hold for this record, or for every one, until none is left'
   on._rrColsOpen('company');
   on._rrColsUp('@location');
   await on._rrColsSave('company');
-  expect([await heads('c1'), await heads('c9')]).toEqual([['Location', 'Industry'], ['Industry', 'Location']]);
+  expect([await heads('c1'), await heads('c9')]).toEqual([
+    ['Location', 'Industry'],
+    ['Industry', 'Location'],
+  ]);
   on._rrColsOpen('company');
   for (const key of ['industry', '@location']) on._rrColsTick(key, false);
   document.querySelector<HTMLInputElement>('#rrEverywhere')!.checked = true;

@@ -18,7 +18,8 @@ function inputFor([key, value]: [string, unknown]): Html {
 }
 
 function fieldsOf(record: Partial<AnyRecord>): Html[] {
-  const isPlain = ([key, value]: [string, unknown]): boolean => !ownFields.has(key) && !/^_|InstallId$|^createdBy$/.test(key) && (typeof value !== 'object' || value === null);
+  const isPlain = ([key, value]: [string, unknown]): boolean =>
+    !ownFields.has(key) && !/^_|InstallId$|^createdBy$/.test(key) && (typeof value !== 'object' || value === null);
   return Object.entries(record).filter(isPlain).map(inputFor);
 }
 

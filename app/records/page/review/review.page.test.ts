@@ -18,22 +18,37 @@ beforeEach(() => {
   asked.length = 0;
   seen.mockClear();
   on._ccmQueue.length = 0;
-  answers['/api/entity/confirm'] = ({ entityId, record }: { entityId: string; record: object }) => ({ ok: true, record: { ...record, id: entityId } });
+  answers['/api/entity/confirm'] = ({ entityId, record }: { entityId: string; record: object }) => ({
+    ok: true,
+    record: { ...record, id: entityId },
+  });
 });
 
 test('a proposed record is saved as it was put right; a refusal keeps what was typed', async () => {
   await on._ccmOpen('contact', 'c1', dana, [{ name: 'dana castell', score: 92 }]);
   expect(find('#confirmCreateModal').textContent).toContain('dana castell (92%)');
-  expect([...document.querySelectorAll('#confirmCreateModal input')].map(({ id }) => id)).toEqual(['ccmf_firstName', 'ccmf_company', 'ccmf_partnerId']);
+  expect([...document.querySelectorAll('#confirmCreateModal input')].map(({ id }) => id)).toEqual([
+    'ccmf_firstName',
+    'ccmf_company',
+    'ccmf_partnerId',
+  ]);
   find<HTMLInputElement>('#ccmf_company').value = ' Harbor ';
   answers['/api/entity/confirm'] = { ok: false, error: '' };
   await on._ccmConfirm();
   const save = find<HTMLButtonElement>('#ccmConfirmBtn');
-  expect([find('#ccmStatus').textContent, save.disabled, save.textContent, find<HTMLInputElement>('#ccmf_company').value]).toEqual(['Error: unknown', false, '✓ Save Record', ' Harbor ']);
+  expect([find('#ccmStatus').textContent, save.disabled, save.textContent, find<HTMLInputElement>('#ccmf_company').value]).toEqual([
+    'Error: unknown',
+    false,
+    '✓ Save Record',
+    ' Harbor ',
+  ]);
 
   answers['/api/entity/confirm'] = { ok: true, record: dana };
   await on._ccmConfirm();
-  expect(sent('/api/entity/confirm')).toMatchObject({ entityId: 'c1', edits: { firstName: 'Dana', company: 'Harbor', partnerName: 'Harbor' } });
+  expect(sent('/api/entity/confirm')).toMatchObject({
+    entityId: 'c1',
+    edits: { firstName: 'Dana', company: 'Harbor', partnerName: 'Harbor' },
+  });
   expect([on._ccmState, on._ccmDone]).toEqual([null, ['c1']]);
   await vi.waitFor(() => expect(seen).toHaveBeenCalledExactlyOnceWith('opened', 'contact', 'c1'));
 });

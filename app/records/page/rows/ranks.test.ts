@@ -3,7 +3,26 @@ import { comparePlaces, placeOf } from '../../shared/cell-order.ts';
 import { inOrder, ranksOf } from './ranks.ts';
 
 const mixed = [
-  85, '1,250', 9, '', null, '2026-08-14', '2024-11-30T10:00:00Z', 'Beta 2', 'Alpha 9', 'alpha 10', 'Ωmega', 'ÿale', 'ÿ', 'Harbor Cold Storage', 'harbor cold', 'HARBOR COLD', -3, '+.5', '4/1/2025', 'Ω',
+  85,
+  '1,250',
+  9,
+  '',
+  null,
+  '2026-08-14',
+  '2024-11-30T10:00:00Z',
+  'Beta 2',
+  'Alpha 9',
+  'alpha 10',
+  'Ωmega',
+  'ÿale',
+  'ÿ',
+  'Harbor Cold Storage',
+  'harbor cold',
+  'HARBOR COLD',
+  -3,
+  '+.5',
+  '4/1/2025',
+  'Ω',
 ];
 
 test('rows stand as comparing each two would put them, in both directions, equal ones as they came', () => {

@@ -19,6 +19,8 @@ export function customCardBoxes(
   control: (id: string) => Partial<TickOptions>,
   none = 'No custom cards yet.',
 ): Html {
-  const boxes = Object.entries(cards).map(([id, { title }]) => checkbox({ label: title || 'Custom card', value: id, checked: chosen.includes(id), ...control(id) }));
+  const boxes = Object.entries(cards).map(([id, { title }]) =>
+    checkbox({ label: title || 'Custom card', value: id, checked: chosen.includes(id), ...control(id) }),
+  );
   return boxes.length ? html`${boxes}` : html`<p class="hint">${none}</p>`;
 }

@@ -22,7 +22,17 @@ let kinds: { [field: string]: string } = {};
 let targets: Target[] = [];
 
 /** As for a company, so that a new type's records have the same cards. */
-const usual: readonly Capability[] = ['contacts', 'notes', 'activities', 'email_history', 'opportunities', 'documents', 'ai_insights', 'email_oneoff', 'sequences'];
+const usual: readonly Capability[] = [
+  'contacts',
+  'notes',
+  'activities',
+  'email_history',
+  'opportunities',
+  'documents',
+  'ai_insights',
+  'email_oneoff',
+  'sequences',
+];
 const words: { readonly [Word in Capability]: string } = {
   contacts: 'Contacts',
   notes: 'Notes',
@@ -99,7 +109,14 @@ export function setRelatedCards(cards: readonly CardOfType[] | null | undefined)
   _etAiRelatedCards = cards ? cards.map((card) => ({ ...card })) : null;
   const place = find<HTMLElement>('etRelated');
   const edited = _etAiRelatedCards ?? [];
-  if (place) editRelatedCards(place, edited, targets, 'Such a card shows, say, the invoices of a job on the page of that job.', () => (_etAiRelatedCards = edited));
+  if (place)
+    editRelatedCards(
+      place,
+      edited,
+      targets,
+      'Such a card shows, say, the invoices of a job on the page of that job.',
+      () => (_etAiRelatedCards = edited),
+    );
 }
 
 /** Offers what follows from the plural name; what the user types goes before it. */
@@ -157,5 +174,9 @@ export async function _etEditType(type: string): Promise<void> {
   if (Object.hasOwn(answer.types, type)) return _etModalOpen(answer.types[type]);
   const fixed = _builtinEntityDef(type);
   if (!fixed) return void showToast({ kind: 'error', title: 'Entity type not found', msg: `No custom type named "${type}".` });
-  showToast({ kind: 'info', title: `${fixed.label} is a built-in type`, msg: 'Its type definition is fixed. Use Columns to add, hide or reorder its fields.' });
+  showToast({
+    kind: 'info',
+    title: `${fixed.label} is a built-in type`,
+    msg: 'Its type definition is fixed. Use Columns to add, hide or reorder its fields.',
+  });
 }

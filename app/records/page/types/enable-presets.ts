@@ -9,7 +9,15 @@ import { _etRenderList } from './list.ts';
 import { _loadCustomEntityNav } from './nav.ts';
 import { _ET_PRESETS, type Preset } from './presets.ts';
 
-function enable({ type, label, labelSingular, icon, description, fields, capabilities = ['ai_insights', 'notes', 'documents'] }: Preset): Promise<Done | Refused> {
+function enable({
+  type,
+  label,
+  labelSingular,
+  icon,
+  description,
+  fields,
+  capabilities = ['ai_insights', 'notes', 'documents'],
+}: Preset): Promise<Done | Refused> {
   return ask(saveType, { type: tableName(type), label, labelSingular, icon, description, fields: [...fields], capabilities });
 }
 

@@ -26,7 +26,10 @@ export function fieldsIn(text: string): string[] {
 }
 
 function kindOf(field: string, chosen: string, targets: readonly Target[]): Html {
-  const known = [...kinds, ...[companies, ...targets].map(([type, label]) => ({ value: `ref:${type}`, label: `One of the ${label.toLowerCase()}` }))];
+  const known = [
+    ...kinds,
+    ...[companies, ...targets].map(([type, label]) => ({ value: `ref:${type}`, label: `One of the ${label.toLowerCase()}` })),
+  ];
   const choices = known.some(({ value }) => value === chosen) ? known : [...known, chosen];
   return select({ label: field, value: chosen, choices, over: true, more: { 'data-field': field } });
 }
@@ -39,5 +42,7 @@ export function drawKinds(place: HTMLElement, text: string, stored: Kinds, targe
 }
 
 export function readKinds(place: HTMLElement): Kinds {
-  return Object.fromEntries([...place.querySelectorAll<HTMLSelectElement>('[data-field]')].map((select) => [select.dataset['field'] ?? '', select.value]));
+  return Object.fromEntries(
+    [...place.querySelectorAll<HTMLSelectElement>('[data-field]')].map((select) => [select.dataset['field'] ?? '', select.value]),
+  );
 }

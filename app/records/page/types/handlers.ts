@@ -1,3 +1,12 @@
 export { _fmUnhide, renderHiddenFieldsList } from '../fields/hidden-fields.ts';
-export { _fmDeleted, _fmFields, _fmKeyMap, _globalCustomColumns, _hiddenMetaFields, FM_PROTECTED, FM_TYPES, loadGlobalCustomColumns } from '../fields/registered.ts';
+export {
+  _fmDeleted,
+  _fmFields,
+  _fmKeyMap,
+  _globalCustomColumns,
+  _hiddenMetaFields,
+  FM_PROTECTED,
+  FM_TYPES,
+  loadGlobalCustomColumns,
+} from '../fields/registered.ts';
 export { _loadCustomEntityNav } from './nav.ts';

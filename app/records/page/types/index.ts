@@ -6,12 +6,42 @@ import * as handlers from './handlers.ts';
 
 const screen: Loader<typeof import('./screen.ts')> = loader(() => import('./screen.ts'));
 const ofScreen = [
-  '_epdAllCards', '_epdRender', '_epdRenderCards', '_epdRenderCc', '_epdRenderCustom', '_epdSave', '_epdToggle', '_epdToggleCc',
-  '_etAiDraft', '_etChooseIcon', '_etDelete', '_etEditType', '_etEnablePackPresets', '_etEnablePreset', '_etModalOpen', '_etPopulateCcCards',
-  '_etRenderList', '_etSave', '_etShowKinds', '_etShowView', '_etSuggest',
-  '_fmCustomAdd', '_fmCustomRemove', '_fmCustomSave', '_fmToggleDeleted', '_renderFmDeletedList', '_renderFmList',
-  'fmAddField', 'fmRemove', 'fmRestore', 'fmSave', 'loadFieldManager',
-  '_vpAuthorFill', '_vpExport', '_vpImportFile', '_vpTogglePick',
+  '_epdAllCards',
+  '_epdRender',
+  '_epdRenderCards',
+  '_epdRenderCc',
+  '_epdRenderCustom',
+  '_epdSave',
+  '_epdToggle',
+  '_epdToggleCc',
+  '_etAiDraft',
+  '_etChooseIcon',
+  '_etDelete',
+  '_etEditType',
+  '_etEnablePackPresets',
+  '_etEnablePreset',
+  '_etModalOpen',
+  '_etPopulateCcCards',
+  '_etRenderList',
+  '_etSave',
+  '_etShowKinds',
+  '_etShowView',
+  '_etSuggest',
+  '_fmCustomAdd',
+  '_fmCustomRemove',
+  '_fmCustomSave',
+  '_fmToggleDeleted',
+  '_renderFmDeletedList',
+  '_renderFmList',
+  'fmAddField',
+  'fmRemove',
+  'fmRestore',
+  'fmSave',
+  'loadFieldManager',
+  '_vpAuthorFill',
+  '_vpExport',
+  '_vpImportFile',
+  '_vpTogglePick',
 ] as const;
 
 type Own = typeof handlers;
@@ -22,5 +52,11 @@ declare module '#core/page/handlers.ts' {
 expose(handlers);
 expose(later(screen, ofScreen));
 panel({ key: 'entity-types', label: 'Entity types', icon: 'layers', open: async (place) => (await screen()).openTypes(place) });
-settingsCard({ tab: 'data', sub: 'entities', label: 'Record types and fields', icon: 'layers', open: async (place) => (await import('./settings-card.ts')).openTypeSettings(place) });
+settingsCard({
+  tab: 'data',
+  sub: 'entities',
+  label: 'Record types and fields',
+  icon: 'layers',
+  open: async (place) => (await import('./settings-card.ts')).openTypeSettings(place),
+});
 requestIdleCallback(() => void readRegistered());

@@ -8,7 +8,8 @@ import { typeList, type Types } from '../../shared/type-routes.ts';
 import { neighbours } from '../neighbours.ts';
 import { _etPresetsHtml } from './presets.ts';
 
-const none = 'No custom entity types yet — install an industry pack, enable a preset below, click "+ New Entity Type", or ask the AI chat to create one.';
+const none =
+  'No custom entity types yet — install an industry pack, enable a preset below, click "+ New Entity Type", or ask the AI chat to create one.';
 
 function typeRow([type, { label = type, icon, fields = [] }]: [string, TypeDefinition]): Html {
   return row({

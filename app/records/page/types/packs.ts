@@ -20,7 +20,12 @@ function find(id: string): HTMLInputElement | null {
 
 function typeChip(type: string): Html {
   const on = _VP_PICK?.has(type) ?? true;
-  return chip({ label: `${on ? '✓ ' : ''}${type}`, on, press: call('_vpTogglePick', element), more: { 'data-type': type, title: 'Click to include or leave out' } });
+  return chip({
+    label: `${on ? '✓ ' : ''}${type}`,
+    on,
+    press: call('_vpTogglePick', element),
+    more: { 'data-type': type, title: 'Click to include or leave out' },
+  });
 }
 
 /** Draws the types that can go into a pack. */
@@ -39,12 +44,20 @@ export function _vpTogglePick(pressed: HTMLElement): void {
   _VP_PICK ??= new Set(chips.map((one) => one.dataset['type'] ?? ''));
   if (!_VP_PICK.delete(type)) _VP_PICK.add(type);
   for (const one of chips) one.outerHTML = typeChip(one.dataset['type'] ?? '').text;
-  find('vpTypes')?.querySelector<HTMLElement>(`[data-type="${CSS.escape(type)}"]`)?.focus();
+  find('vpTypes')
+    ?.querySelector<HTMLElement>(`[data-type="${CSS.escape(type)}"]`)
+    ?.focus();
 }
 
 /** The id of a pack by that name. */
 export function packId(label: string): string {
-  return label.toLowerCase().replace(/[^a-z0-9_]/g, '_').replace(/^[^a-z]+/, '').slice(0, 40) || 'my_pack';
+  return (
+    label
+      .toLowerCase()
+      .replace(/[^a-z0-9_]/g, '_')
+      .replace(/^[^a-z]+/, '')
+      .slice(0, 40) || 'my_pack'
+  );
 }
 
 function leftOut(dropped: readonly LeftOut[]): string {
@@ -54,7 +67,12 @@ function leftOut(dropped: readonly LeftOut[]): string {
 export async function _vpExport(): Promise<void> {
   const label = find('vpLabel')?.value.trim() || 'My pack';
   const id = packId(label);
-  const answer = await ask(exportPack, { id, label, tagline: find('vpTagline')?.value.trim() ?? '', ...(_VP_PICK && { types: [..._VP_PICK].join(',') }) });
+  const answer = await ask(exportPack, {
+    id,
+    label,
+    tagline: find('vpTagline')?.value.trim() ?? '',
+    ...(_VP_PICK && { types: [..._VP_PICK].join(',') }),
+  });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not export', msg: answer.error || 'unknown error' });
   const { pack, dropped } = answer;
   const file = `${id}.pack.json`;

@@ -35,8 +35,12 @@ let custom: { [id: string]: CustomCard } = {};
 /** The cards that the page of any record type may have. */
 export function _epdAllCards(): CardChoice[] {
   const isOff = (key: string): boolean =>
-    notOffered.test(key) || neighbours._packHidesCard?.(key) === true || (neighbours._RE_PACK_CARDS?.has(key) === true && !neighbours._reZonesOn?.());
-  const offered = on._SECTION_CATALOG.filter(({ type, fits }) => !isOff(type) && !fits?.every(isBuiltIn)).map(({ type, label }) => ({ key: type, label: label || type }));
+    notOffered.test(key) ||
+    neighbours._packHidesCard?.(key) === true ||
+    (neighbours._RE_PACK_CARDS?.has(key) === true && !neighbours._reZonesOn?.());
+  const offered = on._SECTION_CATALOG
+    .filter(({ type, fits }) => !isOff(type) && !fits?.every(isBuiltIn))
+    .map(({ type, label }) => ({ key: type, label: label || type }));
   return offered.length ? offered : [..._EPD_CARDS];
 }
 
@@ -57,7 +61,8 @@ export async function _epdRender(): Promise<void> {
 
 export function _epdRenderCards(): void {
   const { pageCards } = _epdState;
-  const box = ({ key, label }: CardChoice): unknown => checkbox({ label, checked: pageCards.includes(key), change: call('_epdToggle', key, checked) });
+  const box = ({ key, label }: CardChoice): unknown =>
+    checkbox({ label, checked: pageCards.includes(key), change: call('_epdToggle', key, checked) });
   const boxes = place('epdCards');
   if (boxes) boxes.innerHTML = html`${_epdAllCards().map(box)}`.text;
 }
@@ -65,7 +70,8 @@ export function _epdRenderCards(): void {
 export function _epdRenderCc(): void {
   const boxes = place('epdCc');
   const none = 'No custom cards yet. Create one on any record’s page and it appears here.';
-  if (boxes) boxes.innerHTML = customCardBoxes(custom, _epdState.ccCards, (id) => ({ change: call('_epdToggleCc', id, checked) }), none).text;
+  if (boxes)
+    boxes.innerHTML = customCardBoxes(custom, _epdState.ccCards, (id) => ({ change: call('_epdToggleCc', id, checked) }), none).text;
 }
 
 export function _epdRenderCustom(): void {

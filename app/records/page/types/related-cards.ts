@@ -10,7 +10,11 @@ export type Target = readonly [type: string, label: string];
 /** The types whose records such a card can list. */
 export function targetsOf(types: Types): Target[] {
   const own = Object.entries(types).map(([type, { label }]): Target => [type, label || type]);
-  return [['opportunity', 'Opportunities'], ['contact', 'Contacts'], ...own.filter(([type]) => type !== 'contact' && type !== 'opportunity')];
+  return [
+    ['opportunity', 'Opportunities'],
+    ['contact', 'Contacts'],
+    ...own.filter(([type]) => type !== 'contact' && type !== 'opportunity'),
+  ];
 }
 
 function cardRow({ label, targetType = '' }: CardOfType, at: number, targets: readonly Target[]): Html {
@@ -23,10 +27,17 @@ function cardRow({ label, targetType = '' }: CardOfType, at: number, targets: re
 }
 
 /** Lets the user change a list of such cards in place; `cards` is what they have chosen at any moment. */
-export function editRelatedCards(place: HTMLElement, cards: CardOfType[], targets: readonly Target[], none: string, changed?: () => void): void {
+export function editRelatedCards(
+  place: HTMLElement,
+  cards: CardOfType[],
+  targets: readonly Target[],
+  none: string,
+  changed?: () => void,
+): void {
   const draw = (): void => {
     const rows = cards.map((card, at) => cardRow(card, at, targets));
-    place.innerHTML = html`${rows.length ? rows : html`<p class="hint">${none}</p>`}${button({ label: 'Add a card', icon: 'plus', small: true, more: { 'data-add': true } })}`.text;
+    place.innerHTML =
+      html`${rows.length ? rows : html`<p class="hint">${none}</p>`}${button({ label: 'Add a card', icon: 'plus', small: true, more: { 'data-add': true } })}`.text;
   };
   place.oninput = ({ target }) => {
     const control = target as HTMLInputElement | HTMLSelectElement;

@@ -59,6 +59,10 @@ export async function _etSave(): Promise<void> {
   if (!answer.ok) return refuse(answer.error);
   find<HTMLDialogElement>('entityTypeModal')?.close();
   const title = `${isNew ? 'Created' : 'Saved'} “${answer.typeDef.label}”`;
-  showToast({ kind: 'success', title, ...(isNew && { msg: 'Added to your sidebar.', actionLabel: 'Open →', onclickJs: call('goCustomEntity', type) }) });
+  showToast({
+    kind: 'success',
+    title,
+    ...(isNew && { msg: 'Added to your sidebar.', actionLabel: 'Open →', onclickJs: call('goCustomEntity', type) }),
+  });
   await Promise.all([_etRenderList(), _loadCustomEntityNav()]);
 }

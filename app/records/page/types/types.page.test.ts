@@ -18,7 +18,8 @@ const { answers, asked } = await openLists({
 });
 await on.goPanel('entity-types');
 
-const press = (name: string): void => [...document.querySelectorAll('button')].find((button) => (button.ariaLabel ?? button.textContent).trim() === name)!.click();
+const press = (name: string): void =>
+  [...document.querySelectorAll('button')].find((button) => (button.ariaLabel ?? button.textContent).trim() === name)!.click();
 const type = (id: string, text: string): void => {
   const control = find<HTMLInputElement>(`#${id}`);
   control.value = text;
@@ -28,7 +29,14 @@ const saved = (): unknown => asked.findLast(({ path, body }) => path === '/api/e
 const toast = (): string | null | undefined => document.querySelector('#toasts > :last-child .toast-title')?.textContent;
 
 test('a label becomes a key that the store takes', () => {
-  const cases = [['Job Sites', 'job_sites'], ['  Hello--World!', 'hello_world'], ['3D Printers', 'e_3d_printers'], ['Café', 'caf'], ['2024', 'e_2024'], ['Constructor', 'e_constructor']];
+  const cases = [
+    ['Job Sites', 'job_sites'],
+    ['  Hello--World!', 'hello_world'],
+    ['3D Printers', 'e_3d_printers'],
+    ['Café', 'caf'],
+    ['2024', 'e_2024'],
+    ['Constructor', 'e_constructor'],
+  ];
   for (const [label, key] of cases) expect(_ceSlug(label), label).toBe(key);
   expect(_ceSlug('!!!')).toMatch(/^entity_[a-z\d]{4}$/);
 });
@@ -46,7 +54,14 @@ test('a new type needs no more than a name and its fields; it gets its list and 
   find('#etRelated select').dispatchEvent(new Event('input', { bubbles: true }));
   press('Create Entity Type');
   await vi.waitFor(() => expect(document.querySelector('#entityTypeModal')).toBeNull());
-  expect(saved()).toMatchObject({ type: 'ferries', label: 'Ferries', labelSingular: 'Ferry', fields: ['name', 'harbour', 'price'], fieldTypes: { price: 'currency' }, relatedCards: [{ targetType: 'contact' }] });
+  expect(saved()).toMatchObject({
+    type: 'ferries',
+    label: 'Ferries',
+    labelSingular: 'Ferry',
+    fields: ['name', 'harbour', 'price'],
+    fieldTypes: { price: 'currency' },
+    relatedCards: [{ targetType: 'contact' }],
+  });
   await vi.waitFor(() => expect(on._navItems).toMatchObject([{ id: 'custom:ferries', label: 'Ferries' } satisfies NavItem]));
   expect(find('#etTypes').textContent).toContain('name, harbour, price');
 });
@@ -71,7 +86,16 @@ test('an AI drafts the whole type, which is stored when the user says so', async
   answers['/api/ai/draft-entity'] = { ok: false, error: 'No AI is set up yet.' };
   await on._etAiDraft();
   expect([toast(), find('#etAiStatus').textContent]).toEqual(['No AI is set up yet.', '']);
-  const def = { type: 'boat', label: 'Boats', labelSingular: 'Boat', icon: 'no such', description: 'Afloat', fields: ['name', 'berth'], capabilities: ['notes'], relatedCards: [{ label: 'Owners', targetType: 'contact' }] };
+  const def = {
+    type: 'boat',
+    label: 'Boats',
+    labelSingular: 'Boat',
+    icon: 'no such',
+    description: 'Afloat',
+    fields: ['name', 'berth'],
+    capabilities: ['notes'],
+    relatedCards: [{ label: 'Owners', targetType: 'contact' }],
+  };
   answers['/api/ai/draft-entity'] = { ok: true, def };
   await on._etAiDraft();
   expect(find('#etAiStatus').textContent).toBe('Drill-downs: Owners → contact');
@@ -85,7 +109,11 @@ test('a preset is enabled once; a pack gets only those that are missing', async 
   await on._etEnablePreset('project', enable);
   expect([toast(), enable.textContent, enable.disabled]).toEqual(['Could not enable', '+ Enable', false]);
   const made: string[] = [];
-  answers['POST /api/entity-types'] = (sent: TypeRequest) => (made.push(sent.type), (types[sent.type] = sent as TypeDefinition), { ok: true, typeDef: sent });
+  answers['POST /api/entity-types'] = (sent: TypeRequest) => (
+    made.push(sent.type),
+    (types[sent.type] = sent as TypeDefinition),
+    { ok: true, typeDef: sent }
+  );
   expect(await on._etEnablePackPresets(['', 'boat', 'project', 'no_such', 'ticket'])).toEqual(['Projects', 'Tickets']);
   expect(made).toEqual(['project', 'ticket']);
   await on._etRenderList();

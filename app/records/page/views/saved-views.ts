@@ -31,7 +31,12 @@ export async function _svSaveCurrent(type: string): Promise<void> {
   if (!name) return void showToast({ kind: 'error', title: 'Name required', msg: 'Give the view a name first.' });
   const colFilters = activeOnly(_svGetFilters(type));
   const count = Object.keys(colFilters).length;
-  if (!count) return void showToast({ kind: 'error', title: 'No active filters', msg: 'Set some column filters on the grid first — a view saves the current filter set.' });
+  if (!count)
+    return void showToast({
+      kind: 'error',
+      title: 'No active filters',
+      msg: 'Set some column filters on the grid first — a view saves the current filter set.',
+    });
   const sort = _entitySort[type]?.field ? { ..._entitySort[type] } : null;
   const same = _svCache.find((view) => view.entityType === type && view.name.toLowerCase() === name.toLowerCase());
   const answer = await ask(saveView, { action: 'save', view: { name, entityType: type, colFilters, sort, ...(same && { id: same.id }) } });

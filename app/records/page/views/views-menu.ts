@@ -11,8 +11,13 @@ export let _svDrop: { element: HTMLElement; type: string } | null = null;
 
 function viewHtml(view: SavedView): Html {
   const { id, name, colFilters, entityType } = view;
-  const rules = Object.entries(colFilters).map(([field, filter]) => filterLabel(field, filter)).join(' · ');
-  const enroll = entityType === 'contact' && neighbours.openBulkEnrollModal && iconButton({ label: 'Enroll in a sequence', icon: 'steps', small: true, press: call('_svEnroll', id) });
+  const rules = Object.entries(colFilters)
+    .map(([field, filter]) => filterLabel(field, filter))
+    .join(' · ');
+  const enroll =
+    entityType === 'contact' &&
+    neighbours.openBulkEnrollModal &&
+    iconButton({ label: 'Enroll in a sequence', icon: 'steps', small: true, press: call('_svEnroll', id) });
   return html`<li>
     <button type="button" class="saved-view" title="${rules}" onclick="${call('_svPick', id)}"><span class="cut">${name}</span><span class="muted sm cut">${rules}</span></button>
     ${enroll}${iconButton({ label: `Delete ${name}`, icon: 'trash', small: true, press: call('_svDelete', id) })}

@@ -37,7 +37,10 @@ test('a view keeps the filters that narrow something, and the sort; its name in 
   await save('Large');
   expect(toast()).toContain('Large · 1 rule');
   await save('LARGE');
-  expect([toast(), views]).toMatchObject([expect.stringContaining('View updated'), [{ id: 'v0', colFilters: { companyRevenue: { val: '20000000' } }, sort: { dir: 'desc' } }]]);
+  expect([toast(), views]).toMatchObject([
+    expect.stringContaining('View updated'),
+    [{ id: 'v0', colFilters: { companyRevenue: { val: '20000000' } }, sort: { dir: 'desc' } }],
+  ]);
 });
 
 test('a view puts its filters and its sort on the list, which then may change without changing the view', async () => {

@@ -19,13 +19,22 @@ export const answerBulk: Answered[] = [
     const value = checkedValue(sent);
     return value === undefined ? refuse(400, `A contact's status can't be “${sent.value}”.`) : updateEach(app, type, ids, field, value);
   }),
-  answer(bulkTags, { type: recordType, ids: texts, add: texts.default([]), remove: texts.default([]) }, async ({ type, ids, add, remove }, app) => {
-    const given = add.map((tag) => tag.trim()).filter(Boolean);
-    return { ok: true, updated: await tagEach(app, type, ids, given, remove) };
-  }),
+  answer(
+    bulkTags,
+    { type: recordType, ids: texts, add: texts.default([]), remove: texts.default([]) },
+    async ({ type, ids, add, remove }, app) => {
+      const given = add.map((tag) => tag.trim()).filter(Boolean);
+      return { ok: true, updated: await tagEach(app, type, ids, given, remove) };
+    },
+  ),
   answer(retryBounced, { contactIds: texts }, async ({ contactIds }, { use }) => {
     const results: Retried[] = [];
-    for (const id of contactIds) results.push(await use(bounces).retry(id).catch((error: Error) => ({ ok: false, error: error.message })));
+    for (const id of contactIds)
+      results.push(
+        await use(bounces)
+          .retry(id)
+          .catch((error: Error) => ({ ok: false, error: error.message })),
+      );
     return { ok: true, results };
   }),
 ];

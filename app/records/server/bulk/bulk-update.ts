@@ -20,7 +20,10 @@ const isKept = (field: string): boolean => isProtected(field) || keptByApp.has(f
 
 /** The fields that can be changed on many records at once. */
 export function bulkFields(app: App, type: Table): string[] {
-  const own = app.use(customTypes).all().get(type)?.fields ?? fieldsOf(CANONICAL_FIELDS_BY_TYPE, type) ?? app.use(columns).getEntityAvailableFields(type);
+  const own =
+    app.use(customTypes).all().get(type)?.fields ??
+    fieldsOf(CANONICAL_FIELDS_BY_TYPE, type) ??
+    app.use(columns).getEntityAvailableFields(type);
   return [...own, ...addedFields(app, type), ...(type === 'contact' ? alsoOfContacts : [])].filter((field) => !isKept(field));
 }
 
@@ -42,7 +45,10 @@ async function updateOne({ store }: App, type: Table, id: string, field: string,
   if (!record) return 'This record was not found.';
   const typed = typedValue(record[field], value);
   if (typed === undefined) return `${labelOf(field)} is more than a text: change it on the record's page.`;
-  return store.patch(type, id, { [field]: typed }, { reason: 'bulk-update' }).then(() => '', (error: Error) => error.message);
+  return store.patch(type, id, { [field]: typed }, { reason: 'bulk-update' }).then(
+    () => '',
+    (error: Error) => error.message,
+  );
 }
 
 /** One record after another; one that fails stops none of the others. */

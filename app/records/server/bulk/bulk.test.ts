@@ -18,12 +18,16 @@ test('a change of 500 records of which some fail goes on, and tells how many and
   for (const id of ids) if (!missing.has(id)) await app.store.put('company', { id, companyName: id });
   const answered = (await app.api(bulkUpdate, { type: 'company', ids, field: 'rating', mode: 'set', value: 'A' })) as BulkResult;
   expect(answered).toMatchObject({ ok: true, total: 500, succeeded: 497, failed: 3 });
-  expect(answered.results.flatMap(({ ok, error }, at) => (ok ? [] : [`${ids[at]}: ${error}`]))).toEqual([...missing].map((id) => `${id}: This record was not found.`));
+  expect(answered.results.flatMap(({ ok, error }, at) => (ok ? [] : [`${ids[at]}: ${error}`]))).toEqual(
+    [...missing].map((id) => `${id}: This record was not found.`),
+  );
   expect(app.store.getAll('company').every(({ rating }) => rating === 'A')).toBe(true);
 
   const boat = { id: 'b1', crew: [{ name: 'Ana' }] };
   await app.store.put(tableName('boat'), boat);
-  expect(await app.api(bulkUpdate, { type: tableName('boat'), ids: ['b1'], field: 'crew', mode: 'set', value: 'Ben' })).toMatchObject({ failed: 1 });
+  expect(await app.api(bulkUpdate, { type: tableName('boat'), ids: ['b1'], field: 'crew', mode: 'set', value: 'Ben' })).toMatchObject({
+    failed: 1,
+  });
   expect(app.store.get(tableName('boat'), 'b1')).toMatchObject(boat);
 });
 
@@ -32,10 +36,17 @@ test('only the fields of a type can be changed on many records, a status only to
   await app.store.put('contact', { id: 'p1' });
   await app.store.put('scheduled_email', { id: 's1', contactId: 'p1', status: 'pending' });
   await app.api(saveCustomColumns, { replace: true, customColumns: ['Hobby'] });
-  const set = (field: string, value: string, mode: BulkUpdate['mode'] = 'set'): Promise<object> => app.api(bulkUpdate, { type: 'contact', ids: ['p1'], field, mode, value });
-  for (const field of ['id', 'companyId', 'createdAt', 'emailsSent', 'unknown']) expect(await set(field, 'x'), field).toMatchObject({ ok: false });
+  const set = (field: string, value: string, mode: BulkUpdate['mode'] = 'set'): Promise<object> =>
+    app.api(bulkUpdate, { type: 'contact', ids: ['p1'], field, mode, value });
+  for (const field of ['id', 'companyId', 'createdAt', 'emailsSent', 'unknown'])
+    expect(await set(field, 'x'), field).toMatchObject({ ok: false });
   expect(await set('status', 'gone fishing')).toMatchObject({ ok: false });
-  for (const [field, value] of [['Hobby', 'chess'], ['status', 'Opt-Out'], ['textConsent', 'yes']] as const) expect(await set(field, value)).toMatchObject({ succeeded: 1 });
+  for (const [field, value] of [
+    ['Hobby', 'chess'],
+    ['status', 'Opt-Out'],
+    ['textConsent', 'yes'],
+  ] as const)
+    expect(await set(field, value)).toMatchObject({ succeeded: 1 });
   expect(app.store.get('contact', 'p1')).toMatchObject({ Hobby: 'chess', status: 'opt-out', textConsent: 'yes' });
   await expect.poll(() => app.store.get('scheduled_email', 's1')?.status).toBe('cancelled');
   expect(await set('status', '', 'clear')).toMatchObject({ succeeded: 1 });
@@ -47,20 +58,40 @@ test('tags are added as typed and taken off whatever their capitals', async () =
   const boat = tableName('boat');
   await app.store.put(boat, { id: 'b1', tags: 'Old, vip' });
   await app.store.put(boat, { id: 'b2', tags: ['VIP'] });
-  expect(await app.api(bulkTags, { type: boat, ids: ['b1', 'b2', 'none'], add: ['VIP'], remove: ['old'] })).toEqual({ ok: true, updated: 1 });
+  expect(await app.api(bulkTags, { type: boat, ids: ['b1', 'b2', 'none'], add: ['VIP'], remove: ['old'] })).toEqual({
+    ok: true,
+    updated: 1,
+  });
   expect([app.store.get(boat, 'b1')?.['tags'], app.store.get(boat, 'b2')?.['tags']]).toEqual([['vip'], ['VIP']]);
 });
 
 test('a mail that came back goes to the next address, until none is left', async () => {
   const app = await startApp();
   const addresses = ['a.berg@x.example', 'ana@x.example'];
-  await app.store.put('contact', { id: 'p1', email: addresses[0], status: 'bounced', emailCandidates: addresses.map((address) => ({ address })) });
+  await app.store.put('contact', {
+    id: 'p1',
+    email: addresses[0],
+    status: 'bounced',
+    emailCandidates: addresses.map((address) => ({ address })),
+  });
   const sent = { to: addresses[0], subject: 'Hello', body: 'Words', sentAt: '2026-01-02', status: 'sent', sequenceId: 'seq1', stepNum: 2 };
   await app.store.put('email_send', { id: 'm1', contactId: 'p1', ...sent });
   const retry = (): Promise<object> => app.api(retryBounced, { contactIds: ['p1', 'none'] });
   expect(await retry()).toMatchObject({ results: [{ ok: true }, { ok: false }] });
-  expect(app.store.get('contact', 'p1')).toMatchObject({ email: 'ana@x.example', status: '', emailCandidates: [{ deliverable: 'bounced' }, {}] });
-  const again = { contactId: 'p1', sequenceId: 'seq1', stepNum: 2, inlineSubject: 'Hello', inlineBody: 'Words', status: 'pending', resendOfSendId: 'm1' };
+  expect(app.store.get('contact', 'p1')).toMatchObject({
+    email: 'ana@x.example',
+    status: '',
+    emailCandidates: [{ deliverable: 'bounced' }, {}],
+  });
+  const again = {
+    contactId: 'p1',
+    sequenceId: 'seq1',
+    stepNum: 2,
+    inlineSubject: 'Hello',
+    inlineBody: 'Words',
+    status: 'pending',
+    resendOfSendId: 'm1',
+  };
   expect(app.store.getAll('scheduled_email')).toMatchObject([again]);
   expect(await retry()).toMatchObject({ results: [{ exhausted: true }, {}] });
   expect(app.store.get('contact', 'p1')?.status).toBe('undeliverable');

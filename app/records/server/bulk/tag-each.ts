@@ -4,7 +4,13 @@ import { tableName, type Table } from '#core/shared/records.ts';
 import { tagsIn } from '../../shared/tags.ts';
 
 /** Gives each record the tags that it lacks, and takes off the others, whatever their capitals; gives the number changed. */
-export async function tagEach({ store }: App, table: Table, ids: readonly string[], add: readonly string[], remove: readonly string[]): Promise<number> {
+export async function tagEach(
+  { store }: App,
+  table: Table,
+  ids: readonly string[],
+  add: readonly string[],
+  remove: readonly string[],
+): Promise<number> {
   const type = tableName(table);
   const gone = new Set(remove.map((tag) => tag.toLowerCase()));
   let updated = 0;

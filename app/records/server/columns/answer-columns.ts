@@ -3,7 +3,17 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { FieldDef } from '../../shared/column-registry.ts';
 import {
-  columnConfig, customColumns, fieldDefs, fieldSource, resetColumns, saveColumns, saveCustomColumns, saveFieldDefs, type FieldDefs, type FieldSource, type FieldSources,
+  columnConfig,
+  customColumns,
+  fieldDefs,
+  fieldSource,
+  resetColumns,
+  saveColumns,
+  saveCustomColumns,
+  saveFieldDefs,
+  type FieldDefs,
+  type FieldSource,
+  type FieldSources,
 } from '../../shared/column-routes.ts';
 import { type Column, STAMPS } from '../../shared/columns.ts';
 import { bulkFields } from '../bulk/bulk-update.ts';
@@ -18,7 +28,13 @@ export const answerColumns: Answered[] = [
   answer(columnConfig, { type: recordType }, ({ type }, app) => {
     const { getEntityAvailableFields, loadEntityColumnConfig, readonlyFields } = app.use(columns);
     const availableFields = getEntityAvailableFields(type);
-    return { ok: true, columns: loadEntityColumnConfig(type).columns, availableFields, readonlyFields: [...readonlyFields(type), ...STAMPS], bulkFields: bulkFields(app, type) };
+    return {
+      ok: true,
+      columns: loadEntityColumnConfig(type).columns,
+      availableFields,
+      readonlyFields: [...readonlyFields(type), ...STAMPS],
+      bulkFields: bulkFields(app, type),
+    };
   }),
   answer(saveColumns, { type: recordType, columns: z.array(column, 'columns must be an array') }, async (sent, { use }) => {
     const config = await use(columns).saveEntityColumnConfig(sent.type, sent.columns);
@@ -38,10 +54,14 @@ export const answerColumns: Answered[] = [
   }),
   answer(fieldDefs, {}, (_, { use }) => ({ ok: true, fieldDefs: use(columns).loadCustomColumnRegistry().fieldDefs })),
   answer(fieldSource, {}, (_, { use }) => ({ ok: true, types: sourcesOf(use(columns).loadCustomColumnRegistry().fieldDefs) })),
-  answer(saveFieldDefs, { set: definitions.optional(), remove: z.array(z.string()).optional() }, async ({ set = {}, remove = [] }, app) => ({
-    ok: true,
-    fieldDefs: await changeFieldDefs(app, set, remove),
-  })),
+  answer(
+    saveFieldDefs,
+    { set: definitions.optional(), remove: z.array(z.string()).optional() },
+    async ({ set = {}, remove = [] }, app) => ({
+      ok: true,
+      fieldDefs: await changeFieldDefs(app, set, remove),
+    }),
+  ),
 ];
 
 async function changeFieldDefs({ use }: App, set: FieldDefs, remove: readonly string[]): Promise<FieldDefs> {

@@ -16,7 +16,12 @@ test('the fields that users added are taken over from the old file once, and sav
   const app = await startApp();
   writeFileSync(join(app.dataDir, 'contact_data.json'), JSON.stringify({ customColumns: ['Hobby'], companyColumns: 'broken' }));
   const registry = app.use(columns);
-  expect(registry.loadCustomColumnRegistry()).toMatchObject({ customColumns: ['Hobby'], companyColumns: [], fieldDefs: {}, migrated: true });
+  expect(registry.loadCustomColumnRegistry()).toMatchObject({
+    customColumns: ['Hobby'],
+    companyColumns: [],
+    fieldDefs: {},
+    migrated: true,
+  });
   registry.loadCustomColumnRegistry();
   expect(app.lines.filter((line) => line.startsWith('[col-registry]'))).toHaveLength(1);
 
@@ -29,8 +34,17 @@ test('the fields that users added are taken over from the old file once, and sav
 test('fields that an import brought in say where from', async () => {
   const app = await startApp();
   const at = '2026-03-01T10:00:00Z';
-  await app.use(columns).saveCustomColumnRegistry({ fieldDefs: { 'company:fleet': { source: 'Pipeline CRM', updatedAt: at }, 'company:own': { label: 'Own' }, '__proto__:x': { source: 'x' } } });
-  expect((await app.api(fieldSource, {})) as object).toMatchObject({ ok: true, types: { company: { fleet: { label: 'Pipeline CRM', at } } } });
+  await app.use(columns).saveCustomColumnRegistry({
+    fieldDefs: {
+      'company:fleet': { source: 'Pipeline CRM', updatedAt: at },
+      'company:own': { label: 'Own' },
+      '__proto__:x': { source: 'x' },
+    },
+  });
+  expect((await app.api(fieldSource, {})) as object).toMatchObject({
+    ok: true,
+    types: { company: { fleet: { label: 'Pipeline CRM', at } } },
+  });
   expect({}).not.toHaveProperty('x');
 });
 
@@ -79,7 +93,10 @@ test('a saved configuration is cleaned, and fields that come later stand hidden 
   await expect(saveEntityColumnConfig('product', {})).rejects.toThrow('columns must be an array');
 
   await saveCustomColumnRegistry({ productColumns: ['shelf'] });
-  const shown = (): string[] => loadEntityColumnConfig('product').columns.filter(({ visible }) => visible).map(({ key }) => key);
+  const shown = (): string[] =>
+    loadEntityColumnConfig('product')
+      .columns.filter(({ visible }) => visible)
+      .map(({ key }) => key);
   expect(shown()).toEqual(['price', 'sku']);
   expect(loadEntityColumnConfig('product').columns.map(({ key }) => key)).toContain('shelf');
   await app.store.patch('entity_def', 'column-config:product', { customColsV: undefined });

@@ -24,7 +24,8 @@ export function loadEntityColumnConfig(app: App, type: string): ColumnConfig {
   const shown = new Set(stored.customColsV === 1 ? [] : addedFields(app, type));
   const known = new Set(stored.columns.map(({ key }) => key));
   const columns = stored.columns.map((column) => (shown.has(column.key) ? { ...column, visible: true } : column));
-  for (const field of app.use(columnsService).getEntityAvailableFields(type)) if (!known.has(field)) columns.push(columnOf(field, shown.has(field), columns.length));
+  for (const field of app.use(columnsService).getEntityAvailableFields(type))
+    if (!known.has(field)) columns.push(columnOf(field, shown.has(field), columns.length));
   return { ...stored, columns };
 }
 

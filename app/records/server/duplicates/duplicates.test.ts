@@ -8,7 +8,14 @@ import { duplicates } from '../door.ts';
 let app: TestApp;
 beforeAll(async () => {
   app = await startTestApp(features);
-  await put('contact', { id: 'Cont-1', firstName: 'Katherine', lastName: 'Varn', email: 'k@varn.io', company: 'Varn Ltd', jobTitle: 'Owner' });
+  await put('contact', {
+    id: 'Cont-1',
+    firstName: 'Katherine',
+    lastName: 'Varn',
+    email: 'k@varn.io',
+    company: 'Varn Ltd',
+    jobTitle: 'Owner',
+  });
   await put('contact', { id: 'Cont-2', firstName: 'Otto', lastName: 'Lee', company: 'Lee', mobile: '(555) 123-4567' });
   await put('contact', { id: 'Cont-staged', firstName: 'Katherine', lastName: 'Varn', email: 'k@varn.io', _pendingConfirm: true });
   await put('company', { id: 'Comp-1', companyName: 'Harlow & Sons, Inc.', companyUrl: 'https://www.harlow.com/home' });
@@ -45,18 +52,35 @@ test('what is renamed or added after the first check is found by the next', asyn
 test('a person who comes without an e-mail repeats the one with the same name and company', async () => {
   const { findRepeated } = app.use(duplicates);
   expect(await findRepeated('contact', { first_name: ' otto', last_name: 'LEE', company: 'lee' })).toMatchObject({ id: 'Cont-2' });
-  for (const record of [{ firstName: 'Otto', lastName: 'Lee', company: 'Other' }, { firstName: 'Otto', lastName: 'Lee', company: 'Lee', email: 'o@lee.io' }, { company: 'Lee' }]) {
+  for (const record of [
+    { firstName: 'Otto', lastName: 'Lee', company: 'Other' },
+    { firstName: 'Otto', lastName: 'Lee', company: 'Lee', email: 'o@lee.io' },
+    { company: 'Lee' },
+  ]) {
     expect(await findRepeated('contact', record)).toBeNull();
   }
 });
 
 test('records that share any key are one group, and the fullest is the one to keep', async () => {
   await put('lead', { id: 'Lead-1', firstName: 'Bob', lastName: 'Orlick (via mail)', company: 'Orlick Inc', email: 'b@orlick.io' });
-  await put('lead', { id: 'Lead-2', firstName: 'Robert', lastName: 'Orlick, CPA', company: 'Orlick', phone: '+1 555 222 3333', title: 'Owner' });
+  await put('lead', {
+    id: 'Lead-2',
+    firstName: 'Robert',
+    lastName: 'Orlick, CPA',
+    company: 'Orlick',
+    phone: '+1 555 222 3333',
+    title: 'Owner',
+  });
   await put('lead', { id: 'Lead-3', firstName: 'Rob', lastName: 'O.', phone: '555-222-3333', status: 'new', notes: 'x', source: 'web' });
   await put('lead', { id: 'Lead-4', firstName: 'Ann', lastName: 'Orlick', phone: '555-222-3333' });
   const groups = await groupsOf('lead');
-  expect(groups).toMatchObject([{ reason: 'name, phone', suggestId: 'Lead-3', records: [{ id: 'Lead-1', name: 'Bob Orlick (via mail)', email: 'b@orlick.io' }, { id: 'Lead-2' }, { id: 'Lead-3' }] }]);
+  expect(groups).toMatchObject([
+    {
+      reason: 'name, phone',
+      suggestId: 'Lead-3',
+      records: [{ id: 'Lead-1', name: 'Bob Orlick (via mail)', email: 'b@orlick.io' }, { id: 'Lead-2' }, { id: 'Lead-3' }],
+    },
+  ]);
   expect((await groupsOf('lead'))[0]?.key).toBe(groups[0]?.key);
 });
 

@@ -45,12 +45,14 @@ async function scorePeople({ use }: App, type: PersonType, record: Fields): Prom
   const surest = await people.find(type, surestKeys(person), enough);
   const near = surest.length < enough ? await people.find(type, keysToAsk(person)) : surest;
   const key = type === 'contact' ? _ctNameKey(person.firstName, person.lastName) : '';
-  return near.filter((one) => !one['_pendingConfirm']).map((one) => {
-    const other = personOf(one);
-    const sameName = key !== '' && key === _ctNameKey(other.firstName, other.lastName);
-    const score = Math.max(_contactDupScore(person, other), sameName ? 0.97 : 0);
-    return { id: one.id, score, sure: person.email !== '' && comparable(person.email) === comparable(other.email), read: () => one };
-  });
+  return near
+    .filter((one) => !one['_pendingConfirm'])
+    .map((one) => {
+      const other = personOf(one);
+      const sameName = key !== '' && key === _ctNameKey(other.firstName, other.lastName);
+      const score = Math.max(_contactDupScore(person, other), sameName ? 0.97 : 0);
+      return { id: one.id, score, sure: person.email !== '' && comparable(person.email) === comparable(other.email), read: () => one };
+    });
 }
 
 async function scoreNames({ store }: App, type: Table, record: Fields, threshold: number): Promise<Scored[]> {
@@ -58,13 +60,25 @@ async function scoreNames({ store }: App, type: Table, record: Fields, threshold
   const email = comparable(firstText(record, 'email'));
   const website = type === 'company' ? websiteOf(record) : '';
   const scored: Scored[] = [];
-  const fields = ['companyName', 'name', 'title', 'label', 'firstName', 'lastName', 'email', 'companyUrl', 'url', '_pendingConfirm'] as const;
+  const fields = [
+    'companyName',
+    'name',
+    'title',
+    'label',
+    'firstName',
+    'lastName',
+    'email',
+    'companyUrl',
+    'url',
+    '_pendingConfirm',
+  ] as const;
   for await (const rows of readRows(store, type, fields)) {
     for (const row of rows) {
       const sure = email !== '' && email === comparable(firstText(row, 'email'));
       const sameSite = website !== '' && website === websiteOf(row);
       const score = Math.max(_jaroWinkler(name, displayName(type, row)), sure ? 0.98 : 0, sameSite ? 0.92 : 0);
-      if (score >= threshold && !row._pendingConfirm) scored.push({ id: row.id, score, sure, read: () => store.get(type, row.id) as AnyRecord | null });
+      if (score >= threshold && !row._pendingConfirm)
+        scored.push({ id: row.id, score, sure, read: () => store.get(type, row.id) as AnyRecord | null });
     }
   }
   return scored;
@@ -77,5 +91,7 @@ export async function findRepeated({ use }: App, type: Table, record: Fields): P
   if (firstText(record, 'email') || !(firstName || lastName)) return null;
   const wanted = [firstName, lastName, comparable(firstText(record, 'company'))].join('|');
   const near = await use(personIndex).find(type, keysToAsk({ firstName, lastName }));
-  return near.find((one) => ['firstName', 'lastName', 'company'].map((field) => comparable(firstText(one, field))).join('|') === wanted) ?? null;
+  return (
+    near.find((one) => ['firstName', 'lastName', 'company'].map((field) => comparable(firstText(one, field))).join('|') === wanted) ?? null
+  );
 }

@@ -26,7 +26,9 @@ export function findGroups(db: Database, type: string): DuplicateGroup[] {
       else if (key) firstWith.set(key, row.id);
     }
   }
-  const read = db.prepare<[string], string>(`SELECT data FROM "${type}" WHERE id IN (SELECT value FROM json_each(?)) ORDER BY rowid`).pluck();
+  const read = db
+    .prepare<[string], string>(`SELECT data FROM "${type}" WHERE id IN (SELECT value FROM json_each(?)) ORDER BY rowid`)
+    .pluck();
   return [...new Set(groupOf.values())].map((joined) => {
     const records = read.all(JSON.stringify(joined.ids)).map((text) => JSON.parse(text) as AnyRecord);
     return describeGroup(type, joined, records);

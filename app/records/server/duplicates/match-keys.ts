@@ -7,7 +7,20 @@ import { firstText, type Fields } from '../../shared/first-text.ts';
 import { websiteOf } from '../../shared/website.ts';
 
 export const matchFields = [
-  'firstName', 'lastName', 'email', 'phone', 'mobile', 'company', 'companyId', 'companyName', 'name', 'title', 'label', 'companyUrl', 'url', 'companyPhone',
+  'firstName',
+  'lastName',
+  'email',
+  'phone',
+  'mobile',
+  'company',
+  'companyId',
+  'companyName',
+  'name',
+  'title',
+  'label',
+  'companyUrl',
+  'url',
+  'companyPhone',
   '_pendingConfirm',
 ] as const;
 
@@ -38,7 +51,11 @@ function phoneKey(record: Fields, name: string): string {
 
 function personKey(person: Fields): string {
   const firstName = firstText(person, 'firstName');
-  const lastName = comparable(firstText(person, 'lastName').replace(/\([^)]*\)/g, ' ').replaceAll(',', ' '));
+  const lastName = comparable(
+    firstText(person, 'lastName')
+      .replace(/\([^)]*\)/g, ' ')
+      .replaceAll(',', ' '),
+  );
   const [first, last] = (_ctNameKey(firstName, lastName) || `${_firstNameCanon(firstName)}|${lastName}`).split('|');
   return first || last ? `${first}|${last}|${_coNameCanon(firstText(person, 'company'))}` : '';
 }

@@ -51,7 +51,9 @@ export function makePersonIndex({ store }: App): PersonIndex {
       }
       if (!rows.size && !ids.size) return [];
       const sql = `SELECT data FROM ${type} WHERE rowid IN (SELECT value FROM json_each(?)) OR id IN (SELECT value FROM json_each(?))`;
-      return store.rawAll<{ data: string }>(sql, [JSON.stringify([...rows].slice(0, most)), JSON.stringify([...ids].slice(0, most))]).map(({ data }) => JSON.parse(data) as AnyRecord);
+      return store
+        .rawAll<{ data: string }>(sql, [JSON.stringify([...rows].slice(0, most)), JSON.stringify([...ids].slice(0, most))])
+        .map(({ data }) => JSON.parse(data) as AnyRecord);
     },
     noteWrite({ table, action, record }) {
       const written = action !== 'delete' && isPersonType(table) ? known.get(table)?.written : undefined;
@@ -64,7 +66,7 @@ export function makePersonIndex({ store }: App): PersonIndex {
 function addRowsAt(sorted: Float64Array, hash: number, rows: Set<number>): void {
   const least = hash * rowLimit;
   let low = 0;
-  for (let high = sorted.length; low < high; ) {
+  for (let high = sorted.length; low < high;) {
     const middle = (low + high) >>> 1;
     if (sorted[middle]! < least) low = middle + 1;
     else high = middle;

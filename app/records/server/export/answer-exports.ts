@@ -15,7 +15,11 @@ const oneDay = 24 * 60 * 60_000;
 
 function download(file: BuiltFile | undefined): Reply {
   if (!file) return refuse(404, missing);
-  return new Reply(200, { 'content-type': `${file.mime}; charset=utf-8`, 'content-disposition': disposition('attachment', file.filename) }, file.text);
+  return new Reply(
+    200,
+    { 'content-type': `${file.mime}; charset=utf-8`, 'content-disposition': disposition('attachment', file.filename) },
+    file.text,
+  );
 }
 
 /** Each record has a folder of its own, so that namesakes never replace one another under a drag. */
@@ -34,8 +38,14 @@ async function stage(folder: string, owner: string, { filename, text }: BuiltFil
 export const answerExports: Answered[] = [
   answer(exportVcard, { type: recordType, id: z.string() }, ({ type, id }, { store }) => download(_vcardFor(store, type, id))),
   answer(exportIcs, { id: z.string() }, ({ id }, { store }) => download(_icsFor(store, id))),
-  answer(exportStage, { kind: z.enum(['vcard', 'ics']), type: recordType.optional(), id: z.string() }, async ({ kind, type = 'contact', id }, { store, dataDir }) => {
-    const file = kind === 'ics' ? _icsFor(store, id) : _vcardFor(store, type, id);
-    return file ? { ok: true, path: await stage(join(dataDir, 'out', 'exports'), `${kind}-${type}-${id}`, file) } : { ok: false, error: missing };
-  }),
+  answer(
+    exportStage,
+    { kind: z.enum(['vcard', 'ics']), type: recordType.optional(), id: z.string() },
+    async ({ kind, type = 'contact', id }, { store, dataDir }) => {
+      const file = kind === 'ics' ? _icsFor(store, id) : _vcardFor(store, type, id);
+      return file
+        ? { ok: true, path: await stage(join(dataDir, 'out', 'exports'), `${kind}-${type}-${id}`, file) }
+        : { ok: false, error: missing };
+    },
+  ),
 ];

@@ -16,11 +16,16 @@ test('an export is put into the folder or the database that the user named, unde
   }).listen(0, '127.0.0.1');
   await once(cloud, 'listening');
   onTestFinished(async () => void (cloud.close(), await app.close()));
-  const deliver = async (to: string, name: string): Promise<unknown> => (await app.request(`/api/export/${to}?name=${encodeURIComponent(name)}`, { method: 'POST', body: '[1]' })).json();
+  const deliver = async (to: string, name: string): Promise<unknown> =>
+    (await app.request(`/api/export/${to}?name=${encodeURIComponent(name)}`, { method: 'POST', body: '[1]' })).json();
 
   expect([await deliver('to-folder', 'a.json'), await deliver('to-cloud', 'a.json')]).toMatchObject([{ ok: false }, { ok: false }]);
   const exportFolder = join(app.dataDir, 'mine');
-  await app.saveConfig({ exportFolder, exportFirebaseUrl: `http://127.0.0.1:${(cloud.address() as AddressInfo).port}/book/`, exportFirebaseAuth: 'key' });
+  await app.saveConfig({
+    exportFolder,
+    exportFirebaseUrl: `http://127.0.0.1:${(cloud.address() as AddressInfo).port}/book/`,
+    exportFirebaseAuth: 'key',
+  });
   expect(await deliver('to-folder', '../../a.csv')).toEqual({ ok: true, path: join(exportFolder, 'a.csv') });
   expect(readFileSync(join(exportFolder, 'a.csv'), 'utf8')).toBe('[1]');
   expect([await deliver('to-cloud', 'contacts 1.5.json'), await deliver('to-cloud', 'x')]).toMatchObject([{ ok: true }, { ok: false }]);

@@ -16,18 +16,28 @@ const name = z
   .refine((given) => /[^.\s]/.test(given), 'the file needs a name');
 
 export const answerDeliveries: Answered[] = [
-  answer(exportToFolder, { name }, async (sent, app, { req }) => {
-    const folder = (app.loadConfig().exportFolder ?? '').trim();
-    if (!isAbsolute(folder)) return refuse(400, 'Name the folder for exports in Settings → Export & backup first.');
-    const file = await readBody(req, largest);
-    return file instanceof Reply ? file : intoFolder(folder, sent.name, file);
-  }, byFile),
-  answer(exportToCloud, { name }, async (sent, app, { req }) => {
-    const address = cloudAddress(app, sent.name);
-    if (!address) return refuse(400, 'Name the https:// address of your database in Settings → Export & backup first.');
-    const file = await readBody(req, largest);
-    return file instanceof Reply ? file : intoCloud(app, address, file);
-  }, byFile),
+  answer(
+    exportToFolder,
+    { name },
+    async (sent, app, { req }) => {
+      const folder = (app.loadConfig().exportFolder ?? '').trim();
+      if (!isAbsolute(folder)) return refuse(400, 'Name the folder for exports in Settings → Export & backup first.');
+      const file = await readBody(req, largest);
+      return file instanceof Reply ? file : intoFolder(folder, sent.name, file);
+    },
+    byFile,
+  ),
+  answer(
+    exportToCloud,
+    { name },
+    async (sent, app, { req }) => {
+      const address = cloudAddress(app, sent.name);
+      if (!address) return refuse(400, 'Name the https:// address of your database in Settings → Export & backup first.');
+      const file = await readBody(req, largest);
+      return file instanceof Reply ? file : intoCloud(app, address, file);
+    },
+    byFile,
+  ),
 ];
 
 async function intoFolder(folder: string, fileName: string, file: Buffer): Promise<Reply | { ok: true; path: string }> {

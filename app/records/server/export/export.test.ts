@@ -13,18 +13,31 @@ let app: TestApp;
 const put = (type: string, record: AnyRecord): Promise<unknown> => app.store.put(tableName(type), record);
 beforeAll(async () => {
   app = await startTestApp(features);
-  await put('company', { id: 'Comp-1', companyName: 'Harlow, Sons; Co', companyPhone: '555 1000', companyAddress: '1 High St\nBath', companyUrl: 'https://harlow.com' });
+  await put('company', {
+    id: 'Comp-1',
+    companyName: 'Harlow, Sons; Co',
+    companyPhone: '555 1000',
+    companyAddress: '1 High St\nBath',
+    companyUrl: 'https://harlow.com',
+  });
   await put('contact', { id: 'Cont-1', firstName: 'Ilsa', lastName: 'Varn', companyId: 'Comp-1', email: 'i@harlow.com', mobile: '555 2' });
   await put('contact', { id: 'Cont-2' });
 });
 afterAll(() => app.close());
 
 const read = (text: string): unknown => ICAL.parse(text);
-const values = (text: string): { [name: string]: unknown } => Object.fromEntries((ICAL.parse(text)[1] as [string, object, string, unknown][]).map(([name, , , value]) => [name, value]));
+const values = (text: string): { [name: string]: unknown } =>
+  Object.fromEntries((ICAL.parse(text)[1] as [string, object, string, unknown][]).map(([name, , , value]) => [name, value]));
 
 test('a card reads back in an address book as it is on the record', () => {
   const person = _vcardFor(app.store, 'contact', 'Cont-1')!;
-  expect(values(person.text)).toMatchObject({ n: ['Varn', 'Ilsa', '', '', ''], fn: 'Ilsa Varn', org: 'Harlow, Sons; Co', email: 'i@harlow.com', note: 'Open in zovira: zovira://open/contact/Cont-1' });
+  expect(values(person.text)).toMatchObject({
+    n: ['Varn', 'Ilsa', '', '', ''],
+    fn: 'Ilsa Varn',
+    org: 'Harlow, Sons; Co',
+    email: 'i@harlow.com',
+    note: 'Open in zovira: zovira://open/contact/Cont-1',
+  });
   expect(person).toMatchObject({ filename: 'Ilsa Varn.vcf', mime: 'text/vcard' });
   expect(person.text.startsWith('BEGIN:VCARD\r\nVERSION:3.0\r\nPRODID:-//zovira//Quorvel//EN\r\nN:Varn;Ilsa;;;\r\n')).toBe(true);
   const account = _vcardFor(app.store, 'company', 'Comp-1')!.text;
@@ -37,13 +50,24 @@ test('a card reads back in an address book as it is on the record', () => {
 test('a meeting keeps its time, lasts at least a quarter of an hour, and folds its long lines', async () => {
   const start = '2026-03-02T10:00:00+01:00';
   const notes = 'Bring the drawings, the samples – and the long list of questions ✓ '.repeat(4);
-  await put('activity', { id: 'Act-1', subject: `Roof / walls ${'x'.repeat(120)}`, meetingStart: start, meetingEnd: '2026-03-02T08:00:00Z', meetingDurationMin: 10, companyId: 'Comp-1', notes, status: 'cancelled' });
+  await put('activity', {
+    id: 'Act-1',
+    subject: `Roof / walls ${'x'.repeat(120)}`,
+    meetingStart: start,
+    meetingEnd: '2026-03-02T08:00:00Z',
+    meetingDurationMin: 10,
+    companyId: 'Comp-1',
+    notes,
+    status: 'cancelled',
+  });
   const { text, filename } = _icsFor(app.store, 'Act-1')!;
   expect(read(text)).toBeTruthy();
   expect(text).toContain('DTSTART:20260302T090000Z\r\nDTEND:20260302T091500Z\r\n');
   expect(text).toContain('STATUS:CANCELLED\r\n');
   expect(Math.max(...text.split('\r\n').map((line) => Buffer.byteLength(line)))).toBeLessThanOrEqual(75);
-  expect(text.replaceAll('\r\n ', '')).toContain(`DESCRIPTION:${notes.trim().replaceAll(',', '\\,')}\\nAccount: Harlow\\, Sons\\; Co\\nOpen in zovira: zovira://open/activity/Act-1\r\n`);
+  expect(text.replaceAll('\r\n ', '')).toContain(
+    `DESCRIPTION:${notes.trim().replaceAll(',', '\\,')}\\nAccount: Harlow\\, Sons\\; Co\\nOpen in zovira: zovira://open/activity/Act-1\r\n`,
+  );
   expect(filename).toBe(`Roof walls ${'x'.repeat(69)}.ics`);
 
   await put('activity', { id: 'Act-2', dueDate: '2026-03-02', activityType: 'call' });
@@ -56,7 +80,10 @@ test('a meeting keeps its time, lasts at least a quarter of an hour, and folds i
 
 test('the routes hand out the same file as a download and on disk', async () => {
   const sent = await app.request('/api/export/vcard?type=contact&id=Cont-1');
-  expect([sent.headers.get('content-type'), sent.headers.get('content-disposition')]).toEqual(['text/vcard; charset=utf-8', "attachment; filename*=UTF-8''Ilsa%20Varn.vcf"]);
+  expect([sent.headers.get('content-type'), sent.headers.get('content-disposition')]).toEqual([
+    'text/vcard; charset=utf-8',
+    "attachment; filename*=UTF-8''Ilsa%20Varn.vcf",
+  ]);
   const staged = await app.api(exportStage, { kind: 'vcard', type: 'contact', id: 'Cont-1' });
   if (!staged.ok) throw new Error(staged.error);
   expect(basename(staged.path)).toBe('Ilsa Varn.vcf');

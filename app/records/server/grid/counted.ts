@@ -77,7 +77,10 @@ export function makeCountedFields(app: App): CountedFields {
       return kept.get(type) ?? nothing;
     };
     const next = wait(Math.max(0, nextAt - performance.now()), undefined, { ref: false }).then(() => behindTheScenes(() => count(type)));
-    running.set(type, next.catch(failed).finally(() => running.delete(type)));
+    running.set(
+      type,
+      next.catch(failed).finally(() => running.delete(type)),
+    );
   }
 
   async function countsOf(type: Table): Promise<Kept> {

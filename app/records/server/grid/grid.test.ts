@@ -17,17 +17,25 @@ async function startApp(): Promise<TestApp> {
 
 test('a grid gets the fields it shows, counted ones among them, and nothing twice', async () => {
   const app = await startApp();
-  await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'harlow.example', accountTeam: [{ name: 'Ana' }], 'Fleet size': 12 } as { id: string });
+  await app.store.put('company', {
+    id: 'c1',
+    companyName: 'Harlow',
+    companyUrl: 'harlow.example',
+    accountTeam: [{ name: 'Ana' }],
+    'Fleet size': 12,
+  } as { id: string });
   await app.store.put('company', { id: 'c2', companyName: '[draft' });
   await app.store.put('contact', { id: 'p1', companyId: 'c1', email: 'ana@harlow.example' });
   await app.store.put('email_send', { id: 'm1', contactId: 'p1', to: 'ana@harlow.example', sentAt: '2026-01-05T09:00:00Z' });
   const fields = ['companyName', 'contactsCount', 'emailsSent', 'accountTeam', 'Fleet size'];
   const ask = { type: 'company', fields: JSON.stringify(fields) } as const;
   // While they are counted for the first time, rows may come without the counts.
-  await expect.poll(async () => recordsOf((await app.api(gridRows, ask)) as GridRows)).toEqual([
-    { id: 'c1', companyName: 'Harlow', contactsCount: 1, emailsSent: 1, accountTeam: [{ name: 'Ana' }], 'Fleet size': 12 },
-    { id: 'c2', companyName: '[draft', contactsCount: 0, emailsSent: 0 },
-  ]);
+  await expect
+    .poll(async () => recordsOf((await app.api(gridRows, ask)) as GridRows))
+    .toEqual([
+      { id: 'c1', companyName: 'Harlow', contactsCount: 1, emailsSent: 1, accountTeam: [{ name: 'Ana' }], 'Fleet size': 12 },
+      { id: 'c2', companyName: '[draft', contactsCount: 0, emailsSent: 0 },
+    ]);
 
   const path = `/api/grid/rows?type=company&fields=${encodeURIComponent(ask.fields)}`;
   const tag = (await app.request(path)).headers.get('etag') ?? '';
@@ -41,35 +49,69 @@ test('a grid gets the fields it shows, counted ones among them, and nothing twic
 test('columns are saved, reset, and told from fields that users added', async () => {
   const app = await startApp();
   const type = 'company';
-  expect(await app.api(saveColumns, { type, columns: [{ key: 'rating', width: 1000 }, { key: 'id' }] })).toMatchObject({ ok: true, columns: [{ key: 'rating', width: 800, order: 0 }] });
+  expect(await app.api(saveColumns, { type, columns: [{ key: 'rating', width: 1000 }, { key: 'id' }] })).toMatchObject({
+    ok: true,
+    columns: [{ key: 'rating', width: 800, order: 0 }],
+  });
   const refused = { ok: false, error: expect.stringContaining('columns must be an array') };
   expect(await app.api(saveColumns, { type, columns: {} as never })).toMatchObject(refused);
-  const config = { columns: expect.arrayContaining([expect.objectContaining({ key: 'rating' })]), readonlyFields: expect.arrayContaining(['emailsSent']) };
+  const config = {
+    columns: expect.arrayContaining([expect.objectContaining({ key: 'rating' })]),
+    readonlyFields: expect.arrayContaining(['emailsSent']),
+  };
   expect(await app.api(columnConfig, { type })).toMatchObject(config);
-  expect(await app.api(resetColumns, { type })).toHaveProperty('columns.0', { key: 'companyName', label: 'Company', visible: true, width: 140, order: 0 });
+  expect(await app.api(resetColumns, { type })).toHaveProperty('columns.0', {
+    key: 'companyName',
+    label: 'Company',
+    visible: true,
+    width: 140,
+    order: 0,
+  });
 
   await app.api(saveFieldDefs, { set: { 'company:fleet': { dataType: 'number' }, 'company:old': {} } });
-  expect(await app.api(saveFieldDefs, { remove: ['company:old'] })).toEqual({ ok: true, fieldDefs: { 'company:fleet': { dataType: 'number' } } });
+  expect(await app.api(saveFieldDefs, { remove: ['company:old'] })).toEqual({
+    ok: true,
+    fieldDefs: { 'company:fleet': { dataType: 'number' } },
+  });
   await app.api(saveCustomColumns, { replace: true, customColumns: ['Hobby'] });
   await app.api(saveCustomColumns, { replace: true, companyColumns: ['fleet'] });
-  expect(await app.api(customColumns, {})).toMatchObject({ customColumns: ['Hobby'], columns: ['Hobby'], companyColumns: ['fleet'], fieldDefs: { 'company:fleet': {} } });
+  expect(await app.api(customColumns, {})).toMatchObject({
+    customColumns: ['Hobby'],
+    columns: ['Hobby'],
+    companyColumns: ['fleet'],
+    fieldDefs: { 'company:fleet': {} },
+  });
 });
 
 test('a view keeps the filters that narrow something, for a type that has a grid', async () => {
   const app = await startApp();
-  const view = { name: 'Salem', entityType: 'company', colFilters: { companyCity: { op: 'eq', val: 'Salem' }, rating: { op: 'contains', val: '' } } };
+  const view = {
+    name: 'Salem',
+    entityType: 'company',
+    colFilters: { companyCity: { op: 'eq', val: 'Salem' }, rating: { op: 'contains', val: '' } },
+  };
   const { id } = ((await app.api(saveView, { action: 'save', view })) as { view: SavedView }).view;
   await app.api(saveView, { action: 'save', view: { ...view, id, name: 'Salem, MA', sort: { field: 'rating', dir: 'desc' } } });
-  expect(await app.api(savedViews, {})).toMatchObject({ ok: true, views: [{ id, name: 'Salem, MA', colFilters: { companyCity: { val: 'Salem' } }, sort: { field: 'rating' } }] });
+  expect(await app.api(savedViews, {})).toMatchObject({
+    ok: true,
+    views: [{ id, name: 'Salem, MA', colFilters: { companyCity: { val: 'Salem' } }, sort: { field: 'rating' } }],
+  });
   expect(app.store.get('saved_view', id)?.colFilters).not.toHaveProperty('rating');
   expect(await app.api(saveView, { action: 'save', view: { ...view, entityType: 'constructor' } })).toMatchObject({ ok: false });
-  expect([await app.api(removeView, { action: 'delete', id }), await app.api(removeView, { action: 'delete', id })]).toMatchObject([{ ok: true }, { ok: false }]);
+  expect([await app.api(removeView, { action: 'delete', id }), await app.api(removeView, { action: 'delete', id })]).toMatchObject([
+    { ok: true },
+    { ok: false },
+  ]);
 });
 
 test('one press leaves the own records, or those of a status', async () => {
   const app = await startApp();
   await app.saveConfig({ userName: 'Ana Berg' });
-  const deals = [['Won', 'Closed Won', 'Ana Berg'], ['Open', 'Proposal', 'ana berg'], ['Other', 'Qualified', 'Ben']] as const;
+  const deals = [
+    ['Won', 'Closed Won', 'Ana Berg'],
+    ['Open', 'Proposal', 'ana berg'],
+    ['Other', 'Qualified', 'Ben'],
+  ] as const;
   for (const [id, stage, owner] of deals) await app.store.put('opportunity', { id, stage, owner });
   expect(await app.api(quickFilters, { type: 'opportunity' })).toEqual({
     ok: true,
@@ -87,9 +129,16 @@ test('one press leaves the own records, or those of a status', async () => {
 test('a shared account leads to the records that came through it', async () => {
   const app = await startApp();
   await app.store.put(tableName('shared_room'), { id: 'r1', rootType: 'company', rootOriginId: 'c1' });
-  for (const [id, room] of [['p1', 'r1'], ['p2', 'r2'], ['p3', '']] as const) await app.store.put(tableName('contact'), { id, sharedFromRoom: room });
+  for (const [id, room] of [
+    ['p1', 'r1'],
+    ['p2', 'r2'],
+    ['p3', ''],
+  ] as const)
+    await app.store.put(tableName('contact'), { id, sharedFromRoom: room });
   const ids = (targetId: string, type: 'contact' | 'company'): Promise<object> => app.api(relatedIds, { targetId, type });
-  expect([await ids('c1', 'contact'), await ids('r1', 'company'), await ids('p2', 'contact')]).toEqual([['p1'], ['c1'], []].map((found) => ({ ok: true, ids: found })));
+  expect([await ids('c1', 'contact'), await ids('r1', 'company'), await ids('p2', 'contact')]).toEqual(
+    [['p1'], ['c1'], []].map((found) => ({ ok: true, ids: found })),
+  );
 });
 
 test('the list that was opened first is read again after the next start, and nothing else', async () => {

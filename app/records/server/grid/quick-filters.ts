@@ -24,7 +24,10 @@ async function filtersFor(app: App, type: Table): Promise<QuickFilters> {
   const fields = app.use(columns).getEntityAvailableFields(type);
   const carrier = carriers.find((field) => fields.includes(field));
   const status = ['stage', 'status'].find((field) => fields.includes(field));
-  const records = await app.use(rows).read(type, [carrier, status].filter((field) => field !== undefined));
+  const records = await app.use(rows).read(
+    type,
+    [carrier, status].filter((field) => field !== undefined),
+  );
   const name = ownName(app.loadConfig());
   const chips: QuickFilter[] = [];
   if (carrier && name) {
@@ -32,7 +35,10 @@ async function filtersFor(app: App, type: Table): Promise<QuickFilters> {
     chips.push({ key: carrier, label: 'Mine', n: countOf(records, carrier, { op: 'eq', val: name }), value: name, mine: true, icon });
   }
   if (status) {
-    const sets = statusSets(status, records.map((record) => String(record[status] ?? '').trim()));
+    const sets = statusSets(
+      status,
+      records.map((record) => String(record[status] ?? '').trim()),
+    );
     chips.push(...sets.map((set) => ({ ...set, key: status, status: true, n: countOf(records, status, set) })));
   }
   const matching = chips.filter(({ n }) => n > 0);
@@ -46,7 +52,12 @@ function countOf(records: readonly AnyRecord[], field: string, filter: ColumnFil
 
 /** What has stages is open, won or lost; other records have the statuses that most of them carry. */
 function statusSets(field: string, statuses: readonly string[]): { label: string; vals: string[] }[] {
-  const counted = [...Map.groupBy(statuses.filter(Boolean), (status) => status)].sort(([, a], [, b]) => b.length - a.length).map(([status]) => status);
+  const counted = [...Map.groupBy(statuses.filter(Boolean), (status) => status)]
+    .sort(([, a], [, b]) => b.length - a.length)
+    .map(([status]) => status);
   if (field === 'status') return counted.slice(0, mostStatuses).map((status) => ({ label: capital(status), vals: [status] }));
-  return Object.entries({ Open: isOpen, Won: isWon, Lost: isLost }).map(([label, test]) => ({ label, vals: counted.filter((stage) => test({ stage })) }));
+  return Object.entries({ Open: isOpen, Won: isWon, Lost: isLost }).map(([label, test]) => ({
+    label,
+    vals: counted.filter((stage) => test({ stage })),
+  }));
 }

@@ -19,7 +19,10 @@ export async function readList(app: App, type: Table, names: readonly string[]):
   const spellings = spellingsIn(app, type);
   const [counts, rows] = await Promise.all([
     counted.length ? app.use(countedFields).read(type) : undefined,
-    app.store.cellTexts(type, names.map((name) => (counted.includes(name) ? [] : spellings(name)))),
+    app.store.cellTexts(
+      type,
+      names.map((name) => (counted.includes(name) ? [] : spellings(name))),
+    ),
   ]);
   return { rows, counted, counts };
 }
@@ -35,7 +38,8 @@ export const firstLists: Service<FirstLists> = service('first lists');
 export function makeFirstLists(app: App): FirstLists {
   const { store } = app;
   const noted = new Set<string>();
-  const ensureTable = (): void => store.rawExec('CREATE TABLE IF NOT EXISTS _first_lists (type TEXT PRIMARY KEY, fields TEXT) WITHOUT ROWID');
+  const ensureTable = (): void =>
+    store.rawExec('CREATE TABLE IF NOT EXISTS _first_lists (type TEXT PRIMARY KEY, fields TEXT) WITHOUT ROWID');
   return {
     asked(type, names) {
       if (noted.has(type)) return;

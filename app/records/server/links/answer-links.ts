@@ -10,7 +10,11 @@ import { recordType } from '../record-type.ts';
 import { findByIds } from './find-by-id.ts';
 
 /** In which of its fields a deal names the record. */
-const dealField: { readonly [type: string]: 'companyId' | 'contactId' | 'partnerId' } = { company: 'companyId', contact: 'contactId', partner: 'partnerId' };
+const dealField: { readonly [type: string]: 'companyId' | 'contactId' | 'partnerId' } = {
+  company: 'companyId',
+  contact: 'contactId',
+  partner: 'partnerId',
+};
 
 export const answerLinks: Answered[] = [
   answer(recordLinks, { id: z.string() }, ({ id }, app) => {

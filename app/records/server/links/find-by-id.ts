@@ -12,7 +12,11 @@ export function findByIds(store: Store, ids: readonly string[]): Map<string, Any
   const sql = `WITH wanted AS MATERIALIZED (SELECT value FROM json_each(?)) ${places.join(' UNION ALL ')}`;
   const rows = store.rawAll<{ type: TableName; id: string }>(sql, [JSON.stringify(ids)]);
   for (const [type, ofType] of Map.groupBy(rows, (row) => row.type)) {
-    for (const record of store.findLeanIds(type, ofType.map(({ id }) => id)) as AnyRecord[]) found.set(record.id, { type, record });
+    for (const record of store.findLeanIds(
+      type,
+      ofType.map(({ id }) => id),
+    ) as AnyRecord[])
+      found.set(record.id, { type, record });
   }
   return found;
 }

@@ -5,7 +5,13 @@ import { features } from '#features.server.ts';
 import { _refTypesOf, readRef, refSearch, setRef } from '../../shared/ref-routes.ts';
 
 test('a field names the types it may point at, and a reference the record', () => {
-  expect(['ref', 'ref:', 'ref:contact', 'ref:contact,company', undefined].map(_refTypesOf)).toEqual([['contact'], ['contact'], ['contact'], ['contact', 'company'], ['contact']]);
+  expect(['ref', 'ref:', 'ref:contact', 'ref:contact,company', undefined].map(_refTypesOf)).toEqual([
+    ['contact'],
+    ['contact'],
+    ['contact'],
+    ['contact', 'company'],
+    ['contact'],
+  ]);
   expect([readRef('contact:a:b'), readRef('Ada'), readRef(undefined)]).toEqual([['contact', 'a:b'], undefined, undefined]);
 });
 
@@ -18,7 +24,10 @@ test('what a field shows, what it points at and the link change together', async
   await store.put('contact', { id: 'p1', firstName: 'Ada', lastName: 'Berg' });
   await store.put('company', { id: 'c1', companyName: 'Berg & Sons' });
   const point = (given: object): Promise<object> => app.api(setRef, { entityType: home, entityId: 'l1', key: 'agent', ...given });
-  expect(await point({ refType: 'contact', refId: 'p1' })).toMatchObject({ ok: true, record: { agent: 'Ada Berg', agentRef: 'contact:p1' } });
+  expect(await point({ refType: 'contact', refId: 'p1' })).toMatchObject({
+    ok: true,
+    record: { agent: 'Ada Berg', agentRef: 'contact:p1' },
+  });
   expect(store.getLinked('l1')).toEqual(['p1']);
   expect(await point({ refType: 'contact', refId: 'gone' })).toMatchObject({ ok: false });
   await store.patch(home, 'l1', { name: 'Harbor Lane 2' });
@@ -30,5 +39,11 @@ test('what a field shows, what it points at and the link change together', async
   expect(store.getLinked('l1')).toEqual(['p1']);
 
   const found = await app.api(refSearch, { types: 'contact,company', q: 'berg' });
-  expect(found).toMatchObject({ ok: true, results: [{ type: 'contact', id: 'p1', name: 'Ada Berg' }, { type: 'company', id: 'c1' }] });
+  expect(found).toMatchObject({
+    ok: true,
+    results: [
+      { type: 'contact', id: 'p1', name: 'Ada Berg' },
+      { type: 'company', id: 'c1' },
+    ],
+  });
 });

@@ -39,12 +39,26 @@ const text = z.string().optional();
 
 export const answerReferences: Answered[] = [
   answer(refSearch, { types: z.string(), q: z.string().trim().min(2) }, async ({ types, q }, app) => {
-    const found = await Promise.all(types.split(',').filter(isTableName).map((type) => search(app, type, q)));
+    const found = await Promise.all(
+      types
+        .split(',')
+        .filter(isTableName)
+        .map((type) => search(app, type, q)),
+    );
     return { ok: true, results: found.flat() };
   }),
   answer(
     setRef,
-    { entityType: recordType, entityId: z.string(), key: z.string().min(1).refine((key) => !/^id$/i.test(key)), refType: text, refId: text },
+    {
+      entityType: recordType,
+      entityId: z.string(),
+      key: z
+        .string()
+        .min(1)
+        .refine((key) => !/^id$/i.test(key)),
+      refType: text,
+      refId: text,
+    },
     async ({ entityType, entityId, key, refType = '', refId = '' }, { store }) => {
       const before = store.get(entityType, entityId) as AnyRecord | null;
       if (!before) return refuse(404, 'This record was not found: it may have been deleted.');

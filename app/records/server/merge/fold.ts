@@ -32,7 +32,9 @@ interface Candidate {
 function foldAddresses(keeper: AnyRecord, merged: AnyRecord): Folded['fields'] {
   const candidatesOf = (record: AnyRecord): Candidate[] => (record['emailCandidates'] as Candidate[] | undefined) ?? [];
   const addressesOf = (record: AnyRecord): string[] =>
-    [record['email'], record['altEmail'], ...candidatesOf(record).map(({ address }) => address)].map((address) => String(address ?? '').trim()).filter(Boolean);
+    [record['email'], record['altEmail'], ...candidatesOf(record).map(({ address }) => address)]
+      .map((address) => String(address ?? '').trim())
+      .filter(Boolean);
   const known = new Set(addressesOf(keeper).map((address) => address.toLowerCase()));
   const more = addressesOf(merged).filter((address) => !known.has(address.toLowerCase()) && known.add(address.toLowerCase()));
   const fields: Folded['fields'] = {};

@@ -17,7 +17,9 @@ afterEach(() => app.close());
 const put = (type: string, record: AnyRecord): Promise<unknown> => app.store.put(tableName(type), record);
 const get = (type: string, id: string): AnyRecord | null => app.store.get(tableName(type), id);
 const holders = (id: string): string[] =>
-  ['company', 'contact', 'opportunity', 'note', 'email', 'my_list', 'scheduled_email'].filter((type) => app.store.getAll(tableName(type)).some((record) => record.id !== id && JSON.stringify(record).includes(id)));
+  ['company', 'contact', 'opportunity', 'note', 'email', 'my_list', 'scheduled_email'].filter((type) =>
+    app.store.getAll(tableName(type)).some((record) => record.id !== id && JSON.stringify(record).includes(id)),
+  );
 
 async function fillBook(): Promise<void> {
   await put('company', { id: keep, companyName: 'Harlow', companyPhone: '555 1000', cardId: 'Card-aaaa' });
@@ -26,7 +28,14 @@ async function fillBook(): Promise<void> {
   await put('contact', { id: 'Cont-1', firstName: 'Ilsa', companyId: gone, company: 'Harlow Inc' });
   await put('contact', { id: 'Cont-2', firstName: 'Otto', companyId: 'Old-bbbb2222' });
   await put('opportunity', { id: 'Opp-1', name: 'Roof', companyId: gone });
-  await put('note', { id: 'Note-1', entityType: 'company', entityId: gone, companyId: gone, mentions: [{ type: 'company', id: gone }], text: `see ${gone}` });
+  await put('note', {
+    id: 'Note-1',
+    entityType: 'company',
+    entityId: gone,
+    companyId: gone,
+    mentions: [{ type: 'company', id: gone }],
+    text: `see ${gone}`,
+  });
   for (let i = 0; i < 300; i += 1) await put('email', { id: `Mail-${i}`, companyId: i % 2 ? gone : 'Comp-other', body: 'x'.repeat(200) });
   await put('my_list', { id: 'List-1', members: [keep, gone], listItems: [{ companyId: gone, name: 'Harlow' }] });
   await put('scheduled_email', { id: 'Send-1', companyId: gone });
@@ -35,7 +44,9 @@ async function fillBook(): Promise<void> {
 
 test('a merge of two companies moves every reference, also when a write fails half-way and the merge runs again', async () => {
   await fillBook();
-  app.store.rawExec(`CREATE TRIGGER broken BEFORE UPDATE ON email WHEN old.id = 'Mail-151' BEGIN SELECT RAISE(ABORT, 'the disk is full'); END`);
+  app.store.rawExec(
+    `CREATE TRIGGER broken BEFORE UPDATE ON email WHEN old.id = 'Mail-151' BEGIN SELECT RAISE(ABORT, 'the disk is full'); END`,
+  );
   const merge = { type: 'company', keepId: keep, mergeIds: [gone, keep], via: 'the automation “Tidy”', reason: 'url' } as const;
   const first = await app.api(dupesMerge, { ...merge, mergeIds: [...merge.mergeIds] });
   expect(first).toMatchObject({ ok: true, merged: 1, errors: ['email Mail-151 still points at a merged record: the disk is full'] });
@@ -56,11 +67,20 @@ test('a merge of two companies moves every reference, also when a write fails ha
   expect(app.store.getLinked(keep)).toContain('List-1');
   const audit = app.store.getAll('note').filter((note) => note.kind === 'merge');
   expect(audit).toHaveLength(1);
-  expect(audit[0]).toMatchObject({ entityId: keep, text: expect.stringMatching(/“Harlow Inc”.*decided by the automation “Tidy”, on a match of the url[^]*companyPhone: 555 2000/) });
+  expect(audit[0]).toMatchObject({
+    entityId: keep,
+    text: expect.stringMatching(/“Harlow Inc”.*decided by the automation “Tidy”, on a match of the url[^]*companyPhone: 555 2000/),
+  });
 });
 
 test('no merge and no link makes a company stand above itself', async () => {
-  for (const [id, parentCompanyId] of [['Comp-top', ''], ['Comp-mid', 'Comp-top'], ['Comp-low', 'Comp-mid'], ['Comp-root', '']] as const) await put('company', { id, companyName: id, parentCompanyId });
+  for (const [id, parentCompanyId] of [
+    ['Comp-top', ''],
+    ['Comp-mid', 'Comp-top'],
+    ['Comp-low', 'Comp-mid'],
+    ['Comp-root', ''],
+  ] as const)
+    await put('company', { id, companyName: id, parentCompanyId });
   expect(await app.api(companyLink, { action: 'setParent', companyId: 'Comp-top', otherId: 'Comp-low' })).toMatchObject({ ok: false });
   expect(await app.api(companyLink, { action: 'addChild', companyId: 'Comp-low', otherId: 'Comp-top' })).toMatchObject({ ok: false });
   expect(await app.api(companyLink, { action: 'addChild', companyId: 'Comp-root', otherId: 'Comp-top' })).toEqual({ ok: true });
@@ -74,7 +94,13 @@ test('no merge and no link makes a company stand above itself', async () => {
 
 test('a contact keeps every address of the one merged into it; a dry run only counts', async () => {
   await put('contact', { id: '7', name: 'Ilsa Varn', email: 'i@varn.io' });
-  await put('contact', { id: '8', name: 'I. Varn', email: 'ilsa@home.io', altEmail: 'I@VARN.io', emailCandidates: [{ address: 'iv@old.io' }] });
+  await put('contact', {
+    id: '8',
+    name: 'I. Varn',
+    email: 'ilsa@home.io',
+    altEmail: 'I@VARN.io',
+    emailCandidates: [{ address: 'iv@old.io' }],
+  });
   await put('note', { id: 'Note-1', contactId: '8', entityType: 'contact', entityId: '8', companyId: '8', text: '8' });
   await put('activity', { id: 'Act-1', contactIds: ['7', '8'] });
   await put('opportunity', { id: 'Opp-1', contactId: 8, amount: 8 });

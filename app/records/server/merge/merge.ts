@@ -41,11 +41,16 @@ async function mergeRecords(app: App, request: MergeRequest): Promise<Merged> {
   const aside: string[] = [];
   for (const record of records) aside.push(...(await foldInto(app, type, keepId, record)));
 
-  const { byTable, errors } = await moveReferences(app, { type, from: new Set([...going, ...records.flatMap((record) => olderIds(type, record))]), to: keepId });
+  const { byTable, errors } = await moveReferences(app, {
+    type,
+    from: new Set([...going, ...records.flatMap((record) => olderIds(type, record))]),
+    to: keepId,
+  });
   for (const id of going) errors.push(...(await moveLinks(app, id, keepId)));
   if (!errors.length) {
     for (const { id } of records) await store.remove(type, id, byMerge);
-    if (records.length) await app.use(notes).addNoteToEntity(type, keepId, { text: noteText(request, records, aside), kind: 'merge', system: true });
+    if (records.length)
+      await app.use(notes).addNoteToEntity(type, keepId, { text: noteText(request, records, aside), kind: 'merge', system: true });
   }
   for (const error of errors) app.log(`[dupes-merge] ${error}`);
   return { merged: records.length, byTable, errors };
@@ -56,14 +61,17 @@ async function foldInto({ store, use }: App, type: Table, keepId: string, record
   const keeper = store.get(type, keepId) as AnyRecord | null;
   if (!keeper) throw new Error('The record to keep is not on file.');
   const { fields, aside } = foldRecord(keeper, record);
-  if (type === 'company') Object.assign(fields, { companyId: keeper['companyId'], parentCompanyId: use(companies).parentAfterMerge(keeper, record) });
+  if (type === 'company')
+    Object.assign(fields, { companyId: keeper['companyId'], parentCompanyId: use(companies).parentAfterMerge(keeper, record) });
   await store.patch(type, keepId, fields, byMerge);
   return Object.entries(aside).map(([field, text]) => `${field}: ${text}`);
 }
 
 /** A company may be named by the ids it had before. */
 function olderIds(type: string, record: AnyRecord): string[] {
-  return type === 'company' ? [record['companyId'], record['cardId']].filter((id) => typeof id === 'string' && id !== '') as string[] : [];
+  return type === 'company'
+    ? ([record['companyId'], record['cardId']].filter((id) => typeof id === 'string' && id !== '') as string[])
+    : [];
 }
 
 async function moveReferences(app: App, change: Repointing): Promise<Pick<Merged, 'byTable' | 'errors'>> {

@@ -67,7 +67,9 @@ function move(value: unknown, key: string, holder: { readonly [key: string]: unk
     return moved.some((item, at) => item !== value[at]) ? [...new Set(moved)] : value;
   }
   if (!value || typeof value !== 'object') return value;
-  const entries = Object.entries(value).map(([inner, held]) => [inner, held, move(held, inner, value as { [key: string]: unknown }, change)] as const);
+  const entries = Object.entries(value).map(
+    ([inner, held]) => [inner, held, move(held, inner, value as { [key: string]: unknown }, change)] as const,
+  );
   return entries.some(([, held, moved]) => held !== moved) ? Object.fromEntries(entries.map(([inner, , moved]) => [inner, moved])) : value;
 }
 

@@ -9,7 +9,16 @@ import { CORE_LAYOUTS } from '#entity/shared/core-layouts-data.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
 import { _cardLayoutClean, type CardDesign } from '../../shared/card-design.ts';
 import type { Capability, TypeDefinition } from '../../shared/type-definition.ts';
-import { addTypeField, removeType, saveCardDesign, savePageDefault, saveType, saveTypeFields, typeList, type PageDefault } from '../../shared/type-routes.ts';
+import {
+  addTypeField,
+  removeType,
+  saveCardDesign,
+  savePageDefault,
+  saveType,
+  saveTypeFields,
+  typeList,
+  type PageDefault,
+} from '../../shared/type-routes.ts';
 import { dropEntityColumnConfig } from '../columns/config.ts';
 import { customTypes } from '../door.ts';
 import { recordType } from '../record-type.ts';
@@ -31,8 +40,17 @@ export const answerTypes: Answered[] = [
   answer(
     saveType,
     {
-      type: recordType, label: text, labelSingular: text, icon: text, description: text, fields: texts.optional(), fieldTypes,
-      capabilities: texts.optional() as z.ZodType<Capability[] | undefined>, relatedCards: z.array(card).optional(), ccCards: texts.optional(), edit: z.boolean().optional(),
+      type: recordType,
+      label: text,
+      labelSingular: text,
+      icon: text,
+      description: text,
+      fields: texts.optional(),
+      fieldTypes,
+      capabilities: texts.optional() as z.ZodType<Capability[] | undefined>,
+      relatedCards: z.array(card).optional(),
+      ccCards: texts.optional(),
+      edit: z.boolean().optional(),
     },
     async (sent, app) => {
       const { type, edit, ccCards } = sent;
@@ -78,10 +96,14 @@ export const answerTypes: Answered[] = [
       : await changeType(app, type, (stored) => ({ ...stored, cardLayout: design ?? undefined }));
     return isSaved ? { ok: true, cardLayout: design } : noSuchType(type);
   }),
-  answer(savePageDefault, { pageCards: texts.optional(), ccCards: texts.optional(), relatedCards: cards.optional() }, async (sent, { store }) => {
-    await store.put('entity_def', { pageCards: [], ccCards: [], relatedCards: [], ...sent, id: pageDefaultId });
-    return { ok: true };
-  }),
+  answer(
+    savePageDefault,
+    { pageCards: texts.optional(), ccCards: texts.optional(), relatedCards: cards.optional() },
+    async (sent, { store }) => {
+      await store.put('entity_def', { pageCards: [], ccCards: [], relatedCards: [], ...sent, id: pageDefaultId });
+      return { ok: true };
+    },
+  ),
 ];
 
 /** What the page of a new type's records starts with, once somebody chose. */
@@ -91,7 +113,12 @@ function pageDefaultOf({ store }: App): PageDefault | null {
 }
 
 /** Lists and events come with a page of their own; others start with what the user chose for all new types. */
-async function startPage(app: App, { type, capabilities = [] }: TypeDefinition, usual: PageDefault | null, ccCards = usual?.ccCards ?? []): Promise<void> {
+async function startPage(
+  app: App,
+  { type, capabilities = [] }: TypeDefinition,
+  usual: PageDefault | null,
+  ccCards = usual?.ccCards ?? [],
+): Promise<void> {
   await app.use(coreLayouts).apply();
   if (Object.hasOwn(CORE_LAYOUTS.pageLayouts, type) || (!usual && !ccCards.length)) return;
   const own = capabilities.filter((word) => word !== 'event');

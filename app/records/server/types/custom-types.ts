@@ -7,7 +7,17 @@ const customTypesId = 'custom-entity-registry';
 
 /** The built-in types whose records have a grid of their own. */
 const _SV_CORE_TYPES: ReadonlySet<string> = new Set([
-  'company', 'contact', 'opportunity', 'lead', 'product', 'partner', 'vendor', 'marketing_event', 'event', 'contract', 'list',
+  'company',
+  'contact',
+  'opportunity',
+  'lead',
+  'product',
+  'partner',
+  'vendor',
+  'marketing_event',
+  'event',
+  'contract',
+  'list',
 ]);
 
 export function makeCustomTypes({ store }: App): CustomTypes {

@@ -13,7 +13,8 @@ export function defineType(sent: TypeRequest, stored: TypeDefinition | undefined
     ...Object.fromEntries(given),
     type,
     fields: fields(sent.fields ?? stored?.fields),
-    capabilities: sent.capabilities?.filter((word) => capabilities.includes(word)) ?? stored?.capabilities ?? _ceDefaultCapabilities(type, description),
+    capabilities:
+      sent.capabilities?.filter((word) => capabilities.includes(word)) ?? stored?.capabilities ?? _ceDefaultCapabilities(type, description),
     relatedCards: sent.relatedCards ? cardsOf(sent.relatedCards, stored) : (stored?.relatedCards ?? []),
   };
 }

@@ -29,7 +29,8 @@ export function _zvTlDocCtx(press: MouseEvent, key: string): void {
   press.preventDefault();
   const name = (press.currentTarget as Element).querySelector('.cut')?.textContent ?? '';
   const { docId, emailId = '', idx = 0 } = fileOf(key);
-  const run = (): unknown => (docId ? on._zvTlDocOpen(docId, name, _entityDocsCache[docId]?.mimeType ?? '') : on._mailFileOpen(emailId, idx, name, ''));
+  const run = (): unknown =>
+    docId ? on._zvTlDocOpen(docId, name, _entityDocsCache[docId]?.mimeType ?? '') : on._mailFileOpen(emailId, idx, name, '');
   const open: MenuEntry = { label: 'Open', icon: 'file', run };
   openMenu(press, [open, 'line', { label: 'Delete', icon: 'trash', danger: true, run: () => _zvFilesDelete(key) }], name);
 }

@@ -31,7 +31,8 @@ export function _zvTlDocOpen(docId: string, name: string, mime: string): void {
 /** Shows a file that came with a mail, or says why it can't be. */
 export async function _mailFileOpen(emailId: string, idx: number, name: string, mime: string): Promise<void> {
   const { path } = request(mailFile, { emailId, idx: String(idx) });
-  if ((await fetch(path, { method: 'HEAD' }).catch(() => undefined))?.ok) return openOver(name, (host) => on._mailFileShow(emailId, idx, name, mime, host));
+  if ((await fetch(path, { method: 'HEAD' }).catch(() => undefined))?.ok)
+    return openOver(name, (host) => on._mailFileShow(emailId, idx, name, mime, host));
   const why = await readShown(path).catch((error: Error) => error);
   on.showToast({ kind: 'info', title: `Could not open ${name}`, ...(why instanceof Error && { msg: why.message }) });
 }

@@ -15,10 +15,16 @@ const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;
 /** The documents that were shared into a view, and a way to add one. */
 export function roomDocuments({ room, shared }: RoomView): Html {
   const documents = shared.filter(({ entityType }) => entityType === 'document');
-  const rows = documents.map(({ payload = {}, label }) => row({ title: firstText(payload, 'filename', 'name') || label || 'document', mark: icon('paperclip') }));
+  const rows = documents.map(({ payload = {}, label }) =>
+    row({ title: firstText(payload, 'filename', 'name') || label || 'document', mark: icon('paperclip') }),
+  );
   const chooser = { type: 'file', hidden: true, 'aria-label': 'File to share', onchange: call('_roomDocChosen', room.id, element) };
-  const add = neighbours._roomUploadDoc && html`${button({ label: '+ Upload document', small: true, press: call('_roomDocChoose', element) })}<input${attributes(chooser)} />`;
-  return rows.length ? html`${rows}${add && html`<div class="card-foot">${add}</div>`}` : empty({ text: 'No documents yet.', ...(add && { action: add }) });
+  const add =
+    neighbours._roomUploadDoc &&
+    html`${button({ label: '+ Upload document', small: true, press: call('_roomDocChoose', element) })}<input${attributes(chooser)} />`;
+  return rows.length
+    ? html`${rows}${add && html`<div class="card-foot">${add}</div>`}`
+    : empty({ text: 'No documents yet.', ...(add && { action: add }) });
 }
 
 export function _roomDocChoose(control: HTMLElement): void {

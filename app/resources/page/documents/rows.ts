@@ -32,7 +32,12 @@ export function docRow(file: FileEntry, inCard = false): Html {
   const about = [docCategory, who].filter(Boolean).join(', ') || badge(name);
   const press = pressOf(file, inCard);
   const key = _zvFileKey(file);
-  const remove = iconButton({ label: file.docId ? 'Delete this document' : 'Delete this file', icon: 'trash', small: true, press: call('_zvFilesDelete', key) });
+  const remove = iconButton({
+    label: file.docId ? 'Delete this document' : 'Delete this file',
+    icon: 'trash',
+    small: true,
+    press: call('_zvFilesDelete', key),
+  });
   return row({
     title: html`<span class="cut">${name}</span>`,
     detail: html`<span class="cut">${capital(about)}</span>`,

@@ -40,12 +40,16 @@ registerSection({
     return { files: answer.files };
   },
   count: ({ files }) => files?.length || undefined,
-  headerActions: ({ files, type, id, ...context }) => (files?.length && !on._isMirror(context) ? iconButton({ label: 'Add a file', icon: 'plus', small: true, press: call('_docsAdd', type, id) }) : ''),
+  headerActions: ({ files, type, id, ...context }) =>
+    files?.length && !on._isMirror(context)
+      ? iconButton({ label: 'Add a file', icon: 'plus', small: true, press: call('_docsAdd', type, id) })
+      : '',
   renderEntity({ files, type, id, ...context }) {
     const room = context.mode === 'room' && roomOf(context);
     if (room) return roomDocuments(room);
     if (!files) return unread('Documents', 'documents');
-    if (!files.length) return empty({ text: 'No files yet.', action: button({ label: 'Add a file', small: true, press: call('_docsAdd', type, id) }) });
+    if (!files.length)
+      return empty({ text: 'No files yet.', action: button({ label: 'Add a file', small: true, press: call('_docsAdd', type, id) }) });
     return html`<div class="doc-pane" data-zvdocpane="${id}" hidden></div>${folded(files.map((file) => docRow(file, !narrow.has(type))))}`;
   },
   renderRoom(context) {

@@ -13,7 +13,9 @@ function still({ id, record }: CardContext): Html {
   const src = documentSource(id, name, '').shown;
   if (kind === 'picture') return html`<div class="doc-pane"><img${attributes({ src, alt: name })} /></div>`;
   if (kind === 'pdf') return html`<div class="doc-pane"><iframe${attributes({ src, title: name })}></iframe></div>`;
-  return extractedText ? html`<div class="doc-pane"><pre tabindex="0">${extractedText}</pre></div>` : empty({ text: 'There is nothing to read in this file yet.' });
+  return extractedText
+    ? html`<div class="doc-pane"><pre tabindex="0">${extractedText}</pre></div>`
+    : empty({ text: 'There is nothing to read in this file yet.' });
 }
 
 registerSection({

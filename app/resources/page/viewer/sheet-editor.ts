@@ -39,7 +39,9 @@ export function sheetTable(source: Source, view: SheetView): { body: Html; actio
   const body = html`${tabs(source, view)}
     <div class="doc-sheet"><table${attributes({ id: 'zvSheetTbl', onfocusin: typed, onkeydown: typed, oninput: typed })}>${lines.map(draw)}</table></div>
     ${notes.length > 0 && html`<p class="muted sm">${notes.join(' ')}</p>`}`;
-  return isOpen ? { body, actions: button({ label: 'Save to .xlsx', small: true, press: call('_zvSheetEditSave', docId, sheet, element) }) } : { body };
+  return isOpen
+    ? { body, actions: button({ label: 'Save to .xlsx', small: true, press: call('_zvSheetEditSave', docId, sheet, element) }) }
+    : { body };
 }
 
 /** A cell that is entered is typed over, as in any spreadsheet; Enter goes to the one below. */
@@ -71,7 +73,11 @@ export async function _zvSheetEditSave(docId: string, sheetIdx: number, control:
   const release = saving(control);
   const answer = await ask(saveSheet, { id: docId, sheet: sheetIdx, grid: gridOf(table) });
   if (answer.ok) {
-    on.showToast({ kind: 'success', title: 'Spreadsheet saved', msg: `Sheet “${answer.sheet}” written back into the .xlsx — download or share hands out the edited file.` });
+    on.showToast({
+      kind: 'success',
+      title: 'Spreadsheet saved',
+      msg: `Sheet “${answer.sheet}” written back into the .xlsx — download or share hands out the edited file.`,
+    });
     return showAgain(docId, sheetIdx);
   }
   on.showToast({ kind: 'error', title: 'Could not save', msg: answer.error || 'save failed' });

@@ -29,12 +29,16 @@ async function sheet(source: Source, at: number): Promise<Shown> {
 async function contentOf(source: Source, at: number): Promise<Shown> {
   const { name, mime, docId, shown } = source;
   const kind = kindOf(name, mime);
-  const actions = docId !== undefined && isText(name, mime) && button({ label: 'Edit', small: true, press: call('_zvDocEditOpen', docId, name) });
+  const actions =
+    docId !== undefined && isText(name, mime) && button({ label: 'Edit', small: true, press: call('_zvDocEditOpen', docId, name) });
   if (kind === 'pdf') return { body: await pdf(source) };
   if (kind === 'picture') return { body: html`<img${attributes({ src: shown, alt: name })} />` };
   if (kind === 'sheet') return { actions, ...(await sheet(source, at)) };
   if (kind === 'text') return { actions, body: html`<pre tabindex="0">${await (await readShown(shown)).text()}</pre>` };
-  if (kind === 'words') return { body: html`<pre class="words" tabindex="0">${await (await readShown(shown)).text()}</pre><p class="muted sm">The words alone: save the file to see its pictures and layout.</p>` };
+  if (kind === 'words')
+    return {
+      body: html`<pre class="words" tabindex="0">${await (await readShown(shown)).text()}</pre><p class="muted sm">The words alone: save the file to see its pictures and layout.</p>`,
+    };
   return { body: empty({ text: 'Files of this kind open in a program of their own. Save it to look inside.' }) };
 }
 
@@ -65,6 +69,13 @@ export function _zvDocOpenViewer(docId: string, filename = '', mimeType = '', ho
 }
 
 /** Shows a file that came with a mail, in the same way. */
-export function _mailFileShow(emailId: string, idx: number, name: string, mime: string, host?: Element | null, sheetIdx = 0): Promise<void> {
+export function _mailFileShow(
+  emailId: string,
+  idx: number,
+  name: string,
+  mime: string,
+  host?: Element | null,
+  sheetIdx = 0,
+): Promise<void> {
   return show(mailSource(emailId, idx, name, mime), host, sheetIdx);
 }

@@ -3,7 +3,15 @@ import { join } from 'node:path';
 import { deflateSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
-import { documentFile, documentSheet, fileDocument, removeDocument, saveSheet, saveText, type Document } from '#resources/shared/document.ts';
+import {
+  documentFile,
+  documentSheet,
+  fileDocument,
+  removeDocument,
+  saveSheet,
+  saveText,
+  type Document,
+} from '#resources/shared/document.ts';
 import { request } from '#core/shared/route.ts';
 import { workbookFiles } from '#records/shared/sheet-files.ts';
 import { strToU8, zipSync } from 'fflate';
@@ -26,9 +34,15 @@ const shown = (id: string): Promise<Response> => app.request(request(documentFil
 
 test('a text is filed, shown, written on and removed', async () => {
   const { id, filename, absPath = '' } = await file('../Call: notes.txt', 'Ask for the 2nd dock');
-  expect([filename, app.store.getLinked('co-1').includes(id), app.store.get('document', id)?.extractedText]).toEqual(['Call notes.txt', true, 'Ask for the 2nd dock']);
+  expect([filename, app.store.getLinked('co-1').includes(id), app.store.get('document', id)?.extractedText]).toEqual([
+    'Call notes.txt',
+    true,
+    'Ask for the 2nd dock',
+  ]);
   expect(await app.api(saveText, { id, text: 'Ask for the 3rd dock, “Süd”' })).toEqual({ ok: true, reextracted: true });
-  expect([await (await shown(id)).text(), readFileSync(absPath, 'utf8'), app.store.get('document', id)?.extractedText]).toEqual(Array(3).fill('Ask for the 3rd dock, “Süd”'));
+  expect([await (await shown(id)).text(), readFileSync(absPath, 'utf8'), app.store.get('document', id)?.extractedText]).toEqual(
+    Array(3).fill('Ask for the 3rd dock, “Süd”'),
+  );
   expect(await app.api(removeDocument, { id })).toEqual({ ok: true });
   expect([(await shown(id)).status, app.store.get('document', id), app.store.getLinked('co-1')]).toEqual([404, null, []]);
 });
@@ -54,15 +68,31 @@ test('a workbook is read and written by sheet', async () => {
   const parts = workbookFiles([{ name: 'Prices', headings: ['Item', 'Price'], rows: [['Gateway', 40]] }]);
   const { id } = await file('Prices.xlsx', zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))));
   expect(await app.api(saveSheet, { id, sheet: 0, grid: [null, [null, '45']] })).toEqual({ ok: true, sheet: 'Prices' });
-  expect(await app.api(documentSheet, { id })).toEqual({ ok: true, sheets: ['Prices'], sheet: 0, rows: [['Item', 'Price'], ['Gateway', '45']], total: 2, formulas: [] });
+  expect(await app.api(documentSheet, { id })).toEqual({
+    ok: true,
+    sheets: ['Prices'],
+    sheet: 0,
+    rows: [
+      ['Item', 'Price'],
+      ['Gateway', '45'],
+    ],
+    total: 2,
+    formulas: [],
+  });
   const broken = await file('Old.xlsx', 'no zip');
   expect(await app.api(documentSheet, { id: broken.id })).toMatchObject({ ok: false, error: expect.stringContaining('can’t be read') });
 });
 
 test('the words of a document and of slides are read in their order', async () => {
-  const zipped = (parts: Record<string, string>): Uint8Array<ArrayBuffer> => zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))) as Uint8Array<ArrayBuffer>;
+  const zipped = (parts: Record<string, string>): Uint8Array<ArrayBuffer> =>
+    zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))) as Uint8Array<ArrayBuffer>;
   const cell = (text: string): string => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
-  const letter = await file('Offer.docx', zipped({ 'word/document.xml': `<w:body><w:p><w:r><w:t>Dear </w:t></w:r><w:r><w:t>R&amp;D</w:t></w:r></w:p><w:tr>${cell('Gateway')}${cell('$40')}</w:tr><w:p/></w:body>` }));
+  const letter = await file(
+    'Offer.docx',
+    zipped({
+      'word/document.xml': `<w:body><w:p><w:r><w:t>Dear </w:t></w:r><w:r><w:t>R&amp;D</w:t></w:r></w:p><w:tr>${cell('Gateway')}${cell('$40')}</w:tr><w:p/></w:body>`,
+    }),
+  );
   expect(await (await shown(letter.id)).text()).toBe('Dear R&D\nGateway\t$40');
   const slide = (text: string): string => `<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`;
   const deck = await file('Deck.pptx', zipped({ 'ppt/slides/slide10.xml': slide('Last'), 'ppt/slides/slide2.xml': slide('First') }));
@@ -70,7 +100,8 @@ test('the words of a document and of slides are read in their order', async () =
   expect((await shown((await file('Old.docx', 'x')).id)).status).toBe(415);
 });
 
-const stream = (dictionary: string, content: string | Buffer): Buffer => Buffer.concat([Buffer.from(`1 0 obj\n<< ${dictionary} >>\nstream\r\n`), Buffer.from(content), Buffer.from('\nendstream\nendobj\n')]);
+const stream = (dictionary: string, content: string | Buffer): Buffer =>
+  Buffer.concat([Buffer.from(`1 0 obj\n<< ${dictionary} >>\nstream\r\n`), Buffer.from(content), Buffer.from('\nendstream\nendobj\n')]);
 test.each([
   ['plain words', stream('/Filter /FlateDecode', deflateSync('BT (JavaScript) Tj ET')), true],
   ['packed objects', stream('/Type /ObjStm', deflateSync('<< /Type /Page >>')), true],

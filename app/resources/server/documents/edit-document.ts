@@ -12,7 +12,11 @@ import { searchable } from './searchable.ts';
 import { findFile, type StoredFile } from './stored-file.ts';
 
 /** The old text or the new one stands in the file at any moment. */
-async function writeText(app: App, { document, path, name }: StoredFile, text: string): Promise<{ ok: true; reextracted: boolean } | Reply> {
+async function writeText(
+  app: App,
+  { document, path, name }: StoredFile,
+  text: string,
+): Promise<{ ok: true; reextracted: boolean } | Reply> {
   if (!isText(name, document.mimeType)) return refuse(400, 'Only files of plain text can be written on here.');
   await writeFile(`${path}.new`, text, { mode: 0o600, flush: true });
   await rename(`${path}.new`, path);
@@ -32,16 +36,26 @@ const id = z.string();
 const large = { maxBytes: 50 * 1024 ** 2 };
 
 export const answerEdits: Answered[] = [
-  answer(saveText, { id, text: z.string() }, async (sent, app) => {
-    const found = await findFile(app, sent.id);
-    return found instanceof Reply ? found : writeText(app, found, sent.text);
-  }, large),
+  answer(
+    saveText,
+    { id, text: z.string() },
+    async (sent, app) => {
+      const found = await findFile(app, sent.id);
+      return found instanceof Reply ? found : writeText(app, found, sent.text);
+    },
+    large,
+  ),
   answer(documentSheet, { id, sheet: z.coerce.number().int().min(0).optional() }, async (sent, app) => {
     const found = await findFile(app, sent.id);
     return found instanceof Reply ? found : readSheet({ path: found.path, sheet: sent.sheet ?? 0 });
   }),
-  answer(saveSheet, { id, sheet: z.number().int().min(0), grid: z.array(z.array(z.string().nullable()).nullable()) }, async (sent, app) => {
-    const found = await findFile(app, sent.id);
-    return found instanceof Reply ? found : writeSheet(app, found, { path: found.path, sheet: sent.sheet, grid: sent.grid });
-  }, large),
+  answer(
+    saveSheet,
+    { id, sheet: z.number().int().min(0), grid: z.array(z.array(z.string().nullable()).nullable()) },
+    async (sent, app) => {
+      const found = await findFile(app, sent.id);
+      return found instanceof Reply ? found : writeSheet(app, found, { path: found.path, sheet: sent.sheet, grid: sent.grid });
+    },
+    large,
+  ),
 ];

@@ -43,7 +43,10 @@ async function file(app: App, { entityType, entityId, filename: given, mimeType 
   const absPath = await keep(join(ownDocuments(app), id), filename, bytes);
   const { size } = await stat(absPath);
   const docCategory = _docCategoryOf(filename);
-  const words = isText(filename, mimeType) && size <= longestRead ? searchable(decodeText(await readFile(absPath))) : { extractedText: '', textExtractedAt: '' };
+  const words =
+    isText(filename, mimeType) && size <= longestRead
+      ? searchable(decodeText(await readFile(absPath)))
+      : { extractedText: '', textExtractedAt: '' };
   const stored = app.store.put('document', {
     id,
     cardId: `Card-${id}`,
@@ -76,7 +79,12 @@ export const answerFiling: Answered[] = [
   }),
   answer(
     fileDocument,
-    { entityType: z.string().refine(isTableName, 'there is no such type'), entityId: z.string(), filename: z.string(), mimeType: z.string() },
+    {
+      entityType: z.string().refine(isTableName, 'there is no such type'),
+      entityId: z.string(),
+      filename: z.string(),
+      mimeType: z.string(),
+    },
     async (sent, app, { req }) => {
       if (!app.store.get(tableName(sent.entityType), sent.entityId)) return refuse(404, 'The record of this file was not found.');
       return { ok: true, document: await file(app, sent, req) };

@@ -26,14 +26,19 @@ const nothingRuns = "default-src 'none'; style-src 'unsafe-inline'; sandbox";
 export async function asShown(path: string, name: string, mime?: string): Promise<Reply> {
   const kind = kindOf(name, mime);
   if (kind === 'picture') return shown(pictureType(name, mime) ?? 'image/png', name, createReadStream(path), nothingRuns);
-  if (isText(name, mime) && (await stat(path)).size > longestText) return refuse(413, 'This text is too long to be shown here. Save the file to open it elsewhere.');
+  if (isText(name, mime) && (await stat(path)).size > longestText)
+    return refuse(413, 'This text is too long to be shown here. Save the file to open it elsewhere.');
   if (isText(name, mime)) return shown('text/plain; charset=utf-8', name, decodeText(await readFile(path)), nothingRuns);
   if (kind === 'words') {
     const words = await inThread<string, string>(new URL('./office-thread.ts', import.meta.url), path).catch(() => null);
-    return words === null ? refuse(415, 'This file can’t be read here. Save it to open it elsewhere.') : shown('text/plain; charset=utf-8', name, words, nothingRuns);
+    return words === null
+      ? refuse(415, 'This file can’t be read here. Save it to open it elsewhere.')
+      : shown('text/plain; charset=utf-8', name, words, nothingRuns);
   }
   if (kind !== 'pdf') return refuse(415, 'Files of this kind can’t be shown here.');
   const isQuiet = await inThread<string, boolean>(new URL('./quiet-pdf-thread.ts', import.meta.url), path);
   // A policy of its own would keep the browser's reader for PDF files from drawing it.
-  return isQuiet ? shown('application/pdf', name, createReadStream(path)) : refuse(415, 'This PDF brings a program along, which is not run here. Save the file to open it elsewhere.');
+  return isQuiet
+    ? shown('application/pdf', name, createReadStream(path))
+    : refuse(415, 'This PDF brings a program along, which is not run here. Save the file to open it elsewhere.');
 }

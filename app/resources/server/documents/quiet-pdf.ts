@@ -27,7 +27,10 @@ export function isQuietPdf(bytes: Buffer): boolean {
   const text = bytes.toString('latin1');
   if (script.test(text) || (encrypted.test(text) && objects.test(text))) return false;
   let last = 0;
-  for (const { index, 0: { length } } of text.matchAll(/stream\r?\n/g)) {
+  for (const {
+    index,
+    0: { length },
+  } of text.matchAll(/stream\r?\n/g)) {
     if (text.startsWith('end', index - 3)) continue;
     const end = text.indexOf('endstream', index);
     const content = unpacked(bytes.subarray(index + length, end < 0 ? undefined : end));

@@ -25,8 +25,17 @@ async function readBook({ path, sheet }: SheetJob): Promise<SheetView> {
   try {
     const { sheets, looks, read } = await openBook(zip);
     const all = [...readRows(await read(sheets[sheet]?.part ?? ''))];
-    const formulas = all.slice(0, most.rows).flatMap(({ cells }, at) => cells.filter((cell) => cell.hasFormula).map(({ column }) => `${at},${column - 1}`));
-    return { ok: true, sheets: sheets.map(({ name }) => name), sheet, rows: firstOf(all.slice(0, most.rows).map((row) => textsOf(row, looks))), total: all.length, formulas };
+    const formulas = all
+      .slice(0, most.rows)
+      .flatMap(({ cells }, at) => cells.filter((cell) => cell.hasFormula).map(({ column }) => `${at},${column - 1}`));
+    return {
+      ok: true,
+      sheets: sheets.map(({ name }) => name),
+      sheet,
+      rows: firstOf(all.slice(0, most.rows).map((row) => textsOf(row, looks))),
+      total: all.length,
+      formulas,
+    };
   } finally {
     await zip.close();
   }

@@ -37,5 +37,7 @@ export async function findFile(app: App, id: string): Promise<StoredFile | Reply
   const document = app.store.get('document', id);
   if (!document) return refuse(404, 'This document was deleted.');
   const path = await pathOf(app, document);
-  return path ? { document, path, name: document.filename || document.name || 'file' } : refuse(404, 'The file of this document is no longer on this computer.');
+  return path
+    ? { document, path, name: document.filename || document.name || 'file' }
+    : refuse(404, 'The file of this document is no longer on this computer.');
 }

@@ -18,7 +18,10 @@ export async function browserPrint(address: string): Promise<Uint8Array> {
   const rootFlags = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   const flags = ['--headless', '--disable-gpu', '--disable-dev-shm-usage', '--no-first-run', '--no-pdf-header-footer', ...rootFlags];
   try {
-    await run(program, [...flags, `--user-data-dir=${join(folder, 'profile')}`, `--print-to-pdf=${file}`, address], { timeout: patienceMs, killSignal: 'SIGKILL' });
+    await run(program, [...flags, `--user-data-dir=${join(folder, 'profile')}`, `--print-to-pdf=${file}`, address], {
+      timeout: patienceMs,
+      killSignal: 'SIGKILL',
+    });
     return await readFile(file);
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });

@@ -62,7 +62,11 @@ export async function _lockSave(hasCurrent: boolean): Promise<void> {
   if (!passphrase) return say(line, 'Enter a new passphrase.', 'late');
   const answer = await ask(setPassphrase, { passphrase, ...(hasCurrent && { current: entered('lockCur') }) });
   if (!answer.ok) return say(line, answer.error, 'late');
-  showToast({ kind: 'success', title: hasCurrent ? 'Passphrase changed' : 'App Lock enabled', msg: 'zovira will start locked from now on.' });
+  showToast({
+    kind: 'success',
+    title: hasCurrent ? 'Passphrase changed' : 'App Lock enabled',
+    msg: 'zovira will start locked from now on.',
+  });
   await on._lockRenderCard();
 }
 

@@ -30,7 +30,14 @@ export async function _roomLoadCardData(room: SharedRoom, context: RoomContext, 
   const { id, name } = answer.owned;
   context.ownedId = id;
   const type = room.rootType || 'company';
-  const own = { ...context, mode: 'room', type, scope: type, id, record: { id, companyId: id, name, companyName: name } } as unknown as CardContext;
+  const own = {
+    ...context,
+    mode: 'room',
+    type,
+    scope: type,
+    id,
+    record: { id, companyId: id, name, companyName: name },
+  } as unknown as CardContext;
   const loading = Promise.all(types.filter((one) => !_ROOM_NO_LOAD.has(one)).map((one) => load(one, own)));
   const late = new Promise<object[]>((done) => setTimeout(done, patienceMs, []));
   for (const loaded of await Promise.race([loading, late])) {

@@ -21,7 +21,10 @@ export function contextOf(room: SharedRoom): RoomContext {
 
 function rootOf({ room, shared }: RoomContext): SharedNode | undefined {
   const { rootType = 'company', rootOriginId } = room;
-  return shared.find(({ entityType }) => entityType === rootType) ?? shared.find(({ originRef }) => originRef?.id && originRef.id === rootOriginId);
+  return (
+    shared.find(({ entityType }) => entityType === rootType) ??
+    shared.find(({ originRef }) => originRef?.id && originRef.id === rootOriginId)
+  );
 }
 
 /** The context that a record's own cards know. Every value is as it was shared; only the id is that of the user's own record. */

@@ -12,7 +12,11 @@ export const _ROOM_ENTITY_CARDS: { readonly [section: string]: true } = { opport
 
 function person({ payload = {}, label = '' }: SharedNode): Html {
   const name = firstText(payload, 'name') || personName(payload) || label || firstText(payload, 'email');
-  return row({ title: name, detail: [firstText(payload, 'jobTitle'), firstText(payload, 'email')].filter(Boolean).join(' · '), mark: avatar({ name }) });
+  return row({
+    title: name,
+    detail: [firstText(payload, 'jobTitle'), firstText(payload, 'email')].filter(Boolean).join(' · '),
+    mark: avatar({ name }),
+  });
 }
 
 function people({ shared }: RoomContext): Html {

@@ -25,24 +25,43 @@ const room = {
 
 beforeEach(() => {
   const at = (type: string, page: string): object => ({ type, enabled: true, page, x: 1, y: 1, w: 6, h: 2 });
-  const pages = { type: '__pages', pages: [{ id: 'a', label: 'A' }, { id: 'b', label: 'B' }] };
+  const pages = {
+    type: '__pages',
+    pages: [
+      { id: 'a', label: 'A' },
+      { id: 'b', label: 'B' },
+    ],
+  };
   Object.assign(answers, {
     '/api/entity/shared_room/r1': { ok: true, record: structuredClone(room) },
-    '/api/entity-layout': { ok: true, layout: [at('company_details', 'a'), at('own_only', 'a'), at('opportunities', 'b'), at('contacts', 'b'), pages] },
+    '/api/entity-layout': {
+      ok: true,
+      layout: [at('company_details', 'a'), at('own_only', 'a'), at('opportunities', 'b'), at('contacts', 'b'), pages],
+    },
     '/api/shared/room/owned': { ok: true, owned: { id: 'mine', name: 'Marsvik AS', type: 'company' } },
   });
 });
 
 test('a card sees what was shared, under the id of the user’s own record', () => {
   const context = contextOf(room);
-  expect(on._roomEntityCtx(context)).toMatchObject({ mode: 'room', type: 'company', id: 'theirs', record: { id: 'theirs', name: 'Marsvik', industry: 'Fish' } });
-  expect(on._roomEntityCtx({ ...context, ownedId: 'mine' })).toMatchObject({ id: 'mine', record: { id: 'mine', companyId: 'mine', name: 'Marsvik', industry: 'Fish' } });
+  expect(on._roomEntityCtx(context)).toMatchObject({
+    mode: 'room',
+    type: 'company',
+    id: 'theirs',
+    record: { id: 'theirs', name: 'Marsvik', industry: 'Fish' },
+  });
+  expect(on._roomEntityCtx({ ...context, ownedId: 'mine' })).toMatchObject({
+    id: 'mine',
+    record: { id: 'mine', companyId: 'mine', name: 'Marsvik', industry: 'Fish' },
+  });
 });
 
 test('the user’s own data fills gaps of a view and replaces nothing that was shared; a torn loader does no harm', async () => {
   const loads = (type: string, found: () => object): void => registerSection({ type, label: type, loadEntity: async () => found() });
   loads('one', () => ({ shared: ['own'], deals: ['own'], empty: ['own'] }));
-  loads('two', () => { throw new Error('torn'); });
+  loads('two', () => {
+    throw new Error('torn');
+  });
   vi.spyOn(console, 'error').mockReturnValue();
   const context = { ...contextOf(room), empty: [] as string[] };
   await on._roomLoadCardData(room, context, ['one', 'two']);
@@ -55,7 +74,10 @@ test('a shared view draws the cards that it can, its pages one below the other',
   const mount = document.createElement('div');
   document.body.append(mount);
   await on.loadSharedRoom('r1', mount);
-  const cards = [...mount.querySelectorAll<HTMLElement>('.card')].map(({ dataset, textContent }) => [dataset['edkey'], textContent.replace(/\s+/g, ' ').trim()]);
+  const cards = [...mount.querySelectorAll<HTMLElement>('.card')].map(({ dataset, textContent }) => [
+    dataset['edkey'],
+    textContent.replace(/\s+/g, ' ').trim(),
+  ]);
   expect(cards).toEqual([
     ['company_details', expect.stringContaining('Fish')],
     ['opportunities', expect.stringContaining('Renewal')],

@@ -65,8 +65,14 @@ function paintShelf(): void {
     shelf = Object.assign(document.createElement('nav'), { id: 'zvDock', ariaLabel: 'Put aside' });
     document.body.append(shelf);
   }
-  const grip = { class: 'shelf-grip', title: 'Drag to move this shelf', onpointerdown: call('_zvDockGripDown', event), onkeydown: call('_zvDockGripKey', event) };
-  shelf.innerHTML = html`<button type="button"${attributes(grip)} aria-label="Move this shelf">${icon('grip', 's')}</button>${pills.map(pillHtml)}`.text;
+  const grip = {
+    class: 'shelf-grip',
+    title: 'Drag to move this shelf',
+    onpointerdown: call('_zvDockGripDown', event),
+    onkeydown: call('_zvDockGripKey', event),
+  };
+  shelf.innerHTML =
+    html`<button type="button"${attributes(grip)} aria-label="Move this shelf">${icon('grip', 's')}</button>${pills.map(pillHtml)}`.text;
   placeShelf(shelf);
   if (held) shelf.querySelector<HTMLElement>(`[data-pill="${CSS.escape(held)}"]`)?.focus();
 }

@@ -18,7 +18,12 @@ function line(event: ZoneEvent): Html {
   const { kind, name, text, taskLabel, formTitle, label, at } = event;
   const did = kind === 'view' ? 'opened the page' : verbOf(kind);
   const mark = icon(kind === 'question' ? 'help' : 'globe');
-  return row({ title: `${name?.trim() || 'Someone'} ${did}`, detail: text || taskLabel || formTitle || label || '', detailFigure: nearDay(at), mark });
+  return row({
+    title: `${name?.trim() || 'Someone'} ${did}`,
+    detail: text || taskLabel || formTitle || label || '',
+    detailFigure: nearDay(at),
+    mark,
+  });
 }
 
 /** Opens the list of what readers did in a zone, or closes it; `open` opens it in any case. */
@@ -33,6 +38,8 @@ export async function _edZoneActToggle(button: HTMLElement | null, zoneId: strin
   const answer = await ask(roomInbox, {});
   const filter = on._edZoneActFilt[zoneId] ?? '';
   const events = answer.ok ? (answer.items ?? []).filter((event) => event.roomId === zoneId && passes(event, filter)) : [];
-  const none = answer.ok ? empty({ text: filter ? 'Nothing of this kind yet.' : 'Nobody has been here yet.' }) : empty({ text: answer.error, alert: true });
+  const none = answer.ok
+    ? empty({ text: filter ? 'Nothing of this kind yet.' : 'Nobody has been here yet.' })
+    : empty({ text: answer.error, alert: true });
   place.innerHTML = events.length ? html`${events.slice(0, most).map(line)}`.text : none.text;
 }

@@ -11,7 +11,9 @@ export function _roomBadgePaint(): void {
     const { unanswered, newCount } = waiting;
     button.classList.toggle('has-news', unanswered > 0 || newCount > 0);
     if (!unanswered && !newCount) continue;
-    const title = unanswered ? `${counted(unanswered, 'question')} waiting on an answer in a zone` : `${counted(newCount, 'new thing')} in your zones`;
+    const title = unanswered
+      ? `${counted(unanswered, 'question')} waiting on an answer in a zone`
+      : `${counted(newCount, 'new thing')} in your zones`;
     const kind = unanswered ? 'room-news count' : 'room-news dot';
     button.insertAdjacentHTML('beforeend', html`<b class="${kind}" title="${title}">${unanswered || ''}</b>`.text);
   }

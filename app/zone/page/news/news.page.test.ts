@@ -9,7 +9,14 @@ const served = serve({ '/api/config': {}, '/api/notify/leads': { ok: true, lates
 await import('../../../features.page.ts');
 await import('#core/page/second-halves.ts');
 
-const event = (minute: number, more: object = {}): object => ({ kind: 'question', at: `2026-01-01T10:${10 + minute}`, name: 'Tom', roomName: 'Harbor', roomId: 'r1', ...more });
+const event = (minute: number, more: object = {}): object => ({
+  kind: 'question',
+  at: `2026-01-01T10:${10 + minute}`,
+  name: 'Tom',
+  roomName: 'Harbor',
+  roomId: 'r1',
+  ...more,
+});
 const rung = vi.fn();
 function inbox(items: object[], numbers: object = {}): Promise<void> {
   served.answers['/api/room/inbox'] = { ok: true, items, ...numbers };
@@ -28,7 +35,11 @@ test('only what happened since the window opened rings, with the last eight told
   expect(rung).not.toHaveBeenCalled();
   await inbox(Array.from({ length: 14 }, (_, at) => event(at, { name: ' ', text: ` ${'x'.repeat(200)}` })));
   const [count, news] = rung.mock.lastCall ?? [];
-  expect([count, news.length, news.at(-1)]).toEqual([12, 8, expect.objectContaining({ kind: 'zone', title: 'Someone asked a question · Harbor', sub: 'x'.repeat(119), actAt: '2026-01-01T10:23' })]);
+  expect([count, news.length, news.at(-1)]).toEqual([
+    12,
+    8,
+    expect.objectContaining({ kind: 'zone', title: 'Someone asked a question · Harbor', sub: 'x'.repeat(119), actAt: '2026-01-01T10:23' }),
+  ]);
 });
 
 test('questions get a number on the Shares button, other news a dot', async () => {

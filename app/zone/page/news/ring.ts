@@ -14,7 +14,16 @@ function newsOf(event: ZoneEvent): NewsItem {
   const what = neighbours._zaVerb?.(event) || verbOf(event.kind);
   const sub = neighbours._zvWzSub?.(event) || (event.text ?? event.taskLabel ?? event.formTitle ?? event.label ?? '').slice(0, 120).trim();
   const title = `${name?.trim() || 'Someone'} ${what} · ${roomName || 'a zone'}`;
-  return { kind: 'zone', at, actAt: at, title, sub, ...(entityId && { entityId }), ...(entityType && { entityType }), ...(roomId && { roomId }) };
+  return {
+    kind: 'zone',
+    at,
+    actAt: at,
+    title,
+    sub,
+    ...(entityId && { entityId }),
+    ...(entityType && { entityType }),
+    ...(roomId && { roomId }),
+  };
 }
 
 /** Tells the chat of what happened in the zones since the window last asked; nothing older than the window rings. */

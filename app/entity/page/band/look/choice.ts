@@ -29,7 +29,8 @@ function applyLook(): void {
   applying = true;
   const root = document.documentElement;
   const choice = lookInForce();
-  for (const look of ['plain', 'glass']) if (root.classList.contains(`zv-band-${look}`) !== (choice === look)) root.classList.toggle(`zv-band-${look}`);
+  for (const look of ['plain', 'glass'])
+    if (root.classList.contains(`zv-band-${look}`) !== (choice === look)) root.classList.toggle(`zv-band-${look}`);
   const own = isOwn(choice) ? ownGradient(choice) : undefined;
   if (own && root.style.getPropertyValue('--rc-band') !== own) {
     root.style.setProperty('--rc-band', own);

@@ -4,7 +4,12 @@ import '../../second-half.ts';
 
 test('the look of the heads is one choice for all of them', () => {
   const root = document.documentElement;
-  const marks = (): unknown[] => [root.classList.contains('zv-band-plain'), root.classList.contains('zv-band-glass'), root.dataset['zvBandOwn'], root.style.getPropertyValue('--rc-band') !== ''];
+  const marks = (): unknown[] => [
+    root.classList.contains('zv-band-plain'),
+    root.classList.contains('zv-band-glass'),
+    root.dataset['zvBandOwn'],
+    root.style.getPropertyValue('--rc-band') !== '',
+  ];
   const after = (choice: string): unknown[] => (on._zvBandLook(choice), marks());
   expect([after('#14532d'), after('plain'), after('glass'), after('theme')]).toEqual([
     [false, false, '1', true],

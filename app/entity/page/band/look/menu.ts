@@ -8,25 +8,52 @@ const anyColour = '#1f3a5f';
 
 /** Stands on each record's band. */
 export function bandLookButton(): Html {
-  const own = { type: 'button', class: 'btn icon small band-look', title: 'Header colour', 'aria-label': 'Header colour', onclick: call('_zvBandMenu', element) };
+  const own = {
+    type: 'button',
+    class: 'btn icon small band-look',
+    title: 'Header colour',
+    'aria-label': 'Header colour',
+    onclick: call('_zvBandMenu', element),
+  };
   return html`<button${attributes(own)}>◐</button>`;
 }
 
 function option(look: string, name: string, what: string, now: string): Html {
-  const own = { type: 'button', class: look === now ? 'on' : undefined, 'aria-pressed': String(look === now), onclick: call('_zvBandPick', look) };
+  const own = {
+    type: 'button',
+    class: look === now ? 'on' : undefined,
+    'aria-pressed': String(look === now),
+    onclick: call('_zvBandPick', look),
+  };
   return html`<button${attributes(own)}><span class="two-lines">${name}<small>${what}</small></span></button>`;
 }
 
 function swatch(colour: string, now: string): Html {
-  const own = { type: 'button', class: colour === now ? 'band-swatch on' : 'band-swatch', style: `background:${colour}`, title: colour, 'aria-label': colour, 'aria-pressed': String(colour === now), onclick: call('_zvBandPick', colour) };
+  const own = {
+    type: 'button',
+    class: colour === now ? 'band-swatch on' : 'band-swatch',
+    style: `background:${colour}`,
+    title: colour,
+    'aria-label': colour,
+    'aria-pressed': String(colour === now),
+    onclick: call('_zvBandPick', colour),
+  };
   return html`<button${attributes(own)}></button>`;
 }
 
 /** Asks how the head of every record should look. */
 export function _zvBandMenu(pressed: Element): void {
   const now = savedLook() === 'glass' ? 'glass' : lookInForce();
-  const clear = isLight() ? 'On a dark theme: clear, the background shows through' : 'Clear: the background shows through, and it runs into the map';
-  const own = { type: 'color', title: 'Any colour', 'aria-label': 'Any colour', value: now.startsWith('#') ? now : anyColour, onchange: call('_zvBandPick', value) };
+  const clear = isLight()
+    ? 'On a dark theme: clear, the background shows through'
+    : 'Clear: the background shows through, and it runs into the map';
+  const own = {
+    type: 'color',
+    title: 'Any colour',
+    'aria-label': 'Any colour',
+    value: now.startsWith('#') ? now : anyColour,
+    onchange: call('_zvBandPick', value),
+  };
   const content = html`<h3>Header colour</h3>
     ${option('glass', 'Glass', clear, now)}${option('plain', 'Plain', 'No colour: dark type on the card', now)}${option('theme', 'Theme colour', 'The colour of your theme, white type', now)}
     <h3>Or your own</h3><div class="band-swatches">${SWATCHES.map((colour) => swatch(colour, now))}<input${attributes(own)} /></div>

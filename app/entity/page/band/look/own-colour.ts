@@ -13,7 +13,9 @@ export function luminance(rgb: Rgb): number {
 const scaled = ([red, green, blue]: Rgb, by: number): Rgb => [red * by, green * by, blue * by];
 
 function hex(rgb: Rgb): string {
-  return `#${rounded(rgb).map((channel) => channel.toString(16).padStart(2, '0')).join('')}`;
+  return `#${rounded(rgb)
+    .map((channel) => channel.toString(16).padStart(2, '0'))
+    .join('')}`;
 }
 
 /** A band in a colour of the user's own, made dark enough for white type; undefined for what is no colour. */

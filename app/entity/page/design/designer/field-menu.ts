@@ -23,25 +23,37 @@ function topEntry(key: string): MenuEntry {
   const { hero } = on._clS!.L;
   const isUp = hero.some(isKey(key));
   if (isUp) return { label: 'Take down from the top', icon: 'arrowdown', run: () => change(key, (design) => takeDown(design, key)) };
-  return { label: 'Show at the top', icon: 'arrowup', disabled: hero.length >= mostStats, run: () => change(key, (design) => putOnTop(design, key)) };
+  return {
+    label: 'Show at the top',
+    icon: 'arrowup',
+    disabled: hero.length >= mostStats,
+    run: () => change(key, (design) => putOnTop(design, key)),
+  };
 }
 
 function groupEntries(key: string): MenuEntry[] {
   const { groups } = on._clS!.L;
-  return groups.map(({ label }, at) => ({ label: label || `Group ${at + 1}`, run: () => change(key, (design) => toGroup(design, key, at)) }));
+  return groups.map(({ label }, at) => ({
+    label: label || `Group ${at + 1}`,
+    run: () => change(key, (design) => toGroup(design, key, at)),
+  }));
 }
 
 /** What can be done with a field in a group. */
 export function _clFieldMenu(pressed: Element, key: string): void {
-  openMenu(pressed, [
-    { label: 'Wider', icon: 'plus', hint: '⇧→', run: () => change(key, (design) => widen(design, key, (span) => span + 1)) },
-    { label: 'Narrower', icon: 'minus', hint: '⇧←', run: () => change(key, (design) => widen(design, key, (span) => span - 1)) },
-    { label: 'Whole line', icon: 'expand', run: () => change(key, (design) => widen(design, key, () => 12)) },
-    'line',
-    topEntry(key),
-    { label: 'Move to', icon: 'move', items: groupEntries(key) },
-    { label: 'Take out of its group', icon: 'close', hint: '⌫', run: () => change(key, (design) => takeOut(design, key)) },
-  ], 'Field');
+  openMenu(
+    pressed,
+    [
+      { label: 'Wider', icon: 'plus', hint: '⇧→', run: () => change(key, (design) => widen(design, key, (span) => span + 1)) },
+      { label: 'Narrower', icon: 'minus', hint: '⇧←', run: () => change(key, (design) => widen(design, key, (span) => span - 1)) },
+      { label: 'Whole line', icon: 'expand', run: () => change(key, (design) => widen(design, key, () => 12)) },
+      'line',
+      topEntry(key),
+      { label: 'Move to', icon: 'move', items: groupEntries(key) },
+      { label: 'Take out of its group', icon: 'close', hint: '⌫', run: () => change(key, (design) => takeOut(design, key)) },
+    ],
+    'Field',
+  );
 }
 
 /** Where a field that stands nowhere yet, or among the stats, may go. */

@@ -24,7 +24,9 @@ export function preview({ type, core, L }: Designing): Html {
   const state = page?.type === type ? page : { type, id: '', record: { id: '' } };
   return asDesigned(type, L, () => {
     const stats = statCells(state);
-    const body = core ? html`<dl class="facts">${_cardCoreRows(state)}</dl>${on._zvCoreDesign(type, state.record)?.body}` : detailsView(makeContext(state));
+    const body = core
+      ? html`<dl class="facts">${_cardCoreRows(state)}</dl>${on._zvCoreDesign(type, state.record)?.body}`
+      : detailsView(makeContext(state));
     return html`<h3>Preview</h3><div class="card"><header><h2>Details</h2></header>${stats.length > 0 && html`<dl class="slim">${stats}</dl>`}<div class="card-body">${body}</div></div>`;
   });
 }

@@ -11,10 +11,36 @@ import { preview } from './preview.ts';
 
 type Choices = readonly (readonly [value: string, label: string])[];
 const looks: { readonly [Setting in 'density' | 'groupStyle' | 'band' | 'headMap']: readonly [label: string, choices: Choices] } = {
-  density: ['Lines', [['comfortable', 'Comfortable'], ['compact', 'Compact']]],
-  groupStyle: ['Groups', [['ruled', 'Ruled'], ['boxed', 'Boxed'], ['plain', 'Plain']]],
-  band: ['Record’s head', [['full', 'Large'], ['slim', 'Slim'], ['card', 'In the card']]],
-  headMap: ['Map', [['on', 'Shown'], ['off', 'Hidden']]],
+  density: [
+    'Lines',
+    [
+      ['comfortable', 'Comfortable'],
+      ['compact', 'Compact'],
+    ],
+  ],
+  groupStyle: [
+    'Groups',
+    [
+      ['ruled', 'Ruled'],
+      ['boxed', 'Boxed'],
+      ['plain', 'Plain'],
+    ],
+  ],
+  band: [
+    'Record’s head',
+    [
+      ['full', 'Large'],
+      ['slim', 'Slim'],
+      ['card', 'In the card'],
+    ],
+  ],
+  headMap: [
+    'Map',
+    [
+      ['on', 'Shown'],
+      ['off', 'Hidden'],
+    ],
+  ],
 };
 const usualAccent = '#6366f1';
 
@@ -25,7 +51,9 @@ function setting(label: string, control: Html): Html {
 function settings({ L }: Designing): Html {
   const begin = Object.entries(themes).map(([theme, { label }]) => [theme, label] as const);
   const colour = { type: 'color', value: L.accent || usualAccent, onchange: call('_clSet', 'accent', value) };
-  const rows = (Object.keys(looks) as (keyof typeof looks)[]).map((key) => setting(looks[key][0], _clSel(looks[key][1], call('_clSet', key, value), L[key])));
+  const rows = (Object.keys(looks) as (keyof typeof looks)[]).map((key) =>
+    setting(looks[key][0], _clSel(looks[key][1], call('_clSet', key, value), L[key])),
+  );
   return html`<div class="cl-settings">${setting('Begin from', _clSel(begin, call('_clTheme', value), L.theme, Object.hasOwn(themes, L.theme) ? '' : 'Own'))}${rows}
     ${setting('Accent', html`<input${attributes(colour)} />`)}${L.accent && iconButton({ label: 'The theme’s own accent', icon: 'close', small: true, press: call('_clSet', 'accent', '') })}</div>`;
 }
@@ -57,24 +85,46 @@ function tile({ key, at, span, onTop = false }: Tile): Html {
 
 /** A place that fields can be dropped into. */
 function zone(group: number | 'top' | 'rest', tiles: Html[], hint: string): Html {
-  const own = { class: typeof group === 'number' ? 'cl-fields' : 'cl-fields loose', ondragover: call('_clDragOver', event), ondrop: call('_clDrop', event, group) };
+  const own = {
+    class: typeof group === 'number' ? 'cl-fields' : 'cl-fields loose',
+    ondragover: call('_clDragOver', event),
+    ondrop: call('_clDrop', event, group),
+  };
   return html`<div${attributes(own)}>${tiles.length ? tiles : html`<p class="muted">${hint}</p>`}</div>`;
 }
 
 function group({ label, fields }: CardGroup, at: number): Html {
-  const name = { value: label, placeholder: 'No heading', 'aria-label': 'Heading', maxlength: 60, oninput: call('_clGroupName', at, value) };
+  const name = {
+    value: label,
+    placeholder: 'No heading',
+    'aria-label': 'Heading',
+    maxlength: 60,
+    oninput: call('_clGroupName', at, value),
+  };
   return html`<section class="cl-group"><header><input${attributes(name)} />
     ${at > 0 && iconButton({ label: 'Move this group up', icon: 'arrowup', small: true, press: call('_clGroupAct', 'up', at) })}
     ${iconButton({ label: 'Remove this group', icon: 'close', small: true, press: call('_clGroupAct', 'remove', at) })}</header>
-    ${zone(at, fields.map(([key, span], place) => tile({ key, at: place, span })), 'Drop fields here.')}</section>`;
+    ${zone(
+      at,
+      fields.map(([key, span], place) => tile({ key, at: place, span })),
+      'Drop fields here.',
+    )}</section>`;
 }
 
 function board({ L, core }: Designing): Html {
   const rest = on._clUnplaced();
-  return html`<section><h3>At the top</h3>${zone('top', L.hero.map((key, at) => tile({ key, at, onTop: true })), 'Up to four fields stand large under the record’s name. Drop them here.')}</section>
+  return html`<section><h3>At the top</h3>${zone(
+    'top',
+    L.hero.map((key, at) => tile({ key, at, onTop: true })),
+    'Up to four fields stand large under the record’s name. Drop them here.',
+  )}</section>
     ${L.groups.map(group)}
     ${button({ label: 'Add a group', icon: 'plus', small: true, press: call('_clGroupAct', 'add') })}
-    <section><h3>${core ? 'In the card’s own order' : 'After the groups'}</h3>${zone('rest', rest.map((key, at) => tile({ key, at })), 'Every field has its place.')}</section>`;
+    <section><h3>${core ? 'In the card’s own order' : 'After the groups'}</h3>${zone(
+      'rest',
+      rest.map((key, at) => tile({ key, at })),
+      'Every field has its place.',
+    )}</section>`;
 }
 
 function place(name: string): HTMLElement | null {
@@ -107,7 +157,8 @@ export function openDesigner(designing: Designing): void {
   // Its headings are typed in place, where Enter must not close it.
   const frame = document.createElement('div');
   frame.className = 'lm-frame';
-  frame.innerHTML = html`<div class="lm-head"><h2>${title}</h2><span class="muted">for every ${designing.label.toLowerCase()}</span><span class="grow"></span>
+  frame.innerHTML =
+    html`<div class="lm-head"><h2>${title}</h2><span class="muted">for every ${designing.label.toLowerCase()}</span><span class="grow"></span>
     ${button({ label: 'Reset', press: call('_clReset') })}${button({ label: 'Cancel', press: call('_clClose') })}${button({ label: 'Save', kind: 'primary', press: call('_clSave') })}</div>
     <div class="cl-top"></div><div class="lm-both"><div class="lm-board cl-board"></div><aside class="lm-palette cl-preview" aria-label="Preview" inert></aside></div>`.text;
   dialog.querySelector('form')?.replaceWith(frame);

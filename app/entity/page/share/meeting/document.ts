@@ -23,7 +23,10 @@ function withBreaks(text: string): Html[] {
 }
 
 function paragraphs(text: string): Html[] {
-  const parts = text.replaceAll('\r\n', '\n').trim().split(/\n{2,}/);
+  const parts = text
+    .replaceAll('\r\n', '\n')
+    .trim()
+    .split(/\n{2,}/);
   return parts.map((one) => html`<p>${withBreaks(one)}</p>`);
 }
 

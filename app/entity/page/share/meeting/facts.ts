@@ -23,7 +23,11 @@ function part(label: string, colour: string, items: unknown): Part {
 
 /** The lists that a meeting left, without the empty ones. */
 export function partsOf({ aiHighlights, aiNextSteps, aiCustomerActions }: Note): Part[] {
-  const all = [part('Highlights', '#0e7490', aiHighlights), part('What we owe them', '#15803d', aiNextSteps), part('What they owe us', '#b45309', aiCustomerActions)];
+  const all = [
+    part('Highlights', '#0e7490', aiHighlights),
+    part('What we owe them', '#15803d', aiNextSteps),
+    part('What they owe us', '#b45309', aiCustomerActions),
+  ];
   return all.filter(({ items }) => items.length > 0);
 }
 
@@ -44,6 +48,9 @@ export function people(note: Note): string[] {
 /** What the files of a meeting are called, before what is in them. */
 export function fileBase(note: Note): string {
   const at = _noteTs(note);
-  const name = (accountName() || 'Meeting').replace(/[^\p{L}\p{N}]+/gu, '_').replace(/^_|_$/g, '').slice(0, 60);
+  const name = (accountName() || 'Meeting')
+    .replace(/[^\p{L}\p{N}]+/gu, '_')
+    .replace(/^_|_$/g, '')
+    .slice(0, 60);
   return [name || 'Meeting', at > 0 && localDay(new Date(at))].filter(Boolean).join('_');
 }

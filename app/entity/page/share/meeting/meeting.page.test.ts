@@ -9,7 +9,10 @@ const note: Note = {
   date: '2026-07-30',
   noteType: 'meeting',
   text: 'Ann: hello <there>',
-  mentions: [{ type: 'contact', id: 'c1', label: 'Ann Lee' }, { type: 'opportunity', id: 'o1', label: 'A deal' }],
+  mentions: [
+    { type: 'contact', id: 'c1', label: 'Ann Lee' },
+    { type: 'opportunity', id: 'o1', label: 'A deal' },
+  ],
   aiEvaluation: 'They buy.\nSoon.\n\nBudget is set.',
   aiHighlights: ['Fast', { title: 'Cheap' }],
   aiNextSteps: [{ text: 'Send the quote', title: 'Quote' }],
@@ -43,8 +46,19 @@ test('a meeting is written for paper with what it has, and every word of it on r
 
 test('the summary goes as plain text too', () => {
   expect(plainSummary(note).split('\n')).toEqual([
-    'Marsvik — Meeting summary (Jul 30, 2026)', '', 'They buy.', 'Soon.', '', 'Budget is set.',
-    '', 'Highlights:', '• Fast', '• Cheap', '', 'What we owe them:', '• Send the quote',
+    'Marsvik — Meeting summary (Jul 30, 2026)',
+    '',
+    'They buy.',
+    'Soon.',
+    '',
+    'Budget is set.',
+    '',
+    'Highlights:',
+    '• Fast',
+    '• Cheap',
+    '',
+    'What we owe them:',
+    '• Send the quote',
   ]);
 });
 
@@ -53,13 +67,19 @@ test('a page without an account lends its heading, and without one the meeting s
   expect(read(docHtml(bare, false).text).title).toBe('Nautilus — Meeting summary');
   document.querySelector('#edRecordHead')?.remove();
   const page = read(docHtml(bare, false).text);
-  expect([page.title, page.querySelector('h1')?.textContent, page.querySelector('.transcript')]).toEqual(['Meeting summary', 'Meeting', null]);
+  expect([page.title, page.querySelector('h1')?.textContent, page.querySelector('.transcript')]).toEqual([
+    'Meeting summary',
+    'Meeting',
+    null,
+  ]);
 });
 
 test('a meeting without a summary shares its words alone', () => {
   const dead = (id: string): (string | undefined)[] => {
     on._zvTxShare(id);
-    const items = [...document.querySelectorAll<HTMLButtonElement>('.menu:popover-open button:disabled')].map(({ textContent }) => textContent.trim().slice(0, 16));
+    const items = [...document.querySelectorAll<HTMLButtonElement>('.menu:popover-open button:disabled')].map(({ textContent }) =>
+      textContent.trim().slice(0, 16),
+    );
     document.querySelector<HTMLElement>('.menu:popover-open')?.hidePopover();
     return items;
   };
@@ -73,7 +93,9 @@ test('a mail carries the summary without heading and footer; what can’t be don
   const fetched = vi.spyOn(window, 'fetch').mockResolvedValue(new Response('', { status: 500 }));
   await on._zvTxShareDo('n1', 'pdf');
   fetched.mockRestore();
-  expect(toasts().join(' | ')).toMatch(/composer is not available here.*Could not find that transcript.*No PDF.*the PDF could not be made \(500\)/);
+  expect(toasts().join(' | ')).toMatch(
+    /composer is not available here.*Could not find that transcript.*No PDF.*the PDF could not be made \(500\)/,
+  );
   const mails: { subject: string; bodyHtml: string }[] = [];
   neighbours['_mailCompose'] = (mail: (typeof mails)[0]) => mails.push(mail);
   await on._zvTxShareDo('n1', 'email');

@@ -8,7 +8,11 @@ export function _zvTxShare(id: string, btn?: Element | null): void {
   const note = on._ceNotesCache[id];
   const disabled = !note || !hasSummary(note);
   const way = (what: MeetingWay, label: string, detail = ''): MenuEntry => ({ label, detail, run: () => on._zvTxShareDo(id, what) });
-  const ofSummary = (what: MeetingWay, label: string, detail = ''): MenuEntry => ({ ...(way(what, label, detail) as object), label, disabled });
+  const ofSummary = (what: MeetingWay, label: string, detail = ''): MenuEntry => ({
+    ...(way(what, label, detail) as object),
+    label,
+    disabled,
+  });
   const entries: MenuEntry[] = [
     { heading: 'Share this meeting' },
     ofSummary('pdf', 'Download PDF — summary', 'the read, highlights, what each side owes, pricing'),

@@ -20,8 +20,17 @@ export async function audit(db: Database, reportsFolder: string): Promise<void> 
   const found: Audited[] = [];
   await eachAtOnce(sites, async (site) => void found.push(await auditOne(site)));
   found.sort((a, b) => b.faults.length - a.faults.length || a.name.localeCompare(b.name));
-  const rows = found.map(({ name, url, answer, ms, kilobytes, faults }) => [name, url, answer, `${ms} ms`, `${kilobytes} KB`, faults.join('; ')]);
-  const report = writeReport(reportsFolder, 'Website audit', [{ title: `${found.length} websites`, headings: ['Company', 'Website', 'Answer', 'Time', 'Size', 'What is wrong'], rows }]);
+  const rows = found.map(({ name, url, answer, ms, kilobytes, faults }) => [
+    name,
+    url,
+    answer,
+    `${ms} ms`,
+    `${kilobytes} KB`,
+    faults.join('; '),
+  ]);
+  const report = writeReport(reportsFolder, 'Website audit', [
+    { title: `${found.length} websites`, headings: ['Company', 'Website', 'Answer', 'Time', 'Size', 'What is wrong'], rows },
+  ]);
   say(`Report written: ${report}`, 'ok');
 }
 

@@ -15,7 +15,15 @@ function sectionOf(db: Database, { title, table, field, amount }: (typeof parts)
   const sum = amount ? `, cast(total(data ->> '$.${amount}') AS INTEGER)` : '';
   const sql = `SELECT coalesce(nullif(data ->> '$.${field}', ''), '(not given)'), count(*)${sum} FROM "${table}" GROUP BY 1 ORDER BY 2 DESC LIMIT ${mostRows}`;
   const rows = db.prepare(sql).raw().all() as (string | number)[][];
-  return rows.length ? [{ title, headings: ['', 'Records', ...(amount ? ['Amount'] : [])], rows: rows.map((row) => row.map((cell) => (typeof cell === 'number' ? cell.toLocaleString('en-US') : cell))) }] : [];
+  return rows.length
+    ? [
+        {
+          title,
+          headings: ['', 'Records', ...(amount ? ['Amount'] : [])],
+          rows: rows.map((row) => row.map((cell) => (typeof cell === 'number' ? cell.toLocaleString('en-US') : cell))),
+        },
+      ]
+    : [];
 }
 
 /** Sums up the book: where its accounts are, how its people stand, what its deals are worth. */

@@ -15,7 +15,8 @@ const style = `body { font: 14px/1.5 system-ui, sans-serif; margin: 32px; color:
   th { color: #5c5878; font-weight: 500 } td:not(:first-child) { font-variant-numeric: tabular-nums }`;
 
 function sectionHtml({ title, headings, rows }: Section): string {
-  const cells = (tag: string, row: readonly (string | number)[]): string => `<tr>${row.map((cell) => `<${tag}>${escape(cell)}</${tag}>`).join('')}</tr>`;
+  const cells = (tag: string, row: readonly (string | number)[]): string =>
+    `<tr>${row.map((cell) => `<${tag}>${escape(cell)}</${tag}>`).join('')}</tr>`;
   return `<h2>${escape(title)}</h2><table>${cells('th', headings)}${rows.map((row) => cells('td', row)).join('')}</table>`;
 }
 

@@ -11,8 +11,15 @@ export async function sync(db: Database): Promise<void> {
   const people = db.prepare<[], { id: string; status: string }>(sql).all();
   let settled = 0;
   for (const [status, those] of Map.groupBy(people, (person) => person.status)) {
-    for (let at = 0; at < those.length; at += atOnce) settled += await host.settleMails(status, those.slice(at, at + atOnce).map(({ id }) => id));
+    for (let at = 0; at < those.length; at += atOnce)
+      settled += await host.settleMails(
+        status,
+        those.slice(at, at + atOnce).map(({ id }) => id),
+      );
   }
   count('emails', settled);
-  say(settled ? `${settled} queued mails follow the status of their people now.` : 'Every queued mail follows the status of its person.', 'ok');
+  say(
+    settled ? `${settled} queued mails follow the status of their people now.` : 'Every queued mail follows the status of its person.',
+    'ok',
+  );
 }

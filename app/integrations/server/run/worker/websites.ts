@@ -13,7 +13,10 @@ const mostAtOnce = 6;
 export function websites(db: Database, condition: string, most: number): Website[] {
   const sql = `SELECT id, coalesce(data ->> '$.companyName', id) AS name, data ->> '$.companyUrl' AS url FROM company
     WHERE data ->> '$.companyUrl' <> '' AND ${condition} ORDER BY rowid DESC LIMIT ?`;
-  return db.prepare<[number], Website>(sql).all(most).map((site) => ({ ...site, url: /^https?:/i.test(site.url) ? site.url : `https://${site.url}` }));
+  return db
+    .prepare<[number], Website>(sql)
+    .all(most)
+    .map((site) => ({ ...site, url: /^https?:/i.test(site.url) ? site.url : `https://${site.url}` }));
 }
 
 /** Does the same with each of many sites, a few at a time. */
