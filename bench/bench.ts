@@ -44,5 +44,5 @@ for (const [name, { title, measures }] of Object.entries(plan)) {
   sections.push({ title, figures });
 }
 console.log(`\n${textOf(sections)}\n\nMeasured in ${Math.round((performance.now() - began) / 1000)} s.`);
-if (!positionals.length) writeTable(join(root, 'docs/speed.md'), sections);
+if (!positionals.length) writeTable(join(root, 'README.md'), sections);
 if (values.strict && !sections.every(({ figures }) => figures.every(isKept))) process.exitCode = 1;
