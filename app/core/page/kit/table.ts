@@ -119,7 +119,7 @@ export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): 
   place.innerHTML =
     html`<table id="${id}" role="grid" tabindex="0" aria-label="${options.label}" aria-multiselectable="${Boolean(options.selected)}">
     <colgroup>${widths()}</colgroup><thead>${headOf(options)}</thead><tbody></tbody>
-  </table><div class="first">${options.empty}</div>`.text;
+  </table><div class="${options.selected ? 'first beside-ticks' : 'first'}">${options.empty}</div>`.text;
   const find = (name: string): HTMLElement => place.querySelector(name) as HTMLElement;
 
   const view = viewRows(options, {

@@ -98,7 +98,7 @@ function draw(container: HTMLElement, options: GridOptions, config: ColumnChoice
     key: (row) => idOf(row, idField),
   });
   container.ariaBusy = String(isWaiting);
-  container.classList.toggle('first-start', options.isNew ?? false);
+  for (const one of [container.previousElementSibling, container]) one?.classList.toggle('first-start', options.isNew ?? false);
   const first = container.querySelector('.first');
   if (first && options.empty) first.innerHTML = options.empty.text;
   syncFilterRow(container, options.colFilters);
