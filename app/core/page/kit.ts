@@ -12,6 +12,6 @@ export * from './kit/tabs.ts';
 export * from './kit/waiting.ts';
 export { icon, isIcon, type IconKey } from './icons/icon.ts';
 export { openList, type ListOptions } from './kit/list.ts';
-export { openTable, type Column, type TableOptions, type TableView } from './kit/table.ts';
+export { openTable, widthName, type Column, type TableOptions, type TableView } from './kit/table.ts';
 export type { RowsView } from './kit/rows-view.ts';
 export { rowsOf, type Rows } from './kit/selection.ts';

@@ -92,8 +92,13 @@ function cell<Row>({ end, write, share, at, cell: more }: Column<Row>, row: Row,
   return html`<td${attributes(own)}>${write(row)}</td>`;
 }
 
+/** The property of a table that holds the width of one of its columns. */
+export function widthName(at: number): string {
+  return `--column-${at}`;
+}
+
 /** The widths are worked out by the style sheet, so that they follow the window. */
-function widthsOf<Row>(columns: readonly Column<Row>[], before: number): Html {
+function widthsOf<Row>(columns: readonly Column<Row>[], before: number): string {
   const lacks = ({ width, most = width }: Column<Row>): number => Math.max(0, most - width);
   const taken = columns.reduce((sum, { width }) => sum + width, before);
   const lacking = columns.reduce((sum, column) => sum + lacks(column), 0);
@@ -101,7 +106,9 @@ function widthsOf<Row>(columns: readonly Column<Row>[], before: number): Html {
     lacks(column)
       ? `calc(${column.width}px + ${lacks(column)} * clamp(0px, (100cqw - ${taken}px - var(--inset)) / ${lacking}, 1px))`
       : `${column.width}px`;
-  return html`<col style="width:${before}px" />${columns.map((column) => html`<col style="width:${widthOf(column)}" />`)}<col />`;
+  const widths = [`${before}px`, ...columns.map(widthOf)];
+  const names = widths.map((_, at) => `var(${widthName(at)})`);
+  return [...widths.map((width, at) => `${widthName(at)}:${width}`), `--columns:${names.join(' ')}`].join(';');
 }
 
 export interface TableView<Row> extends RowsView<Row> {
@@ -114,11 +121,11 @@ export interface TableView<Row> extends RowsView<Row> {
 export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): TableView<Row> {
   let { columns } = options;
   const id = `table-${++made}`;
-  const widths = (): Html => widthsOf(columns, options.selected ? 52 : 24);
+  const widths = (): string => widthsOf(columns, options.selected ? 52 : 24);
   place.classList.add('et');
   place.innerHTML =
-    html`<table id="${id}" role="grid" tabindex="0" aria-label="${options.label}" aria-multiselectable="${Boolean(options.selected)}">
-    <colgroup>${widths()}</colgroup><thead>${headOf(options)}</thead><tbody></tbody>
+    html`<table id="${id}" role="grid" tabindex="0" aria-label="${options.label}" aria-multiselectable="${Boolean(options.selected)}" style="${widths()}">
+    <thead>${headOf(options)}</thead><tbody></tbody>
   </table><div class="${options.selected ? 'first beside-ticks' : 'first'}">${options.empty}</div>`.text;
   const find = (name: string): HTMLElement => place.querySelector(name) as HTMLElement;
 
@@ -159,7 +166,7 @@ export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): 
     ...view,
     columns(next) {
       columns = next;
-      find('colgroup').innerHTML = widths().text;
+      find('table').style.cssText = widths();
       find('thead').innerHTML = headOf({ ...options, columns }).text;
       place.querySelector('.tick-all')?.addEventListener('click', view.toggleAll);
       view.redraw();

@@ -1,5 +1,6 @@
 import { followDrag } from '#core/page/follow-drag.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { widthName } from '#core/page/kit.ts';
 
 const least = 56;
 const keyOf = (type: string): string => `zv_et_colw_${type}`;
@@ -20,15 +21,9 @@ function store(type: string, field: string, width: number): void {
   keep(keyOf(type), JSON.stringify({ ...storedWidths(type), [field]: width }));
 }
 
-/** The element that gives a heading's column its width. */
-function columnOf(heading: HTMLTableCellElement): HTMLElement | undefined {
-  return heading.closest('table')?.querySelectorAll('col')[heading.cellIndex];
-}
-
 function widen(heading: HTMLTableCellElement, width: number): number {
   const given = Math.max(least, Math.round(width));
-  const column = columnOf(heading);
-  if (column) column.style.width = `${given}px`;
+  heading.closest('table')?.style.setProperty(widthName(heading.cellIndex), `${given}px`);
   return given;
 }
 
