@@ -1,5 +1,5 @@
 import type { App } from './app.ts';
-import { behindTheScenes } from './pause.ts';
+import { behindTheScenes, pause } from './pause.ts';
 
 /** The server's repeated and later work. */
 export interface Jobs extends Pick<App, 'every' | 'after'> {
@@ -16,7 +16,10 @@ export function makeJobs(log: App['log']): Jobs {
 
   async function guarded(name: string, work: () => unknown): Promise<void> {
     try {
-      await work();
+      // Many jobs begin in the same turn, each with a step of its own.
+      const due = pause();
+      if (due) await due;
+      if (!stopped) await work();
     } catch (error) {
       if (!stopped) log(`[jobs] ${name} failed: ${error instanceof Error ? error.message : error}`);
     }

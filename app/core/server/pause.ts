@@ -19,6 +19,9 @@ const isBehind = new AsyncLocalStorage<boolean>();
 let until = 0;
 let inFront = 0;
 let holds = 0;
+/** When the thread was last free to look for requests, and whether work in steps has waited for what came then. */
+let freeAt = 0;
+let hasWaited = false;
 
 function beginTurn(): void {
   until = performance.now() + budgetMs;
@@ -29,20 +32,35 @@ function beginTurn(): void {
 function endTurn(): void {
   const isWaitedFor = front.length + behind.length > 0;
   until = isWaitedFor ? performance.now() : 0;
+  freeAt = until;
   if (isWaitedFor) setImmediate(giveTurn);
+}
+
+/** Requests that came in a bunch have held the thread already: others come first, once. */
+function isRoundFull(): boolean {
+  const now = performance.now();
+  hasWaited = !hasWaited && now - freeAt > budgetMs / 2;
+  freeAt = now;
+  return hasWaited;
 }
 
 function giveTurn(): void {
   if (holds) return void setTimeout(giveTurn, 1);
+  if (isRoundFull()) return void setImmediate(giveTurn);
   beginTurn();
   const isTheirs = behind.length > 0 && (!front.length || inFront >= mostInFront);
   inFront = isTheirs ? 0 : inFront + 1;
   (isTheirs ? behind : front).shift()?.();
 }
 
+/** What a request does before it first asks for a pause counts as well, for many may come at once. */
+export function countFromHere(): void {
+  if (!until) beginTurn();
+}
+
 /** Whether work in steps must stop here, for work that is no loop of its own; whoever stops then awaits `pause`. */
 export function isTimeUp(): boolean {
-  if (!until) beginTurn();
+  countFromHere();
   return holds > 0 || performance.now() >= until;
 }
 

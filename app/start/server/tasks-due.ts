@@ -52,7 +52,7 @@ async function readDue({ store }: App): Promise<{ ok: true; today: string; rows:
     if (isDue(task, today)) tasks.push({ due: dueDay(task), task });
   });
   const rows: DueTask[] = [];
-  await eachInSteps(await sortInSteps(tasks, (a, b) => a.due.localeCompare(b.due)), ({ due, task }) => {
+  await eachInSteps(await sortInSteps(tasks, (a, b) => (a.due < b.due ? -1 : Number(a.due > b.due))), ({ due, task }) => {
     const ref = refOf(task);
     rows.push({
       id: task.id,

@@ -76,7 +76,7 @@ function nameOf(record: AnyRecord): string {
 const keptForMs = 180 * 24 * 60 * 60 * 1000;
 const pruneEveryMs = 60 * 60 * 1000;
 const pruneAfterMs = 5000;
-const rowsAtOnce = 1000;
+const rowsAtOnce = 200;
 
 /** The clock was moved by more than a day since this process began: by its word, half a year may be over in a moment. */
 function hasClockLeapt(): boolean {

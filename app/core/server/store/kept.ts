@@ -1,4 +1,5 @@
 import type { Statement } from 'better-sqlite3';
+import { LargeMap } from '../large-map.ts';
 import { isTimeUp, pause } from '../pause.ts';
 import type { Database } from './database.ts';
 import { indexedValue } from './field-sql.ts';
@@ -19,10 +20,13 @@ export interface View<Row> {
 
 interface Copy<Row> {
   view: View<Row>;
-  /** By id, in the order of the table: what is changed stays in its place, what is new comes last. */
-  rows: Map<string, Row>;
-  /** The same as a list, until a row changes. */
+  /** In the order of the table: what is changed stays in its place, what is new comes last, what is removed leaves a gap. */
+  rows: (Row | undefined)[];
+  /** Where each id stands among them. */
+  places: LargeMap<number>;
+  /** The same without gaps, until a row changes. */
   list?: readonly Row[] | undefined;
+  hasGaps: boolean;
   onward: Statement<[number], Stored>;
   /** The number of the last row read. */
   after: number;
@@ -51,6 +55,8 @@ export interface KeptReads {
 }
 
 const idsAtOnce = 400;
+/** Each of these may be a mail with its whole text, and nobody else has a turn before all are read. */
+const staleAtOnce = 50;
 
 export function makeKeptReads(db: Database): KeptReads {
   const copies = new Map<string, Map<string, Copy<object>>>();
@@ -63,7 +69,9 @@ export function makeKeptReads(db: Database): KeptReads {
     if (!copy) {
       copy = {
         view,
-        rows: new Map(),
+        rows: [],
+        places: new LargeMap(),
+        hasGaps: false,
         onward: prepare<[number]>(table, view, 'rowid > ?'),
         after: 0,
         whole: false,
@@ -112,12 +120,12 @@ export function makeKeptReads(db: Database): KeptReads {
     now(table, view) {
       const copy = copyOf(table, view);
       readOn(table, copy, () => false);
-      return (copy.list ??= [...copy.rows.values()]);
+      return listOf(copy);
     },
     async soon(table, view) {
       const copy = copyOf(table, view);
       while (!readOn(table, copy, isTimeUp)) await pause();
-      return (copy.list ??= [...copy.rows.values()]);
+      return listOf(copy);
     },
     async where<Row extends object>(table: string, view: View<Row>, field: string, value: string) {
       const statement = prepare<[string, number]>(table, view, `${indexedValue(field)} = ? AND rowid > ?`);
@@ -149,8 +157,7 @@ export function makeKeptReads(db: Database): KeptReads {
     },
     removed(table, id) {
       for (const copy of copies.get(table)?.values() ?? []) {
-        copy.rows.delete(id);
-        copy.list = undefined;
+        leaveOut(copy, id);
         copy.stale.delete(id);
       }
     },
@@ -171,7 +178,7 @@ export function makeKeptReads(db: Database): KeptReads {
 function takeSome(ids: Set<string>): string[] {
   const taken: string[] = [];
   for (const id of ids) {
-    if (taken.length === idsAtOnce) break;
+    if (taken.length === staleAtOnce) break;
     ids.delete(id);
     taken.push(id);
   }
@@ -180,7 +187,23 @@ function takeSome(ids: Set<string>): string[] {
 
 function keep(copy: Copy<object>, [, id, ...values]: Stored): void {
   const kept = copy.view.turn(id, values);
+  if (kept === null) return leaveOut(copy, id);
+  const place = copy.places.get(id) ?? copy.rows.length;
+  copy.places.set(id, place);
+  copy.rows[place] = kept;
   copy.list = undefined;
-  if (kept === null) copy.rows.delete(id);
-  else copy.rows.set(id, kept);
+}
+
+function leaveOut(copy: Copy<object>, id: string): void {
+  const place = copy.places.get(id);
+  if (place === undefined) return;
+  copy.places.delete(id);
+  copy.rows[place] = undefined;
+  copy.hasGaps = true;
+  copy.list = undefined;
+}
+
+function listOf<Row extends object>(copy: Copy<Row>): readonly Row[] {
+  // A bare copy costs next to nothing, a look at each of a hundred thousand rows does.
+  return (copy.list ??= copy.hasGaps ? copy.rows.filter((row) => row !== undefined) : (copy.rows.slice() as Row[]));
 }

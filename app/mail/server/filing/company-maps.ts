@@ -1,5 +1,6 @@
 import { getDomain } from 'tldts';
 import { domOf } from '#core/shared/domain.ts';
+import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { isFreeMail } from '../../shared/free-mail.ts';
@@ -17,12 +18,12 @@ export interface NamedBucket {
 
 /** What tells the company of a mail; the buckets are companies first, then partners. */
 export interface CompanyMaps {
-  byId: Map<string, BucketEntry>;
-  domainMap: Map<string, string>;
+  byId: LargeMap<BucketEntry>;
+  domainMap: LargeMap<string>;
   /** Bucket names by their first word, so that a subject is compared with few of them. */
   nameList: Map<string, NamedBucket[]>;
   /** Every bucket of a site domain. */
-  domainAll: Map<string, string[]>;
+  domainAll: LargeMap<string[]>;
   /** The bucket for each side of the wall, where two records stand for one brand. */
   domainSide: Map<string, { work?: string; life?: string }>;
 }
@@ -41,7 +42,13 @@ const firstWord = (text: string): string => /[\p{L}\p{N}]+/u.exec(text)?.[0] ?? 
 
 /** In steps: a large book has a hundred thousand companies. */
 export async function makeCompanyMaps(store: Store): Promise<CompanyMaps> {
-  const maps: CompanyMaps = { byId: new Map(), domainMap: new Map(), nameList: new Map(), domainAll: new Map(), domainSide: new Map() };
+  const maps: CompanyMaps = {
+    byId: new LargeMap(),
+    domainMap: new LargeMap(),
+    nameList: new Map(),
+    domainAll: new LargeMap(),
+    domainSide: new Map(),
+  };
   for (const [type, fields] of [
     ['company', companyFields],
     ['partner', partnerFields],

@@ -1,6 +1,7 @@
 import { createHash, type Hash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
+import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
@@ -18,7 +19,7 @@ export interface MailContext {
   ruleMap: Map<string, string>;
   ownDoms: Set<string>;
   /** By address, in lower case. */
-  ctByEmail: Map<string, ContactEntry>;
+  ctByEmail: LargeMap<ContactEntry>;
   /** The same for two contexts that file every mail alike. */
   _rsig: string;
 }
@@ -67,8 +68,8 @@ async function buildContext(store: Store, cfg: Config): Promise<MailContext> {
   return { cfg, maps, ruleMap, ownDoms, ctByEmail, _rsig: signature.digest('hex') };
 }
 
-async function contactsByEmail(store: Store): Promise<Map<string, ContactEntry>> {
-  const byEmail = new Map<string, ContactEntry>();
+async function contactsByEmail(store: Store): Promise<LargeMap<ContactEntry>> {
+  const byEmail = new LargeMap<ContactEntry>();
   await eachInSteps(await store.findLiteSoon('contact', contactFields), (contact) => {
     const email = String(contact.email ?? '')
       .trim()

@@ -24,7 +24,7 @@ export function _matchEmailCompany(
   const domain = _domainFromEmail(address);
   const { dom } = _domainBrand(domain);
   if (!domain || ownDoms.has(domain) || ownDoms.has(dom)) return '';
-  const byDomain = (map: ReadonlyMap<string, string>): string | undefined => map.get(domain) ?? map.get(dom);
+  const byDomain = (map: Pick<ReadonlyMap<string, string>, 'get'>): string | undefined => map.get(domain) ?? map.get(dom);
   return byDomain(ruleMap) ?? byDomain(domainMap) ?? namedIn(subject.toLowerCase(), nameList);
 }
 

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Email, StoredFile } from '../../shared/message.ts';
@@ -35,7 +36,7 @@ export function makeIntake(app: App, config: Config): Intake {
     sent: { ok: true, count: 0 },
   };
   // Read when the first message comes: most syncs bring none.
-  let reading: Promise<{ context: MailContext; ids: Map<string, string> }> | undefined;
+  let reading: Promise<{ context: MailContext; ids: LargeMap<string> }> | undefined;
   const known = (): NonNullable<typeof reading> =>
     (reading ??= Promise.all([app.use(mailFiling)._mailCtxCached(config), idsByMessageId(app)]).then(([context, ids]) => ({
       context,
@@ -109,8 +110,8 @@ async function keepLarge({ store, use }: App, id: string, { large }: ParsedMessa
 }
 
 /** Mails stored under another id, as older books and imports have them. */
-async function idsByMessageId({ store }: App): Promise<Map<string, string>> {
-  const ids = new Map<string, string>();
+async function idsByMessageId({ store }: App): Promise<LargeMap<string>> {
+  const ids = new LargeMap<string>();
   await eachInSteps(await store.findLiteSoon('email', ['messageId']), ({ id, messageId }) => {
     const bare = bareMessageId(String(messageId ?? ''));
     if (bare && !/^em_[0-9a-f]{32}$/.test(id)) ids.set(bare, id);

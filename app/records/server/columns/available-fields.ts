@@ -32,7 +32,8 @@ const recordsLookedAt = 100;
 
 /** Fields that only the records know of, such as the columns of an import. */
 function carriedFields({ store }: App, type: TableName): string[] {
-  if (!store.count(type)) return [];
+  // To count a large table takes longer than to read these.
+  if (!store.rawAll("SELECT 1 FROM pragma_table_info(?) WHERE name = 'data'", [type]).length) return [];
   const first = `SELECT rowid, data FROM "${type}" WHERE json_valid(data) ORDER BY rowid LIMIT ${recordsLookedAt}`;
   const filled = `SELECT key FROM (${first}) AS record, json_each(record.data) WHERE type <> 'null' AND value <> ''`;
   return store.rawAll<{ key: string }>(filled).map(({ key }) => key);

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
 import type { Cells } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
@@ -15,6 +16,9 @@ export interface ListRead {
 }
 
 export async function readList(app: App, type: Table, names: readonly string[]): Promise<ListRead> {
+  // A window asks for several lists in one moment.
+  const due = pause();
+  if (due) await due;
   const counted = app.use(countedFields).among(type, names);
   const spellings = spellingsIn(app, type);
   const [counts, rows] = await Promise.all([
