@@ -50,11 +50,14 @@ async function checkFigure({ store, use }: App): Promise<Figure> {
 
 /** The longest that the server was held while it grouped every contact. */
 async function holdFigure({ port }: App): Promise<Figure> {
-  const held = watchHolds();
-  const took = await timed(async () => {
-    const answer = await fetch(`http://127.0.0.1:${port}/api/dupes?type=contact`, { headers: { 'x-zv-key': key } });
+  const read = async (path: string): Promise<void> => {
+    const answer = await fetch(`http://127.0.0.1:${port}${path}`, { headers: { 'x-zv-key': key } });
     await answer.body?.pipeTo(new WritableStream());
-  });
+  };
+  // The first request loads what sends it, in the same thread here.
+  await read('/api/version');
+  const held = watchHolds();
+  const took = await timed(() => read('/api/dupes?type=contact'));
   return {
     what: 'the longest hold while all contacts are grouped',
     ours: `${ms(took)} in all`,

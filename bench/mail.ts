@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import type { App } from '#core/server/app.ts';
@@ -50,8 +51,12 @@ async function syncRound(app: App, mailbox: TestMailbox): Promise<Round> {
     const head = `Message-ID: <${round}-${at}@bench>\r\nFrom: Ann Lee <ann${at}@firm${at}.example>\r\nTo: bench@quill.example\r\nSubject: Offer ${at}`;
     mailbox.deliver(`${head}\r\nContent-Type: text/html; charset=utf-8\r\n\r\n${letter}`);
   }
+  const asked = mailbox.commands.length;
+  const synced = timed(() => sync(app));
+  // The mailbox starts a program for its connection, which holds the thread that the two share here.
+  while (mailbox.commands.length === asked) await wait(1);
   const held = watchHolds();
-  const ours = await timed(() => sync(app));
+  const ours = await synced;
   return { held: held(), ours, floor: await timed(() => fetchNewest(app)), memory: memoryInUse() };
 }
 

@@ -1,28 +1,30 @@
+import { existsSync, readFileSync } from 'node:fs';
+
 /** The processor's time that this process has used, in microseconds. */
 export function usedTime(): number {
   const { user, system } = process.cpuUsage();
   return user + system;
 }
 
-/** The same of this thread alone, in milliseconds. */
-function threadTime(): number {
-  const { user, system } = process.threadCpuUsage();
-  return (user + system) / 1000;
+/** How long this thread stood ready while the machine ran others, in milliseconds. Only Linux tells. */
+function waitedTime(): number {
+  const file = '/proc/thread-self/schedstat';
+  return existsSync(file) ? Number(readFileSync(file, 'utf8').split(' ')[1]) / 1e6 : 0;
 }
 
 const everyMs = 2;
 
 /**
- * Gives the longest time, in milliseconds, that one piece of work held this thread until it is asked. What the machine
- * gave to others meanwhile does not count.
+ * Gives the longest time, in milliseconds, that one piece of work held this thread until it is asked. Waiting for the
+ * disk or another thread counts, waiting for a processor that the machine gave to others does not.
  */
 export function watchHolds(): () => number {
   let longest = 0;
-  let [since, used] = [performance.now(), threadTime()];
+  let [since, waited] = [performance.now(), waitedTime()];
   const timer = setInterval(() => {
-    const [now, usedNow] = [performance.now(), threadTime()];
-    longest = Math.max(longest, Math.min(now - since - everyMs, usedNow - used));
-    [since, used] = [now, usedNow];
+    const [now, waitedNow] = [performance.now(), waitedTime()];
+    longest = Math.max(longest, now - since - everyMs - (waitedNow - waited));
+    [since, waited] = [now, waitedNow];
   }, everyMs).unref();
   return () => {
     clearInterval(timer);

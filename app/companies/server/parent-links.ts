@@ -4,7 +4,7 @@ import type { Write } from '#core/server/store.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 
 /** How many records one statement looks at. */
-const pageRows = 500;
+const pageRows = 100;
 
 interface Orphan {
   id: string;

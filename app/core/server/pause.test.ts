@@ -1,6 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { behindTheScenes, eachInSteps } from './pause.ts';
+import { behindTheScenes, countFromHere, eachInSteps } from './pause.ts';
 
 /** Holds the thread for a millisecond. */
 function work(): void {
@@ -17,6 +17,16 @@ test('many jobs at once leave requests their turn as one does', async () => {
   }
   await jobs;
   expect(most).toBeLessThan(12);
+});
+
+test('what a bunch of requests did before their first step counts', async () => {
+  countFromHere();
+  for (let request = 0; request < 10; request += 1) work();
+  let done = 0;
+  const steps = eachInSteps(Array(5), () => (work(), (done += 1)));
+  expect(done).toBe(0);
+  await steps;
+  expect(done).toBe(5);
 });
 
 test('a request is done before the work behind the scenes, which goes on meanwhile', async () => {

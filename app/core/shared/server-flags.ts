@@ -1,5 +1,5 @@
 /**
  * How Node runs the server. Its young memory stays small: to sort out a full one of the usual size takes longer than any
- * piece of work may hold the server.
+ * piece of work may hold the server. So does moving all that is kept closer together, as Node does when little happens.
  */
-export const serverFlags: readonly string[] = ['--max-semi-space-size=4'];
+export const serverFlags: readonly string[] = ['--max-semi-space-size=4', '--no-memory-reducer-favors-memory'];
