@@ -26,6 +26,7 @@ panel({
   within: listPage,
   shows: showsAnyOf,
   open(place) {
-    place.innerHTML ||= '<div id="viewEntityDetail"></div>';
+    // to read its HTML would write out the whole record that stands there
+    if (!place.firstChild) place.innerHTML = '<div id="viewEntityDetail"></div>';
   },
 });
