@@ -1,12 +1,17 @@
+import { request as send } from 'node:http';
+import { json } from 'node:stream/consumers';
 import { request, type Refused, type Route } from '#core/shared/route.ts';
 import type { App } from '../app.ts';
 
 /** Asks the server's own routes over the wire, so that they have one way in. The launch key goes to no other address. */
 export function makeLoopback(app: App, key: string): App['api'] {
-  return async <Sent, Answer>(route: Route<Sent, Answer>, sent: Sent): Promise<Answer | Refused> => {
+  return <Sent, Answer>(route: Route<Sent, Answer>, sent: Sent): Promise<Answer | Refused> => {
     const { path, body } = request(route, sent);
-    const init = { method: route.method, headers: { 'x-zv-key': key }, ...(body !== undefined && { body }) };
-    const answer = await fetch(`http://127.0.0.1:${app.port}${path}`, init);
-    return (await answer.json()) as Answer | Refused;
+    const to = { host: '127.0.0.1', port: app.port, path, method: route.method, headers: { 'x-zv-key': key } };
+    // Not `fetch`, whose first call holds the server for 20 ms while it loads.
+    return new Promise((answered, failed) => {
+      const asked = send(to, (answer) => void json(answer).then((said) => answered(said as Answer | Refused), failed));
+      asked.on('error', failed).end(body);
+    });
   };
 }
