@@ -120,7 +120,8 @@ test.each([
   served.answers['/api/grid/rows'] = { ok: true, fields, rows: [['p1', 'Ana', from]] };
   await on.goPanel(page);
   find(`${list} [role=grid]`).focus();
-  await userEvent.keyboard('{ArrowRight}{Enter}{ArrowDown}{ArrowDown}{Enter}');
+  // The list of choices is a window of its own, which takes the keys a moment after it was asked for.
+  for (const key of ['{ArrowRight}', '{Enter}', '{ArrowDown}', '{ArrowDown}', '{Enter}']) await userEvent.keyboard(key);
   await expect.poll(saved).toEqual([{ entityType: type, entityId: 'p1', field: fields[1], value: to }]);
   expect(document.activeElement).toBe(find(`${list} [role=grid]`));
 });
