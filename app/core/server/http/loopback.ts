@@ -7,7 +7,9 @@ import type { App } from '../app.ts';
 export function makeLoopback(app: App, key: string): App['api'] {
   return <Sent, Answer>(route: Route<Sent, Answer>, sent: Sent): Promise<Answer | Refused> => {
     const { path, body } = request(route, sent);
-    const to = { host: '127.0.0.1', port: app.port, path, method: route.method, headers: { 'x-zv-key': key } };
+    // Node leaves the length out where a method seldom has a body, and what follows is then no request.
+    const headers = { 'x-zv-key': key, ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }) };
+    const to = { host: '127.0.0.1', port: app.port, path, method: route.method, headers };
     // Not `fetch`, whose first call holds the server for 20 ms while it loads.
     return new Promise((answered, failed) => {
       const asked = send(to, (answer) => void json(answer).then((said) => answered(said as Answer | Refused), failed));
