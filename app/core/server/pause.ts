@@ -53,7 +53,7 @@ function giveTurn(): void {
   (isTheirs ? behind : front).shift()?.();
 }
 
-/** What a request does before it first asks for a pause counts as well, for many may come at once. */
+/** Begins a turn's budget, for work that holds the thread before it first asks for a pause; too dear for each request. */
 export function countFromHere(): void {
   if (!until) beginTurn();
 }

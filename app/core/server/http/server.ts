@@ -3,7 +3,6 @@ import type { Duplex } from 'node:stream';
 import type { App } from '../app.ts';
 import type { ServerFeature } from '../feature.ts';
 import { isLoopback } from '../outbound/address.ts';
-import { countFromHere } from '../pause.ts';
 import { refuse, Reply, type Asked } from '../reply.ts';
 import { reasonOf } from '../trouble.ts';
 import { readObject } from './body.ts';
@@ -60,7 +59,6 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
   }
 
   return function handleRequest(req, res) {
-    countFromHere();
     const url = addressOf(req.url ?? '');
     const fail = (error: unknown): void => {
       if (res.destroyed) return;
