@@ -9,14 +9,6 @@ import type { Activity } from '#notes/shared/activity.ts';
 import { localDay } from '#records/shared/calendar-day.ts';
 import { activityList, createActivity, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
 
-type Owner = 'companyId' | 'entityId' | 'contactId' | 'opportunityId' | 'oppId';
-
-/** The activities that name one of these records in one of these fields. */
-async function naming({ store }: App, fields: readonly Owner[], ids: readonly string[]): Promise<Activity[]> {
-  const found = await Promise.all(fields.flatMap((field) => ids.map((id) => store.find('activity', { [field]: id }))));
-  return found.flat();
-}
-
 /** Those that tag one of these people among others. */
 async function tagging({ store }: App, people: readonly string[]): Promise<Activity[]> {
   const wanted = new Set(people);
@@ -32,23 +24,32 @@ async function tagging({ store }: App, people: readonly string[]): Promise<Activ
   );
 }
 
-const onDeal: readonly Owner[] = ['opportunityId', 'oppId', 'entityId'];
-
-async function ofAccount(app: App, companyId: string, rollup = ''): Promise<Activity[]> {
-  const own = naming(app, ['companyId', 'entityId'], [companyId]);
-  if (!rollup) return own;
-  const [people, deals] = await Promise.all([app.store.find('contact', { companyId }), app.store.find('opportunity', { companyId })]);
-  const [persons, sales] = [people, deals].map((records) => records.map(({ id }) => id)) as [string[], string[]];
-  return (await Promise.all([own, naming(app, ['contactId'], persons), tagging(app, persons), naming(app, onDeal, sales)])).flat();
+/** The records whose activities are asked for. */
+interface Owners {
+  companies: string[];
+  people: string[];
+  deals: string[];
 }
 
-async function activitiesOf(app: App, { companyId, rollup, contactId, oppId, entityId }: ActivityQuery): Promise<Activity[]> {
-  const deal = oppId || entityId;
+async function ownersOf({ store }: App, { companyId, rollup, contactId, oppId, entityId }: ActivityQuery): Promise<Owners> {
+  const given = (id: string | undefined): string[] => (id ? [id] : []);
+  const within = async (type: 'contact' | 'opportunity'): Promise<string[]> =>
+    companyId && rollup ? (await store.find(type, { companyId })).map(({ id }) => id) : [];
+  const [people, deals] = await Promise.all([within('contact'), within('opportunity')]);
+  return { companies: given(companyId), people: [...people, ...given(contactId)], deals: [...deals, ...given(oppId || entityId)] };
+}
+
+async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]> {
+  const { companies, people, deals } = await ownersOf(app, query);
   const found = await Promise.all([
-    companyId ? ofAccount(app, companyId, rollup) : [],
-    contactId ? naming(app, ['contactId', 'entityId'], [contactId]) : [],
-    contactId ? tagging(app, [contactId]) : [],
-    deal ? naming(app, onDeal, [deal]) : [],
+    app.store.findAny('activity', {
+      companyId: companies,
+      entityId: [...companies, ...deals, ...(query.contactId ? [query.contactId] : [])],
+      contactId: people,
+      opportunityId: deals,
+      oppId: deals,
+    }),
+    people.length ? tagging(app, people) : [],
   ]);
   return [...new Map(found.flat().map((activity) => [activity.id, activity])).values()];
 }

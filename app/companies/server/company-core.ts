@@ -16,11 +16,11 @@ export const answerCompanyCore: Answered = answer(
   },
 );
 
-export const answerCompanyFamily: Answered = answer(companyFamily, { id: z.string() }, ({ id }, { store, use }) => {
+export const answerCompanyFamily: Answered = answer(companyFamily, { id: z.string() }, async ({ id }, { store, use }) => {
   const kin = (company: { id: string } & Record<string, unknown>): Kin => ({ id: company.id, name: displayName('company', company) });
   const { _hierFind } = use(companies);
   const parent = _hierFind(_hierFind(id)?.parentCompanyId ?? '');
-  const divisions = store.findLite('company', ['parentCompanyId', 'companyName', 'name']).filter((one) => one.parentCompanyId === id);
+  const divisions = await store.find('company', { parentCompanyId: id });
   return {
     ok: true,
     ...(parent && { parent: kin({ ...parent }) }),

@@ -57,6 +57,7 @@ export const companies: ServerFeature = {
     answerCompanyReport,
     answerSiteText,
   ],
+  tables: { indexed: { company: ['parentCompanyId'] } },
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },

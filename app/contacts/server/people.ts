@@ -10,11 +10,11 @@ import { people, type People } from './door.ts';
 
 /** Who is linked to the account, names its id, or names it without any. */
 async function idsOf(store: Store, ids: readonly string[], name: string): Promise<Set<string>> {
-  const naming = await Promise.all(ids.map((companyId) => store.find('contact', { companyId })));
+  const naming = await store.findAny('contact', { companyId: ids });
   const byName = name
     ? (await store.find('contact', { company: name })).filter(({ companyId, partnerId }) => !companyId && !partnerId)
     : [];
-  return new Set([...naming.flat(), ...byName].map(({ id }) => id).concat(ids.flatMap((id) => store.getLinked(id))));
+  return new Set([...naming, ...byName].map(({ id }) => id).concat(ids.flatMap((id) => store.getLinked(id))));
 }
 
 function memberOf(record: Contact): Member {

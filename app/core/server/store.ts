@@ -52,6 +52,11 @@ export interface Store {
   getAll<Type extends Table>(type: Type): RecordOf<Type>[];
   /** The records whose fields equal the query's, type and value, read in steps that never hold the server for long. */
   find<Type extends Table>(type: Type, query?: Partial<RecordOf<Type>>): Promise<RecordOf<Type>[]>;
+  /** The records that hold, in any of these fields, one of the texts given for it; read in the same way. */
+  findAny<Type extends Table>(
+    type: Type,
+    wanted: { readonly [Field in keyof RecordOf<Type>]?: readonly string[] },
+  ): Promise<RecordOf<Type>[]>;
   /** The id and the named fields of every record, from a kept copy that only re-reads what changed. */
   findLite<Field extends string>(type: Table, fields: readonly Field[]): Lite<Field>[];
   findLiteIds<Field extends string>(type: Table, fields: readonly Field[], ids: readonly string[]): Lite<Field>[];

@@ -9,32 +9,24 @@ import { _mailHappened, otherAddress, wasSent, type Email, type EmailSend } from
 import { mailTexts, recordMail, type HistoryMail } from '../shared/record-mail.ts';
 import { _zvAttMetaOf } from '../shared/slim-files.ts';
 
-type Mark = 'companyId' | 'contactId' | 'contactEmail' | 'addr' | 'email';
+/** The fields by which a mail is a record's, each with the values that it may hold. */
+type Marks = { [Field in 'companyId' | 'contactId' | 'contactEmail' | 'addr' | 'email']?: string[] };
 
-/** The fields by which a mail is a record's, each with a value that it may hold. */
-function marksOf({ store }: App, type: string, id: string): [Mark, string][] {
-  if (type === 'company') return [['companyId', id]];
+function marksOf({ store }: App, type: string, id: string): Marks {
+  if (type === 'company') return { companyId: [id] };
   const record = isTableName(type) ? store.get(type, id) : null;
   const linked = type === 'opportunity' ? [record?.['contactId'], ...store.getLinked(id)] : [id];
   const people = linked.flatMap((one) => (typeof one === 'string' && store.get('contact', one)) || []) as AnyRecord[];
   const addresses = [record ?? { id }, ...people].flatMap((one) => [firstText(one, 'email', 'contactEmail'), firstText(one, 'altEmail')]);
-  const known = new Set(addresses.flatMap((address) => address.toLowerCase() || []));
-  const byAddress = [...known].flatMap((address) =>
-    (['contactEmail', 'addr', 'email'] as const).map((field): [Mark, string] => [field, address]),
-  );
-  return [...people.map((one): [Mark, string] => ['contactId', one.id]), ...byAddress];
+  const known = addresses.flatMap((address) => address.toLowerCase() || []);
+  return { contactId: people.map((one) => one.id), contactEmail: known, addr: known, email: known };
 }
 
 const most = 300;
 
-async function rowsOf<Type extends 'email' | 'email_send'>(
-  { store }: App,
-  table: Type,
-  marks: readonly [Mark, string][],
-): Promise<(Email & EmailSend)[]> {
-  const found = await Promise.all(marks.map(([field, value]) => store.find(table, { [field]: value } as object)));
-  const rows = new Map((found.flat() as (Email & EmailSend)[]).map((row) => [row.id, row]));
-  return [...rows.values()].filter((row) => !row.inboxHidden && !row.deletedAt);
+async function rowsOf({ store }: App, table: 'email' | 'email_send', marks: Marks): Promise<(Email & EmailSend)[]> {
+  const rows = (await store.findAny(table, marks)) as (Email & EmailSend)[];
+  return rows.filter((row) => !row.inboxHidden && !row.deletedAt);
 }
 
 function filesOf({ attMeta, attachments }: Email & EmailSend): HistoryMail['files'] {

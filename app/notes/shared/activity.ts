@@ -9,6 +9,8 @@ export interface Activity extends BaseRecord {
   contactId?: string;
   contactIds?: string[];
   opportunityId?: string;
+  /** The older name of `opportunityId`. */
+  oppId?: string;
   activityType?: string;
   subject?: string;
   notes?: string;

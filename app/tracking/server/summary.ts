@@ -22,11 +22,8 @@ function addressesOf({ email, altEmail, emailCandidates = [] }: Person): string[
 }
 
 /** The tracked mails of these people, found by their ids and addresses, each once. */
-async function tracksOf(store: Store, people: readonly Person[]): Promise<AnyRecord[]> {
-  const ids = people.map(({ id }) => store.find(tracks, { contactId: id }));
-  const addresses = new Set(people.flatMap(addressesOf));
-  const found = await Promise.all([...ids, ...[...addresses].map((toKey) => store.find(tracks, { toKey }))]);
-  return [...new Map(found.flat().map((row) => [row.id, row])).values()];
+function tracksOf(store: Store, people: readonly Person[]): Promise<AnyRecord[]> {
+  return store.findAny(tracks, { contactId: people.map(({ id }) => id), toKey: people.flatMap(addressesOf) });
 }
 
 function summaryOf(rows: readonly AnyRecord[]): TrackingSummary {

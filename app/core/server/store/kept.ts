@@ -37,14 +37,17 @@ interface Copy<Row> {
 }
 type Stored = [row: number, id: string, ...values: unknown[]];
 
+/** Fields, each with the texts that it may hold. */
+export type Wanted = Readonly<Record<string, readonly string[]>>;
+
 /** Copies of what whole-table reads gave, each brought up to date by reading only what was written since. */
 export interface KeptReads {
   /** Every row, at once. */
   now<Row extends object>(table: string, view: View<Row>): readonly Row[];
   /** The same, in steps that leave others their turn. */
   soon<Row extends object>(table: string, view: View<Row>): Promise<readonly Row[]>;
-  /** The rows that hold `value` in an indexed field, in steps and in the order of the table; not kept. */
-  where<Row extends object>(table: string, view: View<Row>, field: string, value: string): Promise<Row[]>;
+  /** The rows that hold one of its values in any of these indexed fields, in steps and in the order of the table; not kept. */
+  where<Row extends object>(table: string, view: View<Row>, wanted: Wanted): Promise<Row[]>;
   /** The rows with these ids, in the order of the table; not kept. */
   some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]): Row[];
   written(table: string, id: string): void;
@@ -54,6 +57,7 @@ export interface KeptReads {
   drop(idleMs: number): number;
 }
 
+const listed = '(SELECT value FROM json_each(?))';
 const idsAtOnce = 400;
 /** Each of these may be a mail with its whole text, and nobody else has a turn before all are read. */
 const staleAtOnce = 50;
@@ -90,13 +94,24 @@ export function makeKeptReads(db: Database): KeptReads {
     { columns, where = 'TRUE' }: View<object>,
     rest: string,
   ): Statement<Given, Stored> {
-    const sql = `SELECT rowid, id, ${columns} FROM "${table}" WHERE ${where} AND ${rest} ORDER BY rowid`;
+    return prepareOnce(`SELECT rowid, id, ${columns} FROM "${table}" WHERE ${where} AND ${rest} ORDER BY rowid`);
+  }
+  function prepareOnce<Given extends unknown[]>(sql: string): Statement<Given, Stored> {
     let statement = statements.get(sql);
     if (!statement) statements.set(sql, (statement = db.prepare<unknown[], Stored>(sql).raw()));
     return statement as Statement<Given, Stored>;
   }
   const readByIds = (table: string, view: View<object>, ids: readonly string[]): Stored[] =>
-    prepare<[string]>(table, view, 'id IN (SELECT value FROM json_each(?))').all(JSON.stringify(ids));
+    prepare<[string]>(table, view, `id IN ${listed}`).all(JSON.stringify(ids));
+
+  /** The numbers of the rows that fit, in their order; no more than the indexes is read for them. */
+  function numbersOf(table: string, wanted: Wanted): number[] {
+    const found = Object.entries(wanted).flatMap(([field, values]) => {
+      const statement = prepareOnce<[string]>(`SELECT rowid FROM "${table}" WHERE ${indexedValue(field)} IN ${listed}`);
+      return values.length ? statement.all(JSON.stringify(values)).map(([at]) => at) : [];
+    });
+    return [...new Set(found)].toSorted((a, b) => a - b);
+  }
 
   /** Reads on until it has to stop; true once the copy is whole and nothing in it is stale. */
   function readOn(table: string, copy: Copy<object>, mustStop: () => boolean): boolean {
@@ -127,20 +142,19 @@ export function makeKeptReads(db: Database): KeptReads {
       while (!readOn(table, copy, isTimeUp)) await pause();
       return listOf(copy);
     },
-    async where<Row extends object>(table: string, view: View<Row>, field: string, value: string) {
-      const statement = prepare<[string, number]>(table, view, `${indexedValue(field)} = ? AND rowid > ?`);
+    async where<Row extends object>(table: string, view: View<Row>, wanted: Wanted) {
+      const statement = prepare<[string]>(table, view, `rowid IN ${listed}`);
       const found: Row[] = [];
-      let after = 0;
-      const readOn = (): boolean => {
-        for (const [at, id, ...values] of statement.iterate(value, after)) {
+      /** Gives those that are left when the time is up. */
+      const readOn = (numbers: number[]): number[] => {
+        for (const [at, id, ...values] of statement.iterate(JSON.stringify(numbers))) {
           const row = view.turn(id, values);
           if (row) found.push(row);
-          after = at;
-          if (isTimeUp()) return false;
+          if (isTimeUp()) return numbers.slice(numbers.indexOf(at) + 1);
         }
-        return true;
+        return [];
       };
-      while (!readOn()) await pause();
+      for (let left = numbersOf(table, wanted); left.length; left = readOn(left)) if (isTimeUp()) await pause();
       return found;
     },
     some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]) {

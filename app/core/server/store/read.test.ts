@@ -87,6 +87,18 @@ test.each(indexings)('a query follows every write too, in the order of the table
   expect(await atHarlow()).toBe('abec');
 });
 
+test.each(indexings)('of many values in several fields any finds a record, once, where the query %s', async (_, settings) => {
+  const store = openTestStore(settings);
+  expect(await store.findAny(deal, { company: ['Harlow'] })).toEqual([]);
+  await store.put(deal, { id: 'a', company: 'Harlow', email: 'ann@harlow.example' });
+  await store.put(deal, { id: 'b', company: 'Other', size: 5 });
+  await store.put(deal, { id: 'c', company: 'Marsh', email: 'bo@marsh.example' });
+  await store.put(deal, { id: 'd', email: 'ann@harlow.example' });
+  const found = await store.findAny(deal, { company: ['Harlow', 'Marsh', 'Harlow'], email: ['ann@harlow.example'], size: ['5'] });
+  expect(found.map(({ id }) => id)).toEqual(['a', 'c', 'd']);
+  expect(await store.findAny(deal, { company: [] })).toEqual([]);
+});
+
 test('a projection takes fields of any name, and the id of the row', async () => {
   const store = openTestStore();
   await store.put(deal, { id: 'a', name: 'Harlow', won: true, 'close-date': 'x' });

@@ -2,7 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { eachInSteps } from '../pause.ts';
 import type { Cells, Lite } from '../store.ts';
 import type { Database } from './database.ts';
-import type { KeptReads, View } from './kept.ts';
+import type { KeptReads, View, Wanted } from './kept.ts';
 import { leanView, patience } from './lean.ts';
 import { sendable, type FieldsOfTables, type Tables } from './tables.ts';
 import { cells, projection, whole } from './views.ts';
@@ -18,6 +18,7 @@ export interface Reader {
   get(type: string, id: string): AnyRecord | null;
   getAll(type: string): AnyRecord[];
   find(type: string, query?: object): Promise<AnyRecord[]>;
+  findAny(type: string, wanted: Wanted): Promise<AnyRecord[]>;
   findLite(type: string, fields: readonly string[]): Lite[];
   findLiteIds(type: string, fields: readonly string[], ids: readonly string[]): Lite[];
   findLiteSoon(type: string, fields: readonly string[]): Promise<readonly Lite[]>;
@@ -50,8 +51,20 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
     const key = wanted.find(([field, value]) => typeof value === 'string' && indexed[type]?.includes(field)) as
       | [string, string]
       | undefined;
-    await eachInSteps(key ? await kept.where(type, view, ...key) : await kept.soon(type, view), (record) => {
+    await eachInSteps(key ? await kept.where(type, view, { [key[0]]: [key[1]] }) : await kept.soon(type, view), (record) => {
       if (fits(record)) found.push(view.copy(record));
+    });
+    return found;
+  }
+
+  async function findAny(type: string, wanted: Wanted): Promise<AnyRecord[]> {
+    if (!tables.find(type)) return [];
+    const view = viewOf(type);
+    const fields = Object.entries(wanted).map(([field, values]) => ({ field, values: new Set<unknown>(values) }));
+    const isIndexed = fields.every(({ field }) => indexed[type]?.includes(field));
+    const found: AnyRecord[] = [];
+    await eachInSteps(await (isIndexed ? kept.where(type, view, wanted) : kept.soon(type, view)), (record) => {
+      if (fields.some(({ field, values }) => values.has(record[field]))) found.push(view.copy(record));
     });
     return found;
   }
@@ -60,6 +73,7 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
     get,
     getAll: (type) => (tables.find(type) ? kept.now(type, viewOf(type)).map(viewOf(type).copy) : []),
     find,
+    findAny,
     findLite(type, fields) {
       const view = liteOf(type, fields);
       return tables.find(type) ? kept.now(type, view).map(view.copy) : [];
