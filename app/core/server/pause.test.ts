@@ -1,6 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { behindTheScenes, countFromHere, eachInSteps } from './pause.ts';
+import { behindTheScenes, countFromHere, eachInSteps, inOrderOfArrival } from './pause.ts';
 
 /** Holds the thread for a millisecond. */
 function work(): void {
@@ -27,6 +27,14 @@ test('what a bunch of requests did before their first step counts', async () => 
   expect(done).toBe(0);
   await steps;
   expect(done).toBe(5);
+});
+
+test('requests end in the order in which they came, but none waits for the end of a long one', async () => {
+  const ended: string[] = [];
+  const request = (name: string, rounds: number): Promise<unknown> =>
+    inOrderOfArrival(() => eachInSteps(Array(rounds), work)).then(() => ended.push(name));
+  await Promise.all([request('long', 400), request('first', 7), request('second', 1)]);
+  expect(ended).toEqual(['first', 'second', 'long']);
 });
 
 test('a request is done before the work behind the scenes, which goes on meanwhile', async () => {

@@ -9,11 +9,23 @@ import { setImmediate, setTimeout } from 'node:timers';
 const budgetMs = 8;
 /** How many steps somebody's request may take before work behind the scenes gets one. */
 const mostInFront = 3;
+/** For so many steps a request keeps its place in the line. One that needs more is a long job, and goes to the end each time. */
+const stepsInPlace = 16;
 
-type Next = () => void;
-const front: Next[] = [];
-const behind: Next[] = [];
-const isBehind = new AsyncLocalStorage<boolean>();
+/** Whose steps these are. */
+interface Owner {
+  isBehind: boolean;
+  place: number;
+  steps: number;
+}
+interface Step {
+  place: number;
+  go(): void;
+}
+const front: Step[] = [];
+const behind: Step[] = [];
+const owners = new AsyncLocalStorage<Owner>();
+let lastPlace = 0;
 
 /** When this turn's budget is used up; 0 while nobody has worked in it. */
 let until = 0;
@@ -50,7 +62,15 @@ function giveTurn(): void {
   beginTurn();
   const isTheirs = behind.length > 0 && (!front.length || inFront >= mostInFront);
   inFront = isTheirs ? 0 : inFront + 1;
-  (isTheirs ? behind : front).shift()?.();
+  (isTheirs ? behind : front).shift()?.go();
+}
+
+function lineUp(go: () => void): void {
+  const owner = owners.getStore();
+  const keepsPlace = owner && !owner.isBehind && owner.steps++ < stepsInPlace;
+  const place = keepsPlace ? owner.place : ++lastPlace;
+  const line = owner?.isBehind ? behind : front;
+  line.splice(line.findLastIndex((step) => step.place <= place) + 1, 0, { place, go });
 }
 
 /** Begins a turn's budget, for work that holds the thread before it first asks for a pause; too dear for each request. */
@@ -67,7 +87,7 @@ export function isTimeUp(): boolean {
 /** For loops over many records: called in each round, it gives others their turn when one is due, and nothing to wait for when none is. */
 export function pause(): Promise<void> | undefined {
   if (!isTimeUp()) return undefined;
-  return new Promise((next) => (isBehind.getStore() ? behind : front).push(next));
+  return new Promise(lineUp);
 }
 
 /** Does the same with each of many items, in steps that leave others their turn; stops when `work` answers false. */
@@ -81,7 +101,17 @@ export async function eachInSteps<Item>(items: Iterable<Item>, work: (item: Item
 
 /** Runs work that nobody waits for: its steps come after those of requests. */
 export function behindTheScenes<Result>(work: () => Result): Result {
-  return isBehind.run(true, work);
+  return owners.run({ isBehind: true, place: 0, steps: 0 }, work);
+}
+
+/**
+ * Runs the work of one request, whose steps come before those of later ones. Taking turns, the twenty requests of a page
+ * would all end at the very last, and the window would have nothing to draw until then.
+ */
+export function inOrderOfArrival<Result>(work: () => Result): Result {
+  // What is left of this turn's budget belongs to those who wait.
+  if (front.length) until = performance.now();
+  return owners.run({ isBehind: false, place: ++lastPlace, steps: 0 }, work);
 }
 
 /** Lets no work in steps go on until `work` is done, while requests are answered as always. */

@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream';
 import type { App } from '../app.ts';
 import type { ServerFeature } from '../feature.ts';
 import { isLoopback } from '../outbound/address.ts';
+import { inOrderOfArrival } from '../pause.ts';
 import { refuse, Reply, type Asked } from '../reply.ts';
 import { reasonOf } from '../trouble.ts';
 import { readObject } from './body.ts';
@@ -58,7 +59,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     });
   }
 
-  return function handleRequest(req, res) {
+  function handleRequest(req: IncomingMessage, res: ServerResponse): void {
     const url = addressOf(req.url ?? '');
     const fail = (error: unknown): void => {
       if (res.destroyed) return;
@@ -75,7 +76,9 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     } catch (error) {
       fail(error);
     }
-  };
+  }
+
+  return (req, res) => inOrderOfArrival(() => handleRequest(req, res));
 }
 
 /** `next` with the value, at once where nothing is waited for: each `await` costs a small answer some of its speed. */
