@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { median, ms, type Figure } from './figure.ts';
 
-/** The page of the busiest company, from the press until all of its cards are drawn, beside the slowest single request of the same opening. */
+/** The page of the busiest company, from the press until all cards of its open tab are laid out and show, beside the slowest single request of the same opening. */
 export async function recordPageFigure(page: Page): Promise<Figure> {
   const times = (await page.evaluate(`(async () => {
     const { records } = await (await fetch('/api/entity/opportunity')).json();
@@ -11,9 +11,15 @@ export async function recordPageFigure(page: Page): Promise<Figure> {
     for (let round = 0; round < 9; round += 1) {
       performance.clearResourceTimings();
       const since = performance.now();
-      await _openEntityPage('company', busiest);
+      const opened = _openEntityPage('company', busiest);
+      await new Promise((stands) => {
+        const watch = new MutationObserver(([{ target }]) => target.ariaBusy || stands(watch.disconnect()));
+        watch.observe(document.body, { subtree: true, attributeFilter: ['aria-busy'] });
+      });
       document.querySelector('#edBody').getBoundingClientRect();
       const drawn = performance.now() - since;
+      if (document.querySelector('.ed-page:not([hidden]) [aria-busy]')) throw new Error('A card was still waiting.');
+      await opened;
       // cards read anew what they have not read for this long
       await new Promise((rested) => setTimeout(rested, 1600));
       const asked = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/api/'));

@@ -1,5 +1,5 @@
 import { rememberFocus } from './focus-again.ts';
-import { fillRows } from './late-rows.ts';
+import { drawRowsInView, fillRows } from './late-rows.ts';
 import { neighbours, type RecordPage } from './neighbours.ts';
 import { type CardContext, SECTION_REGISTRY } from './sections.ts';
 
@@ -35,6 +35,7 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   body.innerHTML = content;
   neighbours._edCardHead?.(card, context);
   if (scrollTop) fillRows(body);
+  else drawRowsInView(body);
   body.scrollTop = scrollTop;
   focusAgain(root);
   try {

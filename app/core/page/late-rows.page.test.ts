@@ -1,19 +1,38 @@
 import { expect, test } from 'vitest';
 import { html } from './html.ts';
-import { fillRows, lateRows } from './late-rows.ts';
+import { drawRowsInView, fillRows, lateRows } from './late-rows.ts';
+import './style/index.css';
 
-const rows = Array.from({ length: 50 }, (_, at) => at);
-const shown = (): string => document.body.textContent;
-const write = (names: readonly number[]): string => (document.body.innerHTML = lateRows(names, (at) => html`<i>${at} </i>`).text);
+const rows = Array.from({ length: 200 }, (_, at) => at);
+const shown = (): number[] => [...document.querySelectorAll('.li')].map(({ textContent }) => Number(textContent));
 
-test('the last rows of a long card come by themselves, in their order, or at once for who looks at its end', async () => {
-  const text = write(rows);
-  expect(document.querySelectorAll('i').length).toBeLessThan(50);
-  await expect.poll(shown).toBe(rows.map((at) => `${at} `).join(''));
+/** A card that shows ten rows. */
+function write(names: readonly number[]): HTMLElement {
+  const list = lateRows(names, (at) => html`<div class="li">${at}</div>`);
+  document.body.innerHTML = html`<div class="card" style="height:441px;overflow:auto">${list}</div>`.text;
+  return document.querySelector('.card')!;
+}
 
-  expect(write(rows)).toBe(text);
-  fillRows(document.body);
-  expect(document.querySelectorAll('i')).toHaveLength(50);
-  // What is told by the first rows alone would stay as it was when a later one changes.
-  expect(write(rows.with(49, 100))).not.toBe(text);
+test('a long card has the rows in view and its whole height; the others come as it is scrolled, in their order', async () => {
+  const card = write(rows);
+  drawRowsInView(card);
+  expect([shown(), card.scrollHeight]).toEqual([rows.slice(0, 10), 200 * 44]);
+  card.scrollTop = 50 * 44;
+  await expect.poll(shown).toContain(60);
+  expect([shown().length < 100, card.scrollTop, card.scrollHeight]).toEqual([true, 50 * 44, 200 * 44]);
+  card.scrollTop = card.scrollHeight;
+  await expect.poll(shown).toEqual(rows);
+});
+
+test('all rows are drawn at once for who needs them, also long after the card was written', () => {
+  const card = write(rows);
+  for (let other = 0; other < 100; other++) lateRows([...rows, other], () => html``);
+  fillRows(card);
+  expect(shown()).toEqual(rows);
+});
+
+test('a card is written alike for the same rows, and otherwise when one of those to come has changed', () => {
+  const text = write(rows).innerHTML;
+  expect(write(rows).innerHTML).toBe(text);
+  expect(write(rows.with(199, 0)).innerHTML).not.toBe(text);
 });

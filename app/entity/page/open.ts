@@ -9,7 +9,8 @@ import { displayName } from '#records/shared/record-name.ts';
 import { oneRecord } from '#records/shared/record-routes.ts';
 import { singularLabel } from '#records/shared/type-label.ts';
 import { writeHead } from './draw/head.ts';
-import { leaveRecord, prepare, readPage } from './draw/render.ts';
+import { readPage } from './draw/load-board.ts';
+import { leaveRecord, prepare } from './draw/render.ts';
 import { endEditing } from './editing.ts';
 import { closePreview } from './preview.ts';
 
@@ -56,7 +57,7 @@ function noteVisit(type: string, record: AnyRecord): void {
   });
 }
 
-/** Long enough for most pages to load, and too short to be noticed. */
+/** Long enough for a record and its layout to come, and too short to be noticed. */
 const blink = 50;
 let turn = 0;
 
@@ -70,8 +71,8 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   const from = shownPanel();
   closePreview();
   endEditing();
-  const beside = readPage(type, id);
   const asked = ask(oneRecord, { type: type as TableName, id });
+  const beside = readPage(type, id);
   const reading = asked.then((answer) => (answer.ok ? answer.record : undefined));
   const loading = reading.then((found) => found && prepare(type, id, found, beside));
   if (!record) await Promise.race([loading, new Promise((done) => setTimeout(done, blink))]);

@@ -48,6 +48,63 @@ test('all cards load at once; the later one’s value stands however slow the ea
   expect(on._edEmptyCards['crew']).toBe(true);
 });
 
+test('each card is drawn when its data comes and leaves the others untouched; one behind another tab holds nothing up', async () => {
+  const gates = Object.fromEntries(['hull', 'sail', 'log', 'crew'].map((type) => [type, Promise.withResolvers<void>()]));
+  const drawnAgain = vi.fn();
+  for (const [type, { promise }] of Object.entries(gates)) {
+    section(type, {
+      loadEntity: async () => (await promise, { [type]: true }),
+      renderEntity: () => (type === 'sail' ? '' : html`${type}`),
+    });
+  }
+  section('hull', { ...on.SECTION_REGISTRY['hull'], afterRender: drawnAgain });
+  const pages = { type: '__pages', pages: ['a', 'b'].map((id) => ({ id, label: id })) };
+  const [a, b] = [{ page: 'a' }, { page: 'b' }];
+  const opened = openBoard([
+    at('hull', 1, 1, 6, 1, a),
+    at('log', 7, 1, 6, 1, a),
+    at('sail', 1, 1, 6, 1, b),
+    at('crew', 7, 1, 6, 1, b),
+    pages,
+  ]);
+  const isBusy = (): boolean => document.getElementById('viewEntityDetail')?.ariaBusy === 'true';
+  const arrive = (type: string, shown: string[]): Promise<void> => (
+    gates[type]?.resolve(),
+    vi.waitFor(() => expect(cards()).toEqual(shown), 15_000)
+  );
+  await arrive('hull', ['hull', '', '', '']);
+  const hull = card('hull');
+  expect(isBusy()).toBe(true);
+  await arrive('log', ['hull', 'log', '', '']);
+  expect([isBusy(), hull.checkVisibility()]).toEqual([false, true]);
+  await arrive('crew', ['hull', 'log', '', 'crew']);
+  await arrive('sail', ['hull', 'log', 'crew']);
+  await opened;
+  expect([card('hull') === hull, drawnAgain.mock.calls.length, card('crew').closest('.lane')]).toEqual([true, 1, null]);
+});
+
+test('a card that was drawn early gives way to the value of a later one; a page that was left takes no more cards', async () => {
+  let slow = Promise.withResolvers<void>();
+  const show = { renderEntity: ({ crew = 'nobody' }) => html`${crew}` };
+  section('hull', { ...show, loadEntity: async () => ({ crew: 'Ada' }) });
+  section('sail', { ...show, loadEntity: async () => (await slow.promise, { crew: 'Bo' }) });
+  section('log', show);
+  const board = [at('hull', 1, 1, 4), at('sail', 5, 1, 4), at('log', 9, 1, 4)];
+  const opened = openBoard(board);
+  await vi.waitFor(() => expect(cards()[0]).toBe('Ada'), 15_000);
+  slow.resolve();
+  await opened;
+  expect(cards()).toEqual(['Bo', 'Bo', 'Bo']);
+
+  slow = Promise.withResolvers<void>();
+  const left = openBoard(board);
+  await vi.waitFor(() => expect(cards()[0]).toBe('Ada'), 15_000);
+  await openBoard([at('crew', 1, 1, 12)]);
+  slow.resolve();
+  await left;
+  expect(cards()).toEqual(['crew']);
+});
+
 test('a card shows once, in its combined card or by itself; one that can’t be drawn says so', async () => {
   section('log', {
     renderEntity: () => {
@@ -206,8 +263,9 @@ test('a layout that can’t be stored stays on screen and says so', async () => 
 
 test('a page takes over how another window arranged its cards', async () => {
   const { answers, asked } = await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6)]);
+  asked.length = 0;
   on._zvDataApply(new Set(['entity_def']));
-  await vi.waitFor(() => expect(asked.filter(({ path }) => path.startsWith('/api/entity-layout'))).toHaveLength(2));
+  await vi.waitFor(() => expect(asked.map(({ path }) => path)).toContain('/api/entity-layout'));
   const read = answers['GET /api/entity-layout'];
   answers['GET /api/entity-layout'] = { ok: true, layout: [at('hull', 1, 1, 6), at('sail', 7, 1, 6, 1, { enabled: false })] };
   on._zvDataApply(new Set(['entity_def']));

@@ -90,7 +90,10 @@ test('a long history begins with its latest rows; filters and jumps look at all 
   answers['GET /api/entity/note'] = { ok: true, records: many };
   await on._zvCardRefresh(['notes']);
   const rows = (): number => document.querySelectorAll('[data-ntrow]').length;
+  expect(rows()).toBeLessThan(50);
+  on._zvNoteJumpTo('m50');
   expect([rows(), document.querySelector('[data-ntolder]')?.textContent]).toEqual([60, 'Show 21 older']);
+  expect(document.querySelector('[data-ntrow=m50] > .li')?.classList).toContain('same');
   on._zvNoteJumpTo('m79');
   expect([rows(), document.getElementById('ntdet_m79')?.hidden]).toEqual([81, false]);
 });

@@ -29,8 +29,8 @@ test('a file says who sent it, in words and to the pointer', () => {
 });
 
 test('a long list ends in the number of its older rows', () => {
-  const rows = Array.from({ length: 5 }, () => docRow(file));
-  expect([folded(rows, 3), folded(rows, 5)].map((list) => drawn(list).querySelector('summary')?.textContent)).toEqual([
+  const files = Array.from({ length: 5 }, () => file);
+  expect([3, 5].map((shown) => drawn(folded(files, (one) => docRow(one), shown)).querySelector('summary')?.textContent)).toEqual([
     'Show 2 older files →',
     undefined,
   ]);

@@ -3,6 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, field, select, type Choice } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { _isMeetingType, typesFrom } from '../../shared/activity-types.ts';
+import { taggable } from './cache.ts';
 
 export function typeChoices(chosen = ''): Choice[] {
   const known = typesFrom(on._activityTypes).map(({ key, label }) => ({ value: key, label: label || key }));
@@ -13,16 +14,22 @@ const invite = 'Invite sends the meeting to your calendar program, with the peop
 const log = 'Without a due date it is logged as done.';
 
 /** Who takes part; the people of a large account wait behind their title. */
-function whom(people: readonly Html[]): Html {
-  return html`<details class="full" ${people.length <= 6 && 'open'}><summary>With</summary><div class="note-chips" id="actContactChips">${people}</div></details>`;
+function whom(count: number): Html {
+  return html`<details class="full" ${count <= 6 && 'open'}><summary>With</summary><div class="note-chips" id="actContactChips"></div></details>`;
+}
+
+/** An account may have hundreds, and the form is seldom opened. */
+function offerPeople(form: Element): void {
+  const place = form.querySelector('#actContactChips:empty');
+  const chips = taggable().map(({ id, name }) =>
+    chip({ label: name, press: call('_actToggleContact', element), more: { 'data-cid': id, 'data-sel': '0' } }),
+  );
+  if (place) place.innerHTML = html`${chips}`.text;
 }
 
 /** The fields of a new activity; shown when the card is asked for one. */
 export function addForm({ id, type, activityContacts = [] }: CardContext): Html {
   const check = call('_actCalConflictCheck');
-  const people = activityContacts.map(({ id: cid, name }) =>
-    chip({ label: name, press: call('_actToggleContact', element), more: { 'data-cid': cid, 'data-sel': '0' } }),
-  );
   const record = { 'data-cid': id, 'data-etype': type };
   return html`<div class="form activity-form" hidden onkeydown="${call('_actFormKey', event)}">
     ${select({ label: 'Type', over: true, choices: typeChoices(), change: call('_actTypeChanged'), more: { id: 'actNewType' } })}
@@ -32,7 +39,7 @@ export function addForm({ id, type, activityContacts = [] }: CardContext): Html 
     ${field({ label: 'Minutes', over: true, type: 'number', value: 30, change: check, more: { id: 'actNewDur', min: 5, step: 5 } })}
     <div class="full" id="actNewVideoRow">${checkbox({ label: 'Video call', more: { id: 'actNewVideo' } })}</div>
     <p class="full num" id="actCalConflict" role="status" hidden></p>
-    ${people.length > 0 && whom(people)}
+    ${activityContacts.length > 0 && whom(activityContacts.length)}
     <p class="full hint" id="actMeetingHint">${invite}</p><p class="full hint" id="actDefaultHint">${log}</p>
     <div class="full note-ways">
       ${button({ label: 'Cancel', small: true, press: call('_actAddClose', element) })}
@@ -47,6 +54,7 @@ export function _actAddOpen(from: Element): void {
   const card = from.closest('.card');
   const form = card?.querySelector<HTMLElement>('.activity-form');
   if (!card || !form) return;
+  offerPeople(form);
   form.hidden = false;
   for (const one of [card, form]) one.classList.add('editing');
   _actTypeChanged();

@@ -17,6 +17,10 @@ export function keepActivities(activities: readonly Activity[], contacts: readon
   people = contacts;
 }
 
+export function taggable(): readonly Person[] {
+  return people;
+}
+
 export function peopleBy(ids: readonly string[]): Person[] {
   return people.filter(({ id }) => ids.includes(id));
 }

@@ -1,6 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, row } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import type { Activity } from '#notes/shared/activity.ts';
 import { typesFrom, wordsOf } from '../../shared/activity-types.ts';
@@ -46,10 +47,19 @@ function oneRow(activity: Activity, tone: Tone): Html {
   });
 }
 
-function group(title: string, activities: readonly Activity[], tone: Tone): Html | '' {
-  return activities.length
-    ? html`<h3 class="group ${tone}">${title} (${activities.length})</h3>${activities.map((one) => oneRow(one, tone))}`
-    : '';
+/** A row that begins a group has its heading. */
+interface Line {
+  activity: Activity;
+  tone: Tone;
+  heading: string;
+}
+
+function group(title: string, tone: Tone, activities: readonly Activity[]): Line[] {
+  return activities.map((activity, at) => ({ activity, tone, heading: at ? '' : `${title} (${activities.length})` }));
+}
+
+function line({ activity, tone, heading }: Line): Html {
+  return html`${heading && html`<h3 class="group ${tone}">${heading}</h3>`}${oneRow(activity, tone)}`;
 }
 
 const mostDone = 20;
@@ -63,21 +73,10 @@ export function drawActivities(context: CardContext): Html {
     .toSorted((a, b) => (b.completedAt ?? b.date ?? '').localeCompare(a.completedAt ?? a.date ?? ''));
   const due = (fits: (days: number) => boolean): Activity[] => open.filter(({ dueDate }) => fits(daysUntil(dueDate)));
   const first = button({ label: 'Add a task', small: true, press: call('_actAddOpen', element) });
-  return html`${addForm(context)}
-    ${group(
-      'Overdue',
-      due((days) => days < 0),
-      'late',
-    )}${group(
-      'Today',
-      due((days) => days === 0),
-      'soon',
-    )}
-    ${group(
-      'Next',
-      due((days) => days > 0 || Number.isNaN(days)),
-      'muted',
-    )}
+  const [overdue, today, next] = [due((days) => days < 0), due((days) => days === 0), due((days) => days > 0 || Number.isNaN(days))];
+  const lines = [...group('Overdue', 'late', overdue), ...group('Today', 'soon', today), ...group('Next', 'muted', next)];
+  const latest = lateRows(done.slice(0, mostDone), (one) => oneRow(one, 'muted'), 3);
+  return html`${addForm(context)}${lateRows(lines, line)}
     ${!open.length && empty({ text: 'Nothing is planned.', action: first })}
-    ${done.length > 0 && html`<details class="older"><summary>Done (${done.length})</summary>${done.slice(0, mostDone).map((one) => oneRow(one, 'muted'))}</details>`}`;
+    ${done.length > 0 && html`<details class="older"><summary>Done (${done.length})</summary>${latest}</details>`}`;
 }

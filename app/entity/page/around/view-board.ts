@@ -8,6 +8,5 @@ import { cardsToDraw } from '../draw/which-cards.ts';
 /** The cards of a shared view, as its layout places them; while they are arranged they can be taken and pulled. */
 export function _edViewBoard(layout: LayoutEntry[], context: CardContext): Html {
   _lmEnsurePages(layout);
-  const loads = { pending: new Set<string>(), all: Promise.resolve(), context: () => context };
-  return writeBoard({ layout, cards: cardsToDraw(layout, null, on._edInlineEdit), context, loads, around: [] });
+  return writeBoard({ layout, cards: cardsToDraw(layout, null, on._edInlineEdit), context, pending: new Set(), around: [] });
 }

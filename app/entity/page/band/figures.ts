@@ -6,8 +6,10 @@ export function _num(value: unknown): number | undefined {
   return /^-?(\d+\.?\d*|\.\d+)$/.test(plain) ? Number(plain) : undefined;
 }
 
+const grouped = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 });
+
 export function _grp(value: number): string {
-  return value.toLocaleString('en-US', { maximumFractionDigits: 2 });
+  return grouped.format(value);
 }
 
 const short: Intl.NumberFormat = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });

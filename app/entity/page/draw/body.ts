@@ -10,8 +10,7 @@ import { arrangedPage } from '../arrange/board.ts';
 import { _entitySectionCard, waitingCard } from './card.ts';
 import { _edCardCtx } from './context.ts';
 import { _entityGroupCard } from './group-card.ts';
-import { _zvFlowPageHtml, type PageCard } from './lanes.ts';
-import type { Loads } from './loads.ts';
+import { _zvFlowPageHtml, inLanes, type PageCard } from './lanes.ts';
 import { _edPageTabStrip, _edSplitPages } from './pages.ts';
 import { cardsToDraw, sectionsOf } from './which-cards.ts';
 
@@ -19,23 +18,49 @@ export interface Board {
   layout: LayoutEntry[];
   /** The cards to draw, in the order of the layout. */
   cards: LayoutEntry[];
-  loads: Loads;
+  /** The sections whose data is still on its way. */
+  pending: ReadonlySet<string>;
   context: CardContext;
   /** The page that shows first. */
   active?: string | undefined;
   /** The pages that show what lives around the record. */
   around: AroundPage[];
+  /** Is told of each card as it is written. */
+  placed?(card: PlacedCard): void;
+}
+
+/** One page of a record with its cards; `single` when the layout has no other. */
+export interface Sheet {
+  page: LayoutPage;
+  entries: LayoutEntry[];
+  single: boolean;
+}
+
+/** A card and where it stands: all that it takes to write it again by itself. */
+export interface PlacedCard extends PageCard {
+  sheet: Sheet;
+  inLane: boolean;
 }
 
 /** The record types whose pages other features dress when they stand in lanes. */
 const lanePages: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity', 'lead']);
 
-function drawCard({ entry, context }: PageCard, { loads }: Board): Html | undefined {
-  if (sectionsOf([entry]).some((type) => loads.pending.has(type))) return waitingCard(entry, context);
+export function isWaiting(entry: LayoutEntry, pending: Board['pending']): boolean {
+  return sectionsOf([entry]).some((type) => pending.has(type));
+}
+
+function drawCard({ entry, context }: PageCard, pending: Board['pending']): Html | undefined {
+  if (isWaiting(entry, pending)) return waitingCard(entry, context);
   if (entry.type === 'group') return _entityGroupCard(entry, context);
   const drawn = _entitySectionCard(entry, context);
   on._edEmptyCards[entry.type] = !drawn;
   return drawn;
+}
+
+/** One card of a board that stands already, with what has been loaded since; nothing when it has nothing to show. */
+export function writeCardAgain({ entry, context, inLane }: PlacedCard, board: Board): Html | undefined {
+  const draw = (): Html | undefined => drawCard({ entry, context: { ...context, ...board.context } }, board.pending);
+  return inLane ? inLanes(draw) : draw();
 }
 
 /**
@@ -54,25 +79,27 @@ function placeAll(layout: readonly LayoutEntry[], pages: readonly LayoutPage[]):
       on._edLayoutDirty = true;
 }
 
-function grid(board: Board, page: LayoutPage, entries: LayoutEntry[], single: boolean): Html {
+export function writeSheet(board: Board, sheet: Sheet): Html {
+  const { page, entries, single } = sheet;
   const alone = entries.length === 1 && board.context.mode !== 'room';
   const context = { ..._edCardCtx(board.context, page.id), ...(alone && { _fill: true }) };
   const cards = entries.map((entry) => ({ entry, context }));
   const own = { id: single && board.context.mode !== 'room' && 'edGrid', 'data-edpageid': page.id };
   let shown = 0;
   const draw = (card: PageCard): Html | undefined => {
-    const drawn = drawCard(card, board);
+    board.placed?.({ ...card, sheet, inLane: on._zvFlowRender });
+    const drawn = drawCard(card, board.pending);
     if (drawn) shown++;
     return drawn;
   };
   const flowing = lanePages.has(context.type) ? 'edGridPage edFlowPage' : 'edGridPage';
-  const inLanes = _zvFlowPageHtml(cards, page.id, draw, { ...own, class: flowing });
+  const laned = _zvFlowPageHtml(cards, page.id, draw, { ...own, class: flowing });
   if (!shown)
     return empty({
       text: 'Nothing to show here yet.',
       action: button({ label: 'Choose cards', small: true, press: call('_edCustomize') }),
     });
-  return inLanes || html`<div${attributes({ ...own, class: 'ed-grid edGridPage' })}>${cards.map(draw)}</div>`;
+  return laned || html`<div${attributes({ ...own, class: 'ed-grid edGridPage' })}>${cards.map(draw)}</div>`;
 }
 
 /** A page of the shipped layout may hold only cards that this app has no feature for; it has no tab until it does. */
@@ -107,13 +134,16 @@ export function writeBoard(board: Board): Html {
   if (on._edInlineEdit) return arrangedPages(board, split);
   on._edEmptyCards = {};
   const { around } = board;
+  const only = (): Html | undefined => first && writeSheet(board, { page: first, entries: cards, single: true });
   // A shared view stands within the body of the record's page.
-  if (board.context.mode === 'room') return html`${first && grid(board, first, cards, true)}`;
-  if (!split && !around.length) return html`<div class="ed-body" id="edBody">${first && grid(board, first, cards, true)}</div>`;
+  if (board.context.mode === 'room') return html`${only()}`;
+  if (!split && !around.length) return html`<div class="ed-body" id="edBody">${only()}</div>`;
   const own = split?.filter(isKnown) ?? (first ? [{ page: first, cards }] : []);
   const active =
     [...own.map(({ page }) => page.id), ...around.map(({ id }) => id)].find((id) => id === board.active) ?? own[0]?.page.id ?? '';
-  const pages = own.map(({ page, cards: ofPage }) => container(page, grid(board, page, ofPage, !split), page.id === active));
+  const pages = own.map(({ page, cards: entries }) =>
+    container(page, writeSheet(board, { page, entries, single: !split }), page.id === active),
+  );
   const tabs = around.map((page) => aroundTab(page, page.id === active));
   return html`${_edPageTabStrip(
     own.map(({ page }) => page),

@@ -9,6 +9,11 @@ import { _entityPlaceholder, _entitySectionBody, cardFrame, cardHead } from './c
 /** A combined card is 3 rows high until somebody sizes it. */
 const usualHeight = 3;
 
+/** The key that a card's element bears; a combined card may have been stored without any. */
+export function keyOnPage(entry: LayoutEntry): string {
+  return cardKey(entry) || 'grp';
+}
+
 function tabButton(type: string, group: string, first: boolean): Html {
   const own = {
     type: 'button',
@@ -30,7 +35,7 @@ function pane(type: string, group: string, first: boolean, context: CardContext)
 
 /** A card with one tab for each of its sections. */
 export function _entityGroupCard(grp: LayoutEntry, context: CardContext): Html {
-  const entry = { ...grp, id: cardKey(grp) || 'grp', h: grp.h || usualHeight };
+  const entry = { ...grp, id: keyOnPage(grp), h: grp.h || usualHeight };
   const types = grp.tabs ?? [];
   if (!types.length) return cardFrame({ entry, context, head: cardHead(entry, context), body: empty({ text: 'Empty combined card.' }) });
   const buttons = types.map((type, at) => tabButton(type, entry.id, at === 0));

@@ -76,6 +76,16 @@ function fill(pieces: readonly Piece[]): Piece[] {
   });
 }
 
+/** A card that is written meanwhile takes no cells of the grid. */
+export function inLanes<Written>(draw: () => Written): Written {
+  on._zvFlowRender = true;
+  try {
+    return draw();
+  } finally {
+    on._zvFlowRender = false;
+  }
+}
+
 /**
  * The cards of a page as they were arranged, each as tall as its content, with no holes below short ones. Empty for an
  * arrangement that no straight lines divide, which keeps to the cells of the grid.
@@ -86,15 +96,10 @@ export function _zvFlowPageHtml(
   draw: (card: PageCard) => Html | undefined,
   more: Record<string, unknown> = {},
 ): Html | '' {
-  on._zvFlowRender = true;
-  try {
-    const pieces = cards.flatMap((card) => {
-      const drawn = draw(card);
-      return drawn ? [{ drawn, rect: _lmRect(card.entry, pageId) }] : [];
-    });
-    const content = pieces.length ? write(pieces.length < cards.length ? fill(pieces) : pieces, { x: 1, x2: LM_COLS + 1 }) : html``;
-    return content ? html`<div${attributes(more)}>${content}</div>` : '';
-  } finally {
-    on._zvFlowRender = false;
-  }
+  const pieces = cards.flatMap((card) => {
+    const drawn = inLanes(() => draw(card));
+    return drawn ? [{ drawn, rect: _lmRect(card.entry, pageId) }] : [];
+  });
+  const content = pieces.length ? write(pieces.length < cards.length ? fill(pieces) : pieces, { x: 1, x2: LM_COLS + 1 }) : html``;
+  return content ? html`<div${attributes(more)}>${content}</div>` : '';
 }

@@ -2,32 +2,48 @@ import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 
 /** The data of a page's cards, on its way. */
 export interface Loads {
-  /** Ends when every loader has; never fails. */
-  all: Promise<void>;
+  /** Starts the loaders of those sections that have not run. */
+  start(types: readonly string[]): void;
   /** The sections whose loader still runs. */
   pending: ReadonlySet<string>;
+  /** Ends when the next of them has; never fails. */
+  next(): Promise<void>;
   /** The context with what has arrived: of two cards that bring the same key the later one's value stands, whichever came first. */
   context(): CardContext;
+  /** Whether a section brought what it shows and nobody else did, so that no other loader has a say in its card. */
+  standsAlone(type: string): boolean;
 }
 
-export function startLoads(types: readonly string[], base: CardContext): Loads {
+/** `order` names all sections that may be started, as their cards follow one another. */
+export function makeLoads(order: readonly string[], base: CardContext): Loads {
+  const started = new Map<string, Promise<void>>();
   const pending = new Set<string>();
   const arrived = new Map<string, Partial<CardContext>>();
-  const load = async (type: string): Promise<void> => {
-    const loader = SECTION_REGISTRY[type]?.loadEntity;
-    if (!loader) return;
-    pending.add(type);
+
+  async function load(type: string): Promise<void> {
     try {
-      const found = await loader(base);
+      const found = await SECTION_REGISTRY[type]?.loadEntity?.(base);
       if (found && typeof found === 'object') arrived.set(type, found);
     } catch (error) {
       console.error(`[page] the card ${type} could not load:`, error);
     }
     pending.delete(type);
-  };
+  }
+
   return {
-    all: Promise.all(types.map(load)).then(() => {}),
+    start(types) {
+      for (const type of types) {
+        if (started.has(type) || !SECTION_REGISTRY[type]?.loadEntity) continue;
+        pending.add(type);
+        started.set(type, load(type));
+      }
+    },
     pending,
-    context: () => Object.assign({}, base, ...types.map((type) => arrived.get(type))) as CardContext,
+    next: async () => (pending.size ? Promise.race([...pending].map((type) => started.get(type))) : undefined),
+    context: () => Object.assign({}, base, ...order.map((type) => arrived.get(type))) as CardContext,
+    standsAlone(type) {
+      const own = Object.keys(arrived.get(type) ?? {});
+      return own.length > 0 && ![...arrived].some(([other, brought]) => other !== type && own.some((key) => key in brought));
+    },
   };
 }

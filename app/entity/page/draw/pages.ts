@@ -1,6 +1,7 @@
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { steady } from '#core/page/kit/marks.ts';
+import { drawRowsInView } from '#core/page/late-rows.ts';
 import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.ts';
 import { lookAt } from '../around/look-at.ts';
 
@@ -34,8 +35,8 @@ export function _edPageTabStrip(pages: readonly LayoutPage[], activeId: string, 
   return html`<div class="ed-tabs" role="tablist" aria-label="Pages">${pages.map((page) => tab(page, page.id === activeId))}${around}</div>`;
 }
 
-/** Marks the cards that hold more than they show; what is hidden can't be measured, so each page's turn comes when it shows. */
-export function markClipped(root: ParentNode): void {
+/** Marks the cards that hold more than they show. */
+function markClipped(root: ParentNode): void {
   const bodies = [...root.querySelectorAll<HTMLElement>('.card > [data-cardbody]')].filter(({ clientHeight }) => clientHeight > 0);
   const clipped = bodies.map((body) => body.scrollHeight > body.clientHeight + 4);
   for (const [at, body] of bodies.entries()) {
@@ -44,6 +45,12 @@ export function markClipped(root: ParentNode): void {
     if (clipped[at]) body.tabIndex = 0;
     else body.removeAttribute('tabindex');
   }
+}
+
+/** Does what needs the browser's layout. What is hidden can't be measured, so each page's turn comes when it shows. */
+export function measure(root: ParentNode): void {
+  drawRowsInView(root);
+  markClipped(root);
 }
 
 /** Shows one page of the open record. */
@@ -56,7 +63,7 @@ export function _edShowPage(pageId: string): void {
     one.ariaSelected = String(active);
     one.tabIndex = active ? 0 : -1;
   }
-  markClipped(root);
+  measure(root);
   void lookAt(root.querySelector<HTMLElement>(`.ed-page[data-page="${CSS.escape(pageId)}"]`));
 }
 

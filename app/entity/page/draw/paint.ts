@@ -28,6 +28,10 @@ function bodyOf(card: Element): HTMLElement | null {
   return card.querySelector<HTMLElement>(':scope > [data-cardbody]');
 }
 
+function remember(card: Element, text: string): void {
+  written.set(card, { card: text, body: bodyOf(card)?.innerHTML ?? '' });
+}
+
 /** Whether two drawings of a card were written alike. */
 export function looksLike(old: Element, fresh: Element): boolean {
   return written.has(old) && written.get(old)?.card === written.get(fresh)?.card;
@@ -60,7 +64,7 @@ function canStay(card: HTMLElement, fresh: HTMLElement, text: string): boolean {
 function cardsIn(root: ParentNode): Map<string, HTMLElement> {
   const cards = root.querySelectorAll<HTMLElement>('.card[data-edkey]');
   return new Map(
-    [...cards].map((card) => [`${card.closest<HTMLElement>('.ed-page')?.dataset['page'] ?? ''} ${card.dataset['edkey']}`, card]),
+    [...cards].map((card) => [`${card.closest<HTMLElement>('.edGridPage')?.dataset['edpageid'] ?? ''} ${card.dataset['edkey']}`, card]),
   );
 }
 
@@ -83,8 +87,25 @@ function scrollAgain(old: HTMLElement, fresh: HTMLElement): () => void {
   };
 }
 
+function parse(content: Html, dress: (page: HTMLElement) => void): HTMLElement {
+  const holder = document.createElement('div');
+  holder.innerHTML = content.text;
+  dress(holder);
+  return holder;
+}
+
+/** Writes one card in the place of its last drawing, and touches no other. False when that can stay. */
+export function paintCard(old: HTMLElement, content: Html, dress: (page: HTMLElement) => void): boolean {
+  const fresh = parse(content, dress).firstElementChild as HTMLElement;
+  const card = fresh.outerHTML;
+  if (written.get(old)?.card === card || isTypedIn(old, fresh)) return false;
+  remember(fresh, card);
+  old.replaceWith(fresh);
+  return true;
+}
+
 /**
- * Writes a record's page into its place. A card that would look the same keeps its element. Gives the keys of the new ones.
+ * Writes a record's page, or one of its sheets, into its place. A card that would look the same keeps its element. Gives the keys of the new ones.
  * Everything is put in order before it enters the page, so that the browser lays it out once: `dress` adds what belongs to
  * the drawing, `finish` what depends on the cards that stayed.
  */
@@ -92,15 +113,13 @@ export function paint(
   mount: HTMLElement,
   content: Html,
   dress: (page: HTMLElement) => void,
-  finish: (page: HTMLElement) => void,
+  finish?: (page: HTMLElement) => void,
 ): Set<string> {
   const before = cardsIn(mount);
   const scrollTop = before.size ? mount.scrollTop : 0;
   const focusAgain = rememberFocus();
   for (const one of scrolled) if (!one.isConnected) scrolled.delete(one);
-  const holder = document.createElement('div');
-  holder.innerHTML = content.text;
-  dress(holder);
+  const holder = parse(content, dress);
   const drawn = new Set<string>();
   const after: (() => void)[] = [];
   for (const [place, fresh] of cardsIn(holder)) {
@@ -114,9 +133,9 @@ export function paint(
       continue;
     }
     drawn.add(fresh.dataset['edkey'] ?? '');
-    written.set(fresh, { card, body: bodyOf(fresh)?.innerHTML ?? '' });
+    remember(fresh, card);
   }
-  finish(holder);
+  finish?.(holder);
   mount.replaceChildren(...holder.childNodes);
   if (scrollTop) mount.scrollTop = scrollTop;
   for (const step of after) step();

@@ -1,120 +1,36 @@
-import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
-import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { entitySignals, type Signals } from '../../shared/layout-routes.ts';
-import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
-import { pagesAround } from '../around/pages-around.ts';
-import { keepOpen } from '../around/tabs.ts';
-import { drawMap, redrawHeader } from '../band/band.ts';
 import { _zvLayoutScope } from '../layout/scope.ts';
 import type { PageState } from '../page-state.ts';
 import { previewPlace } from '../preview.ts';
-import { loadFieldSources, markFieldSources } from '../sources/field-sources.ts';
-import { type Board, writeBoard } from './body.ts';
-import { makeContext } from './context.ts';
+import { fillBoard } from './fill-board.ts';
 import { writeHead } from './head.ts';
-import { startLoads } from './loads.ts';
-import { _edTabBadges, activePage, markClipped } from './pages.ts';
-import { paint } from './paint.ts';
-import { cardsToDraw, sectionsOf } from './which-cards.ts';
-
-/** How long a page that was just opened waits for all of its cards before it shows those that are there. */
-const patience = 150;
-
-/** What the record has that cards may wait for; null when that can't be told. */
-export async function _zvEntitySignals(type: string, id: string): Promise<Signals | null> {
-  if (!type || !id) return null;
-  const answer = await ask(entitySignals, { type, id });
-  return answer.ok ? answer : null;
-}
+import { loadBoard, readPage, type LoadingBoard, type Reads } from './load-board.ts';
+import { measure } from './pages.ts';
+import { paintBoard } from './paint-board.ts';
+import { cardsToDraw } from './which-cards.ts';
 
 interface Drawing {
   state: PageState;
   /** What was drawn last, with all that its cards loaded. */
-  board?: Board;
+  board?: LoadingBoard;
 }
 /** The latest drawing in each place: an older one that still waits for its data is given up. */
 const latest = new WeakMap<HTMLElement, Drawing>();
 
-function paintBoard(place: HTMLElement, { state }: Drawing, board: Board): void {
-  board.context = board.loads.context();
-  const around = state.mountEl ? board.around : [];
-  const content = html`${writeHead(state)}${writeBoard({ ...board, around, active: activePage(place) })}`;
-  const drawn = paint(
-    place,
-    content,
-    (page) => markFieldSources(page, state.type),
-    (page) => {
-      keepOpen(place, page);
-      _edTabBadges(page);
-    },
-  );
-  markClipped(place);
-  for (const type of sectionsOf(board.cards.filter((card) => drawn.has(card.type) || card.type === 'group'))) {
-    if (board.loads.pending.has(type)) continue;
-    try {
-      SECTION_REGISTRY[type]?.afterRender?.(board.context, place);
-    } catch (error) {
-      console.error(`[page] the card ${type}:`, error);
-    }
-  }
-  drawMap(place);
-  setTimeout(() => on._edPersistPlacementIfDirty());
-}
-
-interface Reads {
-  layout: Promise<LayoutEntry[]>;
-  signals: Promise<Signals | null>;
-}
-
-/** Asks for what a page needs beside its record. */
-export function readPage(type: string, id: string): Reads {
-  return { layout: on.loadEntityLayout(type), signals: _zvEntitySignals(type, id) };
-}
-
-/** The head shows what the server says beside the record as soon as it is there; only cards that need it wait. */
-async function takeSignals(state: PageState, signals: Reads['signals']): Promise<void> {
-  const known = JSON.stringify(state.signals);
-  state.signals = await signals;
-  const head =
-    on._entityDetailState === state &&
-    document.querySelector(state.mountEl ? '#viewEntityDetail #edRecordHead' : '#entityPreview #edRecordHead');
-  if (head && JSON.stringify(state.signals) !== known) redrawHeader(head, state);
-}
-
-async function loadBoard(state: PageState, reads: Reads): Promise<Board> {
-  const signalled = takeSignals(state, reads.signals);
-  const around = pagesAround(state);
-  const [layout] = await Promise.all([reads.layout, loadFieldSources()]);
-  if (layout.some(({ when, enabled }) => when && enabled)) await signalled;
-  _lmEnsurePages(layout);
-  state.layout = layout;
-  const context = makeContext(state);
-  const cards = cardsToDraw(layout, state.signals, on._edInlineEdit);
-  const loads = startLoads(sectionsOf(cards), context);
-  const board: Board = { layout, cards, context, loads, around: [] };
-  const takeAround = async (): Promise<void> => void (board.around = await around);
-  board.loads = { ...loads, all: Promise.all([loads.all, takeAround()]).then(() => {}) };
-  return board;
-}
-
 interface Prepared {
   state: PageState;
-  loading: Promise<Board>;
-  /** All of its cards have loaded. */
+  loading: Promise<LoadingBoard>;
+  /** It is known which cards it has. */
   ready: boolean;
 }
 let prepared: Prepared | undefined;
 
-/** Loads a page that is about to be drawn; resolves when all of its cards have what they need. */
+/** Starts to load a page that is about to be drawn; resolves when its cards have asked for what they need. */
 export async function prepare(type: string, id: string, record: AnyRecord, reads: Reads): Promise<void> {
   const state: PageState = { type, id, record, scope: _zvLayoutScope() };
   const own: Prepared = (prepared = { state, loading: loadBoard(state, reads), ready: false });
-  await (
-    await own.loading
-  ).loads.all;
+  await own.loading;
   own.ready = true;
 }
 
@@ -132,8 +48,9 @@ export function showArranged(): void {
   const drawing = place ? latest.get(place) : undefined;
   if (!place || state?.scope === 'room' || !drawing?.board) return void on._entityDetailRefresh();
   const layout = drawing.state.layout ?? [];
-  drawing.board = { ...drawing.board, layout, cards: cardsToDraw(layout, drawing.state.signals, on._edInlineEdit) };
-  paintBoard(place, drawing, drawing.board);
+  Object.assign(drawing.board, { layout, cards: cardsToDraw(layout, drawing.state.signals, on._edInlineEdit) });
+  paintBoard(place, drawing.board);
+  measure(place);
 }
 
 /** Nothing of the record that was open is drawn into `place` any more. */
@@ -170,10 +87,10 @@ export async function renderEntityDetail(type: string, id: string, record: AnyRe
   const board = await (ahead?.loading ?? loadBoard(state, readPage(type, id)));
   if (!isLatest()) return;
   drawing.board = board;
-  if (!redraw && board.loads.pending.size) {
-    await Promise.race([board.loads.all, new Promise((done) => setTimeout(done, patience))]);
-    if (isLatest() && board.loads.pending.size) paintBoard(place, drawing, board);
-  }
-  await board.loads.all;
-  if (isLatest()) paintBoard(place, drawing, board);
+  if (!redraw) return fillBoard(place, board, isLatest);
+  // What stands there is better than its loading state.
+  await board.allLoaded();
+  if (!isLatest()) return;
+  paintBoard(place, board);
+  measure(place);
 }

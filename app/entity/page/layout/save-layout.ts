@@ -20,12 +20,13 @@ function tellMoved(moves: Moved[]): void {
 /** One save after another, so that what was arranged last is what stays. */
 let last: Promise<unknown> = Promise.resolve();
 let saves = 0;
+let savesDone = 0;
 
 /** Reads a layout so that no save which began before the answer came is missed. */
 export async function afterSaves<Answer>(read: () => Promise<Answer>): Promise<Answer> {
   for (;;) {
     const before = saves;
-    await last;
+    if (savesDone < saves) await last;
     const answer = await read();
     if (saves === before) return answer;
   }
@@ -45,5 +46,6 @@ export async function saveEntityLayout(type: string, layout: LayoutEntry[], scop
   const saved = last.then(() => ask(saveLayout, sent));
   last = saved;
   const answer = await saved;
+  savesDone++;
   if (!answer.ok) throw new Error(answer.error);
 }

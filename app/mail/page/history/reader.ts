@@ -13,8 +13,8 @@ function whoWrote(mail: HistoryMail): string {
   return on._zvMailIsMine(on._zvMailAddrOf(mail.from)) ? ownName(on._zvCfgCache ?? {}) || 'You' : on._zvMailHeaderName(mail.from) || 'You';
 }
 
-const clock = (when: string): string =>
-  new Date(when).toLocaleString('en', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', hourCycle: 'h23' });
+const moment = new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', hourCycle: 'h23' });
+const clock = (when: string): string => (Number.isNaN(Date.parse(when)) ? '' : moment.format(new Date(when)));
 
 function pictureOf({ from }: HistoryMail, photos: RecordMail['photos']): string | undefined {
   const address = on._zvMailAddrOf(from);

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { empty, icon } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { nearDay } from '#records/shared/near-day.ts';
@@ -21,11 +22,16 @@ let photos: RecordMail['photos'] = {};
 /** The conversation that is read, by its key; it stays when the page is drawn anew. */
 let chosen = '';
 
-function threadRow({ key, subject, msgs, n, last }: MailThread, isOn: boolean): Html {
+function openThread(): MailThread | undefined {
+  return threads.find(({ key }) => key === chosen) ?? threads[0];
+}
+
+function threadRow({ key, subject, msgs, n, last }: MailThread): Html {
+  const isOn = key === openThread()?.key;
   const newest = msgs.at(-1);
   const who = newest?.contactName || newest?.contactEmail || '';
   const isAnswered = newest?.direction === 'outbound';
-  const own = { type: 'button', class: 'two', 'aria-pressed': String(isOn), onclick: call('_ehOpen', key) };
+  const own = { type: 'button', class: 'two', 'data-thread': key, 'aria-pressed': String(isOn), onclick: call('_ehOpen', key) };
   return html`<div class="${isOn ? 'li can-press on' : 'li can-press'}"><button${attributes(own)}>
     <span><span class="cut">${who}</span>${n > 1 && html`<span class="muted">${n}</span>`}<span class="num">${nearDay(last)}</span></span>
     <span>${isAnswered && icon('reply', 'xs')}<span class="cut">${subject}</span></span>
@@ -33,25 +39,40 @@ function threadRow({ key, subject, msgs, n, last }: MailThread, isOn: boolean): 
 }
 
 function panes(): Html {
-  const open = threads.find(({ key }) => key === chosen) ?? threads[0];
-  return html`<div class="mail-list">${threads.map((thread) => threadRow(thread, thread === open))}</div><div class="mail-reader">${open && readerOf(open, photos)}</div>`;
+  const open = openThread();
+  return html`<div class="mail-list">${lateRows(threads, threadRow)}</div><div class="mail-reader">${open && readerOf(open, photos)}</div>`;
 }
 
 function showNewest(): void {
-  const open = threads.find(({ key }) => key === chosen) ?? threads[0];
-  const newest = open?.msgs.at(-1);
+  const newest = openThread()?.msgs.at(-1);
   if (newest) void showMessage(newest.id);
+}
+
+/** The card mostly stands on a page that doesn't show, and a message costs a request and a frame of its own. */
+const looked = new IntersectionObserver((seen) => {
+  if (!seen.some(({ isIntersecting }) => isIntersecting)) return;
+  looked.disconnect();
+  showNewest();
+});
+
+function showNewestWhenSeen(root: ParentNode): void {
+  looked.disconnect();
+  for (const reader of root.querySelectorAll('.mail-reader')) looked.observe(reader);
 }
 
 /** Reads a conversation of the open record. */
 export function _ehOpen(key: string): void {
-  const place = document.querySelector<HTMLElement>('.mail-page');
-  if (!place) return;
+  const reader = document.querySelector('.mail-page > .mail-reader');
   chosen = key;
-  const top = place.firstElementChild?.scrollTop ?? 0;
-  place.innerHTML = panes().text;
-  if (place.firstElementChild) place.firstElementChild.scrollTop = top;
-  place.querySelector<HTMLElement>('[aria-pressed=true]')?.focus({ preventScroll: true });
+  const open = openThread();
+  if (!reader || !open) return;
+  for (const row of document.querySelectorAll<HTMLElement>('.mail-list [data-thread]')) {
+    const isOn = row.dataset['thread'] === open.key;
+    row.ariaPressed = String(isOn);
+    row.parentElement?.classList.toggle('on', isOn);
+  }
+  reader.innerHTML = readerOf(open, photos).text;
+  reader.scrollTop = 0;
   showNewest();
 }
 
@@ -75,5 +96,5 @@ registerSection({
     photos = mailPhotos;
     return threads.length ? html`<div class="mail-page">${panes()}</div>` : empty({ text: 'No mail with these people yet.' });
   },
-  afterRender: showNewest,
+  afterRender: (_context, root) => showNewestWhenSeen(root),
 });

@@ -1,6 +1,7 @@
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, trusted, type Html } from '#core/page/html.ts';
 import { button, chip, empty } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { _zvNoteBucket, type HistoryRow, type RowKind } from '../../shared/row.ts';
 import { contextOf, keepHistory } from './cache.ts';
@@ -67,16 +68,23 @@ function monthHead(time: number): Html {
   return html`<h3 data-ntmonth="${name}">${name}</h3>`;
 }
 
+/** The history stands in the tallest card of its page. */
+const inView = 15;
+
 /** The days of this month speak for themselves; an earlier one has its heading. */
-function writeRows(rows: readonly HistoryRow[], open: ReadonlySet<string>, photos: { [address: string]: string } = {}): Html[] {
+function writeRows(rows: readonly HistoryRow[], { open, whole, filtering }: Before, photos: { [address: string]: string } = {}): Html {
   const monthOf = (time: Date): number => time.getFullYear() * 12 + time.getMonth();
   let shown = monthOf(new Date());
-  return rows.map((row) => {
+  const lines = rows.map((row) => {
     const time = timeOf(row);
     const isNew = monthOf(new Date(time)) !== shown;
     shown = monthOf(new Date(time));
-    return html`${isNew && monthHead(time)}${writeRow(row, photos, open.has(row.id) ? detailOf(row) : undefined)}`;
+    return { row, time, isNew };
   });
+  const write = ({ row, time, isNew }: (typeof lines)[number]): Html =>
+    html`${isNew && monthHead(time)}${writeRow(row, photos, open.has(row.id) ? detailOf(row) : undefined)}`;
+  // Filters look at every row, and one that is open must be found again.
+  return lateRows(lines, write, whole || filtering ? Infinity : Math.max(inView, rows.findLastIndex(({ id }) => open.has(id)) + 1));
 }
 
 /** More than this are drawn when somebody wants to see them, or filters them. */
@@ -107,7 +115,7 @@ export function drawHistory(context: CardContext): Html {
   const first = button({ label: 'Write the first note', small: true, press: call('_zvNoteOpen') });
   const holder = document.createElement('template');
   holder.innerHTML = html`<div${attributes(own)}>
-    ${rows.length > 0 && filterBar(rows, stood)}${writeRows(shown, stood.open, context.historyPhotos)}
+    ${rows.length > 0 && filterBar(rows, stood)}${writeRows(shown, stood, context.historyPhotos)}
     ${shown.length < rows.length && olderRows(rows.length - shown.length)}
     ${rows.length > 0 && html`<div data-ntnone hidden>${empty({ text: 'Nothing of this kind.' })}</div>`}
     ${!rows.length && empty({ text: 'Nothing has happened here yet.', action: first })}

@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { fillRows } from '#core/page/late-rows.ts';
 
 const keptUnder = 'zovira_notes_showai';
 
@@ -41,6 +42,9 @@ export function _zvNotesApplyFilters(wrap: HTMLElement | null): void {
   if (none) none.hidden = !rows.length || rows.some((row) => !row.hidden);
   head(wrap);
 }
+
+// Before anybody else takes note of how the card looks with them.
+document.addEventListener('late-rows', ({ target }) => _zvNotesApplyFilters(cardOf(target as Element)), { capture: true });
 
 function light(wrap: Element, attribute: string, chosen: string): void {
   for (const chip of wrap.querySelectorAll<HTMLElement>(`[${attribute}]`)) {
@@ -91,6 +95,7 @@ export function _zvNotesFiltersToggle(button: Element): void {
   const wrap = card?.querySelector<HTMLElement>('[data-ntwrap]');
   const bar = wrap?.querySelector<HTMLElement>('[data-ntbar]');
   if (!wrap || !bar) return;
+  fillRows(wrap);
   bar.hidden = !bar.hidden;
   button.classList.toggle('on', !bar.hidden);
   button.ariaPressed = String(!bar.hidden);

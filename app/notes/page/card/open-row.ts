@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { fillRows } from '#core/page/late-rows.ts';
 import { rowBy } from './cache.ts';
 import { detailOf, loadDetail, redrawDetail } from './detail.ts';
 
@@ -20,6 +21,7 @@ const tintFor = 1200;
 /** Brings a row into view, open. One that the filters hide shows alone; the filters stay as they are. */
 export function _zvNoteJumpTo(id: string): void {
   const find = (): HTMLElement | null => document.querySelector<HTMLElement>(`[data-ntrow="${CSS.escape(id.replaceAll('"', ''))}"]`);
+  if (!find()) fillRows(document);
   if (!find()) for (const older of document.querySelectorAll('[data-ntolder]')) on._zvNotesShowOlder(older);
   const row = find();
   if (!row) {

@@ -1,6 +1,7 @@
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { iconButton, row } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 import { capital } from '#core/shared/capital.ts';
 import { nearDay } from '#records/shared/near-day.ts';
 import type { FileEntry } from '../../shared/files.ts';
@@ -49,9 +50,12 @@ export function docRow(file: FileEntry, inCard = false): Html {
 }
 
 const mostShown = 12;
+/** What the card shows at its usual height. */
+const inView = 5;
 
 /** The first of many rows, the others behind a line that says how many there are. */
-export function folded(rows: readonly Html[], shown: number = mostShown, what = 'files'): Html {
-  if (rows.length <= shown) return html`${rows}`;
-  return html`${rows.slice(0, shown)}<details class="older"><summary>Show ${rows.length - shown} older ${what} →</summary>${rows.slice(shown)}</details>`;
+export function folded<Row>(rows: readonly Row[], draw: (row: Row) => Html, shown: number = mostShown): Html {
+  const first = lateRows(rows.slice(0, shown), draw, inView);
+  if (rows.length <= shown) return first;
+  return html`${first}<details class="older"><summary>Show ${rows.length - shown} older files →</summary>${lateRows(rows.slice(shown), draw, 1)}</details>`;
 }

@@ -50,7 +50,7 @@ registerSection({
     if (!files) return unread('Documents', 'documents');
     if (!files.length)
       return empty({ text: 'No files yet.', action: button({ label: 'Add a file', small: true, press: call('_docsAdd', type, id) }) });
-    return html`<div class="doc-pane" data-zvdocpane="${id}" hidden></div>${folded(files.map((file) => docRow(file, !narrow.has(type))))}`;
+    return html`<div class="doc-pane" data-zvdocpane="${id}" hidden></div>${folded(files, (file) => docRow(file, !narrow.has(type)))}`;
   },
   renderRoom(context) {
     const room = roomOf(context);
