@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { companies } from '#companies/server/door.ts';
 import { mintedKey } from '#core/server/config/minted.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { sameSecret } from '#core/server/http/secret.ts';
@@ -19,6 +20,8 @@ const event = z.object({ title: z.string(), date: z.iso.date(), time: text });
 export const answerCapture: Answered[] = [
   answer(captureExtract, clipped, (given, app) => {
     const found = extract(given, new Date(app.now()));
+    // In a large book the index takes a moment, which passes while the user reads what was found.
+    if (found.companies.length || found.contacts.length) app.after('the index of companies', 0, () => app.use(companies).index());
     const isFound = Object.values(found).some((list) => list.length > 0);
     return isFound ? { ok: true, ...found } : refuse(200, 'No company, person, note or date was found in this text.');
   }),

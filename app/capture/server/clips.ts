@@ -3,15 +3,14 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { recordType } from '#core/server/record-type.ts';
 import { newId, type AnyRecord, type Table } from '#core/shared/records.ts';
-import { indexFields, makeCompanyIndex } from '#companies/shared/company-index.ts';
+import { companies } from '#companies/server/door.ts';
 import { recordClips, type Clip } from '../shared/clip.ts';
 import { _clipsForEntity } from '../shared/clips-for.ts';
 
 /** Keeps the page that something was captured from, under the account whose site it is, else under `companyId`. */
-export async function keepClip({ store, now }: App, page: Pick<Clip, 'url' | 'title' | 'people'>, companyId?: string): Promise<void> {
+export async function keepClip({ store, now, use }: App, page: Pick<Clip, 'url' | 'title' | 'people'>, companyId?: string): Promise<void> {
   const [earlier] = await store.find('clip', { url: page.url });
-  const companies = await store.findLiteSoon('company', indexFields);
-  const owner = makeCompanyIndex(companies).at(page.url) ?? companyId;
+  const owner = (await use(companies).index()).at(page.url) ?? companyId;
   await store.put('clip', {
     ...earlier,
     ...page,

@@ -14,15 +14,23 @@ function makePool(companies: readonly Candidate[]): Pool {
   const known = companies.map((company) => ({ company, domain: domOf(company.domain), name: _coNameCanon(company.name) }));
   const sites = Map.groupBy(known, ({ domain }) => _domainBrand(domain).dom);
   return (domain, name) => ({
-    byDomain: () =>
-      domain
-        ? sites.get(_domainBrand(domain).dom)?.find((one) => isWithin(domain, one.domain) || isWithin(one.domain, domain))?.company
-        : undefined,
-    byName: () =>
-      name
-        ? (known.find((one) => one.name === name) ?? known.find((one) => holds(one.name, name) || holds(name, one.name)))?.company
-        : undefined,
+    byDomain: () => (domain ? sites.get(_domainBrand(domain).dom)?.find((one) => isSameSite(domain, one.domain))?.company : undefined),
+    byName: () => (name ? (known.find((one) => one.name === name) ?? known.find((one) => isAlike(one.name, name)))?.company : undefined),
   });
+}
+
+export function mailDomainOf({ email = '' }: CapturedContact): string {
+  return email.includes('@') ? domOf(email.slice(email.indexOf('@') + 1)) : '';
+}
+
+/** One of two domains is the other, or lies within it. */
+export function isSameSite(domain: string, other: string): boolean {
+  return isWithin(domain, other) || isWithin(other, domain);
+}
+
+/** One of two names, in their compared form, holds the other. */
+export function isAlike(name: string, other: string): boolean {
+  return holds(name, other) || holds(other, name);
 }
 
 function isWithin(domain: string, other: string): boolean {
@@ -43,10 +51,9 @@ export function makeResolveCo(
   existing: readonly Candidate[],
 ): (contact: CapturedContact) => Candidate | null {
   const pools = [makePool(captured), makePool(existing)];
-  return function resolveCo({ email = '', company = '' }) {
+  return function resolveCo(contact) {
     if (captured.length === 1) return captured[0]!;
-    const domain = email.includes('@') ? domOf(email.slice(email.indexOf('@') + 1)) : '';
-    const asked = pools.map((pool) => pool(domain, _coNameCanon(company)));
+    const asked = pools.map((pool) => pool(mailDomainOf(contact), _coNameCanon(contact.company ?? '')));
     for (const pool of asked) {
       const found = pool.byDomain();
       if (found) return found;

@@ -1,12 +1,12 @@
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Company } from '#companies/shared/company.ts';
-import { indexFields } from '#companies/shared/company-index.ts';
 import { listAccounts, recordImports } from '#integrations/server/door.ts';
 import { notes } from '#notes/server/door.ts';
 import { firstText } from '#records/shared/first-text.ts';
 import type { Captured, CapturedCompany, CapturedContact, ClippedText, Kept } from '../shared/capture.ts';
 import { keepClip } from './clips.ts';
+import { candidatesFor } from './candidates.ts';
 import { makeResolveCo, type Candidate } from './resolve-company.ts';
 
 export type Chosen = Captured & Omit<ClippedText, 'text'>;
@@ -58,11 +58,7 @@ async function savePeople(
   companies: readonly Candidate[],
 ): Promise<{ ids: string[]; made: number }> {
   if (!captured.length) return { ids: [], made: 0 };
-  await app.store.findLiteWarm('company', indexFields);
-  const known = app.store
-    .findLite('company', indexFields)
-    .map((one) => ({ id: one.id, name: firstText(one, 'companyName', 'name'), domain: firstText(one, 'companyUrl', 'url') }));
-  const resolveCo = makeResolveCo(companies, known);
+  const resolveCo = makeResolveCo(companies, await candidatesFor(app, captured));
   const rows = captured.map((contact) => {
     const company = resolveCo(contact);
     const words = contact.name.includes('@') ? [] : contact.name.trim().split(/\s+/);

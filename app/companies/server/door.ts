@@ -1,6 +1,7 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Contact } from '#contacts/shared/contact.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
+import type { Fields } from '#records/shared/first-text.ts';
 import type { Company } from '../shared/company.ts';
 import type { Joined } from '../shared/joined.ts';
 
@@ -28,7 +29,23 @@ export interface Hierarchy {
   parentAfterMerge(keeper: Company, merged: Company): string | undefined;
 }
 
+/** Finds accounts by their name, whatever its legal form, and by the domain of their website. The first one on file counts. */
+export interface CompanyIndex {
+  named(name: string): string | undefined;
+  /** Nothing where two accounts go by the name. */
+  onlyNamed(name: string): string | undefined;
+  /** By a website or a mail domain. */
+  at(domain: string): string | undefined;
+  /** Makes `named` and `at` find an account that was made since. */
+  add(company: Fields & { id: string }): void;
+  /** Every name and every website, in the form in which they are compared. */
+  names(): readonly string[];
+  sites(): readonly string[];
+}
+
 export interface Companies extends Hierarchy {
+  /** The accounts that are on file now. */
+  index(): Promise<CompanyIndex>;
   /** Joins those that only name an account to it, where one alone goes by that name; all of them, or some. Gives their number. */
   joinNamed(type: Joined, ids?: readonly string[]): Promise<number>;
   /** Moves those whose company was typed anew to the account of that name; an emptied name takes them off theirs. */

@@ -8,7 +8,8 @@ export function makeHierarchy({ store }: App): Hierarchy {
   const _hierFind: Hierarchy['_hierFind'] = (companyId) => {
     if (!companyId) return null;
     const known = store.get('company', companyId);
-    if (known) return known;
+    // Notes and people name a partner in the same fields; no look at all companies is needed to tell that it is none.
+    if (known || store.get('partner', companyId)) return known;
     const older = store
       .findLite('company', ['companyId', 'cardId'])
       .find((row) => String(row.companyId) === companyId || String(row.cardId) === companyId);

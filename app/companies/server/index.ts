@@ -5,6 +5,7 @@ import { answerAnalysis } from './analysis.ts';
 import { _canonicalizeCompany } from './canonical.ts';
 import { answerCompanyBrief } from './company-brief.ts';
 import { answerCompanyCore, answerCompanyFamily } from './company-core.ts';
+import { makeCompanyIndex } from './company-index.ts';
 import { answerCompanyList } from './company-list.ts';
 import { answerCompanyReport } from './company-report.ts';
 import { makeContactCompany } from './contact-company.ts';
@@ -31,6 +32,7 @@ export const companies: ServerFeature = {
   services: [
     provide(companiesService, (app) => ({
       ...makeHierarchy(app),
+      index: makeCompanyIndex(app),
       _sigMaps: makeEvidence(app),
       contactCompany: () => makeContactCompany(app.store),
       joinNamed: (...given) => joinNamed(app, ...given),

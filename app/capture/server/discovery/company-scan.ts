@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#companies/shared/company-name.ts';
-import { indexFields, makeCompanyIndex } from '#companies/shared/company-index.ts';
+import { companies } from '#companies/server/door.ts';
 import { isFreeMail } from '#mail/shared/free-mail.ts';
 import { _ownMailIdentity } from '#mail/shared/own-mail.ts';
 import { zvSystemDomain } from '#mail/shared/system-mail.ts';
@@ -29,10 +29,9 @@ const carriers = new RegExp(
 const networks = /^(?:www\.)?(?:linkedin|twitter|x|facebook|instagram|youtube|tiktok|wikipedia|glassdoor|crunchbase|zoominfo)\.com$/;
 
 /** Gathers the domains and the new companies that one pass over mail or text comes upon. */
-export async function makeCompanyScan({ store, loadConfig }: App): Promise<CompanyScan> {
+export async function makeCompanyScan({ loadConfig, use }: App): Promise<CompanyScan> {
   const own = _ownMailIdentity(loadConfig()).domains;
-  await store.findLiteWarm('company', indexFields);
-  const known = makeCompanyIndex(store.findLite('company', indexFields));
+  const known = await use(companies).index();
   const domains = new Set<string>();
   const suggestions = new Map<string, NewCompany>();
 

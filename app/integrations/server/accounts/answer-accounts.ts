@@ -5,7 +5,7 @@ import { pause } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { _coNameCanon } from '#companies/shared/company-name.ts';
-import { indexFields, makeCompanyIndex, type CompanyIndex } from '#companies/shared/company-index.ts';
+import { companies, type CompanyIndex } from '#companies/server/door.ts';
 import { columns } from '#records/server/door.ts';
 import { isProtected } from '#records/shared/columns.ts';
 import { firstText } from '#records/shared/first-text.ts';
@@ -33,11 +33,6 @@ function fieldsOf({ headers }: Read, mapping: Fields, row: readonly string[]): F
   return Object.fromEntries(cells.filter(([key, value]) => key && value && !isProtected(key)));
 }
 
-async function knownCompanies({ store }: App): Promise<CompanyIndex> {
-  await store.findLiteWarm('company', indexFields);
-  return makeCompanyIndex(store.findLite('company', indexFields));
-}
-
 /** The account that a row is: by its name, else by its website, else the one with a close name. */
 function accountOf(index: CompanyIndex, fields: Fields): { id: string; isNear: boolean } | null {
   const { companyName = '', companyUrl = '' } = fields;
@@ -57,7 +52,7 @@ function changesTo(account: AnyRecord, fields: Fields, overwrite = false): Field
 
 async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; mapping: Fields }> {
   const mapping = Object.fromEntries(sheet.headers.map((header) => [header, _accKeyFor(header).key]));
-  const index = await knownCompanies(app);
+  const index = await app.use(companies).index();
   const seen = new Set<string>();
   const rows: PreviewRow[] = [];
   for (const [at, cells] of sheet.rows.entries()) {
@@ -89,7 +84,7 @@ async function importAccounts(
   choices: AccountsImport,
 ): Promise<{ ok: true; created: number; updated: number; fieldsSet: number }> {
   const { mapping, createNew = false, updateExisting = false, overwrite } = choices;
-  const index = await knownCompanies(app);
+  const index = await app.use(companies).index();
   const { coFor, counts } = await makeRowCompanies(app, { mayCreate: createNew });
   const updated = new Set<string>();
   let fieldsSet = 0;

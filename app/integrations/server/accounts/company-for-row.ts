@@ -2,15 +2,14 @@ import type { App } from '#core/server/app.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Company } from '#companies/shared/company.ts';
-import { indexFields, makeCompanyIndex } from '#companies/shared/company-index.ts';
+import { companies } from '#companies/server/door.ts';
 import { _domainFromEmail } from '#mail/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/shared/free-mail.ts';
 import type { RowCompanies, RowCounts, RowSettings } from '../door.ts';
 
 /** Finds or makes the accounts that the rows of one import name. */
-export async function makeRowCompanies({ store, now }: App, { source = '', mayCreate }: RowSettings): Promise<RowCompanies> {
-  await store.findLiteWarm('company', indexFields);
-  const index = makeCompanyIndex(store.findLite('company', indexFields));
+export async function makeRowCompanies({ store, now, use }: App, { source = '', mayCreate }: RowSettings): Promise<RowCompanies> {
+  const index = await use(companies).index();
   const counts: RowCounts = { companiesMatched: 0, matchedIds: new Set(), sourced: 0, companiesCreated: 0, companyIds: new Set() };
 
   async function matched(id: string): Promise<Company | null> {

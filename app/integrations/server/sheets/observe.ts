@@ -5,6 +5,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { disposition } from '#core/server/file-names.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { tellShell } from '#core/server/tell-shell.ts';
@@ -18,22 +19,23 @@ const largest = 25 * 1024 * 1024;
 const mostSamples = 3;
 
 /** How much of a list is not on file yet. */
-function countNew({ store }: App, { companies, people }: Listed): Pick<SheetOffer, 'newCompanies' | 'newPeople'> {
-  const known = new Set<string>();
-  if (people.length) {
-    for (const contact of store.findLite('contact', ['email', 'firstName', 'lastName', 'name'])) {
-      known.add(comparable(contact.email)).add(comparable(displayName('contact', contact)));
-    }
-  }
-  const accounts = companies.length ? store.findLite('company', ['companyName', 'name']) : [];
-  const named = new Set(accounts.map((company) => comparable(displayName('company', company))));
+async function countNew({ store }: App, { companies, people }: Listed): Promise<Pick<SheetOffer, 'newCompanies' | 'newPeople'>> {
+  const newPeople = new Set(people.map(({ name, email }) => comparable(email || name)));
+  const newNames = new Set(companies.map(comparable));
+  await eachInSteps(people.length ? await store.findLiteSoon('contact', ['email', 'firstName', 'lastName', 'name']) : [], (contact) => {
+    newPeople.delete(comparable(contact.email));
+    newPeople.delete(comparable(displayName('contact', contact)));
+  });
+  await eachInSteps(companies.length ? await store.findLiteSoon('company', ['companyName', 'name']) : [], (company) => {
+    newNames.delete(comparable(displayName('company', company)));
+  });
   return {
-    newCompanies: companies.filter((name) => !named.has(comparable(name))).length,
-    newPeople: people.filter(({ name, email }) => !known.has(comparable(email || name))).length,
+    newCompanies: companies.filter((name) => newNames.has(comparable(name))).length,
+    newPeople: people.filter(({ name, email }) => newPeople.has(comparable(email || name))).length,
   };
 }
 
-function offerOf(app: App, id: string, name: string, listed: Listed): SheetOffer {
+async function offerOf(app: App, id: string, name: string, listed: Listed): Promise<SheetOffer> {
   const { kind, companies, people } = listed;
   const names = companies.length ? companies : people.map((person) => person.name || person.email);
   return {
@@ -42,7 +44,7 @@ function offerOf(app: App, id: string, name: string, listed: Listed): SheetOffer
     kind,
     companies: companies.length,
     people: people.length,
-    ...countNew(app, listed),
+    ...(await countNew(app, listed)),
     sample: names.slice(0, mostSamples),
   };
 }
@@ -56,7 +58,7 @@ async function observe(app: App, path: string, source: string | undefined): Prom
   const table = await _sheetParse(await readFile(path), basename(path)).catch(() => undefined);
   const listed = table && judgeSheet(table);
   if (!listed) return false;
-  const offer = offerOf(app, id, basename(path), listed);
+  const offer = await offerOf(app, id, basename(path), listed);
   await app.store.put('sheet_offer', { id, path, name: offer.name, kind: offer.kind, status: 'offered' });
   app.broadcast({ type: 'sheet_offered', offer });
   tellShell({ __zvSheet: offer });

@@ -1,0 +1,31 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { companies } from './door.ts';
+
+test('the index follows accounts that come, change and go; what one caller adds is its own', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  const { index } = app.use(companies);
+  const harlow = async (): Promise<unknown[]> => {
+    const [now] = await Promise.all([index(), index()]);
+    return [now.named('HARLOW Ltd.'), now.onlyNamed('Harlow'), now.at('https://www.harlow.example/about')];
+  };
+  expect(await harlow()).toEqual([undefined, undefined, undefined]);
+  await store.put('company', { id: 'a', companyName: 'Harlow Inc' });
+  expect(await harlow()).toEqual(['a', 'a', undefined]);
+  await store.patch('company', 'a', { companyUrl: 'harlow.example' });
+  expect(await harlow()).toEqual(['a', 'a', 'a']);
+  await store.put('company', { id: 'b', companyName: 'Harlow' });
+  expect(await harlow()).toEqual(['a', undefined, 'a']);
+  await store.remove('company', 'a');
+  await store.put('company', { id: 'c', companyName: 'Orlick' });
+  expect(await harlow()).toEqual(['b', 'b', undefined]);
+  await store.patch('company', 'b', { companyName: 'Marsh' });
+  expect(await harlow()).toEqual([undefined, undefined, undefined]);
+
+  const own = await index();
+  own.add({ id: 'd', companyName: 'Harlow' });
+  expect([own.named('Harlow'), (await index()).named('Harlow')]).toEqual(['d', undefined]);
+});
