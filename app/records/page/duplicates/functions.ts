@@ -10,4 +10,4 @@ expose(state);
 
 export { _dupesShowErrors } from './leftovers.ts';
 export { _dupesDoMerge, _dupesMergeAll, _dupesMergeGroup, _dupesRefreshGrids } from './merge.ts';
-export { _dupesScan, openDuplicates, showDuplicates } from './page.ts';
+export { _dupesScan, chooseType, openDuplicates, showDuplicates } from './page.ts';

@@ -6,8 +6,10 @@ const loaded = ['_dupesDoMerge', '_dupesMergeAll', '_dupesMergeGroup', '_dupesRe
 
 /** Shows the records of a type that look the same, on their page. */
 async function _dupesOpen(type: string): Promise<void> {
-  if (shownPanel() !== 'duplicates') await on.goPanel('duplicates');
-  await (await functions()).showDuplicates(type);
+  const { chooseType, showDuplicates } = await functions();
+  // Before the page opens, which would compare all records of the type that it showed last.
+  chooseType(type);
+  await (shownPanel() === 'duplicates' ? showDuplicates() : on.goPanel('duplicates'));
 }
 
 type Loaded = LaterOf<typeof functions, (typeof loaded)[number]>;

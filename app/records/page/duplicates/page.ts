@@ -87,9 +87,12 @@ function writeTypes(): void {
   if (chips) chips.innerHTML = html`${types.map(one)}`.text;
 }
 
-/** Shows the records of a type that look the same. */
-export async function showDuplicates(type: string): Promise<void> {
+export function chooseType(type: string): void {
   if (type !== _dupesState.type) Object.assign(_dupesState, { type, groups: [] });
+}
+
+/** Shows the records of the chosen type that look the same. */
+export async function showDuplicates(): Promise<void> {
   writeTypes();
   await _dupesScan();
 }
@@ -99,5 +102,5 @@ export async function openDuplicates(into: HTMLElement): Promise<void> {
     into.innerHTML = html`${pageHead({ title: 'Duplicates', actions: html`<span id="dupesAll"></span>` })}
       <div class="chips" id="dupesTypes" role="group" aria-label="Record type"></div><div id="dupesList"></div>`.text;
   }
-  await showDuplicates(_dupesState.type);
+  await showDuplicates();
 }

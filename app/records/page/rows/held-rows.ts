@@ -9,16 +9,25 @@ interface Held extends HeldList<AnyRecord> {
 }
 const held = new Map<string, Held>();
 
-/** The fields are all there on each record, so that the browser keeps them alike. */
-function recordOf(fields: readonly string[], row: GridRow): AnyRecord {
-  const record: AnyRecord = { id: row[0] };
-  for (let at = 0; at < fields.length; at++) record[fields[at] as string] = row[at + 1];
-  return record;
+/**
+ * Each record begins as a copy of one that has all fields, so that the browser keeps them alike. One that got them one by
+ * one would become a table of its own, several times as large and as slow.
+ */
+function makeRecordOf(fields: readonly string[]): (row: GridRow) => AnyRecord {
+  const blank = JSON.parse(JSON.stringify(Object.fromEntries(['id', ...fields].map((field) => [field, null])))) as AnyRecord;
+  return (row) => {
+    const record: AnyRecord = { ...blank };
+    record.id = row[0];
+    for (let at = 0; at < fields.length; at++) record[fields[at] as string] = row[at + 1];
+    return record;
+  };
 }
 
 async function readAll(type: Table, fields: string[], before: Held | undefined): Promise<Held> {
   const { path } = request(gridRows, { type, fields: JSON.stringify(fields) });
-  const read = await readAgain<GridRow, GridRows, AnyRecord>(path, 'rows', (row, { fields: order }) => recordOf(order, row), before);
+  let recordOf: ((row: GridRow) => AnyRecord) | undefined;
+  const itemOf = (row: GridRow, { fields: order }: GridRows): AnyRecord => (recordOf ??= makeRecordOf(order))(row);
+  const read = await readAgain(path, 'rows', itemOf, before);
   return read === before ? before : { fields, ...read };
 }
 

@@ -8,41 +8,27 @@ export interface Ranks {
   numbers: number;
 }
 
-type Compare = (a: number, b: number) => number;
-
-// Two functions, since one that has met both kinds of values compares either several times slower.
-function byNumber(values: readonly number[]): Compare {
-  return (a, b) => values[a]! - values[b]!;
+interface Rank {
+  rank: number;
 }
 
-function byText(values: readonly string[]): Compare {
-  return (a, b) => (values[a]! < values[b]! ? -1 : values[a]! > values[b]! ? 1 : 0);
+/** Without a function that compares, the browser sorts several times faster. */
+function ascending(values: (number | string)[]): Iterable<number | string> {
+  return typeof values[0] === 'number' ? Float64Array.from(values as number[]).toSorted() : values.toSorted();
 }
 
-/** Ranks the rows by a value as `comparePlaces` orders it: numbers, blanks, dates, texts. */
+/** Ranks the rows by a value as `comparePlaces` orders it: numbers, blanks, dates, texts. Each value is sorted once. */
 export function ranksOf<Row>(rows: readonly Row[], valueOf: (row: Row) => unknown): Ranks {
-  const kinds: [number[], number[], number[], number[]] = [[], [], [], []];
-  const numbers: number[] = [];
-  const texts: string[] = [];
-  for (let at = 0; at < rows.length; at++) {
-    const { kind, value } = placeOf(valueOf(rows[at] as Row));
-    kinds[kind].push(at);
-    numbers.push(typeof value === 'number' ? value : 0);
-    texts.push(typeof value === 'string' ? value : '');
-  }
-  const ofRow = new Uint32Array(rows.length);
-  const ends: number[] = [];
-  for (const [kind, places] of kinds.entries()) {
-    const compare = kind === 3 ? byText(texts) : byNumber(numbers);
-    let rank = (ends.at(-1) ?? 0) - 1;
-    places.sort(compare);
-    for (const [index, at] of places.entries()) {
-      if (index === 0 || compare(places[index - 1]!, at)) rank++;
-      ofRow[at] = rank;
-    }
-    ends.push(rank + 1);
-  }
-  return { ofRow, count: ends[3]!, numbers: ends[0]! };
+  const kinds = Array.from({ length: 4 }, () => new Map<number | string, Rank>());
+  const ranks = rows.map((row) => {
+    const { kind, value } = placeOf(valueOf(row));
+    let rank = kinds[kind]!.get(value);
+    if (!rank) kinds[kind]!.set(value, (rank = { rank: 0 }));
+    return rank;
+  });
+  let count = 0;
+  for (const met of kinds) for (const value of ascending([...met.keys()])) met.get(value)!.rank = count++;
+  return { ofRow: new Uint32Array(ranks.map(({ rank }) => rank)), count, numbers: kinds[0]!.size };
 }
 
 /** The places of the rows in the order of their ranks, or in the reverse, where numbers still come first; equal ones keep theirs. */
