@@ -7,15 +7,18 @@ import { cities, firstNames, jobs, lastNames } from './words.ts';
 /** Someone of a firm that is no account yet: `before` is the number of accounts. */
 export function makeLead(at: number, before: number, calendar: Calendar): Lead {
   const random = randomOf('lead', at);
-  const name = `${random.pick(firstNames)} ${random.pick(lastNames)}`;
+  const [firstName, lastName] = [random.pick(firstNames), random.pick(lastNames)];
+  const name = `${firstName} ${lastName}`;
   const company = inventName(before + at).name;
   const created = calendar.working(-random.whole(0, 60), random);
   return {
     id: `lead-${at + 1}`,
     name,
+    firstName,
+    lastName,
     email: emailOf(name, `${company.toLowerCase().replace(/[^a-z]/g, '')}.example`),
     phone: phoneIn(random.pick(cities), random),
-    title: random.pick(jobs),
+    jobTitle: random.pick(jobs),
     company,
     source: random.pick(['Trade fair, Seattle', 'Website', 'Newsletter', 'Recommended']),
     status: random.pick(['New', 'New', 'Contacted', 'Qualified']),

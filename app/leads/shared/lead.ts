@@ -3,8 +3,11 @@ import type { BaseRecord } from '#core/shared/records.ts';
 /** Someone who came forward and is no contact yet; registrations for events are leads too. */
 export interface Lead extends BaseRecord {
   name?: string;
+  firstName?: string;
+  lastName?: string;
   email?: string;
   phone?: string;
+  jobTitle?: string;
   title?: string;
   source?: string;
   company?: string;

@@ -19,7 +19,9 @@ export interface DialogOptions {
 }
 
 function contentOf({ title, titleId, body, actions, look }: DialogOptions): Html {
-  const close = look === 'drawer' && iconButton({ label: 'Close', icon: 'close', small: true, press: call('_dialogClose', element) });
+  // Not everybody knows Escape: a dialog without buttons of its own shows a way out too.
+  const close =
+    (look === 'drawer' || !actions) && iconButton({ label: 'Close', icon: 'close', small: true, press: call('_dialogClose', element) });
   return html`<form method="dialog">
     <header role="none"><h2${attributes({ id: titleId })}>${title}</h2>${close}</header>
     <div class="dialog-body">${body}</div>
