@@ -79,7 +79,7 @@ function content(): Html {
         <section id="uploadRun" hidden>
           <div class="row"><span class="num" id="uploadCounter">0</span><span class="grow cut" id="uploadProgressLabel"></span></div>
           <span class="track"><i id="uploadProgressBar" style="width:0"></i></span>
-          <div class="log" id="uploadLog" role="log"></div>
+          <div class="run-log" id="uploadLog" role="log"></div>
         </section>
       </div>
       ${aside()}

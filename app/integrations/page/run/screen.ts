@@ -46,8 +46,8 @@ function content(): Html {
         <div id="runStart">${empty({ text: 'The log of a run stands here, and stays until the next one.' })}</div>
         <dl class="run-metrics" id="runMetrics" hidden>${metric('metricDomains', 'Domains')}${metric('metricEmails', 'Emails')}${metric('metricErrors', 'Errors')}${metric('metricDuration', 'Duration')}</dl>
         <span class="track moving" id="runProgress" hidden><i></i></span>
-        <div class="log" id="logBox" role="log" tabindex="0" aria-label="Log" hidden></div>
-        <section class="card report" id="reportViewer" hidden></section>
+        <div class="run-log" id="logBox" role="log" tabindex="0" aria-label="Log" hidden></div>
+        <section class="card" id="reportViewer" hidden></section>
       </div>
       <aside>
         ${card({ title: 'What to do', body: html`<div role="radiogroup" aria-label="What to do">${modes.map(modeCard)}</div>` })}

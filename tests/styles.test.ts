@@ -1,0 +1,28 @@
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { root } from '../tools/build-page.ts';
+
+/** For each class that `pattern` finds in these files, the features in which it does. */
+function featuresByClass(files: string, pattern: RegExp): Map<string, Set<string>> {
+  const found = new Map<string, Set<string>>();
+  for (const file of globSync(files, { cwd: root, exclude: ['**/*.test.ts'] })) {
+    const feature = file.split(/[\\/]/)[1] ?? '';
+    for (const [, names = ''] of readFileSync(join(root, file), 'utf8').matchAll(pattern)) {
+      for (const name of names.split(' ')) found.set(name, (found.get(name) ?? new Set()).add(feature));
+    }
+  }
+  return found;
+}
+
+// A feature's style sheet comes with its first screen and then stays: such a fault shows only after a visit there.
+test('no feature styles a bare class that another feature writes', () => {
+  const styled = featuresByClass('app/*/page/**/*.css', /^\.([\w-]+)(?:,| \{)$/gm);
+  const written = featuresByClass('app/*/page/**/*.ts', /class(?:="|: '|Name = ')([^"'$]*)/g);
+  const clashes = [...styled].flatMap(([name, owners]) => {
+    const others = owners.has('core') ? [] : [...(written.get(name) ?? [])].filter((feature) => !owners.has(feature));
+    return others.map((feature) => `.${name} is styled by ${[...owners].join()} and written by ${feature}`);
+  });
+  expect(styled.size).toBeGreaterThan(100);
+  expect(clashes, 'Give the class a name of its own, or move what both need into app/core/page/style.').toEqual([]);
+});
