@@ -3,16 +3,22 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listReply } from '#core/server/list-reply.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import type { Cells, Store } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import type { Activity } from '#notes/shared/activity.ts';
 import { localDay } from '#records/shared/calendar-day.ts';
 import { activityList, createActivity, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
 
+/** Whom each activity tags; no index finds a value within a list. */
+export function readTags(store: Store): Promise<readonly Cells[]> {
+  return store.cellTexts('activity', [['contactIds']]);
+}
+
 /** Those that tag one of these people among others. */
 async function tagging({ store }: App, people: readonly string[]): Promise<Activity[]> {
   const wanted = new Set(people);
-  const texts = await store.cellTexts('activity', [['contactIds']]);
+  const texts = await readTags(store);
   const isTagged = ({ text }: { text: string }): boolean => {
     if (text.endsWith(',null]')) return false;
     const [, tagged] = JSON.parse(text) as [string, unknown];

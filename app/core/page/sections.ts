@@ -20,7 +20,7 @@
  *     renderEntity: ({ visits = [] }) => html`${visits.map(({ who, day }) => row({ title: who, detailFigure: day }))}`,
  *   });
  *
- * All loaders of a page run at once and know nothing of one another; drawing only reads what they brought. After a
+ * All loaders of a page run at once and know nothing of one another; a card is drawn when its own has ended. After a
  * change a card draws itself anew with `on._zvCardRefresh(['visits'])`. One that turns into a form says so with
  * `on._cardEditExpand(['visits'])` before it is drawn, and with `on._cardEditShrink` when it is none any more.
  * `app/companies/page/details/section.ts` is a whole card.

@@ -10,7 +10,7 @@ const budgetMs = 8;
 /** How many steps somebody's request may take before work behind the scenes gets one. */
 const mostInFront = 3;
 /** For so many steps a request keeps its place in the line. One that needs more is a long job, and goes to the end each time. */
-const stepsInPlace = 16;
+const stepsInPlace = 8;
 
 /** Whose steps these are. */
 interface Owner {

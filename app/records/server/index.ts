@@ -21,7 +21,7 @@ import { answerRelatedIds } from './links/related-ids.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
 import { makeMerges } from './merge/merge.ts';
 import { makeReceipts } from './receipts.ts';
-import { answerReads } from './read-records.ts';
+import { answerReads, readNamed } from './read-records.ts';
 import { answerReview } from './review.ts';
 import { makeRows } from './rows.ts';
 import { answerFields } from './save-field.ts';
@@ -81,6 +81,7 @@ export const records: ServerFeature = {
   onWrite: (write, app) => app.use(personIndex).noteWrite(write),
   start(app) {
     app.after('the lists that are opened first', 1000, () => app.use(firstLists).readAhead());
+    app.after('reading whom notes name, for the first record that is opened', 1000, () => readNamed(app.store));
     app.after('putting numbers in the form of their fields', 30_000, () => sweepWhenChanged(app));
   },
 };

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listReply } from '#core/server/list-reply.ts';
 import { refuse, storedJson, type Reply } from '#core/server/reply.ts';
+import type { Cells, Store } from '#core/server/store.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Note } from '#notes/shared/note.ts';
 import { notesAbout } from '#notes/shared/notes-about.ts';
@@ -32,12 +33,17 @@ function readOne({ type, id }: { type: Table; id: string }, { store }: App): Rep
 
 const named = ['entityId', 'contactId', 'opportunityId', 'companyId', 'mentions'] as const;
 
-/** Looks at the ids that notes name before it reads any note whole. */
-async function notesOf(store: App['store'], about: string): Promise<AnyRecord[]> {
-  const texts = await store.cellTexts(
+/** The ids that each note names. */
+export function readNamed(store: Store): Promise<readonly Cells[]> {
+  return store.cellTexts(
     'note',
     named.map((field) => [field]),
   );
+}
+
+/** Looks at the ids that notes name before it reads any note whole. */
+async function notesOf(store: Store, about: string): Promise<AnyRecord[]> {
+  const texts = await readNamed(store);
   // Some imports wrote references as numbers.
   const reference = /^\d+$/.test(about) ? about : JSON.stringify(about);
   const near = texts.filter(({ text }) => text.includes(reference));
