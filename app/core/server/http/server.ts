@@ -18,6 +18,7 @@ export type HandleRequest = (req: IncomingMessage, res: ServerResponse) => void;
 export function makeHandleRequest(features: ServerFeature[], app: App, guard: Guard, page: Page): HandleRequest {
   const find = makeRouter(features.flatMap((feature) => feature.routes ?? []));
   const hooks = features.flatMap((feature) => feature.hooks ?? []);
+  const waiting = new Set<Found['entry']>();
 
   function answer(asked: Asked): unknown {
     const { method = 'GET', headers } = asked.req;
@@ -54,12 +55,20 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     return follow(given, (raw) => {
       if (raw instanceof Reply) return raw;
       const sent = entry.sent.safeParse({ ...raw, ...named });
-      if (sent.success) return entry.work(sent.data, app, asked);
+      if (sent.success) return run(entry, () => entry.work(sent.data, app, asked));
       return refuse(400, sent.error.issues.map(complaint).join('; '));
     });
   }
 
-  function handleRequest(req: IncomingMessage, res: ServerResponse): void {
+  /** Only routes that were seen to wait take a place in the line: it would cost a small answer a tenth of its speed. */
+  function run(entry: Found['entry'], begin: () => unknown): unknown {
+    if (waiting.has(entry)) return inOrderOfArrival(begin);
+    const said = begin();
+    if (said instanceof Promise) waiting.add(entry);
+    return said;
+  }
+
+  return function handleRequest(req, res) {
     const url = addressOf(req.url ?? '');
     const fail = (error: unknown): void => {
       if (res.destroyed) return;
@@ -76,9 +85,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     } catch (error) {
       fail(error);
     }
-  }
-
-  return (req, res) => inOrderOfArrival(() => handleRequest(req, res));
+  };
 }
 
 /** `next` with the value, at once where nothing is waited for: each `await` costs a small answer some of its speed. */
