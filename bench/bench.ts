@@ -1,5 +1,7 @@
 // Measures what people wait for on a large book: `npm run bench`. `-- mail start` measures these sections alone,
 // `--strict` fails where a target is missed, `--fresh` makes the book anew.
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { buildPage, root } from '../tools/build-page.ts';
@@ -28,21 +30,37 @@ const plan: Record<string, { title: string; measures: Measure[] }> = {
 };
 
 const { values, positionals } = parseArgs({ options: { strict: { type: 'boolean' }, fresh: { type: 'boolean' } }, allowPositionals: true });
-const began = performance.now();
-setTimeout(() => {
-  console.error('Ten minutes are over: this machine does too much else to measure anything.');
-  process.exit(1);
-}, 600_000).unref();
-await buildPage();
-const book = await largeBook(values.fresh ?? false);
-const sections: Section[] = [];
-for (const [name, { title, measures }] of Object.entries(plan)) {
-  if (positionals.length && !positionals.includes(name)) continue;
-  console.log(`${title} …`);
-  const figures: Figure[] = [];
-  for (const measure of measures) figures.push(...[await measure(book)].flat());
-  sections.push({ title, figures });
+
+/** Each section has a process of its own: what one leaves in memory would be cleaned up at the cost of the next. */
+async function measureApart(name: string): Promise<Figure[]> {
+  const child = fork(import.meta.filename, [name], { timeout: 300_000 });
+  let figures: Figure[] | undefined;
+  child.on('message', (told: Figure[]) => (figures = told));
+  await once(child, 'close');
+  if (!figures) throw new Error(`The section "${name}" failed, or this machine does too much else to measure anything.`);
+  return figures;
 }
-console.log(`\n${textOf(sections)}\n\nMeasured in ${Math.round((performance.now() - began) / 1000)} s.`);
-if (!positionals.length) writeTable(join(root, 'README.md'), sections);
-if (values.strict && !sections.every(({ figures }) => figures.every(isKept))) process.exitCode = 1;
+
+async function measureHere(name: string): Promise<void> {
+  const book = await largeBook(false);
+  const figures: Figure[] = [];
+  for (const measure of plan[name]?.measures ?? []) figures.push(...[await measure(book)].flat());
+  process.send?.(figures, () => process.exit());
+}
+
+async function measureAll(): Promise<void> {
+  const began = performance.now();
+  await buildPage();
+  await largeBook(values.fresh ?? false);
+  const sections: Section[] = [];
+  for (const [name, { title }] of Object.entries(plan)) {
+    if (positionals.length && !positionals.includes(name)) continue;
+    console.log(`${title} …`);
+    sections.push({ title, figures: await measureApart(name) });
+  }
+  console.log(`\n${textOf(sections)}\n\nMeasured in ${Math.round((performance.now() - began) / 1000)} s.`);
+  if (!positionals.length) writeTable(join(root, 'README.md'), sections);
+  if (values.strict && !sections.every(({ figures }) => figures.every(isKept))) process.exitCode = 1;
+}
+
+await (process.send ? measureHere(positionals[0] ?? '') : measureAll());

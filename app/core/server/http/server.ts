@@ -55,15 +55,15 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     return follow(given, (raw) => {
       if (raw instanceof Reply) return raw;
       const sent = entry.sent.safeParse({ ...raw, ...named });
-      if (sent.success) return run(entry, () => entry.work(sent.data, app, asked));
+      if (sent.success) return run(entry, sent.data, asked);
       return refuse(400, sent.error.issues.map(complaint).join('; '));
     });
   }
 
   /** Only routes that were seen to wait take a place in the line: it would cost a small answer a tenth of its speed. */
-  function run(entry: Found['entry'], begin: () => unknown): unknown {
-    if (waiting.has(entry)) return inOrderOfArrival(begin);
-    const said = begin();
+  function run(entry: Found['entry'], sent: unknown, asked: Asked): unknown {
+    if (waiting.has(entry)) return inOrderOfArrival(() => entry.work(sent, app, asked));
+    const said = entry.work(sent, app, asked);
     if (said instanceof Promise) waiting.add(entry);
     return said;
   }
