@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { start } from '#core/server/start.ts';
 import { features } from '#features.server.ts';
-import { recordSearch } from '#search/shared/record-search.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
 import { root } from '../tools/build-page.ts';
 import { sizeFor } from '../tools/sample-book/book.ts';
 import { writeBook } from '../tools/sample-book/write.ts';

@@ -2,8 +2,8 @@ import Database from 'better-sqlite3';
 import type { App } from '#core/server/app.ts';
 import { start } from '#core/server/start.ts';
 import { features } from '#features.server.ts';
-import { duplicates } from '#records/server/door.ts';
-import { findGroups } from '../app/records/server/duplicates/find-groups.ts';
+import { duplicates } from '#book/records/server/door.ts';
+import { findGroups } from '../app/book/records/server/duplicates/find-groups.ts';
 import { inTurns, ms, timed, type Figure } from './figure.ts';
 import { watchHolds } from './processor.ts';
 

@@ -1,8 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { start } from '#core/server/start.ts';
 import { features } from '#features.server.ts';
-import { gridRows } from '#records/shared/grid-rows.ts';
-import { recordSearch } from '#search/shared/record-search.ts';
+import { gridRows } from '#book/records/shared/grid-rows.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
 import { request } from '#core/shared/route.ts';
 import { inTurns, ms, type Figure } from './figure.ts';
 

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import { bulkUpdate } from '#records/shared/bulk-routes.ts';
-import { gridRows } from '#records/shared/grid-rows.ts';
+import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
+import { gridRows } from '#book/records/shared/grid-rows.ts';
 import { request } from '#core/shared/route.ts';
-import { contactSearch } from '#contacts/shared/contact-search.ts';
-import { tasksDue } from '#start/shared/tasks-due.ts';
+import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { runServer } from '../tools/run-server.ts';
 import { ms, timed, type Figure } from './figure.ts';
 

@@ -3,11 +3,11 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import type { App } from '#core/server/app.ts';
 import { start } from '#core/server/start.ts';
-import { mailSync } from '#mail/server/door.ts';
-import { mail } from '#mail/server/index.ts';
-import { imapAccounts } from '../app/mail/server/imap/accounts.ts';
-import { withConnection } from '../app/mail/server/imap/connection.ts';
-import { startMailbox, type TestMailbox } from '../app/mail/server/testing/mailbox.ts';
+import { mailSync } from '#mail/mailbox/server/door.ts';
+import { mailbox as mail } from '#mail/mailbox/server/index.ts';
+import { imapAccounts } from '../app/mail/mailbox/server/imap/accounts.ts';
+import { withConnection } from '../app/mail/mailbox/server/imap/connection.ts';
+import { startMailbox, type TestMailbox } from '../app/mail/mailbox/server/testing/mailbox.ts';
 import { median, ms, timed, type Figure } from './figure.ts';
 import { watchHolds } from './processor.ts';
 

@@ -33,12 +33,12 @@ test('the feature that the guide builds compiles, keeps the borders and passes i
     mkdirSync(dirname(join(folder, path)), { recursive: true });
     writeFileSync(join(folder, path), code);
   }
-  addLine(join(folder, 'app/features.server.ts'), 'import { windows }', "import { visits } from '#visits/server/index.ts';\n");
+  addLine(join(folder, 'app/features.server.ts'), 'import { windows }', "import { visits } from '#day/visits/server/index.ts';\n");
   addLine(join(folder, 'app/features.server.ts'), '  windows,', '  visits,\n');
-  addLine(join(folder, 'app/features.page.ts'), "import '#windows", "import '#visits/page/index.ts';\n");
+  addLine(join(folder, 'app/features.page.ts'), "import '#frame/windows", "import '#day/visits/page/index.ts';\n");
   const run = (tool: string, ...given: string[]): string =>
     execFileSync(process.execPath, [join(root, 'node_modules', tool), ...given], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
   run('typescript/bin/tsc', '-b');
-  run('oxlint/bin/oxlint', '--deny-warnings', 'app/visits');
-  expect(run('vitest/vitest.mjs', 'run', 'app/visits')).toMatch(/2 passed/);
+  run('oxlint/bin/oxlint', '--deny-warnings', 'app/day/visits');
+  expect(run('vitest/vitest.mjs', 'run', 'app/day/visits')).toMatch(/2 passed/);
 });

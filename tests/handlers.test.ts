@@ -12,7 +12,7 @@ const throughOn = /(?<![\w$.])on\.([\w$]+)\(/g;
 
 function namesAskedFor(): Map<string, string> {
   const asked = new Map<string, string>();
-  for (const file of globSync(['*.html', 'app/*/{page,shared}/**/*.ts'], { cwd: root, exclude: ['**/*.test.ts', '**/testing.ts'] })) {
+  for (const file of globSync(['*.html', 'app/**/{page,shared}/**/*.ts'], { cwd: root, exclude: ['**/*.test.ts', '**/testing.ts'] })) {
     const text = readFileSync(join(root, file), 'utf8').replace(/^\s*(?:\/?\*|\/\/).*$/gm, '');
     const patterns = importsOn.test(text) ? [...written, throughOn] : written;
     for (const pattern of patterns) for (const [, name = ''] of text.matchAll(pattern)) asked.set(name, file);

@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { trustedCertificate } from '#mail/server/testing/certificate.ts';
-import { startMailbox } from '#mail/server/testing/mailbox.ts';
-import { startSmtp } from '#mail/server/testing/smtp.ts';
+import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
+import { startMailbox } from '#mail/mailbox/server/testing/mailbox.ts';
+import { startSmtp } from '#mail/mailbox/server/testing/smtp.ts';
 import { startApp } from './kit/app.ts';
 import { button } from './kit/go.ts';
 

@@ -7,7 +7,7 @@ import { root } from '../tools/build-page.ts';
 function featuresByClass(files: string, pattern: RegExp): Map<string, Set<string>> {
   const found = new Map<string, Set<string>>();
   for (const file of globSync(files, { cwd: root, exclude: ['**/*.test.ts'] })) {
-    const feature = file.split(/[\\/]/)[1] ?? '';
+    const feature = /^app.(.+?).page\b/.exec(file)?.[1] ?? '';
     for (const [, names = ''] of readFileSync(join(root, file), 'utf8').matchAll(pattern)) {
       for (const name of names.split(' ')) found.set(name, (found.get(name) ?? new Set()).add(feature));
     }
@@ -17,8 +17,8 @@ function featuresByClass(files: string, pattern: RegExp): Map<string, Set<string
 
 // A feature's style sheet comes with its first screen and then stays: such a fault shows only after a visit there.
 test('no feature styles a bare class that another feature writes', () => {
-  const styled = featuresByClass('app/*/page/**/*.css', /^\.([\w-]+)(?:,| \{)$/gm);
-  const written = featuresByClass('app/*/page/**/*.ts', /class(?:="|: '|Name = ')([^"'$]*)/g);
+  const styled = featuresByClass('app/**/page/**/*.css', /^\.([\w-]+)(?:,| \{)$/gm);
+  const written = featuresByClass('app/**/page/**/*.ts', /class(?:="|: '|Name = ')([^"'$]*)/g);
   const clashes = [...styled].flatMap(([name, owners]) => {
     const others = owners.has('core') ? [] : [...(written.get(name) ?? [])].filter((feature) => !owners.has(feature));
     return others.map((feature) => `.${name} is styled by ${[...owners].join()} and written by ${feature}`);

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
-import { saveRecord } from '#records/shared/record-routes.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { startApp, type RunningApp } from './kit/app.ts';
 import { button } from './kit/go.ts';
 

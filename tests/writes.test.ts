@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { openStore } from '#core/server/store/open.ts';
 import { tableName } from '#core/shared/records.ts';
 import { request, type Route } from '#core/shared/route.ts';
-import { saveRecord } from '#records/shared/record-routes.ts';
-import { readConfig, writeConfig } from '#settings/shared/config-routes.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { startApp, type RunningApp } from './kit/app.ts';
 
 const type = tableName('journey');

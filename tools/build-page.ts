@@ -4,7 +4,7 @@ import { build } from 'vite';
 
 export const root: string = join(import.meta.dirname, '..');
 
-const sources = ['app/*/{page,shared}/**', 'app/*.ts', '*.html', 'vite.config.ts', 'package-lock.json'];
+const sources = ['app/**/{page,shared}/**', 'app/*.ts', '*.html', 'vite.config.ts', 'package-lock.json'];
 
 function isFresh(): boolean {
   const built = join(root, 'dist/index.html');

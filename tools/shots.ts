@@ -19,7 +19,7 @@ const themes = ['light', 'dark'];
 const folder = join(root, 'out/shots');
 
 async function findShots(): Promise<Shot[]> {
-  const files = globSync('app/*/page/shots.ts', { cwd: root }).toSorted();
+  const files = globSync('app/**/page/shots.ts', { cwd: root }).toSorted();
   const lists = await Promise.all(files.map((file) => import(join(root, file)) as Promise<{ shots: Shot[] }>));
   return lists.flatMap(({ shots }) => shots);
 }

@@ -1,4 +1,4 @@
-// Runs every test: `npm test`, or `npm test -- app/mail --project server` for a part of them.
+// Runs every test: `npm test`, or `npm test -- app/mail/mailbox --project server` for a part of them.
 import { spawnSync } from 'node:child_process';
 import { parseCLI, startVitest } from 'vitest/node';
 import { chromium, findOnPath, findProgram, imapServer, type Program } from './programs.ts';

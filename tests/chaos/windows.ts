@@ -1,5 +1,5 @@
 import { request } from '#core/shared/route.ts';
-import { noteList } from '#records/shared/record-routes.ts';
+import { noteList } from '#book/records/shared/record-routes.ts';
 import type { Act, Hand } from './acts.ts';
 
 /** What would end the test and not only a piece of work. */

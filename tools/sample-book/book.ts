@@ -1,5 +1,5 @@
-import type { Company } from '#companies/shared/company.ts';
-import type { Contact } from '#contacts/shared/contact.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { tableName, type AnyRecord, type BaseRecord, type RecordType, type RecordTypes, type Table } from '#core/shared/records.ts';
 import { makeCalendar, type Calendar } from './calendar.ts';
 import { makeCompany } from './companies.ts';

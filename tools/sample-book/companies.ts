@@ -1,4 +1,4 @@
-import type { Company } from '#companies/shared/company.ts';
+import type { Company } from '#book/companies/shared/company.ts';
 import { accounts, marsvik, type Account } from './accounts.ts';
 import type { Calendar } from './calendar.ts';
 import { drawnLogo, makeLogo } from './pictures.ts';

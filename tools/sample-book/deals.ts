@@ -1,4 +1,4 @@
-import type { Opportunity, StageChange } from '#deals/shared/opportunity.ts';
+import type { Opportunity, StageChange } from '#book/deals/shared/opportunity.ts';
 import { accounts, marsvik } from './accounts.ts';
 import type { Calendar } from './calendar.ts';
 import { randomOf, type Random } from './random.ts';

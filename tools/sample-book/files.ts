@@ -1,5 +1,5 @@
 import { strToU8, zipSync } from 'fflate';
-import { workbookFiles } from '#records/shared/sheet-files.ts';
+import { workbookFiles } from '#book/records/shared/sheet-files.ts';
 import { own } from './words.ts';
 
 const papers: { readonly [name: string]: readonly string[] } = {

@@ -1,4 +1,4 @@
-import type { Company } from '#companies/shared/company.ts';
+import type { Company } from '#book/companies/shared/company.ts';
 import type { Random } from './random.ts';
 import { cities, trades } from './words.ts';
 

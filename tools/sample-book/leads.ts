@@ -1,4 +1,4 @@
-import type { Lead } from '#leads/shared/lead.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
 import type { Calendar } from './calendar.ts';
 import { emailOf, inventName, phoneIn } from './companies.ts';
 import { randomOf } from './random.ts';

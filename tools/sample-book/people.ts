@@ -1,5 +1,5 @@
-import type { Company } from '#companies/shared/company.ts';
-import type { Contact } from '#contacts/shared/contact.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { marsvik } from './accounts.ts';
 import { emailOf, phoneIn } from './companies.ts';
 import { faceOf } from './pictures.ts';

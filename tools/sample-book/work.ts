@@ -1,5 +1,5 @@
-import type { Activity } from '#notes/shared/activity.ts';
-import type { Note } from '#notes/shared/note.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import type { Note } from '#book/notes/shared/note.ts';
 import type { Client } from './book.ts';
 import type { Calendar } from './calendar.ts';
 import { calls, meetings, notes, tasks } from './conversations.ts';

@@ -1,3 +1,3 @@
 /** The second halves of all features that have one. */
-import.meta.glob('/app/*/page/second-half.ts', { eager: true });
+import.meta.glob('/app/*/*/page/second-half.ts', { eager: true });
 export {};

@@ -23,7 +23,7 @@
  * All loaders of a page run at once and know nothing of one another; a card is drawn when its own has ended. After a
  * change a card draws itself anew with `on._zvCardRefresh(['visits'])`. One that turns into a form says so with
  * `on._cardEditExpand(['visits'])` before it is drawn, and with `on._cardEditShrink` when it is none any more.
- * `app/companies/page/details/section.ts` is a whole card.
+ * `app/book/companies/page/details/section.ts` is a whole card.
  */
 import type { AnyRecord } from '#core/shared/records.ts';
 import { expose } from './handlers.ts';

@@ -1,0 +1,188 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const company = { id: '1183', name: 'Marsvik Seafood' };
+const served = serve({
+  '/api/config': {},
+  '/api/entity/record': { ok: true, record: company },
+  '/api/chat/ask': { ok: false, error: 'No AI is set up yet.', needsSetup: true },
+  '/api/chat/inbox': {
+    ok: true,
+    threads: [{ roomId: 'r1', title: 'Ben', lastText: 'Hi', lastAt: '', unread: 12 }],
+    unread: 12,
+    me: { email: '', installId: 'i' },
+  },
+  '/api/chat/thread': {
+    ok: true,
+    title: 'Ben Orlick',
+    messages: [{ id: 'm1', roomId: 'r1', text: '<b>Hi</b>', authorName: 'Ben' }],
+    me: { email: '', installId: 'i' },
+  },
+  '/api/chat/read': { ok: true },
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const text = (id: string): string => document.getElementById(id)?.textContent.trim() ?? '';
+const titleOf = (id: string): string => document.getElementById(id)?.title ?? '';
+const messages = (): string[] =>
+  [...document.querySelectorAll('#dashMessages > *')].map((one) => one.textContent.replace(/\s+/g, ' ').trim());
+async function say(words: string): Promise<void> {
+  const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
+  if (box) box.value = words;
+  await on._dashSend();
+}
+
+beforeEach(async () => {
+  on._zvChatClose();
+  localStorage.removeItem('zvDockLast');
+  Object.assign(on._ZV_CHAT, { unread: 0, msgUnread: 0, kinds: {}, news: [] });
+  await on.goPanel('summary');
+  on._zvDockShow('chat');
+  on._dashClearThread();
+  await on.goPanel('companies');
+  on._zvChatLauncherSync();
+});
+
+test('a record that nobody names yet goes by its id, is asked for once, and then by its name', async () => {
+  await on.goPanel('companies');
+  on._navTrack({ kind: 'entity', type: 'company', id: '1183' });
+  expect(on._zvChatCtxChipText()).toBe('Companies › company #1183');
+  expect(on._zvChatCtxLine()).toBe('The user is looking at the Companies page in zovira, with this record open: company #1183.');
+  await vi.waitFor(() => expect(on._zvChatCtxChipText()).toBe('Companies › Marsvik Seafood'));
+  expect(on._zvChatCtxLine()).toContain('company "Marsvik Seafood" (id 1183).');
+  expect(served.asked.filter(({ path }) => path === '/api/entity/record')).toHaveLength(1);
+  on._zvChatCtxSet(false);
+  expect(on._zvChatCtxLine()).toBe('');
+  on._zvChatCtxSet(true);
+  expect(on._zvChatTypeLabel('meeting')).toBe('Meetings');
+});
+
+test('what comes while the dock is closed is counted by kind and rings in the leading colour', () => {
+  const dot = (): [string, string, string] => [
+    text('zvChatDot'),
+    titleOf('zvChatLaunch'),
+    document.getElementById('zvChatLaunch')?.style.getPropertyValue('--zv-nc') ?? '',
+  ];
+  on._zvChatBadgeRender();
+  expect(titleOf('zvChatLaunch')).toBe('Ask zovira about this page — or anything else');
+  on._zvChatNotify();
+  expect(dot()).toEqual(['1', '1 update — click to see what happened', '#06b6d4']);
+  on._ZV_CHAT.msgUnread = 2;
+  on._zvChatBadgeRender();
+  expect(dot()).toEqual(['3', 'New message · 2 messages · 1 update — click to see what happened', '#3b82f6']);
+  on._zvChatNotify(7, [{ kind: 'lead' }, { kind: 'zone' }, { kind: 'zone' }]);
+  expect(dot()).toEqual(['9+', 'Zone activity · 2 messages · 8 updates — click to see what happened', '#9333ea']);
+  expect(on._ZV_CHAT.kinds).toEqual({ reply: 1, lead: 1, zone: 2 });
+});
+
+test('an open dock takes news without counting, the last thirty', () => {
+  on._zvChatOpen();
+  const news = Array.from({ length: 31 }, (_, at) => ({ kind: 'lead' as const, title: `Lead ${at}` }));
+  on._zvChatNotify(31, news);
+  expect([on._ZV_CHAT.unread, on._ZV_CHAT.news.length, text('zvChatNews').startsWith('Lead 30')]).toEqual([0, 30, true]);
+});
+
+test('the dock borrows the one chat and hands it back; with nowhere to go it is kept and says so', async () => {
+  const home = document.getElementById('dashThread');
+  on._zvChatOpen();
+  expect([home?.contains(document.getElementById('dashMessages')), text('zvChatEmptyWhere')]).toEqual([
+    false,
+    'You’re on Companies. "How do I…" is answered from this page’s help.',
+  ]);
+  await say('What did we promise?');
+  expect(messages()).toEqual(['What did we promise?', 'No AI is set up yet.']);
+  on._zvChatClose();
+  expect([home?.contains(document.getElementById('dashMessages')), document.getElementById('zvChatDock')]).toEqual([true, null]);
+
+  on._zvChatOpen();
+  const place = home?.parentElement;
+  home?.remove();
+  on._zvChatClose();
+  expect([document.getElementById('dashMessages')?.parentElement, text('toasts')]).toEqual([
+    document.body,
+    expect.stringContaining('Chat could not return to the Dashboard'),
+  ]);
+  const lost = document.getElementById('dashMessages');
+  if (home && lost) home.append(lost);
+  lost?.removeAttribute('style');
+  if (home) place?.prepend(home);
+});
+
+test('what was said to the assistant outlives a look at the other views, also an answer that comes meanwhile', async () => {
+  let answer: (given: unknown) => void = () => {};
+  served.answers['/api/chat/ask'] = () => new Promise((done) => (answer = done));
+  on._zvChatOpen();
+  const asked = say('One');
+  await on._zvChatInboxLoad();
+  on._zvDockShow('messages');
+  expect([messages(), text('zvPillMsgN')]).toEqual([[expect.stringContaining('Ben')], '9+']);
+  await on._zvChatOpenThread('r1');
+  expect([messages(), document.querySelector<HTMLTextAreaElement>('#dashInput')?.placeholder]).toEqual([
+    ['Ben <b>Hi</b>'],
+    'Message Ben Orlick…',
+  ]);
+  answer({ ok: true, text: 'Two' });
+  await asked;
+  on._zvChatBackToAI();
+  expect([on._ZV_DOCK.view, on._zvChatThread]).toEqual(['messages', null]);
+  on._zvDockShow('automations');
+  on._zvDockShow('chat');
+  expect([messages(), on._zvChatAiHtml]).toEqual([['One', 'Two'], null]);
+});
+
+test('a press on a chip that moved a little is a press; one that moved on drags the chips and presses nothing', () => {
+  const pressed = vi.fn();
+  const chip = document.getElementById('zvChatLaunch') as HTMLElement;
+  chip.setPointerCapture = (): void => {};
+  chip.onclick = pressed;
+  const drag = (by: number): void => {
+    const at = (x: number): PointerEventInit => ({ clientX: x, clientY: 300, pointerId: 1, bubbles: true });
+    chip.dispatchEvent(new PointerEvent('pointerdown', at(300)));
+    chip.dispatchEvent(new PointerEvent('pointermove', at(300 - by)));
+    chip.dispatchEvent(new PointerEvent('pointerup', at(300 - by)));
+    chip.click();
+  };
+  drag(3);
+  expect([pressed.mock.calls.length, localStorage.getItem('zovira_pagechips_pos')]).toEqual([1, null]);
+  drag(50);
+  expect([pressed.mock.calls.length, localStorage.getItem('zovira_pagechips_pos')]).toEqual([1, expect.stringContaining('"right":')]);
+  chip.dispatchEvent(new MouseEvent('dblclick'));
+  expect(localStorage.getItem('zovira_pagechips_pos')).toBeNull();
+});
+
+test('a quick action without an icon of its own takes the one of what it does', async () => {
+  let saved: Record<string, string>[] = [{ id: 'qa1', icon: 'star', label: 'Old', type: 'chat', value: '' }];
+  served.answers['/api/config'] = () => ({ quickActions: saved });
+  served.answers['POST /api/config'] = ({ quickActions }: { quickActions: typeof saved }) => ((saved = quickActions), { ok: true });
+  const save = async (type: string, value: string, icon = ''): Promise<unknown> => {
+    const before = saved.length;
+    on._qaEdit(null, -1);
+    const form = document.querySelector<HTMLFormElement>('dialog form');
+    const set = (name: string, to: string): void => void Object.assign(form?.elements.namedItem(name) ?? {}, { value: to });
+    set('type', type);
+    on._qaKind(type);
+    set('value', value);
+    if (icon) on._qaIcon(icon);
+    form?.querySelector<HTMLButtonElement>('[value=save]')?.click();
+    await vi.waitFor(() => expect(saved).toHaveLength(before + 1));
+    return [saved.at(-1)?.['icon'], saved.at(-1)?.['label']];
+  };
+  expect(await save('action', 'cleardash')).toEqual(['trash', 'Action']);
+  expect(await save('action', 'cleardash', 'rocket')).toEqual(['rocket', 'Action']);
+  expect(await save('navigate', 'companies')).toEqual(['building', 'Action']);
+  expect(await save('url', ' https://example.com ')).toEqual(['bookmark', 'Action']);
+  expect(saved.at(-1)?.['value']).toBe('https://example.com');
+});
+
+test('a command goes to the page where its feature is missing; a question without words asks its name', async () => {
+  vi.stubGlobal('openNewOpportunityModal', undefined);
+  on._qaRun({ id: '', icon: '', label: '', type: 'action', value: 'newopp' });
+  expect(on._activePanel).toBe('opportunities');
+  served.answers['/api/chat/ask'] = { ok: true, text: 'Yes' };
+  on._qaRun({ id: '', icon: '', label: 'Who waits?', type: 'chat', value: '' });
+  await vi.waitFor(() => expect(messages()).toEqual(['Who waits?', 'Yes']));
+});

@@ -1,0 +1,168 @@
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { ask } from '#core/page/ask.ts';
+import { download } from '#core/page/download.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button } from '#core/page/kit/button.ts';
+import { openDialog } from '#core/page/kit/dialog.ts';
+import { field, textArea } from '#core/page/kit/field.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { neighbours } from '../neighbours.ts';
+
+function runWith(id: string): Note | undefined {
+  return Object.values(on._aiaData?.runsByKey ?? {})
+    .flat()
+    .find((run) => run.id === id);
+}
+
+async function copy(text: string, msg?: string): Promise<void> {
+  await navigator.clipboard.writeText(text);
+  on.showToast({ kind: 'success', title: 'Copied', msg });
+}
+
+export async function _aiaEmailText(runId: string): Promise<void> {
+  const run = runWith(runId);
+  const text = run && textOf(run);
+  if (text) await copy(text, 'Analysis copied — paste it into an email or doc.');
+}
+
+/** A run as a mail to be written on: its own subject where it has one, else what it is about. */
+export function _aiaEmailOpen(runId: string): void {
+  const run = runWith(runId);
+  if (!run) return;
+  const text = textOf(run).replaceAll('**', '');
+  const [, subject, body] = /^\s*subject:\s*(.+)\n+([^]*)$/i.exec(text) ?? [
+    '',
+    [run.promptName, on._aiaData?.company].filter(Boolean).join(' — '),
+    text,
+  ];
+  openDialog({
+    title: 'Write a mail from this',
+    id: 'aiaEmailOverlay',
+    width: 640,
+    body: html`${field({ label: 'Subject', value: subject?.trim(), more: { id: 'aiaEmailSubj' } })}${textArea({ label: 'Text', bare: true, rows: 14, value: body?.trim(), more: { id: 'aiaEmailBody' } })}`,
+    actions: [
+      button({ label: 'Copy', icon: 'copy', press: call('_aiaEmailCopy') }),
+      button({
+        label: 'Download',
+        icon: 'download',
+        press: call('_aiaEmailDownload'),
+        more: { title: 'As a draft for your mail program' },
+      }),
+      ...(neighbours._mailCompose ? [button({ label: 'Open in the composer', kind: 'primary', press: call('_aiaEmailSend') })] : []),
+    ],
+  });
+}
+
+function draft(): { subject: string; body: string } {
+  const typed = (id: string): string => document.querySelector<HTMLInputElement | HTMLTextAreaElement>(`#${id}`)?.value ?? '';
+  return { subject: typed('aiaEmailSubj'), body: typed('aiaEmailBody') };
+}
+
+export async function _aiaEmailCopy(): Promise<void> {
+  const { subject, body } = draft();
+  await copy(subject ? `Subject: ${subject}\n\n${body}` : body);
+}
+
+async function candidates(): Promise<Contact[]> {
+  const { entityType = '', entityId = '' } = on._aiaData ?? {};
+  if (entityType === 'contact') {
+    const answer = await ask(oneRecord, { type: 'contact', id: entityId });
+    return answer.ok ? [answer.record] : [];
+  }
+  const answer = entityType === 'company' ? await ask(companyContacts, { companyId: entityId }) : undefined;
+  return answer && 'links' in answer ? answer.links.map(({ record }) => record) : [];
+}
+
+const greeting = /^\s*(?:hi|hello|hey|dear)\s+([a-z][a-z.'-]*)/im;
+
+/** Whom a text greets, among the people of the record; the only one there is, whatever it says. */
+export async function _aiaEmailResolveTo(body: string): Promise<{ email: string; name: string }> {
+  try {
+    const greeted = greeting.exec(body)?.[1]?.toLowerCase();
+    const people = await candidates();
+    const isGreeted = ({ firstName, name = '' }: Contact): boolean =>
+      greeted !== undefined && [firstName, name.split(' ')[0]].some((one) => one?.toLowerCase() === greeted);
+    const person = people.find(isGreeted) ?? (people.length === 1 ? people[0] : undefined);
+    const { firstName = '', lastName = '', name = '', email = '' } = person ?? {};
+    return { email, name: `${firstName} ${lastName}`.trim() || name };
+  } catch {
+    return { email: '', name: '' };
+  }
+}
+
+/** Hands the draft to the composer, from where the user sends it. */
+export async function _aiaEmailSend(): Promise<void> {
+  const { subject, body } = draft();
+  const { email: to } = await _aiaEmailResolveTo(body);
+  const { entityType, entityId = '' } = on._aiaData ?? {};
+  if (!neighbours._mailCompose)
+    return void on.showToast({
+      kind: 'error',
+      title: 'The composer is not available here',
+      msg: 'Download the draft and open it in your mail program.',
+    });
+  document.querySelector<HTMLDialogElement>('#aiaEmailOverlay')?.close();
+  const bodyHtml = html`${body}`.text.replaceAll('\n', '<br>');
+  neighbours._mailCompose({
+    mode: 'new',
+    to,
+    subject,
+    bodyHtml,
+    companyId: entityType === 'company' ? entityId : '',
+    kind: 'oneoff',
+    source: 'ai-insights',
+  });
+}
+
+/** A header holds one line. */
+const oneLine = (text: string): string => text.replace(/[\r\n]+/g, ' ');
+
+/** The draft as a file that mail programs open for writing. */
+export function draftFile({ subject, body }: { subject: string; body: string }, to: { email: string; name: string }): string {
+  const address = to.name ? `${to.name} <${to.email}>` : to.email;
+  const head = [
+    'X-Unsent: 1',
+    to.email && `To: ${oneLine(address)}`,
+    `Subject: ${oneLine(subject)}`,
+    'MIME-Version: 1.0',
+    'Content-Type: text/plain; charset=utf-8',
+    'Content-Transfer-Encoding: 8bit',
+  ];
+  return [...head.filter(Boolean), '', body, ''].join('\r\n');
+}
+
+export async function _aiaEmailDownload(): Promise<void> {
+  try {
+    const written = draft();
+    const text = draftFile(written, await _aiaEmailResolveTo(written.body));
+    const name =
+      written.subject
+        .replace(/[^a-z0-9 _-]/gi, '')
+        .trim()
+        .slice(0, 60) || 'email-draft';
+    download(`${name}.eml`, new Blob([text], { type: 'message/rfc822' }));
+    on.showToast({ kind: 'success', title: 'Draft downloaded', msg: 'Open the .eml in Mail or Outlook to send.' });
+  } catch (error) {
+    on.showToast({ kind: 'error', title: 'Download failed', msg: error instanceof Error ? error.message : String(error) });
+  }
+}
+
+/** What the user marked, in the page or in a mail that shows. */
+function selected(): string {
+  const frames = [...document.querySelectorAll('iframe')].map((frame) => frame.contentDocument?.getSelection());
+  return [document.getSelection(), ...frames].map((selection) => String(selection ?? '').trim()).find((text) => text.length >= 12) ?? '';
+}
+
+/** Looks for facts about the record in what is marked, else in the newest run of an analysis. */
+export function _aiaEnrichScan(index: number): void {
+  const data = on._aiaData;
+  const entry = data?.prompts[index];
+  if (!data || !entry) return;
+  const marked = selected();
+  if (marked) return void neighbours._zvEnrichScan?.(marked, data.entityId, 'highlighted text');
+  const [newest] = data.runsByKey[entry.key] ?? [];
+  if (newest) neighbours._zvEnrichScan?.(textOf(newest), data.entityId, entry.label || 'AI run');
+}

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp } from '#core/server/testing.ts';
+import { newId } from '#core/shared/records.ts';
+import { notes, type Notes } from '#book/notes/server/door.ts';
+import { runPrompt } from '../shared/run-prompt.ts';
+import { type Asked, assistant, type Said } from './door.ts';
+import { models } from './index.ts';
+
+test('a prompt is answered from what the book holds about its record, and the answer kept there', async () => {
+  const asked: Asked[] = [];
+  let said: Said = { ok: true, text: 'They run three cold rooms.' };
+  const answers = { services: [provide(assistant, () => ({ answer: (question: Asked) => (asked.push(question), said) }))] };
+  const writer = {
+    services: [
+      provide(
+        notes,
+        ({ store }) =>
+          ({
+            addNoteToEntity: (entityType, entityId, note) => store.put('note', { ...note, id: newId('n-'), entityType, entityId }),
+          }) as Notes,
+      ),
+    ],
+  };
+  const app = await startTestApp([writer, models, answers]);
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyCity: 'Astoria', companyTechStack: { CRM: 'Paper' } });
+  await app.store.put('note', { id: 'n1', entityType: 'company', entityId: 'sea', companyId: 'sea', text: 'Room 2 drifts' });
+  const run = {
+    entityType: 'company',
+    entityId: 'sea',
+    promptName: 'Summary',
+    userPrompt: 'Sum it up',
+    webSearch: true,
+    saveAsNote: true,
+    latestOnly: true,
+  };
+
+  expect(await app.api(runPrompt, run)).toEqual({ ok: true, text: said.text, webSearchUsed: false, searchUnavailable: true });
+  await app.api(runPrompt, { ...run, userPrompt: 'Again' });
+  for (const part of ['Marsvik', 'Astoria', 'CRM: Paper', 'Room 2 drifts']) expect(asked[1]?.context).toContain(part);
+  expect(asked[1]?.context).not.toContain(said.text);
+  const kept = (await app.store.find('note', { entityId: 'sea' })).filter(({ promptName }) => promptName);
+  expect(kept).toMatchObject([{ promptName: 'Summary', text: said.text }]);
+
+  said = { ok: false, error: 'No key is set.' };
+  expect(await app.api(runPrompt, { promptName: 'Free', userPrompt: 'Hello' })).toEqual(said);
+  expect(asked.at(-1)?.context).toBe('');
+  await app.close();
+});

@@ -1,0 +1,42 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { runPrompt, type PromptRun } from '../shared/run-prompt.ts';
+import { assistant, recordContext } from './door.ts';
+
+const sent = z.object({
+  entityType: z.string().optional(),
+  entityId: z.string().optional(),
+  promptName: z.string(),
+  userPrompt: z.string().trim().min(1),
+  webSearch: z.boolean().optional(),
+  saveAsNote: z.boolean().optional(),
+  noteLabel: z.string().optional(),
+  latestOnly: z.boolean().optional(),
+  maxTokens: z.int().positive().optional(),
+}) as z.ZodType<PromptRun>;
+
+/** Keeps an answer where people find it again: on the record it is about. */
+async function keep(
+  app: App,
+  { entityType = '', entityId = '', promptName, noteLabel, latestOnly }: PromptRun,
+  text: string,
+): Promise<boolean> {
+  const label = noteLabel || promptName;
+  const earlier = latestOnly ? await app.store.find('note', { entityId, promptName: label }) : [];
+  const note = await app.use(notes).addNoteToEntity(entityType, entityId, { kind: 'ai_summary', promptName: label, text });
+  if (note) for (const old of earlier) if (old.entityType === entityType) await app.store.remove('note', old.id, { actor: 'system' });
+  return note !== null;
+}
+
+export const answerRunPrompt: Answered = answer(runPrompt, sent, async (run, app) => {
+  const { entityType = '', entityId = '', userPrompt, webSearch = false, maxTokens } = run;
+  const context = entityId ? await app.use(recordContext)(entityType, entityId) : '';
+  const said = await app.use(assistant).answer({ text: userPrompt, history: [], context, webSearch, ...(maxTokens && { maxTokens }) });
+  if (!said.ok) return { ok: false, error: said.error };
+  if (run.saveAsNote && entityId && !(await keep(app, run, said.text)))
+    return { ok: false, error: 'The answer could not be kept on the record.' };
+  const webSearchUsed = said.searched === true;
+  return { ok: true, text: said.text, webSearchUsed, searchUnavailable: webSearch && !webSearchUsed };
+});

@@ -1,0 +1,84 @@
+import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { clipperKey } from '#mail/capture/shared/capture.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { restoreFile, snapshotList, snapshotNow, type SnapshotFile } from '../shared/routes.ts';
+
+const made: string[] = [];
+const folder = (): string => made[made.push(mkdtempSync(join(tmpdir(), 'restore-'))) - 1]!;
+afterEach(() => made.splice(0).forEach((path) => rmSync(path, { recursive: true })));
+
+async function snapshotOf(app: TestApp): Promise<SnapshotFile> {
+  const written = await app.api(snapshotNow, { dest: 'folder' });
+  const listed = await app.api(snapshotList, {});
+  if (!written.ok || !listed.ok) throw new Error('no snapshot');
+  expect(listed.snapshots).toEqual([{ name: basename(written.path), at: expect.closeTo(Date.now(), -5), bytes: written.bytes }]);
+  expect(statSync(written.path).mode & 0o777).toBe(0o600);
+  return listed.snapshots[0]!;
+}
+
+test('a book moves to another computer with its records, settings and credentials', async () => {
+  const backupDir = folder();
+  const old = await startTestApp(features);
+  await old.store.put('company', { id: 'Comp-1', companyName: 'Harlow' });
+  await old.saveConfig({ backupDir, gmailAppPassword: 'four secret words' });
+  const { name } = await snapshotOf(old);
+  const clipper = await old.api(clipperKey, {});
+  await old.close();
+
+  const settings = { dataDir: folder() };
+  const first = await startTestApp(features, settings);
+  await first.store.put('company', { id: 'Comp-other', companyName: 'Set aside' });
+  await first.saveConfig({ backupDir: settings.dataDir, gmailAppPassword: 'another' });
+  copyFileSync(join(backupDir, name), join(settings.dataDir, name));
+  expect(await first.api(restoreFile, { name })).toMatchObject({
+    ok: true,
+    staged: true,
+    requiresRestart: true,
+    configRestored: true,
+    keyStaged: true,
+  });
+  expect(first.store.get('company', 'Comp-other')).not.toBeNull();
+  await first.saveConfig({ backupDir });
+  await first.api(clipperKey, {});
+  await first.close();
+
+  const next = await startTestApp(features, settings);
+  expect(next.store.getAll('company').map(({ id }) => id)).toEqual(['Comp-1']);
+  expect(next.loadConfig()).toMatchObject({ backupDir, gmailAppPassword: 'four secret words' });
+  expect(await next.api(clipperKey, {})).toEqual(clipper);
+  expect(existsSync(`${next.store.path}.pre-restore`)).toBe(true);
+  await next.close();
+});
+
+test('a restore can leave the settings and the key as they are', async () => {
+  const app = await startTestApp(features);
+  const { name } = await snapshotOf(app);
+  const before = readFileSync(app.config.path, 'utf8');
+  expect(await app.api(restoreFile, { name, includeConfig: false })).toMatchObject({ ok: true, configRestored: false, keyStaged: false });
+  expect(readFileSync(app.config.path, 'utf8')).toBe(before);
+  expect(existsSync(`${app.config.keyPath}.restore`)).toBe(false);
+  await app.close();
+});
+
+test('a file that is no snapshot is refused and nothing is staged', async () => {
+  const backupDir = folder();
+  const app = await startTestApp(features);
+  await app.saveConfig({ backupDir });
+  writeFileSync(join(backupDir, 'zovira-snapshot-x.zip'), 'not a zip');
+  writeFileSync(join(backupDir, 'notes.zip'), '');
+  for (const name of [
+    'zovira-snapshot-x.zip',
+    'notes.zip',
+    '../zovira.config.json',
+    `../${basename(backupDir)}/zovira-snapshot-x.zip`,
+    'zovira-snapshot-gone.zip',
+  ]) {
+    expect(await app.api(restoreFile, { name })).toMatchObject({ ok: false, error: expect.stringMatching(/snapshot|folder/) });
+  }
+  expect(readdirSync(app.store.folder).filter((name) => name.includes('restore'))).toEqual([]);
+  await app.close();
+});

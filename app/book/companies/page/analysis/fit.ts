@@ -1,0 +1,81 @@
+import { ask, noServer } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit/button.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { analyzeCompany, auditSite } from '../../shared/analysis.ts';
+
+function finding(line: string): Html {
+  const colon = line.indexOf(':');
+  const isLabelled = colon >= 1 && colon <= 13;
+  return html`<p>${isLabelled ? html`<b>${line.slice(0, colon)}</b>${line.slice(colon)}` : line}</p>`;
+}
+
+/** Why an account fits or doesn't, one finding a line, and the day on which that was looked at. */
+export function _fmtIcpFit(text: string | null | undefined, date?: string): Html | '' {
+  const lines = (text ?? '').split('\n').filter((line) => line.trim());
+  return lines.length ? html`<div class="fit">${lines.map(finding)}${date && html`<p class="muted sm">Analyzed ${date}</p>`}</div>` : '';
+}
+
+function why({ error }: { error: string }, otherwise: string): string {
+  return error && error !== noServer ? error : otherwise;
+}
+
+/** Shows the stored result wherever the page shows it; false when another page is open by now. */
+async function showStored(companyId: string): Promise<boolean> {
+  const open = on._entityDetailState;
+  if (open?.type !== 'company' || open.id !== companyId) return false;
+  await on._entityReloadRecord();
+  return true;
+}
+
+/** Looks at the fit from the head of a company's page. */
+export async function _icpPillClick(companyId: string, name: string, url: string): Promise<void> {
+  on.showToast({ kind: 'info', title: 'Analyzing ICP fit—' });
+  const answer = await ask(analyzeCompany, { companyId, name, url });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: why(answer, 'Could not analyze') });
+  const score = Number.isFinite(answer.icpScore) ? ` (${answer.icpScore}/100)` : '';
+  on.showToast({ kind: 'success', title: `ICP fit ${answer.icpGrade}${score}` });
+  await showStored(companyId);
+}
+
+export interface FitOf {
+  companyId: string;
+  name: string;
+  url: string;
+  /** The id of the element that takes the result. */
+  area: string;
+}
+
+export function fitButton(label: string, { companyId, name, url, area }: FitOf): Html {
+  return button({
+    label,
+    icon: 'sparkle',
+    small: true,
+    press: call('_analysisFit', element),
+    more: { 'data-id': companyId, 'data-name': name, 'data-url': url, 'data-area': area },
+  });
+}
+
+/** Looks at the fit from the card, into the area that the button names. */
+export async function _analysisFit(pressed: HTMLElement): Promise<void> {
+  const { id: companyId = '', name = '', url = '', area: areaId = '' } = pressed.dataset;
+  const area = document.getElementById(areaId);
+  if (!area) return;
+  area.innerHTML = html`<p class="muted">Analyzing…</p>`.text;
+  const answer = await ask(analyzeCompany, { companyId, name, url });
+  if (!answer.ok) area.innerHTML = html`<p class="late" role="alert">${why(answer, 'Could not analyze.')}</p>`.text;
+  else if (!(await showStored(companyId))) {
+    const today = _cfDayOf(new Date().toISOString());
+    area.innerHTML =
+      html`${_fmtIcpFit(answer.fit, today) || 'No summary.'}${fitButton('Re-analyze', { companyId, name, url, area: areaId })}`.text;
+  }
+}
+
+/** Has the company's website audited; that takes half a minute. */
+export async function _analysisAudit(companyId: string, url: string, pressed: HTMLButtonElement): Promise<void> {
+  Object.assign(pressed, { disabled: true, textContent: 'Auditing…' });
+  const answer = await ask(auditSite, { entityType: 'company', entityId: companyId, url });
+  if (!answer.ok) on.showToast({ kind: 'error', title: 'The website was not audited', msg: answer.error });
+  await on._zvCardRefresh(['analysis']);
+}

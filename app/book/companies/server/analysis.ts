@@ -1,0 +1,82 @@
+import { z } from 'zod';
+import { assistant, recordContext } from '#ai/models/server/door.ts';
+import { answerObject } from '#ai/models/shared/answer-object.ts';
+import type { AiPersona } from '#ai/models/shared/prompt-library.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { analyzeCompany, companyAnalysis, scoresOf, type Fit } from '../shared/analysis.ts';
+
+const gone = 'This company is not on file any more.';
+const grades = ['A', 'B', 'C', 'D', 'F'];
+
+function task(target: string): string {
+  return `A seller looks for customers like this:
+${target}
+
+Say how well the company in the context fits. Answer with one JSON object and nothing else:
+{"grade": "A, B, C, D or F", "score": 0 to 100, "findings": ["Industry: what speaks for or against it, in one short sentence", "Size: …", "Need: …"]}
+Begin each finding with a label of one word. Use only what the context says and what is commonly known of the company.`;
+}
+
+function targetOf({ targetCustomer, targetPersona, contacts, valueProp }: AiPersona = {}): string {
+  return [targetCustomer, targetPersona || contacts, valueProp].filter(Boolean).join('\n');
+}
+
+/** An answer without a grade and a score is no result. */
+function readFit(text: string): (Fit & { fit: string }) | null {
+  const found = answerObject(text);
+  const icpGrade = String(found?.['grade'] ?? '')
+    .trim()
+    .slice(0, 2)
+    .toUpperCase();
+  const icpScore = Math.round(Number(found?.['score'] ?? NaN));
+  const findings = Array.isArray(found?.['findings']) ? found['findings'] : [];
+  if (!grades.includes(icpGrade.charAt(0)) || !(icpScore >= 0 && icpScore <= 100)) return null;
+  return {
+    icpGrade,
+    icpScore,
+    fit: findings
+      .map((finding) => String(finding).replace(/\s+/g, ' ').trim())
+      .filter(Boolean)
+      .join('\n'),
+  };
+}
+
+async function fitOf({ use, loadConfig }: App, companyId: string): Promise<(Fit & { fit: string }) | Refused> {
+  const target = targetOf(loadConfig().aiPersona);
+  if (!target) return { ok: false, error: 'Describe your target customer in Settings, under AI, first.' };
+  const said = await use(assistant).answer({ text: task(target), history: [], context: await use(recordContext)('company', companyId) });
+  if (!said.ok) return { ok: false, error: said.error };
+  return readFit(said.text) ?? { ok: false, error: 'The AI’s answer could not be read. Try again.' };
+}
+
+export const answerAnalysis: Answered[] = [
+  answer(companyAnalysis, { companyId: z.string() }, ({ companyId }, { store }) => {
+    const company = store.get('company', companyId);
+    if (!company) return refuse(404, gone);
+    const { icpGrade, icpScore, icpAnalysis: fit = '', icpAnalyzedAt: analyzedAt = '', lighthouse } = company;
+    const scored = icpScore === undefined || icpScore === '' ? {} : { icpScore: Number(icpScore) };
+    const audits = {
+      mobile: scoresOf(lighthouse?.mobile),
+      desktop: scoresOf(lighthouse?.desktop),
+      ...(lighthouse?.ranAt && { ranAt: lighthouse.ranAt }),
+    };
+    const hasData = [audits.mobile, audits.desktop].some((scores) => Object.values(scores).some((score) => score !== null));
+    return { ok: true, ...(icpGrade && { icpGrade }), ...scored, fit, analyzedAt, lighthouse: { hasData, ...audits } };
+  }),
+  answer(analyzeCompany, { companyId: z.string(), name: z.string().optional(), url: z.string().optional() }, async ({ companyId }, app) => {
+    if (!app.store.get('company', companyId)) return refuse(404, gone);
+    const found = await fitOf(app, companyId);
+    if ('error' in found) return found;
+    const { icpGrade, icpScore, fit } = found;
+    const saved = await app.store.patch('company', companyId, {
+      icpGrade,
+      icpScore,
+      icpAnalysis: fit,
+      icpAnalyzedAt: new Date(app.now()).toISOString(),
+    });
+    return saved ? { ok: true, icpGrade, icpScore, fit } : refuse(404, gone);
+  }),
+];

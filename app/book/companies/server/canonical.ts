@@ -1,0 +1,34 @@
+import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
+import { domOf } from '#core/shared/domain.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { stateName } from '#insight/maps/shared/us-states.ts';
+
+const olderNames: OlderNames = {
+  companyName: ['name'],
+  companyUrl: ['url', 'website', 'companyWebsite'],
+  companyPhone: ['phone'],
+  companyAddress: ['address', 'street', 'companyStreet'],
+  companyCity: ['city'],
+  companyState: ['state'],
+  companyZip: ['zip'],
+  companyCountry: ['country'],
+  companyLinkedinUrl: ['linkedinUrl', 'linkedin_url'],
+  companyRevenue: ['revenue'],
+  companyEmployees: ['employees', 'Employee Range'],
+  companyIndustry: ['industry'],
+  companyDescription: ['description'],
+};
+
+/** Gives an account the fields the app shows, whatever wrote it; its two names never differ. Changes it in place. */
+export function _canonicalizeCompany(company: AnyRecord, previous?: AnyRecord): AnyRecord {
+  takeOlderNames(company, previous, olderNames);
+  // The same site written in another way is a copy too.
+  if (!isPresent(company.companyUrl) && isPresent(previous?.companyUrl) && domOf(company.url) === domOf(previous?.companyUrl))
+    company.url = '';
+  if (isPresent(company.companyName)) company.name = company.companyName = String(company.companyName);
+  if (isPresent(company.companyState)) {
+    const state = String(company.companyState).trim();
+    company.companyState = stateName(state) ?? state;
+  }
+  return company;
+}

@@ -1,0 +1,95 @@
+import type { App } from '#core/server/app.ts';
+import { LargeMap } from '#core/server/large-map.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { memGuard } from '#core/server/perf/mem-guard.ts';
+import type { Lite } from '#core/server/store.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
+import { _coNameCanon } from '../shared/company-name.ts';
+import type { CompanyIndex } from './door.ts';
+
+/** What an account is known by. */
+const fields = ['companyName', 'name', 'companyUrl', 'url'] as const;
+type Row = Readonly<Lite<(typeof fields)[number]>>;
+
+/** The first account that has each key. */
+class Firsts {
+  readonly ids = new LargeMap<string>();
+  readonly keys: string[] = [];
+  /** The keys that a second account has too. */
+  readonly shared = new Set<string>();
+
+  add(key: string, id: string): void {
+    if (!key) return;
+    if (this.ids.has(key)) return void this.shared.add(key);
+    this.ids.set(key, id);
+    this.keys.push(key);
+  }
+}
+
+class Accounts {
+  readonly byName = new Firsts();
+  readonly bySite = new Firsts();
+
+  add(company: { id: string }): void {
+    this.byName.add(_coNameCanon(firstText(company, 'companyName', 'name')), company.id);
+    this.bySite.add(websiteOf(company), company.id);
+  }
+}
+
+/** What one caller adds is its own: the others learn of it from the store. */
+function viewOf(known: Accounts): CompanyIndex {
+  const added = new Accounts();
+  const first = (by: 'byName' | 'bySite', key: string): string | undefined => known[by].ids.get(key) ?? added[by].ids.get(key);
+  return {
+    add: (company) => added.add(company),
+    named: (name) => first('byName', _coNameCanon(name)),
+    onlyNamed: (name) => (known.byName.shared.has(_coNameCanon(name)) ? undefined : known.byName.ids.get(_coNameCanon(name))),
+    at: (domain) => first('bySite', websiteOf({ url: domain })),
+    names: () => known.byName.keys,
+    sites: () => known.bySite.keys,
+  };
+}
+
+/** Whether all accounts of `before` still stand in their places, with the names and websites that they had. */
+async function hasOnlyGrown(before: readonly Row[], now: readonly Row[]): Promise<boolean> {
+  let isSame = before.length <= now.length;
+  let at = 0;
+  await eachInSteps(isSame ? before : [], (was) => {
+    const row = now[at++]!;
+    return (isSame = row === was || (row.id === was.id && fields.every((field) => row[field] === was[field])));
+  });
+  return isSame;
+}
+
+/**
+ * To put every name of a large book in its compared form takes a second, so the index is kept. New accounts are added
+ * to it; only a changed name or website, or an account that went, has it made anew.
+ */
+export function makeCompanyIndex({ store, use }: App): () => Promise<CompanyIndex> {
+  let kept: { rows: readonly Row[]; accounts: Accounts; usedAt: number } | undefined;
+  let last: Promise<unknown> = Promise.resolve();
+  use(memGuard).register('company index', undefined, (idleMs) => {
+    if (kept && performance.now() - kept.usedAt >= idleMs) kept = undefined;
+  });
+
+  async function catchUp(): Promise<CompanyIndex> {
+    const rows = await store.findLiteSoon('company', fields);
+    const before = kept;
+    const holds = before && (before.rows === rows || (await hasOnlyGrown(before.rows, rows)));
+    const accounts = holds ? before.accounts : new Accounts();
+    await eachInSteps(holds ? rows.slice(before.rows.length) : rows, (row) => accounts.add(row));
+    kept = { rows, accounts, usedAt: performance.now() };
+    return viewOf(accounts);
+  }
+
+  return () => {
+    // One after another, or two would add the same accounts.
+    const next = last.then(catchUp);
+    last = next.then(
+      () => {},
+      () => {},
+    );
+    return next;
+  };
+}

@@ -1,0 +1,59 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { type Asked, assistant, type Said } from '#ai/models/server/door.ts';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp } from '#core/server/testing.ts';
+import { companyReport } from '#book/record-page/shared/report-routes.ts';
+import { features } from '#features.server.ts';
+
+test('an account is reported on from all that people put on file about it', async () => {
+  const asked: Asked[] = [];
+  const said: Said[] = [
+    { ok: true, text: '```html\n<h3>Summary</h3><p onclick="x()">Well.</p><script>x()</script>\n```' },
+    { ok: false, error: 'No credit is left.' },
+  ];
+  const app = await startTestApp([
+    ...features,
+    { services: [provide(assistant, () => ({ answer: (question: Asked) => (asked.push(question), said.shift()!) }))] },
+  ]);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  await store.put('company', { id: 'c1', companyName: 'Marsvik', companyCity: 'Astoria' });
+  await store.put('contact', { id: 'p1', companyId: 'c1', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Purchasing' });
+  await store.put('opportunity', {
+    id: 'd1',
+    companyId: 'c1',
+    name: 'Loggers',
+    stage: 'Proposal',
+    amount: 4200,
+    dealSummary: { competition: 'Frostly' },
+  });
+  await store.put('note', { id: 'n1', companyId: 'c1', text: 'Wants  ten.', date: '2026-10-01' });
+  await store.put('note', { id: 'n2', companyId: 'c1', text: 'Of an AI', promptName: 'Summary' });
+  await store.put('email', {
+    id: 'm1',
+    companyId: 'c1',
+    subject: 'Offer',
+    from: 'dana@x.example',
+    date: '2026-10-02T08:00:00Z',
+    bodyText: 'When can it come?',
+  } as never);
+
+  const ask = (companyId: string): Promise<unknown> => app.api(companyReport, { companyId, name: '', mode: 'condensed', force: true });
+  expect(await ask('c1')).toMatchObject({
+    ok: true,
+    html: '<h3>Summary</h3><p>Well.</p>',
+    counts: { contacts: 1, opps: 1, notes: 1, emails: 1 },
+    generatedAt: expect.stringMatching(/^20/),
+  });
+  for (const known of [
+    'City: Astoria',
+    '- Dana Castell, Purchasing',
+    '- Loggers | stage: Proposal | amount: 4200\n  competition: Frostly',
+    '- [2026-10-01] Wants ten.',
+    'Offer — When can it come?',
+  ])
+    expect(asked[0]?.context).toContain(known);
+  expect(asked[0]?.text).toMatch(/Marsvik.*150 words/s);
+  expect(await ask('c1')).toMatchObject({ ok: false, error: 'No credit is left.' });
+  expect(await ask('gone')).toMatchObject({ ok: false });
+});

@@ -1,0 +1,135 @@
+import { z } from 'zod';
+import { assistant } from '#ai/models/server/door.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { companyReport, type ReportLength } from '#book/record-page/shared/report-routes.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
+import { type HistoryMail, mailTexts, recordMail } from '#mail/mailbox/shared/record-mail.ts';
+import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { type Note, textOf } from '#book/notes/shared/note.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { Company } from '../shared/company.ts';
+import { COMPANY_CORE_FIELDS } from '../shared/core-fields.ts';
+
+const most = { contacts: 60, opps: 40, notes: 30, emails: 40 };
+const longest = 600;
+
+const lengths: { readonly [Length in ReportLength]: string } = {
+  full: 'Write a full report with these headings, leaving out any that the material says nothing about: Summary, People, Deals, What was said lately, Competitors, Risks, Next steps.',
+  condensed:
+    'Write at most 150 words: where the account stands in two sentences, what matters most as a short list, and up to three next steps.',
+};
+
+function task(name: string, mode: ReportLength): string {
+  return `Report on the account ${name} to the person who sells to it. ${lengths[mode]}
+Use only what the context says; name people and give days and amounts. Where a deal names competitors, answer each of them by name.
+Answer in plain HTML made of h3, p, ul, li and strong, and nothing else.`;
+}
+
+function inShort(text: unknown, length = longest): string {
+  return String(text ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, length);
+}
+
+function personLine(person: Contact): string {
+  return [`- ${displayName('contact', person)}`, person.jobTitle || person.title, person.email].filter(Boolean).join(', ');
+}
+
+/** A deal with how it is rated, and what its seller knows about it. */
+function dealLines({ name, stage, amount, closeDate, dealGrade, dealScore, dealSummary = {} }: Opportunity): string {
+  const facts = [
+    `stage: ${stage || 'n/a'}`,
+    amount && `amount: ${amount}`,
+    closeDate && `closes: ${closeDate}`,
+    dealGrade && `rating: ${dealGrade} (${dealScore}/100)`,
+  ];
+  const known = Object.entries(dealSummary).flatMap(([key, value]) => (inShort(value) ? [`  ${key}: ${inShort(value, 300)}`] : []));
+  return [[`- ${name || 'Opportunity'}`, ...facts.filter(Boolean)].join(' | '), ...known].join('\n');
+}
+
+const dayOf = ({ date, createdAt }: Note): string => _cfDayOf(String(date ?? createdAt));
+
+function noteLines(note: Note): string {
+  const steps = note.aiNextSteps?.length && `  Next steps noted: ${inShort(note.aiNextSteps.join('; '), 300)}`;
+  return [`- [${dayOf(note)}] ${inShort(textOf(note))}`, steps].filter(Boolean).join('\n');
+}
+
+function mailLine(
+  { id, sentAt, direction, contactName, contactEmail, subject, snippet }: HistoryMail,
+  texts: { [id: string]: string },
+): string {
+  const who = `${direction === 'inbound' ? 'from' : 'to'} ${contactName || contactEmail || 'them'}`;
+  return `- [${_cfDayOf(sentAt)}] ${who}: ${subject} — ${inShort(texts[id] || snippet)}`;
+}
+
+/** The latest mails that people wrote to one another. */
+async function mailLines({ api }: App, companyId: string): Promise<string[]> {
+  const found = await api(recordMail, { type: 'company', id: companyId });
+  const mails = 'emails' in found ? found.emails.filter(({ mailClass }) => !mailClass).slice(0, most.emails) : [];
+  const read = mails.length ? await api(mailTexts, { ids: mails.map(({ id }) => id).join() }) : { texts: {} };
+  return mails.map((mail) => mailLine(mail, 'texts' in read ? read.texts : {}));
+}
+
+interface Material {
+  contacts: string[];
+  opps: string[];
+  notes: string[];
+  emails: string[];
+}
+
+async function materialOf(app: App, companyId: string): Promise<Material> {
+  const { store } = app;
+  const [contacts, opps, notes, emails] = await Promise.all([
+    store.find('contact', { companyId }),
+    store.find('opportunity', { companyId }),
+    store.find('note', { companyId }),
+    mailLines(app, companyId),
+  ]);
+  const written = notes
+    .filter((note) => !isAiNote(note) && !note.system && textOf(note).trim())
+    .toSorted((a, b) => dayOf(b).localeCompare(dayOf(a)));
+  return {
+    contacts: contacts.slice(0, most.contacts).map(personLine),
+    opps: opps.slice(0, most.opps).map(dealLines),
+    notes: written.slice(0, most.notes).map(noteLines),
+    emails,
+  };
+}
+
+function factLines(company: Company): string[] {
+  return COMPANY_CORE_FIELDS.flatMap(({ key, label, or = [] }) => {
+    const value = firstText(company, key, ...or);
+    return value ? [`${label}: ${inShort(value)}`] : [];
+  });
+}
+
+const sent = { companyId: z.string(), name: z.string(), mode: z.enum(['full', 'condensed']), force: z.boolean().optional() };
+
+/** Everything on file about an account, told by the AI in one piece. Each call is a run of it: what was told before is kept by the page. */
+export const answerCompanyReport: Answered = answer(companyReport, sent, async ({ companyId, name, mode }, app) => {
+  const company = app.store.get('company', companyId);
+  if (!company) return refuse(404, 'This company is not on file any more.');
+  const { contacts, opps, notes, emails } = await materialOf(app, companyId);
+  const sections = [
+    ['The account', factLines(company)],
+    ['People', contacts],
+    ['Deals', opps],
+    ['Notes, the newest first', notes],
+    ['Mail, the newest first', emails],
+  ] as const;
+  const context = sections.flatMap(([title, lines]) => (lines.length ? [`## ${title}\n${lines.join('\n')}`] : [])).join('\n\n');
+  const said = await app
+    .use(assistant)
+    .answer({ text: task(name || displayName('company', company), mode), history: [], context, maxTokens: 4000 });
+  if (!said.ok) return { ok: false, error: said.error };
+  const text = said.text.replace(/^\s*```\w*\n|\n?```\s*$/g, '');
+  const counts = { contacts: contacts.length, opps: opps.length, notes: notes.length, emails: emails.length };
+  return { ok: true, html: app.use(mailReading)._sanitizeEmailHtml(text), counts, generatedAt: new Date(app.now()).toISOString() };
+});

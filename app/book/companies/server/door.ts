@@ -1,0 +1,66 @@
+import { service, type Service } from '#core/server/feature.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import type { Company } from '../shared/company.ts';
+import type { Joined } from '../shared/joined.ts';
+
+/** Per table, how many of its rows name a company. */
+export type Evidence = { readonly [table: string]: ReadonlyMap<string, number> };
+
+/** A company's mail goes to its twin on the other side of the wall between work and life. */
+export interface Split {
+  /** Every id that the company is known by. */
+  from: ReadonlySet<string>;
+  twinId: string;
+  /** The side whose mail moves. */
+  side: 'work' | 'life';
+  sideOf(account: string): 'work' | 'life' | '';
+  /** The mailbox of a message that does not say; empty when it can't be known. */
+  accountOf(message: AnyRecord, direction: 'in' | 'out'): string;
+}
+
+export interface Hierarchy {
+  /** The company with this id, or the one that was known by it before. */
+  _hierFind(companyId: string): Company | null;
+  /** Whether a company is another or stands anywhere below it. */
+  isDescendant(maybeChildId: string, ancestorId: string): boolean;
+  /** The parent of a company once another was merged into it, such that no company stands above itself. */
+  parentAfterMerge(keeper: Company, merged: Company): string | undefined;
+}
+
+/** Finds accounts by their name, whatever its legal form, and by the domain of their website. The first one on file counts. */
+export interface CompanyIndex {
+  named(name: string): string | undefined;
+  /** Nothing where two accounts go by the name. */
+  onlyNamed(name: string): string | undefined;
+  /** By a website or a mail domain. */
+  at(domain: string): string | undefined;
+  /** Makes `named` and `at` find an account that was made since. */
+  add(company: Fields & { id: string }): void;
+  /** Every name and every website, in the form in which they are compared. */
+  names(): readonly string[];
+  sites(): readonly string[];
+}
+
+export interface Companies extends Hierarchy {
+  /** The accounts that are on file now. */
+  index(): Promise<CompanyIndex>;
+  /** Joins those that only name an account to it, where one alone goes by that name; all of them, or some. Gives their number. */
+  joinNamed(type: Joined, ids?: readonly string[]): Promise<number>;
+  /** Moves those whose company was typed anew to the account of that name; an emptied name takes them off theirs. */
+  moveToNamed(type: Joined, ids: readonly string[]): Promise<void>;
+  /** What hangs off each company; counted at most every 15 seconds. */
+  _sigMaps(): Promise<Evidence>;
+  /** Gives a function that tells the company of any contact, for a pass over many. */
+  contactCompany(): (contact: Contact) => string | null;
+  /** Gives the number of rows moved. A row whose mailbox can't be known stays where it is, in sight of the user. */
+  restamp(split: Split, table: Table, fbDir: 'in' | 'out'): Promise<number>;
+}
+export const companies: Service<Companies> = service('companies');
+
+export interface CompanyPages {
+  /** A web page as plain text of at most `cap` characters, its title and description first; empty when it can't be read. */
+  grab(pageUrl: string, cap: number): Promise<string>;
+}
+export const companyPages: Service<CompanyPages> = service('the pages of companies');

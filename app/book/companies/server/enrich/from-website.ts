@@ -1,0 +1,68 @@
+import { z } from 'zod';
+import { assistant } from '#ai/models/server/door.ts';
+import { answerObject } from '#ai/models/shared/answer-object.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { enrichCompany, type Filled } from '../../shared/enrich.ts';
+import { companyPages } from '../door.ts';
+import { matchCompany } from './apollo.ts';
+import { fillEmpty } from './fill-empty.ts';
+import { gone } from './from-apollo.ts';
+
+const longestPage = 20_000;
+const asked = [
+  'companyIndustry',
+  'companyDescription',
+  'companyPhone',
+  'companyAddress',
+  'companyCity',
+  'companyState',
+  'companyZip',
+  'companyCountry',
+  'companyEmployees',
+  'companyLinkedinUrl',
+];
+
+function task(name: string, site: string, page: string): string {
+  const source = page
+    ? `Use only what the text of its website says:\n\n${page}`
+    : 'Its website could not be read: use what is commonly known of it, and nothing that you are unsure of.';
+  return `Fill in what a seller wants to know of the company ${name || site}${site && ` (${site})`}.
+Answer with one JSON object and nothing else, with these keys as far as they are known: ${asked.join(', ')}.
+companyDescription is one or two plain sentences, companyEmployees a number.
+${source}`;
+}
+
+async function read(app: App, name: string, site: string): Promise<{ ok: true; found: Filled; fetched: boolean } | Refused> {
+  const page = site ? await app.use(companyPages).grab(/^https?:\/\//i.test(site) ? site : `https://${site}`, longestPage) : '';
+  const said = await app.use(assistant).answer({ text: task(name, site, page), history: [], context: '' });
+  if (!said.ok) return { ok: false, error: said.error };
+  const known = answerObject(said.text);
+  if (!known) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
+  const found = asked.flatMap((key) =>
+    typeof known[key] === 'string' || typeof known[key] === 'number' ? [[key, known[key]] as const] : [],
+  );
+  return { ok: true, found: Object.fromEntries(found), fetched: page !== '' };
+}
+
+const sent = { companyId: z.string(), name: z.string().optional(), url: z.string().optional() };
+
+export const answerEnrich: Answered = answer(enrichCompany, sent, async ({ companyId, name, url }, app) => {
+  const company = app.store.get('company', companyId);
+  if (!company) return refuse(404, gone);
+  const site = url?.trim() || company.companyUrl || company.url || '';
+  const provider = app.loadConfig().apolloApiKey ? await matchCompany(app, { ...company, ...(site && { companyUrl: site }) }) : undefined;
+  const matched = provider?.ok && provider.matched ? provider : undefined;
+  const known = await read(app, name || company.companyName || '', site);
+  if (!known.ok && !matched) return known;
+  const filled = await fillEmpty(app, companyId, { ...matched?.fields, ...(known.ok && known.found) });
+  if (!filled) return refuse(404, gone);
+  return {
+    ok: true,
+    filled,
+    fetched: known.ok && known.fetched,
+    ...(matched && { apollo: { name: matched.orgName ?? '', provider: 'Apollo' } }),
+  };
+});

@@ -1,0 +1,77 @@
+import type { App } from '#core/server/app.ts';
+import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
+import { address } from '#core/shared/addresses.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { Headline, NewsAnswer, NewsCache, NewsFields, NoNews } from '../../shared/news.ts';
+import { _newsParseRss } from './feed.ts';
+
+const patienceMs = 10_000;
+const most = 25;
+const mostBytes = 4 * 1024 * 1024;
+
+export type Watched = AnyRecord & NewsFields;
+
+/** A news feed is kept for accounts and for what users made types of, such as competitors. */
+export function mayHaveNews(type: string): boolean {
+  return type === 'company' || !isBuiltIn(type);
+}
+
+export async function _newsFetch(app: App, q: string): Promise<{ ok: true; items: Headline[] } | Refused> {
+  const query = new URLSearchParams({ q: q.slice(0, 300), hl: 'en-US', gl: 'US', ceid: 'US:en' });
+  try {
+    const reply = await app.fetch('feed', `${address(app.loadConfig(), 'newsUrl')}/rss/search?${query}`, {
+      headers: { accept: 'application/rss+xml, application/xml, text/xml;q=0.9, */*;q=0.8' },
+      signal: AbortSignal.timeout(patienceMs),
+    });
+    if (!reply.ok) return { ok: false, error: `Google News answered ${reply.status}` };
+    const items = _newsParseRss((await bodyUpTo(reply, mostBytes)).toString('utf8'));
+    return items ? { ok: true, items: items.slice(0, most) } : { ok: false, error: 'Google News sent back something that is not a feed' };
+  } catch (error) {
+    const why = error instanceof Error && error.name === 'TimeoutError' ? 'timed out' : error instanceof Error ? error.message : error;
+    return { ok: false, error: `could not reach Google News (${why})` };
+  }
+}
+
+/** What was found now, beside what the same search had found before. */
+export function _newsMerge(before: NewsCache | undefined, q: string, found: readonly Headline[], now: string): NewsCache {
+  const isSame = Boolean(before?.at) && before?.q === q;
+  const seen = new Map(isSame ? before?.items.map(({ url, seenAt }) => [url, seenAt]) : []);
+  const items = found.map((item) => ({ ...item, seenAt: seen.get(item.url) ?? now }));
+  return {
+    at: now,
+    prevAt: isSame ? (before?.at ?? '') : '',
+    q,
+    items,
+    fresh: isSame ? items.filter(({ seenAt }) => seenAt === now).length : 0,
+  };
+}
+
+export function queryFor(type: string, record: Watched): string {
+  const name = displayName(type, record);
+  return record.newsQuery?.trim() || (name && `"${name.replaceAll('"', '')}"`);
+}
+
+/** Fetches a record's headlines and keeps them on it; a failed try keeps those that are there. */
+export async function _newsRefreshRecord(app: App, type: TableName, id: string, search = ''): Promise<NewsAnswer | NoNews> {
+  const record = mayHaveNews(type) ? (app.store.get(type, id) as Watched | null) : null;
+  if (!record) return { ok: false, error: 'record not found', items: [] };
+  const q = search.trim() || queryFor(type, record);
+  if (!q) return { ok: false, error: 'nothing to search for — give the record a name or save search terms', items: [] };
+  const found = await _newsFetch(app, q);
+  const now = new Date(app.now()).toISOString();
+  const current = app.store.get(type, id) as Watched | null;
+  const before = current?._newsCache;
+  const keep = (_newsCache: NewsCache): Promise<unknown> =>
+    app.store.patch(type, id, { _newsCache, _newsCheckedAt: now } as Partial<AnyRecord>, { actor: 'system' });
+  if (!found.ok) {
+    const { error } = found;
+    await keep({ ...(before ?? { at: '', prevAt: '', q, items: [], fresh: 0 }), error, errorAt: now });
+    return { ok: false, error, q, items: before?.items ?? [], at: before?.at ?? '', saved: true };
+  }
+  const merged = _newsMerge(before, q, found.items, now);
+  await keep(merged);
+  return { ok: true, ...merged, saved: true, watching: current?.newsWatch === true };
+}

@@ -1,0 +1,96 @@
+import { ask } from '#core/page/ask.ts';
+import { call, element, on, value } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, field, openDialog, sectionHead, waitingRows } from '#core/page/kit.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { recordLinks } from '#book/records/shared/link-routes.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
+import type { Contact } from '../../shared/contact.ts';
+import { companyContacts } from '../../shared/people-routes.ts';
+import { _ecPickHave, _ecPickSearch, putOnRecord } from './pick.ts';
+
+/** Notes who is on the record now, so that nobody is offered twice. */
+async function noteWhoIsHere(type: string, id: string): Promise<void> {
+  _ecPickHave.clear();
+  const answer = type === 'company' ? await ask(companyContacts, { companyId: id }) : await ask(recordLinks, { id });
+  if (answer.ok) for (const { entityId } of answer.links) _ecPickHave.add(entityId);
+}
+
+/** The account that a new person of the record works for. */
+function accountOf(type: string, id: string, record: AnyRecord): Partial<Contact> {
+  const name = firstText(record, 'companyName', 'name');
+  if (type === 'company') return { companyId: id, company: name };
+  if (type === 'partner') return { partnerId: id, partnerName: name, company: name };
+  const companyId = firstText(record, 'companyId');
+  return companyId ? { companyId, company: firstText(record, 'company') } : {};
+}
+
+function typed(dialog: ParentNode, id: string): string {
+  return dialog.querySelector<HTMLInputElement>(`#${id}`)?.value.trim() ?? '';
+}
+
+/** Gives the sentence that says why the person could not be added; empty once they are. */
+async function add(dialog: HTMLDialogElement, type: string, id: string, record: AnyRecord): Promise<string> {
+  const [firstName, lastName, email, jobTitle] = ['ecFirst', 'ecLast', 'ecEmail', 'ecTitle'].map((name) => typed(dialog, name)) as [
+    string,
+    string,
+    string,
+    string,
+  ];
+  if (!firstName && !lastName && !email) return 'A name or an email address is needed.';
+  if (email && !isFullAddress(email)) return 'That is no full email address.';
+  const answer = await ask(saveRecord, {
+    type: 'contact',
+    record: { firstName, lastName, email, jobTitle, ...accountOf(type, id, record) },
+  });
+  if (!answer.ok && 'dupe' in answer) {
+    _ecPickSearch(type, id, answer.dupe.name);
+    return `${answer.error} Pick them above.`;
+  }
+  if (!answer.ok) return answer.error;
+  const linked = type === 'company' ? { ok: true as const } : await putOnRecord(type, id, answer.id);
+  if (!linked.ok) return `The contact was made, but not put on this record: ${linked.error}`;
+  on.showToast({ kind: 'success', title: `${`${firstName} ${lastName}`.trim() || email} was added` });
+  return '';
+}
+
+/** Offers everybody on file, and a form for somebody new. */
+export async function openAddContact(type: string, id: string): Promise<void> {
+  const page = on._entityDetailState;
+  const record = page?.id === id ? page.record : { id };
+  const search = field({
+    label: 'Search all contacts',
+    bare: true,
+    input: call('_ecPickSearch', type, id, value),
+    more: { placeholder: 'Search all contacts', type: 'search', autofocus: true },
+  });
+  const form = html`<div class="form">
+    ${field({ label: 'First name', over: true, more: { id: 'ecFirst' } })}${field({ label: 'Last name', over: true, more: { id: 'ecLast' } })}
+    ${field({ label: 'Email', over: true, type: 'email', more: { id: 'ecEmail' } })}${field({ label: 'Role', over: true, more: { id: 'ecTitle' } })}
+  </div><p class="why" id="ecWhy" role="alert"></p>`;
+  const dialog = openDialog({
+    title: 'Add a contact',
+    width: 480,
+    body: html`${search}<div class="wide"><div id="ecPickList" class="pick-list">${waitingRows({ rows: 6 })}</div>${sectionHead({ title: 'Somebody new' })}${form}</div>`,
+    actions: [
+      button({ label: 'Done', press: call('_dialogClose', element) }),
+      button({ label: 'Add', kind: 'primary', more: { type: 'submit' } }),
+    ],
+  });
+  dialog.querySelector('form')?.addEventListener('submit', (sent) => {
+    sent.preventDefault();
+    // Enter in the search has nothing to add.
+    if (document.activeElement?.matches('[type=search]')) return;
+    void add(dialog, type, id, record).then(async (why) => {
+      const place = dialog.querySelector('#ecWhy');
+      if (place) place.textContent = why;
+      if (why) return;
+      dialog.close();
+      await on._entityDetailRefresh();
+    });
+  });
+  await noteWhoIsHere(type, id);
+  _ecPickSearch(type, id, '');
+}

@@ -1,0 +1,113 @@
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { avatar, empty, row } from '#core/page/kit.ts';
+import { isTableName } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { linkRecords } from '#book/records/shared/record-routes.ts';
+import { type ContactSearch, contactSearch } from '../../shared/contact-search.ts';
+import type { Contact } from '../../shared/contact.ts';
+import { moveContact } from '../../shared/people-routes.ts';
+
+/** The contacts that are on the record already, while the list to pick from is open. */
+export const _ecPickHave: Set<string> = new Set();
+/** The number of the latest search: an answer to an earlier one comes too late. */
+export let _ecPickSeq = 0;
+export let _ecPickT: ReturnType<typeof setTimeout> | undefined;
+
+const typingMs = 180;
+const here = '✓ on here';
+const free = '+ Add';
+
+function pickRow(type: string, recordId: string, contact: Contact & { contactId?: string }): Html | undefined {
+  const id = contact.contactId || contact.id;
+  if (!id) return undefined;
+  const { email = '', jobTitle, company, companyId } = contact;
+  const name = displayName('contact', contact) || id;
+  const has = _ecPickHave.has(id);
+  const state = html`<span${attributes({ class: has ? 'ec-pick-state ok' : 'ec-pick-state' })}>${has ? here : free}</span>`;
+  const detail = [jobTitle, company, email].filter(Boolean).join(' · ');
+  return row({
+    title: name,
+    detail: html`<span class="cut">${detail}</span>`,
+    mark: avatar({ name }),
+    actions: state,
+    press: call('_ecPickLink', type, recordId, element),
+    more: { 'data-cid': id, 'data-from': companyId, 'data-name': name },
+  });
+}
+
+async function search(type: string, recordId: string, q: string, own: number): Promise<void> {
+  const asked: ContactSearch = { page: 1, pageSize: 60, includePartner: 1, state: '', sort: 'name', q };
+  const answer = await ask(contactSearch, asked);
+  const place = document.getElementById('ecPickList');
+  if (own !== _ecPickSeq || !place) return;
+  const rows = 'contacts' in answer ? answer.contacts.flatMap((contact) => pickRow(type, recordId, contact) ?? []) : [];
+  const none = q ? 'Nobody matches — add them below.' : 'No contacts yet — add one below.';
+  place.innerHTML = (rows.length ? html`${rows}` : empty({ text: none })).text;
+}
+
+/** Lists the contacts that a query finds; typing is waited for, an empty query is not. */
+export function _ecPickSearch(type: string, recordId: string, query: string): void {
+  const q = query.trim();
+  const own = ++_ecPickSeq;
+  clearTimeout(_ecPickT);
+  const run = (): void => void search(type, recordId, q, own);
+  if (!q) return run();
+  _ecPickT = setTimeout(run, typingMs);
+}
+
+/** A company's people belong to it; to other records they are linked, and keep their company. */
+export async function putOnRecord(type: string, recordId: string, contactId: string): Promise<{ ok: true } | Refused> {
+  if (type === 'company') {
+    const answer = await ask(moveContact, { contactId, toCompanyId: recordId });
+    return answer.ok ? answer : { ok: false, error: answer.error || 'could not move them here' };
+  }
+  if (!isTableName(type)) return { ok: false, error: `${type} is no record type` };
+  return ask(linkRecords, { type, action: 'link', fromId: recordId, toId: contactId });
+}
+
+const busy = new WeakSet<Element>();
+
+/** Whoever is put on a company leaves another: that is told, and can be taken back. */
+function offerWayBack({ cid = '', from, name = '' }: DOMStringMap): void {
+  if (from)
+    on.showToast({
+      kind: 'success',
+      title: `${name} was moved here`,
+      duration: 8000,
+      actionLabel: 'Undo',
+      onclickJs: call('_ecPickBack', cid, from),
+    });
+}
+
+export async function _ecPickBack(contactId: string, companyId: string): Promise<void> {
+  const answer = await putOnRecord('company', companyId, contactId);
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not move them back', msg: answer.error });
+  _ecPickHave.delete(contactId);
+  const state = document.querySelector(`[data-cid="${CSS.escape(contactId)}"] .ec-pick-state`);
+  if (state) Object.assign(state, { textContent: free, className: 'ec-pick-state' });
+  await on._entityDetailRefresh();
+}
+
+/** Puts the contact of a pressed row on the record; the list stays open for more. */
+export async function _ecPickLink(type: string, recordId: string, pressed: Element): Promise<void> {
+  const line = pressed.closest<HTMLElement>('[data-cid]');
+  const id = line?.dataset['cid'];
+  const state = line?.querySelector<HTMLElement>('.ec-pick-state');
+  if (!line || !state || !id || _ecPickHave.has(id) || busy.has(line)) return;
+  busy.add(line);
+  state.textContent = 'Adding…';
+  const answer = await putOnRecord(type, recordId, id);
+  busy.delete(line);
+  if (!answer.ok) {
+    state.textContent = free;
+    return void on.showToast({ kind: 'error', title: 'Could not add them', msg: answer.error });
+  }
+  _ecPickHave.add(id);
+  state.textContent = '✓ added';
+  state.classList.add('ok');
+  if (type === 'company') offerWayBack(line.dataset);
+  await on._entityDetailRefresh();
+}

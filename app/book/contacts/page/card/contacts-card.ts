@@ -1,0 +1,120 @@
+import { ask } from '#core/page/ask.ts';
+import { call, checked, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, empty, iconButton } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
+import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
+import { companyRelationship, type PersonStanding } from '#outreach/engagement/shared/relationship-routes.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { recordLinks } from '#book/records/shared/link-routes.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { type Sequence, sequenceList } from '#outreach/sequences/shared/sequence.ts';
+import { companyContacts, type Member } from '../../shared/people-routes.ts';
+import { neighbours } from '../neighbours.ts';
+import { fillDirectory, keepSequences } from './directory.ts';
+import { personRow } from './person-row.ts';
+import { idOf, samePeople } from './same-people.ts';
+import { _zvCselLabel } from './ticks.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    /** Absent when they could not be read. */
+    contacts?: readonly Member[];
+    sequences?: readonly Sequence[];
+    /** How the user stands with each of them, by their id. */
+    relByContact?: { readonly [contactId: string]: PersonStanding };
+  }
+}
+
+/** An account knows its people by itself; other records are linked to theirs, and a deal names one of them. */
+async function readPeople({ type, id, record }: CardContext): Promise<readonly Member[] | undefined> {
+  if (type === 'company') {
+    const account = {
+      companyId: firstText(record, 'companyId', 'id') || id,
+      name: firstText(record, 'companyName', 'name'),
+      url: firstText(record, 'companyUrl', 'url'),
+    };
+    const answer = await ask(companyContacts, account);
+    return answer.ok ? answer.links : undefined;
+  }
+  const named = firstText(record, 'contactId');
+  const [answer, contact] = await Promise.all([
+    ask(recordLinks, { id }),
+    named ? ask(oneRecord, { type: 'contact', id: named }) : undefined,
+  ]);
+  if (!answer.ok) return undefined;
+  const linked = answer.links.filter(({ entityType }) => entityType === 'contact') as Member[];
+  if (!contact?.ok || linked.some(({ entityId }) => entityId === named)) return linked;
+  const name = firstText(contact.record, 'name', 'email');
+  return [{ id: named, entityId: named, entityType: 'contact', entityLabel: 'Contact', name, record: contact.record }, ...linked];
+}
+
+async function readStanding({ type, id, record }: CardContext): Promise<{ [contactId: string]: PersonStanding }> {
+  const companyId = firstText(record, 'companyId') || (type === 'company' ? id : '');
+  const answer = companyId
+    ? await ask(companyRelationship, { companyId, name: firstText(record, 'companyName', 'company', 'name') })
+    : undefined;
+  return answer?.ok ? Object.fromEntries(answer.perContact.map((person) => [person.id, person])) : {};
+}
+
+/** Takes the place of the card's head while somebody is ticked. */
+function selectionBar(type: string): Html {
+  const all = {
+    type: 'checkbox',
+    class: 'chk part',
+    id: 'entityContactsAll',
+    'aria-label': 'Select all',
+    onchange: call('_entityContactsTickAll', checked),
+  };
+  const engage = neighbours._openEntityEngageModal && [
+    button({ label: 'Email', icon: 'mail', small: true, press: call('_entityEngageCard', 'email') }),
+    button({ label: 'Enroll', icon: 'steps', small: true, press: call('_entityEngageCard', 'enroll') }),
+  ];
+  const remove =
+    type === 'company' &&
+    button({ label: 'Delete', icon: 'trash', small: true, kind: 'danger', press: call('_entityContactsDeleteSelected') });
+  return html`<div class="picked-bar"><input${attributes(all)} /><span id="entityContactsSelCount">${_zvCselLabel()}</span><span class="grow"></span>${engage}${remove}</div>`;
+}
+
+const add = ({ type, id }: CardContext): ReturnType<typeof call> =>
+  type === 'company' ? call('_coAddContact') : call('_entityAddContact', type, id);
+
+registerSection({
+  type: 'contacts',
+  label: 'Contacts',
+  desc: 'The people of the record, their roles, and when you were last in touch',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 4, h: 4 },
+  tables: ['contact'],
+  async loadEntity(context) {
+    const [contacts, sequences, relByContact] = await Promise.all([readPeople(context), ask(sequenceList, {}), readStanding(context)]);
+    if (sequences.ok) keepSequences(sequences.sequences);
+    fillDirectory(contacts ?? []);
+    return { ...(contacts && { contacts }), sequences: sequences.ok ? sequences.sequences : [], relByContact };
+  },
+  count: ({ contacts }) => (contacts?.length ? samePeople(contacts).length : undefined),
+  headerActions: (context) =>
+    context.mode === 'room' || on._isMirror(context)
+      ? ''
+      : iconButton({ label: 'Add a contact', icon: 'plus', small: true, press: add(context) }),
+  renderEntity(context) {
+    const { contacts, relByContact = {}, mode, type } = context;
+    if (!contacts) return unread('Contacts', 'contacts');
+    const isReadOnly = mode === 'room' || on._isMirror(context);
+    if (!contacts.length)
+      return empty({
+        text: 'Nobody here yet.',
+        ...(!isReadOnly && { action: button({ label: 'Add a contact', small: true, press: add(context) }) }),
+      });
+    const primary = firstText(context.record, 'primaryContactId');
+    const people = samePeople(contacts).map((person) => ({
+      person,
+      standing: relByContact[idOf(person.member)],
+      isPrimary: idOf(person.member) === primary,
+    }));
+    return html`${!isReadOnly && selectionBar(type)}${lateRows(people, ({ person, standing }) => personRow(person, standing, isReadOnly))}`;
+  },
+});

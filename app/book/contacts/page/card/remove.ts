@@ -1,0 +1,41 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { counted } from '#core/shared/counted.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { linkRecords, removeRecord } from '#book/records/shared/record-routes.ts';
+import { neighbours } from '../neighbours.ts';
+
+/** Takes a contact off the open record; the contact itself stays. */
+export async function _entityUnlinkContact(contactId: string): Promise<void> {
+  const page = on._entityDetailState;
+  if (!page || !contactId || !isTableName(page.type)) return;
+  await ask(linkRecords, { type: page.type, action: 'unlink', fromId: page.id, toId: contactId });
+  await on._entityDetailRefresh();
+}
+
+export async function _entityDeleteContact(contactId: string, name: string): Promise<void> {
+  if (!contactId || !(await showConfirm(`Delete contact ${name}?`, ['This permanently removes the contact record.'], 'Delete'))) return;
+  const answer = await ask(removeRecord, { type: 'contact', action: 'delete', id: contactId });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'Delete failed' });
+  on.showToast({ kind: 'success', title: 'Contact deleted' });
+  const page = on._entityDetailState;
+  if (page?.type !== 'contact' || page.id !== contactId) return on._entityDetailRefresh();
+  if (neighbours.drillBack) return void neighbours.drillBack();
+  const companyId = String(page.record['companyId'] ?? '');
+  await (companyId ? on.openCompanyById(companyId) : on._navGoBack());
+}
+
+/** Deletes the ticked contacts one after another; one that can't be deleted stops none of the others. */
+export async function _entityContactsDeleteSelected(): Promise<void> {
+  const ticked = document.querySelectorAll<HTMLInputElement>('.entity-contact-chk:checked');
+  const ids = [...ticked].flatMap(({ dataset }) => dataset['cid'] || []);
+  if (!ids.length) return void on.showToast('Select contacts to delete first');
+  const many = ids.length === 1 ? '' : 's';
+  if (!(await showConfirm(`Delete ${ids.length} contact${many}?`, [`This permanently removes the contact record${many}.`], 'Delete')))
+    return;
+  let deleted = 0;
+  for (const id of ids) if ((await ask(removeRecord, { type: 'contact', action: 'delete', id })).ok) deleted += 1;
+  on.showToast({ kind: 'success', title: `Deleted ${counted(deleted, 'contact')}` });
+  await on._entityReloadRecord();
+}

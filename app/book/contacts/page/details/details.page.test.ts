@@ -1,0 +1,112 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const linkedIn = 'https://www.linkedin.com/in/ada';
+const emailCandidates = [
+  { address: 'ada@x.example', deliverable: 'bounced' },
+  { address: 'a.berg@x.example' },
+  { address: 'aberg@x.example' },
+];
+let record: Record<string, unknown> = {};
+const served = serve({
+  'GET /api/config': {},
+  'GET /api/entity-layout': { ok: true, layout: [{ type: 'contact_details', enabled: true, x: 1, y: 1, w: 4, h: 6 }] },
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/entity/contact/p1': () => ({ ok: true, record }),
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const card = (): HTMLElement => document.querySelector<HTMLElement>('.card[data-edkey=contact_details]')!;
+const reach = (): string[] => [...card().querySelectorAll('.reach > *')].map(({ textContent }) => textContent);
+const sent = (path: string): unknown => served.asked.findLast((one) => one.path === path && one.body)?.body;
+const toasts = (): string[] => [...document.querySelectorAll('.toast:not(.out)')].map((one) => one.textContent.trim().replace(/\s+/g, ' '));
+
+async function open(given: object): Promise<void> {
+  record = { id: 'p1', ...given };
+  served.asked.length = 0;
+  document.querySelector('#toasts')?.replaceChildren();
+  await on._openEntityPage('contact', 'p1', { ...record });
+}
+
+beforeEach(() =>
+  open({
+    firstName: 'Ada',
+    lastName: 'Berg',
+    email: 'ada@x.example',
+    emailCandidates,
+    mobile: '5035550148',
+    url: 'marsvik.example/team',
+    linkedin_url: linkedIn,
+  }),
+);
+
+test('every way to reach a person is a press away', async () => {
+  expect(reach()).toEqual(['✉ ada@x.example+2', '☎ +1 503 555 0148', 'www.marsvik.example ↗', 'in ↗']);
+  expect([card().querySelector('.bounced') !== null, card().querySelector<HTMLElement>('.reach .chip')?.title]).toEqual([
+    true,
+    '3 addresses on file — manage',
+  ]);
+  await open({ emailCandidates: emailCandidates.slice(1, 2) });
+  expect(reach()).toEqual(['✉ a.berg@x.example']);
+  on._hiddenCardFields = { contact: ['email'] };
+  await open({ emailCandidates });
+  expect(reach()).toEqual([]);
+  on._hiddenCardFields = {};
+});
+
+test('the form sends what was changed beside the address that was typed', async () => {
+  on._edEditFields();
+  await vi.waitFor(() => expect(on._ctEdit).toBe(true));
+  const input = (name: string): HTMLInputElement => card().querySelector<HTMLInputElement>(`[name=${name}]`)!;
+  await vi.waitFor(() => expect(input('linkedinProfile').value).toBe(linkedIn));
+  input('linkedinProfile').value = '';
+  input('email').value = '';
+  input('phone').value = '(503) 555-0100';
+  served.answers['/api/update-contact'] = { ok: true };
+  served.answers['/api/contact-by-id'] = { ok: true, contact: { id: 'p1', firstName: 'Ada', phone: '5035550100' } };
+  await on._ctDetailsSave();
+  expect(sent('/api/update-contact')).toEqual({
+    contactId: 'p1',
+    email: 'ada@x.example',
+    updates: { email: '', phone: '5035550100', linkedinProfile: '' },
+  });
+  expect([on._ctEdit, reach()]).toEqual([false, ['☎ +1 503 555 0100']]);
+});
+
+test('what is hidden is offered also where the record no longer holds it', () => {
+  on._hiddenCardFields = { contact: ['shoeSize', 'ct_tone'] };
+  const keys = on._ctFieldsCandidates({ region: 'North' }).map(({ key }) => key);
+  expect([keys.slice(-2), keys.filter((key) => key === 'ct_tone').length]).toEqual([['shoeSize', 'region'], 1]);
+  on._hiddenCardFields = {};
+});
+
+test.each([
+  [0, 'Moved to Harlow'],
+  [1, 'Moved to Harlow · 1 note moved'],
+  [3, 'Moved to Harlow · 3 notes moved'],
+])('a person is moved with %i notes', async (notesMoved, said) => {
+  served.answers['/api/contact-move'] = { ok: true, company: { id: 'c2', name: 'Harlow' }, notesMoved };
+  await on._ctMoveDo('p1', 'c2');
+  expect([sent('/api/contact-move'), toasts()]).toEqual([{ contactId: 'p1', toCompanyId: 'c2' }, [said]]);
+});
+
+test('a company made of the address gets its website, one named by hand doesn’t', async () => {
+  served.answers['/api/contact-move'] = { ok: false, error: 'Locked.' };
+  served.answers['/api/entity/company'] = { ok: true, id: 'c9' };
+  on._ctMoveOpen('p1');
+  await on._ctMoveCreateFromDomain('p1');
+  expect(sent('/api/entity/company')).toEqual({
+    record: { name: 'X', companyName: 'X', companyUrl: 'https://x.example', url: 'https://x.example' },
+  });
+  await on._ctMoveCreateFromDomain('p1', 'Harlow');
+  expect(sent('/api/entity/company')).toEqual({ record: { name: 'Harlow', companyName: 'Harlow' } });
+  expect([document.querySelector('#ctMove') !== null, toasts()]).toEqual([
+    true,
+    ['Created X Website set to x.example', 'Locked.', 'Created Harlow', 'Locked.'],
+  ]);
+  document.querySelector<HTMLDialogElement>('#ctMove')?.close();
+});

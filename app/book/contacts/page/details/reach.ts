@@ -1,0 +1,71 @@
+import { call, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import type { CardContext } from '#core/page/sections.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
+import { normalizeLinkedinUrl, normalizeUrl } from '#book/records/shared/web-address.ts';
+import type { EmailCandidate } from '../../shared/contact.ts';
+import { neighbours } from '../neighbours.ts';
+import { _ctV } from './values.ts';
+
+const isShown = (key: string): boolean => !on._cardFieldHidden('contact', key);
+
+function addresses(context: CardContext): Html | '' {
+  const { id, record } = context;
+  const candidates = (Array.isArray(record['emailCandidates']) ? record['emailCandidates'] : []) as EmailCandidate[];
+  const address = firstText(record, 'email') || candidates[0]?.address || '';
+  if (!address || !isShown('email')) return '';
+  const bounced = candidates.some((one) => one.address.toLowerCase() === address.toLowerCase() && one.deliverable === 'bounced');
+  const own = {
+    class: bounced ? 'link bounced cut' : 'link cut',
+    href: `mailto:${address}`,
+    title: bounced ? 'This address bounced' : address,
+  };
+  const more = {
+    type: 'button',
+    class: 'chip',
+    title: `${candidates.length} addresses on file — manage`,
+    onclick: call('_contactEmailsModal', id),
+  };
+  return html`<span><a${attributes(own)}>✉ ${address}</a>${candidates.length > 1 && !on._isMirror(context) && html`<button${attributes(more)}>+${candidates.length - 1}</button>`}</span>`;
+}
+
+function outside(href: string, words: string, title?: string): Html {
+  return html`<a${attributes({ class: 'link cut', href, title, target: '_blank', rel: 'noopener noreferrer' })}>${words}</a>`;
+}
+
+/** The host of an address; the address itself where it has none. */
+function hostOf(address: string): string {
+  return URL.canParse(address) ? new URL(address).host : address;
+}
+
+function linkedIn(record: Fields): Html | '' {
+  const address = firstText(record, 'linkedinProfile', 'linkedIn', 'linkedin_url', 'linkedinUrl');
+  if (!isShown('linkedinProfile')) return '';
+  if (address) return html`<b>${outside(normalizeLinkedinUrl(address), 'in ↗', 'LinkedIn')}</b>`;
+  const name = displayName('contact', record);
+  if (!name || !neighbours._zvLinkedInFind) return '';
+  const firm = firstText(record, 'company') || (/@([^.]+)\./.exec(firstText(record, 'email'))?.[1] ?? '');
+  const title = 'No LinkedIn on file — search for this person (paste the real URL into the LinkedIn field to replace this)';
+  return html`<button${attributes({ type: 'button', class: 'chip', title, onclick: call('_ctFindLinkedIn', name.replaceAll('"', ''), firm) })}>in? ↗</button>`;
+}
+
+/** Looks for a person on LinkedIn. */
+export function _ctFindLinkedIn(name: string, firm: string): void {
+  neighbours._zvLinkedInFind?.(name, firm, 'person');
+}
+
+/** How to reach a person, each way a press away. */
+export function reachLine(context: CardContext): Html | '' {
+  const { record } = context;
+  const phone = isShown('phone') && fmtPhoneUS(_ctV(record, 'phone'));
+  const site = isShown('url') && normalizeUrl(record['url']);
+  const ways = [
+    addresses(context),
+    phone && html`<a class="link num" href="${`tel:${phone.replace(/[^\d+]/g, '')}`}">☎ ${phone}</a>`,
+    site && outside(site, `${hostOf(site)} ↗`),
+    linkedIn(record),
+  ].filter(Boolean);
+  return ways.length ? html`<p class="reach">${ways}</p>` : '';
+}

@@ -1,0 +1,67 @@
+import { z } from 'zod';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { listOf, listReply } from '#core/server/list-reply.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import type { Lite, Store } from '#core/server/store.ts';
+import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
+import { contactSearch, type ContactSearch } from '../shared/contact-search.ts';
+
+const fields = ['firstName', 'lastName', 'email', 'company', 'personState', 'partnerId'] as const;
+type Row = Lite<(typeof fields)[number]>;
+
+const usualSize = 50;
+const everyContact = 99_999;
+
+function nameOf({ firstName, lastName, email }: Row): string {
+  return `${firstName ?? ''} ${lastName ?? ''}`.trim().toLowerCase() || String(email ?? '').toLowerCase();
+}
+
+interface Match {
+  id: string;
+  name: string;
+  rank: number;
+}
+
+async function matches(store: Store, { q = '', state, includePartner }: ContactSearch): Promise<Match[]> {
+  const wanted = q.trim().toLowerCase();
+  const found: Match[] = [];
+  await eachInSteps(await store.findLiteSoon('contact', fields), (row) => {
+    if ((row.partnerId && !includePartner) || (state && row.personState !== state)) return;
+    const name = nameOf(row);
+    if (!wanted || name.includes(wanted) || `${row.email ?? ''}\n${row.company ?? ''}`.toLowerCase().includes(wanted))
+      found.push({ id: row.id, name, rank: Math.max(1, _cmdkRank(name, '', wanted)) });
+  });
+  return found;
+}
+
+export const answerContactSearch: Answered = answer(
+  contactSearch,
+  {
+    q: z.string().optional(),
+    page: z.coerce.number().int().min(1).optional(),
+    pageSize: z.coerce.number().int().min(1).optional(),
+    state: z.string().optional(),
+    sort: z.string().optional(),
+    includePartner: z.coerce.number().optional(),
+  },
+  async (sent, { store }, asked) => {
+    const { page = 1, pageSize = usualSize } = sent;
+    const version = `${store.tableVersion('contact')}.${asked.url.search}`;
+    const found = await sortInSteps(
+      await matches(store, sent),
+      (a, b) => b.rank - a.rank || (a.name < b.name ? -1 : Number(a.name > b.name)),
+    );
+    // Who asks for so many wants all of them, however many there are.
+    const all = pageSize >= everyContact ? found : found.slice((page - 1) * pageSize, page * pageSize);
+    return listReply(asked, 'contacts', Buffer.from(version).toString('base64url'), () => listOf(contactsBy(store, all)));
+  },
+);
+
+/** Each as its stored text, which nobody has to parse here. */
+function* contactsBy(store: Store, found: readonly Match[]): Iterable<string> {
+  for (const { id } of found) {
+    const text = store.text('contact', id);
+    if (text) yield `${text.slice(0, -1)},"contactId":${JSON.stringify(id)}}`;
+  }
+}

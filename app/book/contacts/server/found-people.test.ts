@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { assistant, type Said } from '#ai/models/server/door.ts';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
+import { extractContacts } from '../shared/found-people.ts';
+
+test('people whom a note names and the account lacks wait for the user’s word, with the address they probably have', async () => {
+  let said: Said = { ok: false, error: 'No AI is set up.' };
+  const app = await startTestApp([...features, { services: [provide(assistant, () => ({ answer: () => said }))] }]);
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'harlow.example' });
+  await app.store.put('contact', { id: 'p1', firstName: 'Robert', lastName: 'Kay', email: 'rkay@harlow.example', companyId: 'c1' });
+  const scan = (companyId = 'c1') =>
+    app.api(extractContacts, { text: 'Met Bob, Ann Lee and her manager', companyId, domain: '', entityType: 'company' });
+  expect(await scan()).toMatchObject({ ok: false, error: 'No AI is set up.' });
+  said = { ok: true, text: 'Nobody, I think.' };
+  expect(await scan()).toMatchObject({ ok: false });
+
+  // A firm's name is nobody's.
+  await expect.poll(() => app.use(mailReading)._noteNotPersonSet().has('harlow')).toBe(true);
+  const people = [
+    { firstName: 'Harlow' },
+    { firstName: 'Bob' },
+    { firstName: 'Ann', lastName: 'Lee', jobTitle: ' Buyer ', email: '' },
+    { firstName: 'Ann' },
+    { jobTitle: 'Manager' },
+    null,
+  ];
+  said = { ok: true, text: `Here: ${JSON.stringify({ people })}` };
+  const found = await scan();
+  const ann = {
+    firstName: 'Ann',
+    lastName: 'Lee',
+    jobTitle: 'Buyer',
+    companyId: 'c1',
+    company: 'Harlow',
+    email: 'alee@harlow.example',
+    emailGuessed: true,
+    _pendingConfirm: true,
+  };
+  expect(found).toMatchObject({ ok: true, staged: [{ entityType: 'contact', record: ann }] });
+  // Until it is decided she is shown again, and not made again.
+  expect(await scan()).toMatchObject({
+    staged: [{ record: { ...ann, id: app.store.findLite('contact', ['lastName']).find(({ lastName }) => lastName === 'Lee')?.id } }],
+  });
+
+  // A person whose account is not on file is filed under none.
+  const [stray] = ((await scan('p9')) as Extract<typeof found, { ok: true }>).staged;
+  expect(stray?.record).not.toHaveProperty('companyId');
+  await app.close();
+});

@@ -1,0 +1,103 @@
+import { z } from 'zod';
+import { assistant } from '#ai/models/server/door.ts';
+import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { partsOf } from '#ai/models/shared/parts-of.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { duplicates } from '#book/records/server/door.ts';
+import type { Contact } from '../shared/contact.ts';
+import { _firstNameCanon } from '../shared/first-names.ts';
+import { extractContacts, type FoundPerson } from '../shared/found-people.ts';
+import { _contactDupScore } from '../shared/same-person.ts';
+import { addressGuesses, people } from './door.ts';
+
+const task = `Below is a seller's note about a customer. Name the people on the customer's side whom it mentions.
+Answer with one JSON object and nothing else:
+{"people": [{"firstName": "", "lastName": "", "jobTitle": "", "email": "", "phone": ""}]}
+Use only what the note says, and leave a field empty that it doesn't tell. Nobody named: an empty list.`;
+
+type Named = Pick<Contact, 'firstName' | 'lastName' | 'jobTitle' | 'email' | 'phone'>;
+const fields = ['firstName', 'lastName', 'jobTitle', 'email', 'phone'] as const;
+
+function personIn(given: unknown): Named[] {
+  const said = Object(given) as { [field: string]: unknown };
+  const known = fields.flatMap((field) => (typeof said[field] === 'string' && said[field].trim() ? [[field, said[field].trim()]] : []));
+  const person = Object.fromEntries(known) as Named;
+  return person.firstName || person.email ? [person] : [];
+}
+
+async function namedIn(app: App, text: string): Promise<Named[] | Refused> {
+  const found: Named[] = [];
+  for (const part of partsOf(text)) {
+    const said = await app.use(assistant).answer({ text: `${task}\n\n${part}`, history: [], context: '' });
+    if (!said.ok) return { ok: false, error: said.error };
+    const list = answerObject(said.text)?.['people'];
+    if (!Array.isArray(list)) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
+    found.push(...list.flatMap(personIn));
+  }
+  const notPersons = app.use(mailReading)._noteNotPersonSet();
+  return found.filter(({ firstName = '', lastName = '' }) => !notPersons.has(`${firstName} ${lastName}`.trim().toLowerCase()));
+}
+
+/** A note often has the first name alone. */
+function isSame(person: Named, other: Named): boolean {
+  if (_contactDupScore(person, other) >= 0.9) return true;
+  return !person.lastName && !person.email && _firstNameCanon(person.firstName ?? '') === _firstNameCanon(other.firstName ?? '');
+}
+
+/** Where a new person of the account works, and the address that they probably have there. */
+async function placer(
+  app: App,
+  companyId: string,
+  hint: string,
+  members: readonly Contact[],
+): Promise<(person: Named) => Partial<Contact>> {
+  const home = app.use(notes).homeOf(companyId);
+  const guesses = app.use(addressGuesses);
+  const real = members.filter(({ emailGuessed, emailIsGuess }) => !emailGuessed && !emailIsGuess);
+  const { domain } = await guesses._resolveAcctDomain({ hint, companyId, contacts: real });
+  const { convention } = guesses._inferAccountEmailProfile(real);
+  const works = home?.type === 'partner' ? { partnerId: home.id, partnerName: home.name } : { companyId: home?.id };
+  return ({ firstName, lastName, email }) => {
+    const guess = email || !lastName ? undefined : guesses._buildEmailCandidates(firstName, lastName, domain, convention)[0];
+    return { ...(home && { ...works, company: home.name }), ...(guess && { email: guess.address, emailGuessed: true }) };
+  };
+}
+
+/** An earlier look at the note found them, and nobody has decided yet. */
+const isWaiting = (contact: Contact): boolean => '_pendingConfirm' in contact;
+
+async function stage(app: App, person: Partial<Contact>): Promise<FoundPerson> {
+  const like = await app.use(duplicates)._findDuplicates('contact', person);
+  const waiting = { ...person, id: newId('Cont-', 8), _pendingConfirm: true };
+  const record = await app.store.put('contact', waiting, { actor: 'system', reason: 'named in a note' });
+  return { entityType: 'contact', entityId: record.id, record: { ...record }, duplicates: like };
+}
+
+export const answerFoundPeople: Answered = answer(
+  extractContacts,
+  { text: z.string().trim().min(1), companyId: z.string(), domain: z.string(), entityType: z.string() },
+  async ({ text, companyId, domain }, app) => {
+    const named = await namedIn(app, text);
+    if ('error' in named) return named;
+    const members = (await app.use(people).of({ companyId })).map(({ record }) => record);
+    const placeOf = await placer(app, companyId, domain, members);
+    const fresh = named.filter(
+      (person, at) => ![...members.filter((one) => !isWaiting(one)), ...named.slice(0, at)].some((other) => isSame(person, other)),
+    );
+    const staged: FoundPerson[] = [];
+    for (const person of fresh) {
+      const before = members.find((one) => isSame(person, one));
+      staged.push(
+        before
+          ? { entityType: 'contact', entityId: before.id, record: { ...before }, duplicates: [] }
+          : await stage(app, { ...person, ...placeOf(person) }),
+      );
+    }
+    return { ok: true, staged };
+  },
+);

@@ -1,0 +1,22 @@
+import { z } from 'zod';
+import { assistant, recordContext } from '#ai/models/server/door.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { _ZV_LI_BRANCH_LBL, linkedInDraft, type Draft } from '../shared/linkedin-message.ts';
+
+function request({ tone, current, branch }: Draft): string {
+  const kind = Object.hasOwn(_ZV_LI_BRANCH_LBL, branch) ? _ZV_LI_BRANCH_LBL[branch]!.toLowerCase() : 'message';
+  return `Rewrite this LinkedIn ${kind} so that it reads ${tone.toLowerCase()}. Keep what it says, add nothing that is not on file, and stay under 300 characters. Answer with the message alone.\n\n${current}`;
+}
+
+const text = z.string();
+
+export const answerLinkedInDraft: Answered = answer(
+  linkedInDraft,
+  { entityType: text, entityId: text, tone: text, current: text, branch: text },
+  async (draft, { use }) => {
+    if (!draft.current.trim()) return { ok: false, error: 'Write a first draft; it is rewritten from there.' };
+    const context = draft.entityId ? await use(recordContext)(draft.entityType, draft.entityId) : '';
+    const said = await use(assistant).answer({ text: request(draft), history: [], context, maxTokens: 400 });
+    return said.ok ? { ok: true, text: said.text.trim().replace(/^["“]|["”]$/g, '') } : { ok: false, error: said.error };
+  },
+);

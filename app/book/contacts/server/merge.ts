@@ -1,0 +1,25 @@
+import { z } from 'zod';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { merges } from '#book/records/server/door.ts';
+import { contactMerge } from '../shared/merge.ts';
+
+/** Merges a contact into another, or counts what would move. */
+export const answerContactMerge: Answered = answer(
+  contactMerge,
+  { fromId: z.string(), intoId: z.string(), dry: z.boolean().optional() },
+  async ({ fromId, intoId, dry }, { store, use }) => {
+    const into = store.get('contact', intoId);
+    if (!into || fromId === intoId || !store.get('contact', fromId)) return { ok: false, error: 'That contact is not on file.' };
+    const { byTable, errors } = dry
+      ? { byTable: await use(merges).count('contact', fromId), errors: [] }
+      : await use(merges).merge({ type: 'contact', keepId: intoId, mergeIds: [fromId] });
+    if (errors.length) {
+      return {
+        ok: false,
+        error: `${errors.length} linked record(s) could not be moved, so both contacts stay. Merge again to move them. ${errors[0]}`,
+      };
+    }
+    const movedRefs = Object.values(byTable).reduce((all, count) => all + count, 0);
+    return { ok: true, movedRefs, byTable, intoName: into.name || into.email || '' };
+  },
+);

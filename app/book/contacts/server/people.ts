@@ -1,0 +1,79 @@
+import { z } from 'zod';
+import { companies } from '#book/companies/server/door.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import type { Store } from '#core/server/store.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { Contact } from '../shared/contact.ts';
+import { companyContacts, moveContact, primaryContact, type Account, type Member } from '../shared/people-routes.ts';
+import { people, type People } from './door.ts';
+
+/** Who is linked to the account, names its id, or names it without any. */
+async function idsOf(store: Store, ids: readonly string[], name: string): Promise<Set<string>> {
+  const naming = await store.findAny('contact', { companyId: ids });
+  const byName = name
+    ? (await store.find('contact', { company: name })).filter(({ companyId, partnerId }) => !companyId && !partnerId)
+    : [];
+  return new Set([...naming, ...byName].map(({ id }) => id).concat(ids.flatMap((id) => store.getLinked(id))));
+}
+
+function memberOf(record: Contact): Member {
+  const { id } = record;
+  return { id, entityId: id, entityType: 'contact', entityLabel: 'Contact', name: displayName('contact', record) || id, record };
+}
+
+export function makePeople({ store, use }: App): People {
+  return {
+    async of({ companyId = '', name = '' }) {
+      const company = use(companies)._hierFind(companyId);
+      const id = company?.id ?? companyId;
+      const named = String(company?.companyName || name);
+      if (!id && !named) return [];
+      return store.findLeanIds('contact', [...(await idsOf(store, [...new Set([id, companyId])].filter(Boolean), named))]).map(memberOf);
+    },
+  };
+}
+
+/** Moves the notes about a person that are filed with one account to another. */
+async function moveNotes(store: Store, contactId: string, from: string, to: string): Promise<number> {
+  const notes = (await store.find('note', { contactId })).filter(
+    ({ companyId, entityId }) => (companyId || entityId) === from || !companyId,
+  );
+  for (const { id, entityType, entityId } of notes) {
+    await store.patch('note', id, { companyId: to, ...(entityType === 'company' && entityId === from && { entityId: to }) });
+  }
+  return notes.length;
+}
+
+const account: { [Key in keyof Account]-?: z.ZodType<Account[Key]> } = {
+  companyId: z.string().optional(),
+  name: z.string().optional(),
+  url: z.string().optional(),
+};
+
+export const answerPeople: Answered[] = [
+  answer(companyContacts, account, async (sent, { use }) => {
+    const links = await use(people).of(sent);
+    return { ok: true, links, contacts: links };
+  }),
+  answer(moveContact, { contactId: z.string(), toCompanyId: z.string() }, async ({ contactId, toCompanyId }, { store, use }) => {
+    const contact = store.get('contact', contactId);
+    const company = use(companies)._hierFind(toCompanyId);
+    if (!contact) return { ok: false, error: 'That contact is not on file.' };
+    if (!company) return { ok: false, error: 'That company is not on file.' };
+    const name = company.companyName || company.name || '';
+    const before = contact.companyId ?? '';
+    await store.patch('contact', contactId, { companyId: company.id, company: name });
+    if (before && store.get('company', before)?.primaryContactId === contactId)
+      await store.patch('company', before, { primaryContactId: '' });
+    const notesMoved = before === company.id ? 0 : await moveNotes(store, contactId, before, company.id);
+    return { ok: true, company: { id: company.id, name }, notesMoved };
+  }),
+  answer(primaryContact, { companyId: z.string(), contactId: z.string() }, async ({ companyId, contactId }, { store, use }) => {
+    const company = use(companies)._hierFind(companyId);
+    if (!company) return { ok: false, error: 'That company is not on file.' };
+    if (contactId && !store.get('contact', contactId)) return { ok: false, error: 'That contact is not on file.' };
+    await store.patch('company', company.id, { primaryContactId: contactId });
+    return { ok: true };
+  }),
+];

@@ -1,0 +1,22 @@
+import type { AnyRecord } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { Duplicate } from '#book/records/shared/review-routes.ts';
+
+/** A person whom a note names: on file already, and waiting for the user's word. */
+export interface FoundPerson {
+  entityType: 'contact';
+  entityId: string;
+  record: AnyRecord;
+  duplicates: Duplicate[];
+}
+export interface NoteScan {
+  text: string;
+  /** The account that the note is about; empty for none. */
+  companyId: string;
+  /** Its web domain, where it is known. */
+  domain: string;
+  /** The type of the record that the note belongs to. */
+  entityType: string;
+}
+/** Has an AI read who is named in a note, and puts those on file who are not on the account yet. */
+export const extractContacts: Route<NoteScan, { ok: true; staged: FoundPerson[] }> = route('POST', '/api/extract-contacts');

@@ -1,0 +1,86 @@
+import { isOneEditApart } from '#book/records/shared/similarity.ts';
+import { _firstNameCanon } from './first-names.ts';
+import { _NAME_SUFFIX_RE } from './person-name.ts';
+
+export interface Person {
+  firstName?: string;
+  lastName?: string;
+  email?: string;
+}
+
+const letters = (text = ''): string => text.toLowerCase().replace(/[^a-z]/g, '');
+const withoutSuffix = (name = ''): string =>
+  name
+    .split(/\s+/)
+    .filter((word) => !_NAME_SUFFIX_RE.test(word))
+    .join('');
+const plainEmail = (email = ''): string => email.toLowerCase().trim();
+
+/** Two people with the same key are the same person; empty when either name is missing. */
+export function _ctNameKey(firstName: string, lastName: string): string {
+  const first = _firstNameCanon(firstName);
+  const last = lastName
+    .toLowerCase()
+    .split(/\s+/)
+    .filter((word) => word && !_NAME_SUFFIX_RE.test(word))
+    .join(' ');
+  return first && last ? `${first}|${last}` : '';
+}
+
+/** How surely two records are one person, from 0 to 1. */
+export function _contactDupScore(a: Person, b: Person): number {
+  const email = plainEmail(a.email);
+  if (email && email === plainEmail(b.email)) return 0.98;
+  const last = [letters(withoutSuffix(a.lastName)), letters(withoutSuffix(b.lastName))] as const;
+  const first = [letters(a.firstName), letters(b.firstName)] as const;
+  if (![...first, ...last].every(Boolean)) return 0;
+  const sameFirst = firstNameScore(...first);
+  if (last[0] === last[1]) return sameFirst === 1 ? 0.99 : sameFirst;
+  return isSlip(...last) ? Math.min(0.9, sameFirst) : 0;
+}
+
+function firstNameScore(a: string, b: string): number {
+  if (a === b) return 1;
+  if (_firstNameCanon(a) === _firstNameCanon(b)) return 0.97;
+  if (Math.min(a.length, b.length) >= 3 && (a.startsWith(b) || b.startsWith(a))) return 0.93;
+  return isSlip(a, b) ? 0.92 : 0;
+}
+
+/** Shorter names one letter apart are different names. */
+function isSlip(a: string, b: string): boolean {
+  return a.length >= 4 && b.length >= 4 && isOneEditApart(a, b);
+}
+
+/**
+ * The keys under which a person is kept. Whoever `_contactDupScore`, `_ctNameKey` or an equal name takes for the same
+ * person has at least one of the keys that `keysToAsk` gives.
+ */
+export function keysToKeep(person: Person): string[] {
+  return [...surestKeys(person), ...keysOf(person, [0])];
+}
+
+/** Names one letter apart have either equal first halves or equal second halves, their lengths being at most one apart. */
+export function keysToAsk(person: Person): string[] {
+  return [...surestKeys(person), ...keysOf(person, [-1, 0, 1])];
+}
+
+/** Nobody matches better than who has one of these. */
+export function surestKeys({ email, firstName, lastName }: Person): string[] {
+  const name = [letters(firstName), letters(withoutSuffix(lastName))];
+  return [plainEmail(email), name.every(Boolean) ? name.join('=') : ''].filter(Boolean);
+}
+
+function keysOf({ firstName = '', lastName = '' }: Person, slips: number[]): string[] {
+  const first = letters(firstName);
+  const last = letters(withoutSuffix(lastName));
+  const whole = firstName || lastName ? [`${_firstNameCanon(firstName)}|${withoutSuffix(lastName.toLowerCase())}`] : [];
+  if (!first || !last) return whole;
+  const partsOf = (name: string): string[] => (name.length < 4 ? [name] : slips.flatMap((slip) => halvesOf(name, name.length + slip)));
+  const firstKeys = new Set([_firstNameCanon(first), `${first.slice(0, 3)}*`, ...partsOf(first)]);
+  return [...whole, ...partsOf(last).flatMap((part) => [...firstKeys].map((key) => `${part} ${key}`))];
+}
+
+function halvesOf(name: string, length: number): string[] {
+  const half = Math.floor(length / 2);
+  return length < 4 ? [] : [`${name.slice(0, half)}-${length}`, `${length}-${name.slice(half - length)}`];
+}

@@ -1,0 +1,49 @@
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { figure, iconButton, row, stage } from '#core/page/kit.ts';
+import type { DealRating } from '#outreach/engagement/shared/relationship-routes.ts';
+import { _fmtApply } from '#book/records/shared/card-field.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { amountOf } from '../../shared/money.ts';
+import type { Opportunity } from '../../shared/opportunity.ts';
+import { isLost, isOpen, isWon, OPP_STAGES } from '../../shared/stages.ts';
+
+/** How far a deal has come: five ticks, and its stage in a word. */
+function stageOf(deal: Opportunity): Html {
+  const word = deal.stage || 'Prospecting';
+  if (isWon(deal)) return stage(deal.contractEndDate ? 'Contract ended' : 'Won', 5, deal.contractEndDate ? 'lost' : 'won');
+  if (isLost(deal)) return stage('Lost', 5, 'lost');
+  return stage(word, OPP_STAGES.indexOf(word) + 1);
+}
+
+function closeOf(deal: Opportunity): Html | '' {
+  const day = (deal.closeDate ?? '').slice(0, 10);
+  const isLate = isOpen(deal) && day < localDay(new Date());
+  return day && figure(nearDay(day), isLate ? 'late' : '');
+}
+
+/** Open deals first, the next to close at the top; then the closed ones, the latest first. */
+export function inOrder(deals: readonly Opportunity[]): Opportunity[] {
+  const day = ({ closeDate }: Opportunity, none: string): string => closeDate || none;
+  const open = deals.filter(isOpen).toSorted((a, b) => day(a, '9').localeCompare(day(b, '9')));
+  return [...open, ...deals.filter((deal) => !isOpen(deal)).toSorted((a, b) => day(b, '').localeCompare(day(a, '')))];
+}
+
+function tipOf({ stage: word }: Opportunity, rating: DealRating | undefined): string | undefined {
+  return rating && `Grade ${rating.grade}, ${rating.score} of 100. ${on._oppStatusLabel(rating.score, word) ?? ''}`.trim();
+}
+
+export function dealRow(deal: Opportunity, rating?: DealRating, isReadOnly = false): Html {
+  const name = deal.name || deal.title || 'Opportunity';
+  const amount = amountOf(deal);
+  const more = iconButton({ label: `More about ${name}`, icon: 'more', small: true, press: call('_entityOppMenu', element, deal.id) });
+  const letter = rating && isOpen(deal) && html`<b class="muted" title="${tipOf(deal, rating)}">${rating.grade}</b>`;
+  return row({
+    title: html`<span class="cut">${name}</span>`,
+    detail: html`${stageOf(deal)}${letter}`,
+    figure: amount ? _fmtApply('currency', amount) : '',
+    detailFigure: closeOf(deal),
+    ...(!isReadOnly && { press: call('_entityOpenLinked', 'opportunity', deal.id), actions: html`<span class="tools">${more}</span>` }),
+  });
+}

@@ -1,0 +1,89 @@
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { type Call, html, type Html } from '#core/page/html.ts';
+import { button, empty, iconButton, row } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
+import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
+import { companyDealRatings, type DealRating } from '#outreach/engagement/shared/relationship-routes.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { type LinkEntry, recordDeals, recordLinks } from '#book/records/shared/link-routes.ts';
+import { roomOf, type RoomView } from '#team/sharing/shared/room-view.ts';
+import type { Opportunity } from '../../shared/opportunity.ts';
+import { dealRow, inOrder } from './deal-row.ts';
+import { moneyStrip } from './money-strip.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    /** Absent when they could not be read. */
+    opportunities?: readonly LinkEntry[];
+    /** By the id of the deal. */
+    dealRatings?: { readonly [dealId: string]: DealRating };
+  }
+}
+
+/** An account and a person know their deals by themselves; other records are linked to theirs. */
+async function readDeals({ type, id }: CardContext): Promise<LinkEntry[] | undefined> {
+  const answer = type === 'company' || type === 'contact' ? await ask(recordDeals, { id, type }) : await ask(recordLinks, { id });
+  return answer.ok ? answer.links.filter(({ entityType }) => entityType === 'opportunity') : undefined;
+}
+
+async function readRatings({ type, id, record }: CardContext): Promise<{ [dealId: string]: DealRating }> {
+  if (type !== 'company') return {};
+  const answer = await ask(companyDealRatings, {
+    companyId: firstText(record, 'companyId', 'id') || id,
+    name: firstText(record, 'companyName', 'name'),
+  });
+  return answer.ok ? Object.fromEntries(answer.deals.map((deal) => [deal.id, deal])) : {};
+}
+
+function addButton(press: Call): Html {
+  return button({ label: '+ Add opportunity', small: true, press });
+}
+
+function sharedDeals({ room, shared }: RoomView, none: string): Html {
+  const deals = shared.filter(({ entityType }) => entityType === 'opportunity');
+  const rows = deals.map(({ payload = {}, label }) =>
+    row({ title: firstText(payload, 'name') || label || 'Opportunity', figure: firstText(payload, 'value', 'amount') }),
+  );
+  const add = addButton(call('_roomOppAdd', room.id));
+  return rows.length ? html`${rows}<div class="card-foot">${add}</div>` : empty({ text: none, action: add });
+}
+
+registerSection({
+  type: 'opportunities',
+  label: 'Opportunities',
+  desc: 'The deals of the record, how far they are and what they are worth',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 4, h: 4 },
+  tables: ['opportunity'],
+  async loadEntity(context) {
+    const [opportunities, dealRatings] = await Promise.all([readDeals(context), readRatings(context)]);
+    return { ...(opportunities && { opportunities }), dealRatings };
+  },
+  count: ({ opportunities }) => opportunities?.length || undefined,
+  headerActions: ({ mode, type, id, ...context }) =>
+    mode === 'room' || on._isMirror(context)
+      ? ''
+      : iconButton({ label: 'Add an opportunity', icon: 'plus', small: true, press: call('_entityAddOpp', type, id) }),
+  renderEntity(context) {
+    const room = context.mode === 'room' ? roomOf(context) : undefined;
+    if (room) return sharedDeals(room, 'No opportunities shared yet.');
+    const { opportunities, dealRatings = {}, type, id } = context;
+    if (!opportunities) return unread('Opportunities', 'opportunities');
+    const isReadOnly = on._isMirror(context);
+    const deals = inOrder(opportunities.map(({ record }) => record as Opportunity));
+    if (!deals.length)
+      return empty({ text: 'No opportunities linked yet.', ...(!isReadOnly && { action: addButton(call('_entityAddOpp', type, id)) }) });
+    return html`<div id="edArrSum">${moneyStrip(deals)}</div>${lateRows(
+      deals.map((deal) => [deal, dealRatings[deal.id]] as const),
+      ([deal, rating]) => dealRow(deal, rating, isReadOnly),
+    )}`;
+  },
+  renderRoom(context) {
+    const room = roomOf(context);
+    return room ? sharedDeals(room, 'No opportunities yet.') : '';
+  },
+});

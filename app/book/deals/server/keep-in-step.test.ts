@@ -1,0 +1,38 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { saveFieldValue } from '#book/records/shared/record-routes.ts';
+import { setRef } from '#book/records/shared/ref-routes.ts';
+
+test('what hangs on a field of a deal changes with it, whoever writes', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  const place = { entityType: 'opportunity', entityId: 'd1' } as const;
+  const set = (key: string, value: string): Promise<object> => app.api(saveFieldValue, { ...place, key, value });
+  await store.put('contact', { id: 'p1', firstName: 'Ada', lastName: 'Berg', email: 'ada@berg.example' });
+  await store.put('opportunity', {
+    id: 'd1',
+    stage: 'Qualified',
+    stageHistory: '[{"stage":"Qualified","at":"2026-01-01"}]',
+    amount: 100,
+    product: 'Logger',
+    productIds: ['x'],
+    contactId: 'p0',
+  });
+
+  await set('amount', '250.5');
+  await set('stage', 'Proposal');
+  const { stageEnteredAt: at } = store.get('opportunity', 'd1')!;
+  expect(store.get('opportunity', 'd1')).toMatchObject({
+    amount: 250.5,
+    productIds: ['x'],
+    stageHistory: [{ stage: 'Qualified' }, { stage: 'Proposal', at, from: 'Qualified' }],
+  });
+  await store.patch('opportunity', 'd1', { stage: 'Closed Won', stageEnteredAt: '2026-02-02' });
+  expect(store.get('opportunity', 'd1')?.stageHistory).toHaveLength(2);
+  await set('product', 'Gateway');
+  await app.api(setRef, { ...place, key: 'contactName', refType: 'contact', refId: 'p1' });
+  expect(store.get('opportunity', 'd1')).toMatchObject({ contactId: 'p1', contactName: 'Ada Berg', contactEmail: 'ada@berg.example' });
+  expect(store.get('opportunity', 'd1')).not.toHaveProperty('productIds');
+});

@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest';
+import { assistant, type Asked, type Said } from '#ai/models/server/door.ts';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { endContract, extractSummary, saveSummary } from '../../shared/rating-routes.ts';
+import { worthOf } from '../../shared/money.ts';
+import { choiceFields } from '../../shared/summary-fields.ts';
+import { cleanCompetition, parse } from '../summary/pull-summary.ts';
+import { _dealSummaryScore, _meetingMomentum, type MeetingSignals } from './factors.ts';
+
+test.each([
+  [{ budget: 'Confirmed', champion: 'None' }, [0.5, 2, 0]],
+  [{ budget: 'Confirmed', need: 'Vague', risks: 'Price' }, [0.665, 2, 0]],
+  [{ riskLevel: 'High', budget: 'Plenty' }, [null, 0, 0.22]],
+  [{}, [null, 0, 0]],
+])('the summary %o scores %o', (summary, [score, count, penalty]) => {
+  expect(_dealSummaryScore(summary as {})).toEqual({ qualScore: score, qualCount: count, riskPenalty: penalty });
+});
+
+test.each<[MeetingSignals, number]>([
+  [{}, 0.08],
+  [{ meetingCount: 1, daysSinceLast: 10 }, 0.67],
+  [{ meetingCount: 1, daysSinceLast: 10, upcomingCount: 1, daysToNext: 3 }, 0.7525],
+  [{ upcomingCount: 1 }, 0.295],
+])('meetings %o give a momentum of %f', (signals, momentum) => expect(_meetingMomentum(signals)).toBeCloseTo(momentum, 6));
+
+test.each([
+  ['No competitors were mentioned.', ''],
+  ['- None', ''],
+  ['Varden. - Ostrell (from the account brief)', '- Varden'],
+  ['Varden, on price', 'Varden, on price'],
+  ['* Varden\n* Ostrell', '- Varden\n- Ostrell'],
+  ['Noneya Sensors', 'Noneya Sensors'],
+])('competition said as "%s" is kept as "%s"', (said, kept) => expect(cleanCompetition(said)).toBe(kept));
+
+test('an AI’s summary is read into lines and the choices there are', () => {
+  const said =
+    'Here: {"risks": ["- Price", "Time"], "budget": "confirmed", "need": "Huge", "why": {"budget": "They said so", "need": "x"}, "asOf": "last week"}';
+  expect(parse(said, choiceFields)).toMatchObject({
+    risks: '- Price\n- Time',
+    budget: 'Confirmed',
+    need: '',
+    why: { budget: 'They said so' },
+    asOf: '',
+  });
+  expect(parse('I can not tell', choiceFields)).toBeNull();
+});
+
+test('an account is worth what won deals bring in a year, until their contract ends', () => {
+  const deals = [
+    { id: '1', stage: 'Closed Won', amount: '$36,000', termMonths: 36, product: 'Loggers, Alarm' },
+    { id: '2', stage: 'Closed Won', amount: 5000, contractEndDate: '2026-12-01', product: 'Loggers' },
+    { id: '3', stage: 'Proposal', amount: 700 },
+    { id: '4', stage: 'Closed Lost', amount: 900 },
+  ];
+  expect(worthOf(deals, '2026-12-26')).toEqual({
+    won: 12_000,
+    open: 700,
+    byProduct: [
+      ['Loggers', 6000],
+      ['Alarm', 6000],
+    ],
+  });
+  expect(worthOf(deals, '2026-11-30').won).toBe(17_000);
+});
+
+test('a deal’s summary is kept with its rating, filled in by an AI from what is on file, and a contract is ended once it was won', async () => {
+  const asked: Asked[] = [];
+  const answers = {
+    services: [
+      provide(assistant, () => ({
+        answer: (question: Asked): Said => (asked.push(question), { ok: true, text: '{"champion": "Strong"}' }),
+      })),
+    ],
+  };
+  const app = await startTestApp([...features, answers]);
+  await app.store.put('opportunity', { id: 'o1', name: 'Loggers', stage: 'Proposal', dealSummary: { need: 'Clear' } });
+  expect(await app.api(extractSummary, { oppId: 'o1' })).toMatchObject({ ok: false });
+  await app.store.put('note', { id: 'n1', entityType: 'opportunity', entityId: 'o1', text: 'Dana pushes for it' });
+  expect(await app.api(extractSummary, { oppId: 'o1' })).toMatchObject({
+    ok: true,
+    extracted: { champion: 'Strong' },
+    counts: { notes: 1, activities: 0, documents: 0 },
+  });
+  expect(asked[0]?.text).toContain('Dana pushes for it');
+
+  const rated = await app.api(saveSummary, { oppId: 'o1', summary: { champion: 'Strong', riskLevel: 'Low', other: 'x' } });
+  expect(rated).toMatchObject({ ok: true, riskPenalty: 4 });
+  expect(app.store.get('opportunity', 'o1')).toMatchObject({
+    dealSummary: { need: 'Clear', champion: 'Strong', riskLevel: 'Low' },
+    dealScore: (rated as { score: number }).score,
+  });
+  expect(await app.api(saveSummary, { oppId: 'o1', summary: { champion: 'Bold' } })).toMatchObject({ ok: false });
+
+  expect(await app.api(endContract, { action: 'cancel-contract', oppId: 'o1', endDate: '2026-12-26' })).toMatchObject({ ok: false });
+  await app.store.patch('opportunity', 'o1', { stage: 'Closed Won' });
+  await app.store.put('opportunity', { id: 'o2', renewalOf: 'o1', stage: 'Prospecting' });
+  expect(await app.api(endContract, { action: 'cancel-contract', oppId: 'o1', endDate: '2026-12-26' })).toEqual({
+    ok: true,
+    renewalClosed: true,
+  });
+  expect(app.store.get('opportunity', 'o2')?.stage).toBe('Closed Lost');
+  await app.close();
+});

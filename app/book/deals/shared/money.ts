@@ -1,0 +1,42 @@
+import { readAmount } from '#book/records/shared/field-format.ts';
+import type { Opportunity } from './opportunity.ts';
+import { isOpen, isWon } from './stages.ts';
+
+/** What a deal is worth as a number, however it was typed. */
+export function amountOf({ amount }: Pick<Opportunity, 'amount'>): number {
+  return readAmount(String(amount ?? '')) ?? 0;
+}
+
+/** What a won deal brings in a year; nothing once its contract has ended. */
+function yearlyRevenue(deal: Opportunity, today: string): number {
+  if (!isWon(deal) || (deal.contractEndDate && deal.contractEndDate <= today)) return 0;
+  const months = Number(deal.termMonths) || 0;
+  return months > 12 ? (amountOf(deal) / months) * 12 : amountOf(deal);
+}
+
+function productNames({ products, product }: Pick<Opportunity, 'products' | 'product'>): string[] {
+  const names = Array.isArray(products) && products.length ? products : String(product ?? '').split(/[,;]/);
+  return names.map((name) => String(name).trim()).filter(Boolean);
+}
+
+export interface Worth {
+  /** What won deals bring in a year. */
+  won: number;
+  open: number;
+  /** The first figure by product, the largest first; a deal on several shares its revenue between them. */
+  byProduct: [product: string, revenue: number][];
+}
+
+/** What an account is worth. */
+export function worthOf(deals: readonly Opportunity[], today: string): Worth {
+  const products = new Map<string, number>();
+  let won = 0;
+  for (const deal of deals) {
+    const revenue = yearlyRevenue(deal, today);
+    const names = productNames(deal);
+    won += revenue;
+    if (revenue) for (const name of names) products.set(name, (products.get(name) ?? 0) + revenue / names.length);
+  }
+  const open = deals.filter(isOpen).reduce((sum, deal) => sum + amountOf(deal), 0);
+  return { won, open, byProduct: [...products].toSorted(([, a], [, b]) => b - a) };
+}

@@ -1,0 +1,64 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import type { Html } from '#core/page/html.ts';
+import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { badge, docRow, folded } from './documents/rows.ts';
+
+openFrame();
+serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/mail-file/m1/0': () => Response.json({ ok: false, error: 'It is not kept here.' }, { status: 404 }),
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const drawn = (html: { text: string }): HTMLElement => Object.assign(document.createElement('div'), { innerHTML: html.text });
+const file = { name: 'Plan.pdf', mime: 'application/pdf', at: '2020-03-04' };
+
+test('a file says who sent it, in words and to the pointer', () => {
+  const received = drawn(docRow({ ...file, emailId: 'm1', idx: 0, dir: 'in', from: 'Tomas Whitlock <t@x.example>', subject: 'Cold room' }));
+  expect([received.textContent.replace(/\s+/g, ' ').trim(), received.querySelector('.li')?.getAttribute('title')]).toEqual([
+    'Plan.pdf From Tomas WhitlockMar 4, 2020',
+    'Plan.pdf · from Tomas Whitlock · Cold room',
+  ]);
+  expect(drawn(docRow({ ...file, dir: 'out' })).textContent).toContain('Sent by you');
+  expect(['a.b.DOCX', 'README', 'x.numbers'].map(badge)).toEqual(['DOC', 'FILE', 'NUMB']);
+});
+
+test('a long list ends in the number of its older rows', () => {
+  const files = Array.from({ length: 5 }, () => file);
+  expect([3, 5].map((shown) => drawn(folded(files, (one) => docRow(one), shown)).querySelector('summary')?.textContent)).toEqual([
+    'Show 2 older files →',
+    undefined,
+  ]);
+});
+
+test('a file that is gone is told', async () => {
+  await on._mailFileOpen('m1', 0, 'Plan.pdf', '');
+  expect(document.querySelector('.toast')?.textContent).toMatch(/Could not open Plan\.pdf\s*It is not kept here\./);
+});
+
+test('a shared view lists its documents and takes another', () => {
+  const uploads = vi.fn<(id: string, files: FileList) => void>();
+  Object.assign(window, { _roomUploadDoc: uploads });
+  const context = { mode: 'room', room: { id: 'r1' }, shared: [] as object[] } as unknown as CardContext;
+  const { renderRoom } = SECTION_REGISTRY['documents']!;
+  expect(drawn(renderRoom!(context) as Html).textContent).toMatch(/No documents yet\.\s*\+ Upload document/);
+  const shared = [
+    { entityType: 'document', payload: { name: 'Plan.pdf' } },
+    { entityType: 'note', label: 'x' },
+    { entityType: 'document', label: 'NDA' },
+    { entityType: 'document' },
+  ];
+  const card = drawn(renderRoom!({ ...context, shared } as CardContext) as Html);
+  expect([...card.querySelectorAll('.li')].map(({ textContent }) => textContent.trim())).toEqual(['Plan.pdf', 'NDA', 'document']);
+  const chooser = card.querySelector('input')!;
+  const files = new DataTransfer();
+  files.items.add(new File(['x'], 'a.txt'));
+  chooser.files = files.files;
+  on._roomDocChosen('r1', chooser);
+  expect(uploads).toHaveBeenCalledWith('r1', chooser.files);
+});

@@ -1,0 +1,105 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const server = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/documents/d1/download': () => new Response('Ask for <b>dock 2</b>'),
+  '/api/documents/d2/download': () => Response.json({ ok: false, error: 'It is gone.' }, { status: 404 }),
+  '/api/documents/d3/sheet': {
+    ok: true,
+    sheets: ['Q1', 'Q2'],
+    sheet: 0,
+    rows: [
+      ['Item', 'Sum'],
+      ['Gateway', '40'],
+    ],
+    total: 2,
+    formulas: ['1,1'],
+  },
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const stage = document.createElement('main');
+document.body.append(stage);
+const at = (selector: string): HTMLElement => stage.querySelector<HTMLElement>(selector)!;
+const lastSent = (path: string): unknown => server.asked.findLast((one) => one.path === path)?.body;
+const toast = (): string | undefined => [...document.querySelectorAll('.toast')].at(-1)?.textContent.replace(/\s+/g, ' ').trim();
+
+beforeEach(() => {
+  stage.innerHTML = `
+    <section data-edkey="other" hidden><i></i><div id="away" data-zvdocpane hidden></div></section>
+    <section data-edkey="documents"><i></i><div id="card" data-zvdocpane hidden></div><p data-zvviewerhint>Choose one</p></section>
+    <section data-edkey="viewer" hidden><div id="viewer" data-zvviewercard hidden></div></section>`;
+});
+
+test('a document goes to the viewer card, else to its own card, else to a pane that can be seen', () => {
+  expect(on._zvDocPaneEl()?.id).toBe('card');
+  expect(on._zvDocPaneEl(at('[data-edkey=other] i'))?.id).toBe('away');
+  expect(on._zvDocPaneEl()?.id).toBe('away');
+  at('[data-edkey=viewer]').hidden = false;
+  expect(on._zvDocPaneEl(at('[data-edkey=documents] i'))?.id).toBe('viewer');
+  stage.innerHTML = '';
+  expect(on._zvDocPaneEl()?.id).toBe('viewer');
+});
+
+test('a text is read, written on and saved; what fails stays on screen', async () => {
+  await on._zvDocOpenViewer('d1', 'Call.txt', '', at('[data-edkey=documents] i'));
+  expect([at('#card pre').textContent, at('[data-zvviewerhint]').hidden, on._zvDocPaneDocId]).toEqual([
+    'Ask for <b>dock 2</b>',
+    true,
+    'd1',
+  ]);
+  await on._zvDocEditOpen('d1', 'Call.txt');
+  at('#zvDocEditTa').textContent = '';
+  (at('#zvDocEditTa') as HTMLTextAreaElement).value = 'Ask for dock 3';
+  server.answers['/api/documents/d1/save-text'] = { ok: false, error: 'The disk is full.' };
+  const save = at('#card .primary') as HTMLButtonElement;
+  await on._zvDocEditSave('d1', save);
+  expect([toast(), save.disabled, save.textContent, (at('#zvDocEditTa') as HTMLTextAreaElement).value]).toEqual([
+    'Could not save The disk is full.',
+    false,
+    'Save',
+    'Ask for dock 3',
+  ]);
+  server.answers['/api/documents/d1/save-text'] = { ok: true };
+  await on._zvDocEditSave('d1', save);
+  expect([toast(), lastSent('/api/documents/d1/save-text')]).toEqual(['Document saved Written to the vault.', { text: 'Ask for dock 3' }]);
+  await vi.waitFor(() => expect(at('#card pre')).not.toBeNull());
+  on._zvDocPaneClose(at('#card pre'));
+  expect([at('#card').hidden, at('#card').childElementCount, at('[data-zvviewerhint]').hidden, on._zvDocPaneDocId]).toEqual([
+    true,
+    0,
+    false,
+    '',
+  ]);
+});
+
+test('a sheet is sent back with what was typed over, but for its formulas', async () => {
+  await on._zvDocOpenViewer('d3', 'Prices.xlsx', '', at('[data-edkey=documents] i'));
+  at('#zvSheetTbl [data-r="0"][data-c="0"]').focus();
+  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  expect(getSelection()?.toString()).toBe('Gateway');
+  document.execCommand('insertText', false, 'Sensor');
+  server.answers['/api/documents/d3/sheet-save'] = { ok: true, sheet: 'Q1' };
+  await on._zvSheetEditSave('d3', 0, at('#card header button') as HTMLButtonElement);
+  expect(lastSent('/api/documents/d3/sheet-save')).toEqual({ sheet: 0, grid: [['Item', 'Sum'], ['Sensor'], ['', '']] });
+  expect(toast()).toContain('Sheet “Q1” written back into the .xlsx');
+});
+
+test('a document over the page goes with its viewer, and never while it is written on', async () => {
+  on._zvTlDocOpen('d2', 'Gone.txt', '');
+  await vi.waitFor(() => expect(document.querySelector('#zvTlDoc [role=alert]')?.textContent).toContain('It is gone.'));
+  on._zvTlDocOpen('d1', 'Call.txt', '');
+  await vi.waitFor(() => expect(document.querySelector('#zvTlDoc pre')).not.toBeNull());
+  expect(document.querySelectorAll('#zvTlDoc')).toHaveLength(1);
+  await on._zvDocEditOpen('d1', 'Call.txt');
+  const dialog = document.querySelector<HTMLDialogElement>('#zvTlDoc')!;
+  expect(dialog.dispatchEvent(new Event('cancel', { cancelable: true }))).toBe(false);
+  on._zvDocPaneClose(dialog.querySelector('textarea'));
+  await vi.waitFor(() => expect(document.querySelector('#zvTlDoc')).toBeNull());
+});

@@ -1,0 +1,61 @@
+import { rename, stat, writeFile } from 'node:fs/promises';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { inThread } from '#core/server/thread.ts';
+import type { CellsJob } from '#core/server/workbook/save-cells.ts';
+import { documentSheet, saveSheet, saveText } from '../../shared/document.ts';
+import { isText } from '../../shared/file-kind.ts';
+import { readSheet } from './read-sheet.ts';
+import { searchable } from './searchable.ts';
+import { findFile, type StoredFile } from './stored-file.ts';
+
+/** The old text or the new one stands in the file at any moment. */
+async function writeText(
+  app: App,
+  { document, path, name }: StoredFile,
+  text: string,
+): Promise<{ ok: true; reextracted: boolean } | Reply> {
+  if (!isText(name, document.mimeType)) return refuse(400, 'Only files of plain text can be written on here.');
+  await writeFile(`${path}.new`, text, { mode: 0o600, flush: true });
+  await rename(`${path}.new`, path);
+  const changed = await app.store.patch('document', document.id, { ...searchable(text), size: Buffer.byteLength(text) });
+  return { ok: true, reextracted: Boolean(changed) };
+}
+
+async function writeSheet(app: App, { document }: StoredFile, job: CellsJob): Promise<{ ok: true; sheet: string } | Reply> {
+  const thread = new URL('../../../../core/server/workbook/save-cells-thread.ts', import.meta.url);
+  const sheet = await inThread<CellsJob, string>(thread, job).catch((error: Error) => refuse(400, error.message));
+  if (sheet instanceof Reply) return sheet;
+  await app.store.patch('document', document.id, { size: (await stat(job.path)).size });
+  return { ok: true, sheet };
+}
+
+const id = z.string();
+const large = { maxBytes: 50 * 1024 ** 2 };
+
+export const answerEdits: Answered[] = [
+  answer(
+    saveText,
+    { id, text: z.string() },
+    async (sent, app) => {
+      const found = await findFile(app, sent.id);
+      return found instanceof Reply ? found : writeText(app, found, sent.text);
+    },
+    large,
+  ),
+  answer(documentSheet, { id, sheet: z.coerce.number().int().min(0).optional() }, async (sent, app) => {
+    const found = await findFile(app, sent.id);
+    return found instanceof Reply ? found : readSheet({ path: found.path, sheet: sent.sheet ?? 0 });
+  }),
+  answer(
+    saveSheet,
+    { id, sheet: z.number().int().min(0), grid: z.array(z.array(z.string().nullable()).nullable()) },
+    async (sent, app) => {
+      const found = await findFile(app, sent.id);
+      return found instanceof Reply ? found : writeSheet(app, found, { path: found.path, sheet: sent.sheet, grid: sent.grid });
+    },
+    large,
+  ),
+];

@@ -1,0 +1,11 @@
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answerEdits } from './documents/edit-document.ts';
+import { answerFiling } from './documents/file-document.ts';
+import { pdfPrinter } from './door.ts';
+import { makePdfPrinter } from './pdf/printer.ts';
+import { answerFiles } from './record-files.ts';
+
+export const documents: ServerFeature = {
+  services: [provide(pdfPrinter, makePdfPrinter)],
+  routes: [...answerFiles, ...answerFiling, ...answerEdits],
+};

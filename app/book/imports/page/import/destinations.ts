@@ -1,0 +1,83 @@
+import { on } from '#core/page/handlers.ts';
+import { normalizeFieldName } from '../../shared/field-names.ts';
+import { ask } from '#core/page/ask.ts';
+import { CUSTOM_LISTS, type ColumnRegistry } from '#book/records/shared/column-registry.ts';
+import { customColumns } from '#book/records/shared/column-routes.ts';
+import { fieldForHeading } from '../../shared/column-names.ts';
+import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
+import { upload } from './state.ts';
+
+let registry: Partial<ColumnRegistry & { columns: string[] }> = {};
+
+/** Reads the fields that users added to the built-in types. */
+export async function readCustomFields(): Promise<void> {
+  const answer = await ask(customColumns, {});
+  if (!('error' in answer)) registry = answer;
+}
+
+/** The fields that the user added to a type, as the Field Manager holds them. */
+export function customFields(type: string): readonly string[] {
+  const lists = Object.hasOwn(CUSTOM_LISTS, type) ? CUSTOM_LISTS[type as keyof typeof CUSTOM_LISTS] : undefined;
+  return on._fmFields[type] ?? (lists && registry[lists.added]) ?? [];
+}
+
+export function definitionOf(type: string): ImportDefinition {
+  return importDefinition(type, Object.hasOwn(upload._uploadCustomDefs, type) ? upload._uploadCustomDefs[type] : undefined);
+}
+
+/** Every field that a column can go to: the key first, then the type's fields, then those that users added. */
+export function destinations(type: string): string[] {
+  const { matchKey, fields } = definitionOf(type);
+  const global = type === 'contact' ? (on._globalCustomColumns ?? registry.columns ?? []) : [];
+  return [...new Set([matchKey, ...fields, ...customFields(type), ...global])];
+}
+
+const letters = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+
+/** Proposes a field for each column, no field twice. What nobody can tell is left out. */
+export function propose(headers: readonly string[], rows: readonly unknown[][], type: string): { [column: string]: string } {
+  const { matchKey } = definitionOf(type);
+  const free = new Map(destinations(type).map((field) => [letters(field), field]));
+  const mapping: { [column: string]: string } = {};
+  const take = (column: string, field: string): void => {
+    const found = free.get(letters(field));
+    if (!found || mapping[column]) return;
+    mapping[column] = found;
+    free.delete(letters(field));
+  };
+  for (const guess of [
+    (header: string) => header,
+    (header: string) => fieldForHeading(header, type),
+    (header: string) => normalizeFieldName(header, type),
+  ]) {
+    for (const header of headers) take(header, guess(header));
+  }
+  const named = Object.hasOwn(upload._uploadCustomDefs, type) && nameColumn(headers, rows, mapping);
+  if (named) take(named, matchKey);
+  return mapping;
+}
+
+const usualTypes = ['contact', 'company', 'opportunity'];
+
+/** A type that has a field for at least two more of the file's columns: people are easily brought in as companies. */
+export function betterType(): string | undefined {
+  const { _uploadHeaders: headers, _uploadEntity: type } = upload;
+  if (!isBuiltIn(type)) return undefined;
+  const fitting = (one: string): number => Object.keys(propose(headers, [], one)).length;
+  const own = fitting(type);
+  return usualTypes.find((one) => one !== type && fitting(one) >= own + 2);
+}
+
+/** The column that tells the rows from one another best: one called a name, else one of words that never repeat. */
+export function nameColumn(
+  headers: readonly string[],
+  rows: readonly unknown[][],
+  taken: { [column: string]: string } = {},
+): string | undefined {
+  const columns = headers
+    .map((header, at) => ({ header, values: rows.map((row) => String(row[at] ?? '').trim()) }))
+    .filter(({ header }) => !taken[header]);
+  const distinct = columns.filter(({ values }) => new Set(values).size === values.length);
+  const inWords = distinct.find(({ values }) => values.some((value) => /\p{L}{2}/u.test(value)));
+  return (columns.find(({ header }) => /name$/i.test(header)) ?? inWords ?? distinct[0] ?? columns[0])?.header;
+}

@@ -1,0 +1,156 @@
+import { normalizeFieldName } from '../../shared/field-names.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, icon } from '#core/page/kit.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
+import { pluralLabel } from '#book/records/shared/type-label.ts';
+import { betterType, customFields, definitionOf, destinations, propose } from './destinations.ts';
+import { drawFields } from './fields.ts';
+import { rowProblems, type Mapped } from './problems.ts';
+import { find, showLine, upload, type SheetRow } from './state.ts';
+
+/** Stands before the name of a column that keeps it. */
+const KEEP = '__KEEP__';
+const samples = 2;
+
+function cellOf(row: SheetRow, column: string, at: number): unknown {
+  return Array.isArray(row) ? row[at] : (row as { readonly [column: string]: unknown })[column];
+}
+
+function choiceOf(column: string, fields: readonly string[]): Html {
+  const chosen = upload._headerMapping[column] ?? '';
+  const option = (value: string, text: string, label?: string): Html =>
+    html`<option${attributes({ value, label, selected: value === chosen })}>${text}</option>`;
+  const own = {
+    class: lookOf(chosen),
+    'data-column': column,
+    'aria-label': `Destination of ${column}`,
+    onchange: call('updateHeaderMapping', element),
+  };
+  return html`<select${attributes(own)}>
+    ${option('', '(ignore)')}${option(KEEP + column, `(keep as: ${column})`)}<hr />${fields.map((field) => option(field, field, labelOf(field)))}
+  </select>`;
+}
+
+const lookOf = (destination: string): string => (destination ? '' : 'muted');
+
+const isFigure = (text: string): boolean => /^[\s$€£(+-]*\d[\d\s.,:/()%-]*(?:million|billion|[a-z%])?$/i.test(text);
+
+function rowOf(column: string, at: number, fields: readonly string[]): Html {
+  const shown = Array.from({ length: samples }, (_, row) => String(cellOf(upload._uploadAllRows[row] ?? [], column, at) ?? ''));
+  return html`<tr>
+    <td class="c0"></td>
+    <td class="strong" title="${column}">${column}</td>
+    ${shown.map((text) => html`<td class="muted" title="${text}"><span class="${isFigure(text) && 'num'}">${text}</span></td>`)}
+    <td class="muted" aria-hidden="true">→</td>
+    <td class="dest"><span class="row">${choiceOf(column, fields)}${icon('down', 's')}</span></td>
+  </tr>`;
+}
+
+/** Draws a line for each column of the file, with its first cells and the field that it goes to. */
+function drawMapping(): void {
+  const card = find('uploadMapCard');
+  if (!card) return;
+  const fields = destinations(upload._uploadEntity);
+  card.hidden = false;
+  card.innerHTML = sheet(upload._uploadHeaders.map((column, at) => rowOf(column, at, fields))).text;
+}
+
+/** The sheet that the columns stand on, with whatever rows there are. */
+export function sheet(rows: readonly Html[]): Html {
+  return html`<table>
+    <colgroup><col style="width:24px" /><col style="width:18%" /><col /><col /><col style="width:34px" /><col style="width:32%" /></colgroup>
+    <thead><tr><td class="c0 rest"></td><th>Source (your file)</th><th>Row 1</th><th>Row 2</th><td class="rest"></td><th>Destination</th></tr></thead>
+    <tbody>${rows}</tbody>
+  </table>`;
+}
+
+/** Proposes a field for each column and draws the map. */
+export function renderHeaderMapping(): void {
+  const headers = upload._uploadHeaders;
+  const rows = upload._uploadAllRows.map((row) => headers.map((column, at) => cellOf(row, column, at)));
+  upload._headerMapping = propose(headers, rows, upload._uploadEntity);
+  drawMapping();
+  validateMapping();
+}
+
+/** Takes the choice that was made for one column. */
+export function updateHeaderMapping(select: HTMLSelectElement): void {
+  const column = select.dataset['column'] ?? '';
+  if (select.value) upload._headerMapping[column] = select.value;
+  else delete upload._headerMapping[column];
+  select.className = lookOf(select.value);
+  validateMapping();
+}
+
+export function clearMapping(): void {
+  upload._headerMapping = {};
+  if (upload._uploadHeaders.length) drawMapping();
+  validateMapping();
+}
+
+const nameBehind = (destination: string): string => (destination.startsWith(KEEP) ? destination.slice(KEEP.length) : destination);
+
+function issuesOf(fields: readonly string[]): string[] {
+  const { matchKey } = definitionOf(upload._uploadEntity);
+  const repeated = [...new Set(fields.filter((field, at) => fields.indexOf(field) !== at))];
+  return [
+    ...(fields.includes(matchKey) ? [] : [`⚠ No column mapped to match key "${matchKey}" — records may not deduplicate correctly`]),
+    ...(repeated.length ? [`⚠ Multiple source columns mapped to: ${repeated.join(', ')} — only last value wins`] : []),
+  ];
+}
+
+/** Names the rows that would come in with something missing or wrong, while it can still be mended in the file. */
+function showProblems(): void {
+  const place = find('uploadProblems');
+  if (!place) return;
+  const better = betterType();
+  const label = better && pluralLabel(better).toLowerCase();
+  const found = better
+    ? html`More of these columns are those of ${label}. ${button({ label: `Bring in ${label}`, kind: 'quiet', press: call('setUploadEntity', better) })}`
+    : rowProblems(upload._uploadAllRows, mappedColumns(), upload._uploadEntity);
+  place.hidden = !found;
+  place.innerHTML = found ? found.text : '';
+}
+
+/** Says under the title what the save will do with the map as it is; it never stops the save. */
+export function validateMapping(): void {
+  const chosen = Object.values(upload._headerMapping).filter(Boolean);
+  const kept = chosen.filter((destination) => destination.startsWith(KEEP)).length;
+  const issues = issuesOf(chosen.map(nameBehind));
+  const line = find('uploadMapStatus');
+  drawFields();
+  showProblems();
+  if (!line) return;
+  showLine('uploadMapStatus');
+  line.classList.toggle('soon', issues.length > 0);
+  line.innerHTML = issues.length
+    ? html`${issues.map((issue) => html`<div>${issue}</div>`)}${kept > 0 && html`<div class="muted">+ ${kept} column(s) kept as-is (saved under original name)</div>`}`
+        .text
+    : html`<div><span class="ok">✓</span> ${chosen.length} column(s) mapped — ${kept ? `(${kept} kept as-is)` : 'ready to save'}</div>`
+        .text;
+}
+
+/** The field that a column's values are stored under. The type's own fields and those of the user stay as they are written. */
+function storedField(destination: string, type: string): string {
+  const own = [definitionOf(type).matchKey, ...definitionOf(type).fields, ...customFields(type)];
+  return destination.startsWith(KEEP) || own.includes(destination) ? nameBehind(destination) : normalizeFieldName(destination, type);
+}
+
+function mappedColumns(): Mapped[] {
+  return upload._uploadHeaders.flatMap((column, at) => {
+    const destination = upload._headerMapping[column];
+    return destination
+      ? [{ field: storedField(destination, upload._uploadEntity), of: (row) => String(cellOf(row, column, at) ?? '') }]
+      : [];
+  });
+}
+
+/** Turns rows into records by the map; of two columns with one field the later counts, and empty rows are left out. */
+export function _applyHeaderMapping(rows: readonly SheetRow[]): { [field: string]: string }[] {
+  const columns = mappedColumns();
+  return rows.flatMap((row) => {
+    const cells = columns.map(({ field, of }) => [field, of(row)] as const).filter(([, text]) => text !== '');
+    return cells.length ? [Object.fromEntries(cells.map(([field, text]) => [field, text.trim()]))] : [];
+  });
+}

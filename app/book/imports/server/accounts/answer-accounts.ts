@@ -1,0 +1,149 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { companies, type CompanyIndex } from '#book/companies/server/door.ts';
+import { columns } from '#book/records/server/door.ts';
+import { isProtected } from '#book/records/shared/columns.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
+import { accountsImport, accountsPreview, type AccountsImport, type PreviewRow } from '../../shared/accounts.ts';
+import { _accKeyFor } from '../../shared/column-names.ts';
+import { _accountsSheetRead, type AccountsSheet, type DocumentFile } from './accounts-sheet.ts';
+import { makeRowCompanies } from './company-for-row.ts';
+import { nearHit } from './near-name.ts';
+
+type Read = AccountsSheet & { ok: true };
+type Fields = { [key: string]: string };
+
+async function readSheet(app: App, id: string, sheet: string | number | undefined): Promise<Read | Reply> {
+  const document = app.store.get(tableName('document'), id) as DocumentFile | null;
+  if (!document) return refuse(404, 'This document was not found.');
+  const read = await _accountsSheetRead(app, document, sheet).catch((error: Error) => error.message);
+  if (typeof read === 'string') return refuse(400, read);
+  return read.ok ? read : refuse(400, read.error, { sheets: read.sheets, sheet: read.sheet });
+}
+
+/** A row's cells by the fields that their columns go to; what is empty, or the app's own to keep, is left out. */
+function fieldsOf({ headers }: Read, mapping: Fields, row: readonly string[]): Fields {
+  const cells = headers.map((header, at) => [mapping[header] ?? '', row[at]?.trim() ?? ''] as const);
+  return Object.fromEntries(cells.filter(([key, value]) => key && value && !isProtected(key)));
+}
+
+/** The account that a row is: by its name, else by its website, else the one with a close name. */
+function accountOf(index: CompanyIndex, fields: Fields): { id: string; isNear: boolean } | null {
+  const { companyName = '', companyUrl = '' } = fields;
+  const id = (companyName && index.named(companyName)) || (companyUrl && index.at(companyUrl));
+  if (id) return { id, isNear: false };
+  const near = nearHit(companyName, index.names());
+  return near ? { id: index.named(near)!, isNear: true } : null;
+}
+
+/** What a row says that the account doesn't hold yet, or holds otherwise. Its name stays. */
+function changesTo(account: AnyRecord, fields: Fields, overwrite = false): Fields {
+  const { companyName: _, ...others } = fields;
+  return Object.fromEntries(
+    Object.entries(others).filter(([key, value]) => (overwrite ? firstText(account, key) !== value : !firstText(account, key))),
+  );
+}
+
+async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; mapping: Fields }> {
+  const mapping = Object.fromEntries(sheet.headers.map((header) => [header, _accKeyFor(header).key]));
+  const index = await app.use(companies).index();
+  const seen = new Set<string>();
+  const rows: PreviewRow[] = [];
+  for (const [at, cells] of sheet.rows.entries()) {
+    const fields = fieldsOf(sheet, mapping, cells);
+    const name = fields['companyName'] ?? '';
+    const key = _coNameCanon(name) || websiteOf(fields);
+    const found = accountOf(index, fields);
+    const account = found && (app.store.get('company', found.id) as AnyRecord | null);
+    const status = key && seen.has(key) ? 'duplicate' : !account ? 'new' : found?.isNear ? 'near' : 'known';
+    seen.add(key);
+    const known = account && { account: firstText(account, 'companyName', 'name'), accountId: account.id };
+    rows.push({
+      row: sheet.numbers[at]!,
+      name,
+      web: fields['companyUrl'] ?? '',
+      status,
+      ...known,
+      changes: account ? Object.keys(changesTo(account, fields)).length : 0,
+    });
+    const due = pause();
+    if (due) await due;
+  }
+  return { rows, mapping };
+}
+
+async function importAccounts(
+  app: App,
+  sheet: Read,
+  choices: AccountsImport,
+): Promise<{ ok: true; created: number; updated: number; fieldsSet: number }> {
+  const { mapping, createNew = false, updateExisting = false, overwrite } = choices;
+  const index = await app.use(companies).index();
+  const { coFor, counts } = await makeRowCompanies(app, { mayCreate: createNew });
+  const updated = new Set<string>();
+  let fieldsSet = 0;
+  for (const cells of sheet.rows) {
+    const fields = fieldsOf(sheet, mapping, cells);
+    const near = accountOf(index, fields);
+    const account = near?.isNear ? app.store.get('company', near.id) : await coFor({ ...fields, company: fields['companyName'] ?? '' });
+    if (!account) continue;
+    const isMade = counts.companyIds.has(account.id);
+    const changes = isMade || updateExisting ? changesTo({ ...account }, fields, overwrite) : {};
+    if (!Object.keys(changes).length) continue;
+    await app.store.patch('company', account.id, changes, { reason: 'import', onlyChanges: true });
+    fieldsSet += Object.keys(changes).length;
+    if (!isMade) updated.add(account.id);
+  }
+  return { ok: true, created: counts.companiesCreated, updated: updated.size, fieldsSet };
+}
+
+/** Fields of the sheet's own are columns of the companies' list from now on. */
+async function addColumns({ use }: App, mapping: Fields): Promise<void> {
+  const registry = use(columns).loadCustomColumnRegistry();
+  const added = Object.values(mapping).filter((key) => key.startsWith('x_') && !registry.companyColumns.includes(key));
+  if (added.length) await use(columns).saveCustomColumnRegistry({ companyColumns: [...registry.companyColumns, ...new Set(added)] });
+}
+
+const flag = z.boolean().optional();
+
+export const answerAccounts: Answered[] = [
+  answer(accountsPreview, { id: z.string(), sheet: z.string().optional() }, async ({ id, sheet: asked }, app) => {
+    const sheet = await readSheet(app, id, asked);
+    if (sheet instanceof Reply) return sheet;
+    const { rows } = await preview(app, sheet);
+    const count = (status: PreviewRow['status']): number => rows.filter((row) => row.status === status).length;
+    const counts = { known: count('known') + count('near'), nearMatched: count('near'), new: count('new') };
+    return {
+      ok: true,
+      sheet: sheet.sheet,
+      sheets: sheet.sheets,
+      columns: sheet.headers.map((header) => ({ header, ..._accKeyFor(header) })),
+      rows,
+      counts,
+    };
+  }),
+  answer(
+    accountsImport,
+    {
+      id: z.string(),
+      sheet: z.number().optional(),
+      mapping: z.record(z.string(), z.string()),
+      createNew: flag,
+      updateExisting: flag,
+      overwrite: flag,
+    },
+    async (choices, app) => {
+      const sheet = await readSheet(app, choices.id, choices.sheet);
+      if (sheet instanceof Reply) return sheet;
+      const done = await importAccounts(app, sheet, choices);
+      await addColumns(app, choices.mapping);
+      return done;
+    },
+  ),
+];

@@ -1,0 +1,63 @@
+import type { App } from '#core/server/app.ts';
+import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { RowCompanies, RowCounts, RowSettings } from '../door.ts';
+
+/** Finds or makes the accounts that the rows of one import name. */
+export async function makeRowCompanies({ store, now, use }: App, { source = '', mayCreate }: RowSettings): Promise<RowCompanies> {
+  const index = await use(companies).index();
+  const counts: RowCounts = { companiesMatched: 0, matchedIds: new Set(), sourced: 0, companiesCreated: 0, companyIds: new Set() };
+
+  async function matched(id: string): Promise<Company | null> {
+    const company = store.get('company', id);
+    if (counts.companyIds.has(id)) return company;
+    counts.companiesMatched += 1;
+    const isFirst = !counts.matchedIds.has(id);
+    counts.matchedIds.add(id);
+    if (!isFirst || !source || !company || company.source) return company;
+    const sourced = await store.patch('company', id, { source }).catch(() => null);
+    if (sourced) counts.sourced += 1;
+    return sourced ?? company;
+  }
+
+  async function create(name: string, site: string, industry = ''): Promise<Company> {
+    const id = newId('Comp-');
+    const at = new Date(now()).toISOString();
+    const url = site && { companyUrl: `https://${site}`, url: `https://${site}` };
+    const made = {
+      id,
+      companyName: name,
+      name,
+      source: source || 'list-import',
+      createdAt: at,
+      updatedAt: at,
+      cardId: `Card-${id}`,
+      ...url,
+      ...(industry && { companyIndustry: industry }),
+    };
+    const company = await store.put('company', made);
+    index.add({ ...company });
+    counts.companiesCreated += 1;
+    counts.companyIds.add(id);
+    return company;
+  }
+
+  return {
+    counts,
+    async coFor({ company = '', companyUrl = '', companyIndustry, email = '' }) {
+      const site = domOf(companyUrl);
+      const mailDomain = _domainFromEmail(email);
+      const workDomain = isFreeMail(mailDomain) ? '' : mailDomain;
+      const name = company.trim() || (site && (_domainBrand(site).brand || site));
+      if (!name) return null;
+      const known = index.named(name) ?? (site && index.at(companyUrl)) ?? '';
+      const found = known || (workDomain && index.at(workDomain));
+      if (found) return matched(found);
+      return mayCreate ? create(name, site || workDomain, companyIndustry) : null;
+    },
+  };
+}

@@ -1,0 +1,69 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { startHubspot, type Hubspot, type HubspotObject } from '../../../../../services/hubspot.ts';
+import { hubspotImport, hubspotTest } from '../../shared/hubspot.ts';
+import { makeHubspot } from './client.ts';
+
+async function connect(objects: Record<string, HubspotObject[]>): Promise<{ app: TestApp; hubspot: Hubspot }> {
+  const hubspot = await startHubspot('pat-1', objects);
+  const app = await startTestApp(features);
+  onTestFinished(() => Promise.all([app.close(), hubspot.close()]).then(() => {}));
+  await app.saveConfig({ hubspotUrl: hubspot.url, hubspotToken: 'pat-1' });
+  return { app, hubspot };
+}
+const link = (type: string, id: string): HubspotObject['associations'] => ({ [type]: { results: [{ id }] } });
+
+test('an account comes in once, its people and deals under their companies; what is on file stays', async () => {
+  const { app } = await connect({
+    companies: [
+      { id: '1', properties: { name: 'Harlow', domain: 'harlow.example', city: null } },
+      { id: '2', properties: { name: 'Orme', city: 'Lund' } },
+    ],
+    contacts: [
+      { id: '5', properties: { firstname: 'Ann', lastname: 'Lee', email: 'ann@harlow.example' }, associations: link('companies', '1') },
+    ],
+    deals: [
+      {
+        id: '8',
+        properties: { dealname: 'Loggers', amount: '1200.50', dealstage: '11', closedate: '2027-02-01T10:00:00Z' },
+        associations: { ...link('companies', '1'), ...link('contacts', '5') },
+      },
+      { id: '9', properties: { dealname: 'Loggers', dealstage: '12' }, associations: link('companies', '1') },
+    ],
+  });
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Orme', companyCity: 'Malmö' });
+  const what = { companies: true, contacts: true, deals: true };
+  expect(await app.api(hubspotImport, { what })).toEqual({
+    ok: true,
+    report: { companies: { created: 1, matched: 1 }, contacts: { created: 1, matched: 0 }, deals: { created: 2, matched: 0 } },
+  });
+  const [harlow] = (await app.store.find('company', { companyName: 'Harlow' })).map(({ id }) => id);
+  const [ann] = app.store.getAll('contact');
+  expect(ann).toMatchObject({ companyId: harlow, company: 'Harlow' });
+  expect(app.store.getAll('opportunity')).toMatchObject([
+    { name: 'Loggers', amount: 1200.5, stage: 'Qualified', closeDate: '2027-02-01', companyId: harlow, contactId: ann?.id },
+    { name: 'Loggers', stage: 'Closed Won' },
+  ]);
+  expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyCity: 'Malmö' });
+  expect(await app.api(hubspotImport, { what })).toMatchObject({
+    report: { companies: { created: 0 }, contacts: { created: 0 }, deals: { created: 0, matched: 2 } },
+  });
+  expect(await app.api(hubspotImport, { what: {} })).toMatchObject({ report: { deals: { created: 0, matched: 0 } } });
+});
+
+test('a run reads thirty pages, and a token that is refused is told in a sentence', async () => {
+  const { app, hubspot } = await connect({ contacts: Array.from({ length: 3050 }, (_, at) => ({ id: String(at), properties: {} })) });
+  expect(await makeHubspot(app).page('contacts', 'email', 'companies')).toHaveLength(3000);
+  expect(hubspot.received.at(-1)?.query.toString()).toBe('limit=100&properties=email&associations=companies&after=2900');
+  expect(await app.api(hubspotTest, {})).toEqual({ ok: true });
+  await app.saveConfig({ hubspotToken: 'old' });
+  expect(await app.api(hubspotTest, {})).toEqual({
+    ok: false,
+    error: 'HubSpot does not accept this token. Copy it again from your private app.',
+  });
+  expect(await app.api(hubspotImport, { what: { deals: true } })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('does not accept'),
+  });
+});

@@ -1,0 +1,117 @@
+import type { App } from '#core/server/app.ts';
+import type { Table } from '#core/shared/records.ts';
+import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import type { HubspotKind, HubspotReport } from '../../shared/hubspot.ts';
+import type { ImportItem } from '../../shared/import-log.ts';
+import { importLog, recordImports, type Row } from '../door.ts';
+import { makeHubspot, type Hubspot, type HubspotObject } from './client.ts';
+
+/** The record that each HubSpot id became. */
+type Known = Map<string, { id: string; name: string }>;
+interface Kind {
+  type: Table;
+  matchKey: string;
+  /** Our fields by HubSpot's properties. */
+  fields: { readonly [property: string]: string };
+  associations?: string;
+}
+
+const kinds: { readonly [Name in HubspotKind]: Kind } = {
+  companies: {
+    type: 'company',
+    matchKey: 'companyName',
+    fields: {
+      name: 'companyName',
+      domain: 'companyUrl',
+      phone: 'companyPhone',
+      address: 'companyAddress',
+      city: 'companyCity',
+      state: 'companyState',
+      zip: 'companyZip',
+      country: 'companyCountry',
+      industry: 'companyIndustry',
+      annualrevenue: 'companyRevenue',
+      numberofemployees: 'companyEmployees',
+      description: 'companyDescription',
+      linkedin_company_page: 'companyLinkedinUrl',
+    },
+  },
+  contacts: {
+    type: 'contact',
+    matchKey: 'email',
+    fields: {
+      firstname: 'firstName',
+      lastname: 'lastName',
+      email: 'email',
+      phone: 'phone',
+      mobilephone: 'mobile',
+      jobtitle: 'jobTitle',
+      company: 'company',
+      city: 'personCity',
+      state: 'personState',
+    },
+    associations: 'companies',
+  },
+  deals: {
+    type: 'opportunity',
+    matchKey: 'name',
+    fields: { dealname: 'name', amount: 'amount', dealstage: 'stage', closedate: 'closeDate' },
+    associations: 'companies,contacts',
+  },
+};
+
+/** HubSpot names a stage by a code; its own pipelines say what people call it. */
+async function stageNames({ get }: Hubspot): Promise<Map<string, string>> {
+  const { results } = await get<{
+    results: { stages: { id: string; label: string; metadata?: { probability?: string; isClosed?: string } }[] }[];
+  }>('/crm/v3/pipelines/deals');
+  return new Map(
+    results.flatMap(({ stages }) =>
+      stages.map(({ id, label, metadata }) => {
+        const ended = metadata?.isClosed === 'true' && (Number(metadata.probability) === 1 ? 'Closed Won' : 'Closed Lost');
+        return [id, ended || OPP_STAGES.find((stage) => stage.toLowerCase() === label.toLowerCase()) || label] as const;
+      }),
+    ),
+  );
+}
+
+function rowOf({ id, properties, associations }: HubspotObject, { type, fields }: Kind, known: Known, stages: Map<string, string>): Row {
+  const row: Row = { hubspotId: id, source: 'HubSpot' };
+  for (const [property, field] of Object.entries(fields)) {
+    const value = properties[property]?.trim();
+    if (value) row[field] = field === 'closeDate' ? value.slice(0, 10) : field === 'stage' ? (stages.get(value) ?? value) : value;
+  }
+  const linked = (object: string): { id: string; name: string } | undefined =>
+    known.get(`${object} ${associations?.[object]?.results[0]?.id}`);
+  const [company, contact] = [linked('companies'), linked('contacts')];
+  if (company) Object.assign(row, { companyId: company.id, company: company.name });
+  if (contact && type === 'opportunity') row['contactId'] = contact.id;
+  return row;
+}
+
+/** Brings in what HubSpot has of the chosen kinds and the book has not. Records on file stay as they are. */
+export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?: boolean }): Promise<HubspotReport> {
+  const hubspot = makeHubspot(app);
+  const report: HubspotReport = {
+    companies: { created: 0, matched: 0 },
+    contacts: { created: 0, matched: 0 },
+    deals: { created: 0, matched: 0 },
+  };
+  const known: Known = new Map();
+  const items: ImportItem[] = [];
+  const stages = what.deals ? await stageNames(hubspot) : new Map<string, string>();
+  for (const name of Object.keys(report) as HubspotKind[]) {
+    if (!what[name]) continue;
+    const kind = kinds[name];
+    const objects = await hubspot.page(name, Object.keys(kind.fields).join(','), kind.associations);
+    const rows = objects.map((object) => rowOf(object, kind, known, stages));
+    const taken = await app.use(recordImports).take({ type: kind.type, matchKey: kind.matchKey, rows, onFile: 'keep' });
+    for (const [at, { id }] of objects.entries()) known.set(`${name} ${id}`, { id: taken.ids[at]!, name: rows[at]!['companyName'] ?? '' });
+    report[name] = { created: taken.summary.created, matched: taken.summary.duplicate + taken.summary.updated };
+    items.push(...taken.items);
+  }
+  const count = (outcome: ImportItem['outcome']): number => items.filter((item) => item.outcome === outcome).length;
+  const summary = { created: count('created'), duplicate: count('duplicate'), failed: count('failed'), total: items.length };
+  await app.use(importLog)._recordImportLog({ kind: 'HubSpot', source: 'HubSpot', label: 'HubSpot import', summary, items });
+  return report;
+}

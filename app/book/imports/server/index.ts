@@ -1,0 +1,51 @@
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { readImportProgress } from '../shared/import-progress.ts';
+import { makeRowCompanies } from './accounts/company-for-row.ts';
+import { importLog, importProgress, listAccounts, recordImports } from './door.ts';
+import { answerAccounts } from './accounts/answer-accounts.ts';
+import { answerHubspot } from './hubspot/answer-hubspot.ts';
+import { answerImportLog, makeImportLog } from './import-log.ts';
+import { makeImportProgress } from './import-progress.ts';
+import { answerPipeline, pipelineJob } from './pipeline-crm/answer-pipeline.ts';
+import { makePipelineJob } from './pipeline-crm/job.ts';
+import { answerRun, workerRuns } from './run/answer-run.ts';
+import { makeRuns } from './run/runs.ts';
+import { takeRows } from './upload/take-rows.ts';
+import { answerUpload } from './upload/answer-upload.ts';
+import { answerMac } from './mac/answer-mac.ts';
+import { answerSheets } from './sheets/observe.ts';
+
+export const imports: ServerFeature = {
+  services: [
+    provide(importProgress, makeImportProgress),
+    provide(importLog, makeImportLog),
+    provide(recordImports, (app) => ({ take: (given) => takeRows(app, given) })),
+    provide(workerRuns, makeRuns),
+    provide(pipelineJob, makePipelineJob),
+    provide(listAccounts, (app) => ({ forRows: (settings) => makeRowCompanies(app, settings) })),
+  ],
+  routes: [
+    answer(readImportProgress, {}, (_sent, app) => app.use(importProgress).importProgress()),
+    ...answerImportLog,
+    ...answerUpload,
+    ...answerAccounts,
+    ...answerSheets,
+    ...answerMac,
+    ...answerRun,
+    ...answerHubspot,
+    ...answerPipeline,
+  ],
+  tables: { unaudited: ['import_log', 'sheet_offer'] },
+  config: {
+    secrets: [
+      'hubspotToken',
+      'sfClientSecret',
+      'pipelineCrmToken',
+      'pipelineCrmAppKey',
+      'apolloApiKey',
+      'censusApiKey',
+      'exportFirebaseAuth',
+    ],
+    withheld: ['sfOAuth', 'dynOAuth'],
+  },
+};

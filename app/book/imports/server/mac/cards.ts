@@ -1,0 +1,56 @@
+import type { Store } from '#core/server/store.ts';
+import type { Table } from '#core/shared/records.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+
+/** What the Contacts app is told of a person or a company; empty texts say nothing. */
+export interface Card {
+  isCompany: boolean;
+  firstName: string;
+  lastName: string;
+  organization: string;
+  jobTitle: string;
+  email: string;
+  phone: string;
+  mobile: string;
+  url: string;
+}
+
+function companyCard(account: Fields): Card {
+  return {
+    isCompany: true,
+    firstName: '',
+    lastName: '',
+    organization: displayName('company', account),
+    jobTitle: '',
+    email: firstText(account, 'companyEmail', 'email'),
+    phone: firstText(account, 'companyPhone', 'phone'),
+    mobile: '',
+    url: firstText(account, 'companyUrl', 'website', 'url'),
+  };
+}
+
+function personCard(store: Store, contact: Fields): Card {
+  const account = store.get('company', firstText(contact, 'companyId'));
+  const [first = '', ...rest] = displayName('contact', contact).split(' ');
+  return {
+    isCompany: false,
+    firstName: firstText(contact, 'firstName') || first,
+    lastName: firstText(contact, 'lastName') || rest.join(' '),
+    organization: firstText(contact, 'company') || (account ? displayName('company', account) : ''),
+    jobTitle: firstText(contact, 'jobTitle'),
+    email: firstText(contact, 'email'),
+    phone: firstText(contact, 'phone'),
+    mobile: firstText(contact, 'mobile'),
+    url: firstText(contact, 'url'),
+  };
+}
+
+/** The card of a record, and those of an account's people when they are wanted; none for a record that is gone. */
+export async function cardsOf(store: Store, type: Table, id: string, people: boolean): Promise<Card[]> {
+  const record = store.get(type, id) as Fields | null;
+  if (!record) return [];
+  if (type === 'contact') return [personCard(store, record)];
+  const members = people ? await store.find('contact', { companyId: id }) : [];
+  return [companyCard(record), ...members.map((member) => personCard(store, { ...member }))];
+}

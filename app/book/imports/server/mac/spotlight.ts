@@ -1,0 +1,55 @@
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { safeFileName } from '#core/server/file-names.ts';
+import type { Store } from '#core/server/store.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+
+const ending = '.webloc';
+const atOnce = 32;
+
+/** A place that the Mac's search looks into. */
+export const stubRoot: string = join(homedir(), 'Documents', 'zovira', 'Spotlight');
+
+/** A file that the search finds by its name, and that opens the record in the app. */
+function stubText(type: string, id: string): string {
+  const address = `zovira://open/${type}/${encodeURIComponent(id)}`.replaceAll('&', '&amp;');
+  return `<?xml version="1.0" encoding="UTF-8"?>\n<plist version="1.0"><dict><key>URL</key><string>${address}</string></dict></plist>\n`;
+}
+
+/** The files by their names. Namesakes are told apart by their ids. */
+function stubsOf(type: string, records: Iterable<{ id: string; words: string }>): Map<string, string> {
+  const stubs = new Map<string, string>();
+  for (const { id, words } of records) {
+    const name = safeFileName(words, 100);
+    if (!name) continue;
+    const isTaken = stubs.has(name + ending);
+    stubs.set(`${name}${isTaken ? ` (${id.replace(/[^\w-]/g, '_')})` : ''}${ending}`, stubText(type, id));
+  }
+  return stubs;
+}
+
+async function writeAll(folder: string, stubs: Map<string, string>): Promise<number> {
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  for (const old of await readdir(folder)) if (old.endsWith(ending) && !stubs.has(old)) await rm(join(folder, old), { force: true });
+  const files = [...stubs];
+  for (let at = 0; at < files.length; at += atOnce) {
+    await Promise.all(files.slice(at, at + atOnce).map(([name, text]) => writeFile(join(folder, name), text)));
+  }
+  return files.length;
+}
+
+/** Writes a stub for each company and contact, and takes away those of records that are gone. */
+export async function writeStubs(store: Store, root: string): Promise<{ companies: number; contacts: number }> {
+  const companies = store
+    .findLite('company', ['companyName', 'name'])
+    .map((company) => ({ id: company.id, words: displayName('company', company) }));
+  const contacts = store.findLite('contact', ['firstName', 'lastName', 'name', 'email', 'company']).map((contact) => ({
+    id: contact.id,
+    words: [displayName('contact', contact), contact.company].filter(Boolean).join(' — '),
+  }));
+  return {
+    companies: await writeAll(join(root, 'Companies'), stubsOf('company', companies)),
+    contacts: await writeAll(join(root, 'People'), stubsOf('contact', contacts)),
+  };
+}

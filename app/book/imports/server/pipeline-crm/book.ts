@@ -1,0 +1,89 @@
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Store } from '#core/server/store.ts';
+import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
+import type { RecordKind } from './report.ts';
+
+/** The records of the app as an import sees them: found by keys that are read once, written one at a time. */
+export interface Book {
+  find(kind: RecordKind, ...keys: string[]): AnyRecord | undefined;
+  create(kind: RecordKind, fields: Fields): Promise<AnyRecord>;
+  /** The record that stands for an id of Pipeline CRM from now on. */
+  remember(kind: RecordKind, pid: string, id: string): void;
+  /** Fills what the record lacks now; false when it lacks none of it. */
+  fill(kind: RecordKind, id: string, fields: Fields): Promise<boolean>;
+}
+
+const fields = {
+  company: ['pipelineCrmId', 'companyName', 'name', 'companyUrl', 'url'],
+  contact: ['pipelineCrmId', 'email', 'altEmail', 'firstName', 'lastName', 'company'],
+  opportunity: ['pipelineCrmId', 'name', 'companyId'],
+} as const;
+
+export const pidKey = (pid: string): string => (pid ? `id ${pid}` : '');
+export const siteKey = (url: string): string => (url ? `site ${websiteOf({ url })}` : '');
+export const companyKey = (name: string): string => (_coNameCanon(name) ? `name ${_coNameCanon(name)}` : '');
+export const mailKey = (email: string): string => (email ? `mail ${comparable(email)}` : '');
+export const personKey = (first: string, last: string, company: string): string =>
+  first && last && company ? `name ${comparable(`${first} ${last}`)}|${_coNameCanon(company)}` : '';
+export const dealKey = (name: string, companyId = ''): string => (name ? `name ${comparable(name)}|${companyId}` : '');
+
+function keysOf(kind: RecordKind, record: Fields): string[] {
+  const of = (...names: string[]): string => firstText(record, ...names);
+  const id = pidKey(of('pipelineCrmId'));
+  if (kind === 'company') return [id, siteKey(of('companyUrl', 'url')), companyKey(of('companyName', 'name'))];
+  if (kind === 'contact')
+    return [id, mailKey(of('email')), mailKey(of('altEmail')), personKey(of('firstName'), of('lastName'), of('company'))];
+  return [id, dealKey(of('name'), of('companyId'))];
+}
+
+const prefix = { company: 'Comp-', contact: 'Cont-', opportunity: 'Op-' } as const;
+
+/** A preview writes nothing, but finds what it would have made. */
+export async function openBook(store: Store, dryRun: boolean): Promise<Book> {
+  const byKey: { [Kind in RecordKind]: Map<string, string> } = { company: new Map(), contact: new Map(), opportunity: new Map() };
+  const made = new Map<string, AnyRecord>();
+  const keep = (kind: RecordKind, id: string, record: Fields): void => {
+    for (const key of keysOf(kind, record)) if (key && !byKey[kind].has(key)) byKey[kind].set(key, id);
+  };
+  for (const kind of Object.keys(fields) as RecordKind[]) {
+    await store.findLiteWarm(kind, fields[kind]);
+    await eachInSteps(store.findLite(kind, fields[kind]), (record) => keep(kind, record.id, record));
+  }
+  const get = (kind: RecordKind, id: string): AnyRecord | undefined =>
+    made.get(id) ?? store.get(kind as string as TableName, id) ?? undefined;
+
+  return {
+    find(kind, ...keys) {
+      for (const key of keys) {
+        const id = key && byKey[kind].get(key);
+        const record = id ? get(kind, id) : undefined;
+        if (record) return record;
+      }
+      return undefined;
+    },
+    remember: (kind, pid, id) => void (pid && byKey[kind].set(pidKey(pid), id)),
+    async create(kind, given) {
+      const id = newId(prefix[kind]);
+      const cardId = kind === 'opportunity' ? `Card-Op-${id.slice(3)}` : `Card-${id}`;
+      const record: AnyRecord = { ...given, id, cardId, source: 'Pipeline CRM', _autoCFired: ['*'] };
+      if (dryRun) made.set(id, record);
+      else await store.put(kind as string as TableName, record, { reason: 'import' });
+      keep(kind, id, record);
+      return record;
+    },
+    async fill(kind, id, given) {
+      const record = get(kind, id) ?? { id };
+      const missing = Object.entries(given).filter(([field, value]) => firstText({ value }, 'value') && !firstText(record, field));
+      if (!missing.length) return false;
+      const changed = { ...record, ...Object.fromEntries(missing) };
+      if (dryRun) made.set(id, changed);
+      else await store.patch(kind as string as TableName, id, Object.fromEntries(missing), { reason: 'import' });
+      keep(kind, id, changed);
+      return true;
+    },
+  };
+}

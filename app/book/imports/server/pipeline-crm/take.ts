@@ -1,0 +1,155 @@
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { companyKey, dealKey, mailKey, personKey, pidKey, siteKey } from './book.ts';
+import type { Entry } from './client.ts';
+import { mapCompany, mapDeal, mapNote, mapPerson } from './mapping.ts';
+import type { RecordKind } from './report.ts';
+import type { Run } from './run-import.ts';
+
+function filled(fields: Fields): { [field: string]: unknown } {
+  return Object.fromEntries(
+    Object.entries(fields).filter(([, value]) => value !== '' && value !== null && value !== undefined && value !== false),
+  );
+}
+
+export async function takeCompany({ book, report, extras }: Run, entry: Entry): Promise<void> {
+  const company = mapCompany(entry);
+  const { pid, name, site } = company;
+  report.companies.read += 1;
+  if (!name && !site) return void (report.companies.skipped += 1);
+  const facts = {
+    companyPhone: company.phone,
+    companyCity: company.city,
+    companyState: company.state,
+    companyCountry: company.country,
+    companyAddress: company.address,
+    companyDescription: company.description,
+    pipelineCrmId: pid,
+  };
+  const web = site && `https://${site}`;
+  const found = book.find('company', pidKey(pid), siteKey(site), companyKey(name));
+  if (found) {
+    report.companies.matched += 1;
+    const website = firstText(found, 'companyUrl', 'url') ? {} : { companyUrl: web, url: web };
+    if (await book.fill('company', found.id, { ...website, ...facts, ...extras('company', 'company', entry, found) }))
+      report.companies.filled += 1;
+    return book.remember('company', pid, found.id);
+  }
+  const made = filled({
+    companyName: name || site,
+    name: name || site,
+    companyUrl: web,
+    url: web,
+    ...facts,
+    pipelineCrmOwner: company.owner,
+    pipelineCrmCreatedAt: company.createdAt,
+  });
+  const { id } = await book.create('company', { ...made, ...extras('company', 'company', entry, made) });
+  report.companies.created += 1;
+  book.remember('company', pid, id);
+}
+
+export async function takePerson({ book, report, extras }: Run, entry: Entry): Promise<void> {
+  const person = mapPerson(entry);
+  const { pid, firstName, lastName, email, companyName } = person;
+  report.people.read += 1;
+  const domain = _domainFromEmail(email);
+  const company = book.find(
+    'company',
+    pidKey(person.companyPid),
+    companyKey(companyName),
+    domain && !isFreeMail(domain) ? siteKey(domain) : '',
+  );
+  const facts = {
+    firstName,
+    lastName,
+    email,
+    altEmail: person.email2,
+    phone: person.phone,
+    mobile: person.mobile,
+    jobTitle: person.jobTitle,
+    linkedIn: person.linkedIn,
+    personCity: person.city,
+    personState: person.state,
+    company: firstText(company ?? {}, 'companyName', 'name') || companyName,
+    companyId: company?.id ?? '',
+    pipelineCrmId: pid,
+  };
+  const found = book.find('contact', pidKey(pid), mailKey(email), mailKey(person.email2), personKey(firstName, lastName, facts.company));
+  if (found) {
+    report.people.matched += 1;
+    // Somebody who is filed under another account stays there.
+    const { companyId: _, company: __, ...others } = facts;
+    const missing = firstText(found, 'companyId', 'partnerId', 'company') ? others : facts;
+    if (await book.fill('contact', found.id, { ...missing, ...extras('person', 'contact', entry, found) })) report.people.filled += 1;
+    return book.remember('contact', pid, found.id);
+  }
+  const made = filled({ ...facts, pipelineCrmOwner: person.owner });
+  const { id } = await book.create('contact', { ...made, ...extras('person', 'contact', entry, made) });
+  report.people.created += 1;
+  book.remember('contact', pid, id);
+}
+
+export async function takeDeal({ book, report, extras, store, dryRun }: Run, entry: Entry): Promise<void> {
+  const deal = mapDeal(entry);
+  const { pid, name } = deal;
+  report.deals.read += 1;
+  if (!name) return void (report.deals.skipped += 1);
+  const company = book.find('company', pidKey(deal.companyPid), companyKey(deal.companyName));
+  const found = book.find('opportunity', pidKey(pid), dealKey(name, company?.id));
+  if (found) {
+    report.deals.matched += 1;
+    await book.fill('opportunity', found.id, { pipelineCrmId: pid, ...extras('deal', 'opportunity', entry, found) });
+    return book.remember('opportunity', pid, found.id);
+  }
+  const contact = book.find('contact', ...[deal.primaryPid, ...deal.personPids].map(pidKey));
+  const made = {
+    type: 'opportunity',
+    name,
+    stage: deal.stage,
+    amount: deal.amount,
+    closeDate: deal.closeDate,
+    companyId: company?.id ?? '',
+    company: firstText(company ?? {}, 'companyName', 'name') || deal.companyName,
+    url: firstText(company ?? {}, 'companyUrl', 'url'),
+    contactId: contact?.id ?? '',
+    owner: '',
+    pipelineCrmId: pid,
+    ...filled({
+      createdAt: deal.createdAt,
+      pipelineCrmOwner: deal.owner,
+      pipelineCrmStagePercent: deal.percent,
+      description: deal.summary,
+      lossReason: deal.lossReason,
+      pipelineCrmClosedAt: deal.closedAt,
+      pipelineCrmArchived: deal.archived,
+      leadSource: deal.source,
+    }),
+  };
+  const { id } = await book.create('opportunity', { ...made, ...extras('deal', 'opportunity', entry, made) });
+  if (company && !dryRun) await store.link(company.id, id).catch(() => {});
+  report.deals.created += 1;
+  book.remember('opportunity', pid, id);
+}
+
+export async function takeNote({ book, report, dryRun, addNote }: Run, entry: Entry): Promise<void> {
+  const note = mapNote(entry);
+  const { notes } = report;
+  notes.read += 1;
+  if (!note.text) return void (notes.empty += 1);
+  const homes: [type: RecordKind, pid: string][] = [
+    ['opportunity', note.dealPid],
+    ['contact', note.personPid],
+    ['company', note.companyPid],
+  ];
+  const target = homes.flatMap(([type, pid]) => {
+    const id = book.find(type, pidKey(pid))?.id;
+    return id ? [{ type, id }] : [];
+  })[0];
+  if (!target) return void (notes.noRecord += 1);
+  if (note.rawDate && !note.date) return void (notes.badDate += 1);
+  const text = note.category ? `[${note.category}] ${note.text}` : note.text;
+  const isNew = dryRun || (await addNote({ target, text, date: note.date, author: note.author, noteId: note.pid }));
+  notes[isNew ? 'added' : 'already'] += 1;
+}

@@ -1,0 +1,46 @@
+import type { App } from '#core/server/app.ts';
+import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
+import { tableName } from '#core/shared/records.ts';
+import { statusEffects } from '#outreach/sequences/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { Host } from './host.ts';
+
+const patienceMs = 12_000;
+const mostBytes = 1024 * 1024;
+/** The worker notes on a company when it read its website, which is no field of it. */
+const companies = tableName('company');
+
+export function makeHost({ fetch, store, use, now }: App): Host {
+  return {
+    async readPage(url) {
+      const began = performance.now();
+      const took = (): number => Math.round(performance.now() - began);
+      try {
+        const answer = await fetch('website', url, { outside: true, signal: AbortSignal.timeout(patienceMs) });
+        const body = await bodyUpTo(answer, mostBytes);
+        return { status: answer.status, ms: took(), bytes: body.length, url: answer.url || url, html: body.toString('utf8') };
+      } catch {
+        return { status: 0, ms: took(), bytes: 0, url, html: '' };
+      }
+    },
+    async fillCompany(id, fields) {
+      const company = store.get(companies, id);
+      if (!company) return [];
+      const missing = Object.entries(fields).filter(([field, value]) => value && !firstText(company, field));
+      await store.patch(
+        companies,
+        id,
+        { ...Object.fromEntries(missing), _siteReadAt: new Date(now()).toISOString() },
+        { actor: 'system', reason: 'read from its website' },
+      );
+      return missing.map(([field]) => field);
+    },
+    async settleMails(status, contactIds) {
+      const { cancelled, held } = await use(statusEffects)._statusStopSideEffects(
+        status,
+        contactIds.map((id) => ({ id })),
+      );
+      return cancelled + held;
+    },
+  };
+}

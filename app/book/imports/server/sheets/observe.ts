@@ -1,0 +1,91 @@
+import { createHash } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import { basename, isAbsolute } from 'node:path';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { disposition } from '#core/server/file-names.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { _sheetParse } from '#core/server/table-file.ts';
+import { tellShell } from '#core/server/tell-shell.ts';
+import type { SheetOffer } from '#core/shared/sheet-offer.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { observeSheet, resolveSheet, sheetFile } from '../../shared/sheet-offer.ts';
+import { judgeSheet, type Listed } from './judge.ts';
+
+const largest = 25 * 1024 * 1024;
+const mostSamples = 3;
+
+/** How much of a list is not on file yet. */
+async function countNew({ store }: App, { companies, people }: Listed): Promise<Pick<SheetOffer, 'newCompanies' | 'newPeople'>> {
+  const newPeople = new Set(people.map(({ name, email }) => comparable(email || name)));
+  const newNames = new Set(companies.map(comparable));
+  await eachInSteps(people.length ? await store.findLiteSoon('contact', ['email', 'firstName', 'lastName', 'name']) : [], (contact) => {
+    newPeople.delete(comparable(contact.email));
+    newPeople.delete(comparable(displayName('contact', contact)));
+  });
+  await eachInSteps(companies.length ? await store.findLiteSoon('company', ['companyName', 'name']) : [], (company) => {
+    newNames.delete(comparable(displayName('company', company)));
+  });
+  return {
+    newCompanies: companies.filter((name) => newNames.has(comparable(name))).length,
+    newPeople: people.filter(({ name, email }) => newPeople.has(comparable(email || name))).length,
+  };
+}
+
+async function offerOf(app: App, id: string, name: string, listed: Listed): Promise<SheetOffer> {
+  const { kind, companies, people } = listed;
+  const names = companies.length ? companies : people.map((person) => person.name || person.email);
+  return {
+    id,
+    name,
+    kind,
+    companies: companies.length,
+    people: people.length,
+    ...(await countNew(app, listed)),
+    sample: names.slice(0, mostSamples),
+  };
+}
+
+/** Offers a sheet once; one that the user opened with the app is offered again. */
+async function observe(app: App, path: string, source: string | undefined): Promise<boolean> {
+  const file = isAbsolute(path) ? await stat(path).catch(() => undefined) : undefined;
+  if (!file?.isFile() || file.size > largest) return false;
+  const id = createHash('sha256').update(`${path}|${file.mtimeMs}|${file.size}`).digest('hex').slice(0, 16);
+  if (app.store.get('sheet_offer', id) && source !== 'shell') return false;
+  const table = await _sheetParse(await readFile(path), basename(path)).catch(() => undefined);
+  const listed = table && judgeSheet(table);
+  if (!listed) return false;
+  const offer = await offerOf(app, id, basename(path), listed);
+  await app.store.put('sheet_offer', { id, path, name: offer.name, kind: offer.kind, status: 'offered' });
+  app.broadcast({ type: 'sheet_offered', offer });
+  tellShell({ __zvSheet: offer });
+  return true;
+}
+
+async function fileReply(app: App, id: string): Promise<Reply> {
+  const offer = app.store.get('sheet_offer', id);
+  const bytes = offer && (await readFile(offer.path).catch(() => undefined));
+  if (!bytes) return refuse(404, 'The file is not there any more.');
+  const headers = {
+    'content-type': 'application/octet-stream',
+    'content-disposition': disposition('attachment', offer.name),
+    'x-sheet-entity': offer.kind === 'companies' ? 'company' : 'contact',
+  };
+  return new Reply(200, headers, bytes);
+}
+
+export const answerSheets: Answered[] = [
+  answer(observeSheet, { path: z.string(), source: z.string().optional() }, async ({ path, source }, app) => ({
+    ok: true,
+    offered: await observe(app, path, source),
+  })),
+  answer(sheetFile, { id: z.string() }, ({ id }, app) => fileReply(app, id)),
+  answer(resolveSheet, { id: z.string(), status: z.enum(['dismissed', 'imported']) }, async ({ id, status }, app) => {
+    await app.store.patch('sheet_offer', id, { status });
+    app.broadcast({ type: 'sheet_settled', id });
+    return { ok: true };
+  }),
+];

@@ -1,0 +1,49 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { observeSheet, resolveSheet } from '../../shared/sheet-offer.ts';
+import { imports } from '../index.ts';
+import { judgeSheet } from './judge.ts';
+
+const app = await startTestApp([imports]);
+const folder = mkdtempSync(join(tmpdir(), 'zovira-sheets-'));
+afterAll(async () => {
+  await app.close();
+  rmSync(folder, { recursive: true });
+});
+
+const judged = (text: string): unknown => {
+  const [headers = [], ...rows] = text.split('\n').map((line) => line.split(','));
+  const found = judgeSheet({ headers, rows });
+  return found && [found.kind, found.companies.length, found.people.length];
+};
+
+test.each([
+  ['First Name,Last name,Company,E-mail\nAnn,Lee,Acme,ann@acme.io\nBen,Lee,ACME ,ben@acme.io\nAnn,Lee,Acme,ANN@acme.io', ['both', 1, 2]],
+  ['Name,Website\nAcme,acme.io\nBolt,bolt.io', ['companies', 2, 0]],
+  ['Contact,Email\nAnn,ann@acme.io\nBen,ben@acme.io', ['people', 0, 2]],
+  ['Date,Amount\n2026-01-01,12\n2026-01-02,13', undefined],
+  ['Company,Email\nAcme,x@acme.io\n,', undefined],
+  ['', undefined],
+])('%j reads as %j', (text, expected) => expect(judged(text)).toEqual(expected));
+
+test('a list is offered once, served by its offer alone, and offered again when the user opens it', async () => {
+  const path = join(folder, 'Küche "Nord".csv');
+  writeFileSync(path, 'Email,Company\nann@acme.io,Acme\nben@bolt.io,Bolt\n');
+  await app.store.put('contact', { id: 'c1', email: 'ANN@acme.io' });
+  const offered = async (source: string): Promise<unknown> => {
+    const answer = await app.api(observeSheet, { path, source });
+    return 'offered' in answer && answer.offered;
+  };
+  expect([await offered('folder'), await offered('folder'), await offered('shell')]).toEqual([true, false, true]);
+  expect(await app.api(observeSheet, { path: 'relative.csv' })).toMatchObject({ offered: false });
+  const id = app.store.getAll('sheet_offer')[0]?.id ?? '';
+  const file = await app.request(`/api/sheet/file?id=${id}`);
+  expect([file.headers.get('x-sheet-entity'), await file.text()]).toEqual(['contact', expect.stringContaining('ben@bolt.io')]);
+  expect(decodeURIComponent(file.headers.get('content-disposition') ?? '')).toContain('Küche "Nord".csv');
+  expect((await app.request(`/api/sheet/file?id=${encodeURIComponent(path)}`)).status).toBe(404);
+  await app.api(resolveSheet, { id, status: 'dismissed' });
+  expect(app.store.get('sheet_offer', id)?.status).toBe('dismissed');
+});

@@ -1,0 +1,96 @@
+import type { IncomingMessage } from 'node:http';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { mostRows } from '#core/server/csv.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { readBody } from '#core/server/http/body.ts';
+import { refuse, Reply, storedJson } from '#core/server/reply.ts';
+import { readTableFile } from '#core/server/table-file.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { isProtected } from '#book/records/shared/columns.ts';
+import { importDefinition } from '../../shared/import-definition.ts';
+import { readTable, saveUpload, type Upload, type Uploaded } from '../../shared/upload.ts';
+import { importLog, importProgress, type Row } from '../door.ts';
+import { recordType } from '#core/server/record-type.ts';
+import { takeRows } from './take-rows.ts';
+
+const largestFile = 200 * 1024 * 1024;
+
+export const answerUpload: Answered[] = [
+  answer(
+    readTable,
+    { name: z.string(), whole: z.coerce.number().pipe(z.literal(1)).optional() },
+    async ({ name, whole }, _, { req }) => {
+      const file = await readBody(req, largestFile);
+      if (file instanceof Reply) return file;
+      return readTableFile(file, name, whole ? Infinity : mostRows).then(
+        (json) => storedJson([json]),
+        (error: Error) => refuse(400, error.message),
+      );
+    },
+    { rawBody: true },
+  ),
+
+  answer(
+    saveUpload,
+    { type: recordType, source: z.string(), total: z.coerce.number() },
+    async (upload, app, { req }) => {
+      const { importStart, importEnd, importProgress: now } = app.use(importProgress);
+      if (now().running) return refuse(409, 'Another import is running. Start this one when it is done.');
+      importStart(upload.total);
+      try {
+        return await save(app, upload, await readRows(req, upload.type));
+      } catch (error) {
+        if (error instanceof SyntaxError) return refuse(400, 'Each line must hold one record as JSON.');
+        throw error;
+      } finally {
+        importEnd();
+      }
+    },
+    { rawBody: true },
+  ),
+];
+
+async function save(app: App, { type, source }: Upload, rows: Row[]): Promise<Uploaded | Reply> {
+  const { matchKey } = importDefinition(type, app.use(customTypes).all().get(type));
+  app.store.ensureTable(type);
+  const { summary, items } = await takeRows(app, { type, matchKey, rows }, app.use(importProgress).importTick);
+  const reason = items[0]?.error;
+  if (reason && summary.failed === items.length) return refuse(500, reason);
+  const logId = await app.use(importLog)._recordImportLog({ kind: 'upload', source, label: source, entityType: type, summary, items });
+  app.log(
+    `[import] ${source}: ${summary.created} ${type} created, ${summary.updated} updated, ${summary.duplicate} already here, ${summary.failed} failed`,
+  );
+  return { ok: true, summary, logId };
+}
+
+async function readRows(req: IncomingMessage, type: string): Promise<Row[]> {
+  const rows: Row[] = [];
+  let rest = '';
+  let fault: unknown;
+  for await (const piece of req.setEncoding('utf8') as AsyncIterable<string>) {
+    const lines = (rest + piece).split('\n');
+    rest = lines.pop() ?? '';
+    try {
+      if (!fault) rows.push(...lines.map((line) => readRow(line, type)));
+    } catch (error) {
+      // Whoever is still sending hears of it only when all of it was taken.
+      fault = error;
+    }
+  }
+  if (fault) throw fault;
+  if (rest) rows.push(readRow(rest, type));
+  return rows.filter((row) => Object.keys(row).length > 0);
+}
+
+/** A row brings no id and nothing else that the app itself keeps; a company without a name is called after its site. */
+function readRow(line: string, type: string): Row {
+  const fields = Object.entries(Object(JSON.parse(line || '{}'))).filter(
+    ([field, value]) => typeof value === 'string' && value.trim() && !isProtected(field),
+  );
+  // SQLite's text functions stop at a null character.
+  const row = Object.fromEntries(fields.map(([field, value]) => [field, String(value).replaceAll('\0', '')]));
+  const { companyUrl = '', companyName = type === 'company' && companyUrl && _domainBrand(companyUrl).brand } = row;
+  return companyName ? { ...row, companyName } : row;
+}

@@ -1,0 +1,103 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Table } from '#core/shared/records.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import { identityOf, type Identity } from './identity.ts';
+
+export interface Match {
+  id: string;
+  /** What they share. */
+  via: string;
+}
+export interface Finder {
+  /** The record that a row stands for: one on file, or one that an earlier row made. */
+  find(row: Fields): Match | undefined;
+  /** What the row says of its record finds it from now on. */
+  add(id: string, row: Fields): void;
+}
+
+/** A record as a row leaves it: the row counts, but the record keeps the key that it is known by. */
+export function withRow<Record extends Fields>(record: Record, row: Fields, matchKey: string): Record {
+  return { ...record, ...row, ...(text(record[matchKey]) && { [matchKey]: record[matchKey] }) };
+}
+
+interface KeyIndex {
+  /** Takes in a record, or what a row adds to one that is here. */
+  keep(id: string, row: Fields): void;
+  at(key: string): ReadonlySet<string>;
+}
+const nobody: ReadonlySet<string> = new Set();
+
+/** Where records stand by their keys: only those that some row asks for, however large the book is. */
+function makeKeyIndex(identity: Identity, matchKey: string, asked: ReadonlySet<string>): KeyIndex {
+  const known = new Map<string, Fields>();
+  const byKey = new Map<string, Set<string>>();
+  const keysOf = (record: Fields): string[] => {
+    const keys = identity.kept(record);
+    return (keys.length ? keys : ['']).filter((key) => asked.has(key));
+  };
+  return {
+    at: (key) => byKey.get(key) ?? nobody,
+    keep(id, row) {
+      const before = known.get(id);
+      const record = before ? withRow(before, row, matchKey) : row;
+      const keys = keysOf(record);
+      for (const key of before ? keysOf(before) : []) byKey.get(key)?.delete(id);
+      for (const key of keys) byKey.set(key, (byKey.get(key) ?? new Set()).add(id));
+      if (before || keys.length) known.set(id, record);
+    },
+  };
+}
+
+/**
+ * Rows and records are compared by their keys. Where a key tells nothing, because there is none or because it stands for
+ * several records, all values must be the same: so no two rows of one name become one record, and none comes in twice.
+ */
+export async function makeFinder({ store }: App, type: Table, matchKey: string, rows: readonly Fields[]): Promise<Finder> {
+  const identity = identityOf(type, matchKey);
+  const keysOf = (row: Fields): string[] => {
+    const keys = identity.asked(row);
+    return keys.length ? keys : [''];
+  };
+  const fields = new Set<string>();
+  const asked = new Set<string>();
+  const inFile = new Map<string, number>();
+  await eachInSteps(rows, (row) => {
+    const keys = keysOf(row);
+    for (const field of Object.keys(row)) fields.add(field);
+    for (const key of keys) asked.add(key);
+    inFile.set(keys[0]!, (inFile.get(keys[0]!) ?? 0) + 1);
+  });
+
+  const index = makeKeyIndex(identity, matchKey, asked);
+  await store.findLiteWarm(type, identity.fields);
+  await eachInSteps(store.findLite(type, identity.fields), (record) => index.keep(record.id, record));
+
+  const tellsNothing = (key: string): boolean =>
+    !key || (identity.isVague === true && ((inFile.get(key) ?? 0) > 1 || index.at(key).size > 1));
+  const valuesOf = (record: Fields): string => JSON.stringify([...fields].map((field) => text(record[field])));
+  const byValues = new Map<string, string>();
+  await eachInSteps(
+    [...inFile.keys()].filter(tellsNothing).flatMap((key) => [...index.at(key)]),
+    (id) => {
+      byValues.set(valuesOf((store.get(type, id) ?? {}) as Fields), id);
+    },
+  );
+
+  return {
+    find(row) {
+      const keys = keysOf(row);
+      if (tellsNothing(keys[0]!)) {
+        const id = byValues.get(valuesOf(row));
+        return id ? { id, via: 'all values' } : undefined;
+      }
+      const key = keys.find((one) => index.at(one).size > 0);
+      return key ? { id: [...index.at(key)][0]!, via: key.slice(0, key.indexOf(' ')) } : undefined;
+    },
+    add(id, row) {
+      index.keep(id, row);
+      byValues.set(valuesOf(row), id);
+    },
+  };
+}

@@ -1,0 +1,109 @@
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
+
+/**
+ * How a row of a file is found among the records of its type. Each key begins with the word for what it compares, which
+ * the import history tells.
+ */
+export interface Identity {
+  /** What the keys are made of. */
+  fields: readonly string[];
+  /** The keys that a record is kept under. */
+  kept(record: Fields): string[];
+  /** The keys that a row is looked for under, the surest first. */
+  asked(row: Fields): string[];
+  /** One key may stand for several records, as the name of a deal does. */
+  isVague?: boolean;
+}
+
+/** A person by their e-mail; by name and company where one of the two has none. */
+const person: Identity = {
+  fields: ['email', 'altEmail', 'firstName', 'lastName', 'name', 'company'],
+  kept(record) {
+    const { emails, named } = partsOf(record);
+    return [...emails, ...named.map((name) => (emails.length ? `name ${name} with e-mail` : `name ${name}`))];
+  },
+  asked(row) {
+    const { emails, named } = partsOf(row);
+    const hasCompany = firstText(row, 'company') !== '';
+    if (emails.length) return [...emails, ...(hasCompany ? named.map((name) => `name ${name}`) : [])];
+    return named.flatMap((name) => [`name ${name}`, ...(hasCompany ? [`name ${name} with e-mail`] : [])]);
+  },
+};
+
+function partsOf(record: Fields): { emails: string[]; named: string[] } {
+  const emails = [firstText(record, 'email'), firstText(record, 'altEmail')].filter(Boolean).map((email) => `email ${comparable(email)}`);
+  const name = comparable(displayName('contact', { ...record, email: '' }));
+  return { emails, named: name ? [`${name} at ${_coNameCanon(firstText(record, 'company'))}`] : [] };
+}
+
+/** A company by its name; without the legal form only where the websites don't say otherwise. */
+const company: Identity = {
+  fields: ['companyName', 'name', 'companyUrl', 'url'],
+  kept(record) {
+    const { exact, canon, site } = namesOf(record);
+    return exact ? [`name ${exact}`, `name ${canon} (any)`, `name ${canon} (${site})`] : [];
+  },
+  asked(row) {
+    const { exact, canon, site } = namesOf(row);
+    if (!exact) return [];
+    return [`name ${exact}`, ...(site ? [`name ${canon} (${site})`, `name ${canon} ()`] : [`name ${canon} (any)`])];
+  },
+};
+
+function namesOf(record: Fields): { exact: string; canon: string; site: string } {
+  const name = firstText(record, 'companyName', 'name');
+  return { exact: comparable(name), canon: _coNameCanon(name), site: websiteOf(record) };
+}
+
+/** Two deals with one name at two companies are two deals. */
+const deal: Identity = named(
+  (record) => {
+    const name = comparable(firstText(record, 'name', 'title'));
+    return name && `${name} at ${_coNameCanon(firstText(record, 'company'))}`;
+  },
+  ['name', 'title', 'company'],
+);
+
+function named(nameOf: (record: Fields) => string, fields: readonly string[]): Identity {
+  const keys = (record: Fields): string[] => [nameOf(record)].filter(Boolean).map((name) => `name ${name}`);
+  return { fields, kept: keys, asked: keys, isVague: true };
+}
+
+const known: { readonly [type: string]: Identity } = {
+  contact: person,
+  lead: person,
+  company,
+  partner: company,
+  vendor: company,
+  opportunity: deal,
+};
+
+export function identityOf(type: string, matchKey: string): Identity {
+  return withOutsideId(Object.hasOwn(known, type) ? known[type]! : named((record) => comparable(firstText(record, matchKey)), [matchKey]));
+}
+
+/** The ids that records have in the CRMs they came from. */
+const outsideIds = ['hubspotId', 'pipelineCrmId'] as const;
+
+/** A record that came from another CRM is known by its id there. Only others can be taken for it by a vague name. */
+function withOutsideId(identity: Identity): Identity {
+  const idsOf = (record: Fields): string[] =>
+    outsideIds.flatMap((field) => (firstText(record, field) ? [`${field} ${firstText(record, field)}`] : []));
+  const own = (keys: string[]): string[] => keys.map((key) => `${key} (of our own)`);
+  return {
+    ...identity,
+    fields: [...identity.fields, ...outsideIds],
+    kept(record) {
+      const [ids, keys] = [idsOf(record), identity.kept(record)];
+      return [...ids, ...keys, ...(identity.isVague && !ids.length ? own(keys) : [])];
+    },
+    asked(row) {
+      const [ids, keys] = [idsOf(row), identity.asked(row)];
+      return [...ids, ...(ids.length && identity.isVague ? own(keys) : keys)];
+    },
+  };
+}

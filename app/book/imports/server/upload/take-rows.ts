@@ -1,0 +1,128 @@
+import { companies } from '#book/companies/server/door.ts';
+import { isJoined, joined } from '#book/companies/shared/joined.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
+import type { App } from '#core/server/app.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { newId, type AnyRecord, type Table, type TableName } from '#core/shared/records.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
+import type { GivenRows, Row, Taken } from '../door.ts';
+import { makeFinder, withRow, type Match } from './find-record.ts';
+
+/** What the rows of one record say together. */
+interface Gathered {
+  id: string;
+  /** Set for a record that is on file. */
+  match?: Match;
+  fields: Row;
+  rows: number;
+}
+
+/**
+ * Writes the rows of a file as records. A row whose record is on file changes it where it says something else. Each
+ * record is written once, whatever number of rows it has, so that the same file changes nothing when it comes again.
+ */
+export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) => void = () => {}): Promise<Taken> {
+  const shape = Object.hasOwn(shapes, sent.type) ? shapes[sent.type] : undefined;
+  const given = shape ? { ...sent, rows: sent.rows.map(shape) } : sent;
+  const { type, rows } = given;
+  const items: ImportItem[] = [];
+  const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: rows.length };
+  const { ids, records } = await gather(app, given);
+  let done = 0;
+  for (const gathered of records) {
+    const item = await write(app, given, gathered);
+    const others = gathered.rows - 1;
+    items.push(item);
+    summary[item.outcome] += 1;
+    if (others)
+      items.push({
+        outcome: 'duplicate',
+        entityType: type,
+        name: item.name ?? '',
+        matchedId: gathered.id,
+        matchedName: item.name ?? '',
+        via: 'another row',
+      });
+    summary.duplicate += others;
+    wrote((done += gathered.rows));
+    const due = pause();
+    if (due) await due;
+  }
+  await joinAccounts(app, type, ids);
+  return { summary, items, ids };
+}
+
+/** People and deals may have come before their accounts, or after them. */
+async function joinAccounts(app: App, type: Table, ids: readonly string[]): Promise<void> {
+  const { joinNamed } = app.use(companies);
+  if (isJoined(type)) await joinNamed(type, ids);
+  if (type === 'company') for (const one of joined) await joinNamed(one);
+}
+
+/** A stage is written as the app writes it, whatever its capitals. */
+function withStage(row: Row): Row {
+  const stage = OPP_STAGES.find((one) => one.toLowerCase() === row['stage']?.trim().toLowerCase());
+  return stage ? { ...row, stage } : row;
+}
+
+const shapes: { readonly [type: string]: (row: Row) => Row } = { contact: withNameParts, opportunity: withStage };
+
+/** Lists have the whole name of a person in one column; here first and last name are two. */
+function withNameParts(row: Row): Row {
+  if (!row['name'] || row['firstName'] || row['lastName']) return row;
+  const { first, last } = splitName(row['name']);
+  return last ? { ...row, firstName: first, lastName: last } : row;
+}
+
+/** Finds the record of each row; of the rows of one record the later ones count, but its key stays as it came first. */
+async function gather(app: App, { type, matchKey, rows }: GivenRows): Promise<{ ids: string[]; records: Iterable<Gathered> }> {
+  const ids: string[] = [];
+  const shaped: Fields[] = [];
+  await eachInSteps(rows, (row) => {
+    const { id: _, ...fields } = app.store.shape(type, row);
+    shaped.push(fields);
+  });
+  const finder = await makeFinder(app, type, matchKey, shaped);
+  const gathered = new Map<string, Gathered>();
+  await eachInSteps(rows.entries(), ([at, row]) => {
+    const match = finder.find(shaped[at]!);
+    const id = match?.id ?? newId(`${type.charAt(0).toUpperCase()}${type.slice(1, 4)}-`, 8);
+    const known = gathered.get(id);
+    finder.add(id, shaped[at]!);
+    ids.push(id);
+    if (known) gathered.set(id, { ...known, fields: withRow(known.fields, row, matchKey), rows: known.rows + 1 });
+    else gathered.set(id, { id, fields: row, rows: 1, ...(match && { match }) });
+  });
+  return { ids, records: gathered.values() };
+}
+
+function missing(record: Fields, fields: Row): Row {
+  return Object.fromEntries(Object.entries(fields).filter(([field]) => !text(record[field])));
+}
+
+/** Automations that fire for new records count as fired: nobody welcomes a thousand people at once. */
+const fired: Fields = { _autoCFired: ['*'] };
+
+async function write(
+  { store }: App,
+  { matchKey, onFile = 'update', ...given }: GivenRows,
+  { id, match, fields }: Gathered,
+): Promise<ImportItem> {
+  const type = given.type as TableName;
+  const stored = match && store.get(type, id);
+  const said = onFile === 'update' ? fields : onFile === 'fill' ? missing(stored ?? {}, fields) : {};
+  const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...fields, ...fired, id };
+  const item = { entityType: type, name: displayName(type, record) };
+  try {
+    const written = await store.put(type, record, { reason: 'import', onlyChanges: true });
+    if (!stored) return { ...item, outcome: 'created', id };
+    if (written.updatedAt !== stored.updatedAt) return { ...item, outcome: 'updated', id };
+    return { ...item, outcome: 'duplicate', matchedId: id, matchedName: displayName(type, stored), via: match.via };
+  } catch (error) {
+    return { ...item, outcome: 'failed', error: (error as Error).message };
+  }
+}

@@ -1,0 +1,138 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import type { TableFile } from '#core/shared/table-file.ts';
+import { features } from '#features.server.ts';
+import { saveType } from '#book/records/shared/type-routes.ts';
+import { importLogs, type ImportSummary } from '../../shared/import-log.ts';
+
+let app: TestApp;
+beforeAll(async () => void (app = await startTestApp(features)));
+afterAll(() => app.close());
+
+type Fields = { [field: string]: string };
+
+async function upload(type: string, rows: Fields[], source = 'book.csv'): Promise<ImportSummary> {
+  const body = rows.map((row) => JSON.stringify(row)).join('\n');
+  const answer = await app.request(`/api/save-upload?type=${type}&source=${source}&total=${rows.length}`, { method: 'POST', body });
+  const { summary } = (await answer.json()) as { summary: ImportSummary };
+  return summary;
+}
+const stored = (type: string): object[] => app.store.getAll(tableName(type));
+
+test('a sheet of 5,000 mixed rows comes in twice with the same result as once, whatever its encoding', async () => {
+  const names = ['Harlow, Sons & Co', 'Café “Zoé”', 'Line\nbreak', 'Ærø Færge'];
+  const lines = Array.from(
+    { length: 5000 },
+    (_, at) => `"${names[at % 4]} ${at % 4800}","${at % 7 ? 'NY' : ''}","$${at}.50","say ""hi""\r\n, then go",site${at % 4800}.example`,
+  );
+  const text = `Account,State,Turnover,Notes,Web\r\n${lines.join('\r\n')}\r\n`;
+  const summaries: ImportSummary[] = [];
+  let before: object[] = [];
+  for (const bytes of [Buffer.from(text), Buffer.from(`\ufeff${text}`, 'utf16le')]) {
+    const read = await app.request('/api/table-file?name=book.csv', { method: 'POST', body: bytes });
+    const { headers, rows, total } = (await read.json()) as TableFile;
+    expect([headers.length, rows.length, total]).toEqual([5, 5000, 5000]);
+    const fields = ['companyName', 'companyState', 'companyRevenue', 'Notes', 'companyUrl'];
+    before = stored('company');
+    summaries.push(
+      await upload(
+        'company',
+        rows.map((row) => Object.fromEntries(fields.map((field, at) => [field, row[at]!]))),
+      ),
+    );
+  }
+  expect(summaries).toEqual([
+    { created: 4800, updated: 0, duplicate: 200, failed: 0, total: 5000 },
+    { created: 0, updated: 0, duplicate: 5000, failed: 0, total: 5000 },
+  ]);
+  expect(stored('company')).toEqual(before);
+  expect(before[1]).toMatchObject({ companyName: 'Café “Zoé” 1', companyState: 'New York', Notes: 'say "hi"\r\n, then go' });
+});
+
+test('a sheet of twenty columns becomes a type with its records, and changes nothing when it comes again', async () => {
+  const fields = Array.from({ length: 19 }, (_, at) => `field ${at}`);
+  await app.api(saveType, { type: 'vessel', label: 'Vessels', fields: ['name', ...fields] });
+  const rows = Array.from({ length: 60 }, (_, at) => ({
+    name: `Vessel ${at % 50}`,
+    ...Object.fromEntries(fields.map((field) => [field, `${field}: ${at}`])),
+  }));
+  expect(await upload('vessel', [...rows, rows[0]!])).toMatchObject({ created: 60, duplicate: 1 });
+  const first = stored('vessel');
+  expect(await upload('vessel', [...rows, rows[0]!])).toMatchObject({ created: 0, updated: 0, duplicate: 61 });
+  expect(stored('vessel')).toEqual(first);
+
+  expect(await upload('vessel', [{ name: 'vessel  49', 'field 3': 'new' }])).toMatchObject({ updated: 1 });
+  expect(first).toHaveLength(60);
+});
+
+test('people are known by their e-mail, and by name and company where one side has none', async () => {
+  await upload('contact', [
+    { firstName: 'Ann', lastName: 'Lee', company: 'Harlow Inc' },
+    { firstName: 'Ann', lastName: 'Lee', company: 'Harlow', email: 'ann@harlow.example' },
+    { email: 'Ann@Harlow.example', phone: '1', id: 'mine', _pendingConfirm: 'yes' },
+    { name: 'Lee, Ann', company: 'Marsh' },
+    { name: 'Lee, Ann', email: 'other@marsh.example' },
+  ]);
+  const people = stored('contact');
+  expect(people).toHaveLength(3);
+  expect(people[0]).toMatchObject({ firstName: 'Ann', email: 'ann@harlow.example', phone: '1', company: 'Harlow', _autoCFired: ['*'] });
+  expect(people[0]).not.toHaveProperty('_pendingConfirm');
+  expect(
+    await upload('contact', [
+      { name: 'Lee, Ann', company: 'Marsh' },
+      { email: 'ann@harlow.example', phone: '2' },
+    ]),
+  ).toMatchObject({ duplicate: 1, updated: 1 });
+  expect(stored('contact')[0]).toMatchObject({ phone: '2' });
+});
+
+test('two firms whose names differ by the legal form are one, unless their websites say otherwise', async () => {
+  expect(
+    await upload('company', [
+      { companyName: 'Orme GmbH', companyUrl: 'orme.example' },
+      { companyName: 'Orme Ltd' },
+      { companyName: 'Orme Inc', companyUrl: 'orme-usa.example' },
+    ]),
+  ).toMatchObject({ created: 2, duplicate: 1 });
+  expect(await upload('company', [{ companyUrl: 'https://www.tolland-ice.example/about' }])).toMatchObject({ created: 1 });
+  expect(stored('company').at(-1)).toMatchObject({ companyName: 'Tolland Ice' });
+});
+
+test('one import at a time; what was read tells of each in the history', async () => {
+  const sheet = new TransformStream<Uint8Array>();
+  const rows = sheet.writable.getWriter();
+  const first = app.request('/api/save-upload?type=product&source=a.csv&total=1', { method: 'POST', body: sheet.readable, duplex: 'half' });
+  await rows.write(Buffer.from('{"name":"Crate"}'));
+  await expect.poll(async () => (await app.request('/api/import/progress')).json()).toMatchObject({ running: true });
+  expect((await app.request('/api/save-upload?type=product&source=a.csv&total=1', { method: 'POST', body: '{}' })).status).toBe(409);
+  await rows.close();
+  expect((await first).status).toBe(200);
+  for (const body of ['{"name":', `{"name":\n${'{}\n'.repeat(200_000)}`]) {
+    expect((await app.request('/api/save-upload?type=product&source=a.csv&total=1', { method: 'POST', body })).status).toBe(400);
+  }
+  expect(await app.request('/api/import/progress').then((answer) => answer.json())).toEqual({ running: false });
+  const answer = await app.api(importLogs, { limit: 1 });
+  expect(answer).toMatchObject({
+    logs: [
+      {
+        kind: 'upload',
+        source: 'a.csv',
+        entityType: 'product',
+        summary: { created: 1, total: 1 },
+        items: [{ outcome: 'created', name: 'Crate' }],
+      },
+    ],
+  });
+  expect((await app.request('/api/table-file?name=offer.pdf', { method: 'POST', body: 'x' })).status).toBe(400);
+});
+
+test('rows that find no room on the disk are no import', async () => {
+  const [{ page_count: pages }] = app.store.rawAll<{ page_count: number }>('PRAGMA page_count') as [{ page_count: number }];
+  app.store.rawAll(`PRAGMA max_page_count = ${pages}`);
+  const rows = ['One', 'Two'].map((name) => JSON.stringify({ companyName: name, Notes: 'x'.repeat(4_000_000) }));
+  const answer = await app.request('/api/save-upload?type=company&source=book.csv&total=2', { method: 'POST', body: rows.join('\n') });
+  app.store.rawAll('PRAGMA max_page_count = 1000000');
+  expect(await answer.json()).toEqual({ ok: false, error: expect.stringContaining('because the disk is full') });
+  expect(stored('company').filter((company) => 'Notes' in company && String(company.Notes).startsWith('xx'))).toEqual([]);
+});

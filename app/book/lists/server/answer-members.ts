@@ -1,0 +1,71 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { anyRecords, customTypes, type AnyFound } from '#book/records/server/door.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { changeMembers, listMembers, type Member, type MemberChange, type Wanted } from '../shared/member-routes.ts';
+import { findList, noSuchList, type StoredList } from './answer-lists.ts';
+
+const memberTypes = new Set(['contact', 'company', 'opportunity', 'lead']);
+
+export function linkedTo({ store, use }: App, listId: string): AnyFound[] {
+  return [...use(anyRecords).find(store.getLinked(listId)).values()];
+}
+
+export function memberOf(contact: Fields & { id: string }): Member {
+  const name = displayName('contact', contact);
+  const [email, jobTitle, company] = [firstText(contact, 'email'), firstText(contact, 'jobTitle', 'title'), firstText(contact, 'company')];
+  return { id: contact.id, name, email, jobTitle, company };
+}
+
+/** People to be found stand on the list itself, in a field that no grid shows. */
+export function wantedOf({ record }: StoredList): Wanted[] {
+  return Array.isArray(record['_wanted']) ? (record['_wanted'] as Wanted[]) : [];
+}
+
+const ids = z.array(z.string()).optional();
+const flag = z.boolean().optional();
+
+export const answerMembers: Answered[] = [
+  answer(listMembers, { recordId: z.string() }, ({ recordId }, app) => {
+    const list = findList(app, recordId);
+    if (!list) return noSuchList();
+    const linked = linkedTo(app, recordId);
+    const types = app.use(customTypes).all();
+    const isEvent = (type: string): boolean =>
+      type === 'marketing_event' || type === 'event' || Boolean(types.get(type)?.capabilities?.includes('event'));
+    return {
+      ok: true,
+      members: linked.flatMap(({ type, record }) => (type === 'contact' ? [memberOf(record)] : [])),
+      wanted: wantedOf(list),
+      events: linked
+        .filter(({ type }) => isEvent(type))
+        .map(({ type, record }) => ({ id: record.id, name: firstText(record, 'name', 'title', 'id'), entityType: type })),
+    };
+  }),
+  answer(
+    changeMembers,
+    { recordId: z.string(), add: ids, remove: ids, clearAll: flag, clearWanted: flag, removeWanted: ids },
+    async (sent, app) => {
+      const list = findList(app, sent.recordId);
+      if (!list) return noSuchList();
+      await changeLinks(app, sent);
+      await changeWanted(app, list, sent);
+      return { ok: true };
+    },
+  ),
+];
+
+async function changeLinks(app: App, { recordId, add = [], remove = [], clearAll }: MemberChange): Promise<void> {
+  const { store } = app;
+  const all = clearAll ? linkedTo(app, recordId).flatMap(({ type, record }) => (memberTypes.has(type) ? record.id : [])) : [];
+  for (const id of [...all, ...remove]) await store.unlink(recordId, id);
+  for (const id of add) await store.link(recordId, id);
+}
+
+async function changeWanted({ store }: App, list: StoredList, { clearWanted, removeWanted = [] }: MemberChange): Promise<void> {
+  if (!clearWanted && !removeWanted.length) return;
+  const left = clearWanted ? [] : wantedOf(list).filter(({ key }) => !removeWanted.includes(key));
+  await store.patch(list.type, list.record.id, { _wanted: left });
+}

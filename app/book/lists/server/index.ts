@@ -1,0 +1,37 @@
+import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
+import type { Write } from '#core/server/store.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { _listTypeIsListish, listTypeAmong } from '../shared/list-type.ts';
+import { answerLists } from './answer-lists.ts';
+import { answerMembers } from './answer-members.ts';
+import { answerRules } from './answer-rules.ts';
+import { lists as listsService } from './door.ts';
+import { makeGrow } from './grow.ts';
+import { answerImportList } from './import-list.ts';
+import { answerImportMembers } from './import-members.ts';
+import { answerExportList } from './list-file.ts';
+import { _listItemsFor } from './members.ts';
+import { answerNearby } from './nearby.ts';
+
+const growing: Service<(write: Write) => Promise<void>> = service('lists that grow');
+
+export const lists: ServerFeature = {
+  services: [
+    provide(listsService, (app) => ({
+      _listTypes() {
+        const listish = [...app.use(customTypes).all()].filter(([key, definition]) => _listTypeIsListish(key, definition));
+        return [...new Set(['list', ...listish.map(([, { type }]) => type)])].filter(isTableName);
+      },
+      _listsEntityType() {
+        const chosen = listTypeAmong([...app.use(customTypes).all().values()]);
+        return chosen ? tableName(chosen.type) : app.store.count('list') ? 'list' : '';
+      },
+      _listFindRec: (listType, listId) => app.store.get(listType, listId),
+      _listItemsFor: (list, type) => _listItemsFor(app, list, type),
+    })),
+    provide(growing, makeGrow),
+  ],
+  routes: [...answerLists, ...answerMembers, answerNearby, ...answerRules, answerExportList, answerImportList, answerImportMembers],
+  onWrite: (write, { use }) => use(growing)(write),
+};

@@ -1,0 +1,77 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { companyFields } from '#book/companies/shared/company.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { writeZip } from '#core/server/zip-writer.ts';
+import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { fieldsOf, labelOf, SUPERSEDED } from '#book/records/shared/columns.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { toCsv, workbookFiles, type Sheet } from '#book/records/shared/sheet-files.ts';
+import { exportList, type ListBundle } from '../shared/rule-routes.ts';
+import { findList, noSuchList, type StoredList } from './answer-lists.ts';
+import { linkedTo } from './answer-members.ts';
+import { filteredIds } from './members.ts';
+
+type Account = ListBundle['accounts'][number];
+
+/** What leaves the app of an account: nothing that only means something here. */
+const shared = companyFields.filter(
+  (field) => !fieldsOf(SUPERSEDED, 'company')?.includes(field) && field !== 'createdAt' && field !== 'updatedAt',
+);
+
+/** The accounts on a list: those linked to it or found by its filters, those of its people and deals, and the pasted sites. */
+async function accountsOn(app: App, { record }: StoredList): Promise<Account[]> {
+  const type = record.entityType?.trim() ?? '';
+  const found = isTableName(type)
+    ? app.store.findLeanIds(type, await filteredIds(app, record)).map((one) => ({ type, record: one as AnyRecord }))
+    : [];
+  const ids = [...linkedTo(app, record.id), ...found].map((one) =>
+    one.type === 'company' ? one.record.id : firstText(one.record, 'companyId'),
+  );
+  const companies = app.store.findLeanIds('company', [...new Set(ids)].filter(Boolean)) as AnyRecord[];
+  const accounts = companies.map((company) =>
+    Object.fromEntries(shared.flatMap((field) => (company[field] ? [[field, company[field]]] : []))),
+  );
+  const pasted = [record.listItems, record.items].find(Array.isArray) ?? [];
+  return [...accounts, ...pasted.map(({ name, url }) => ({ companyName: name, companyUrl: url }))];
+}
+
+function sheetOf(name: string, accounts: readonly Account[]): Sheet {
+  const fields = shared.filter((field) => accounts.some((account) => account[field]));
+  return { name, headings: fields.map(labelOf), rows: accounts.map((account) => fields.map((field) => account[field] ?? '')) };
+}
+
+async function workbook(sheet: Sheet): Promise<Buffer> {
+  const folder = await mkdtemp(join(tmpdir(), 'zovira-list-'));
+  try {
+    const path = join(folder, 'list.xlsx');
+    await writeZip(
+      path,
+      Object.entries(workbookFiles([sheet])).map(([name, text]) => ({ name, data: Buffer.from(text) })),
+    );
+    return await readFile(path);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+const mimes = { xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', csv: 'text/csv' } as const;
+
+export const answerExportList: Answered = answer(
+  exportList,
+  { listId: z.string(), listType: z.string() as unknown as z.ZodType<TableName>, format: z.enum(['xlsx', 'csv']).optional() },
+  async ({ listId, format }, app) => {
+    const list = findList(app, listId);
+    if (!list) return noSuchList();
+    const name = firstText(list.record, 'name') || 'List';
+    const accounts = await accountsOn(app, list);
+    if (!format) return { ok: true, bundle: { name, accounts } };
+    const sheet = sheetOf(name, accounts);
+    const bytes = format === 'csv' ? Buffer.from(toCsv(sheet)) : await workbook(sheet);
+    const filename = `${name.replace(/[^\w -]/g, '').trim() || 'list'}.${format}`;
+    return { ok: true, dataB64: bytes.toString('base64'), count: accounts.length, mime: mimes[format], filename };
+  },
+);

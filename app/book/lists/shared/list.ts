@@ -1,0 +1,48 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+import type { ColumnFilters } from '#book/records/shared/column-filter.ts';
+
+/** What readers of a list and the composer see of each member. */
+export interface ListItem {
+  name: string;
+  /** A full address, or empty. */
+  url: string;
+  domain: string;
+  note: string;
+}
+
+/** Records are members by their links to the list; more come from pasted links and from rules. */
+export interface List extends BaseRecord {
+  name?: string;
+  description?: string;
+  listItems?: ListItem[];
+  /** An older name of `listItems`. */
+  items?: ListItem[];
+  /** `rules` for a list made from a view. */
+  kind?: string;
+  entityType?: string;
+  colFilters?: ColumnFilters;
+  viewId?: string;
+  rules?: ListRules;
+  insertCount?: number;
+  source?: string;
+}
+
+export interface ListCondition {
+  field?: string;
+  op?: string;
+  value?: unknown;
+}
+/** The rules that the list's own page edits. */
+export interface ListRules {
+  entityType?: string;
+  /** `any`: one condition is enough. */
+  match?: string;
+  autoGrow?: boolean;
+  conditions?: ListCondition[];
+}
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    list: List;
+  }
+}

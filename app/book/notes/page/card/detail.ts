@@ -1,0 +1,71 @@
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, iconButton } from '#core/page/kit.ts';
+import { mailTexts } from '#mail/mailbox/shared/record-mail.ts';
+import { textOf, type Note } from '../../shared/note.ts';
+import { _noteIsMeeting, type HistoryRow } from '../../shared/row.ts';
+import { evaluationOf } from '../meeting/evaluation.ts';
+import { _noteMeetingPills } from '../meeting/pills.ts';
+import { _noteMentionChips } from '../mentions/chips.ts';
+import { photosBeside } from './cache.ts';
+import { scopeChip, toneChip } from './meta.ts';
+import { _zvNoteTxBody } from './transcript.ts';
+
+function noteWays(note: Note): Html {
+  const { id, aiEvaluation, previousText } = note;
+  const evaluate = aiEvaluation ? 'Evaluate again' : 'Evaluate';
+  return html`<div class="note-ways">
+    ${toneChip(note)}${!_noteIsMeeting(note) && scopeChip(note)}<span class="grow"></span>
+    ${_noteIsMeeting(note) && button({ label: evaluate, icon: 'sparkle', small: true, press: call('_noteEvaluateMeeting', id, element) })}
+    ${_noteIsMeeting(note) && iconButton({ label: 'Share this meeting', icon: 'share', small: true, press: call('_zvTxShare', id, element), more: { 'aria-haspopup': 'menu' } })}
+    ${previousText !== undefined && button({ label: 'Undo edit', icon: 'undo', small: true, press: call('_zvNoteEditUndo', id) })}
+    ${button({ label: 'Tag', icon: 'tag', small: true, press: call('_noteRelateOpen', id) })}
+    ${button({ label: 'Edit', icon: 'pencil', small: true, press: call('_zvNoteEditOpen', id) })}
+    ${iconButton({ label: 'Tone, scope, delete', icon: 'more', small: true, press: call('_noteMetaModal', id) })}
+  </div>`;
+}
+
+function ofNote(note: Note): Html {
+  return html`${_noteMeetingPills(note)}${_zvNoteTxBody(note, textOf(note), note.id)}${_noteMentionChips(note)}${evaluationOf(note)}${noteWays(note)}`;
+}
+
+function ofActivity({
+  id,
+  notes = '',
+  description,
+  details,
+}: NonNullable<HistoryRow['_act']> & { description?: string; details?: string }): Html {
+  const open = button({ label: 'Open', icon: 'pencil', small: true, press: call('_activityDetailModal', id) });
+  return html`<div class="note-text">${notes || description || details || 'Nothing was noted.'}</div><div class="note-ways"><span class="grow"></span>${open}</div>`;
+}
+
+function ofMail(id: string, thread: NonNullable<HistoryRow['_mail']>): Html {
+  const hide = call('_zvTlMailHide', encodeURIComponent(thread.key), false);
+  return html`${on._zvMailThreadDetailHtml(thread, photosBeside(id))}
+    <div class="note-ways"><span class="grow"></span>${button({ label: 'Take off this timeline', icon: 'eyeoff', small: true, press: hide })}</div>`;
+}
+
+/** All of a row, as it shows once the row is opened. */
+export function detailOf(row: HistoryRow): Html {
+  if (row._mail) return ofMail(row.id, row._mail);
+  return row._act ? ofActivity(row._act) : ofNote(row);
+}
+
+/** Brings what a row shows only once it is opened: the words of its mails. */
+export async function loadDetail({ _mail: thread }: HistoryRow): Promise<void> {
+  const missing = thread?.msgs.filter(({ text }) => text === undefined) ?? [];
+  if (!missing.length) return;
+  const answer = await ask(mailTexts, { ids: missing.map(({ id }) => id).join(',') });
+  if ('texts' in answer) for (const mail of missing) mail.text = answer.texts[mail.id] ?? '';
+}
+
+/** Draws an open row anew, as it is read. */
+export function redrawDetail(row: HistoryRow): void {
+  const place = document.getElementById(`ntdet_${row.id}`);
+  if (!place) return;
+  place.innerHTML = detailOf(row).text;
+  place.classList.remove('editing');
+  // The newest of its mails stands last.
+  place.querySelector('.thread-box')?.lastElementChild?.lastElementChild?.scrollIntoView({ block: 'nearest' });
+}

@@ -1,0 +1,281 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const { answers, asked } = serve({
+  '/api/config': { userName: 'Elin Hale', avatar: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=' },
+  '/api/entity-types': { ok: true, types: {} },
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const day = (date: number, hour = 10): string => new Date(2025, 3, date, hour, 5).toISOString();
+const notes = [
+  { id: 'n1', text: 'Budget is set. Before that nothing moves.', date: day(9), createdBy: 'Elin Hale' },
+  {
+    id: 'n2',
+    text: 'We were there',
+    date: day(9, 8),
+    noteType: 'meeting',
+    createdBy: 'Idris Kaya',
+    mentions: [{ type: 'contact', id: 'c1', label: 'Dana' }],
+  },
+  { id: 'n3', kind: 'ai_summary', text: 'All is well', date: day(2) },
+  { id: 'n4', text: 'Old one', date: new Date(2025, 1, 3).toISOString(), previousText: 'Older' },
+];
+const activities = [
+  { id: 'a1', activityType: 'task', subject: 'Send the quote', status: 'done', completedAt: day(1) },
+  { id: 'a2', activityType: 'task', subject: 'Not yet', status: 'open', dueDate: '2025-04-30' },
+];
+const layout = [{ type: 'notes', enabled: true, x: 1, y: 1, w: 12, h: 6 }];
+
+/** What the card shows: headings, and rows by their headline. */
+function shown(): string[] {
+  const all = [...document.querySelectorAll<HTMLElement>('[data-ntmonth], [data-ntrow]')].filter((one) => !one.hidden);
+  return all.map((one) => one.querySelector('.cut')?.textContent ?? one.textContent.toUpperCase());
+}
+const chip = (label: string): HTMLElement =>
+  [...document.querySelectorAll<HTMLElement>('[data-ntbar] button')].find((one) => one.textContent.includes(label))!;
+const toasts = (): string[] => [...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent);
+
+beforeEach(async () => {
+  for (const toast of document.querySelectorAll('.toast')) toast.remove();
+  for (const dialog of document.querySelectorAll('dialog')) dialog.remove();
+  Object.assign(answers, {
+    '/api/entity-layout': { ok: true, layout: structuredClone(layout) },
+    '/api/entity-signals': { ok: true },
+    '/api/entity/company/co-1': { ok: true, record: { id: 'co-1', companyName: 'Marsvik' } },
+    'GET /api/entity/note': () => ({ ok: true, records: structuredClone(notes) }),
+    'GET /api/activities': { ok: true, activities },
+    '/api/entity-search': {
+      ok: true,
+      results: [
+        { id: 'c1', entityType: 'contact', entityLabel: 'Contact', name: 'Dana Castell', sub: 'Purchasing', scoped: true, via: 'Marsvik' },
+        { id: 'c9', entityType: 'contact', name: 'Dan', sub: '' },
+      ],
+    },
+  });
+  await on._openEntityPage('company', 'co-1');
+  await vi.waitFor(() => expect(shown()).not.toEqual([]));
+  asked.length = 0;
+});
+
+test('notes, what was done and their months stand in one history; filters never undo one another', async () => {
+  expect(shown()).toEqual(['APRIL 2025', 'Budget is set', 'We were there', 'Send the quote', 'FEBRUARY 2025', 'Old one']);
+  expect([...document.querySelectorAll<HTMLElement>('[data-ntrow]:has(img)')].map(({ dataset }) => dataset['ntrow'])).toEqual(['n1']);
+  document.querySelector<HTMLElement>('[title=Filter]')?.click();
+  chip('Team').click();
+  expect(shown()).toEqual(['APRIL 2025', 'We were there']);
+  chip('AI').click();
+  expect([shown(), chip('AI').textContent.trim()]).toEqual([['APRIL 2025', 'We were there'], '1 AI summary shown']);
+  chip('All').click();
+  expect(shown()).toContain('All is well');
+  chip('AI').click();
+  chip('Notes').click();
+  expect(shown()).toEqual(['APRIL 2025', 'Budget is set', 'FEBRUARY 2025', 'Old one']);
+  await on._zvCardRefresh(['notes']);
+  expect(shown()).toEqual(['APRIL 2025', 'Budget is set', 'FEBRUARY 2025', 'Old one']);
+  chip('Notes').click();
+  expect(shown()).toHaveLength(6);
+});
+
+test('a long history begins with its latest rows; filters and jumps look at all of it', async () => {
+  const many = Array.from({ length: 80 }, (_, at) => ({
+    id: `m${at}`,
+    text: `Note ${at}`,
+    date: new Date(2025, 5, 1, 0, 1000 - at).toISOString(),
+  }));
+  answers['GET /api/entity/note'] = { ok: true, records: many };
+  await on._zvCardRefresh(['notes']);
+  const rows = (): number => document.querySelectorAll('[data-ntrow]').length;
+  expect(rows()).toBeLessThan(50);
+  on._zvNoteJumpTo('m50');
+  expect([rows(), document.querySelector('[data-ntolder]')?.textContent]).toEqual([60, 'Show 21 older']);
+  expect(document.querySelector('[data-ntrow=m50] > .li')?.classList).toContain('same');
+  on._zvNoteJumpTo('m79');
+  expect([rows(), document.getElementById('ntdet_m79')?.hidden]).toEqual([81, false]);
+});
+
+test('a jump opens one row, also one that is filtered out', () => {
+  on._zvNoteJumpTo('n3');
+  expect(shown()).toContain('All is well');
+  expect(document.getElementById('ntdet_n3')?.textContent).toContain('All is well');
+  on._zvNoteJumpTo('gone');
+  expect(toasts()).toEqual(['That note is not in this view']);
+});
+
+test('an edit that is refused keeps what was typed; a saved one is shown', async () => {
+  on._zvNoteJumpTo('n1');
+  on._zvNoteEditOpen('n1');
+  const text = document.querySelector<HTMLTextAreaElement>('#ntEditTxt_n1')!;
+  const save = [...document.querySelectorAll<HTMLButtonElement>('#ntdet_n1 button')].at(-1)!;
+  const said = (): string => document.getElementById('ntEditMsg_n1')?.textContent ?? '';
+  text.value = '  ';
+  save.click();
+  expect([said(), asked]).toEqual(['A note cannot be emptied — use Delete.', []]);
+  text.value = 'Budget is tight';
+  answers['/api/note-edit'] = { ok: false, error: 'The disk is full.' };
+  save.click();
+  await vi.waitFor(() => expect([said(), save.textContent, text.value]).toEqual(['The disk is full.', 'Save', 'Budget is tight']));
+  answers['/api/note-edit'] = { ok: true, note: { text: 'Budget is tight', canUndo: true } };
+  save.click();
+  await vi.waitFor(() => expect(toasts()).toEqual(['Note updated']));
+  expect(on._ceNotesCache['n1']).not.toHaveProperty('content');
+});
+
+async function type(box: HTMLTextAreaElement, text: string): Promise<void> {
+  box.focus();
+  box.setRangeText(text, box.selectionStart, box.selectionEnd, 'end');
+  box.dispatchEvent(new Event('input'));
+  await vi.waitFor(() => expect(document.querySelector('#mentionDD:popover-open')).not.toBeNull());
+}
+const press = (box: Element, key: string): boolean =>
+  box.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+
+test('a note begun in the card’s head tags who is picked, and is filed on the open record', async () => {
+  const line = document.querySelector<HTMLInputElement>('.note-box input')!;
+  line.value = 'Follow up on Tuesday with';
+  press(line, 'Enter');
+  const box = document.querySelector<HTMLTextAreaElement>('#entityNoteText')!;
+  expect([box.value, line.value]).toEqual(['Follow up on Tuesday with', '']);
+  await type(box, ' @');
+  expect(document.querySelector('#mentionDD')?.textContent).toMatch(
+    /On this account and its records.*Dana Castell.*via Marsvik.*Everywhere else.*Dan/,
+  );
+  press(box, 'Escape');
+  expect([document.querySelector('#mentionDD:popover-open'), document.getElementById('zvNoteOv')?.isConnected]).toEqual([null, true]);
+  await type(box, 'd');
+  press(box, 'Enter');
+  expect(box.value).toBe('Follow up on Tuesday with @Dana Castell ');
+
+  const save = [...document.querySelectorAll<HTMLButtonElement>('#zvNoteOv footer button')].at(-1)!;
+  answers['POST /api/entity/note'] = { ok: false, error: 'The disk is full.' };
+  save.click();
+  await vi.waitFor(() => expect(toasts()).toEqual(['Could not save note']));
+  expect(box.value).toContain('@Dana');
+  answers['POST /api/entity/note'] = { ok: true, id: 'n9', record: {} };
+  save.click();
+  await vi.waitFor(() => expect(document.getElementById('zvNoteOv')).toBeNull());
+  const sent = asked.filter(({ path, body }) => path === '/api/entity/note' && body).at(-1)?.body;
+  const mentions = [{ type: 'contact', id: 'c1', label: 'Dana Castell' }];
+  expect(sent).toMatchObject({ record: { entityType: 'company', entityId: 'co-1', companyId: 'co-1', mentions } });
+});
+
+test('a transcript that is pasted into the card’s head keeps its lines, and is known as one', () => {
+  const line = document.querySelector<HTMLInputElement>('.note-box input')!;
+  const paste = (text: string): boolean => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    return line.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
+  };
+  expect([paste('One line\n'), document.getElementById('zvNoteOv')]).toEqual([true, null]);
+  const talk = Array.from({ length: 12 }, (_, at) => `Dana Castell: [00:0${at % 10}:10] we need, you know, three loggers\n`)
+    .join('')
+    .trim();
+  expect(paste(talk)).toBe(false);
+  const [text, mark] = ['entityNoteText', 'entityNoteTranscript'].map((id) => document.getElementById(id) as HTMLInputElement);
+  expect([text?.value, mark?.checked, line.value]).toEqual([talk, true, '']);
+});
+
+test('a saved note is given its people and its deal, and the effects are told', async () => {
+  answers['/api/entity-search'] = () => {
+    const ofType = asked.at(-1)?.query.get('type');
+    return {
+      ok: true,
+      results:
+        ofType === 'opportunity'
+          ? [{ id: 'd1', name: 'Renewal' }]
+          : [
+              { id: 'c1', name: 'Dana Castell' },
+              { id: 'c2', name: 'Tomas' },
+            ],
+    };
+  };
+  on._zvNoteJumpTo('n2');
+  await on._noteRelateOpen('n2');
+  const people = [...document.querySelectorAll<HTMLInputElement>('.nrC')];
+  expect(people.map(({ value, checked }) => [value, checked])).toEqual([
+    ['c1', true],
+    ['c2', false],
+  ]);
+  people[1]?.click();
+  document.querySelector<HTMLSelectElement>('#nrOpp')!.value = 'd1';
+  answers['/api/note-relate'] = {
+    ok: true,
+    note: { id: 'n2', opportunityName: 'Renewal' },
+    backfilled: 3,
+    joinedDeal: [{ id: 'c2', name: 'Tomas' }],
+  };
+  [...document.querySelectorAll<HTMLButtonElement>('#noteRelate footer button')].at(-1)?.click();
+  await vi.waitFor(() => expect(toasts()).toEqual(['Note related']));
+  expect(document.querySelector('.toast')?.textContent).toContain(
+    '2 tagged · related to Renewal · 3 activity rows updated · Tomas added to the deal',
+  );
+  expect(asked.find(({ path }) => path === '/api/note-relate')?.body).toMatchObject({
+    id: 'n2',
+    mentions: [{ id: 'c1' }, { id: 'c2', label: 'Tomas' }],
+    opportunityId: 'd1',
+  });
+});
+
+test('without a record the note window asks where the note goes', async () => {
+  await on.goPanel('summary');
+  answers['/api/company-list'] = {
+    companies: [
+      { id: 'co-1', name: 'Marsvik' },
+      { id: 'co-2', name: 'Harlow' },
+    ],
+  };
+  answers['/api/allcontacts'] = { contacts: [{ id: 'c1', firstName: 'Mar', lastName: 'Tell', company: 'Harlow' }] };
+  on._zvNoteOpen();
+  document.querySelector<HTMLTextAreaElement>('#entityNoteText')!.value = 'x';
+  [...document.querySelectorAll<HTMLButtonElement>('#zvNoteOv footer button')].at(-1)?.click();
+  expect([toasts(), document.activeElement?.id]).toEqual([['Where should this go?'], 'zvNoteFileQ']);
+  const search = document.querySelector<HTMLInputElement>('#zvNoteFileQ')!;
+  search.value = 'mar';
+  await on._zvNoteFileSearch();
+  expect(on._zvNoteFileHits.map(({ label, sub }) => [label, sub])).toEqual([
+    ['Marsvik', 'Account'],
+    ['Mar Tell', 'Harlow'],
+  ]);
+  on._zvNoteFilePick(1);
+  expect(on._zvNoteTgt).toMatchObject({ type: 'contact', id: 'c1' });
+});
+
+test.each([
+  ['Call @Da', 8, { at: 5, query: 'Da' }],
+  ['@', 1, { at: 0, query: '' }],
+  ['dana@marsvik', 12, null],
+  ['@Dana said', 10, null],
+  ['no', 2, null],
+])('“%s” at %i completes %j', (text, caret, found) => expect(on._mentionParseAt(text, caret)).toEqual(found));
+
+test('contacts whom a text names are tagged, but never one of two who share the name', () => {
+  const people = [
+    { id: '1', name: 'Dana Castell' },
+    { id: '2', firstName: 'Dana', lastName: 'Moe' },
+    { id: '3', name: 'Tomas Whitlock' },
+    { id: '4', name: 'J Lee' },
+  ];
+  const tagged = (text: string): string[] => on._autoTagContactsFromText(text, people).map(({ id }) => id);
+  expect([tagged('Dana and tomas agree'), tagged('Met Dana (Moe)'), tagged('J Lee')]).toEqual([['3'], ['2'], []]);
+});
+
+test('tables in a note are drawn whole, its text is cut at a word', () => {
+  const read = (text: string): HTMLElement =>
+    Object.assign(document.createElement('div'), { innerHTML: on._noteBodyHtml(text, 'n1').text });
+  const table = read('Prices\n| item | each |\n|---|---|\n| a \\| b | $1,200 |\n| c | n/a |');
+  expect(table.querySelector('.note-collapsed')?.textContent).toBe('Prices — table…');
+  expect([...table.querySelectorAll('td')].map((cell) => [cell.textContent, cell.className])).toEqual([
+    ['a | b', ''],
+    ['$1,200', 'num'],
+    ['c', ''],
+    ['n/a', ''],
+  ]);
+  const cut = (space: number): number =>
+    read(`${'x'.repeat(space)} ${'x'.repeat(110 - space)}`).querySelector('.note-collapsed')?.textContent.length ?? 0;
+  expect([cut(50), cut(70)]).toEqual([113, 73]);
+  expect(read('x'.repeat(110)).querySelector('.note-collapsed')).toBeNull();
+});

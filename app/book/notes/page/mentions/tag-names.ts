@@ -1,0 +1,32 @@
+import { personName } from '#book/records/shared/record-name.ts';
+import type { Mention } from '../../shared/note.ts';
+
+export interface Named {
+  id?: string;
+  contactId?: string;
+  entityId?: string;
+  name?: string;
+  firstName?: string;
+  lastName?: string;
+}
+
+function partsOf(named: Named): { full: string; first: string; last: string } {
+  const { name, firstName, lastName } = named;
+  const full = name?.trim() || personName(named);
+  const words = full.split(/\s+/);
+  const first = firstName || words[0] || '';
+  return { full, first: first.toLowerCase(), last: (lastName || (words.length > 1 ? (words.at(-1) ?? '') : '')).toLowerCase() };
+}
+
+/** The contacts whom a text names: by both names, or by a first name that nobody else has. */
+export function _autoTagContactsFromText(text: string, contacts: readonly Named[] = []): Mention[] {
+  const words = new Set(text.toLowerCase().split(/[^a-z\d]+/));
+  const people = contacts.map((contact) => ({ id: contact.id || contact.contactId || contact.entityId || '', ...partsOf(contact) }));
+  const counts = Map.groupBy(people, ({ first }) => first);
+  const tagged = new Map<string, Mention>();
+  for (const { id, full, first, last } of people) {
+    const isNamed = words.has(first) && ((last && words.has(last)) || counts.get(first)?.length === 1);
+    if (id && !tagged.has(id) && first.length > 1 && isNamed) tagged.set(id, { type: 'contact', id, label: full || first });
+  }
+  return [...tagged.values()];
+}

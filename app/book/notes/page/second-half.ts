@@ -1,0 +1,52 @@
+import './index.ts';
+import { ask } from '#core/page/ask.ts';
+import { expose, on } from '#core/page/handlers.ts';
+import { registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
+import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
+import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
+import { noteList } from '#book/records/shared/record-routes.ts';
+import type { Note } from '../shared/note.ts';
+import { hiddenOnTimeline } from '../shared/note-routes.ts';
+import { drawHistory } from './card/card.ts';
+import { learnMe } from './card/me.ts';
+import { historyHead } from './card/note-box.ts';
+import { drawRoomNotes } from './card/room.ts';
+import * as handlers from './handlers.ts';
+import './notes.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+registerSection({
+  type: 'notes',
+  label: 'Activity',
+  desc: 'Notes, calls, meetings and mail, the newest first',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 6, h: 4 },
+  tables: ['note', 'activity', 'email', 'email_send'],
+  async loadEntity({ type, id }) {
+    const [notes, activities, mail, hidden, myPhotos] = await Promise.all([
+      ask(noteList, { about: id }),
+      ask(activityList, activitiesFor(type, id)),
+      ask(recordMail, { type, id }),
+      ask(hiddenOnTimeline, { type, id }),
+      learnMe(),
+    ]);
+    const offIt = new Set(hidden.ok ? hidden.keys : []);
+    return {
+      ...('records' in notes && { notes: notes.records as Note[] }),
+      noteActivities: activities.ok ? activities.activities : [],
+      historyPhotos: { ...('photos' in mail && mail.photos), ...myPhotos },
+      mailThreads: on._zvMailThreads('emails' in mail ? mail.emails : []).filter(({ key }) => !offIt.has(key)),
+    };
+  },
+  headerActions: historyHead,
+  renderEntity: (context) => (context.notes ? drawHistory(context) : unread('The activity', 'notes')),
+  renderRoom: drawRoomNotes,
+});

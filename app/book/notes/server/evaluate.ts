@@ -1,0 +1,65 @@
+import { z } from 'zod';
+import { assistant } from '#ai/models/server/door.ts';
+import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { partsOf } from '#ai/models/shared/parts-of.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { itemTexts } from '../shared/evaluation.ts';
+import { textOf, type Note } from '../shared/note.ts';
+import { evaluateMeeting } from '../shared/note-routes.ts';
+import { gone } from './edit-note.ts';
+
+const task = `Below is a seller's note or transcript of a meeting with a customer. Say what came out of it, for the seller alone.
+Answer with one JSON object and nothing else:
+{"evaluation": "two to four plain sentences, the most important first",
+ "highlights": ["what was said that matters for the sale"],
+ "nextSteps": ["what we owe them"],
+ "customerActions": ["what they said they would do"],
+ "openPricing": "what is open on pricing, quoting or the numbers needed to quote; empty when nothing was said"}
+Use only what the text says. Each item is one short sentence.`;
+
+interface Reading {
+  evaluation: string;
+  lists: [highlights: string[], nextSteps: string[], customerActions: string[]];
+  openPricing: string;
+}
+
+async function read(app: App, part: string): Promise<Reading | Refused> {
+  const said = await app.use(assistant).answer({ text: `${task}\n\n${part}`, history: [], context: '' });
+  if (!said.ok) return said;
+  const found = answerObject(said.text);
+  const evaluation = String(found?.['evaluation'] ?? '').trim();
+  if (!found || !evaluation) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
+  const lists: Reading['lists'] = [itemTexts(found['highlights']), itemTexts(found['nextSteps']), itemTexts(found['customerActions'])];
+  return { evaluation, lists, openPricing: String(found['openPricing'] ?? '').trim() };
+}
+
+function merge(readings: Reading[], length: number): Partial<Note> {
+  const list = (at: 0 | 1 | 2): string[] => [...new Set(readings.flatMap(({ lists }) => lists[at]))];
+  const passes = readings.length === 1 ? '' : ` in ${readings.length} passes`;
+  return {
+    aiEvaluation: readings.map(({ evaluation }) => evaluation).join('\n\n'),
+    aiHighlights: list(0),
+    aiNextSteps: list(1),
+    aiCustomerActions: list(2),
+    aiOpenPricing: [...new Set(readings.map(({ openPricing }) => openPricing))].filter(Boolean).join(' '),
+    aiRead: `All ${length.toLocaleString('en')} characters were read${passes}.`,
+  };
+}
+
+export const answerEvaluate: Answered = answer(evaluateMeeting, { noteId: z.string() }, async ({ noteId }, app) => {
+  const note = app.store.get('note', noteId);
+  if (!note) return refuse(404, gone);
+  const text = textOf(note);
+  if (!text.trim()) return refuse(400, 'This note has no text to evaluate.');
+  const readings: Reading[] = [];
+  for (const part of partsOf(text)) {
+    const reading = await read(app, part);
+    if ('error' in reading) return reading;
+    readings.push(reading);
+  }
+  const saved = await app.store.patch('note', noteId, merge(readings, text.length), { actor: 'system' });
+  return saved ? { ok: true } : refuse(404, gone);
+});

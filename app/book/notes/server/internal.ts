@@ -1,0 +1,121 @@
+import { z } from 'zod';
+import { assistant } from '#ai/models/server/door.ts';
+import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { noteList } from '#book/records/shared/record-routes.ts';
+import { isAiNote } from '../shared/ai-note.ts';
+import type { Activity } from '../shared/activity.ts';
+import {
+  internalActivity,
+  internalSummary,
+  notesSummary,
+  type Colleague,
+  type InternalItem,
+  type WrittenSummary,
+} from '../shared/internal-routes.ts';
+import { textOf, type Note } from '../shared/note.ts';
+import { _noteTs, _sortNotesDesc, _zvNoteFirstLine } from '../shared/row.ts';
+import { _meetingScope } from '../shared/scope.ts';
+
+interface Found {
+  meetings: Activity[];
+  notes: Note[];
+}
+
+function isInternalNote(note: Note, domains: readonly string[]): boolean {
+  const { scopeOverride, internal, system } = note;
+  if (scopeOverride || system) return scopeOverride === 'internal';
+  return internal === true || _meetingScope(textOf(note), domains).internal;
+}
+
+/** The guests of a meeting, as invitations and people write them. */
+function guestsOf({ attendees }: Activity): Colleague[] {
+  const list = Array.isArray(attendees) ? attendees : [attendees];
+  return list.flatMap((one) => {
+    if (typeof one !== 'object' || one === null) return _emailHeaderAddrs(one);
+    const { email = '', name = '' } = one as Partial<Colleague>;
+    return email ? [{ email: email.toLowerCase(), name }] : [];
+  });
+}
+
+function isInternalMeeting(activity: Activity, domains: readonly string[]): boolean {
+  if (activity.activityType === 'internal_meeting') return true;
+  const guests = guestsOf(activity).map(({ email }) => email);
+  return guests.length > 0 && _meetingScope(`${activity.subject ?? ''} ${guests.join(' ')}`, domains).internal;
+}
+
+async function find(app: App, companyId: string): Promise<Found> {
+  const { domains } = _ownMailIdentity(app.loadConfig());
+  const [activities, notes] = await Promise.all([
+    app.api(activityList, activitiesFor('company', companyId)),
+    app.api(noteList, { about: companyId }),
+  ]);
+  return {
+    meetings: activities.ok ? activities.activities.filter((one) => isInternalMeeting(one, domains)) : [],
+    notes: 'records' in notes ? _sortNotesDesc((notes.records as Note[]).filter((one) => isInternalNote(one, domains))) : [],
+  };
+}
+
+const newest = (items: InternalItem[]): InternalItem[] => items.toSorted((a, b) => b.at.localeCompare(a.at));
+const longestText = 60_000;
+const task = `Below are a seller's internal notes about one account, the newest first. In three to six plain sentences, say what the seller's own side knows,
+has decided and does next, and who does it. Use only what the notes say.`;
+const accountTask = `Below are a seller's notes about one account, the newest first. Say where the account stands in two to four short lines that begin with "- ",
+then name one to three next steps in lines that begin with "→ ". Keep what differs between sites, divisions or people apart. Use only what the notes say.`;
+
+/** Has notes summed up, and keeps that on their account. */
+async function sumUp(
+  app: App,
+  field: 'internalSummary' | 'notesSummary',
+  { companyId, name }: { companyId: string; name: string },
+  notes: readonly Note[],
+): Promise<WrittenSummary | Refused> {
+  const text = notes.map((note) => `${new Date(_noteTs(note)).toDateString()}: ${textOf(note)}`).join('\n\n');
+  const order = field === 'notesSummary' ? accountTask : task;
+  const said = await app
+    .use(assistant)
+    .answer({ text: `${order}\n\nThe account: ${name}\n\n${text.slice(0, longestText)}`, history: [], context: '' });
+  if (!said.ok) return said;
+  const written = { text: said.text.trim(), generatedAt: new Date(app.now()).toISOString() };
+  await app.store.patch('company', companyId, { [field]: written }, { actor: 'system' });
+  return { ok: true, summary: written.text, generatedAt: written.generatedAt };
+}
+
+const account = { companyId: z.string().min(1), name: z.string() };
+export const answerInternal: Answered[] = [
+  answer(internalActivity, account, async ({ companyId }, app) => {
+    const { meetings, notes } = await find(app, companyId);
+    const { domains } = _ownMailIdentity(app.loadConfig());
+    const guests = meetings.flatMap(guestsOf).filter(({ email }) => domains.includes(_domainFromEmail(email)));
+    return {
+      ok: true,
+      meetings: newest(
+        meetings.map(({ id, subject, meetingStart, dueDate, date }) => ({
+          id,
+          title: subject || 'Internal meeting',
+          at: meetingStart || dueDate || date || '',
+        })),
+      ),
+      notes: notes.map((note) => ({ id: note.id, title: _zvNoteFirstLine(textOf(note)), at: new Date(_noteTs(note)).toISOString() })),
+      teamEmails: [...new Map(guests.map((guest) => [guest.email, guest])).values()],
+    };
+  }),
+  answer(internalSummary, { ...account, claudeFirst: z.boolean().optional() }, async (about, app) => {
+    const { notes } = await find(app, about.companyId);
+    return notes.length ? sumUp(app, 'internalSummary', about, notes) : refuse(400, 'There are no internal notes about this account yet.');
+  }),
+  answer(notesSummary, account, async (about, app) => {
+    const found = await app.api(noteList, { about: about.companyId });
+    const notes =
+      'records' in found
+        ? _sortNotesDesc((found.records as Note[]).filter((note) => !isAiNote(note) && !note.system && textOf(note).trim()))
+        : [];
+    return notes.length ? sumUp(app, 'notesSummary', about, notes) : refuse(400, 'There are no notes about this account yet.');
+  }),
+];

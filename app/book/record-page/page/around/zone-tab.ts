@@ -1,0 +1,76 @@
+import { ask } from '#core/page/ask.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, chip } from '#core/page/kit.ts';
+import { type ZoneRow, zoneList } from '#zones/hub/shared/zone.ts';
+import type { AroundPage, TabMeta } from './tabs.ts';
+
+const freshFor = 45_000;
+const rooted: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity']);
+
+interface ZoneCache {
+  at: number;
+  rooms: Promise<ZoneRow[]>;
+}
+/** The zones as this window last read them. */
+export let _ZONE_LIST_CACHE: ZoneCache | null = null;
+
+async function readZones(): Promise<ZoneRow[]> {
+  const answer = await ask(zoneList, {});
+  if (answer.ok) return answer.rooms ?? [];
+  _ZONE_LIST_CACHE = null;
+  return [];
+}
+
+/** Ids alone would put a person's zone on a company's page. */
+function belongs({ published, entityType = 'company', entityId, contactIds = [] }: ZoneRow, type: string, id: string): boolean {
+  if (!published) return false;
+  if (entityType === 'buyer_zone') return type === 'contact' && contactIds.includes(id);
+  return entityId === id && (entityType === 'contact') === (type === 'contact');
+}
+
+/** The published zones of a record; none when they can't be read. */
+export async function _zoneResolveForEntity(type: string, id: string): Promise<ZoneRow[]> {
+  if (!id || !rooted.has(type)) return [];
+  if (!_ZONE_LIST_CACHE || Date.now() - _ZONE_LIST_CACHE.at > freshFor) _ZONE_LIST_CACHE = { at: Date.now(), rooms: readZones() };
+  return (await _ZONE_LIST_CACHE.rooms).filter((zone) => belongs(zone, type, id));
+}
+
+function nameOf({ entityType, variant }: ZoneRow): string {
+  if (entityType === 'buyer_zone') return 'Rudi Zadu';
+  return variant === 'team' ? 'Team Zone' : 'Prospect Zone';
+}
+
+/** How the tab of a zone reads and looks; it is live while something in it is new to its owner. */
+export function _edZoneTabMeta(zone: ZoneRow, _index?: number): TabMeta & { live: boolean } {
+  const { unanswered = 0, newCount = 0 } = zone;
+  const live = unanswered > 0 || newCount > 0;
+  const news = unanswered > 0 ? ` · ${unanswered} unanswered` : newCount > 0 ? ` · ${newCount} new` : '';
+  const title =
+    'The zone published for this record — visits, questions and plan progress. Opening the live page from here does not log a view.';
+  return { label: nameOf(zone) + news, colour: live ? '#d97706' : '#2F5BEA', live, title };
+}
+
+function tiles({ id, unanswered, newCount, views }: ZoneRow): Html {
+  const tile = (label: string, figure: number, filter: string): Html =>
+    chip({ label, figure, press: call('_edZoneActShow', id, filter), more: { 'data-filter': filter } });
+  const everything = chip({ label: 'Everything', press: call('_edZoneActShow', id, ''), more: { 'data-filter': '' } });
+  return html`${tile('Unanswered', unanswered, 'unanswered')}${tile('New', newCount, 'new')}${tile('Visits', views, 'view')}${everything}`;
+}
+
+/** The tab and the page of a zone: what its readers did, and its editor. */
+export function zonePage(zone: ZoneRow, index: number): AroundPage {
+  const { id, title, entityName, entityId = '', entityType = '', variant = '' } = zone;
+  const { label, colour, title: hint } = _edZoneTabMeta(zone, index);
+  const edit = call('_edZoneEditToggle', element, entityId, entityType, id, variant);
+  const activity = call('_edZoneActToggle', element, id);
+  const content = html`<section class="card zone-page">
+    <header><h2>${title || entityName || 'Zone'}</h2><span class="grow"></span>
+      ${button({ label: 'Show activity', small: true, press: activity, more: { id: `edZoneActBtn_${id}`, 'data-keep': `zone-activity-button-${id}` } })}
+      ${button({ label: 'Edit this zone', small: true, press: edit, more: { 'data-keep': `zone-editor-button-${id}` } })}</header>
+    <div class="zone-tiles">${tiles(zone)}</div>
+    <div id="edZoneAct_${id}" data-keep="zone-activity-${id}" hidden></div>
+    <div id="edZoneEd_${id}" data-keep="zone-editor-${id}" hidden></div>
+  </section>`;
+  return { id: `__zone_${id}`, label, colour, title: hint, content };
+}

@@ -1,0 +1,127 @@
+import { on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { skeleton } from '#core/page/kit/waiting.ts';
+import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
+import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
+import { coreTypeOf } from '../core/core-types.ts';
+import { _clThemeBuild } from '../design/themes.ts';
+import { downButton } from '../details/pin-buttons.ts';
+import { fitStat } from '../header/fit.ts';
+import { leadStats } from '../header/lead-mail.ts';
+import type { PageState } from '../page-state.ts';
+import { designOf } from './design.ts';
+import { type Stat, _rcStatFmt } from './stat.ts';
+
+interface Wanted {
+  key: string;
+  label?: string;
+  type?: string;
+  /** Comes from the server's look at the record, not from the record itself. */
+  counted?: boolean;
+  /** A colour for its value, in place of the text's. */
+  accent?: string;
+  dense?: boolean;
+}
+
+/** The stats of the built-in types until somebody chooses their own. */
+const usual: { readonly [type: string]: readonly Wanted[] } = {
+  company: [
+    { key: 'openPipeline', label: 'Open pipeline', type: 'currency', counted: true },
+    { key: 'wonValue', label: 'Won to date', type: 'currency', counted: true },
+    { key: 'nextClose', label: 'Next close', type: 'date', counted: true },
+    { key: 'companyRevenue', label: 'Revenue', type: 'currency' },
+    { key: 'companyEmployees', label: 'Employees', type: 'count' },
+    { key: 'icpScore', label: 'Fit score', type: 'count' },
+  ],
+  contact: [
+    { key: 'email', label: 'Email' },
+    { key: 'phone', label: 'Phone' },
+    { key: 'lastContactedAt', label: 'Last contact', type: 'date' },
+    { key: 'openPipeline', label: 'Open pipeline', type: 'currency', counted: true },
+    { key: 'nextClose', label: 'Next close', type: 'date', counted: true },
+  ],
+  opportunity: [
+    { key: 'amount', label: 'Amount', type: 'currency' },
+    { key: 'stage', label: 'Stage' },
+    { key: 'closeDate', label: 'Close date', type: 'date' },
+    { key: 'nextStepDate', label: 'Next step', type: 'date' },
+    { key: 'dealScore', label: 'Deal score', type: 'count' },
+    { key: 'owner', label: 'Owner' },
+  ],
+  lead: [
+    { key: 'status', label: 'Status', type: 'status' },
+    { key: 'leadScore', label: 'Lead score', type: 'count' },
+    { key: 'email', label: 'Email' },
+    { key: 'phone', label: 'Phone' },
+  ],
+};
+
+/** The stats that were chosen for a type; those that a built-in type usually has fill the rest of the row. */
+export function statsOf(type: string): readonly Wanted[] {
+  const design = designOf(type);
+  const chosen = design?.hero.map((key): Wanted => ({ key, accent: design.accent, dense: design.density === 'compact' })) ?? [];
+  const others = Object.hasOwn(usual, type) ? usual[type]! : [];
+  if (chosen.length || others.length)
+    return [...chosen, ...others.filter(({ key }) => !chosen.some((one) => one.key.toLowerCase() === key.toLowerCase()))];
+  // What a first arrangement would put there.
+  const { fields = [], fieldTypes = {} } = on._edtDef(type) ?? {};
+  return design ? [] : _clThemeBuild('record', fields, fieldTypes).hero.map((key) => ({ key }));
+}
+
+function value({ kind, text, title, color, sub, subColor }: Stat, isPhone: boolean): Html {
+  const tone = subColor === '#dc2626' ? 'late' : subColor ? 'soon' : '';
+  const main =
+    kind === 'pill'
+      ? html`<span class="pill" style="color:${color}">${text}</span>`
+      : html`<span class="${kind === 'text' ? (isPhone ? 'cut num' : 'cut') : 'num'}">${text}</span>`;
+  return html`<dd${attributes({ title: title ?? (kind === 'text' ? text : undefined) })}>${main}</dd>${sub && html`<dd class="sub ${tone}">${sub}</dd>`}`;
+}
+
+/** One stat under its label; empty for a value that can't be one. `end` stands at its right. */
+function statCell({ key, label, type, accent, dense }: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
+  const isPhone = /(phone|mobile)$/i.test(key);
+  const stat = _rcStatFmt(key, isPhone ? fmtPhoneUS(found) : found, type);
+  const own = {
+    'data-rc-stat': '1',
+    'data-fk': key,
+    class: [accent && 'own-accent', dense && 'small-stat'].filter(Boolean).join(' ') || undefined,
+    style: accent && `--tint:${accent}`,
+  };
+  return stat ? html`<div${attributes(own)}><dt data-flabel="1">${label ?? labelOf(key)}${end}</dt>${value(stat, isPhone)}</div>` : '';
+}
+
+/** A field of a design as a stat. */
+export function _clHeroCell(key: string, found: unknown, type?: string, accent = '', dense = false): Html | '' {
+  return statCell({ key, accent, dense, ...(type && { type }) }, found);
+}
+
+function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html | '' {
+  const { key, label, counted } = wanted;
+  if (counted && signals === undefined) return html`<div><dt>${label}</dt><dd>${skeleton(40)}</dd></div>`;
+  if (recordType === 'company' && key === 'icpScore' && !designOf('company')?.hero.length) return fitStat(record);
+  const found = counted ? signals?.[key as keyof typeof signals] : _rowVal(record, _recKey(record, key) ?? key);
+  const type = wanted.type ?? on._edtDef(recordType)?.fieldTypes?.[key] ?? coreTypeOf(recordType, key);
+  return statCell(
+    { ...wanted, ...(type && { type }) },
+    found,
+    !on._clS && designOf(recordType)?.hero.includes(key) ? downButton(recordType, key) : '',
+  );
+}
+
+type Of = Pick<PageState, 'type' | 'record' | 'signals'>;
+
+const mostShown = 6;
+
+export function statCells(state: Of): Html[] {
+  const cells = statsOf(state.type)
+    .flatMap((wanted) => cell(wanted, state) || [])
+    .slice(0, mostShown);
+  return state.type === 'lead' ? [...cells, leadStats(state.record)] : cells;
+}
+
+/** The row of stats under the band; empty when the record has none. */
+export function writeStats(state: Of): Html | '' {
+  const cells = statCells(state);
+  return cells.length ? html`<dl class="rc-stats" data-cl-stats="1">${cells}</dl>` : '';
+}

@@ -1,0 +1,86 @@
+import { beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import type { CardDesign } from '#book/records/shared/card-design.ts';
+import { openBoard } from '../testing.ts';
+import { isSystemField } from './system-field.ts';
+
+const design = (given: Partial<CardDesign>): CardDesign => ({
+  v: 1,
+  theme: 'record',
+  accent: '',
+  density: 'comfortable',
+  groupStyle: 'ruled',
+  band: 'full',
+  headMap: 'on',
+  hero: [],
+  groups: [],
+  ...given,
+});
+const plain = (html: unknown): string => {
+  const holder = document.createElement('div');
+  holder.innerHTML = String(html);
+  return holder.textContent.replace(/\s+/g, ' ').trim();
+};
+
+beforeEach(async () => {
+  await openBoard([], 'opportunity');
+  delete on._fmFields.opportunity;
+  on._zvCoreCardL = {};
+});
+
+test.each([
+  ['accountId', 'company-12', true],
+  ['accountId', 'Harlow', false],
+  ['owner', 'inst_0a1b2c', true],
+  ['createdByInstallId', 'x', true],
+  ['ratedAt', '2026-01-01', true],
+  ['tierWhy', 'it fits', true],
+  ['tier', 'gold', true],
+  ['region', 'north', false],
+])('%s with %s is the app’s own: %s', (key, value, own) => {
+  expect(isSystemField('opportunity', key, { tierWhy: 'it fits', [key]: value })).toBe(own);
+});
+
+test('a deal shows its other fields plainly, also those that wait to be filled in', () => {
+  on._fmFields.opportunity = ['Region', 'poNumber', 'stage'];
+  const { body, heroStrip } = on._zvCoreDesign('opportunity', {
+    id: 'd1',
+    stage: 'Proposal',
+    region: 'North',
+    syncedAt: '2026-01-01T08:00',
+  })!;
+  expect(plain(body)).toMatch(/^Additional fieldsRegionNorthNot filled in Po NumberKept by the appSynced AtThu, Jan 1 · 8:00\sAM$/);
+  expect([heroStrip, on._zvCoreDesign('boat', {})]).toEqual(['', null]);
+});
+
+test('a design puts fields among the stats and in groups; those the record lacks leave no gap', () => {
+  on._zvCoreCardL = { opportunity: design({ hero: ['REGION', 'gone', 'amount'], groups: [{ label: 'Terms', fields: [['net', 4]] }] }) };
+  const drawn = on._zvCoreDesign('opportunity', { amount: 1200, region: 'North', net: 30, lane: 'sea' })!;
+  expect(drawn.hero.map(plain)).toEqual(['RegionNorth', 'Amount$1,200']);
+  expect(plain(drawn.body)).toBe('TermsNet30Additional fieldsLanesea');
+});
+
+test('a field goes up among the stats and down again, four at most', async () => {
+  const { answers, asked } = await openBoard([], 'opportunity');
+  on._zvCoreCardL = {};
+  answers['POST /api/entity-types/opportunity/card-layout'] = ({ cardLayout }: { cardLayout: CardDesign }) => ({ ok: true, cardLayout });
+  const saves = (): number => asked.filter(({ path }) => path.endsWith('card-layout')).length;
+  for (const key of ['a', 'b', 'c', 'd', 'e', 'A']) await on._zvCoreTop('opportunity', key, true);
+  expect([on._zvCoreCardL?.['opportunity']?.hero, saves()]).toEqual([['a', 'b', 'c', 'd'], 4]);
+  await on._zvCoreTop('opportunity', 'B', false);
+  expect(on._zvCoreCardL?.['opportunity']?.hero).toEqual(['a', 'c', 'd']);
+  expect([...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent)).toContain('Four is the limit up there');
+});
+
+test('a stat that was chosen stands before the usual ones, and takes the place of none', async () => {
+  await openBoard([], 'opportunity');
+  on._zvCoreCardL = { opportunity: design({ hero: ['region', 'stage'] }) };
+  Object.assign(on._entityDetailState!.record, { region: 'North', stage: 'Proposal', amount: 1200, owner: 'Ada' });
+  await on._entityDetailRefresh();
+  expect([...document.querySelectorAll('#edRecordHead .rc-stats dt')].map(({ textContent }) => textContent)).toEqual([
+    'Region',
+    'Stage',
+    'Amount',
+    'Owner',
+  ]);
+});

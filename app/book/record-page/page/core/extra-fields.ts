@@ -1,0 +1,61 @@
+import { on } from '#core/page/handlers.ts';
+import { isExtraKey } from '#book/companies/shared/core-fields.ts';
+import { fieldsOf, SUPERSEDED } from '#book/records/shared/columns.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import { isCompanion } from '#book/records/shared/ref-routes.ts';
+import { coreKeys } from './core-types.ts';
+import { isSystemField } from './system-field.ts';
+
+function isBlank(value: unknown): boolean {
+  return value === undefined || value === null || String(value).trim() === '';
+}
+
+/** Whether the cards of a type leave a field out. */
+export function _cardFieldHidden(type: string, key: string): boolean {
+  return on._hiddenCardFields?.[type]?.includes(key) === true;
+}
+
+/** The fields that the user added for all records of a type. */
+function registeredFields(type: string): string[] {
+  return on._fmFields[type] ?? [];
+}
+
+/** What a record holds beyond the fields that its type's card shows by itself, each field once whatever its capitals. */
+export function _entityExtraKeys(type: string, record: Fields): string[] {
+  const taken = new Set([
+    ...coreKeys(type),
+    ...(fieldsOf(SUPERSEDED, type) ?? []).map((key) => key.toLowerCase()),
+    'id',
+    'name',
+    'firstname',
+    'lastname',
+  ]);
+  const isOwn = type === 'company' ? isExtraKey : (key: string) => key !== '' && !key.startsWith('_') && !taken.has(key.toLowerCase());
+  const seen = new Set<string>();
+  return Object.keys(record).filter((key) => {
+    const value = record[key];
+    if (
+      value === undefined ||
+      value === null ||
+      typeof value === 'object' ||
+      isCompanion(key, value) ||
+      !isOwn(key) ||
+      seen.has(key.toLowerCase())
+    )
+      return false;
+    return seen.add(key.toLowerCase());
+  });
+}
+
+/** The extra fields for a person to read, and those that the app keeps for itself. */
+export function splitFields(type: string, record: Fields): { shown: string[]; system: string[] } {
+  const taken = new Set(coreKeys(type));
+  const take = (key: string): boolean =>
+    !taken.has(key.toLowerCase()) && !_cardFieldHidden(type, key) && Boolean(taken.add(key.toLowerCase()));
+  const own = _entityExtraKeys(type, record).filter(
+    (key) => !/photo|logo/i.test(key) && (type !== 'opportunity' || !isBlank(record[key])) && take(key),
+  );
+  // A field that was added for all deals is there to be filled in on each.
+  const keys = type === 'opportunity' ? [...own, ...registeredFields(type).filter(take)] : own;
+  return { shown: keys.filter((key) => !isSystemField(type, key, record)), system: keys.filter((key) => isSystemField(type, key, record)) };
+}

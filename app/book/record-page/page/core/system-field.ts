@@ -1,0 +1,53 @@
+import { isProtected } from '#book/records/shared/columns.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+
+const lockedKeys = /^(id|cardid|createdat|updatedat|entitytype|entityid|links|stagehistory|syncedfrominstall)$/;
+/** The app sets it itself, and nobody ever types it. */
+export function _zvFieldLocked(key: string): boolean {
+  return isProtected(key) || lockedKeys.test(key.toLowerCase());
+}
+
+/** Worked out by the app from other fields, per type. */
+const DERIVED: { readonly [type: string]: readonly string[] } = {
+  company: [
+    'count',
+    'contactscount',
+    'emailed',
+    'lastemailed',
+    'lastactivityat',
+    'lastinat',
+    'rowtype',
+    'notessummary',
+    'lighthouse',
+    'lighthousescore',
+    'customeroverride',
+    'space',
+    'inboxgroup',
+    'ownedproducts',
+  ],
+  contact: ['currentsequence', 'insequence', 'openopp'],
+  lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat'],
+  opportunity: ['dealscore', 'dealgrade', 'forecastcategory'],
+};
+/** The shape of an id that was made: a prefix and digits, or a long run of both. */
+const ID_VAL = /^[a-z]+[-_](?=[a-z-]*\d)[\da-z-]+$|^[\da-f]{8,}(-[\da-f]{4,})*$|^\d{6,}$/i;
+const stamps = /(tried|rated|entered|synced|analyzed|checked|seen|fetched)at$/;
+const verdicts = ['Why', 'Confidence', 'Auto'];
+
+/** Whether the app keeps a field for itself; the others are there for a person to read. */
+export function isSystemField(type: string, key: string, record: Fields): boolean {
+  const name = key.toLowerCase();
+  const value = String(record[key] ?? '');
+  return (
+    _zvFieldLocked(key) ||
+    /^(created|updated|modified|deleted)by|installid$/.test(name) ||
+    /^(company|contact)id$/.test(name) ||
+    (name.endsWith('id') && ID_VAL.test(value)) ||
+    /^inst_[\da-f]{6,}$/.test(value) ||
+    DERIVED[type]?.includes(name) === true ||
+    /(confidence|why|auto)$/.test(name) ||
+    verdicts.some((ending) => Object.hasOwn(record, key + ending)) ||
+    (type === 'company' && name.startsWith('icp')) ||
+    stamps.test(name)
+  );
+}

@@ -1,0 +1,97 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import type { Served } from '#core/page/testing.ts';
+import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
+import { openBoard } from '../testing.ts';
+
+const definition: TypeDefinition = {
+  type: 'boat',
+  labelSingular: 'Boat',
+  fields: ['name', 'hull', 'cardId', 'price', 'Crew', 'secret'],
+  hiddenFields: ['Secret'],
+};
+let served: Served;
+const card = (): HTMLElement => document.querySelector<HTMLElement>('.card[data-edkey=entity_details]')!;
+const input = (name: string): HTMLInputElement => card().querySelector<HTMLInputElement>(`[name="${name}"]`)!;
+const eye = (name: string): HTMLElement => input(name).closest('.cell')!.querySelector<HTMLElement>('.eye')!;
+const sent = (path: string): unknown => served.asked.findLast((one) => one.path === path && one.body)?.body;
+const toasts = (): string[] => [...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent);
+
+async function open(record: object): Promise<void> {
+  served = await openBoard([{ type: 'entity_details', enabled: true, x: 1, y: 1, w: 6, h: 6 }]);
+  Object.assign(on, { _edtDef: (type: string) => (type === 'boat' ? definition : undefined), _fillOwnerDatalist: () => {} });
+  Object.assign(on._entityDetailState!.record, record);
+  on._hiddenCardFields = { boat: ['hull'], contact: ['phone'] };
+  served.asked.length = 0;
+  await on._entityDetailRefresh();
+}
+
+beforeEach(() => open({ hull: 'oak', price: 1200, length: '38 ft', createdAt: '2026-01-01T08:00:00Z', secret: 'x' }));
+
+test.each([
+  ['winRate', 'Win Rate'],
+  ['hqLocation', 'HQ Location'],
+  ['annualARR', 'Annual ARR'],
+  ['company_name', 'Company Name'],
+  ['created_by', 'Created By'],
+  ['linkedInUrl', 'LinkedIn URL'],
+  ['_', ''],
+])('%s reads %s', (key, label) => {
+  expect(on._edtHumanize(key)).toBe(label);
+});
+
+test('the fields of a type come first, then what else the record holds, then what the app keeps', () => {
+  expect(on._edtFieldKeys('boat')).toEqual(['hull', 'price', 'Crew']);
+  expect(on._edtGroupKeys(['length', 'crew', 'createdAt', 'PRICE', 'hull'], 'boat')).toEqual({
+    main: ['hull', 'PRICE', 'crew'],
+    more: ['length'],
+    sys: ['createdAt'],
+  });
+  expect([on._edtFmtDate('2026-08-10'), on._edtFmtDate('2026-08-10T09:00')]).toEqual(['Mon, Aug 10, 2026', '2026-08-10T09:00']);
+  const text = card().querySelector('.card-body')!.textContent.replace(/\s+/g, ' ');
+  expect(text).toMatch(/^Price\$1,200Not filled in CrewAdditional fieldsLength38 ftKept by the appCreated At/);
+});
+
+test('saving sends what was typed, new fields under keys of their own, and the fields that were hidden', async () => {
+  await on._edtDetailsEdit();
+  expect([on._edtEdit, eye('hull').title]).toEqual([true, 'Hidden on this card — click to show']);
+  for (const name of ['hull', 'price', 'price', 'length']) eye(name).click();
+  input('length').value = '40 ft';
+  on._edtAddFieldRow();
+  input('newName1').value = 'Home port!';
+  input('newValue1').value = 'Astoria';
+  served.answers['/api/entity/boat'] = {
+    ok: true,
+    id: 'b-1',
+    record: { id: 'b-1', name: 'Nautilus', length: '40 ft', home_port: 'Astoria' },
+  };
+  served.answers['GET /api/config'] = { hiddenCardFields: { boat: ['hull', 'sail'], contact: ['phone'] } };
+  served.answers['POST /api/config'] = { ok: true };
+  await on._edtDetailsSave();
+  expect(sent('/api/entity/boat')).toEqual({ record: { id: 'b-1', length: '40 ft', home_port: 'Astoria' } });
+  expect(sent('/api/config')).toEqual({ hiddenCardFields: { boat: ['sail', 'length'], contact: ['phone'] } });
+  await vi.waitFor(() => expect([on._edtEdit, card().textContent]).toEqual([false, expect.stringContaining('Astoria')]));
+});
+
+test('a lead that became a contact stays as it was', async () => {
+  on._entityDetailState!.type = 'lead';
+  on._entityDetailState!.record['converted'] = true;
+  await on._edtDetailsEdit();
+  expect([on._edtEdit, toasts()]).toEqual([false, ['Converted lead — locked']]);
+});
+
+test('a form is filled and saved by keys alone; Escape leaves it while nothing was changed', async () => {
+  const press = (key: string): boolean =>
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  await on._edEditFields();
+  expect(document.activeElement).toBe(input('name'));
+  press('Escape');
+  await vi.waitFor(() => expect(on._edtEdit).toBe(false));
+  await on._edEditFields();
+  input('name').value = 'Argo';
+  press('Escape');
+  served.answers['/api/entity/boat'] = { ok: true, id: 'b-1', record: { id: 'b-1', name: 'Argo' } };
+  press('Enter');
+  await vi.waitFor(() => expect(on._edtEdit).toBe(false));
+  expect(sent('/api/entity/boat')).toEqual({ record: { id: 'b-1', name: 'Argo' } });
+});

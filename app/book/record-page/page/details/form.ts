@@ -1,0 +1,128 @@
+import { call, element, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { icon } from '#core/page/icons/icon.ts';
+import { button } from '#core/page/kit/button.ts';
+import { field, select, textArea } from '#core/page/kit/field.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
+import { isCompanion, isRefType } from '#book/records/shared/ref-routes.ts';
+import { isSystemField } from '../core/system-field.ts';
+import { _edtFieldType } from '../fields/field-type.ts';
+import { _edtHumanize } from '../fields/humanize.ts';
+import { keptRows } from './extra-rows.ts';
+import { _edtFieldKeys, _edtGroupKeys, definitionOf, isFile, keptApart } from './field-keys.ts';
+import { eyeLooks, willHide } from './hide.ts';
+
+const longValue = 70;
+
+/** Whether a field needs a box of more than one line. */
+function _edtIsMulti(key: string, value: unknown): boolean {
+  const text = String(value ?? '');
+  return text.length > longValue || text.includes('\n') || /description|summary|notes?$|about|bio$/i.test(key);
+}
+
+/** What the card of an event's public page edits, while the record has that card. */
+const ofEventPage: ReadonlySet<string> = new Set(['date', 'time', 'location', 'locationurl', 'address', 'description', 'capacity']);
+
+function isPageOwned(key: string): boolean {
+  const shown = on._entityDetailState?.layout?.some(({ type, enabled }) => type === 'event_page' && enabled);
+  return Boolean(shown && SECTION_REGISTRY['event_page']) && ofEventPage.has(key.toLowerCase());
+}
+
+function pageOwnedRow(key: string, value: unknown): Html {
+  const where = 'Edited on the Registration Page card — saving there updates this record';
+  return html`<div class="cell full locked"><div class="over">${_edtHumanize(key)}<span title="${where}">${icon('pencil', 'xs')}</span></div><div class="val">${value}</div></div>`;
+}
+
+function eye(type: string, key: string): Html {
+  const hidden = willHide(type, key);
+  const { sign, tip } = eyeLooks[hidden ? 'hidden' : 'shown'];
+  return html`<button${attributes({ type: 'button', class: hidden ? 'eye late' : 'eye', title: tip, 'aria-label': tip, onclick: call('_edtHideToggle', type, key, element) })}>${sign}</button>`;
+}
+
+/** What points at another record is chosen, never typed. */
+export function refCell(key: string, fieldType: string, { type, id, record }: CardContext, label?: string): Html {
+  const now = String(record[key] ?? '');
+  const press = { type: 'button', class: 'val', 'data-ref': key, onclick: call('_refPick', type, id, key, fieldType, now) };
+  return html`<div class="cell"><div class="over">${label ?? html`${_edtHumanize(key)}${eye(type, key)}`}</div><button${attributes(press)}>${now || 'Choose…'}</button></div>`;
+}
+
+/** One field of the form. Lists and references are not typed: they are shown as they stand. */
+function row(key: string, context: CardContext): Html {
+  const { type, record } = context;
+  const value = record[key];
+  const label = _edtHumanize(key);
+  const multi = _edtIsMulti(key, value);
+  const fieldType = _edtFieldType(key, value, type);
+  if (isRefType(fieldType)) return refCell(key, fieldType, context);
+  if (isSystemField(type, key, record) || isFile(value) || (value && typeof value === 'object'))
+    return on._zvLockedRow(label, typeof value === 'object' ? JSON.stringify(value) : value, multi ? 'grid-column:1/-1' : '');
+  if (isPageOwned(key)) return pageOwnedRow(key, value);
+  const describe =
+    /description/i.test(key) &&
+    html`<button${attributes({ type: 'button', class: 'ai', title: 'Generate a brief with AI', onclick: call('_edtAiDescribe', key) })}>${icon('sparkle', 'xs')}Populate via AI</button>`;
+  const end = html`${describe}${eye(type, key)}`;
+  const options = {
+    label,
+    name: key,
+    value: String(value ?? ''),
+    over: true,
+    full: /^(email|url)$/.test(fieldType),
+    end,
+    more: key.toLowerCase() === 'owner' ? { list: 'ownerNames' } : {},
+  };
+  if (typeof value === 'boolean')
+    return select({
+      ...options,
+      choices: [
+        { value: 'true', label: 'Yes' },
+        { value: 'false', label: 'No' },
+      ],
+    });
+  if (multi) return textArea(options);
+  if (fieldType === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(options.value)) return field({ ...options, type: 'date' });
+  if (fieldType === 'phone') return field({ ...options, value: fmtPhoneUS(value), more: { class: 'num' } });
+  return field(/^(currency|number|percent)$/.test(fieldType) ? { ...options, more: { class: 'num' } } : options);
+}
+
+/** The fields of a record to type in: the declared ones, what else it holds, and what the app keeps. */
+export function _edtDetailsForm(context: CardContext): Html {
+  const { type, record } = context;
+  const hidden = new Set((definitionOf(type)?.hiddenFields ?? []).map((key) => key.toLowerCase()));
+  const own = Object.keys(record).filter(
+    (key) => !key.startsWith('_') && !/^(id|name|links)$/i.test(key) && !isCompanion(key, record[key]) && !hidden.has(key.toLowerCase()),
+  );
+  const declared = _edtFieldKeys(type);
+  const known = new Set(own.map((key) => key.toLowerCase()));
+  const { main, more, sys } = keptApart(
+    _edtGroupKeys([...own, ...declared.filter((key) => !known.has(key.toLowerCase()))], type),
+    type,
+    record,
+  );
+  return html`<div class="form" id="edtForm">
+    ${field({ label: 'Name', name: 'name', value: String(record['name'] ?? ''), over: true, full: true })}
+    ${[...main, ...more].map((key) => row(key, context))}
+    <div id="edtNewFields"></div>
+    <div class="full">${button({ label: 'Add a field', icon: 'plus', small: true, press: call('_edtAddFieldRow') })}</div>
+    ${keptRows(sys.map((key) => row(key, context)))}
+    <datalist id="ownerNames"></datalist>
+  </div>`;
+}
+
+declare module '#core/page/handlers.ts' {
+  interface Handlers {
+    /** How many fields were added to the open form. */
+    _edtNewFieldN: number;
+  }
+}
+Object.assign(window, { _edtNewFieldN: 0 });
+
+/** Adds a line for a field that the record doesn't have yet: its name and its value. */
+export function _edtAddFieldRow(): void {
+  const area = document.getElementById('edtNewFields');
+  if (!area) return;
+  const at = ++on._edtNewFieldN;
+  const cell = (name: string, label: string): Html => field({ label, name: `${name}${at}`, over: true, more: { placeholder: label } });
+  area.insertAdjacentHTML('beforeend', html`${cell('newName', 'New field name')}${cell('newValue', 'Value')}`.text);
+  area.querySelector<HTMLElement>(`[name=newName${at}]`)?.focus();
+}

@@ -1,0 +1,57 @@
+import { ask } from '#core/page/ask.ts';
+import { changedFields } from '#core/page/changed-fields.ts';
+import { on } from '#core/page/handlers.ts';
+import type { TableName } from '#core/shared/records.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import { fieldKey } from '#book/records/shared/field-key.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { typedLike } from '#book/records/shared/typed-like.ts';
+import type { PageState } from '../page-state.ts';
+import { _edtFieldType } from '../fields/field-type.ts';
+import { asStored } from '../fields/stored.ts';
+
+import { _edtHideCommit } from './hide.ts';
+
+/** The fields that were added to the form, under keys of their own. */
+function addedFields(changed: ReadonlyMap<string, string>): [key: string, value: string][] {
+  return [...changed].flatMap(([name, typed]): [string, string][] => {
+    const [, at] = /^newName(\d+)$/.exec(name) ?? [];
+    const key = at ? fieldKey(typed) : '';
+    return key ? [[key, (changed.get(`newValue${at}`) ?? '').trim()]] : [];
+  });
+}
+
+function changesIn(form: HTMLElement, { type, record }: PageState): Fields {
+  const changed = changedFields(form);
+  const known = [...changed].filter(([name]) => !/^new(Name|Value)\d+$/.test(name));
+  const typed = known.map(([key, text]): [string, unknown] => [
+    key,
+    typedLike(record[key], String(asStored(type, key, _edtFieldType(key, record[key], type), text))),
+  ]);
+  return Object.fromEntries([...addedFields(changed), ...typed]);
+}
+
+/** Saves what was changed in the form, and only that: a colleague may have changed another field meanwhile. */
+async function save(state: PageState, form: HTMLElement): Promise<string | undefined> {
+  const changes = changesIn(form, state);
+  if (!Object.keys(changes).length) return undefined;
+  const answer = await ask(saveRecord, { type: state.type as TableName, record: { ...changes, id: state.id } });
+  if (!answer.ok) return answer.error || 'Save failed';
+  state.record = answer.record;
+  return undefined;
+}
+
+/** Saves the open form of a record and shows the record again. */
+export async function _edtDetailsSave(section: string = 'entity_details'): Promise<void> {
+  const state = on._entityDetailState;
+  const form = document.getElementById('edtForm');
+  if (!state || !form) return;
+  on._cardEditSay(section, 'Saving…');
+  const failed = await save(state, form);
+  if (failed) return on._cardEditSay(section, failed, true);
+  await _edtHideCommit(state.type);
+  if (on._entityDetailState?.id !== state.id) return;
+  on._entityDetailState.record = state.record;
+  on._cardEditShrink(['account', section]);
+  await on._entityDetailRefresh();
+}

@@ -1,0 +1,17 @@
+import { contactStatuses } from '#book/contacts/shared/contact-status.ts';
+import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { US_STATES } from '#insight/maps/shared/us-states.ts';
+
+const choices: { readonly [typeAndField: string]: readonly string[] } = {
+  'contact:status': contactStatuses,
+  'contact:personState': Object.values(US_STATES),
+  'company:companyState': Object.values(US_STATES),
+  'opportunity:stage': OPP_STAGES,
+};
+
+/** The values to choose from where a field has such; what a record holds beside them stays a choice. */
+export function choicesOf(type: string, key: string, now = ''): readonly string[] | undefined {
+  const known = Object.hasOwn(choices, `${type}:${key}`) ? choices[`${type}:${key}`] : undefined;
+  if (!known) return undefined;
+  return [...new Set(['', ...(known.includes(now) ? [] : [now]), ...known])];
+}

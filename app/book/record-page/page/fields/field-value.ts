@@ -1,0 +1,75 @@
+import { call, event, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { iconButton } from '#core/page/kit/button.ts';
+import { figure, pill } from '#core/page/kit/marks.ts';
+import { cellText } from '#book/records/shared/cell-value.ts';
+import { isRefType, readRef, refBeside } from '#book/records/shared/ref-routes.ts';
+import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
+import { _grp, _num, _trim } from '../band/figures.ts';
+import { _rcDate } from '../band/stat.ts';
+import { isSystemField } from '../core/system-field.ts';
+import { statsOf } from '../band/stats.ts';
+import { upButton } from '../details/pin-buttons.ts';
+import { _detCellCtx } from './cell-context.ts';
+import { _edtHumanize } from './humanize.ts';
+
+function link(address: string, words: string): Html {
+  const outside = /^https?:/i.test(address) && { target: '_blank', rel: 'noopener noreferrer' };
+  return html`<a${attributes({ href: address, class: 'link', ...outside })}>${words}</a>`;
+}
+
+/** The name of the record that a field points at, which leads there. Older records hold the reference in the field itself. */
+function reference(key: string, text: string): Html {
+  const drawn = on._edtRefCtx;
+  const companion = drawn ? refBeside(drawn._type, drawn, key) : '';
+  const target = companion || (readRef(text) ? text : '');
+  if (!target) return html`<span title="${text}">${text}</span>`;
+  const words = companion ? text : `Open the ${on._refLabelOfType(readRef(target)?.[0] ?? '').toLowerCase()}`;
+  return html`<button${attributes({ type: 'button', class: 'link', title: `Open ${text}`, 'data-own': 1, onclick: call('_refOpen', target) })}>${words}</button>`;
+}
+
+/** A value as a reader sees it: an address leads there, figures are set as figures. */
+function writeValue(key: string, value: unknown, type: string): Html {
+  if (typeof value === 'boolean') return html`<span>${value ? 'Yes' : 'No'}</span>`;
+  const text = cellText(value).trim();
+  const number = _num(value);
+  if (isRefType(type)) return reference(key, text);
+  if (type === 'url') return link(/^https?:/i.test(text) ? text : `https://${text}`, text.replace(/^https?:\/\/(www\.)?|\/$/gi, ''));
+  if (type === 'email') return link(`mailto:${text}`, text);
+  if (type === 'phone') return html`<a href="${`tel:${text.replace(/[^\d+]/g, '')}`}" class="link num">${fmtPhoneUS(text)}</a>`;
+  if (type === 'currency' && number !== undefined) return figure(`$${_grp(number)}`);
+  if (type === 'percent' && number !== undefined) return figure(`${_trim(number)}%`);
+  if (type === 'number' && number !== undefined) return figure(_grp(number));
+  if (type === 'pill') return pill(text, 'muted');
+  const date = type === 'date' ? _rcDate(key, value) : undefined;
+  const tone = date?.color === '#dc2626' ? 'late' : date?.color ? 'soon' : '';
+  return date ? html`<span title="${date.rel}">${figure(date.text, tone)}</span>` : html`<span title="${text}">${text}</span>`;
+}
+
+/** A value can be changed where it stands on the record's own page, when it is a plain one that people set. */
+function isEditable(key: string, value: unknown): boolean {
+  const here = _detCellCtx();
+  return here !== null && typeof value !== 'object' && !isSystemField(here.t, key, on._edtRefCtx ?? {});
+}
+
+/** The marks by which a value is changed where it stands, for the element that holds it. */
+export function editMarks(key: string, value: unknown, type: string): Record<string, unknown> {
+  return { 'data-fk': key, 'data-ftype': type, 'data-fraw': value ?? '', 'data-fedit': '1', onclick: call('_zvInlineOpen', event) };
+}
+
+/** It doesn't stand among the stats yet. */
+function canGoUp(key: string): boolean {
+  return !statsOf(on._edtRefCtx?._type ?? '').some((stat) => stat.key.toLowerCase() === key.toLowerCase());
+}
+
+const longText = 60;
+
+/** One line of a card: what the field is called, and its value. A long text takes a few. */
+export function _edtRenderFieldVal(key: string, value: unknown, type: string, label: string = _edtHumanize(key)): Html {
+  const own = { class: type === 'text' && String(value).length > longText ? 'long' : 'cut' };
+  const editable = isEditable(key, value);
+  const edit =
+    editable &&
+    html`<span class="tools">${canGoUp(key) && upButton(on._edtRefCtx?._type ?? '', key)}${iconButton({ label: `Edit ${label}`, icon: 'pencil', small: true })}</span>`;
+  return html`<div data-fk="${key}"><dt class="cut" data-flabel="1">${label}</dt><dd${attributes({ ...own, ...(editable && editMarks(key, value, type)) })}>${writeValue(key, value, type)}${edit}</dd></div>`;
+}

@@ -1,0 +1,84 @@
+import { call, on } from '#core/page/handlers.ts';
+import type { Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit/button.ts';
+import type { CardContext } from '#core/page/sections.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { neighbours } from '../neighbours.ts';
+
+const asked: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity']);
+const longest = 8000;
+
+/** The quick action in the head of a company, contact or deal. */
+export function _zvHeaderQuickActions(context: Pick<CardContext, 'type' | 'id' | 'record'>): Html | '' {
+  const id = firstText(context.record, 'companyId', 'id') || context.id;
+  if (!asked.has(context.type) || neighbours._coRO?.(context) || !id) return '';
+  const title = 'Ask zovira about this account: opens the chat, already on this record';
+  return button({ label: 'Ask', icon: 'sparkle', press: call('_zvHeaderAsk'), more: { title, class: 'btn ask' } });
+}
+
+/** Starts an effect from its beginning; it ends by itself, or at the first key typed into `box`. */
+function play(element: Element, effect: string, ms: number, box?: HTMLElement | null): void {
+  element.classList.remove(effect);
+  void (element as HTMLElement).offsetWidth;
+  element.classList.add(effect);
+  const over = new AbortController();
+  const stop = (): void => {
+    over.abort();
+    element.classList.remove(effect);
+  };
+  const timer = setTimeout(stop, ms);
+  box?.addEventListener('keydown', stop, over);
+  over.signal.addEventListener('abort', () => clearTimeout(timer));
+}
+
+/** Asks in the chat over the page; false where there is none. */
+function askInChat(): boolean {
+  if (!document.getElementById('zvChatLaunch')) return false;
+  on._zvChatCtxSet(true);
+  if (!on._ZV_CHAT.open) on._zvChatOpen();
+  const dock = document.getElementById('zvChatDock');
+  if (!dock) return false;
+  const box = document.getElementById('dashInput');
+  play(dock, 'zvAskRing', longest, box);
+  setTimeout(() => box?.focus(), 80);
+  return true;
+}
+
+function hint(): void {
+  on.showToast({
+    kind: 'info',
+    title: 'Add the AI Insights card',
+    msg: 'Customize layout, then switch on AI Insights to ask about this account.',
+  });
+}
+
+/** Asks on the record's own card, which may be on another of its pages. */
+function askOnCard(triedPage = false): void {
+  const root: ParentNode = on._entityDetailState?.mountEl ?? document;
+  const card = root.querySelector<HTMLElement>('[data-edkey=ai_insights]');
+  if (!card || !card.checkVisibility()) {
+    const tab = [...root.querySelectorAll<HTMLElement>('.ed-page-tab:not(.around)')].find(({ textContent }) =>
+      /analysis|insight/i.test(textContent),
+    );
+    if (triedPage || !tab) return hint();
+    tab.click();
+    return void setTimeout(() => askOnCard(true), 250);
+  }
+  card.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  play(card, 'zvAskGlow', 2600);
+  const box = card.querySelector<HTMLElement>('textarea, input[type=text], input:not([type])');
+  if (!box) return;
+  setTimeout(() => box.focus(), 300);
+  if (box.parentElement) play(box.parentElement, 'zvAskShimmer', longest, box);
+}
+
+/** Puts the user into a conversation about the open record. */
+export function _zvHeaderAsk(): void {
+  let asking = false;
+  try {
+    asking = askInChat();
+  } catch (error) {
+    console.warn('[page] the chat did not open:', error);
+  }
+  if (!asking) askOnCard();
+}

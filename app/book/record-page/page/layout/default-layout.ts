@@ -1,0 +1,58 @@
+import type { Capability } from '#book/records/shared/type-definition.ts';
+import type { LayoutEntry } from '../../shared/layout.ts';
+import { shippedLayout } from '../../shared/shipped-layouts.ts';
+
+/** What goes on stands at the left, the record's facts and what belongs to it at the right. */
+const left: readonly (readonly [Capability, rows: number])[] = [
+  ['notes', 6],
+  ['email_history', 4],
+  ['email_oneoff', 3],
+  ['sequences', 3],
+  ['ai_insights', 4],
+];
+const right: readonly (readonly [Capability, rows: number])[] = [
+  ['contacts', 4],
+  ['opportunities', 3],
+  ['related_records', 4],
+  ['activities', 3],
+  ['documents', 3],
+];
+
+function lane(x: number, w: number, cards: readonly (readonly [section: string, rows: number])[]): LayoutEntry[] {
+  let y = 1;
+  return cards.map(([type, h]) => {
+    const entry = { type, enabled: true, x, y, w, h };
+    y += h;
+    return entry;
+  });
+}
+
+/** The page of a record type that nobody has arranged yet. */
+export function _defaultEntityLayout(type: string, capabilities: readonly string[] = []): LayoutEntry[] {
+  const shipped = shippedLayout(type);
+  if (shipped) return shipped;
+  const has = ([name]: readonly [Capability, number]): boolean => capabilities.includes(name);
+  // What a quote needs answered stands with the product that it is about.
+  const own: readonly (readonly [section: string, rows: number])[] =
+    type === 'product'
+      ? [
+          ['entity_details', 3],
+          ['pricing_metrics', 5],
+        ]
+      : [['entity_details', 5]];
+  const main = left.filter(has);
+  if (!main.length) return lane(1, 12, [...own, ...right.filter(has)]);
+  return [...lane(1, 7, main), ...lane(8, 5, [...own, ...right.filter(has)])];
+}
+
+/** What a company that is kept in life mode, such as a school or a clinic, shows. */
+export function lifeCompany(): LayoutEntry[] {
+  return [
+    { type: 'life_details', enabled: true, w: 12, h: 2 },
+    { type: 'life_location', enabled: true, w: 6, h: 3, when: 'address' },
+    { type: 'life_obligations', enabled: true, w: 6, h: 3 },
+    { type: 'email_history', enabled: true, w: 12, h: 2 },
+    { type: 'documents', enabled: true, w: 6, h: 2 },
+    { type: 'notes', enabled: true, w: 6, h: 2 },
+  ];
+}

@@ -1,0 +1,53 @@
+import type { Html } from '#core/page/html.ts';
+import type { ToCome } from '#core/page/to-come.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import type { LayoutEntry } from '../shared/layout.ts';
+
+/** What the record page calls of other features. Each may be absent: the step is left out then. */
+interface Neighbours {
+  /** Notes the cards that the user wrote, so that other pages can have them too. */
+  _ccRegistrySyncFromLayout(type: string, layout: LayoutEntry[]): unknown;
+  /** Takes down what the window shows while files are dragged over it. */
+  _zvDropOverlayReset(): unknown;
+  /** Open the page of a person or an account, where a feature has a page of its own for them. */
+  openContact(id: string): unknown;
+  openCompany(id: string): unknown;
+  /** The buttons that an event adds to the head of its details card. */
+  _edtEventHeaderBtns(record: Fields): Html | string;
+  /** What a type's events call the things on their cards. */
+  _evWordsOf(type: string): { [word: string]: string } | undefined;
+  _EV_CARD_WORD: { [section: string]: string };
+  /** An installed pack has no use for this card. */
+  _packHidesCard(section: string): boolean;
+  /** Cards that are of use only where homes are sold, and whether that is so here. */
+  _RE_PACK_CARDS: ReadonlySet<string>;
+  _reZonesOn(): boolean;
+  /** Opens the builder of a zone in a place of the page; what goes wrong is thrown as a sentence. */
+  _roomOpen(entityId: string, entityType: string, options: { inline: true; mount: string; variant: string }): Promise<unknown>;
+  /** Saves what was typed in the builder of a zone. */
+  _rbDraftFlush(): unknown;
+  /** Shows what the organization did around a record, in the place of its page for that. */
+  _tsCorpHubFill(mount: HTMLElement): unknown;
+  /** Offers a record to a colleague. */
+  openShareAccountModal(type: string, id: string, name: string): unknown;
+  /** Makes a view of the record that a teammate or a partner shares. */
+  _edCreateRoom(type: string, id: string, name: string): unknown;
+  /** Walks through the publishing of an account's zone. */
+  _zvZoneLaunch(companyId: string): unknown;
+  _mailCompose(mail: { to: string; subject: string; source: string; [option: string]: string }): unknown;
+  /** Whether maps are switched on; while they are off no address leaves this computer. */
+  _mkOn(): boolean;
+  _mkPlace(elementId: string, address: string, options: { padLeft?: number; noZoom?: boolean }): unknown;
+  _openEntityEngageModal(mode: 'email', to: string[], roomId?: string): unknown;
+  /** The user's own addresses, the first one before all others. */
+  _inboxMeEmails: string[];
+  _zvPeopleInfo: { [email: string]: { name?: string } | null };
+  /** The mail that is being answered; null for a new one. */
+  _zvReplyRef: { messageId?: string; references?: string } | null;
+  /** The records of the older contact and company pages. */
+  currentContactDetail: Fields | null;
+  currentCompany: Fields | null;
+  /** Whether a record is shown to be read only. */
+  _coRO(context: object): boolean;
+}
+export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -1,0 +1,107 @@
+import { ask, noServer } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { button } from '#core/page/kit/button.ts';
+import { empty, tryAgain } from '#core/page/kit/waiting.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
+import { writeHead } from './draw/head.ts';
+import { readPage } from './draw/load-board.ts';
+import { leaveRecord, prepare } from './draw/render.ts';
+import { endEditing } from './editing.ts';
+import { closePreview } from './preview.ts';
+
+export const hostPanel = 'record';
+
+const listPages: { readonly [type: string]: string } = { company: 'companies', contact: 'allcontacts', opportunity: 'opportunities' };
+let opened = '';
+
+/** The page that lists the records like the one that is open. */
+export function listPage(): string {
+  return listPages[opened] ?? `custom:${opened}`;
+}
+
+/** The place of record pages; it is there once its panel has been shown. */
+export function viewEntityDetail(): HTMLElement | null {
+  return document.getElementById('viewEntityDetail');
+}
+
+/** Puts the place of record pages in view. That is no visit of a page: neither history nor mode has a say in it. */
+function showHost(): HTMLElement | null {
+  const suppressed = on._navSuppress;
+  on._navSuppress = true;
+  on._zvPanelHostSwitch = true;
+  try {
+    void on.switchPanel(hostPanel);
+  } finally {
+    on._navSuppress = suppressed;
+    on._zvPanelHostSwitch = false;
+  }
+  return viewEntityDetail();
+}
+
+/** Puts the record among those that were viewed last. */
+function noteVisit(type: string, record: AnyRecord): void {
+  const definition = on._edtDef(type);
+  const sub = firstText(record, 'company', 'companyIndustry', 'industry');
+  on.trackRecentView({
+    type,
+    id: record.id,
+    label: displayName(type, record) || record.id,
+    sub,
+    entityLabel: singularLabel(type, definition),
+    icon: definition?.icon,
+  });
+}
+
+/** Long enough for a record and its layout to come, and too short to be noticed. */
+const blink = 50;
+let turn = 0;
+
+/**
+ * Opens the page of a record from anywhere in the app. What the caller holds of the record, its name for one, shows at
+ * once; without any, what was on screen stays for a blink, so that no empty page flashes by.
+ */
+export async function _openEntityPage(type: string, id: string, record?: Partial<AnyRecord>): Promise<void> {
+  on._navTrack({ kind: 'entity', type, id });
+  const own = ++turn;
+  const from = shownPanel();
+  closePreview();
+  endEditing();
+  const asked = ask(oneRecord, { type: type as TableName, id });
+  const beside = readPage(type, id);
+  const reading = asked.then((answer) => (answer.ok ? answer.record : undefined));
+  const loading = reading.then((found) => found && prepare(type, id, found, beside));
+  if (!record) await Promise.race([loading, new Promise((done) => setTimeout(done, blink))]);
+  // Somebody went elsewhere meanwhile.
+  if (own !== turn || shownPanel() !== from) return;
+  opened = type;
+  const mount = showHost();
+  if (!mount) return;
+  mount.innerHTML = record ? writeHead({ type, id, record: { ...record, id }, mountEl: mount }).text : '';
+  const found = (await reading) ?? (record && { ...record, id });
+  if (own !== turn) return;
+  if (found) {
+    noteVisit(type, found);
+    return on.renderEntityDetail(type, id, found, mount);
+  }
+  leaveRecord(mount);
+  const answer = await asked;
+  const isAway = !answer.ok && answer.error === noServer;
+  const action = isAway
+    ? tryAgain(call('_openEntityPage', type, id))
+    : button({ label: 'Go back', small: true, press: call('_navGoBack') });
+  mount.innerHTML = empty({ text: isAway ? noServer : 'This record is not there any more.', action, alert: true }).text;
+}
+
+/** Opens a record that another names. */
+export function _entityOpenLinked(type: string, id: string): Promise<void> {
+  return on._openEntityPage(type, id);
+}
+
+export function _entityOpenContact(contactId: string): Promise<void> {
+  return on._openEntityPage('contact', contactId);
+}

@@ -1,0 +1,25 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
+
+export async function readRecord(type: string, id: string): Promise<AnyRecord | undefined> {
+  const answer = await ask(oneRecord, { type: type as TableName, id });
+  return answer.ok ? answer.record : undefined;
+}
+
+/** Reads the open record again and redraws its page; one that can't be read stays as it is held here. */
+export async function _entityReloadRecord(): Promise<void> {
+  const state = on._entityDetailState;
+  if (!state) return;
+  const record = state.scope === 'room' ? undefined : await readRecord(state.type, state.id);
+  if (on._entityDetailState !== state) return;
+  if (record) state.record = record;
+  await on._entityDetailRefresh();
+}
+
+/** Reads a record's page again, where it is the one that is open. */
+export async function loadEntity(type: string, id: string): Promise<void> {
+  const state = on._entityDetailState;
+  if (state?.type === type && state.id === id) await on._entityReloadRecord();
+}

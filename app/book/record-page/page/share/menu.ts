@@ -1,0 +1,80 @@
+import { on } from '#core/page/handlers.ts';
+import { type MenuEntry, type MenuItem, openMenu } from '#core/page/kit.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
+import { neighbours } from '../neighbours.ts';
+import type { PageState } from '../page-state.ts';
+
+type Open = Pick<PageState, 'type' | 'id' | 'record'>;
+
+/** A way that can't be gone yet says what it waits for, in place of what it does. */
+function way(item: MenuItem, run: (() => unknown) | undefined, waitsFor: string): MenuItem {
+  return run ? { ...item, run } : { ...item, detail: waitsFor, disabled: true };
+}
+
+/** The ways to hand the open record to somebody in zovira, or to anybody with a browser. */
+function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
+  const { openShareAccountModal: share, _edCreateRoom: createRoom, _zvZoneLaunch: launch } = neighbours;
+  const name = (displayName(type, record) || id).replaceAll('"', '');
+  const teammate: MenuItem = {
+    id: 'edShare',
+    icon: 'share',
+    label: 'Share with a teammate',
+    detail: `they get the ${noun} in zovira, live for both of you`,
+  };
+  const room: MenuItem = {
+    id: 'edCreateRoom',
+    icon: 'users',
+    label: 'Share with a teammate or a partner',
+    detail: `they get the ${noun} in zovira, live; a partner also gets your org and you as records`,
+  };
+  const zone: MenuItem = {
+    id: 'edCompanyZone',
+    icon: 'globe',
+    label: 'Publish a Zone',
+    detail: 'a link they open in any browser: the plan, comments, next steps',
+  };
+  return [
+    way(teammate, share && (() => share(type, id, name)), 'sharing between computers is not set up yet'),
+    ...(createRoom ? [{ ...room, run: () => createRoom(type, id, name) }] : []),
+    ...(type === 'company' ? [way(zone, launch && (() => launch(id)), 'zones are not set up yet')] : []),
+  ];
+}
+
+/** The ways that hand out the record's card. */
+function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
+  const onMac = /mac/i.test(navigator.userAgent);
+  const contacts: MenuItem = {
+    id: 'edToContacts',
+    icon: 'contact',
+    label: 'Add to Contacts',
+    detail: 'add or update it in the Mac Contacts app',
+  };
+  return [
+    ...(onMac ? [{ ...contacts, run: () => on._zvToContactsApp(type, id, displayName(type, record) || id) }] : []),
+    { id: 'edVcf', icon: 'download', label: 'vCard (.vcf)', detail: 'click to save, or drag into Contacts, Mail or the Finder' },
+    { icon: 'mail', label: 'Email it', detail: `a new mail with the ${noun}’s details`, run: () => on._zvShareEmail() },
+  ];
+}
+
+/** What can be done stands first. */
+function entriesFor(open: Open): MenuEntry[] {
+  const noun = singularLabel(open.type, on._edtDef(open.type)).toLowerCase();
+  const { ready = [], waiting = [] } = Object.groupBy([...liveWays(open, noun), ...cardWays(open, noun)], ({ disabled }) =>
+    disabled ? 'waiting' : 'ready',
+  );
+  return waiting.length ? [...ready, 'line', ...waiting] : ready;
+}
+
+/** Opens the ways to share the open record under a button; pressing the button again closes them. */
+export function _edShare(pressed?: Element): void {
+  const open = on._entityDetailState;
+  const button = pressed instanceof HTMLButtonElement ? pressed : undefined;
+  // The browser closes the menu by itself after this press.
+  if (!open || button?.popoverTargetElement) return;
+  const menu = openMenu(pressed ?? document.getElementById('edShareMenu') ?? document.body, entriesFor(open), 'Share', 'end');
+  // Any sooner, the press that opens the menu would close it.
+  if (button) setTimeout(() => Object.assign(button, { popoverTargetElement: menu, popoverTargetAction: 'hide' }));
+  const card = menu.querySelector<HTMLElement>('#edVcf');
+  if (card) on._zvExportChip(card, { type: open.type, id: open.id });
+}

@@ -1,0 +1,31 @@
+import type { App } from '#core/server/app.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { amountOf } from '#book/deals/shared/money.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isOpen, isWon } from '#book/deals/shared/stages.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { Signals } from '../shared/layout-routes.ts';
+
+const addresses = ['address', 'companyAddress', 'personAddress', 'street', 'propertyAddress'];
+
+function sum(deals: Opportunity[]): number {
+  return deals.reduce((total, deal) => total + amountOf(deal), 0);
+}
+
+/** What the deals of an account or a person come to; nothing without any. */
+function dealSignals(deals: Opportunity[]): Signals {
+  const open = deals.filter(isOpen);
+  const won = deals.filter(isWon);
+  const [nextClose] = open.flatMap(({ closeDate }) => (closeDate ? [closeDate] : [])).toSorted();
+  return { ...(open.length && { openPipeline: sum(open) }), ...(won.length && { wonValue: sum(won) }), ...(nextClose && { nextClose }) };
+}
+
+const dealField: { readonly [type: string]: 'companyId' | 'contactId' } = { company: 'companyId', contact: 'contactId' };
+
+/** What a record has beside its own fields, for its head and for the cards that wait for it. */
+export async function signalsOf({ store }: App, type: string, id: string): Promise<Signals> {
+  const record = isTableName(type) ? store.get(type, id) : null;
+  const field = dealField[type];
+  const deals = record && field ? await store.find('opportunity', { [field]: id }) : [];
+  return { address: Boolean(record && firstText(record, ...addresses)), ...dealSignals(deals) };
+}

@@ -1,0 +1,88 @@
+import { html, type Html } from '#core/page/html.ts';
+import { avatar, figure, stage, type Outcome } from '#core/page/kit.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { isLost, isWon, OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
+import { _etIsNumeric } from '../../shared/cell-order.ts';
+import { _etRowVal, _rowVal, cellText } from '../../shared/cell-value.ts';
+import type { Formatter, Formatters } from '../grid/state.ts';
+import { type ColumnKind, isCode } from './column-kind.ts';
+import { _defaultFormatters } from './default-formatters.ts';
+import { _etLiCell } from './linkedin.ts';
+import { emptyMark, isEmpty } from './marks.ts';
+
+function team(_: unknown, row: AnyRecord): Html {
+  const names = cellText(_etRowVal(row, 'accountTeam'));
+  if (!names) return emptyMark;
+  const [first = ''] = names.replace(/^★ /, '').split(',');
+  const owned = names.startsWith('★ ');
+  return html`<span class="row">${avatar({ name: first, size: 20 })}<span class="cut">${owned && html`<span class="star">★</span>`}${names.replace(/^★ /, '')}</span></span>`;
+}
+
+function site(value: unknown): Html {
+  const address = cellText(value).trim();
+  if (!address) return html``;
+  const href = /^https?:/i.test(address) ? address : `https://${address}`;
+  const shown = address.replace(/^https?:\/\/(www\.)?|\/$/gi, '');
+  return html`<a class="site" href="${href}" target="_blank" rel="noopener" tabindex="-1">${shown}</a>`;
+}
+
+function dealStage(value: unknown): Html {
+  const word = cellText(value);
+  if (!word) return html``;
+  const at = OPP_STAGES.indexOf(word);
+  const outcome: Outcome = isWon({ stage: word }) ? 'won' : isLost({ stage: word }) ? 'lost' : 'open';
+  return stage(word, outcome === 'open' ? at + 1 : 5, outcome);
+}
+
+const usual: Formatters = {
+  accountTeam: team,
+  companyUrl: site,
+  url: site,
+  companyLinkedinUrl: _etLiCell,
+  linkedIn: _etLiCell,
+  linkedinUrl: _etLiCell,
+  stage: dealStage,
+};
+
+const grouped: Intl.NumberFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 });
+
+/** A number as people write what the column holds. */
+export function numberText(text: string, kind: ColumnKind): string {
+  const number = grouped.format(Number(text.replaceAll(',', '')));
+  return kind === 'currency' ? `$${number}`.replace('$-', '-$') : kind === 'percent' ? `${number}%` : number;
+}
+
+/** Money, counts and days as people write them; anything else as it is. */
+function plain(value: unknown, kind: ColumnKind): Html {
+  const text = cellText(value);
+  if (kind === 'text' || !text) return html`${text}`;
+  const day = _cfDayOf(text);
+  if (day) return figure(shownForm(day), 'muted');
+  return _etIsNumeric(value) ? figure(numberText(text, kind)) : html`${text}`;
+}
+
+/** Telephone numbers, postcodes and the like are read digit by digit. */
+function code(value: unknown): Html {
+  const text = cellText(value);
+  return /\d/.test(text) ? figure(text) : html`${text}`;
+}
+
+function own(table: Formatters, field: string): Formatter | undefined {
+  return Object.hasOwn(table, field) ? table[field] : undefined;
+}
+
+/** How a grid writes the cells of a column: in the caller's way, in that of the field, or plainly. */
+export function cellWriter(field: string, kind: ColumnKind, formatters: Formatters = {}, declared?: string): (row: AnyRecord) => Html {
+  const formatter =
+    own(formatters, field) ?? own(_defaultFormatters, field) ?? own(usual, field) ?? (declared === 'url' ? site : undefined);
+  if (formatter) return (row) => formatter(_rowVal(row, field), row);
+  if (kind === 'text' && isCode(field)) return (row) => code(_etRowVal(row, field));
+  return (row) => plain(_etRowVal(row, field), kind);
+}
+
+/** What stands in a cell's editor: the stored value as text. */
+export function rawText(row: AnyRecord, field: string): string {
+  const value = _rowVal(row, field);
+  return isEmpty(value) ? '' : cellText(_etRowVal(row, field));
+}

@@ -1,0 +1,177 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
+import { panel, showPanel } from '#core/page/panels.ts';
+import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import { fields } from '../../shared/type-definition.ts';
+import { find, openLists } from '../testing.ts';
+
+const boat = {
+  type: 'boat',
+  label: 'Boats',
+  labelSingular: 'Boat',
+  fields: ['name', 'berth', 'time', 'skipper'],
+  fieldTypes: { skipper: 'ref:contact' },
+  capabilities: ['event'],
+  relatedCards: [{ id: 'rc-1', label: 'Owners', targetType: 'contact' }],
+};
+const alma: AnyRecord = { id: 'b1', name: 'Alma', berth: 'A 4', time: '7:00 PM ET' };
+const links = [
+  { id: 'c1', entityId: 'c1', entityType: 'contact', name: 'Dana Castell', record: { id: 'c1', company: 'Marsvik' } },
+  { id: 'o1', entityId: 'o1', entityType: 'opportunity', name: 'Refit', record: { id: 'o1' } },
+];
+const opened: unknown[] = [];
+const page: { state: unknown } = { state: null };
+Object.defineProperty(window, '_entityDetailState', { get: () => page.state });
+expose({
+  _openEntityPage: (type: string, id: string, record?: AnyRecord) => (opened.push([type, id]), void open(record)),
+  _entityDetailRefresh() {},
+  loadEntityLayout: (): LayoutEntry[] => [
+    { type: 'notes', enabled: true },
+    { type: 'rc-gone', enabled: true },
+  ],
+});
+const { answers, asked } = await openLists({
+  '/api/entity-types': { ok: true, types: { boat } },
+  '/api/entity/pre-check': { ok: true, duplicates: [] },
+  'POST /api/entity/boat': ({ record }: { record: AnyRecord }) => ({
+    ok: true,
+    id: record?.id ?? 'b9',
+    record: { ...record, id: record?.id ?? 'b9' },
+  }),
+  '/api/entity-links/b1': { ok: true, links },
+});
+panel({ key: 'record', label: 'Record', icon: 'card', open() {} });
+
+/** Puts a record's page on screen, as the record page does. */
+async function open(record: AnyRecord = alma): Promise<void> {
+  page.state = { type: 'boat', id: record.id, record };
+  await showPanel('record');
+}
+const sent = (path: string): unknown => asked.findLast((one) => one.path === path && one.body)?.body;
+const toast = (): string | null | undefined => document.querySelector('#toasts > :last-child .toast-title')?.textContent;
+const type = (id: string, text: string): void => void (find<HTMLInputElement>(`#${id}`).value = text);
+
+beforeEach(async () => {
+  document.querySelector('dialog')?.close();
+  asked.length = 0;
+  await on.goPanel('custom:boat');
+});
+
+test('a field list has each field once, the name before all others', () => {
+  const cases = [
+    [
+      ['Name', 'name', 'Email'],
+      ['Name', 'Email'],
+    ],
+    [
+      ['email', ' Name '],
+      ['Name', 'email'],
+    ],
+    [[], ['name']],
+    ['nothing', ['name']],
+  ] as const;
+  for (const [given, expected] of cases) expect(fields(given)).toEqual(expected);
+});
+
+test('a new record needs a name, and is not stored beside one that it repeats before the user says so', async () => {
+  await on._etNewRecord('boat');
+  await on._customEntitySave();
+  expect([toast(), asked.some(({ path }) => path === '/api/entity/pre-check')]).toEqual(['Name is required', false]);
+
+  type('cef_name', ' Birch Lane ');
+  type('cef_time_t', '19:00');
+  find('#cef_berth').remove();
+  answers['/api/entity/pre-check'] = { ok: true, duplicates: [{ name: 'birch lane', score: 92 }] };
+  await on._customEntitySave();
+  await on._customEntitySave();
+  expect(document.querySelectorAll('#_ceSaveDupWarn')).toHaveLength(1);
+  expect(find('#_ceSaveDupWarn').textContent).toContain('Possible duplicates: birch lane (92%)');
+  expect(sent('/api/entity/boat')).toBeUndefined();
+  await on._customEntitySaveForce();
+  expect([sent('/api/entity/boat'), toast()]).toEqual([{ record: { name: 'Birch Lane', time: '7:00 PM ET', skipper: '' } }, 'Saved']);
+  await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));
+});
+
+test('a field that names another record points at the one that was offered; a name that two have stays a text', async () => {
+  const [dana, ...ivans] = [
+    { id: 'c1', name: 'Dana Castell' },
+    { id: 'c2', name: 'Ivan Koch' },
+    { id: 'c3', name: 'Ivan Koch' },
+  ].map((one) => ({ ...one, type: 'contact' }));
+  answers['/api/ref-search'] = { ok: true, results: [dana, ...ivans] };
+  answers['/api/entity/ref-set'] = { ok: true, record: alma };
+  answers['/api/entity/pre-check'] = { ok: true, duplicates: [] };
+  for (const [skipper, pointed] of [
+    ['Ivan Koch', undefined],
+    ['Dana Castell', { entityType: 'boat', entityId: 'b9', key: 'skipper', refType: 'contact', refId: 'c1' }],
+  ] as const) {
+    await on._etNewRecord('boat');
+    type('cef_name', 'Tern');
+    type('cef_skipper', skipper);
+    await on._ceFindRef('skipper', 'ref:contact', skipper);
+    await vi.waitFor(() => expect(document.querySelectorAll('#cefl_skipper option')).toHaveLength(3));
+    await on._customEntitySave();
+    expect(sent('/api/entity/ref-set')).toEqual(pointed);
+    await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));
+  }
+});
+
+test('the open record is changed without a check for repeats; a refusal keeps the form', async () => {
+  await open();
+  expect([on._customEntityType, on._customEntityEditId, on._customEntityCurrentRecord]).toEqual(['boat', 'b1', alma]);
+  await on._customEntityModalOpen(alma);
+  expect([find<HTMLInputElement>('#cef_time_t').value, find<HTMLInputElement>('#cef_berth').value]).toEqual(['19:00', 'A 4']);
+  type('cef_name', '');
+  const answer = answers['POST /api/entity/boat'];
+  answers['POST /api/entity/boat'] = { ok: false, error: '' };
+  await on._customEntitySave();
+  expect([toast(), document.querySelector('#customEntityModal')]).toEqual(['Save failed: unknown', expect.anything()]);
+  answers['POST /api/entity/boat'] = answer;
+  await on._customEntitySave();
+  expect([opened.at(-1), sent('/api/entity/boat')]).toEqual([['boat', 'b1'], { record: { ...alma, name: '' } }]);
+  expect(sent('/api/entity/pre-check')).toBeUndefined();
+});
+
+test('a type’s relationship cards are on its records’ pages, each with the linked records of its type', async () => {
+  await open();
+  expect(await on.loadEntityLayout('boat')).toMatchObject([{ type: 'notes' }, { type: 'rc-1', enabled: true }]);
+  const card = SECTION_REGISTRY['rc-1']!;
+  const context = { type: 'boat', id: 'b1', record: alma, ...(await card.loadEntity?.({ id: 'b1' } as CardContext)) } as CardContext;
+  document.body.insertAdjacentHTML('beforeend', `<div id="card">${String(card.renderEntity?.(context))}</div>`);
+  expect([card.label, card.count?.(context), find('#ceCustomList_rc-1').textContent.replace(/\s+/g, ' ').trim()]).toEqual([
+    'Owners',
+    1,
+    'Dana Castell Marsvik',
+  ]);
+
+  const results = find('#ceDrillResults_contact');
+  answers['/api/entity-search'] = {
+    ok: true,
+    results: [
+      { id: 'c2', entityType: 'contact', name: 'Tomas', sub: 'Plant' },
+      { id: 'x', entityType: 'company', name: 'Other', sub: '' },
+    ],
+  };
+  await on._ceDrillSearchInput('contact', 'to');
+  await vi.waitFor(() => expect(results.textContent.trim()).toBe('Tomas — Plant'));
+  await on._ceDrillSearchInput('contact', 't');
+  expect([results.hidden, results.textContent]).toEqual([true, '']);
+  await on._ceDrillLinkSelect('contact', 'c2');
+  expect([sent('/api/entity/boat'), toast()]).toEqual([{ action: 'link', fromId: 'b1', toId: 'c2' }, 'Linked']);
+  answers['/api/grid/rows'] = { ok: true, fields: [], rows: [] };
+  await on._ceCustomCardLink('job');
+  expect(toast()).toBe('No job records exist yet.');
+});
+
+test('records go into the one list that is ticked', async () => {
+  await on._ceAddRecordsToSelected();
+  expect(toast()).toBe('Pick one');
+  on._entitySelection['boat'] = new Set(['b1']);
+  on._entityRows['boat'] = [alma];
+  await on._ceAddRecordsToSelected();
+  expect(find('dialog').textContent).toContain('Add records to Alma');
+  [...document.querySelectorAll<HTMLElement>('dialog [role=row]')].find(({ textContent }) => textContent.includes('Contacts'))?.click();
+  expect(on._zvAddToListTarget).toEqual({ id: 'b1', name: 'Alma' });
+});

@@ -1,0 +1,83 @@
+import { _evTimeCompose, eventZones, readEventTime } from '#packs/events/shared/event-time.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { cellText } from '../../shared/cell-value.ts';
+import { labelOf } from '../../shared/columns.ts';
+import { isRefType } from '../../shared/ref-routes.ts';
+import { fields as _ceUniqueFields, type TypeDefinition } from '../../shared/type-definition.ts';
+import { singularLabel } from '../../shared/type-label.ts';
+import { pressOnEnter } from '../press-on-enter.ts';
+import { forgetOffers, refField } from './ref-field.ts';
+import { customDefinition, customType, editRecord } from './state.ts';
+
+/** The fields of the form as it was opened. */
+export let _ceModalFieldList: string[] = [];
+/** The field that is asked as a time of day with its zone, or empty. */
+export let _ceModalTimeKey = '';
+
+const longTexts: ReadonlySet<string> = new Set(['notes', 'description', 'body']);
+const inputTypes: { readonly [kind: string]: string } = { date: 'date', email: 'email', phone: 'tel', url: 'url', number: 'number' };
+
+function timeField(label: string, value: string): Html {
+  const { time, zone } = readEventTime(value);
+  return html`${field({ label, type: 'time', value: time, over: true, more: { id: 'cef_time_t' } })}
+    ${select({ label: 'Time zone', value: zone || 'ET', choices: [...new Set([...eventZones, ...(zone ? [zone] : [])])], over: true, more: { id: 'cef_time_z' } })}`;
+}
+
+function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyRecord>): Html {
+  const label = def?.fieldLabels?.[key] ?? labelOf(key);
+  const value = cellText(record[key]);
+  if (key === _ceModalTimeKey) return timeField(label, value);
+  const kind = def?.fieldTypes?.[key] ?? '';
+  if (isRefType(kind)) return refField(customType(), key, kind, label, record);
+  const given = { label, value, over: true, more: { id: `cef_${key}`, ...(key === _ceModalFieldList[0] && { autofocus: true }) } };
+  const type = inputTypes[kind] ?? 'text';
+  return longTexts.has(key) ? textArea(given) : field({ ...given, type: fits(type, value) ? type : 'text' });
+}
+
+/** A value that the browser would not show in such a box is shown as text, so that it is not lost. */
+function fits(type: string, value: string): boolean {
+  if (!value) return true;
+  return type === 'date' ? /^\d{4}-\d\d-\d\d$/.test(value) : type !== 'number' || Number.isFinite(Number(value));
+}
+
+/** Opens the form of the type on screen: with the open record's values, or empty for a new record. */
+export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null): void {
+  const [type, def] = [customType(), customDefinition()];
+  editRecord(record?.id ?? '');
+  forgetOffers();
+  _ceModalFieldList = _ceUniqueFields(def?.fields);
+  _ceModalTimeKey = def?.capabilities?.includes('event') && _ceModalFieldList.includes('time') ? 'time' : '';
+  const dialog = openDialog({
+    id: 'customEntityModal',
+    width: 560,
+    title: `${record ? 'Edit' : 'New'} ${singularLabel(type, def ?? undefined).toLowerCase()}`,
+    body: html`<div class="form" id="customEntityModalFields">${_ceModalFieldList.map((key) => fieldHtml(key, def, record ?? {}))}</div>`,
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Save', kind: 'primary', press: call('_customEntitySave'), more: { id: 'customEntitySaveBtn' } }),
+    ],
+  });
+  pressOnEnter(dialog, 'customEntitySaveBtn');
+  dialog.addEventListener('close', () => editRecord(undefined));
+}
+
+export function _customEntityModalClose(): void {
+  document.querySelector<HTMLDialogElement>('#customEntityModal')?.close();
+}
+
+function typed(id: string): string | undefined {
+  return (document.getElementById(id) as HTMLInputElement | null)?.value.trim();
+}
+
+/** The record as the form holds it; a field that it doesn't show is left out, and keeps its stored value. */
+export function _ceCollectModalRecord(def: TypeDefinition | null): Partial<AnyRecord> {
+  const keys = _ceModalFieldList.length ? _ceModalFieldList : _ceUniqueFields(def?.fields);
+  const values = keys.map((key) => {
+    const time = key === _ceModalTimeKey ? typed('cef_time_t') : undefined;
+    return [key, time === undefined ? typed(`cef_${key}`) : _evTimeCompose(time, typed('cef_time_z'))] as const;
+  });
+  return Object.fromEntries(values.filter(([, value]) => value !== undefined));
+}

@@ -1,0 +1,109 @@
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, iconButton } from '#core/page/kit.ts';
+import { registerSection, type Section, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { showToast } from '#core/page/toast.ts';
+import { isTableName } from '#core/shared/records.ts';
+import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
+import type { RelatedCard, TypeDefinition } from '../../shared/type-definition.ts';
+import { singularLabel } from '../../shared/type-label.ts';
+import { saveTypeFields } from '../../shared/type-routes.ts';
+import { _etShowPickerModal } from '../bulk/picker.ts';
+import { _edtDef, _edtDefByType } from '../types.ts';
+import { drillSearch } from './drill-search.ts';
+import { _ceGatherRecordsOfType } from './gather.ts';
+import { joinOpen } from './link-to-open.ts';
+import { linkedRows } from './linked-rows.ts';
+import { openRecord } from './state.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    /** Everything that is linked to the record, for the cards that list one type of it. */
+    linkedRecords?: LinkEntry[];
+  }
+}
+
+const titleOf = ({ label, targetType }: RelatedCard): string => label || targetType;
+const listId = (card: string): string => `ceCustomList_${card}`;
+
+function sectionFor(type: string, card: RelatedCard): Section {
+  const { id, targetType } = card;
+  return {
+    type: id,
+    label: titleOf(card),
+    desc: `The ${targetType} records that are linked to the record`,
+    defaultSize: { w: 6, h: 3 },
+    fits: [type],
+    tables: [targetType],
+    async loadEntity(context) {
+      const answer = await ask(recordLinks, { id: context.id });
+      return { linkedRecords: answer.ok ? answer.links : [] };
+    },
+    count: ({ linkedRecords = [] }) => linkedRecords.filter(({ entityType }) => entityType === targetType).length,
+    headerActions: () => html`${button({ label: '+ Link', small: true, press: call('_ceCustomCardLink', targetType, listId(id)) })}
+      ${iconButton({ label: 'Remove this card', icon: 'close', small: true, press: call('_ceRemoveCustomCard', id) })}`,
+    renderEntity: ({ linkedRecords = [] }): Html =>
+      html`<div id="${listId(id)}">${linkedRows(linkedRecords, targetType)}</div>${drillSearch(targetType)}`,
+  };
+}
+
+/** The layout with the type's own cards: new ones come last, and those that were removed are gone. */
+export function withCards(type: string, layout: readonly LayoutEntry[], cards: readonly RelatedCard[]): LayoutEntry[] {
+  for (const card of cards) if (SECTION_REGISTRY[card.id]?.label !== titleOf(card)) registerSection(sectionFor(type, card));
+  const known = new Set(cards.map(({ id }) => id));
+  const kept = layout.filter((entry) => !entry.type.startsWith('rc-') || known.has(entry.type));
+  const missing = cards.filter(({ id }) => !layout.some((entry) => entry.type === id));
+  // As wide as the cards that they come to stand under.
+  const w = layout.find(({ enabled, x = 1 }) => enabled && x === 1)?.w ?? 6;
+  return [...kept, ...missing.map(({ id }): LayoutEntry => ({ type: id, enabled: true, w, h: 3 }))];
+}
+
+/** Draws the cards of the open record anew that list records of one type each. */
+export async function _ceRenderCustomCards(
+  _record?: object | null,
+  def: TypeDefinition | null | undefined = _edtDef(openRecord()?.type ?? ''),
+): Promise<void> {
+  if (def?.relatedCards?.length) await on._zvCardRefresh(def.relatedCards.map(({ id }) => id));
+}
+export { _ceRenderCustomCards as _ceRenderDrillCards };
+
+/** What is linked to the open record is read and drawn anew. */
+export async function _customEntityLoadRelated(): Promise<void> {
+  const cards = _edtDef(openRecord()?.type ?? '')?.relatedCards ?? [];
+  await on._zvCardRefresh(['related_records', 'contacts', 'opportunities', ...cards.map(({ id }) => id)]);
+}
+
+/** Stores which such cards the pages of the open record's type have. */
+export async function _ceSaveRelatedCards(cards: Partial<RelatedCard>[]): Promise<void> {
+  const type = openRecord()?.type ?? '';
+  const def = _edtDef(type);
+  if (!def || !isTableName(type)) return;
+  const answer = await ask(saveTypeFields, { type, relatedCards: cards });
+  if (answer.ok) _edtDefByType[type] = answer.typeDef ?? { ...def, relatedCards: cards as RelatedCard[] };
+  await on._entityDetailRefresh();
+}
+
+export async function _ceRemoveCustomCard(id: string): Promise<void> {
+  const cards = _edtDef(openRecord()?.type ?? '')?.relatedCards ?? [];
+  await _ceSaveRelatedCards(cards.filter((card) => card.id !== id));
+}
+
+export async function _customEntityUnlink(id: string): Promise<void> {
+  await joinOpen(id, 'unlink');
+  await _customEntityLoadRelated();
+}
+
+/** Lets the user pick a record of a type and links it to the open one. */
+export async function _ceCustomCardLink(targetType: string, _listElementId?: string): Promise<void> {
+  const open = openRecord();
+  if (!open) return;
+  const options = (await _ceGatherRecordsOfType(targetType)).filter(({ id }) => id !== open.id);
+  if (!options.length) return void showToast(`No ${targetType} records exist yet.`);
+  const singular = singularLabel(open.type, _edtDef(open.type)).toLowerCase();
+  _etShowPickerModal('Link a record', `Pick a record to link to this ${singular}.`, options, async ({ id }) => {
+    if (!(await joinOpen(id))) return void showToast({ kind: 'error', title: 'Link failed' });
+    await _customEntityLoadRelated();
+  });
+}

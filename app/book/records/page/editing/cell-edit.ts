@@ -1,0 +1,162 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { showToast } from '#core/page/toast.ts';
+import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { saveField } from '../../shared/record-routes.ts';
+import { isRefType } from '../../shared/ref-routes.ts';
+import { rawText } from '../cells/cell.ts';
+import { emptyMark } from '../cells/marks.ts';
+import { _entityRenderOpts, _entityRows, idOf } from '../grid/state.ts';
+import { viewOf } from '../grid/views.ts';
+import { _edtDef } from '../types.ts';
+import { contactStatuses } from './contact-status.ts';
+import { _updateLocalRecord, showLocally } from './local-record.ts';
+
+/** The one cell of the page that is being edited, and what it was before. */
+export interface CellEdit {
+  cell: HTMLElement;
+  type: string;
+  entityId: string;
+  field: string;
+  html: string;
+  raw: string;
+}
+export let _activeCellEdit: CellEdit | null = null;
+
+/** The words that a field chooses from. */
+function choicesOf({ type, field }: CellEdit): readonly string[] | undefined {
+  if (type === 'contact' && field === 'status') return contactStatuses;
+  return type === 'opportunity' && field === 'stage' ? OPP_STAGES : undefined;
+}
+
+/** A word that the list doesn't know stays a choice, so that looking at it changes nothing. */
+function choiceEditor(field: string, raw: string, known: readonly string[]): Html {
+  const choices = known.includes(raw) ? known : [raw, ...known];
+  return html`<select class="cell-edit" aria-label="${field}">${choices.map((value) => html`<option${attributes({ value, selected: value === raw })}>${value || '(none)'}</option>`)}</select>`;
+}
+
+function textEditor(field: string, raw: string): Html {
+  return html`<input${attributes({ class: 'cell-edit', value: raw, 'aria-label': field, autocomplete: 'off' })} />`;
+}
+
+/** The keys of an open editor are its own: no shortcut of the grid hears them. */
+function watch(editor: HTMLElement, edit: CellEdit): void {
+  const choice = editor instanceof HTMLSelectElement;
+  const backToRows = (): void => edit.cell.closest<HTMLElement>('[role=grid]')?.focus({ preventScroll: true });
+  editor.addEventListener('keydown', (press: KeyboardEvent) => {
+    press.stopPropagation();
+    // In the open list Enter chooses, and the choice is saved as it changes.
+    const commits = !(press.target instanceof HTMLOptionElement) && (press.key === 'Enter' || (press.key === 'Tab' && !choice));
+    if (press.key === 'Escape') _cancelCellEdit();
+    else if (commits) void _commitCellEdit();
+    else return;
+    press.preventDefault();
+    backToRows();
+  });
+  for (const kind of ['click', 'mousedown', 'pointerdown'] as const) editor.addEventListener(kind, (press) => press.stopPropagation());
+  if (choice) {
+    editor.addEventListener('change', () => {
+      void _commitCellEdit();
+      backToRows();
+    });
+  } else editor.addEventListener('blur', () => void (_activeCellEdit === edit && _commitCellEdit()));
+}
+
+/** Opens the editor in a cell, or the search for the record that it names; an editor that is open elsewhere is saved first. */
+export function editCell(cell: HTMLElement, type: string, entityId: string, field: string = cell.dataset['field'] ?? ''): void {
+  if (_activeCellEdit?.cell === cell) return;
+  void _commitCellEdit(true);
+  const raw = cell.dataset['raw'] ?? cell.textContent.trim();
+  const kind = _edtDef(type)?.fieldTypes?.[field];
+  if (kind && isRefType(kind)) return on._refPick(type, entityId, field, kind, raw);
+  const edit: CellEdit = { cell, type, entityId, field, html: cell.innerHTML, raw };
+  _activeCellEdit = edit;
+  cell.classList.add('is-edit');
+  const choices = choicesOf(edit);
+  cell.innerHTML = (choices ? choiceEditor(field, raw, choices) : textEditor(field, raw)).text;
+  const editor = cell.querySelector<HTMLInputElement | HTMLSelectElement>('.cell-edit');
+  if (!editor) return;
+  watch(editor, edit);
+  editor.focus({ preventScroll: true });
+  if (editor instanceof HTMLInputElement) editor.select();
+  else if (navigator.userActivation.isActive) editor.showPicker();
+}
+
+export function _cellEdit(press: Event, type: string, entityId: string, field: string): void {
+  press.stopPropagation();
+  const cell = (press.currentTarget ?? press.target) as HTMLElement;
+  editCell(cell.closest('td') ?? cell, type, entityId, field);
+}
+
+function end({ cell }: CellEdit): void {
+  _activeCellEdit = null;
+  cell.classList.remove('is-edit');
+}
+
+function restore({ cell, html: before, raw }: CellEdit): void {
+  cell.innerHTML = before;
+  cell.dataset['raw'] = raw;
+}
+
+/** Plays once more where it still runs. */
+function flash(cell: HTMLElement, kind: 'saved' | 'failed', ms: number): void {
+  cell.classList.remove('saved', 'failed');
+  void cell.offsetWidth;
+  cell.classList.add(kind);
+  setTimeout(() => cell.classList.remove(kind), ms);
+}
+
+async function save({ type, entityId, field }: CellEdit, value: string): Promise<{ error: string } | { stored: unknown }> {
+  if (!isTableName(type)) return { error: 'Save failed' };
+  const answer = await ask(saveField, { entityType: type, entityId, field, value });
+  return answer.ok ? { stored: answer.value ?? value } : { error: answer.error || 'Save failed' };
+}
+
+/** Writes a saved cell as its column writes all of them: `12.5k` has become $12,500. */
+function writeStored({ cell, type, entityId, field }: CellEdit, stored: unknown): void {
+  _updateLocalRecord(type, entityId, field, stored);
+  const column = viewOf(type)?.columns.find(({ key }) => key === field);
+  const row = _entityRows[type]?.find((one) => idOf(one, _entityRenderOpts[type]?.idField) === entityId);
+  // An emptied cell keeps the mark that says so.
+  if (!column || !row || stored === '' || _activeCellEdit?.cell === cell) return;
+  cell.innerHTML = html`${column.write(row)}`.text;
+  cell.dataset['raw'] = rawText(row, field);
+}
+
+/** Closes the open editor and saves what changed; the cell shows it at once, and goes back where it can't be saved. */
+export async function _commitCellEdit(silent = false): Promise<void> {
+  const edit = _activeCellEdit;
+  if (!edit) return;
+  const { cell, raw, type, entityId, field } = edit;
+  const value = cell.querySelector<HTMLInputElement | HTMLSelectElement>('.cell-edit')?.value ?? raw;
+  end(edit);
+  if (value === raw) return restore(edit);
+  cell.innerHTML = value ? html`${value}`.text : emptyMark.text;
+  cell.dataset['raw'] = value;
+  const takeBack = showLocally(type, entityId, field, value);
+  const saved = await save(edit, value);
+  if ('stored' in saved) {
+    writeStored(edit, saved.stored);
+    return flash(cell, 'saved', 800);
+  }
+  takeBack();
+  restore(edit);
+  flash(cell, 'failed', 1000);
+  if (!silent) showToast({ kind: 'error', title: `Save failed: ${saved.error}` });
+}
+
+export function _cancelCellEdit(): void {
+  const edit = _activeCellEdit;
+  if (!edit) return;
+  end(edit);
+  restore(edit);
+}
+
+/** The rows of a list are drawn anew as it scrolls: what is typed in one is saved before. */
+export function commitBeforeScroll(scrolled: Event): void {
+  if (_activeCellEdit && (scrolled.target as Element).contains(_activeCellEdit.cell) && scrolled.target !== _activeCellEdit.cell) {
+    if (!(scrolled.target as Element).matches('.cell-edit')) void _commitCellEdit();
+  }
+}

@@ -1,0 +1,66 @@
+import { ask } from '#core/page/ask.ts';
+import { on, wrap } from '#core/page/handlers.ts';
+import { _navIconKey } from '#core/page/icons/stored.ts';
+import { panelOf } from '#core/page/panels.ts';
+import type { NavItem } from '#frame/navigation/shared/nav-item.ts';
+import { typeList } from '../../shared/type-routes.ts';
+import { syncTypePanels } from '../lists/panels.ts';
+import { _edtDef, listLabel } from '../types.ts';
+
+const idOf = (type: string): string => `custom:${type}`;
+
+/** New types stand below the others of the left bar. */
+function addEntry(id: string): void {
+  const last = on._navItems.findLastIndex((item) => item.id.startsWith('custom:') && item.bar === 'left');
+  const entry: NavItem = { id, label: panelOf(id)?.label ?? id, icon: panelOf(id)?.icon ?? 'grid', bar: 'left' };
+  on._navItems.splice(last < 0 ? on._navItems.length : last + 1, 0, entry);
+}
+
+/** Takes away the entries of types that are gone; tells whether there was any. */
+function dropEntries(): boolean {
+  const gone = on._navItems.filter(({ id }) => id.startsWith('custom:') && !panelOf(id));
+  for (const item of gone) on._navItems.splice(on._navItems.indexOf(item), 1);
+  return gone.length > 0;
+}
+
+/** The help of a type's page calls it what its definition calls it, and says what its maker wrote of it. */
+function introduce(type: string, label: string): void {
+  const copy = on._INTRO_COPY;
+  const { b = '', p = [] } = copy[idOf(type)] ?? {};
+  copy[idOf(type)] = { t: label, b: _edtDef(type)?.description || b, p };
+}
+
+/** Calls a type what its definition calls it now, wherever the user gave it no name of their own. */
+function rename(type: string): boolean {
+  const page = panelOf(idOf(type));
+  if (!page) return false;
+  const now = { label: listLabel(type), icon: _navIconKey({ id: '', icon: _edtDef(type)?.icon }) };
+  const before = page.label;
+  Object.assign(page, now);
+  introduce(type, now.label);
+  const entry = on._navItems.find(({ id, label }) => id === page.key && (!label || label === before));
+  if (!entry || (entry.label === now.label && entry.icon === now.icon)) return false;
+  Object.assign(entry, now);
+  const title = document.querySelector(`#panel-${CSS.escape(page.key)} > .head h1`);
+  if (title) title.textContent = now.label;
+  return true;
+}
+
+/** Gives every record type that users, packs or imports brought its entry in the menus, and takes away those of types that are gone. */
+export async function _loadCustomEntityNav(): Promise<void> {
+  const answer = await ask(typeList, {});
+  if (!answer.ok) return;
+  const hasNewPage = await syncTypePanels();
+  const types = Object.keys(answer.types);
+  const renamed = types.filter(rename);
+  const missing = types.map(idOf).filter((id) => !on._navItems.some((item) => item.id === id));
+  missing.forEach(addEntry);
+  const isChanged = dropEntries() || missing.length + renamed.length > 0;
+  if (isChanged || hasNewPage) on.applyNav();
+  if (isChanged) await on.saveNavItems();
+}
+
+wrap('_zvDataApply', 'record types', (before) => (changed) => {
+  before(changed);
+  if (changed.has('entity_def') || changed.has('*')) void _loadCustomEntityNav();
+});

@@ -1,0 +1,154 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import type { NavItem } from '#frame/navigation/shared/nav-item.ts';
+import { _ceSlug } from '../../shared/slug.ts';
+import type { TypeDefinition } from '../../shared/type-definition.ts';
+import type { TypeRequest } from '../../shared/type-routes.ts';
+import { find, openLists } from '../testing.ts';
+
+const types: { [type: string]: TypeDefinition } = {};
+const { answers, asked } = await openLists({
+  'GET /api/entity-types': () => ({ ok: true, types }),
+  'POST /api/entity-types': (sent: TypeRequest) => {
+    if (sent.label === 'Refused') return { ok: false, error: 'The store is full.' };
+    const typeDef = { ...sent, relatedCards: [] } as TypeDefinition;
+    types[sent.type] = typeDef;
+    return { ok: true, typeDef };
+  },
+});
+await on.goPanel('entity-types');
+
+const press = (name: string): void =>
+  [...document.querySelectorAll('button')].find((button) => (button.ariaLabel ?? button.textContent).trim() === name)!.click();
+const type = (id: string, text: string): void => {
+  const control = find<HTMLInputElement>(`#${id}`);
+  control.value = text;
+  control.dispatchEvent(new Event('input', { bubbles: true }));
+};
+const saved = (): unknown => asked.findLast(({ path, body }) => path === '/api/entity-types' && body)?.body;
+const toast = (): string | null | undefined => document.querySelector('#toasts > :last-child .toast-title')?.textContent;
+
+test('a label becomes a key that the store takes', () => {
+  const cases = [
+    ['Job Sites', 'job_sites'],
+    ['  Hello--World!', 'hello_world'],
+    ['3D Printers', 'e_3d_printers'],
+    ['Café', 'caf'],
+    ['2024', 'e_2024'],
+    ['Constructor', 'e_constructor'],
+  ];
+  for (const [label, key] of cases) expect(_ceSlug(label), label).toBe(key);
+  expect(_ceSlug('!!!')).toMatch(/^entity_[a-z\d]{4}$/);
+});
+
+test('a new type needs no more than a name and its fields; it gets its list and a place in the menu', async () => {
+  expect(find('#etTypes').textContent).toContain('No custom entity types yet');
+  press('+ New Entity Type');
+  await vi.waitFor(() => find('#etCcCards .hint'));
+  type('etLabel', 'Ferries');
+  type('etFields', 'harbour, Harbour,\n price, home port');
+  find<HTMLSelectElement>('[data-field=price]').value = 'currency';
+  type('etFields', 'harbour, price');
+  press('Add a card');
+  find<HTMLSelectElement>('#etRelated select').value = 'contact';
+  find('#etRelated select').dispatchEvent(new Event('input', { bubbles: true }));
+  press('Create Entity Type');
+  await vi.waitFor(() => expect(document.querySelector('#entityTypeModal')).toBeNull());
+  expect(saved()).toMatchObject({
+    type: 'ferries',
+    label: 'Ferries',
+    labelSingular: 'Ferry',
+    fields: ['name', 'harbour', 'price'],
+    fieldTypes: { price: 'currency' },
+    relatedCards: [{ targetType: 'contact' }],
+  });
+  await vi.waitFor(() => expect(on._navItems).toMatchObject([{ id: 'custom:ferries', label: 'Ferries' } satisfies NavItem]));
+  expect(find('#etTypes').textContent).toContain('name, harbour, price');
+});
+
+test('what can’t be saved stays in the editor and says why', async () => {
+  await on._etEditType('ferries');
+  expect(find<HTMLInputElement>('#etType').readOnly).toBe(true);
+  type('etLabel', 'Refused');
+  await on._etSave();
+  expect([find('#etError').textContent, saved()]).toMatchObject(['The store is full.', { edit: true, type: 'ferries' }]);
+  find<HTMLDialogElement>('#entityTypeModal').close();
+  await vi.waitFor(() => expect(document.querySelector('#entityTypeModal')).toBeNull());
+  await on._etEditType('lead');
+  expect([toast(), document.querySelector('#entityTypeModal')]).toEqual(['Leads is a built-in type', null]);
+  await on._etEditType('constructor');
+  expect(toast()).toBe('Entity type not found');
+});
+
+test('an AI drafts the whole type, which is stored when the user says so', async () => {
+  await on._etModalOpen();
+  type('etAiDesc', 'Boats we service');
+  answers['/api/ai/draft-entity'] = { ok: false, error: 'No AI is set up yet.' };
+  await on._etAiDraft();
+  expect([toast(), find('#etAiStatus').textContent]).toEqual(['No AI is set up yet.', '']);
+  const def = {
+    type: 'boat',
+    label: 'Boats',
+    labelSingular: 'Boat',
+    icon: 'no such',
+    description: 'Afloat',
+    fields: ['name', 'berth'],
+    capabilities: ['notes'],
+    relatedCards: [{ label: 'Owners', targetType: 'contact' }],
+  };
+  answers['/api/ai/draft-entity'] = { ok: true, def };
+  await on._etAiDraft();
+  expect(find('#etAiStatus').textContent).toBe('Drill-downs: Owners → contact');
+  await on._etSave();
+  expect(saved()).toMatchObject({ ...def, icon: 'grid' });
+});
+
+test('a preset is enabled once; a pack gets only those that are missing', async () => {
+  const enable = find<HTMLButtonElement>('[data-preset=project]');
+  answers['POST /api/entity-types'] = { ok: false, error: '' };
+  await on._etEnablePreset('project', enable);
+  expect([toast(), enable.textContent, enable.disabled]).toEqual(['Could not enable', '+ Enable', false]);
+  const made: string[] = [];
+  answers['POST /api/entity-types'] = (sent: TypeRequest) => (
+    made.push(sent.type),
+    (types[sent.type] = sent as TypeDefinition),
+    { ok: true, typeDef: sent }
+  );
+  expect(await on._etEnablePackPresets(['', 'boat', 'project', 'no_such', 'ticket'])).toEqual(['Projects', 'Tickets']);
+  expect(made).toEqual(['project', 'ticket']);
+  await on._etRenderList();
+  expect(document.querySelector('[data-preset=project]')).toBeNull();
+});
+
+test('a deleted type leaves the menu, the import and its page', async () => {
+  vi.spyOn(on, 'showConfirm').mockResolvedValue(true);
+  await on.goPanel('custom:boat');
+  answers['DELETE /api/entity-types/boat'] = () => (delete types['boat'], { ok: true, recordsDeleted: 2 });
+  await on._etDelete('boat');
+  expect([toast(), on._navItems.map(({ id }) => id)]).toEqual(['Deleted "boat" + 2 records', expect.not.arrayContaining(['custom:boat'])]);
+  expect(document.getElementById('panel-custom:boat')).toBeNull();
+});
+
+test('an export has the chosen types; a pack file that brings nothing new says so', async () => {
+  await on._etShowView('packs');
+  type('vpLabel', '2024 Sales!');
+  find('#vpTypes [data-type=ferries]').click();
+  answers['/api/verticals/export'] = { ok: true, pack: { id: 'sales_', types: [{}] }, dropped: [{ type: 'x', why: 'gone' }] };
+  await on._vpExport();
+  const { query } = asked.findLast(({ path }) => path === '/api/verticals/export')!;
+  expect([query.get('id'), query.get('types')]).toEqual(['sales_', 'project,ticket']);
+  expect(document.querySelector('#toasts > :last-child')?.textContent).toMatch(/Exported 1 entity type\s+1 item\(s\) left out: x — gone/);
+
+  const input = find<HTMLInputElement>('#vpFile');
+  const choose = (text: string): Promise<void> => {
+    const chosen = new DataTransfer();
+    chosen.items.add(new File([text], 'a.pack.json'));
+    input.files = chosen.files;
+    return on._vpImportFile(input);
+  };
+  await choose('{');
+  expect([toast(), input.value]).toEqual(['Not a pack file', '']);
+  answers['/api/verticals/install-json'] = { ok: true, pack: 'sales_', label: 'Sales', created: [], extended: [], dropped: [] };
+  await choose('{}');
+  expect(document.querySelector('#toasts > :last-child')?.textContent).toMatch(/Installed Sales\s+nothing new/);
+});

@@ -1,0 +1,66 @@
+import { companies } from '#book/companies/server/door.ts';
+import { isJoined } from '#book/companies/shared/joined.ts';
+import { contactStatusOf } from '#book/contacts/shared/contact-status.ts';
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+import type { BulkResult, BulkUpdate } from '../../shared/bulk-routes.ts';
+import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
+import { fieldsOf, isProtected, labelOf, STAMPS } from '../../shared/columns.ts';
+import { columns, customTypes } from '../door.ts';
+import { addedFields } from '../columns/available-fields.ts';
+import { typedValue } from '../typed-value.ts';
+
+/** What the page of one contact changes in the same way. */
+const alsoOfContacts = ['status', 'textConsent'];
+/** Set by the store, or by moving a record to another account or person. */
+const keptByApp = new Set([...STAMPS, 'companyId', 'contactId', 'partnerId']);
+
+const isKept = (field: string): boolean => isProtected(field) || keptByApp.has(field);
+
+/** The fields that can be changed on many records at once. */
+export function bulkFields(app: App, type: Table): string[] {
+  const own =
+    app.use(customTypes).all().get(type)?.fields ??
+    fieldsOf(CANONICAL_FIELDS_BY_TYPE, type) ??
+    app.use(columns).getEntityAvailableFields(type);
+  return [...own, ...addedFields(app, type), ...(type === 'contact' ? alsoOfContacts : [])].filter((field) => !isKept(field));
+}
+
+/** Why a field can't be changed on many records at once; empty when it can. */
+export function whyNot(app: App, type: Table, field: string): string {
+  if (isKept(field)) return `${labelOf(field)} is kept by the app and can't be changed on many records at once.`;
+  return bulkFields(app, type).includes(field) ? '' : `${labelOf(field)} is no field of this type: add it in the Field Manager first.`;
+}
+
+/** The value as it is stored; undefined for one that the field doesn't know. */
+export function checkedValue({ type, field, mode, value }: BulkUpdate): string | undefined {
+  if (mode === 'clear') return '';
+  return type === 'contact' && field === 'status' ? contactStatusOf(value) : value;
+}
+
+/** Gives the reason why a record kept its value; empty when it took the new one. */
+async function updateOne({ store }: App, type: Table, id: string, field: string, value: string): Promise<string> {
+  const record = store.get(type, id) as AnyRecord | null;
+  if (!record) return 'This record was not found.';
+  const typed = typedValue(record[field], value);
+  if (typed === undefined) return `${labelOf(field)} is more than a text: change it on the record's page.`;
+  return store.patch(type, id, { [field]: typed }, { reason: 'bulk-update' }).then(
+    () => '',
+    (error: Error) => error.message,
+  );
+}
+
+/** One record after another; one that fails stops none of the others. */
+export async function updateEach(app: App, type: Table, ids: readonly string[], field: string, value: string): Promise<BulkResult> {
+  const results: BulkResult['results'] = [];
+  for (const id of ids) {
+    const error = await updateOne(app, type, id, field, value);
+    results.push(error ? { ok: false, error } : { ok: true });
+    const due = pause();
+    if (due) await due;
+  }
+  if (field === 'company' && isJoined(type)) await app.use(companies).moveToNamed(type, ids);
+  const succeeded = results.filter(({ ok }) => ok).length;
+  return { ok: true, total: ids.length, succeeded, failed: ids.length - succeeded, results };
+}

@@ -1,0 +1,114 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { measures } from '#insight/reports/server/door.ts';
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { behindTheScenes, eachInSteps } from '#core/server/pause.ts';
+import { memGuard } from '#core/server/perf/mem-guard.ts';
+import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { columns } from '../door.ts';
+
+/** The fields of a type that are stored nowhere, but counted from its mails, calls and people. */
+export interface Counts {
+  /** Changes with the counts. */
+  version: number;
+  /** Nothing for a record that came since, or while nothing was counted yet. */
+  of(id: string): AnyRecord | undefined;
+}
+export interface CountedFields {
+  /** Those among some fields that are counted, in their order. */
+  among(type: Table, fields: readonly string[]): string[];
+  /**
+   * Where counting takes long, this answers from the last count, and the windows hear of the new one as of a change
+   * of the records.
+   */
+  read(type: Table): Promise<Counts>;
+}
+export const countedFields: Service<CountedFields> = service('counted fields');
+
+const countedFrom: readonly Table[] = ['company', 'contact', 'email', 'email_send', 'activity', tableName('email_track')];
+const keptForMs = 30 * 60_000;
+/** Nobody waits longer for a count, not even for the first: the rows are worth more. */
+const patienceMs = 150;
+/** The server rests this many times as long as a long count took. */
+const rest = 20;
+
+interface Kept {
+  /** The versions of the tables that were counted. */
+  of: string;
+  version: number;
+  byId: ReadonlyMap<string, AnyRecord>;
+  usedAt: number;
+  nextAt: number;
+}
+const nothing: Kept = { of: '', version: 0, byId: new Map(), usedAt: 0, nextAt: 0 };
+
+export function makeCountedFields(app: App): CountedFields {
+  const kept = new Map<string, Kept>();
+  const running = new Map<string, Promise<Kept>>();
+  let version = 0;
+  app.use(memGuard).register('counted fields', keptForMs, (idleMs) => {
+    for (const [type, { usedAt }] of kept) if (performance.now() - usedAt >= idleMs) kept.delete(type);
+  });
+
+  async function count(type: Table): Promise<Kept> {
+    const began = performance.now();
+    const of = versionsOf(app);
+    const before = kept.get(type) ?? nothing;
+    const byId = new Map<string, AnyRecord>();
+    let isSame = true;
+    await eachInSteps(await app.use(measures).all(type), (row) => {
+      byId.set(row.id, row);
+      isSame &&= sameCounts(row, before.byId.get(row.id), app.use(measures).of(type));
+    });
+    const now = performance.now();
+    const isLong = now - began > patienceMs;
+    const nextAt = isLong ? now + (now - began) * rest : now;
+    const counted: Kept = { of, version: isSame && before !== nothing ? before.version : (version += 1), byId, usedAt: now, nextAt };
+    kept.set(type, counted);
+    if (isLong && counted.version !== before.version) app.broadcast({ type: 'data', tables: { [type]: 1 } });
+    return counted;
+  }
+
+  /** Whoever was answered from an older count hears of the new one when the server has rested. */
+  function countLater(type: Table, nextAt: number): void {
+    if (running.has(type)) return;
+    const failed = (error: Error): Kept => {
+      app.log(`[counts] ${type}: ${error.message}`);
+      return kept.get(type) ?? nothing;
+    };
+    const next = wait(Math.max(0, nextAt - performance.now()), undefined, { ref: false }).then(() => behindTheScenes(() => count(type)));
+    running.set(
+      type,
+      next.catch(failed).finally(() => running.delete(type)),
+    );
+  }
+
+  async function countsOf(type: Table): Promise<Kept> {
+    const last = kept.get(type);
+    if (last) last.usedAt = performance.now();
+    if (last?.of === versionsOf(app)) return last;
+    countLater(type, last?.nextAt ?? 0);
+    if (last && last.usedAt < last.nextAt) return last;
+    return Promise.race([running.get(type)!, wait(patienceMs, last ?? nothing, { ref: false })]);
+  }
+
+  return {
+    among(type, fields) {
+      const derived = app.use(columns).readonlyFields(type);
+      const measured = app.use(measures).of(type);
+      return fields.filter((field) => derived.includes(field) && measured.includes(field));
+    },
+    async read(type) {
+      const { version: now, byId } = await countsOf(type);
+      return { version: now, of: (id) => byId.get(id) };
+    },
+  };
+}
+
+function sameCounts(row: AnyRecord, before: AnyRecord | undefined, fields: readonly string[]): boolean {
+  return before !== undefined && fields.every((field) => row[field] === before[field]);
+}
+
+function versionsOf({ store }: App): string {
+  return countedFrom.map((table) => store.tableVersion(table)).join('.');
+}

@@ -1,0 +1,63 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { capital } from '#core/shared/capital.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
+import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
+import { cellTest, type ColumnFilter } from '../../shared/column-filter.ts';
+import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
+import { columns, customTypes, rows } from '../door.ts';
+import { recordType } from '../record-type.ts';
+
+/** Who carries a record, by the first of these fields that its type has. */
+const carriers = ['agent', 'owner', 'nam', 'accountOwner', 'assignedTo', 'rep'];
+const icons: { readonly [type: string]: string } = { company: 'building', contact: 'users', opportunity: 'target', lead: 'users' };
+const mostStatuses = 5;
+
+export const answerQuickFilters: Answered = answer(quickFilters, { type: recordType as z.ZodType<string> }, async ({ type }, app) => ({
+  ok: true,
+  ...(await filtersFor(app, type as Table)),
+}));
+
+async function filtersFor(app: App, type: Table): Promise<QuickFilters> {
+  const fields = app.use(columns).getEntityAvailableFields(type);
+  const carrier = carriers.find((field) => fields.includes(field));
+  const status = ['stage', 'status'].find((field) => fields.includes(field));
+  const records = await app.use(rows).read(
+    type,
+    [carrier, status].filter((field) => field !== undefined),
+  );
+  const name = ownName(app.loadConfig());
+  const chips: QuickFilter[] = [];
+  if (carrier && name) {
+    const icon = icons[type] ?? app.use(customTypes).all().get(type)?.icon ?? 'grid';
+    chips.push({ key: carrier, label: 'Mine', n: countOf(records, carrier, { op: 'eq', val: name }), value: name, mine: true, icon });
+  }
+  if (status) {
+    const sets = statusSets(
+      status,
+      records.map((record) => String(record[status] ?? '').trim()),
+    );
+    chips.push(...sets.map((set) => ({ ...set, key: status, status: true, n: countOf(records, status, set) })));
+  }
+  const matching = chips.filter(({ n }) => n > 0);
+  return { chips: matching, total: app.store.count(type), defaultMine: carrier === 'agent' && matching.some(({ mine }) => mine) };
+}
+
+function countOf(records: readonly AnyRecord[], field: string, filter: ColumnFilter): number {
+  const passes = cellTest(filter);
+  return records.filter((record) => passes(record[field])).length;
+}
+
+/** What has stages is open, won or lost; other records have the statuses that most of them carry. */
+function statusSets(field: string, statuses: readonly string[]): { label: string; vals: string[] }[] {
+  const counted = [...Map.groupBy(statuses.filter(Boolean), (status) => status)]
+    .sort(([, a], [, b]) => b.length - a.length)
+    .map(([status]) => status);
+  if (field === 'status') return counted.slice(0, mostStatuses).map((status) => ({ label: capital(status), vals: [status] }));
+  return Object.entries({ Open: isOpen, Won: isWon, Lost: isLost }).map(([label, test]) => ({
+    label,
+    vals: counted.filter((stage) => test({ stage })),
+  }));
+}

@@ -1,0 +1,117 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { companyLink } from '#book/companies/shared/link.ts';
+import { contactMerge } from '#book/contacts/shared/merge.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { dupesMerge } from '../../shared/duplicates.ts';
+
+const keep = 'Comp-aaaa1111';
+const gone = 'Comp-bbbb2222';
+let app: TestApp;
+beforeEach(async () => {
+  app = await startTestApp(features);
+});
+afterEach(() => app.close());
+
+const put = (type: string, record: AnyRecord): Promise<unknown> => app.store.put(tableName(type), record);
+const get = (type: string, id: string): AnyRecord | null => app.store.get(tableName(type), id);
+const holders = (id: string): string[] =>
+  ['company', 'contact', 'opportunity', 'note', 'email', 'my_list', 'scheduled_email'].filter((type) =>
+    app.store.getAll(tableName(type)).some((record) => record.id !== id && JSON.stringify(record).includes(id)),
+  );
+
+async function fillBook(): Promise<void> {
+  await put('company', { id: keep, companyName: 'Harlow', companyPhone: '555 1000', cardId: 'Card-aaaa' });
+  await put('company', { id: gone, companyName: 'Harlow Inc', companyPhone: '555 2000', companyCity: 'Bath', companyId: 'Old-bbbb2222' });
+  await put('company', { id: 'Comp-child', companyName: 'Harlow Labs', parentCompanyId: gone });
+  await put('contact', { id: 'Cont-1', firstName: 'Ilsa', companyId: gone, company: 'Harlow Inc' });
+  await put('contact', { id: 'Cont-2', firstName: 'Otto', companyId: 'Old-bbbb2222' });
+  await put('opportunity', { id: 'Opp-1', name: 'Roof', companyId: gone });
+  await put('note', {
+    id: 'Note-1',
+    entityType: 'company',
+    entityId: gone,
+    companyId: gone,
+    mentions: [{ type: 'company', id: gone }],
+    text: `see ${gone}`,
+  });
+  for (let i = 0; i < 300; i += 1) await put('email', { id: `Mail-${i}`, companyId: i % 2 ? gone : 'Comp-other', body: 'x'.repeat(200) });
+  await put('my_list', { id: 'List-1', members: [keep, gone], listItems: [{ companyId: gone, name: 'Harlow' }] });
+  await put('scheduled_email', { id: 'Send-1', companyId: gone });
+  await app.store.link(gone, 'List-1');
+}
+
+test('a merge of two companies moves every reference, also when a write fails half-way and the merge runs again', async () => {
+  await fillBook();
+  app.store.rawExec(
+    `CREATE TRIGGER broken BEFORE UPDATE ON email WHEN old.id = 'Mail-151' BEGIN SELECT RAISE(ABORT, 'the disk is full'); END`,
+  );
+  const merge = { type: 'company', keepId: keep, mergeIds: [gone, keep], via: 'the automation “Tidy”', reason: 'url' } as const;
+  const first = await app.api(dupesMerge, { ...merge, mergeIds: [...merge.mergeIds] });
+  expect(first).toMatchObject({ ok: true, merged: 1, errors: ['email Mail-151 still points at a merged record: the disk is full'] });
+  expect(get('company', gone)).not.toBeNull();
+  expect(holders(gone)).toEqual(['note', 'email']);
+
+  app.store.rawExec('DROP TRIGGER broken');
+  expect(await app.api(dupesMerge, { ...merge, mergeIds: [gone] })).toEqual({ ok: true, merged: 1, repointed: 1, errors: [] });
+  expect(get('company', gone)).toBeNull();
+  expect(app.store.getAll(tableName('email')).filter((mail) => mail['companyId'] === keep)).toHaveLength(150);
+  expect(get('company', keep)).toMatchObject({ companyName: 'Harlow', companyPhone: '555 1000', companyCity: 'Bath' });
+  expect(get('company', 'Comp-child')).toMatchObject({ parentCompanyId: keep });
+  expect(get('contact', 'Cont-1')).toMatchObject({ companyId: keep, company: 'Harlow' });
+  expect(get('contact', 'Cont-2')).toMatchObject({ companyId: keep });
+  expect(get('note', 'Note-1')).toMatchObject({ entityId: keep, companyId: keep, mentions: [{ id: keep }], text: `see ${gone}` });
+  expect(get('my_list', 'List-1')).toMatchObject({ members: [keep], listItems: [{ companyId: keep }] });
+  expect(app.store.getLinked(gone)).toEqual([]);
+  expect(app.store.getLinked(keep)).toContain('List-1');
+  const audit = app.store.getAll('note').filter((note) => note.kind === 'merge');
+  expect(audit).toHaveLength(1);
+  expect(audit[0]).toMatchObject({
+    entityId: keep,
+    text: expect.stringMatching(/“Harlow Inc”.*decided by the automation “Tidy”, on a match of the url[^]*companyPhone: 555 2000/),
+  });
+});
+
+test('no merge and no link makes a company stand above itself', async () => {
+  for (const [id, parentCompanyId] of [
+    ['Comp-top', ''],
+    ['Comp-mid', 'Comp-top'],
+    ['Comp-low', 'Comp-mid'],
+    ['Comp-root', ''],
+  ] as const)
+    await put('company', { id, companyName: id, parentCompanyId });
+  expect(await app.api(companyLink, { action: 'setParent', companyId: 'Comp-top', otherId: 'Comp-low' })).toMatchObject({ ok: false });
+  expect(await app.api(companyLink, { action: 'addChild', companyId: 'Comp-low', otherId: 'Comp-top' })).toMatchObject({ ok: false });
+  expect(await app.api(companyLink, { action: 'addChild', companyId: 'Comp-root', otherId: 'Comp-top' })).toEqual({ ok: true });
+
+  await app.api(dupesMerge, { type: 'company', keepId: 'Comp-low', mergeIds: ['Comp-top'] });
+  expect(get('company', 'Comp-low')).toMatchObject({ parentCompanyId: 'Comp-root' });
+  expect(get('company', 'Comp-mid')).toMatchObject({ parentCompanyId: 'Comp-low' });
+  await app.api(dupesMerge, { type: 'company', keepId: 'Comp-root', mergeIds: ['Comp-low'] });
+  expect(get('company', 'Comp-root')?.['parentCompanyId']).toBeFalsy();
+});
+
+test('a contact keeps every address of the one merged into it; a dry run only counts', async () => {
+  await put('contact', { id: '7', name: 'Ilsa Varn', email: 'i@varn.io' });
+  await put('contact', {
+    id: '8',
+    name: 'I. Varn',
+    email: 'ilsa@home.io',
+    altEmail: 'I@VARN.io',
+    emailCandidates: [{ address: 'iv@old.io' }],
+  });
+  await put('note', { id: 'Note-1', contactId: '8', entityType: 'contact', entityId: '8', companyId: '8', text: '8' });
+  await put('activity', { id: 'Act-1', contactIds: ['7', '8'] });
+  await put('opportunity', { id: 'Opp-1', contactId: 8, amount: 8 });
+
+  const counted = { ok: true, movedRefs: 3, byTable: { activity: 1, note: 1, opportunity: 1 }, intoName: 'Ilsa Varn' };
+  expect(await app.api(contactMerge, { fromId: '8', intoId: '7', dry: true })).toEqual(counted);
+  expect(get('contact', '8')).not.toBeNull();
+  expect(await app.api(contactMerge, { fromId: '8', intoId: '7' })).toEqual(counted);
+  expect(get('contact', '7')).toMatchObject({ email: 'i@varn.io', altEmail: 'ilsa@home.io', emailCandidates: [{ address: 'iv@old.io' }] });
+  expect(get('note', 'Note-1')).toMatchObject({ contactId: '7', entityId: '7', companyId: '8', text: '8' });
+  expect(get('activity', 'Act-1')).toMatchObject({ contactIds: ['7'] });
+  expect(get('opportunity', 'Opp-1')).toMatchObject({ contactId: '7', amount: 8 });
+  expect(await app.api(contactMerge, { fromId: '8', intoId: '7' })).toMatchObject({ ok: false });
+});

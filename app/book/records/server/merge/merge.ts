@@ -1,0 +1,128 @@
+import { companies } from '#book/companies/server/door.ts';
+import type { App } from '#core/server/app.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { notes } from '#book/notes/server/door.ts';
+import type { Merged, MergeRequest, Merges } from '../door.ts';
+import { displayName } from '../../shared/record-name.ts';
+import { foldRecord } from './fold.ts';
+import { makeReferenceScan, repointed, type Reference, type Repointing } from './references.ts';
+
+const byMerge = { reason: 'merge' };
+
+/** Merges run one after another: two at once could each remove what the other keeps. */
+export function makeMerges(app: App): Merges {
+  let last: Promise<unknown> = Promise.resolve();
+  return {
+    merge(request) {
+      const own = last.then(() => mergeRecords(app, request));
+      last = own.catch(() => {});
+      return own;
+    },
+    async count(type, id) {
+      const byTable: Merged['byTable'] = {};
+      for await (const { table, id: at } of makeReferenceScan(app.store, [id])()) {
+        const record = at === id ? null : app.store.get(table, at);
+        if (record && repointed(record, { type, from: new Set([id]), to: '' })) byTable[table] = (byTable[table] ?? 0) + 1;
+      }
+      return byTable;
+    },
+  };
+}
+
+/**
+ * Folds the records into the keeper, moves whatever points at them, and only then removes them: a merge that stops or
+ * fails half-way is finished by running it again.
+ */
+async function mergeRecords(app: App, request: MergeRequest): Promise<Merged> {
+  const { type, keepId } = request;
+  const { store } = app;
+  const going = request.mergeIds.filter((id) => id !== keepId);
+  const records = going.flatMap((id) => (store.get(type, id) as AnyRecord | null) ?? []);
+  const aside: string[] = [];
+  for (const record of records) aside.push(...(await foldInto(app, type, keepId, record)));
+
+  const { byTable, errors } = await moveReferences(app, {
+    type,
+    from: new Set([...going, ...records.flatMap((record) => olderIds(type, record))]),
+    to: keepId,
+  });
+  for (const id of going) errors.push(...(await moveLinks(app, id, keepId)));
+  if (!errors.length) {
+    for (const { id } of records) await store.remove(type, id, byMerge);
+    if (records.length)
+      await app.use(notes).addNoteToEntity(type, keepId, { text: noteText(request, records, aside), kind: 'merge', system: true });
+  }
+  for (const error of errors) app.log(`[dupes-merge] ${error}`);
+  return { merged: records.length, byTable, errors };
+}
+
+/** Gives what the keeper has otherwise, as texts for the note about the merge. */
+async function foldInto({ store, use }: App, type: Table, keepId: string, record: AnyRecord): Promise<string[]> {
+  const keeper = store.get(type, keepId) as AnyRecord | null;
+  if (!keeper) throw new Error('The record to keep is not on file.');
+  const { fields, aside } = foldRecord(keeper, record);
+  if (type === 'company')
+    Object.assign(fields, { companyId: keeper['companyId'], parentCompanyId: use(companies).parentAfterMerge(keeper, record) });
+  await store.patch(type, keepId, fields, byMerge);
+  return Object.entries(aside).map(([field, text]) => `${field}: ${text}`);
+}
+
+/** A company may be named by the ids it had before. */
+function olderIds(type: string, record: AnyRecord): string[] {
+  return type === 'company'
+    ? ([record['companyId'], record['cardId']].filter((id) => typeof id === 'string' && id !== '') as string[])
+    : [];
+}
+
+async function moveReferences(app: App, change: Repointing): Promise<Pick<Merged, 'byTable' | 'errors'>> {
+  const byTable: Merged['byTable'] = {};
+  const errors: string[] = [];
+  const scan = makeReferenceScan(app.store, [...change.from]);
+  // The second pass finds what was added during the first.
+  for (const _ of [1, 2]) {
+    for await (const reference of scan()) {
+      if (reference.table === change.type && change.from.has(reference.id)) continue;
+      try {
+        if (await repoint(app, reference, change)) byTable[reference.table] = (byTable[reference.table] ?? 0) + 1;
+      } catch (error) {
+        errors.push(`${reference.table} ${reference.id} still points at a merged record: ${(error as Error).message}`);
+      }
+    }
+  }
+  return { byTable, errors };
+}
+
+/** Whether the record pointed at one that goes; throws when it still does. */
+async function repoint({ store }: App, { table, id }: Reference, change: Repointing): Promise<boolean> {
+  const record = store.get(table, id);
+  const fields = record && repointed(record, change);
+  if (!fields) return false;
+  const ownId = table === change.type && id === change.to;
+  if (ownId) for (const [field, value] of Object.entries(fields)) if (value === id) fields[field] = undefined;
+  if (table === 'contact' && change.type === 'company' && record['company']) {
+    const company = store.get('company', change.to);
+    fields['company'] = company?.companyName || company?.name || record['company'];
+  }
+  await store.patch(table, id, fields, byMerge);
+  return true;
+}
+
+async function moveLinks({ store }: App, from: string, to: string): Promise<string[]> {
+  const errors: string[] = [];
+  for (const other of store.getLinked(from)) {
+    try {
+      if (other !== to) await store.link(to, other);
+      await store.unlink(from, other);
+    } catch (error) {
+      errors.push(`The link to ${other} did not move: ${(error as Error).message}`);
+    }
+  }
+  return errors;
+}
+
+function noteText({ type, via, reason }: MergeRequest, records: AnyRecord[], aside: string[]): string {
+  const names = records.map((record) => `“${displayName(type, record) || record.id}”`).join(', ');
+  const why = [via && `decided by ${via}`, reason && `on a match of the ${reason}`].filter(Boolean).join(', ');
+  const first = `Merged ${names} into this record${why && ` — ${why}`}.`;
+  return aside.length ? `${first}\nWhat was different there:\n${aside.join('\n')}` : first;
+}

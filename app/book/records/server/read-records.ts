@@ -1,0 +1,57 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { listReply } from '#core/server/list-reply.ts';
+import { refuse, storedJson, type Reply } from '#core/server/reply.ts';
+import type { Cells, Store } from '#core/server/store.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+import type { Note } from '#book/notes/shared/note.ts';
+import { notesAbout } from '#book/notes/shared/notes-about.ts';
+import { normalizeFields, noteList, oneRecord, recordByQuery, recordList } from '../shared/record-routes.ts';
+import { fieldFormats } from './door.ts';
+import { recordType } from './record-type.ts';
+
+const place = { type: recordType, id: z.string() };
+
+export const answerReads: Answered[] = [
+  answer(recordList, { type: recordType }, ({ type }, { store }, asked) =>
+    listReply(asked, 'records', `${type}.${store.tableVersion(type)}`, () => store.texts(type)),
+  ),
+  answer(noteList, { about: z.string().optional() }, ({ about }, { store }, asked) => {
+    if (about) return notesOf(store, about).then((records) => ({ records }));
+    return listReply(asked, 'records', `note.${store.tableVersion('note')}`, () => store.texts('note'));
+  }),
+  answer(oneRecord, place, readOne),
+  answer(recordByQuery, place, readOne),
+  answer(normalizeFields, {}, async (_, app) => ({ ok: true, ...(await app.use(fieldFormats)._fieldFmtMigrate()) })),
+];
+
+function readOne({ type, id }: { type: Table; id: string }, { store }: App): Reply {
+  const record = store.text(type, id);
+  return record ? storedJson(`{"ok":true,"record":${record}}`) : refuse(404, 'This record is not there any more.');
+}
+
+const named = ['entityId', 'contactId', 'opportunityId', 'companyId', 'mentions'] as const;
+
+/** The ids that each note names. */
+export function readNamed(store: Store): Promise<readonly Cells[]> {
+  return store.cellTexts(
+    'note',
+    named.map((field) => [field]),
+  );
+}
+
+/** Looks at the ids that notes name before it reads any note whole. */
+async function notesOf(store: Store, about: string): Promise<AnyRecord[]> {
+  const texts = await readNamed(store);
+  // Some imports wrote references as numbers.
+  const reference = /^\d+$/.test(about) ? about : JSON.stringify(about);
+  const near = texts.filter(({ text }) => text.includes(reference));
+  return notesAbout(
+    store.findLeanIds(
+      'note',
+      near.map(({ id }) => id),
+    ),
+    about,
+  ) as (AnyRecord & Note)[];
+}

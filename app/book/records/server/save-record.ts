@@ -1,0 +1,83 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { type AnyRecord, newId, tableName, type Table } from '#core/shared/records.ts';
+import type { Route } from '#core/shared/route.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { isJoined } from '#book/companies/shared/joined.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
+import { duplicates } from './door.ts';
+import { displayName } from '../shared/record-name.ts';
+import { recordFields, recordType } from './record-type.ts';
+
+interface Change {
+  type: Table;
+  record?: Partial<AnyRecord>;
+  action?: 'link' | 'unlink' | 'delete';
+  id?: string;
+  fromId?: string;
+  toId?: string;
+}
+const change: Route<Change, Saved | Done | Repeated> = { method: saveRecord.method, path: saveRecord.path };
+const id = z.string().min(1).optional();
+
+export const answerSaveRecord: Answered = answer(
+  change,
+  { type: recordType, record: recordFields.optional(), action: z.enum(['link', 'unlink', 'delete']).optional(), id, fromId: id, toId: id },
+  (sent, app) => {
+    if (sent.record) return save(app, sent.type, sent.record);
+    if (sent.action === 'delete') return sent.id ? removeStored(app, sent.type, sent.id) : refuse(400, 'Which record is to be deleted?');
+    if (sent.action && sent.fromId && sent.toId) return join(app, sent.action, sent.fromId, sent.toId);
+    return refuse(400, 'A record, or the two records to link, must be sent.');
+  },
+);
+
+async function save(app: App, type: Table, sent: Partial<AnyRecord>): Promise<Saved | Repeated> {
+  const repeated = sent.id ? null : await app.use(duplicates).findRepeated(type, sent);
+  if (repeated) return refusal(type, repeated);
+  const recordId = sent.id ? String(sent.id) : newId(`${type.slice(0, 1).toUpperCase()}${type.slice(1, 4)}-`, 8);
+  const stored = app.store.get(tableName(type), recordId);
+  // A note that the record page wrote is none of the classic pane's, which removes what it doesn't list.
+  const made = type === 'note' && !stored ? { ...sent, origin: 'entity-note' } : sent;
+  const record = await app.store.put(tableName(type), { ...stored, ...made, id: recordId });
+  if (type === 'note' && !stored) await app.use(notes).followNote(record);
+  const hasAccount = isJoined(type) && !stored && (await app.use(companies).joinNamed(type, [record.id])) > 0;
+  return { ok: true, id: record.id, record: (hasAccount && app.store.get(tableName(type), record.id)) || record };
+}
+
+function refusal(type: Table, known: AnyRecord): Repeated {
+  const name = displayName(type, known);
+  return { ok: false, error: `${name} is on file already.`, dupe: { id: known.id, name } };
+}
+
+async function join({ store }: App, action: 'link' | 'unlink', fromId: string, toId: string): Promise<Done> {
+  await store[action](fromId, toId);
+  if (action === 'unlink')
+    for (const [child, parent] of [
+      [toId, fromId],
+      [fromId, toId],
+    ] as const)
+      await leave(store, child, parent);
+  return { ok: true };
+}
+
+/** Who is taken off a record isn't named by it any more: else the two would be linked again. */
+async function leave(store: App['store'], child: string, parent: string): Promise<void> {
+  if (store.get('opportunity', child)?.contactId === parent) {
+    await store.patch('opportunity', child, { contactId: undefined, contactEmail: undefined, contactName: undefined });
+  }
+  for (const type of ['contact', 'opportunity'] as const) {
+    const record = store.get(type, child);
+    if (record?.companyId === parent) await store.patch(type, child, { companyId: undefined, company: undefined });
+    if (record?.partnerId === parent) await store.patch(type, child, { partnerId: undefined, partnerName: undefined });
+  }
+}
+
+/** Its links stay, and count as dangling until they are pruned. */
+export async function removeStored({ store }: App, type: Table, recordId: string): Promise<Done | Reply> {
+  if (!store.get(type, recordId)) return refuse(404, 'This record was not found: it may have been deleted already.');
+  await store.remove(type, recordId);
+  return { ok: true };
+}

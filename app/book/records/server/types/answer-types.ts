@@ -1,0 +1,152 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { tableName } from '#core/shared/records.ts';
+import { coreLayouts, recordPages } from '#book/record-page/server/door.ts';
+import { CORE_LAYOUTS } from '#book/record-page/shared/core-layouts-data.ts';
+import { isBuiltIn } from '../../shared/built-in-types.ts';
+import { _cardLayoutClean, type CardDesign } from '../../shared/card-design.ts';
+import type { Capability, TypeDefinition } from '../../shared/type-definition.ts';
+import {
+  addTypeField,
+  removeType,
+  saveCardDesign,
+  savePageDefault,
+  saveType,
+  saveTypeFields,
+  typeList,
+  type PageDefault,
+} from '../../shared/type-routes.ts';
+import { dropEntityColumnConfig } from '../columns/config.ts';
+import { customTypes } from '../door.ts';
+import { recordType } from '../record-type.ts';
+import { defineType, withFields } from './define-type.ts';
+
+const pageDefaultId = 'entity-page-default';
+const text = z.string().optional();
+const texts = z.array(z.string());
+const card = z.object({ id: text, label: text, targetType: text });
+const cards = z.array(card).transform((sent) => sent.flatMap(({ label = '', targetType }) => (targetType ? [{ label, targetType }] : [])));
+const fieldTypes = z.record(z.string(), z.string()).optional();
+const noSuchType = (type: string): Reply => refuse(404, `There is no type of your own called “${type}”.`);
+
+export const answerTypes: Answered[] = [
+  answer(typeList, {}, (_, app) => {
+    const pageDefault = pageDefaultOf(app);
+    return { ok: true, types: Object.fromEntries(app.use(customTypes).all()), ...(pageDefault && { pageDefault }) };
+  }),
+  answer(
+    saveType,
+    {
+      type: recordType,
+      label: text,
+      labelSingular: text,
+      icon: text,
+      description: text,
+      fields: texts.optional(),
+      fieldTypes,
+      capabilities: texts.optional() as z.ZodType<Capability[] | undefined>,
+      relatedCards: z.array(card).optional(),
+      ccCards: texts.optional(),
+      edit: z.boolean().optional(),
+    },
+    async (sent, app) => {
+      const { type, edit, ccCards } = sent;
+      const stored = app.use(customTypes).all().get(type);
+      if (isBuiltIn(type)) return refuse(400, `${type} is a built-in entity type`);
+      if (edit && !stored) return noSuchType(type);
+      if (stored && !edit) return refuse(409, `There is a type “${type}” already.`);
+      const usual = stored ? null : pageDefaultOf(app);
+      const typeDef = defineType({ relatedCards: usual?.relatedCards, ...sent }, stored, new Date(app.now()).toISOString());
+      await app.use(customTypes).change((types) => types.set(type, typeDef));
+      app.store.ensureTable(tableName(type));
+      if (!stored) await startPage(app, typeDef, usual, ccCards);
+      return { ok: true, typeDef };
+    },
+  ),
+  answer(removeType, { type: recordType }, async ({ type }, app) => {
+    if (!app.use(customTypes).all().has(type)) return noSuchType(type);
+    const recordsDeleted = await removeRecords(app, type);
+    await app.use(customTypes).change((types) => types.delete(type));
+    await dropEntityColumnConfig(app, type);
+    await app.use(recordPages).forget(type);
+    return { ok: true, recordsDeleted };
+  }),
+  answer(
+    saveTypeFields,
+    { type: recordType, fields: texts.optional(), hiddenFields: texts.optional(), fieldTypes, relatedCards: z.array(card).optional() },
+    async ({ type, ...sent }, app) => {
+      const typeDef = await changeType(app, type, (stored) => withFields(stored, sent));
+      return typeDef ? { ok: true, typeDef } : noSuchType(type);
+    },
+  ),
+  answer(addTypeField, { type: recordType, field: z.string().trim().min(1) }, async ({ type, field }, app) => {
+    const known = app.use(customTypes).all().get(type);
+    if (!known) return noSuchType(type);
+    const has = known.fields?.some((name) => name.toLowerCase() === field.toLowerCase());
+    if (!has) await changeType(app, type, (stored) => withFields(stored, { fields: [...(stored.fields ?? []), field] }));
+    return { ok: true };
+  }),
+  answer(saveCardDesign, { type: recordType, cardLayout: z.unknown() }, async ({ type, cardLayout }, app) => {
+    const design = _cardLayoutClean(cardLayout);
+    const isSaved = isBuiltIn(type)
+      ? await saveCoreDesign(app, type, design)
+      : await changeType(app, type, (stored) => ({ ...stored, cardLayout: design ?? undefined }));
+    return isSaved ? { ok: true, cardLayout: design } : noSuchType(type);
+  }),
+  answer(
+    savePageDefault,
+    { pageCards: texts.optional(), ccCards: texts.optional(), relatedCards: cards.optional() },
+    async (sent, { store }) => {
+      await store.put('entity_def', { pageCards: [], ccCards: [], relatedCards: [], ...sent, id: pageDefaultId });
+      return { ok: true };
+    },
+  ),
+];
+
+/** What the page of a new type's records starts with, once somebody chose. */
+function pageDefaultOf({ store }: App): PageDefault | null {
+  const { pageCards, ccCards, relatedCards } = (store.get('entity_def', pageDefaultId) ?? {}) as Partial<PageDefault>;
+  return pageCards && ccCards && relatedCards ? { pageCards, ccCards, relatedCards } : null;
+}
+
+/** Lists and events come with a page of their own; others start with what the user chose for all new types. */
+async function startPage(
+  app: App,
+  { type, capabilities = [] }: TypeDefinition,
+  usual: PageDefault | null,
+  ccCards = usual?.ccCards ?? [],
+): Promise<void> {
+  await app.use(coreLayouts).apply();
+  if (Object.hasOwn(CORE_LAYOUTS.pageLayouts, type) || (!usual && !ccCards.length)) return;
+  const own = capabilities.filter((word) => word !== 'event');
+  await app.use(recordPages).startWith(type, [...(usual?.pageCards ?? own), ...ccCards]);
+}
+
+async function changeType(app: App, type: string, edit: (stored: TypeDefinition) => TypeDefinition): Promise<TypeDefinition | null> {
+  if (!app.use(customTypes).all().has(type)) return null;
+  let changed: TypeDefinition | null = null;
+  await app.use(customTypes).change((types) => types.set(type, (changed = edit(types.get(type)!))));
+  return changed;
+}
+
+async function saveCoreDesign(app: App, type: string, design: CardDesign | null): Promise<true> {
+  await app.saveConfig(({ coreCardLayouts = {} }) => {
+    const { [type]: _, ...others } = coreCardLayouts;
+    return { coreCardLayouts: design ? { ...others, [type]: design } : others };
+  });
+  return true;
+}
+
+async function removeRecords({ store }: App, type: string): Promise<number> {
+  const table = tableName(type);
+  const records = store.findLite(table, []);
+  for (const { id } of records) {
+    await store.remove(table, id, { reason: 'type-deleted' });
+    const due = pause();
+    if (due) await due;
+  }
+  return records.length;
+}

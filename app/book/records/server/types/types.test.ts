@@ -1,0 +1,114 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { readLayout } from '#book/record-page/shared/layout-routes.ts';
+import { features } from '#features.server.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { addTypeField, removeType, saveCardDesign, savePageDefault, saveType, saveTypeFields, typeList } from '../../shared/type-routes.ts';
+
+async function startApp(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  return app;
+}
+
+test('a type is defined once, changed list by list, and goes with its records', async () => {
+  const app = await startApp();
+  expect(await app.api(typeList, {})).toEqual({ ok: true, types: {} });
+  const boat = {
+    type: 'boat',
+    label: 'Boats',
+    fields: ['email', 'Name ', 'name'],
+    relatedCards: [
+      { label: 'Owners', targetType: 'contact' },
+      { label: 'none', targetType: '' },
+    ],
+  };
+  const relatedCards = [{ id: expect.stringMatching(/^rc-[\da-f]{8}$/), targetType: 'contact' }];
+  const made = { fields: ['Name', 'email'], icon: 'grid', capabilities: ['related_records', 'notes', 'ai_insights'], relatedCards };
+  expect(await app.api(saveType, boat)).toMatchObject({ typeDef: made });
+  expect(await app.api(saveType, boat)).toMatchObject({ ok: false });
+  expect(await app.api(saveType, { type: 'lead' })).toEqual({ ok: false, error: 'lead is a built-in entity type' });
+  expect(await app.api(saveType, { type: 'Boat' })).toMatchObject({ ok: false });
+
+  expect(await app.api(saveType, { type: 'boat', label: 'Ships', edit: true })).toMatchObject({
+    typeDef: { label: 'Ships', fields: ['Name', 'email'] },
+  });
+  await Promise.all([
+    app.api(addTypeField, { type: 'boat', field: 'EMAIL' }),
+    app.api(addTypeField, { type: 'boat', field: 'berths' }),
+    app.api(saveTypeFields, { type: 'boat', hiddenFields: ['email'], fieldTypes: { berths: 'number' } }),
+  ]);
+  const { types } = (await app.api(typeList, {})) as { types: { [type: string]: object } };
+  expect(types['boat']).toMatchObject({ fields: ['Name', 'email', 'berths'], hiddenFields: ['email'], fieldTypes: { berths: 'number' } });
+  expect((await app.request('/api/entity-types/document/fields', { method: 'POST', body: '{"fields":[]}' })).status).toBe(404);
+
+  for (const id of ['b1', 'b2']) await app.store.put(tableName('boat'), { id });
+  expect(await app.api(removeType, { type: 'boat' })).toEqual({ ok: true, recordsDeleted: 2 });
+  expect([await app.api(typeList, {}), app.store.count(tableName('boat'))]).toEqual([{ ok: true, types: {} }, 0]);
+});
+
+test('the design of a card is kept within its bounds, for built-in types in the configuration', async () => {
+  const app = await startApp();
+  await app.api(saveType, { type: 'boat' });
+  const groups = [
+    {
+      label: 'Size',
+      fields: [
+        ['length', 0],
+        ['beam', 12],
+        ['draft', 2.4],
+      ],
+    },
+    {},
+  ];
+  const sent = { density: 'tight', accent: 'red', band: 'slim', hero: ['a', 'b', 'c', 'd', 'e', 'f'], groups };
+  const kept = {
+    v: 1,
+    theme: 'custom',
+    accent: '',
+    density: 'comfortable',
+    groupStyle: 'ruled',
+    band: 'slim',
+    headMap: 'on',
+    hero: ['a', 'b', 'c', 'd'],
+    groups: [
+      {
+        label: 'Size',
+        fields: [
+          ['length', 4],
+          ['beam', 12],
+          ['draft', 4],
+        ],
+      },
+    ],
+  };
+  expect(await app.api(saveCardDesign, { type: 'boat', cardLayout: sent })).toEqual({ ok: true, cardLayout: kept });
+  expect(await app.api(saveCardDesign, { type: 'opportunity', cardLayout: sent })).toEqual({ ok: true, cardLayout: kept });
+  await app.api(writeConfig, { coreCardLayouts: {} });
+  expect(app.loadConfig().coreCardLayouts).toEqual({ opportunity: kept });
+  await app.api(saveCardDesign, { type: 'opportunity', cardLayout: null });
+  await app.api(saveCardDesign, { type: 'boat', cardLayout: null });
+  expect(app.loadConfig().coreCardLayouts).toEqual({});
+  expect(await app.api(typeList, {})).not.toHaveProperty('types.boat.cardLayout');
+  await app.api(savePageDefault, { pageCards: ['notes'], relatedCards: [{ label: 'Owners', targetType: 'contact' }] });
+  expect(await app.api(typeList, {})).toMatchObject({
+    pageDefault: { pageCards: ['notes'], ccCards: [], relatedCards: [{ targetType: 'contact' }] },
+  });
+  expect(await app.api(saveType, { type: 'quay' })).toMatchObject({
+    typeDef: { relatedCards: [{ label: 'Owners', targetType: 'contact' }] },
+  });
+  expect(await app.api(readLayout, { type: 'quay' })).toMatchObject({
+    layout: [{ type: 'entity_details' }, { type: 'notes', enabled: true }],
+  });
+  await app.api(saveType, { type: 'pier', ccCards: ['cc_1'] });
+  expect(await app.api(readLayout, { type: 'pier' })).toMatchObject({
+    layout: [{ type: 'entity_details' }, { type: 'notes' }, { type: 'cc_1' }],
+  });
+  await app.api(saveType, { type: 'list' });
+  expect(await app.api(readLayout, { type: 'list' })).toMatchObject({
+    layout: [{ type: 'list_members' }, { type: 'related_records' }, {}, {}, {}],
+  });
+  await app.api(removeType, { type: 'quay' });
+  expect(await app.api(readLayout, { type: 'quay' })).toEqual({ ok: true, layout: null });
+});

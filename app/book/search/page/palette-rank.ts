@@ -1,0 +1,138 @@
+import { expose, type Handlers, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { _entityIconHtml } from '#core/page/icons/stored.ts';
+import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
+import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
+
+type Row = Parameters<Handlers['_cmdkRender']>[0][number];
+
+/** Rows that only hold the letters of the term somewhere: few are kept beside better ones. */
+const mostWeak = 5;
+const mostWeakAlone = 10;
+const mostOfType = 5;
+const shortestTypeName = 3;
+
+/** What leads among rows that answer equally well: records, then the app's own pages and commands, then texts. */
+const later: Record<string, number> = { page: 1, settings: 1, action: 1, content: 2 };
+
+const holder = document.createElement('template');
+function plain(content: Html): string {
+  holder.innerHTML = content.text;
+  return holder.content.textContent;
+}
+
+/** What people call the records of a type beside its own names. */
+const spoken: Record<string, string> = { opportunity: 'deals' };
+
+/** Whether a term is the beginning of what a type's records are called. */
+function names(type: string, term: string): boolean {
+  if (term.length < shortestTypeName) return false;
+  const definition = on._edtDef(type);
+  const all = [pluralLabel(type, definition), singularLabel(type, definition), type.replaceAll('_', ' '), spoken[type] ?? ''];
+  return all.some((name) => name.toLowerCase().startsWith(term));
+}
+
+function rankOf({ kind, label, sub }: Row, term: string): number {
+  const rank = _cmdkRank(plain(label), plain(sub), term);
+  return rank < 2.5 && !(kind in later) && names(kind, term) ? 2.5 : rank;
+}
+
+/** The best answers lead wherever they come from, weak ones can't crowd them out, and the question to the AI ends the list. */
+export function _zvPaletteOrder(rows: Row[], term: string): Row[] {
+  const wanted = term.trim().toLowerCase();
+  if (!wanted) return rows;
+  const ranked = rows.filter(({ kind }) => kind !== 'ai').map((row) => ({ row, rank: rankOf(row, wanted), place: later[row.kind] ?? 0 }));
+  const sorted = ranked.toSorted((a, b) => b.rank - a.rank || a.place - b.place);
+  const strong = sorted.filter(({ rank }) => rank >= 2);
+  const weak = sorted.slice(strong.length, strong.length + (strong.length ? mostWeak : mostWeakAlone));
+  return [...[...strong, ...weak].map(({ row }) => row), ...rows.filter(({ kind }) => kind === 'ai')];
+}
+
+/** What is read of a record of any type. */
+type Known = { id: string } & { [Field in 'name' | 'title' | 'email' | 'company' | 'updatedAt' | 'createdAt' | 'date']?: unknown };
+
+const changedAt = ({ updatedAt, createdAt, date }: Known): string => String(updatedAt || createdAt || date || '');
+const nameOf = ({ name, title, email }: Known): string => String(name || title || email || '');
+
+/** Works something out of a list once: the palette holds the same lists while nothing in them changes. */
+function once<List extends readonly unknown[], Value>(work: (list: List) => Value): (list: List) => Value {
+  const known = new WeakMap<List, Value>();
+  return (list) => {
+    const found = known.get(list) ?? work(list);
+    known.set(list, found);
+    return found;
+  };
+}
+
+/** The records that changed last, more than are listed: some may stand in the list already. */
+const newest = once((records: readonly Known[]) => {
+  const top: { record: Known; when: string }[] = [];
+  for (const record of records) {
+    const when = changedAt(record);
+    const last = top[4 * mostOfType - 1];
+    if ((last && when <= last.when) || !nameOf(record)) continue;
+    const at = top.findIndex((other) => other.when < when);
+    top.splice(at < 0 ? top.length : at, 0, { record, when });
+    if (last) top.pop();
+  }
+  return top.map(({ record }) => record);
+});
+const byType = once((custom: Handlers['_cmdkCache']['custom']) =>
+  [...Map.groupBy(custom, ({ type }) => type)].map(([type, some]) => ({ type, records: some.map(({ rec }): Known => rec) })),
+);
+
+/** The row of a record stays the same one while the list is drawn anew, and so does a choice that was made. */
+const made = new WeakMap<Known, Row>();
+
+function rowOf(type: string, record: Known): Row {
+  const definition = on._edtDef(type);
+  const usual = { opportunity: 'handshake', lead: 'leads' }[type] ?? 'file';
+  const row = made.get(record) ?? {
+    kind: type,
+    icon: _entityIconHtml(definition?.icon || usual, 16),
+    label: html`${nameOf(record)}`,
+    sub: html`${record.company || singularLabel(type, definition)}`,
+    run: () => on._openEntityPage(type, record.id),
+  };
+  made.set(record, row);
+  return row;
+}
+
+/** The newest records of the types that a term names, but for those that `have` lists already. */
+export function _zvPaletteTypeRows(term: string, have: Row[]): Row[] {
+  const wanted = term.trim().toLowerCase();
+  if (wanted.length < shortestTypeName) return [];
+  const { opps, leads, custom } = on._cmdkCache;
+  const lists: { type: string; records: readonly Known[] }[] = [
+    { type: 'opportunity', records: opps },
+    { type: 'lead', records: leads },
+    ...byType(custom),
+  ];
+  const keyOf = (type: string, name: string): string => `${type}:${name.toLowerCase()}`;
+  const known = new Set(have.map(({ kind, label }) => keyOf(kind, plain(label))));
+  const rows: Row[] = [];
+  for (const { type, records } of lists) {
+    if (rows.length >= mostOfType || !names(type, wanted)) continue;
+    for (const record of newest(records)) {
+      const key = keyOf(type, nameOf(record));
+      if (!known.has(key) && rows.length < mostOfType) rows.push(rowOf(type, record));
+      known.add(key);
+    }
+  }
+  return rows;
+}
+
+/** The rows of the palette as they are drawn for what stands in its field. */
+export function orderedRows(rows: Row[]): Row[] {
+  const term = document.querySelector<HTMLInputElement>('#cmdkInput')?.value.trim() ?? '';
+  return term ? _zvPaletteOrder([...rows, ..._zvPaletteTypeRows(term, rows)], term) : rows;
+}
+
+interface Own {
+  _zvPaletteOrder: typeof _zvPaletteOrder;
+  _zvPaletteTypeRows: typeof _zvPaletteTypeRows;
+}
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose({ _zvPaletteOrder, _zvPaletteTypeRows } satisfies Own);

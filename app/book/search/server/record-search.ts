@@ -1,0 +1,109 @@
+import type { App } from '#core/server/app.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { _recLite } from '#book/lists/shared/list-rules.ts';
+import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
+import { customTypes, type AnyFound } from '#book/records/server/door.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
+import type { RecordHit, RecordQuery } from '../shared/record-search.ts';
+import { nearTo } from './near.ts';
+import { makeTextIndex, wordsOf, type TextIndex } from './text-index.ts';
+
+export interface RecordSearch extends Omit<TextIndex, 'find' | 'begin'> {
+  search(query: RecordQuery): Promise<RecordHit[]>;
+}
+
+const most = 20;
+/** So many of the newest are looked at for the best names among them. */
+const mostRanked = 60;
+const fields = ['name', 'companyName', 'firstName', 'lastName', 'title', 'label', 'email', 'altEmail', 'company', 'companyUrl', 'url'];
+
+/** The type of a record stands among its words, in a letter that nobody types: a search within a type stays as quick. */
+function wordOfType(type: string): string {
+  return `ǂ${type.replaceAll('_', 'ǂ')}`;
+}
+
+export function makeRecordSearch(app: App): RecordSearch {
+  const { store, use } = app;
+  const index = makeTextIndex(app, {
+    name: 'record_fts',
+    side: '_record_fts',
+    sources: () => use(customTypes).withGrid(),
+    fieldsOf: () => fields,
+    docFor: (type, record) => ({
+      title: _recLite(record as AnyRecord, type).name,
+      body: [wordOfType(type), ...['email', 'altEmail', 'company', 'companyUrl', 'url'].map((field) => record[field] ?? '')].join(' '),
+    }),
+  });
+
+  /** Only what is shown is read whole: the index knows the names. */
+  async function findBest(q: string, words: string[], type: string): Promise<AnyFound[]> {
+    const also = type ? [wordOfType(type)] : [];
+    const found = await index.begin(words, also, mostRanked);
+    if (found.length < most) found.push(...(await index.find([...words, ...also], mostRanked)));
+    const ranked = found
+      .map((one) => ({ ...one, rank: _cmdkRank(one.title, '', q) }))
+      .toSorted((a, b) => b.rank - a.rank || a.title.length - b.title.length);
+    const best = [...new Map(ranked.map((one) => [one.id, one])).values()].slice(0, most + 1);
+    const records = new Map(
+      [...Map.groupBy(best, ({ table }) => table)].flatMap(([table, hits]) =>
+        store
+          .findLeanIds(
+            table,
+            hits.map(({ id }) => id),
+          )
+          .map((record) => [record.id, record as AnyRecord]),
+      ),
+    );
+    return best.flatMap(({ id, table }) => (records.has(id) ? { type: table, record: records.get(id)! } : []));
+  }
+
+  return {
+    ...index,
+    async search({ q = '', type = '', exclude, scope = '', mode }) {
+      const words = wordsOf(q.toLowerCase());
+      const fits = ({ type: of, record }: AnyFound): boolean => record.id !== exclude && (!type || of === type);
+      const near = nearTo(app, scope)
+        .filter((one) => fits(one) && holdsAll(one, words))
+        .slice(0, most);
+      const isNear = new Set(near.map(({ record }) => record.id));
+      const all =
+        words.join('').length < 2 ? [] : (await findBest(q, words, type)).filter((one) => fits(one) && !isNear.has(one.record.id));
+      return [
+        ...near.map((one) => ({ ...hitOf(app, one, mode), scoped: true as const, via: one.via })),
+        ...all.map((one) => hitOf(app, one, mode)),
+      ].slice(0, most);
+    },
+  };
+}
+
+function holdsAll({ type, record }: AnyFound, words: readonly string[]): boolean {
+  const { name, sub } = _recLite(record, type);
+  const held = wordsOf(`${name} ${sub} ${record['email'] ?? ''}`.toLowerCase());
+  return words.every((word) => held.some((one) => one.startsWith(word)));
+}
+
+function hitOf(app: App, { type, record }: AnyFound, mode: string | undefined): RecordHit {
+  const { name, sub } = _recLite(record, type);
+  const own = Object.fromEntries(
+    ['email', 'firstName', 'lastName', 'company', 'companyName'].flatMap((field) =>
+      record[field] ? [[field, String(record[field])]] : [],
+    ),
+  );
+  const isOther = mode && sideOf(app, type, record) !== mode;
+  return {
+    ...own,
+    id: record.id,
+    entityType: type,
+    entityLabel: singularLabel(type, app.use(customTypes).all().get(type)),
+    name,
+    label: name,
+    sub,
+    ...(isOther && { otherSide: true }),
+  };
+}
+
+/** People and deals stand on the side of their account, which is that of work unless it says otherwise. */
+function sideOf({ store }: App, type: TableName, record: AnyRecord): string {
+  const account = type === 'company' ? record : store.get('company', String(record['companyId'] ?? ''));
+  return String((account as AnyRecord | null)?.['space'] || 'work');
+}

@@ -1,0 +1,72 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { readFact, sourceOf, type Provenance } from '../shared/account-brief.ts';
+
+openFrame();
+const events = (count: number, deal: string): object[] =>
+  Array.from({ length: count }, (_, at) => ({ date: `2026-03-${String(at + 1).padStart(2, '0')}`, what: `Step ${at + 1}`, deal }));
+const brief = {
+  id: 'co-1',
+  priorities: ['Cold chain: no loss in summer [note]', 'Ship to Ilwaco'],
+  signals: [{ asks: 'price' }],
+  meta: { 'cold chain no loss in summer note': { deal: 'd1', src: [{ k: 'note' }] } },
+  milestones: [...events(9, 'd1'), ...events(8, 'd2')],
+};
+const deal = (id: string, record: object = {}): object => ({
+  id,
+  entityId: id,
+  entityType: 'opportunity',
+  name: id,
+  record: { id, name: id, ...record },
+});
+const server = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/entity-layout': { ok: true, layout: [{ type: 'account_brief', enabled: true, x: 1, y: 1, w: 12, h: 6 }] },
+  '/api/entity-signals': { ok: true },
+  '/api/entity/company/co-1': { ok: true, record: { id: 'co-1', companyName: 'Marsvik' } },
+  '/api/account/brief': { ok: true, brief },
+  '/api/entity-opportunities/co-1': {
+    ok: true,
+    links: [deal('d1', { stage: 'Proposal', closeDate: '2026-05-01' }), deal('d2'), deal('d3')],
+  },
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+test('an account’s brief tells of each deal by itself', async () => {
+  await on._openEntityPage('company', 'co-1');
+  await vi.waitFor(() => expect(document.querySelectorAll('.account-brief .deal')).toHaveLength(3));
+  const own = [...document.querySelectorAll('.account-brief > ul > li')].map(({ textContent }) => textContent);
+  expect(own).toEqual(['Ship to Ilwaco', '{"asks":"price"}']);
+  const [first, second, third] = [...document.querySelectorAll('.deal')].map((block) => block.textContent.replace(/\s+/g, ' '));
+  expect(first).toMatch(/Proposal · close May 1.*Cold chain: no loss in summer.*What changed · 9 milestones.*Mar 9.* · Step 9.*All 9 ▾/);
+  expect([second?.includes('milestones'), third?.includes('Nothing in the brief about this deal yet.')]).toEqual([false, true]);
+});
+
+test('a fact that is obsolete goes once the user says so', async () => {
+  server.answers['/api/account/brief/prune'] = { ok: true };
+  document.querySelector<HTMLElement>('.account-brief .prune')!.click();
+  expect(document.querySelector('#confirmModal')?.textContent).toContain('Ship to Ilwaco');
+  document.querySelector<HTMLElement>('#confirmOkBtn')!.click();
+  await vi.waitFor(() => expect(document.querySelector('.toast')?.textContent).toContain('Marked obsolete'));
+  expect(server.asked.findLast(({ path }) => path.endsWith('/prune'))?.body).toEqual({ companyId: 'co-1', fact: 'Ship to Ilwaco' });
+});
+
+test.each([
+  ['Budget: set in May [email]', 'Budget:', ' set in May'],
+  ['https://marsvik.example', '', 'https://marsvik.example'],
+  [': odd', '', ': odd'],
+  [`${'x'.repeat(61)}: late`, '', `${'x'.repeat(61)}: late`],
+])('“%s” leads with “%s”', (text, lead, rest) => expect(readFact(text)).toEqual({ lead, rest }));
+
+test.each<[Provenance, string]>([
+  [{ legacy: true }, 'From before facts were dated'],
+  [{}, 'From a source'],
+  [
+    { src: [{ k: 'note' }, { k: 'email' }, { k: 'note' }], at: '2026-03-01T10:00', by: ['Elin', 'Idris'], shared: true },
+    'From note, email, 2026-03-01, by Elin, Idris (shared by a teammate)',
+  ],
+])('%j reads: %s', (from, text) => expect(sourceOf(from)).toBe(text));

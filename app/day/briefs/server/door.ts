@@ -1,0 +1,25 @@
+import { service, type Service } from '#core/server/feature.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
+import type { Note } from '#book/notes/shared/note.ts';
+
+/** Reads a record when it is first asked for, and knows it from then on. */
+export interface Lookup<Value> {
+  get(id: string): Value | undefined;
+  set(id: string, value: Value): void;
+}
+
+/** Who and where tasks are about. Made for one request: what is set on it is seen by nobody else. */
+export interface TaskWho {
+  peopleById: Lookup<Contact | Lead>;
+  /** The names of companies. */
+  coById: Lookup<string>;
+  oppsById: Lookup<Opportunity>;
+  notesById: Lookup<Note>;
+  nameOf(person: Contact | Lead): string;
+}
+export interface TaskWhos {
+  _taskWhoCtx(options?: Partial<Pick<TaskWho, 'nameOf'>>): TaskWho;
+}
+export const taskWhos: Service<TaskWhos> = service('who tasks are about');

@@ -1,0 +1,10 @@
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answerAccountBrief } from './account-brief.ts';
+import { taskWhos } from './door.ts';
+import { answerMorningBrief } from './morning-brief.ts';
+import { _taskWhoCtx } from './task-who.ts';
+
+export const briefs: ServerFeature = {
+  routes: [...answerAccountBrief, answerMorningBrief],
+  services: [provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options) }))],
+};

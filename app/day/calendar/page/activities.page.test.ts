@@ -1,0 +1,154 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inviteFile } from '../shared/invite.ts';
+import { dueLabel } from '../shared/due.ts';
+
+openFrame();
+const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const dayIn = (days: number): string => localDay(new Date(Date.now() + days * 86_400_000));
+const iso = (day: string, time: string): string => new Date(`${day}T${time}`).toISOString();
+const meeting = {
+  id: 'a2',
+  activityType: 'meeting',
+  subject: 'Demo',
+  status: 'open',
+  dueDate: dayIn(0),
+  meetingTime: '14:00',
+  meetingStart: iso(dayIn(0), '14:00'),
+  meetingEnd: iso(dayIn(0), '14:45'),
+};
+const activities = [
+  { id: 'a1', activityType: 'call', subject: 'Renewal', status: 'open', dueDate: dayIn(-2) },
+  meeting,
+  { id: 'a3', subject: 'Quote', status: 'done', date: '2025-01-01' },
+];
+
+const card = (): HTMLElement => document.querySelector<HTMLElement>('.card[data-edkey=activities]')!;
+const field = (id: string): HTMLInputElement => document.querySelector<HTMLInputElement>(`#${id}`)!;
+const toasts = (): string[] => [...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent);
+const press = (label: string, within: ParentNode = card()): void =>
+  [...within.querySelectorAll('button')].find((one) => one.textContent.trim() === label)?.click();
+const sent = (): unknown[] => asked.flatMap(({ path, body }) => (path === '/api/activities' && body ? [body] : []));
+
+beforeEach(async () => {
+  for (const old of document.querySelectorAll('.toast, dialog')) old.remove();
+  Object.assign(answers, {
+    '/api/entity-layout': { ok: true, layout: [{ type: 'activities', enabled: true, x: 1, y: 1, w: 12, h: 6 }] },
+    '/api/entity-signals': { ok: true },
+    '/api/entity/company/co-1': { ok: true, record: { id: 'co-1', companyName: 'Marsvik' } },
+    '/api/company-contacts': {
+      ok: true,
+      links: [
+        { entityId: 'c1', name: 'Dana', record: { id: 'c1' } },
+        { entityId: 'c2', name: 'Tomas W', record: { id: 'c2' } },
+      ],
+    },
+    'GET /api/activities': { ok: true, activities },
+    'POST /api/activities': (body: { activity?: object; updates?: object }) => ({
+      ok: true,
+      activity: { id: 'a2', ...body.activity, ...body.updates },
+    }),
+  });
+  await on._openEntityPage('company', 'co-1');
+  await vi.waitFor(() => expect(card()?.textContent).toContain('Renewal'));
+  card().querySelector<HTMLElement>('header [title^=Add]')?.click();
+  asked.length = 0;
+});
+
+test('what is due is told from today', () => {
+  const now = new Date(2026, 2, 30, 23);
+  const days = ['2026-03-30T08:00', '2026-03-31', '2026-03-29', '2026-03-28', '2026-04-09', '', undefined];
+  expect(days.map((day) => dueLabel(day, now))).toEqual(['Today', 'Tomorrow', 'Yesterday', '2d overdue', 'in 10d', '', '']);
+  expect([...card().querySelectorAll('h3, .older > summary')].map(({ textContent }) => textContent)).toEqual([
+    'Overdue (1)',
+    'Today (1)',
+    'Done (1)',
+  ]);
+});
+
+test('without a due date it is logged as done; a refused one stays in the form', async () => {
+  press('Add');
+  expect([toasts(), sent()]).toEqual([['Add a description or a due date'], []]);
+  field('actNewSubject').value = 'Called Dana';
+  for (const name of ['Tomas W', 'Dana']) press(name);
+  const answer = answers['POST /api/activities'];
+  answers['POST /api/activities'] = { ok: false, error: 'The disk is full.' };
+  press('Add');
+  await vi.waitFor(() => expect(toasts()).toContain('Could not add the activity'));
+  expect(field('actNewSubject').value).toBe('Called Dana');
+  answers['POST /api/activities'] = answer;
+  press('Add');
+  await vi.waitFor(() => expect(sent()).toHaveLength(2));
+  expect(sent()[1]).toMatchObject({
+    activity: { status: 'done', completedAt: expect.any(String), companyId: 'co-1', contactId: 'c1', contactIds: ['c1', 'c2'] },
+  });
+});
+
+test('a meeting’s time is looked up on the calendar and goes with it', async () => {
+  const day = dayIn(3);
+  const busy = (start: string, end: string, more: object = {}): object => ({
+    summary: start,
+    start: iso(day, start),
+    end: iso(day, end),
+    ...more,
+  });
+  const line = (): string => (field('actCalConflict').hidden ? '' : field('actCalConflict').textContent);
+  Object.assign(field('actNewType'), { value: 'meeting' });
+  field('actNewDue').value = day;
+  field('actNewTime').value = '10:30';
+  field('actNewDur').value = '';
+  answers['/api/calendar/busy'] = { ok: true, configured: false, events: [] };
+  await on._actCalConflictCheck();
+  expect(line()).toBe('');
+  answers['/api/calendar/busy'] = {
+    ok: true,
+    configured: true,
+    events: [busy('10:00', '10:30'), busy('11:00', '12:00'), busy('00:00', '23:00', { allDay: true })],
+  };
+  await on._actCalConflictCheck();
+  expect(line()).toBe('✓ No conflicts on your calendar');
+  answers['/api/calendar/busy'] = {
+    ok: true,
+    configured: true,
+    events: [busy('10:00', '11:00'), busy('10:40', '10:50'), busy('10:55', '12:00')],
+  };
+  await on._actCalConflictCheck();
+  expect(line()).toBe('⚠ Conflicts with 10:00 (10:00–11:00), 10:40 (10:40–10:50) +1 more');
+  press('Add');
+  await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  expect(sent()[0]).toMatchObject({
+    activity: { status: 'open', meetingStart: iso(day, '10:30'), meetingEnd: iso(day, '11:00'), meetingTime: '10:30' },
+  });
+});
+
+test('a moved meeting keeps its length; without a time it leaves the calendar', async () => {
+  on._activityDetailModal('a2');
+  field('actEditTimeR').value = '15:00';
+  await on._activityEditSave('a2');
+  expect(sent()[0]).toMatchObject({ updates: { meetingStart: iso(dayIn(0), '15:00'), meetingEnd: iso(dayIn(0), '15:45') } });
+  field('actEditTimeR').value = '';
+  await on._activityEditSave('a2');
+  expect(sent()[1]).toMatchObject({ updates: { meetingStart: '', meetingTime: '' } });
+  answers['POST /api/activities'] = { ok: false, error: 'Locked.' };
+  await on._activityEditSave('a2');
+  expect(field('actEditStatus').textContent).toBe('Locked.');
+});
+
+test('an invitation is a calendar file whose texts can’t break out of their line', () => {
+  const file = inviteFile(
+    { ...meeting, subject: 'Demo, part 2;\nATTENDEE:x' },
+    [{ name: 'Da"na\r\nX:y', email: 'dana@marsvik.example' }, { name: 'No mail' }],
+    '',
+    0,
+  );
+  expect(file).toContain('SUMMARY:Demo\\, part 2\\;\\nATTENDEE:x\r\n');
+  expect(file.split('\r\n').filter((line) => line.startsWith('ATTENDEE'))).toEqual([
+    'ATTENDEE;CN="DanaX:y";RSVP=TRUE:mailto:dana@marsvik.example',
+  ]);
+});

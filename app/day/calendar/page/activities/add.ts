@@ -1,0 +1,112 @@
+import { ask } from '#core/page/ask.ts';
+import { download } from '#core/page/download.ts';
+import { on } from '#core/page/handlers.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { createActivity, settleActivity } from '../../shared/activity-routes.ts';
+import { _isMeetingType } from '../../shared/activity-types.ts';
+import { inviteFile } from '../../shared/invite.ts';
+import { neighbours } from '../neighbours.ts';
+import { leaveForm } from './add-form.ts';
+import { peopleBy } from './cache.ts';
+import { newSlot, valueOf } from './conflicts.ts';
+
+function chosenPeople(): string[] {
+  return [...document.querySelectorAll<HTMLElement>('#actContactChips [data-sel="1"]')].map(({ dataset }) => dataset['cid'] ?? '');
+}
+
+/** The field by which an activity belongs to the record that it is made on. */
+function placeOn(type: string, id: string, people: readonly string[]): Partial<Activity> {
+  if (type === 'company') return { companyId: id, ...(people[0] && { contactId: people[0] }) };
+  if (type === 'contact') return { contactId: id };
+  const companyId = on._entityDetailState?.record['companyId'];
+  return {
+    entityType: type,
+    entityId: id,
+    ...(type === 'opportunity' && { opportunityId: id }),
+    ...(typeof companyId === 'string' && { companyId }),
+  };
+}
+
+/** What the form holds. Without a due date it tells of something that has happened. */
+function typed(type: string, id: string): Partial<Activity> {
+  const now = new Date().toISOString();
+  const activityType = valueOf('actNewType') || 'call';
+  const dueDate = valueOf('actNewDue');
+  const people = chosenPeople();
+  const slot = _isMeetingType(activityType) ? newSlot() : null;
+  return {
+    activityType,
+    subject: valueOf('actNewSubject'),
+    dueDate,
+    date: now,
+    ...(dueDate ? { status: 'open' } : { status: 'done', completedAt: now }),
+    ...placeOn(type, id, people),
+    ...(people.length && { contactIds: people }),
+    ...(slot && { meetingStart: slot.start.toISOString(), meetingEnd: slot.end.toISOString(), meetingTime: valueOf('actNewTime') }),
+  };
+}
+
+/** Stores what the form holds; null when it was refused, which is said, and the form stays as it is. */
+async function add(button: HTMLButtonElement): Promise<Activity | null> {
+  const { cid: id = '', etype: type = 'company' } = button.dataset;
+  const activity = typed(type, id);
+  if (!activity.subject && !activity.dueDate) {
+    on.showToast({ kind: 'error', title: 'Add a description or a due date' });
+    return null;
+  }
+  button.disabled = true;
+  const answer = await ask(createActivity, { action: 'create', activity });
+  button.disabled = false;
+  if (!answer.ok) {
+    on.showToast({ kind: 'error', title: 'Could not add the activity', msg: answer.error });
+    return null;
+  }
+  const card = button.closest('.card');
+  if (card) leaveForm(card);
+  if (answer.foldedInto) {
+    const meeting = answer.activity.subject?.slice(0, 80) || 'today’s meeting';
+    on.showToast({ kind: 'success', title: 'Added to the meeting', msg: `Your note is on “${meeting}” — one meeting, not two.` });
+  } else {
+    const label = (activity.subject || activity.activityType || 'Activity').slice(0, 100);
+    neighbours._maybeShare?.({ accountId: id, kind: 'activities', entityType: 'activity', record: answer.activity, label, auto: true });
+  }
+  return answer.activity;
+}
+
+const refresh = (): Promise<boolean> => on._zvCardRefresh(['activities', 'notes']);
+
+export async function _activityAdd(button: HTMLButtonElement): Promise<void> {
+  if (await add(button)) await refresh();
+}
+
+/** Puts the meeting on the record and hands its invitation to the user's calendar program. */
+export async function _activityInvite(button: HTMLButtonElement): Promise<void> {
+  if (!newSlot()) return void on.showToast({ kind: 'error', title: 'Choose a day and a time first' });
+  const isVideo = (document.getElementById('actNewVideo') as HTMLInputElement | null)?.checked === true;
+  const guests = peopleBy(chosenPeople());
+  const meeting = await add(button);
+  if (!meeting) return;
+  download('invite.ics', new Blob([inviteFile(meeting, guests, isVideo ? 'Video call' : '')], { type: 'text/calendar' }));
+  await refresh();
+}
+
+export async function _activityDelete(id: string): Promise<void> {
+  const answer = await ask(settleActivity, { action: 'delete', activityId: id });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not delete that task', msg: answer.error });
+  document.querySelector<HTMLDialogElement>('#activityDetail')?.close();
+  await refresh();
+}
+
+/** Marks an activity as done, or takes it up again. The row follows at once; a refusal puts it back. */
+export async function _activitySettle(id: string, action: 'complete' | 'reopen', control: HTMLElement): Promise<void> {
+  const row = control.closest('.li');
+  row?.classList.toggle('settled');
+  const answer = await ask(settleActivity, { action, activityId: id });
+  if (answer.ok) {
+    document.querySelector<HTMLDialogElement>('#activityDetail')?.close();
+    return void (await refresh());
+  }
+  row?.classList.toggle('settled');
+  if (control instanceof HTMLInputElement) control.checked = !control.checked;
+  on.showToast({ kind: 'error', title: 'Could not change that task', msg: answer.error });
+}

@@ -1,0 +1,82 @@
+import { call, element, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, empty, figure, row } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
+import type { CardContext } from '#core/page/sections.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { typesFrom, wordsOf } from '../../shared/activity-types.ts';
+import { addForm } from './add-form.ts';
+import type { Person } from './cache.ts';
+import { daysUntil, dueLabel } from '../../shared/due.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    activities?: Activity[];
+    /** The people who can be tagged on an account's activity. */
+    activityContacts?: Person[];
+  }
+}
+
+function labelOfType(key = ''): string {
+  return typesFrom(on._activityTypes).find((type) => type.key === key)?.label || wordsOf(key) || 'Activity';
+}
+export function subjectOf({ subject, activityType }: Activity): string {
+  return subject?.trim() || labelOfType(activityType);
+}
+export const isOpen = ({ status, dueDate }: Activity): boolean => status === 'open' || (!status && Boolean(dueDate));
+
+type Tone = 'late' | 'soon' | 'muted';
+
+function oneRow(activity: Activity, tone: Tone): Html {
+  const { id, activityType, notes = '', dueDate, meetingTime } = activity;
+  const open = isOpen(activity);
+  const label = `${subjectOf(activity)}: done`;
+  const tick = {
+    type: 'checkbox',
+    class: 'chk',
+    'aria-label': label,
+    checked: !open,
+    onchange: call('_activitySettle', id, open ? 'complete' : 'reopen', element),
+  };
+  const when = [open && dueLabel(dueDate), meetingTime].filter(Boolean).join(' ');
+  return row({
+    title: html`<span class="cut">${subjectOf(activity)}</span>`,
+    detail: html`<span class="cut">${notes.split('\n')[0] || labelOfType(activityType)}</span>${when && figure(when, tone)}`,
+    mark: html`<input${attributes(tick)} />`,
+    press: call('_activityDetailModal', id),
+  });
+}
+
+/** A row that begins a group has its heading. */
+interface Line {
+  activity: Activity;
+  tone: Tone;
+  heading: string;
+}
+
+function group(title: string, tone: Tone, activities: readonly Activity[]): Line[] {
+  return activities.map((activity, at) => ({ activity, tone, heading: at ? '' : `${title} (${activities.length})` }));
+}
+
+function line({ activity, tone, heading }: Line): Html {
+  return html`${heading && html`<h3 class="group ${tone}">${heading}</h3>`}${oneRow(activity, tone)}`;
+}
+
+const mostDone = 20;
+
+/** What is to be done, the most pressing first, and what was done last behind its count. */
+export function drawActivities(context: CardContext): Html {
+  const { activities = [] } = context;
+  const open = activities.filter(isOpen).toSorted((a, b) => (a.dueDate || '9').localeCompare(b.dueDate || '9'));
+  const done = activities
+    .filter(({ status }) => status === 'done')
+    .toSorted((a, b) => (b.completedAt ?? b.date ?? '').localeCompare(a.completedAt ?? a.date ?? ''));
+  const due = (fits: (days: number) => boolean): Activity[] => open.filter(({ dueDate }) => fits(daysUntil(dueDate)));
+  const first = button({ label: 'Add a task', small: true, press: call('_actAddOpen', element) });
+  const [overdue, today, next] = [due((days) => days < 0), due((days) => days === 0), due((days) => days > 0 || Number.isNaN(days))];
+  const lines = [...group('Overdue', 'late', overdue), ...group('Today', 'soon', today), ...group('Next', 'muted', next)];
+  const latest = lateRows(done.slice(0, mostDone), (one) => oneRow(one, 'muted'), 3);
+  return html`${addForm(context)}${lateRows(lines, line)}
+    ${!open.length && empty({ text: 'Nothing is planned.', action: first })}
+    ${done.length > 0 && html`<details class="older"><summary>Done (${done.length})</summary>${latest}</details>`}`;
+}

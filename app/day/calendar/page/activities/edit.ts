@@ -1,0 +1,83 @@
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { noteBehind } from '#book/notes/shared/promise.ts';
+import { updateActivity } from '../../shared/activity-routes.ts';
+import { _activitiesCache } from './cache.ts';
+import { typeChoices } from './add-form.ts';
+import { isOpen, subjectOf } from './card.ts';
+import { slotOf, valueOf } from './conflicts.ts';
+
+/** Shows one activity, to be read and changed. */
+export function _activityDetailModal(id: string): void {
+  const activity = _activitiesCache[id];
+  if (!activity) return;
+  const earlier = document.querySelector<HTMLDialogElement>('#activityDetail');
+  earlier?.close();
+  earlier?.remove();
+  const { activityType = '', subject, notes, dueDate, assignee, meetingTime } = activity;
+  const noteId = noteBehind(activity);
+  const isNoteHere = noteId !== undefined && Object.hasOwn(on._ceNotesCache, noteId);
+  const settle = isOpen(activity) ? (['Mark as done', 'complete'] as const) : (['Take it up again', 'reopen'] as const);
+  const opened = openDialog({
+    id: 'activityDetail',
+    title: subjectOf(activity),
+    width: 480,
+    body: [
+      select({ label: 'Type', value: activityType, choices: typeChoices(activityType), more: { id: 'actEditType' } }),
+      field({ label: 'Description', value: subject, more: { id: 'actEditSubject' } }),
+      field({ label: 'Due', type: 'date', value: dueDate?.slice(0, 10), more: { id: 'actEditDue' } }),
+      field({ label: 'Time', type: 'time', value: meetingTime, more: { id: 'actEditTimeR' } }),
+      field({ label: 'Who', value: assignee, more: { id: 'actEditAssignee' } }),
+      textArea({ label: 'Notes', value: notes, rows: 5, more: { id: 'actEditNotes' } }),
+      html`${isNoteHere && button({ label: 'See the note it comes from', icon: 'note', small: true, press: call('_actShowNote', element, noteId) })}<p id="actEditStatus" role="status"></p>`,
+    ],
+    actions: [
+      button({ label: 'Delete', icon: 'trash', kind: 'danger', press: call('_activityDelete', id) }),
+      html`<span class="grow"></span>`,
+      button({ label: settle[0], press: call('_activitySettle', id, settle[1], element) }),
+      button({ label: 'Save', kind: 'primary', press: call('_activityEditSave', id), more: { type: 'submit' } }),
+    ],
+  });
+  // Enter in a line presses Save, which may be refused: the window stays.
+  opened.querySelector('form')?.addEventListener('submit', (sent) => sent.preventDefault());
+}
+
+export function _actShowNote(pressed: Element, noteId: string): void {
+  on._dialogClose(pressed);
+  on._zvNoteJumpTo(noteId);
+}
+
+/** The calendar slot that the form gives an activity: a moved meeting keeps its length, one without a time leaves its slot. */
+function slotFields(known: Activity | undefined, day: string, time: string): Partial<Activity> {
+  const length = Date.parse(known?.meetingEnd ?? '') - Date.parse(known?.meetingStart ?? '');
+  const slot = slotOf(day, time, length > 0 ? length / 60_000 : 0);
+  if (slot) return { meetingStart: slot.start.toISOString(), meetingEnd: slot.end.toISOString(), meetingTime: time };
+  return !time && known?.meetingTime ? { meetingStart: '', meetingEnd: '', meetingTime: '' } : {};
+}
+
+function say(text: string, isWrong = false): void {
+  const line = document.getElementById('actEditStatus');
+  if (line) line.innerHTML = html`<span class="${isWrong ? 'why' : 'muted'}">${text}</span>`.text;
+}
+
+export async function _activityEditSave(id: string): Promise<void> {
+  say('Saving…');
+  const [dueDate, time] = [valueOf('actEditDue'), valueOf('actEditTimeR')];
+  const updates: Partial<Activity> = {
+    activityType: valueOf('actEditType'),
+    subject: valueOf('actEditSubject'),
+    notes: valueOf('actEditNotes'),
+    dueDate,
+    assignee: valueOf('actEditAssignee'),
+    ...slotFields(_activitiesCache[id], dueDate, time),
+  };
+  const answer = await ask(updateActivity, { action: 'update', activityId: id, updates });
+  if (!answer.ok) return say(answer.error || 'Save failed', true);
+  _activitiesCache[id] = answer.activity;
+  on.showToast({ kind: 'success', title: 'Activity updated' });
+  _activityDetailModal(id);
+  await on._zvCardRefresh(['activities', 'notes']);
+}

@@ -1,0 +1,46 @@
+import { ask } from '#core/page/ask.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { iconButton } from '#core/page/kit/button.ts';
+import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
+import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { activitiesFor, activityList } from '../../shared/activity-routes.ts';
+import { keepActivities, type Person } from './cache.ts';
+import { drawActivities, isOpen } from './card.ts';
+
+async function peopleOf({ type, record, id }: CardContext): Promise<Person[]> {
+  if (type !== 'company') return [];
+  const account = {
+    companyId: firstText(record, 'companyId', 'id') || id,
+    name: firstText(record, 'companyName', 'name'),
+    url: firstText(record, 'companyUrl', 'url'),
+  };
+  const answer = await ask(companyContacts, account);
+  const links = answer.ok ? answer.links : [];
+  return links.map(({ entityId, name, record: person }) => ({
+    id: entityId || person.id,
+    name: name || person.name || person.email || 'Contact',
+    email: person.email,
+  }));
+}
+
+registerSection({
+  type: 'activities',
+  label: 'Activities',
+  labelEntity: 'To do',
+  desc: 'Tasks, calls and meetings to come, and those that were done',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 3, h: 3 },
+  tables: ['activity'],
+  async loadEntity(context) {
+    const [answer, activityContacts] = await Promise.all([ask(activityList, activitiesFor(context.type, context.id)), peopleOf(context)]);
+    keepActivities(answer.ok ? answer.activities : [], activityContacts);
+    return { activityContacts, ...(answer.ok && { activities: answer.activities }) };
+  },
+  count: ({ activities = [] }) => activities.filter(isOpen).length || undefined,
+  headerActions: () => iconButton({ label: 'Add a task, call or meeting', icon: 'plus', small: true, press: call('_actAddOpen', element) }),
+  renderEntity: (context) => (context.activities ? drawActivities(context) : unread('The to-do list', 'activities')),
+});

@@ -1,0 +1,129 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { listReply } from '#core/server/list-reply.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import type { Cells, Store } from '#core/server/store.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Route } from '#core/shared/route.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { activityList, createActivity, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
+
+/** Whom each activity tags; no index finds a value within a list. */
+export function readTags(store: Store): Promise<readonly Cells[]> {
+  return store.cellTexts('activity', [['contactIds']]);
+}
+
+/** Those that tag one of these people among others. */
+async function tagging({ store }: App, people: readonly string[]): Promise<Activity[]> {
+  const wanted = new Set(people);
+  const texts = await readTags(store);
+  const isTagged = ({ text }: { text: string }): boolean => {
+    if (text.endsWith(',null]')) return false;
+    const [, tagged] = JSON.parse(text) as [string, unknown];
+    return Array.isArray(tagged) && tagged.some((id) => wanted.has(String(id)));
+  };
+  return store.findLeanIds(
+    'activity',
+    texts.filter(isTagged).map(({ id }) => id),
+  );
+}
+
+/** The records whose activities are asked for. */
+interface Owners {
+  companies: string[];
+  people: string[];
+  deals: string[];
+}
+
+async function ownersOf({ store }: App, { companyId, rollup, contactId, oppId, entityId }: ActivityQuery): Promise<Owners> {
+  const given = (id: string | undefined): string[] => (id ? [id] : []);
+  const within = async (type: 'contact' | 'opportunity'): Promise<string[]> =>
+    companyId && rollup ? (await store.find(type, { companyId })).map(({ id }) => id) : [];
+  const [people, deals] = await Promise.all([within('contact'), within('opportunity')]);
+  return { companies: given(companyId), people: [...people, ...given(contactId)], deals: [...deals, ...given(oppId || entityId)] };
+}
+
+async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]> {
+  const { companies, people, deals } = await ownersOf(app, query);
+  const found = await Promise.all([
+    app.store.findAny('activity', {
+      companyId: companies,
+      entityId: [...companies, ...deals, ...(query.contactId ? [query.contactId] : [])],
+      contactId: people,
+      opportunityId: deals,
+      oppId: deals,
+    }),
+    people.length ? tagging(app, people) : [],
+  ]);
+  return [...new Map(found.flat().map((activity) => [activity.id, activity])).values()];
+}
+
+/** A meeting that is only given another day stays at its time of day, and as long as it was. */
+function moved(activity: Activity, { dueDate, meetingStart }: Partial<Activity>): Partial<Activity> {
+  const start = new Date(activity.meetingStart ?? '');
+  if (!dueDate || meetingStart !== undefined || Number.isNaN(start.getTime()) || localDay(start) === dueDate) return {};
+  const length = Date.parse(activity.meetingEnd ?? '') - start.getTime();
+  const [year = 0, month = 1, day = 1] = dueDate.slice(0, 10).split('-').map(Number);
+  start.setFullYear(year, month - 1, day);
+  return { meetingStart: start.toISOString(), ...(length > 0 && { meetingEnd: new Date(start.getTime() + length).toISOString() }) };
+}
+
+interface Change {
+  action: 'create' | 'update' | 'complete' | 'reopen' | 'delete';
+  activity?: Partial<Activity>;
+  activityId?: string;
+  updates?: Partial<Activity>;
+}
+const change: Route<Change, Stored | { ok: true }> = { method: createActivity.method, path: createActivity.path };
+const fields = z.record(z.string(), z.unknown()) as z.ZodType<Partial<Activity>>;
+
+/** What an action does to the fields of an activity. */
+function edits(app: App, { action, updates = {} }: Change, activity: Activity): Partial<Activity> {
+  if (action === 'complete') return { status: 'done', completedAt: new Date(app.now()).toISOString() };
+  if (action === 'reopen') return { status: 'open', completedAt: undefined } as object;
+  return { ...updates, ...moved(activity, updates) };
+}
+
+async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Reply> {
+  const { store } = app;
+  if (sent.action === 'create') {
+    const id = sent.activity?.id || newId('Act-');
+    const activity = await store.put('activity', {
+      date: new Date(app.now()).toISOString(),
+      ...sent.activity,
+      id,
+      cardId: sent.activity?.cardId || `Card-${id}`,
+    });
+    return { ok: true, activity };
+  }
+  const known = sent.activityId ? store.get('activity', sent.activityId) : null;
+  if (!known) return refuse(404, 'This activity is not there any more.');
+  if (sent.action === 'delete') {
+    await store.remove('activity', known.id);
+    return { ok: true };
+  }
+  const activity = await store.patch('activity', known.id, edits(app, sent, known));
+  return activity ? { ok: true, activity } : refuse(404, 'This activity is not there any more.');
+}
+
+const key = z.string().optional();
+export const answerActivities: Answered[] = [
+  answer(activityList, { companyId: key, rollup: key, name: key, contactId: key, oppId: key, entityId: key }, async (query, app, asked) => {
+    const { store } = app;
+    if (query.companyId || query.contactId || query.oppId || query.entityId)
+      return { ok: true, activities: await activitiesOf(app, query) };
+    return listReply(asked, 'activities', `activity.${store.tableVersion('activity')}`, () => store.texts('activity'));
+  }),
+  answer(
+    change,
+    {
+      action: z.enum(['create', 'update', 'complete', 'reopen', 'delete']),
+      activity: fields.optional(),
+      activityId: key,
+      updates: fields.optional(),
+    },
+    (sent, app) => apply(app, sent),
+  ),
+];

@@ -1,0 +1,53 @@
+import { route, type Route } from '#core/shared/route.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+
+interface Done {
+  ok: true;
+}
+/** Whose activities: all there are without a key. */
+export interface ActivityQuery {
+  companyId?: string;
+  /** `1` adds those of the account's people and deals. */
+  rollup?: string;
+  name?: string;
+  contactId?: string;
+  oppId?: string;
+  /** Any record, by its id. */
+  entityId?: string;
+}
+/** Whose activities a record's page shows; an account's are also those of its people and deals. */
+export function activitiesFor(type: string, id: string): ActivityQuery {
+  if (type === 'company') return { companyId: id, rollup: '1' };
+  return type === 'contact' ? { contactId: id } : { entityId: id };
+}
+export const activityList: Route<ActivityQuery, Done & { activities: Activity[] }> = route('GET', '/api/activities');
+
+export interface Stored extends Done {
+  activity: Activity;
+  /** It was added to this meeting of today, which was on the books already; no other was made. */
+  foldedInto?: unknown;
+}
+// One address takes these; `action` tells them apart.
+export const createActivity: Route<{ action: 'create'; activity: Partial<Activity> }, Stored> = route('POST', '/api/activities');
+/** Changes only the fields sent; an empty text clears one. */
+export const updateActivity: Route<{ action: 'update'; activityId: string; updates: Partial<Activity> }, Stored> = route(
+  'POST',
+  '/api/activities',
+);
+export const settleActivity: Route<{ action: 'complete' | 'reopen' | 'delete'; activityId: string }, Done> = route(
+  'POST',
+  '/api/activities',
+);
+
+export interface BusyEvent {
+  start: string;
+  end: string;
+  summary: string;
+  free?: boolean;
+  allDay?: boolean;
+}
+/** What the user's own calendars hold between two days; `configured` is false without any. */
+export const busyTimes: Route<{ from: string; to: string }, Done & { configured: boolean; events: BusyEvent[] }> = route(
+  'GET',
+  '/api/calendar/busy',
+);

@@ -1,0 +1,32 @@
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, card, empty, logoTile, pageHead, row } from '#core/page/kit.ts';
+import { request } from '#core/shared/route.ts';
+import { companyList, type CompanyRow } from '#book/companies/shared/company-list.ts';
+import { companyLogo } from '#book/companies/shared/logo.ts';
+
+const mostShown = 50;
+
+function placeRow({ id, name, domain }: CompanyRow): Html {
+  const mark = logoTile({ name, picture: request(companyLogo, { id }).path });
+  return row({ title: name || domain, detail: domain, mark, press: call('_openEntityPage', 'company', id) });
+}
+
+/** The first page of the personal side: its places, and what was visited last. */
+export async function openLifeHome(place: HTMLElement): Promise<void> {
+  const answer = await ask(companyList, { mode: 'life' });
+  if (!('companies' in answer)) throw new Error(answer.error);
+  const places = answer.companies.toSorted((one, other) => one.name.localeCompare(other.name));
+  const none = empty({
+    text: 'Nothing is kept on your personal side yet. A company moves here when its page says so.',
+    action: button({ label: 'Back to work', small: true, press: call('_zvModeToggle') }),
+  });
+  const rest = places.length > mostShown && html`<p class="muted">${places.length - mostShown} more are found by their name</p>`;
+  place.innerHTML = html`${pageHead({ title: 'Home' })}
+    <div class="life-home">
+      ${card({ title: 'Places', count: places.length || undefined, body: places.length ? html`${places.slice(0, mostShown).map(placeRow)}${rest}` : none })}
+      ${card({ title: 'Recently viewed', body: html`<div class="dash-rv-live"></div>` })}
+    </div>`.text;
+  on.renderRecentlyViewed();
+}

@@ -1,0 +1,40 @@
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import type { Html } from '#core/page/html.ts';
+import { button, card, row } from '#core/page/kit.ts';
+import { tasksDue } from '#day/start/shared/tasks-due.ts';
+import { bookState, type BookState } from '../shared/book-state.ts';
+
+/** What comes next, below the chat: the tasks of today, else the steps into a young book that are still to do. */
+export async function showNext(place: HTMLElement): Promise<void> {
+  const [book, due] = await Promise.all([ask(bookState, {}), ask(tasksDue, {})]);
+  const tasks =
+    due.ok &&
+    due.rows.length > 0 &&
+    on._briefTodayGrid(due.rows, button({ label: 'Morning brief', small: true, press: call('goPanel', 'brief') }));
+  const next = tasks || (book.ok && firstSteps(book));
+  place.innerHTML = next ? next.text : '';
+}
+
+function firstSteps({ empty, few, hasMail }: BookState): Html | false {
+  const steps = [
+    few &&
+      step(
+        'The list you already keep',
+        'Companies and people, from a spreadsheet',
+        button({ label: 'Import a spreadsheet', kind: 'primary', press: call('_etImportInto', 'company') }),
+      ),
+    !hasMail &&
+      step(
+        'Your mailbox',
+        'Its mail is filed under the companies it belongs to',
+        button({ label: 'Connect', press: call('_handleCmdNavigation', { page: 'config', tab: 'integrations' }) }),
+      ),
+    empty && step('One company', 'Written down by hand', button({ label: 'New company', press: call('_etNewRecord', 'company') })),
+  ].filter((one) => one !== false);
+  return steps.length > 0 && card({ title: 'Start with what you have', body: steps });
+}
+
+function step(title: string, detail: string, actions: Html): Html {
+  return row({ title, detail, actions });
+}

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { features } from '#features.server.ts';
+import { tasksDue } from '../shared/tasks-due.ts';
+
+test('what is due by today, the oldest first, each with the names that its subject leaves out', async () => {
+  const app = await startTestApp(features);
+  const day = (away: number): string => localDay(new Date(Date.now() + away * 86_400_000));
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+  await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Castell', companyId: 'c1' });
+  await app.store.put('opportunity', { id: 'o1', name: 'Cold room', companyId: 'c1' });
+  const tasks = {
+    today: { subject: 'Call Dana Castell', dueDate: `${day(0)}T23:59:00`, entityType: 'contact', entityId: 'p1' },
+    late: { subject: 'Send the quote', dueDate: day(-3), status: 'open', entityType: 'opportunity', entityId: 'o1' },
+    later: { subject: 'Next week', dueDate: day(7) },
+    done: { subject: 'Done', dueDate: day(-1), status: 'done' },
+    meeting: { subject: 'Visit', dueDate: day(0), meetingStart: new Date().toISOString() },
+  };
+  for (const [id, task] of Object.entries(tasks)) await app.store.put('activity', { id, ...task });
+  expect(await app.api(tasksDue, {})).toMatchObject({
+    rows: [
+      { id: 'late', due: day(-3), overdue: true, who: 'Cold room · Marsvik Seafood', ref: { type: 'opportunity', id: 'o1' } },
+      { id: 'today', due: day(0), overdue: false, who: 'Marsvik Seafood' },
+    ],
+  });
+  await app.close();
+});

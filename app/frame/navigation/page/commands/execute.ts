@@ -1,0 +1,133 @@
+import { ask } from '#core/page/ask.ts';
+import { domOf } from '#core/shared/domain.ts';
+import type { AnyRecord, RecordType } from '#core/shared/records.ts';
+import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { finders } from '../palette/cache.ts';
+import { askChat } from './chat.ts';
+import { findEntity, type Found } from './find-entity.ts';
+import { _cmdSelectedEntity } from './mentions.ts';
+import { _handleCmdNavigation } from './navigate.ts';
+import { closeCmdBar } from './open-bar.ts';
+import { addResult, showLines } from './results.ts';
+
+type Command = [words: RegExp, run: (rest: string) => unknown];
+
+/** What a command did, or why it didn't. */
+const said = (line: string, failed = false): void => showLines([line], failed);
+
+async function save(type: RecordType, record: Partial<AnyRecord>, done: string): Promise<void> {
+  const answer = await ask(saveRecord, { type, record });
+  said(answer.ok ? done : answer.error, !answer.ok);
+}
+
+/** Takes what follows "at" off the end: the account's name, and its id when there is exactly such an account. */
+function atAccount(text: string): { rest: string; company: string; companyId: string } {
+  const [, rest = text, company = ''] = /^(.*?)\s+at\s+(.+)$/i.exec(text) ?? [];
+  const known = company ? finders.companies.best(company, 1)[0] : undefined;
+  const same = known?.name.toLowerCase() === company.toLowerCase();
+  return { rest: rest.trim(), company: same && known ? known.name : company, companyId: same && known ? known.id : '' };
+}
+
+function addContact(text: string): unknown {
+  const { rest, company, companyId } = atAccount(text);
+  const email = /\S+@\S+/.exec(rest)?.[0] ?? '';
+  const [firstName = '', ...last] = rest.replace(email, '').trim().split(/\s+/);
+  if (!firstName && !email) return said('Who? Write a name or an e-mail address.', true);
+  return save(
+    'contact',
+    { firstName, lastName: last.join(' '), email, company, companyId },
+    `Added ${`${firstName} ${last.join(' ')}`.trim() || email}.`,
+  );
+}
+
+function addCompany(text: string): unknown {
+  const site = text.split(/\s+/).findLast((word) => /^\S+\.[a-z]{2,}\S*$/i.test(word)) ?? '';
+  const companyName = text.replace(site, '').trim() || domOf(site);
+  return companyName ? save('company', { companyName, companyUrl: site }, `Added ${companyName}.`) : said('What is it called?', true);
+}
+
+function addDeal(text: string): unknown {
+  const { rest, company, companyId } = atAccount(text);
+  const amount = /\$\s*([\d,]+(?:\.\d+)?)/.exec(rest);
+  const name = rest.replace(amount?.[0] ?? '', '').trim();
+  const money = amount?.[1] && { amount: Number(amount[1].replaceAll(',', '')) };
+  return name ? save('opportunity', { name, company, companyId, ...money }, `Added ${name}.`) : said('What is the deal called?', true);
+}
+
+/** Parts a name from the text after it: the mention chosen last, else the longest beginning that names a record. */
+async function parted(text: string): Promise<{ about: Found; rest: string } | undefined> {
+  const chosen = _cmdSelectedEntity?.value ?? '';
+  const words = text.replace(/^@/, '').trim().split(/\s+/);
+  const known = chosen && words.join(' ').toLowerCase().startsWith(`${chosen.toLowerCase()} `) ? chosen.split(/\s+/).length : 0;
+  for (let count = known || Math.min(3, words.length - 1); count > 0; count--) {
+    const about = await findEntity(words.slice(0, count).join(' '));
+    if (about) return { about, rest: words.slice(count).join(' ') };
+  }
+  return undefined;
+}
+
+/** The record as notes and activities name it. */
+function filedOn({ type, id, contactId, companyId }: Found): Partial<AnyRecord> {
+  return {
+    entityType: type,
+    entityId: contactId || id || companyId,
+    companyId,
+    ...(type === 'contact' && { contactId }),
+    ...(type === 'opportunity' && { opportunityId: id }),
+  };
+}
+
+async function note(text: string): Promise<void> {
+  const found = await parted(text);
+  if (!found) return said('Nobody of this name was found. Choose one after an @.', true);
+  await save('note', { ...filedOn(found.about), text: found.rest, date: new Date().toISOString() }, `Noted on ${found.about.name}.`);
+}
+
+async function activity(text: string): Promise<void> {
+  const [, name = '', activityType = '', subject = ''] = /^(.+?)\s+(call|meeting|email|task)\b\s*(.*)$/i.exec(text) ?? [];
+  const about = name ? await findEntity(name.replace(/^@/, '')) : undefined;
+  if (!about) return said('Write it as: activity @Name call Subject', true);
+  const kind = activityType.toLowerCase();
+  await save(
+    'activity',
+    { ...filedOn(about), activityType: kind, subject: subject || kind, status: 'open', date: new Date().toISOString() },
+    `Added to ${about.name}.`,
+  );
+}
+
+function goTo(page: string, filters: Record<string, unknown>): void {
+  closeCmdBar();
+  _handleCmdNavigation({ page, filters });
+}
+
+async function find(text: string): Promise<void> {
+  showLines([]);
+  const answer = await ask(contactSearch, { page: 1, pageSize: 8, includePartner: 1, q: text, sort: 'name' });
+  for (const { id, name, domain } of finders.companies.best(text, 6, 2)) addResult({ type: 'company', id, name, location: domain });
+  for (const { id, firstName = '', lastName = '', ...more } of 'contacts' in answer ? answer.contacts : []) {
+    const { email = '', jobTitle = '', company = '', companyId = '' } = more;
+    addResult({ type: 'contact', id, name: `${firstName} ${lastName}`.trim(), email, jobTitle, company, companyId });
+  }
+  if (!document.querySelector('#cmdResults .cmd-result')) said('No matches');
+}
+
+const commands: Command[] = [
+  [/^add contact\s+/i, addContact],
+  [/^add company\s+/i, addCompany],
+  [/^add (?:opp|deal|opportunity)\s+/i, addDeal],
+  [/^note\s+/i, note],
+  [/^activity\s+/i, activity],
+  [/^show (?:ops|opps|deals) in\s+/i, (stage) => goTo('opportunities', { stage })],
+  [/^show contacts in\s+/i, (state) => goTo('contacts', { personState: state })],
+  [/^find\s+/i, find],
+];
+
+/** Runs what stands in the command bar. What is no command of its own is asked of the chat. */
+export async function execCmd(): Promise<void> {
+  const typed = document.querySelector<HTMLInputElement>('#cmdInput')?.value.trim() ?? '';
+  if (!typed) return;
+  for (const [words, run] of commands) if (words.test(typed)) return void (await run(typed.replace(words, '').trim()));
+  closeCmdBar();
+  askChat(typed, 80);
+}

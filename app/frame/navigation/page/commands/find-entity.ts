@@ -1,0 +1,61 @@
+import { ask } from '#core/page/ask.ts';
+import { domOf } from '#core/shared/domain.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { dealList } from '#book/deals/shared/deal-list.ts';
+import { personName } from '#book/records/shared/record-name.ts';
+import { _cmdSelectedEntity, type Mention } from './mentions.ts';
+
+/** The record that a typed name means. A contact's key is the address, a company's the domain. */
+export interface Found {
+  type: 'contact' | 'company' | 'opportunity';
+  name: string;
+  companyId: string;
+  key?: string;
+  id?: string;
+  contactId?: string;
+  email?: string;
+}
+
+function fromMention({
+  value: name,
+  type,
+  companyId = '',
+  contactId = '',
+  email = '',
+  domain = '',
+  oppId = '',
+}: Mention): Found | undefined {
+  if (type === 'contact') return { type, key: email, name, contactId, companyId, email };
+  if (type === 'company') return { type, key: domain, name, companyId };
+  return type === 'opportunity' ? { type, id: oppId, name, companyId } : undefined;
+}
+
+async function contactsNamed(name: string): Promise<Contact[]> {
+  const answer = await ask(contactSearch, { page: 1, q: name, state: '', sort: 'name' });
+  return 'contacts' in answer ? answer.contacts : [];
+}
+
+/** The mention chosen last, else a contact, a deal or a company whose name contains the text. */
+export async function findEntity(typed: string): Promise<Found | undefined> {
+  const name = typed.trim().toLowerCase();
+  const holds = (text: unknown): boolean =>
+    name !== '' &&
+    String(text ?? '')
+      .toLowerCase()
+      .includes(name);
+  const chosen = _cmdSelectedEntity?.value.toLowerCase() === name ? fromMention(_cmdSelectedEntity) : undefined;
+  if (chosen) return chosen;
+
+  const contacts = await contactsNamed(typed);
+  const contact = contacts.find((one) => holds(personName(one)));
+  if (contact) {
+    const { id, email = '', companyId = '' } = contact;
+    return { type: 'contact', key: email, name: personName(contact), contactId: id, companyId, email };
+  }
+  const answer = await ask(dealList, { all: '1' });
+  const deal = 'opps' in answer ? answer.opps.find((one) => holds(one.name)) : undefined;
+  if (deal) return { type: 'opportunity', id: deal.id, name: deal.name ?? '', companyId: deal.companyId ?? '' };
+  const colleague = contacts.find((one) => holds(one.company));
+  return colleague && { type: 'company', key: domOf(colleague.url), name: colleague.company ?? '', companyId: colleague.companyId ?? '' };
+}

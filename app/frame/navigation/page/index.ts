@@ -1,0 +1,62 @@
+import { ask } from '#core/page/ask.ts';
+import { expose } from '#core/page/handlers.ts';
+import { panel, panelOf, panels, shownPanel } from '#core/page/panels.ts';
+import { completePage } from '#core/page/whole-page.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { _navResolvePanelId } from '../shared/default-items.ts';
+import { applyNav } from './bars.ts';
+import * as handlers from './handlers.ts';
+import { drawHeader } from './header.ts';
+import { _navCur } from './history.ts';
+import { _navItems, takeItems } from './items.ts';
+import { watchKeys } from './keys.ts';
+import { _zvModePaint, followOtherWindows } from './mode.ts';
+import { loadPalette } from './open-palette.ts';
+import { takeCount } from './recent.ts';
+import { watchSwipes } from './swipe.ts';
+import { watchTopBar } from './top-overflow.ts';
+import { goPanel } from './travel.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {
+    /** The key of the page that shows. */
+    readonly _activePanel: string;
+  }
+}
+expose(handlers);
+Object.defineProperty(window, '_activePanel', { get: shownPanel });
+panel({ key: 'menus', label: 'Menu manager', icon: 'menu', open: async (place) => (await import('./board/index.ts')).openBoard(place) });
+
+/** The dashboard, else the first page on the menus that is there. */
+function firstPage(): string {
+  return (
+    ['summary', ..._navItems.map(({ id }) => id), ...panels().map(({ key }) => key)].find((id) => panelOf(_navResolvePanelId(id))) ?? ''
+  );
+}
+
+/** What opens at a key or a press is there before it is asked for, and what it offers by name can be called from anywhere. */
+async function loadRest(): Promise<void> {
+  await completePage();
+  await loadPalette();
+  await Promise.all([import('./commands/index.ts'), import('./board/index.ts')]);
+}
+
+/** Draws the menus and opens the first page, once every feature has added its own. */
+async function start(): Promise<void> {
+  watchKeys();
+  watchSwipes();
+  followOtherWindows();
+  const answer = await ask(readConfig, {});
+  const config = 'ok' in answer ? undefined : answer;
+  takeItems(config);
+  takeCount(config?.recentViewedMax);
+  drawHeader(config ?? {});
+  _zvModePaint();
+  applyNav();
+  watchTopBar();
+  requestIdleCallback(() => void loadRest());
+  // A record may be on its way already.
+  if (!shownPanel() && !_navCur) await goPanel(firstPage());
+}
+void start();

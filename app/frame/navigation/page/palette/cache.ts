@@ -1,0 +1,84 @@
+import { request } from '#core/shared/route.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { companyList, type CompanyRow } from '#book/companies/shared/company-list.ts';
+import { dealList } from '#book/deals/shared/deal-list.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
+import { recordList } from '#book/records/shared/record-routes.ts';
+import { type Finder, finder } from '../../shared/rank.ts';
+import { _navItems } from '../items.ts';
+import { _zvUiMode } from '../mode.ts';
+import { inSteps, readRows } from './read-rows.ts';
+
+export interface CustomRecord {
+  type: string;
+  rec: AnyRecord & { name?: string; company?: string };
+}
+interface Cache {
+  companies: CompanyRow[];
+  opps: Opportunity[];
+  /** Those who are no contact yet. */
+  leads: Lead[];
+  custom: CustomRecord[];
+}
+type Finders = { [Key in keyof Cache]: Finder<Cache[Key][number]> };
+
+/** The records that the palette answers from on the very key pressed. */
+export let _cmdkCache: Cache = { companies: [], opps: [], leads: [], custom: [] };
+export let finders: Finders = {
+  companies: finder(
+    (company) => company.name,
+    (company) => company.domain || company.url,
+  ),
+  opps: finder(
+    (deal) => deal.name,
+    (deal) => deal.company,
+  ),
+  leads: finder(
+    (lead) => lead.name || lead.email,
+    (lead) => `${lead.company ?? ''} ${lead.email ?? ''}`,
+  ),
+  custom: finder(
+    ({ rec }) => rec.name,
+    ({ rec }) => rec.company,
+  ),
+};
+
+async function refilled<Item>(before: Finder<Item>, was: Item[], items: Item[]): Promise<Finder<Item>> {
+  if (was === items) return before;
+  const next = before.empty();
+  await inSteps(items, 500, (some) => next.add(some));
+  return next;
+}
+
+let running: Promise<void> | undefined;
+
+/** Reads all lists again at once; until the last one is in, the earlier ones answer. */
+export function refill(): Promise<void> {
+  return (running ??= readAll().finally(() => (running = undefined)));
+}
+
+async function readAll(): Promise<void> {
+  const types = [...new Set(_navItems.filter(({ id }) => id.startsWith('custom:')).map(({ id }) => id.slice(7)))].filter(
+    (type) => type && type !== 'lead',
+  );
+  const [companies, opps, leads, ...records] = await Promise.all([
+    readRows<CompanyRow>(request(companyList, { mode: _zvUiMode() }).path, 'companies'),
+    readRows<Opportunity>(request(dealList, {}).path, 'opps'),
+    readRows<Lead>(request(recordList, { type: 'lead' }).path, 'records'),
+    ...types.map((type) => readRows(request(recordList, { type }).path, 'records')),
+  ]);
+  const next: Cache = {
+    companies,
+    opps,
+    leads: leads.filter((lead) => !lead.converted && !lead.contactId),
+    custom: records.flatMap((some, at) => some.map((rec) => ({ type: types[at] ?? '', rec }))),
+  };
+  finders = {
+    companies: await refilled(finders.companies, _cmdkCache.companies, next.companies),
+    opps: await refilled(finders.opps, _cmdkCache.opps, next.opps),
+    leads: await refilled(finders.leads, _cmdkCache.leads, next.leads),
+    custom: await refilled(finders.custom, _cmdkCache.custom, next.custom),
+  };
+  _cmdkCache = next;
+}

@@ -1,0 +1,58 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import type { IconKey } from '#core/page/icons/icon.ts';
+import { panelOf } from '#core/page/panels.ts';
+import { avatar } from '#core/page/kit/portrait.ts';
+import { showToast } from '#core/page/toast.ts';
+import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { searchAll, type SearchHit } from '#book/search/shared/search-all.ts';
+import { neighbours } from '../neighbours.ts';
+import { makeRow, marked, type Row } from './row.ts';
+
+const most = 6;
+const hitIcons: Record<string, IconKey> = { email: 'mail', email_send: 'mail', note: 'note', activity: 'task' };
+
+/** People, partners' included. */
+async function contactRows(term: string): Promise<Row[]> {
+  const answer = await ask(contactSearch, { page: 1, includePartner: 1, q: term, state: '', sort: 'name' });
+  if (!('contacts' in answer)) return [];
+  return answer.contacts.slice(0, most).map((contact) => {
+    const { id, email, company } = contact;
+    const name = displayName('contact', contact) || 'Contact';
+    return makeRow('contact', avatar({ name, size: 20 }), marked(name, term), company || email || 'Contact', () =>
+      on._openEntityPage('contact', id || email || ''),
+    );
+  });
+}
+
+async function contentRows(term: string): Promise<Row[]> {
+  const answer = await ask(searchAll, { q: term });
+  if (!('results' in answer)) return [];
+  return answer.results.slice(0, most).map((hit) => {
+    const note = [hit.type.replaceAll('_', ' '), hit.snippet].filter(Boolean).join(' · ').slice(0, 150);
+    return makeRow('content', hitIcons[hit.type] ?? 'text', marked(hit.title || '(untitled)', term), note, () => _cmdkOpenContentHit(hit));
+  });
+}
+
+/** What only the server knows; nothing when the user typed on meanwhile. */
+export async function _cmdkRemoteHits(term: string, seq: number): Promise<Row[] | undefined> {
+  const rows = await Promise.all([contactRows(term), contentRows(term)]);
+  return seq === on._cmdkSeq ? rows.flat() : undefined;
+}
+
+/** Opens a mail as soon as the inbox has its reading pane. */
+function openMail(id: string, looks = 21): void {
+  if (document.getElementById('inboxMsgPane') || looks <= 1) neighbours._inboxOpenMsg?.(id);
+  else setTimeout(() => openMail(id, looks - 1), 300);
+}
+
+export function _cmdkOpenContentHit(hit: SearchHit): void {
+  if (hit.type === 'email' && panelOf('inbox')) {
+    void on.goPanel('inbox');
+    return openMail(hit.id);
+  }
+  if (hit.entityType && hit.entityId) return void on._openEntityPage(hit.entityType, hit.entityId);
+  if (hit.type === 'activity' && panelOf('activities')) return void on.goPanel('activities');
+  showToast({ kind: 'error', title: 'No destination', msg: `This ${hit.type} is not linked to a record.` });
+}

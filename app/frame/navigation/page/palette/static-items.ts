@@ -1,0 +1,63 @@
+import { on } from '#core/page/handlers.ts';
+import { type IconKey, isIcon } from '#core/page/icons/icon.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import { settingsCards } from '#core/page/settings-cards.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
+import { _cmdkFuzzy } from '../../shared/rank.ts';
+import { _navItems } from '../items.ts';
+import { _zvUiMode } from '../mode.ts';
+import { _navAvailableTargets } from '../travel.ts';
+import { makeRow, marked, type Row } from './row.ts';
+
+interface Command {
+  label: string;
+  note: string;
+  icon: IconKey;
+  run(): unknown;
+}
+
+/** What can be done with the record whose page is open. */
+function withRecord(): Command[] {
+  const { type = '', mountEl } = on._entityDetailState ?? {};
+  if (!type || !mountEl || shownPanel() !== 'record') return [];
+  const noun = singularLabel(type, on._edtDef(type)).toLowerCase();
+  return [{ label: `Delete this ${noun}`, note: 'Action', icon: 'trash', run: () => on._etDeleteOpen() }];
+}
+
+/** One for each type of record that the menus lead to. */
+function newRecords(): Command[] {
+  const own = _navItems.flatMap(({ id }) => (id.startsWith('custom:') ? [id.slice('custom:'.length)] : []));
+  return [...new Set(['company', 'contact', 'opportunity', ...own])].map((type) => ({
+    label: `New ${singularLabel(type, on._edtDef(type)).toLowerCase()}`,
+    note: 'Action',
+    icon: 'plus',
+    run: () => on._etNewRecord(type),
+  }));
+}
+
+function commands(): Command[] {
+  return [
+    ...newRecords(),
+    ...withRecord(),
+    { label: 'Write a note', note: 'Action', icon: 'note', run: () => on._zvNoteOpen() },
+    { label: 'Capture text', note: 'Action', icon: 'addlist', run: () => on._captureOpen() },
+    { label: 'Type a command', note: 'Action', icon: 'right', run: () => on._cmdBarShow() },
+    { label: _zvUiMode() === 'life' ? 'Switch to work' : 'Switch to life', note: 'Action', icon: 'refresh', run: () => on._zvModeToggle() },
+  ];
+}
+
+/** Pages to jump to and commands, those that answer to the term. */
+export function _cmdkStaticItems(term = ''): Row[] {
+  const pages = _navAvailableTargets().map(
+    ({ id, label, icon }) => ({ label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) }) as Command,
+  );
+  const settings = settingsCards().map(({ tab, sub, label, icon }): Command => ({
+    label,
+    note: 'Settings',
+    icon,
+    run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }) }),
+  }));
+  return [...pages, ...settings, ...commands()]
+    .filter(({ label, note }) => _cmdkFuzzy(`${label} ${note}`, term))
+    .map(({ label, note, icon, run }) => makeRow(note.toLowerCase(), icon, marked(label, term), note, run));
+}

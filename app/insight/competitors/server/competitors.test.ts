@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import { type Asked, assistant, type Said } from '#ai/models/server/door.ts';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { customTypes, type CustomTypes } from '#book/records/server/door.ts';
+import { findDeals, isCompetitorType, linkDeals, researchCompetitor } from '../shared/competitor.ts';
+import { names } from './deals.ts';
+import { competitors } from './index.ts';
+import { _compCleanFold } from './research.ts';
+
+test('what names a competitor, and which types hold them', () => {
+  expect(['Crate, again', 'their (crate)', 'all crates', 'Crate2', 'éCrate'].map(names('Crate'))).toEqual([true, true, false, false, true]);
+  expect(names('C++')('we use c++.')).toBe(true);
+  expect(names(' ')('  ')).toBe(false);
+  const labels = [
+    ['Vendor', {}],
+    ['rival', { label: 'Competitors' }],
+    ['shop', { label: 'Vendors' }],
+    ['x', { fields: ['researchedDate'] }],
+  ] as const;
+  expect(
+    labels.map(([type, definition]) =>
+      isCompetitorType(type, { ...definition, fields: [...('fields' in definition ? definition.fields : [])] }),
+    ),
+  ).toEqual([true, true, false, true]);
+  expect(_compCleanFold({ pricing: ['a', '', 'b'], strengths: ' x \n y ', hacked: 'z' })).toEqual({ pricing: 'a; b', strengths: 'x y' });
+});
+
+test('the deals that mention a competitor are linked to it, and its profile is filled where it is blank', async () => {
+  const type = tableName('competitor');
+  const asked: Asked[] = [];
+  const said: Said = { ok: true, text: '{"pricing":"high","strengths":"cheap","extra":"no"}' };
+  const services = [
+    provide(assistant, () => ({ answer: (question: Asked) => (asked.push(question), said) })),
+    provide(customTypes, () => ({ all: () => new Map() }) as unknown as CustomTypes),
+  ];
+  const app = await startTestApp([{ services }, competitors]);
+  const { store } = app;
+  await store.put(type, { id: 'nord', name: 'Nordlight', strengths: 'typed by hand' });
+  await store.put('opportunity', { id: 'won', name: 'Loggers', stage: 'Closed Won', dealSummary: { competition: 'Nordlight, others' } });
+  await store.put('opportunity', { id: 'lost', name: 'Probes', stage: 'Closed Lost' });
+  await store.put('opportunity', { id: 'other', name: 'Nordlights', stage: 'Proposal' });
+  await store.put('note', { id: 'n1', opportunityId: 'lost', text: 'They chose nordlight' });
+
+  expect(await app.api(findDeals, { type, id: 'nord' })).toMatchObject({
+    name: 'Nordlight',
+    candidates: [
+      { id: 'won', outcome: 'won' },
+      { id: 'lost', outcome: 'lost' },
+    ],
+    alreadyLinked: 0,
+  });
+  expect(await app.api(linkDeals, { type, id: 'nord', oppIds: ['lost', 'gone'] })).toEqual({
+    ok: true,
+    linked: 1,
+    counts: { faced: 2, won: 1, lost: 1, winRate: 50 },
+  });
+  expect(store.get(type, 'nord')).toMatchObject({ dealsFaced: 2, winRate: 50, status: 'Faced' });
+  expect(await app.api(findDeals, { type, id: 'nord' })).toMatchObject({ candidates: [{ id: 'won' }], alreadyLinked: 1 });
+
+  expect(await app.api(researchCompetitor, { type, id: 'nord', web: false, overwrite: false })).toEqual({
+    ok: true,
+    filled: ['pricing'],
+    kept: ['strengths'],
+    sources: 3,
+    web: false,
+  });
+  expect(store.get(type, 'nord')).toMatchObject({ pricing: 'high', strengths: 'typed by hand', researchSources: 3 });
+  expect(store.get(type, 'nord')).not.toHaveProperty('extra');
+  expect(asked[0]?.context).toContain('They chose nordlight');
+  expect(await app.api(findDeals, { type: tableName('company'), id: 'nord' })).toMatchObject({ ok: false });
+  await app.close();
+});

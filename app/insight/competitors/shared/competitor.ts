@@ -1,0 +1,85 @@
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
+
+/** What a research run may fill in, and what each field is to hold. */
+export const COMPETITOR_KNOWLEDGE = {
+  website: 'the address of its website',
+  hqLocation: 'the city and country of its headquarters',
+  ownership: 'who owns it',
+  category: 'what kind of product it sells',
+  positioning: 'how it presents itself, and to whom',
+  pricing: 'how it prices, with any figures known',
+  priceRange: 'low, mid or high',
+  strengths: 'what it does well',
+  weaknesses: 'where it falls short',
+  objections: 'what customers who know it say against us',
+  objectionHandling: 'how to answer those objections',
+  trapQuestions: 'questions for the customer that show its gaps',
+  whyWeWin: 'why deals against it were won; only from real deals',
+  whyWeLose: 'why deals against it were lost; only from real deals',
+} as const;
+export type KnowledgeKey = keyof typeof COMPETITOR_KNOWLEDGE;
+
+export interface Competitor extends AnyRecord {
+  name?: string;
+  researchedDate?: string;
+  researchSources?: number;
+  dealsFaced?: number;
+  dealsWon?: number;
+  dealsLost?: number;
+  /** A whole per cent of the decided deals. */
+  winRate?: number;
+  status?: string;
+}
+
+/** Types made for competitors; the field that marks them is the date of their last research. */
+export function isResearchable(definition: Pick<TypeDefinition, 'fields'> | undefined): boolean {
+  return definition?.fields?.includes('researchedDate') === true;
+}
+
+export function isCompetitorType(type: string, definition: Partial<TypeDefinition> | undefined): boolean {
+  const called = `${definition?.labelSingular ?? ''} ${definition?.label ?? ''}`;
+  return isResearchable(definition) || /^(competitor|vendor)$/i.test(type) || /\bcompetitor|\bvendor\b/i.test(called);
+}
+
+export interface CandidateDeal extends Required<Pick<Opportunity, 'id' | 'name' | 'company' | 'stage' | 'closeDate'>> {
+  /** Of a decided deal. */
+  outcome?: 'won' | 'lost';
+}
+export interface Counts {
+  faced: number;
+  won: number;
+  lost: number;
+  winRate?: number;
+}
+interface Which {
+  type: TableName;
+  id: string;
+}
+/** The deals that mention a competitor and are not linked to it yet. */
+export const findDeals: Route<Which, { ok: true; name: string; candidates: CandidateDeal[]; alreadyLinked: number }> = route(
+  'GET',
+  '/api/competitor/find-deals',
+);
+export const linkDeals: Route<Which & { oppIds: string[] }, { ok: true; linked: number; counts?: Counts }> = route(
+  'POST',
+  '/api/competitor/link-deals',
+);
+
+export interface Researched {
+  ok: true;
+  filled: string[];
+  /** Left as they were, because they held something. */
+  kept: string[];
+  /** How many sources were read. */
+  sources: number;
+  web: boolean;
+  note?: string;
+}
+/** Fills a competitor's profile from what the book holds, and from the web where the user says so. */
+export const researchCompetitor: Route<Which & { web: boolean; overwrite: boolean }, Researched> = route(
+  'POST',
+  '/api/competitor/research',
+);

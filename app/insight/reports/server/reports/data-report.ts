@@ -1,0 +1,84 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
+import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { fieldsOf } from '#book/records/shared/columns.ts';
+import { customTypes, rows as recordRows } from '#book/records/server/door.ts';
+import { _keysOf, filterTest } from '../../shared/report-values.ts';
+import type { DataReport, DataReportSpec } from '../door.ts';
+import { _rptJoin, joinRecords } from './join.ts';
+import { addMeasures, measured, usedToMeasure } from './measures.ts';
+
+/** Runs a report: its rows with the chosen fields, and how many of them fall into each group. */
+export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<DataReport> {
+  const { fields = ['name'], filters = {}, groupBy, sortBy, sortDir } = spec;
+  const tests = [...windowTests(app, spec), ...Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(filter) }))];
+  const counts = new Map<string, number>();
+  const found: { record: AnyRecord; place: Place }[] = [];
+  await eachInSteps(await readRows(app, spec), (row) => {
+    if (!tests.every(({ field, test }) => test(_rowVal(row, field)))) return;
+    for (const key of groupBy ? _keysOf(_rowVal(row, groupBy)) : []) counts.set(key, (counts.get(key) ?? 0) + 1);
+    const record: AnyRecord = { id: row.id };
+    for (const field of fields) record[field] = _rowVal(row, field);
+    found.push({ record, place: placeOf(sortBy && _rowVal(row, sortBy)) });
+  });
+  const inOrder = sortBy ? await sortInSteps(found, (a, b) => comparePlaces(a.place, b.place, sortDir === 'desc')) : found;
+  const groups = [...counts].map(([key, count]) => ({ key, count })).toSorted((a, b) => b.count - a.count);
+  return { records: inOrder.map(({ record }) => record), fields, groups };
+}
+
+/** The rows with every field that the report names, also those of other records and those that are counted. */
+async function readRows(app: App, spec: DataReportSpec): Promise<AnyRecord[]> {
+  const type = tableName(spec.entityType);
+  const { fields = ['name'], filters = {}, groupBy, sortBy, dateField } = spec;
+  const named = [...new Set([...fields, ...Object.keys(filters), groupBy, sortBy, dateField])].filter((field): field is string =>
+    Boolean(field),
+  );
+  const [ofOthers, own] = [named.filter((field) => field.includes('.')), named.filter((field) => !field.includes('.'))];
+  const counted = own.filter((field) => fieldsOf(measured, type)?.includes(field));
+  const references = ofOthers.length ? ['companyId', ...ofOthers.map((field) => field.slice(0, field.indexOf('.')))] : [];
+  const rows = await app.use(recordRows).read(type, [...new Set([...own, ...references, ...(counted.length ? usedToMeasure : [])])]);
+  if (counted.length) await addMeasures(app, type, rows, { counted, isInWindow: windowOf(app, spec) });
+  if (ofOthers.length) await addJoined(app, spec, rows, ofOthers);
+  return rows;
+}
+
+async function addJoined(app: App, spec: DataReportSpec, rows: AnyRecord[], named: string[]): Promise<void> {
+  const types = app.use(customTypes).all();
+  if (types.has(spec.entityType)) {
+    await _rptJoin(app, spec.entityType, rows, types);
+    return;
+  }
+  const fields = named.filter((field) => field.startsWith('company.')).map((field) => field.slice('company.'.length));
+  const companies = await readRows(app, { entityType: 'company', fields, days: spec.days ?? 0, futureDays: spec.futureDays ?? 0 });
+  await joinRecords(rows, companies, { field: 'company', idIn: 'companyId', fields });
+}
+
+interface FieldTest {
+  field: string;
+  test(value: unknown): boolean;
+}
+
+/** On accounts and people the window limits what is counted, on other records which of them are shown. */
+function windowTests(app: App, spec: DataReportSpec): FieldTest[] {
+  const { entityType, dateField, days, futureDays } = spec;
+  if (entityType === 'company' || entityType === 'contact' || !dateField || !(days || futureDays)) return [];
+  return [{ field: dateField, test: windowOf(app, spec) }];
+}
+
+function windowOf(app: App, { days = 0, futureDays = 0 }: DataReportSpec): (date: unknown) => boolean {
+  if (!days && !futureDays) return () => true;
+  const dayFromNow = (count: number): string => {
+    const day = new Date(app.now());
+    day.setDate(day.getDate() + count);
+    return localDay(day);
+  };
+  const [first, last] = [dayFromNow(-days), dayFromNow(futureDays)];
+  return (date) => {
+    const day = _cfDayOf(String(date ?? ''));
+    return day !== '' && day >= first && day <= last;
+  };
+}

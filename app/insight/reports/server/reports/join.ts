@@ -1,0 +1,65 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { _rowVal, namesOf } from '#book/records/shared/cell-value.ts';
+import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
+import { rows as recordRows } from '#book/records/server/door.ts';
+import { fieldsOffered, referencesOf } from './schema.ts';
+
+export interface Joined {
+  field: string;
+  target: string;
+  /** The names that the rows gained. */
+  fields: string[];
+  /** How many rows found their record. */
+  matched: number;
+}
+
+/** Gives the rows of a type the fields of the records that they refer to. */
+export async function _rptJoin(app: App, type: string, rows: AnyRecord[], types: ReadonlyMap<string, TypeDefinition>): Promise<Joined[]> {
+  const definition = types.get(type);
+  const joined: Joined[] = [];
+  for (const { field, target } of definition ? referencesOf(definition) : []) {
+    if (!isTableName(target) || !app.store.count(target)) continue;
+    const fields = fieldsOffered(app, target);
+    const matched = await joinRecords(rows, await app.use(recordRows).read(target, fields), { field, idIn: field, fields });
+    joined.push({ field, target, fields: fields.map((inner) => `${field}.${inner}`), matched });
+  }
+  return joined;
+}
+
+interface Reference {
+  /** Begins the names of what is joined. */
+  field: string;
+  /** The field that holds the record's id. */
+  idIn: string;
+  fields: readonly string[];
+}
+
+/** Writes the records' fields onto the rows that name them; gives the number of those. */
+export async function joinRecords(rows: AnyRecord[], records: AnyRecord[], { field, idIn, fields }: Reference): Promise<number> {
+  const byId = new Map(records.map((record) => [record.id, record]));
+  let matched = 0;
+  await eachInSteps(rows, (row) => {
+    const record = byId.get(idOf(_rowVal(row, idIn)));
+    if (!record) return;
+    matched += 1;
+    for (const inner of fields) {
+      const value = joinable(record[inner]);
+      if (value !== undefined) row[`${field}.${inner}`] = value;
+    }
+  });
+  return matched;
+}
+
+/** Some references hold the record's name beside its id. */
+function idOf(reference: unknown): string {
+  const id = reference && typeof reference === 'object' ? (reference as { id?: unknown }).id : reference;
+  return String(id ?? '');
+}
+
+function joinable(value: unknown): unknown {
+  if (value === null || value === '') return undefined;
+  if (Array.isArray(value)) return namesOf(value).join(', ');
+  return typeof value === 'object' ? undefined : value;
+}

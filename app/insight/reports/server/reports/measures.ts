@@ -1,0 +1,152 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { allMail } from '#mail/mailbox/server/door.ts';
+import { fieldsOf, type FieldsByType } from '#book/records/shared/columns.ts';
+import { rows as recordRows } from '#book/records/server/door.ts';
+import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
+import {
+  _coSends,
+  _gather,
+  _otherDomain,
+  _resolveNam,
+  fileItems,
+  groupInSteps,
+  isInbound,
+  once,
+  type Filed,
+  type Item,
+  type MailItem,
+} from './filed-items.ts';
+
+const activity = ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'];
+/** What a report can count for each account or person. */
+export const measured: FieldsByType = { company: ['contactsCount', 'nam', ...activity], contact: activity };
+/** The fields of a row that counting needs. */
+export const usedToMeasure: readonly string[] = ['companyUrl', 'url', 'email', 'nam'];
+
+export interface Tracked extends TrackedOpens {
+  id?: string;
+  token?: string;
+  contactId?: string;
+  toKey?: string;
+  clickCount?: number | null;
+}
+export interface Tracks {
+  byContact: ReadonlyMap<string, Tracked[]>;
+  byAddress: ReadonlyMap<string, Tracked[]>;
+}
+
+/** The tracked mails of some people that a person opened, and those with a click. */
+export function _trkOpensClicks(
+  { byContact, byAddress }: Tracks,
+  contactIds: readonly string[],
+  addresses: readonly string[],
+): { opens: number; clicks: number } {
+  const found = [
+    ...contactIds.flatMap((id) => byContact.get(id) ?? []),
+    ...addresses.flatMap((address) => byAddress.get(address.toLowerCase()) ?? []),
+  ];
+  const tracked = once(found, ({ id, token }) => id || token);
+  return {
+    opens: tracked.filter((mail) => Number(mail.openCount) > 0 && !_trackOpenSuspect(mail)).length,
+    clicks: tracked.filter(({ clickCount }) => Number(clickCount) > 0).length,
+  };
+}
+
+interface Person {
+  id: string;
+  companyId?: string;
+  email?: string;
+  nam?: string;
+}
+interface Evidence {
+  mails: Filed<MailItem>;
+  mailsByDomain: ReadonlyMap<string, MailItem[]>;
+  calls: Filed<Item>;
+  tracks: Tracks;
+}
+interface Wanted {
+  counted: readonly string[];
+  /** The days whose mails and calls count. */
+  isInWindow(date: unknown): boolean;
+}
+
+/** Counts what happened for each row, a company or a contact, and who manages it. */
+export async function addMeasures(app: App, type: string, rows: AnyRecord[], { counted, isInWindow }: Wanted): Promise<void> {
+  const evidence = counted.some((field) => activity.includes(field)) ? await gatherEvidence(app, isInWindow) : undefined;
+  const contacts: Person[] = type === 'company' ? await app.use(recordRows).read('contact', ['companyId', 'email', 'nam']) : [];
+  const peopleOf = await groupInSteps(contacts, ({ companyId }) => companyId);
+  await eachInSteps(rows, (row) => {
+    const company = type === 'company' ? { id: row.id, domain: domOf(row['companyUrl'] || row['url']) } : undefined;
+    const people = company ? (peopleOf.get(row.id) ?? []) : [row as Person];
+    if (evidence) Object.assign(row, countFor(evidence, people, company));
+    if (company)
+      Object.assign(row, {
+        contactsCount: people.length,
+        nam: _resolveNam(
+          row['nam'],
+          people.map(({ nam }) => nam),
+        ),
+      });
+  });
+}
+
+/** Every company or contact, with what was ever counted for it. */
+export async function measureAll(app: App, type: Table): Promise<AnyRecord[]> {
+  const rows = await app.use(recordRows).read(type, usedToMeasure);
+  await addMeasures(app, type, rows, { counted: fieldsOf(measured, type) ?? [], isInWindow: () => true });
+  return rows;
+}
+
+function countFor({ mails, mailsByDomain, calls, tracks }: Evidence, people: Person[], company?: { id: string; domain: string }): object {
+  const ids = people.map(({ id }) => id);
+  const all = company ? _coSends(mails, mailsByDomain, company, ids) : _gather(mails, '', ids);
+  const repliesReceived = all.filter(isInbound).length;
+  const { opens, clicks } = _trkOpensClicks(
+    tracks,
+    ids,
+    people.map(({ email }) => email ?? ''),
+  );
+  return {
+    emailsSent: all.length - repliesReceived,
+    repliesReceived,
+    callsBooked: _gather(calls, company?.id ?? '', ids).length,
+    emailOpens: opens,
+    emailClicks: clicks,
+  };
+}
+
+async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean): Promise<Evidence> {
+  const { read } = app.use(recordRows);
+  const mails: MailItem[] = [];
+  await eachInSteps(
+    (await app.use(allMail)._allMailRows()) as (MailItem & { sentAt?: string; date?: string; createdAt?: string })[],
+    (mail) => {
+      if (isInWindow(mail.sentAt || mail.date || mail.createdAt)) mails.push(mail);
+    },
+  );
+  const calls = (await read('activity', ['companyId', 'contactId', 'meetingStart', 'createdAt'])).filter(
+    (one) => one['meetingStart'] && isInWindow(one['createdAt']),
+  );
+  const tracked: Tracked[] = await read(tableName('email_track'), [
+    'token',
+    'contactId',
+    'toKey',
+    'openCount',
+    'clickCount',
+    'sentAt',
+    'firstOpenAt',
+    'lastOpenAt',
+  ]);
+  return {
+    mails: await fileItems(mails),
+    mailsByDomain: await groupInSteps(mails, _otherDomain),
+    calls: await fileItems(calls as Item[]),
+    tracks: {
+      byContact: await groupInSteps(tracked, ({ contactId }) => contactId),
+      byAddress: await groupInSteps(tracked, ({ toKey }) => toKey?.toLowerCase()),
+    },
+  };
+}

@@ -1,0 +1,28 @@
+import { cellText, namesOf } from '#book/records/shared/cell-value.ts';
+import { isOrder, passesOrder } from '#book/records/shared/order.ts';
+
+/** What a row must hold in one field: a plain value, or an operator such as `contains`, `gt` or `exists`. */
+export type ReportFilter = string | number | boolean | null | { op: string; value?: unknown };
+
+const tests: { readonly [op: string]: (value: string, target: string) => boolean } = {
+  contains: (value, target) => value.includes(target),
+  eq: (value, target) => value === target,
+  ne: (value, target) => value !== target,
+  exists: (value) => Boolean(value.trim()),
+  empty: (value) => !value.trim(),
+};
+
+/** The test of one field, made once for all rows. An operator that nobody knows lets every row pass. */
+export function filterTest(filter: ReportFilter): (value: unknown) => boolean {
+  const { op, value: wanted } = filter && typeof filter === 'object' ? filter : { op: 'eq', value: filter };
+  const target = cellText(wanted).toLowerCase();
+  if (isOrder(op)) return (value) => passesOrder(op, cellText(value), target, Number.parseFloat);
+  const test = Object.hasOwn(tests, op) ? tests[op] : undefined;
+  return (value) => !test || test(cellText(value).toLowerCase(), target);
+}
+
+/** The groups that a row belongs to by a value: a list puts it in one for each of its members. */
+export function _keysOf(value: unknown): string[] {
+  const keys = Array.isArray(value) ? namesOf(value) : [cellText(value)].filter(Boolean);
+  return keys.length ? keys : ['(empty)'];
+}

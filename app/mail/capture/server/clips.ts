@@ -1,0 +1,27 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { recordType } from '#core/server/record-type.ts';
+import { newId, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { recordClips, type Clip } from '../shared/clip.ts';
+import { _clipsForEntity } from '../shared/clips-for.ts';
+
+/** Keeps the page that something was captured from, under the account whose site it is, else under `companyId`. */
+export async function keepClip({ store, now, use }: App, page: Pick<Clip, 'url' | 'title' | 'people'>, companyId?: string): Promise<void> {
+  const [earlier] = await store.find('clip', { url: page.url });
+  const owner = (await use(companies).index()).at(page.url) ?? companyId;
+  await store.put('clip', {
+    ...earlier,
+    ...page,
+    id: earlier?.id ?? newId('clip-'),
+    capturedAt: new Date(now()).toISOString(),
+    ...(owner && { companyId: owner }),
+  });
+}
+
+export const answerClips: Answered = answer(recordClips, { type: recordType, id: z.string() }, ({ type, id }, { store }) => {
+  const record = store.get(type as Table, id) as AnyRecord | null;
+  const clips = record ? _clipsForEntity(store.getAll('clip'), type, id, record) : [];
+  return { ok: true, clips: clips.toSorted((a, b) => (b.capturedAt ?? '').localeCompare(a.capturedAt ?? '')) };
+});

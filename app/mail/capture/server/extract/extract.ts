@@ -1,0 +1,100 @@
+import { _parseCsvBuffer } from '#core/server/csv.ts';
+import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { _listShape, listRow } from '#book/imports/shared/list-shape.ts';
+import type { Captured, CapturedCompany, CapturedContact, ClippedText } from '../../shared/capture.ts';
+import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
+import { eventsIn } from './events.ts';
+import { isFirm, peopleIn, workDomain } from './people.ts';
+
+/** Finds the companies, people, notes and dates in a text that somebody pasted or clipped. */
+export function extract({ text, sourceUrl = '' }: ClippedText, now: Date): Captured {
+  const table = fromTable(text);
+  if (table) return table;
+  const blocks = text.split(/\n\s*\n/).map((block) =>
+    block
+      .split('\n')
+      .map((line) => line.trim())
+      .filter(Boolean),
+  );
+  const contacts = blocks.flatMap(peopleIn);
+  const firms = blocks
+    .flat()
+    .filter((line) => isFirm(line) && !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
+  const prose = blocks.filter(isProse).map((lines) => lines.join('\n'));
+  const events = eventsIn(text, now);
+  const companies = companiesOf([...contacts.map(employerOf), ...firms.map((name) => ({ name, domain: '' }))]);
+  const isFound = contacts.length + companies.length + prose.length + events.length > 0;
+  if (!companies.length && isFound) companies.push(...companyAt(sourceUrl));
+  const [only, another] = companies;
+  if (only && !another) Object.assign(only, factsIn(text));
+  return { companies, contacts, notes: prose.length ? [{ text: prose.join('\n\n') }] : [], events };
+}
+
+/** Sentences, and no address card or list of links. */
+function isProse(lines: readonly string[]): boolean {
+  return lines.some((line) => (line.match(/(?<!\S)\p{Ll}\S*/gu) ?? []).length >= 4) && !lines.some((line) => /^\S+@\S+$/.test(line));
+}
+
+function employerOf({ company = '', email }: CapturedContact): CapturedCompany {
+  return { name: company, domain: workDomain(email) };
+}
+
+/** Each company once; one that is only known by its domain is called after it. */
+function companiesOf(named: readonly CapturedCompany[]): CapturedCompany[] {
+  const found: Required<Pick<CapturedCompany, 'name' | 'domain'>>[] = [];
+  for (const { name, domain = '' } of named) {
+    const known = found.find((one) => (domain && one.domain === domain) || (name && _coNameCanon(one.name) === _coNameCanon(name)));
+    if (known) Object.assign(known, { name: known.name || name, domain: known.domain || domain });
+    else if (name || domain) found.push({ name, domain });
+  }
+  return found.map(({ name, domain }) => ({ name: name || _domainBrand(domain).brand, ...(domain && { domain }) }));
+}
+
+const networks = /(?:^|\.)(?:linkedin|facebook|instagram|twitter|x|youtube|google|wikipedia|github)\.\w+$/;
+
+/** The company whose page the text is from. */
+function companyAt(sourceUrl: string): CapturedCompany[] {
+  const { dom, brand } = _domainBrand(domOf(sourceUrl));
+  return dom.includes('.') && /[a-z]/.test(dom) && !networks.test(dom) ? [{ name: brand, domain: dom }] : [];
+}
+
+function factsIn(text: string): Partial<CapturedCompany> {
+  const short = {
+    companyAddress: 'address',
+    companyCity: 'city',
+    companyState: 'state',
+    companyZip: 'zip',
+    companyPhone: 'phone',
+  } as const;
+  const facts = _clipFieldSuggestions({ text }, { id: '' });
+  return Object.fromEntries(facts.map(({ field, value }) => [short[field as keyof typeof short] ?? field, value]));
+}
+
+/** A table copied from a sheet or a page. */
+function fromTable(text: string): Captured | null {
+  const shape = /[\t,;]/.test(text.trim().split('\n', 1)[0] ?? '') && _listShape(_parseCsvBuffer(new TextEncoder().encode(text.trim())));
+  if (!shape) return null;
+  const rows = shape.rows.map((row) => listRow(shape.map, row));
+  const contacts = shape.people ? rows.map(personOf) : [];
+  const named = rows.map(({ company = '', companyUrl = '', email = '' }) => ({
+    name: company,
+    domain: domOf(companyUrl) || workDomain(email),
+  }));
+  return { companies: companiesOf(named), contacts, notes: [], events: [] };
+}
+
+function personOf({
+  firstName = '',
+  lastName = '',
+  name = '',
+  email = '',
+  phone = '',
+  jobTitle = '',
+  company = '',
+}: {
+  [field: string]: string;
+}): CapturedContact {
+  const given = { name: `${firstName} ${lastName}`.trim() || name || email, email, phone, jobTitle, company };
+  return Object.fromEntries(Object.entries(given).filter(([, value]) => value)) as unknown as CapturedContact;
+}

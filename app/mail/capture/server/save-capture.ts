@@ -1,0 +1,101 @@
+import type { App } from '#core/server/app.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import { listAccounts, recordImports } from '#book/imports/server/door.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { Captured, CapturedCompany, CapturedContact, ClippedText, Kept } from '../shared/capture.ts';
+import { keepClip } from './clips.ts';
+import { candidatesFor } from './candidates.ts';
+import { makeResolveCo, type Candidate } from './resolve-company.ts';
+
+export type Chosen = Captured & Omit<ClippedText, 'text'>;
+type Home = NonNullable<Kept['first']>;
+
+export async function saveCapture(app: App, chosen: Chosen): Promise<Kept> {
+  const companies = await saveCompanies(app, chosen.companies);
+  const people = await savePeople(app, chosen.contacts, companies.found);
+  const first: Home | null = companies.found[0]
+    ? { type: 'company', id: companies.found[0].id }
+    : people.ids[0]
+      ? { type: 'contact', id: people.ids[0] }
+      : null;
+  const filed = await Promise.all([
+    ...chosen.notes.map(({ text }) => fileNote(app, first, text, chosen)),
+    ...chosen.events.map((event) => fileEvent(app, first, event)),
+  ]);
+  const { sourceUrl: url, sourceTitle: title = '', contacts } = chosen;
+  if (url) await keepClip(app, { url, title, people: contacts.map(({ name, email = '' }) => ({ name, email })) }, companies.found[0]?.id);
+  const saved = { companies: companies.made, contacts: people.made, notes: chosen.notes.length, events: chosen.events.length };
+  if (filed.includes(null)) throw new Error('A note or a date could not be filed.');
+  return { ok: true, saved, known: companies.found.length - companies.made + people.ids.length - people.made, first };
+}
+
+/** Finds or makes each company, and fills what its record lacks. */
+async function saveCompanies(app: App, captured: readonly CapturedCompany[]): Promise<{ found: Candidate[]; made: number }> {
+  const { coFor, counts } = await app.use(listAccounts).forRows({ source: '', mayCreate: true });
+  const found: Candidate[] = [];
+  for (const { name, domain = '', phone, address, city, state, zip } of captured) {
+    const company = await coFor({ company: name, companyUrl: domain });
+    if (!company) continue;
+    const facts: Partial<Company> = {
+      companyPhone: phone ?? '',
+      companyAddress: address ?? '',
+      companyCity: city ?? '',
+      companyState: state ?? '',
+      companyZip: zip ?? '',
+    };
+    const missing = Object.entries(facts).filter(([field, value]) => value && !firstText(company, field));
+    if (missing.length) await app.store.patch('company', company.id, Object.fromEntries(missing));
+    found.push({ id: company.id, name: company.companyName ?? name, domain });
+  }
+  return { found, made: counts.companiesCreated };
+}
+
+async function savePeople(
+  app: App,
+  captured: readonly CapturedContact[],
+  companies: readonly Candidate[],
+): Promise<{ ids: string[]; made: number }> {
+  if (!captured.length) return { ids: [], made: 0 };
+  const resolveCo = makeResolveCo(companies, await candidatesFor(app, captured));
+  const rows = captured.map((contact) => {
+    const company = resolveCo(contact);
+    const words = contact.name.includes('@') ? [] : contact.name.trim().split(/\s+/);
+    const { name: _, ...fields } = contact;
+    return {
+      ...fields,
+      firstName: words.slice(0, -1).join(' ') || (words[0] ?? ''),
+      lastName: words.length > 1 ? words.at(-1)! : '',
+      ...(company && { company: company.name, companyId: company.id }),
+    };
+  });
+  const filled = rows.map((row) => Object.fromEntries(Object.entries(row).filter(([, value]) => value)));
+  const { ids, summary } = await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows: filled, onFile: 'fill' });
+  return { ids, made: summary.created };
+}
+
+async function fileNote(
+  { store, use, now }: App,
+  home: Home | null,
+  text: string,
+  { sourceUrl = '', sourceTitle = '' }: Chosen,
+): Promise<unknown> {
+  const note = { title: sourceTitle, text, source: sourceUrl || 'capture' };
+  if (home) return use(notes).addNoteToEntity(home.type, home.id, note);
+  return store.put('note', { ...note, id: newId('Note-'), date: new Date(now()).toISOString() });
+}
+
+async function fileEvent({ store, use }: App, home: Home | null, { title, date, time }: Captured['events'][number]): Promise<unknown> {
+  const day = time ? `${date}T${time}` : date;
+  const activity = {
+    activityType: 'meeting',
+    subject: title,
+    dueDate: day,
+    ...(time && { meetingStart: day }),
+    status: 'open',
+    source: 'capture',
+  };
+  if (home) return use(notes).addActivityToEntity(home.type, home.id, activity);
+  return store.put('activity', { ...activity, id: newId('Act-'), date });
+}

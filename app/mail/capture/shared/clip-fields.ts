@@ -1,0 +1,51 @@
+import type { Company } from '#book/companies/shared/company.ts';
+
+/** What is read of a web page that was clipped for a company. */
+export interface Clip {
+  /** Facts that were found on the page when it was clipped. */
+  companyFacts?: { address?: string; city?: string; state?: string; zip?: string; phone?: string; website?: string };
+  summary?: string;
+  facts?: string[];
+  /** The page's own words. */
+  text?: string;
+}
+export interface FieldSuggestion {
+  field: keyof Company;
+  label: string;
+  value: string;
+}
+
+const address = /(\d{1,6}[ \t]+[A-Za-z\d .'-]{3,40},\s*[A-Za-z .'-]{2,30}),\s*([A-Z]{2})\s+(\d{5}(?:-\d{4})?)/;
+const phone = /(?<!\d)(?:\+1[\s.-]?)?\(?\d{3}\)?[\s.-]\d{3}[\s.-]\d{4}(?!\d)/;
+const mostText = 4000;
+const longestValue = 160;
+
+/** The company's facts that a page shows and its record lacks. */
+export function _clipFieldSuggestions(clip: Clip | null | undefined, company: Company | null | undefined): FieldSuggestion[] {
+  if (!clip || !company) return [];
+  const { companyFacts: known = {}, summary, facts = [], text = '' } = clip;
+  const words = [summary, ...facts, text.slice(0, mostText)].filter(Boolean).join('\n');
+  const place = known.address ? known : { ...placeIn(words), ...filled(known) };
+  const found: [field: keyof Company, label: string, value: string | undefined][] = [
+    ['companyAddress', 'Address', place.address],
+    ['companyCity', 'City', place.city],
+    ['companyState', 'State', place.state],
+    ['companyZip', 'Zip', place.zip],
+    ['companyPhone', 'Phone', known.phone || phone.exec(words)?.[0]],
+    ['companyUrl', 'Website', known.website],
+  ];
+  return found.flatMap(([field, label, given]) => {
+    const value = (given ?? '').trim().slice(0, longestValue);
+    return value && !String(company[field] ?? '').trim() ? [{ field, label, value }] : [];
+  });
+}
+
+function placeIn(words: string): NonNullable<Clip['companyFacts']> {
+  const [, line = '', state = '', zip = ''] = address.exec(words) ?? [];
+  const [street = '', ...rest] = line.split(',');
+  return line ? { address: street, city: rest.at(-1)?.trim() ?? '', state, zip } : {};
+}
+
+function filled<Facts extends object>(facts: Facts): Partial<Facts> {
+  return Object.fromEntries(Object.entries(facts).filter(([, value]) => value)) as Partial<Facts>;
+}

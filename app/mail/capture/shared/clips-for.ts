@@ -1,0 +1,28 @@
+import type { AnyRecord } from '#core/shared/records.ts';
+import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { Clip } from './clip.ts';
+
+const isProfile = (address: string): boolean => /linkedin\.com\/(?:in|sales\/lead)\/[\w%.-]/i.test(address);
+const squashed = (address: string): string =>
+  address
+    .toLowerCase()
+    .replace(/^https?:\/\/(?:www\.)?/, '')
+    .replace(/[^a-z0-9]/g, '');
+
+/** The clips that are about a record: of an account those filed under it, of a person those that name them or are their profile. */
+export function _clipsForEntity(rows: readonly Clip[], type: string, id: string, record: AnyRecord): Clip[] {
+  if (type !== 'contact') return rows.filter(({ companyId }) => companyId === id);
+  const name = displayName('contact', record).toLowerCase();
+  const email = firstText(record, 'email').trim().toLowerCase();
+  const profile = squashed(firstText(record, 'linkedIn', 'linkedinProfile', 'linkedinUrl', 'linkedin_url'));
+  const isThem = (person: NonNullable<Clip['people']>[number]): boolean =>
+    person.contactId === id ||
+    (email !== '' && person.email?.toLowerCase() === email) ||
+    (name !== '' && _personNameStrip(person.name ?? '').toLowerCase() === name);
+  return rows.filter(
+    ({ url, people = [], personEnrich }) =>
+      personEnrich?.contactId === id || people.some(isThem) || (profile !== '' && isProfile(url) && squashed(url) === profile),
+  );
+}

@@ -1,0 +1,84 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { sendEmail, testLogin, type LoginTests } from '../../shared/sending.ts';
+import { outlookStatus } from '../../shared/sign-ins.ts';
+import { say, show, typed } from '#core/page/form-lines.ts';
+import { _zvProvEff, refreshProvider } from './provider.ts';
+
+const status = 'cfgEmailStatus';
+const password = (): string => typed('cfgGmailAppPassword').replace(/\s/g, '');
+
+function servers(): { smtpHost: string; smtpPort: string; imapHost: string; imapPort: string } {
+  return { smtpHost: typed('cfgSmtpHost'), smtpPort: typed('cfgSmtpPort'), imapHost: typed('cfgImapHost'), imapPort: typed('cfgImapPort') };
+}
+
+export async function saveEmailConfig(): Promise<void> {
+  say(status, 'Saving…');
+  const { emailProvider = '' } = (await ask(readConfig, {})) as { emailProvider?: string };
+  const answer = await ask(writeConfig, {
+    emailProvider: _zvProvEff() || emailProvider,
+    sendMethod: typed('cfgSendMethod') || 'auto',
+    gmailEmail: typed('cfgGmailEmail'),
+    gmailLoginAs: typed('cfgGmailLoginAs'),
+    gmailAppPassword: password() || null,
+    ...servers(),
+  });
+  if (!answer.ok) return say(status, `✗ ${answer.error || 'Save failed'}`, 'late');
+  say(status, '✓ Saved', 'ok');
+  await refreshProvider();
+}
+
+function trySignIn(email: string): Promise<LoginTests | Refused> {
+  return ask(testLogin, { provider: _zvProvEff(), email, loginAs: typed('cfgGmailLoginAs'), appPassword: password(), ...servers() });
+}
+
+/** Saves the mailbox and says whether its mail can be read: a wrong password would else only show by mail that never comes. */
+export async function _mailSaveAndTry(): Promise<void> {
+  await saveEmailConfig();
+  const line = document.getElementById(status);
+  const email = typed('cfgGmailEmail');
+  if (!line?.textContent?.startsWith('✓')) return;
+  if (!email || !password()) return say(status, 'Saved. An address and its app password connect a mailbox.', 'soon');
+  const trying = '✓ Saved. Signing in…';
+  say(status, trying, 'ok');
+  const answer = await trySignIn(email);
+  // Whatever was pressed meanwhile has the line now.
+  if (line.textContent !== trying) return;
+  if (answer.ok) return say(status, '✓ Connected. Your mail is being read.', 'ok');
+  const why = 'imap' in answer ? answer.imap.error || (answer.smtpOk ? '' : 'Mail can be read, but not sent.') : answer.error;
+  show('zvMailConnectedBanner', false);
+  say(status, `Saved, but the sign-in failed. ${why}`, 'late');
+}
+
+export async function testEmailConfig(): Promise<void> {
+  say(status, '⏳ Testing…', 'soon');
+  const email = typed('cfgGmailEmail');
+  if (!email || !password()) return say(status, '✗ Email + app password required', 'late');
+  const answer = await trySignIn(email);
+  if (answer.ok) return say(status, '✓ Send + receive both working', 'ok');
+  if (!('smtpOk' in answer)) return say(status, `✗ ${answer.error || 'Failed'}`, 'late');
+  const sending = answer.smtpOk ? '✓ Send (SMTP) OK' : '✗ Send failed';
+  const receiving = answer.imapOk ? '✓ Receive (IMAP) OK' : `✗ Receive: ${answer.imap.error || 'failed'}`;
+  say(status, `${sending}  ·  ${receiving}`, 'soon');
+}
+
+/** Sends a real message, to the user's own address where it is known. */
+export async function sendTestEmail(method: 'smtp' | 'outlook'): Promise<void> {
+  const line = method === 'smtp' ? status : 'cfgOutlookStatus';
+  const to = (await ownAddress(method)) || (await on._zvAskP('Send a test email to which address?', ''))?.trim();
+  if (!to) return;
+  say(line, `Sending test to ${to}...`, 'soon');
+  const way = method === 'smtp' ? 'SMTP' : 'Outlook (Microsoft Graph)';
+  const html = `<p>This is a test email from zovira, sent via ${way}.</p>`;
+  const answer = await ask(sendEmail, { to, subject: 'zovira test email', html, method, test: true });
+  if (answer.ok) say(line, `✓ Test sent via ${answer.via ?? method}`, 'ok');
+  else say(line, `Failed: ${answer.error}`, 'late');
+}
+
+async function ownAddress(method: string): Promise<string> {
+  if (method === 'smtp') return typed('cfgGmailEmail');
+  const answer = await ask(outlookStatus, {});
+  return 'account' in answer ? answer.account : '';
+}

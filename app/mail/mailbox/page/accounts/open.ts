@@ -1,0 +1,114 @@
+import './accounts.css';
+import { ask } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, card, field, icon, select } from '#core/page/kit.ts';
+import type { Config } from '#core/shared/config.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { microsoftCallback } from '../../shared/sign-ins.ts';
+import { refreshOutlookStatus } from './outlook.ts';
+import { _emailProviderChange, _zvMailProviderInit } from './provider.ts';
+
+export async function openAccounts(place: HTMLElement): Promise<void> {
+  const config = await ask(readConfig, {});
+  if ('error' in config) throw new Error(String(config.error));
+  place.innerHTML = drawAccounts(config).text;
+  _emailProviderChange();
+  _zvMailProviderInit(config);
+  await refreshOutlookStatus();
+}
+
+function drawAccounts(config: Config): Html {
+  const connected = html`<p id="zvMailConnectedBanner" class="row ok" role="status" hidden>${icon('done', 's')}<span id="zvMailConnectedText"></span></p>
+    <div id="zvProvChooser">
+      <p>Connect the mailbox you write from. Its mail is read, filed under the companies it belongs to, and sent from here.</p>
+      <div id="zvProvButtons" class="acts">
+        ${button({ label: 'Gmail or another mailbox', icon: 'mail', kind: 'line', press: call('_zvProvPick', 'gmail'), more: { id: 'zvProvBtnGmail' } })}
+        ${button({ label: 'Outlook', icon: 'mail', kind: 'line', press: call('_zvProvPick', 'outlook'), more: { id: 'zvProvBtnOutlook' } })}
+      </div>
+    </div>`;
+  return html`<div class="mail-accounts">${card({ title: 'Mail accounts', body: connected })} ${passwordCard(config)} ${outlookCard(config)}</div>`;
+}
+
+/** One line below a card's fields: what can be done, and how it went. */
+function foot(statusId: string, ...buttons: Html[]): Html {
+  return html`<div class="acts">${buttons}</div><p id="${statusId}" class="says" role="status"></p>`;
+}
+
+function passwordCard({ gmailEmail, gmailAppPassword, gmailLoginAs, ...config }: Config): Html {
+  const getPassword = button({ label: 'Get one', small: true, press: call('_gmailAppPwGo') });
+  return card({
+    title: 'Mailbox with an app password',
+    more: { id: 'zvProvGmail', hidden: true },
+    body: html`<p id="cfgEmailHelp" class="hint">
+        Google gives each program a password of its own, once 2-Step Verification is on. Press “Get one”, paste the copied name into Google’s “App name” box,
+        and bring the 16-character code back here.
+      </p>
+      ${field({ label: 'Address', type: 'email', value: gmailEmail, more: { id: 'cfgGmailEmail' } })}
+      ${field({ label: 'App password', type: 'password', value: gmailAppPassword, end: getPassword, more: { id: 'cfgGmailAppPassword' } })}
+      ${field({ label: 'Sign in as', value: gmailLoginAs, hint: 'Only where the address is an alias: the account that owns it.', more: { id: 'cfgGmailLoginAs' } })}
+      ${advanced(config)}
+      ${foot(
+        'cfgEmailStatus',
+        button({ label: 'Save', kind: 'primary', press: call('_mailSaveAndTry') }),
+        button({ label: 'Test the sign-in', press: call('testEmailConfig') }),
+        button({ label: 'Send a test message', press: call('sendTestEmail', 'smtp') }),
+      )}`,
+  });
+}
+
+const providers = [
+  { value: '', label: 'As the address tells' },
+  { value: 'gmail', label: 'Gmail' },
+  { value: 'outlook', label: 'Outlook, with an app password' },
+  { value: 'custom', label: 'Own servers' },
+];
+const sendMethods = [
+  { value: 'auto', label: 'The first that is connected' },
+  { value: 'gmail', label: 'This mailbox' },
+  { value: 'outlook', label: 'Outlook' },
+];
+
+function advanced({ emailProvider, sendMethod, smtpHost, smtpPort, imapHost, imapPort }: Config): Html {
+  const server = (label: string, id: string, value: string | number | undefined, type = 'text'): Html =>
+    field({ label, value, type, more: { id } });
+  return html`<details ${emailProvider === 'custom' && 'open'}>
+    <summary>Servers and sending</summary>
+    ${select({ label: 'Provider', value: emailProvider, choices: providers, change: call('_emailProviderChange'), more: { id: 'cfgEmailProvider' } })}
+    <div id="cfgProvOverrideHelp" class="hint">
+      <p data-for="outlook" hidden>
+        A personal Microsoft mail account adds an app password on its
+        <a href="https://account.microsoft.com/security" target="_blank" rel="noopener">security page</a>. Microsoft 365 / work accounts have app passwords
+        disabled and need OAuth instead.
+      </p>
+      <p data-for="custom" hidden>
+        Enter your provider's SMTP and IMAP servers below, with the email address and password above. Use SMTP port 465 for SSL or 587 for STARTTLS.
+      </p>
+    </div>
+    <div id="cfgEmailCustom" hidden>
+      ${server('SMTP server', 'cfgSmtpHost', smtpHost)} ${server('SMTP port', 'cfgSmtpPort', smtpPort, 'number')}
+      ${server('IMAP server', 'cfgImapHost', imapHost)} ${server('IMAP port', 'cfgImapPort', imapPort, 'number')}
+    </div>
+    ${select({ label: 'Send through', value: sendMethod || 'auto', choices: sendMethods, more: { id: 'cfgSendMethod' } })}
+  </details>`;
+}
+
+function outlookCard({ outlookClientId, outlookTenant, outlookClientSecret }: Config): Html {
+  return card({
+    title: 'Outlook, by Microsoft’s sign-in',
+    more: { id: 'zvProvOutlook', hidden: true },
+    body: html`<p class="hint">
+        Your organization registers zovira with Microsoft once, with the redirect address <code>http://localhost:${location.port}${microsoftCallback.path}</code>, and
+        gets a client ID for everybody.
+      </p>
+      ${field({ label: 'Client ID', value: outlookClientId, more: { id: 'cfgOutlookClientId' } })}
+      ${field({ label: 'Tenant', value: outlookTenant, more: { id: 'cfgOutlookTenant', placeholder: 'Any account' } })}
+      ${field({ label: 'Client secret', type: 'password', value: outlookClientSecret, more: { id: 'cfgOutlookClientSecret', placeholder: 'Only where one was made' } })}
+      ${foot(
+        'cfgOutlookStatus',
+        button({ label: 'Connect Outlook', kind: 'primary', press: call('connectOutlook') }),
+        button({ label: 'Save', press: call('saveOutlookOAuth') }),
+        button({ label: 'Send a test message', press: call('sendTestEmail', 'outlook') }),
+      )}`,
+  });
+}

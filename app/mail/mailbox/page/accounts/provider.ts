@@ -1,0 +1,58 @@
+import { ask } from '#core/page/ask.ts';
+import { showToast } from '#core/page/toast.ts';
+import type { Config } from '#core/shared/config.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { _emailProviderEff } from '../../shared/providers.ts';
+import { show, typed } from '#core/page/form-lines.ts';
+
+/** The provider that the form names; empty when the address may tell. */
+export function _zvProvEff(): string {
+  return typed('cfgEmailProvider');
+}
+
+const services: Record<string, string> = { gmail: 'Gmail', outlook: 'Outlook' };
+
+/** Names the connected mailbox, or asks for one. */
+export function _zvMailProviderInit(config: Config): void {
+  const { gmailEmail, gmailAppPassword, imapHost, outlookAccount } = config;
+  const byPassword = gmailEmail && gmailAppPassword ? `${gmailEmail} via ${services[_emailProviderEff(config)] ?? imapHost}` : '';
+  const connected = byPassword || (outlookAccount && `${outlookAccount} via Microsoft sign-in`);
+  const banner = document.getElementById('zvMailConnectedText');
+  if (banner) banner.textContent = connected ? `Connected: ${connected}` : '';
+  show('zvMailConnectedBanner', Boolean(connected));
+  show('zvProvChooser', !connected);
+  if (connected) _zvProvPick(byPassword ? 'gmail' : 'outlook');
+}
+
+export async function refreshProvider(): Promise<void> {
+  const config = await ask(readConfig, {});
+  if (!('error' in config)) _zvMailProviderInit(config);
+}
+
+export function _zvProvPick(which: 'gmail' | 'outlook' | ''): void {
+  for (const [name, card, button] of [
+    ['gmail', 'zvProvGmail', 'zvProvBtnGmail'],
+    ['outlook', 'zvProvOutlook', 'zvProvBtnOutlook'],
+  ] as const) {
+    show(card, which === name);
+    document.getElementById(button)?.setAttribute('aria-pressed', String(which === name));
+  }
+}
+
+export function _emailProviderChange(): void {
+  const provider = _zvProvEff();
+  show('cfgEmailCustom', provider === 'custom');
+  for (const note of document.querySelectorAll<HTMLElement>('#cfgProvOverrideHelp > [data-for]'))
+    note.hidden = note.dataset['for'] !== provider;
+}
+
+/** Google's page takes no name in advance, so the name to type there is copied first. */
+export function _gmailAppPwGo(): void {
+  void navigator.clipboard.writeText('zovira - Quorvel.').catch(() => {});
+  showToast({
+    kind: 'success',
+    title: 'App name copied',
+    msg: 'Paste it into Google’s “App name” box, then copy the 16-character code back here.',
+  });
+  window.open('https://myaccount.google.com/apppasswords', '_blank', 'noopener');
+}

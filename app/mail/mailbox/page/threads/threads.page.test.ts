@@ -1,0 +1,72 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { HistoryMail } from '../../shared/record-mail.ts';
+
+openFrame();
+serve({
+  '/api/config': { userName: 'Elin Hale', userEmail: 'elin@quorvel.example', extraInboxes: [{ email: ' Sales@Quorvel.example' }] },
+  '/api/entity-types': { ok: true, types: {} },
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const mail = (at: number, given: Partial<HistoryMail>): HistoryMail => ({
+  id: `m${at}`,
+  subject: 'Pricing',
+  sentAt: `2026-03-0${at}T10:00:00Z`,
+  direction: 'inbound',
+  ...given,
+});
+
+test('mails of one conversation are one thread, the newest first; notices are none', () => {
+  const threads = on._zvMailThreads([
+    mail(5, { subject: 'RE:FW: Pricing', direction: 'outbound', contactName: 'Dana', sequenceName: 'Spring' }),
+    mail(4, { subject: '' }),
+    mail(3, { subject: '' }),
+    mail(2, { subject: 'News', mailClass: 'newsletter' }),
+    mail(1, { subject: 'Re: Pricing', contactEmail: 'tomas@x.example' }),
+    mail(6, { sentAt: '' }),
+  ]);
+  expect(threads.map(({ subject, n, out, people, seq, last }) => [subject, n, out, people, seq, last.slice(0, 10)])).toEqual([
+    ['Pricing', 2, 1, 2, true, '2026-03-05'],
+    ['(no subject)', 1, 0, 0, false, '2026-03-04'],
+    ['(no subject)', 1, 0, 0, false, '2026-03-03'],
+  ]);
+});
+
+const outside = 'CAUTION: This email originated from outside';
+test.each([
+  [`Yes.\nOn 3 March 2026 at 10:05, Dana Castell, the head\nof purchasing <dana@x.example> wrote:\n> No?`, 'Yes.'],
+  ['\nFrom: me\nand\nFrom: you', 'From: me\nand\nFrom: you'],
+  ['Fine\r\n-----Original Message-----\r\nFrom: x', 'Fine'],
+  [`${outside}\n\nHello`, 'Hello'],
+  [`${outside}\n${outside}`, outside],
+  [`${outside}\n\n`, outside],
+  [`${outside}\n${outside}\n${outside}\n${outside}\nHello`, `${outside}\nHello`],
+  [`CAUTION: ${'x'.repeat(200)}\nHello`, `CAUTION: ${'x'.repeat(200)}\nHello`],
+  ['On Friday we ship.\nOn time, too.', 'On Friday we ship.\nOn time, too.'],
+])('%j was written as %j', (text, own) => expect(on._zvMailTrimQuote(text)).toBe(own));
+
+test('a conversation names who wrote: the user, a colleague, the other side', async () => {
+  await on._zvCfgEnsure();
+  expect(['', 'x@y.example', ' ELIN@quorvel.example ', 'sales@quorvel.example'].map(on._zvMailIsMine)).toEqual([false, false, true, true]);
+  const sent = (at: number, from: string, text: string): HistoryMail => mail(at, { direction: 'outbound', from, text });
+  const msgs = [
+    mail(1, { from: 'Dana Castell <dana@x.example>', text: 'Hi' }),
+    sent(2, 'Elin <elin@quorvel.example>', 'Hello'),
+    sent(3, 'Idris Kaya <idris@quorvel.example>', ''),
+  ];
+  const [thread] = on._zvMailThreads(msgs.toReversed());
+  const read = Object.assign(document.createElement('div'), { innerHTML: on._zvMailThreadDetailHtml(thread!).text });
+  const turns = [...read.querySelectorAll('.letter')].map((turn) => [
+    turn.querySelector('b')?.textContent,
+    turn.querySelector('.letter-text')?.textContent,
+  ]);
+  expect(turns).toEqual([
+    ['Dana Castell', 'Hi'],
+    ['Elin Hale', 'Hello'],
+    ['Idris Kaya', '(no text)'],
+  ]);
+});

@@ -1,0 +1,102 @@
+import type { Config } from '#core/shared/config.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import type { Email, EmailSend } from '../shared/message.ts';
+import type { MailToSend, SendAnswer, SendChoice } from '../shared/outgoing.ts';
+import type { LoginTest } from '../shared/sending.ts';
+import type { SyncAnswer } from '../shared/sync.ts';
+import type { MailFiles } from './files/mail-files.ts';
+import type { Bucket } from './filing/buckets.ts';
+import type { BusyBlock, CalendarEvent } from './gmail/calendar.ts';
+import type { MailContexts } from './filing/context.ts';
+import type { ResolveCompany } from './filing/resolve-memo.ts';
+import type { MeetingTime, TeamsMeeting } from './graph/teams-meeting.ts';
+import type { DynamicsToken } from './oauth/microsoft-token.ts';
+import type { SalesforceAccess } from './oauth/salesforce.ts';
+
+export interface AllMail {
+  /** Every mail that went out or came in, each once. The list is the caller's own, its rows are shared: change none. */
+  _allMailRows(): Promise<(EmailSend | Email)[]>;
+}
+export const allMail: Service<AllMail> = service('all mail');
+
+export interface MailSync {
+  /** Brings in what is new in every connected mailbox; answers `busy` at once while another call does. */
+  _inboxSyncAll(config: Config): Promise<SyncAnswer>;
+}
+export const mailSync: Service<MailSync> = service('mail sync');
+
+export interface MailFiling extends MailContexts {
+  /** The company or partner that a mail belongs to; empty when there is none. Looks at an unchanged mail once. */
+  _mailResolveCompanyMemo: ResolveCompany;
+  /** Every company as it is stored, then every partner in the same shape. */
+  _mailCompaniesPlusPartners(): Promise<(Company | Bucket)[]>;
+}
+export const mailFiling: Service<MailFiling> = service('mail filing');
+
+/** How mails are read on the server; what needs no server stands in `shared/reading`. */
+export interface MailReading {
+  /** A mail's text or HTML, safe to stand in the app's own page. */
+  _sanitizeEmailHtml(body: string): string;
+  /** What a message file of the app's own says, without the history it carries. */
+  _emlBestBody(raw: string): { body: string; html: boolean };
+  /** Names of firms and products, in lower case, which no note or mail means as a person's. May be empty at first. */
+  _noteNotPersonSet(): ReadonlySet<string>;
+}
+export const mailReading: Service<MailReading> = service('mail reading');
+
+export const mailFiles: Service<MailFiles> = service('mail files');
+
+export type MailAction = 'read' | 'unread' | 'flag' | 'unflag' | 'archive' | 'unarchive' | 'delete' | 'undelete' | 'spam' | 'unspam';
+
+export interface WriteBack {
+  /** Does in the message's own mailbox what the user did to it here, a moment later and in one go with what else comes. */
+  queue(message: Email | EmailSend, action: MailAction): void;
+}
+export const writeBack: Service<WriteBack> = service('mailbox write-back');
+
+/** Guards what the user did here against a mailbox that was read before it knew. */
+export interface RecentWrites {
+  queued(id: string): void;
+  done(id: string): void;
+  /** Whether a mail's state here is newer than what its mailbox said at `readAt`. */
+  outranks(id: string, readAt: number): boolean;
+}
+export const recentWrites: Service<RecentWrites> = service('recent write-backs');
+
+/** Usable access tokens of the connected accounts; each call fails with a sentence when the account is not connected. */
+export interface Tokens {
+  _googleToken(): Promise<string>;
+  _graphToken(): Promise<string>;
+  /** Whether the Google sign-in may read and send mail. */
+  _gmApiMailReady(config: Config): boolean;
+}
+export const tokens: Service<Tokens> = service('access tokens');
+
+/** The primary calendar of a Google account, between two moments. */
+export interface GoogleCalendar {
+  freeBusy(accessToken: string, fromIso: string, toIso: string): Promise<BusyBlock[]>;
+  listEvents(accessToken: string, fromIso: string, toIso: string): Promise<CalendarEvent[]>;
+}
+export const googleCalendar: Service<GoogleCalendar> = service('Google calendar');
+
+export interface Sending {
+  _resolveSendMethod(config: Config, requested?: string): SendChoice;
+  /** Sends from the user's own mailbox; never fails. Puts nothing on file. */
+  _sendEmailDirect(config: Config, message: MailToSend): Promise<SendAnswer>;
+  _smtpTestGmail(email: string, appPassword: string): Promise<LoginTest>;
+  /** The link of an online meeting of the connected Outlook; never fails. */
+  _graphTeamsMeeting(meeting: MeetingTime): Promise<TeamsMeeting>;
+}
+export const sending: Service<Sending> = service('mail sending');
+
+/** The way into the CRM systems that the user connected; each call fails with a sentence when one is not. */
+export interface CrmSignIns {
+  /** For one Dynamics environment, named by its address. */
+  _dynToken: DynamicsToken;
+  /** `force` asks for a new access token, once the last was refused. */
+  _sfToken(force?: boolean): Promise<SalesforceAccess>;
+  /** Reads a path of the connected Salesforce. */
+  _sfApi(path: string): Promise<unknown>;
+}
+export const crmSignIns: Service<CrmSignIns> = service('CRM sign-ins');

@@ -1,0 +1,76 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { mailFiling } from '../door.ts';
+import { mailbox } from '../index.ts';
+import { _hasWholeWord } from './match-company.ts';
+import type { Direction, Filed } from './resolve.ts';
+
+const config = { gmailEmail: 'me@quill.example', userEmail: 'me@gmail.com', extraInboxes: [{ email: 'me.private@gmail.com' }] };
+let app: TestApp;
+
+beforeAll(async () => {
+  app = await startTestApp([mailbox]);
+  const { store } = app;
+  const companies = {
+    harlow: { companyName: 'Harlow Roofing', companyUrl: 'https://www.harlow.example/about' },
+    shop: { companyName: 'Orlick Shop', url: 'shop.orlick.example' },
+    orlick: { companyName: 'Orlick', url: 'orlick.example' },
+    page: { companyName: 'Page Only', url: 'facebook.com/page-only' },
+    gymWork: { companyName: 'Tallis', url: 'tallis.example', space: 'work' },
+    gymLife: { companyName: 'Tallis', url: 'tallis.example', space: 'life' },
+    self: { companyName: 'Quill', url: 'quill.example' },
+  };
+  for (const [id, company] of Object.entries(companies)) await store.put('company', { id, ...company } as { id: string });
+  await store.put('partner', { id: 'agency', name: 'Agency', url: 'agency.example' });
+  await store.put('contact', { id: 'c1', email: 'Ann@Home.example', companyId: 'harlow' });
+  await store.put('contact', { id: 'c2', email: 'gone@home.example', companyId: 'no longer there' });
+  await store.put('email_rule', { id: 'r1', domain: 'Taught.example', companyId: 'orlick' });
+});
+afterAll(() => app.close());
+
+async function companyOf(message: Partial<Filed>, direction: Direction = 'in'): Promise<string> {
+  const filing = app.use(mailFiling);
+  return filing._mailResolveCompanyMemo({ id: '', ...message }, direction, await filing._mailCtxCached(config));
+}
+
+test.each<[string, Partial<Filed>, string, Direction?]>([
+  [
+    'a partner’s mail copied to a customer',
+    { from: 'bo@agency.example', to: 'me@quill.example', cc: '"Lee, Ann" <ann@harlow.example>' },
+    'harlow',
+  ],
+  ['a partner’s mail to the user alone', { from: 'bo@agency.example', to: 'me@quill.example' }, 'agency'],
+  ['a mail that is filed already', { companyId: 'kept', from: 'x@harlow.example' }, 'kept'],
+  ['a known contact’s private address', { from: 'Ann <ann@home.example>', cc: 'x@orlick.example' }, 'harlow'],
+  ['a contact whose company is gone', { from: 'gone@home.example' }, ''],
+  ['a sent mail to two customers', { from: 'me@quill.example', to: 'a@mail.orlick.example, b@harlow.example' }, 'orlick', 'out'],
+  ['a domain that the user taught', { from: 'x@taught.example' }, 'orlick'],
+  ['a sender named like an address of a customer', { from: '"ann@harlow.example" <spam@elsewhere.example>' }, ''],
+  ['a colleague', { from: 'boss@quill.example', subject: 'About us' }, ''],
+  ['a company named in the subject', { from: 'ann@yahoo.com', subject: 'Re: HARLOW ROOFING, the offer' }, 'harlow'],
+  ['a name inside another word', { from: 'ann@yahoo.com', subject: 'Orlicks' }, ''],
+  ['a directory where a company has its page', { from: 'news@facebook.com' }, ''],
+  ['one brand on both sides, to the work mailbox', { from: 'x@tallis.example', accountEmail: 'me@quill.example' }, 'gymWork'],
+  ['one brand on both sides, to the private mailbox', { from: 'x@tallis.example', accountEmail: 'me.private@gmail.com' }, 'gymLife'],
+])('%s', async (_, message, company, direction) => expect(await companyOf(message, direction)).toBe(company));
+
+test('an answer is kept until something that could move the mail changes', async () => {
+  const message = { id: 'm1', from: 'x@new.example' };
+  expect(await companyOf(message)).toBe('');
+  await app.store.patch('company', 'harlow', { companyPhone: '1' });
+  expect(await companyOf(message)).toBe('');
+  expect(app.lines.join()).not.toMatch('kept answers dropped');
+  await app.store.put('company', { id: 'new', companyName: 'New', url: 'new.example' });
+  expect(await companyOf(message)).toBe('new');
+  expect(app.lines.join()).toMatch(/\[mail\] accounts, .*: 1 kept answers dropped \(1 time\(s\) since start\)/);
+  expect(await companyOf({ ...message, from: 'x@harlow.example' })).toBe('harlow');
+});
+
+test('a whole word ends where letters and digits do', () => {
+  expect([
+    _hasWholeWord('(acme)', 'acme'),
+    _hasWholeWord('acmes acme', 'acme'),
+    _hasWholeWord('acme2', 'acme'),
+    _hasWholeWord('x', ''),
+  ]).toEqual([true, true, false, false]);
+});

@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { startMicrosoft, type Microsoft } from '../../../../../services/microsoft.ts';
+import { syncRoute } from '../../shared/sync.ts';
+import { tokens, writeBack } from '../door.ts';
+import { mailbox } from '../index.ts';
+
+let app: TestApp;
+let microsoft: Microsoft;
+beforeEach(async () => {
+  const signIns = { _graphToken: async () => 'graph-access', _googleToken: async () => '', _gmApiMailReady: () => false };
+  [app, microsoft] = await Promise.all([startTestApp([mailbox, { services: [provide(tokens, () => signIns)] }]), startMicrosoft()]);
+  await app.saveConfig({
+    ...microsoft.settings,
+    inboxSyncDepth: 120,
+    outlookOAuth: { refreshToken: 'refresh', account: 'Me@Quill.example' },
+  });
+});
+afterEach(async () => {
+  await app.close();
+  await microsoft.close();
+});
+
+const letter = (name: string): { id: string; source: string } => ({
+  id: name,
+  source: `Message-ID: <${name}@x>\r\nFrom: ann@harlow.example\r\nSubject: ${name}\r\n\r\nHello`,
+});
+
+test('a connected Outlook is read page by page, then only for what changed', async () => {
+  for (let count = 0; count < 130; count += 1) microsoft.put(letter(`mail ${count}`));
+  microsoft.put({ ...letter('sent'), folder: 'sentitems' });
+  expect(await app.api(syncRoute, {})).toMatchObject({ ok: true, added: 121, inbox: { count: 120 }, sent: { count: 1 } });
+  expect(new Set(microsoft.received.map(({ token }) => token))).toEqual(new Set(['graph-access']));
+
+  microsoft.received.length = 0;
+  expect(await app.api(syncRoute, {})).toMatchObject({ added: 0 });
+  expect(microsoft.received).toHaveLength(2);
+  const last = microsoft.messages.get('mail 129')!;
+  microsoft.put({ ...last, isRead: true, lastModifiedDateTime: '2026-01-02T00:00:00Z' });
+  await app.api(syncRoute, {});
+  expect(app.store.getAll('email').find(({ graphId }) => graphId === 'mail 129')).toMatchObject({
+    accountEmail: 'me@quill.example',
+    inboxUnread: false,
+  });
+});
+
+test('a message that Outlook can’t give out does not hold up the others for long', async () => {
+  microsoft.put(letter('one'));
+  microsoft.put({ id: 'broken', source: '' });
+  for (const ok of [false, false, true]) expect(await app.api(syncRoute, {})).toMatchObject({ ok });
+  expect(app.store.getAll('email').map(({ subject }) => subject)).toEqual(['one']);
+});
+
+test('a move gives a message a new id, by which the next action finds it', async () => {
+  microsoft.put(letter('one'));
+  await app.api(syncRoute, {});
+  const [one] = app.store.getAll('email');
+  app.use(writeBack).queue(one!, 'archive');
+  app.use(writeBack).queue(one!, 'flag');
+  await expect
+    .poll(() => [...microsoft.messages.values()], { timeout: 8000 })
+    .toMatchObject([{ id: "one'", folder: 'archive', flag: { flagStatus: 'flagged' } }]);
+  expect(app.store.get('email', one!.id)?.graphId).toBe("one'");
+});

@@ -1,0 +1,91 @@
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { syncRoute } from '../shared/sync.ts';
+import { makeAllMail } from './all-mail.ts';
+import {
+  allMail,
+  crmSignIns,
+  googleCalendar,
+  mailFiles,
+  mailFiling,
+  mailReading,
+  mailSync,
+  recentWrites,
+  sending,
+  tokens,
+  writeBack,
+} from './door.ts';
+import { makeMailFiles } from './files/mail-files.ts';
+import { makeMailFiling } from './filing/filing.ts';
+import { freeBusy, listEvents } from './gmail/calendar.ts';
+import { gmailRoutes } from './gmail/connect.ts';
+import { watchMailboxes } from './imap/watch.ts';
+import { makeCrmSignIns, makeTokens, signInRoutes } from './oauth/sign-ins.ts';
+import { makeSending, sendingRoutes } from './send/sending.ts';
+import { importRoutes } from './import/routes.ts';
+import { recordMailRoutes } from './record-mail.ts';
+import { _emlBestBody } from './reading/eml-body.ts';
+import { answerMailHtml } from './reading/mail-html.ts';
+import { makeNotPersons } from './reading/not-persons.ts';
+import { _sanitizeEmailHtml } from './reading/safe-html.ts';
+import { makeMailSync } from './sync/driver.ts';
+import { makeRecentWrites } from './write-back/recent.ts';
+import { makeWriteBack } from './write-back/write-back.ts';
+
+const pollEveryMs = 5 * 60_000;
+
+/** The fields by which the mails of a record are found. */
+const marks = ['companyId', 'contactId', 'contactEmail', 'addr', 'email'];
+
+export const mailbox: ServerFeature = {
+  services: [
+    provide(allMail, makeAllMail),
+    provide(mailFiling, makeMailFiling),
+    provide(mailFiles, makeMailFiles),
+    provide(mailReading, (app) => ({ _sanitizeEmailHtml, _emlBestBody, _noteNotPersonSet: makeNotPersons(app) })),
+    provide(mailSync, makeMailSync),
+    provide(recentWrites, makeRecentWrites),
+    provide(googleCalendar, (app) => ({ freeBusy: freeBusy.bind(null, app), listEvents: listEvents.bind(null, app) })),
+    provide(writeBack, makeWriteBack),
+    provide(tokens, makeTokens),
+    provide(crmSignIns, makeCrmSignIns),
+    provide(sending, makeSending),
+  ],
+  routes: [
+    answer(syncRoute, {}, (_, app) => app.use(mailSync)._inboxSyncAll(app.loadConfig())),
+    ...gmailRoutes,
+    ...signInRoutes,
+    ...sendingRoutes,
+    ...importRoutes,
+    ...recordMailRoutes,
+    answerMailHtml,
+  ],
+  tables: {
+    indexed: { email: marks, email_send: marks },
+    heavy: {
+      email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],
+      email_send: ['body', 'bodyText', 'text', 'html', 'bodyHtml', 'attachments'],
+    },
+  },
+  config: {
+    secrets: [
+      'gmailAppPassword',
+      'extraInboxes[].appPassword',
+      'companyEmail.appPassword',
+      'gmail.clientSecret',
+      'gmail.refreshToken',
+      'gmail.accessToken',
+      'googleClientSecret',
+      'outlookClientSecret',
+    ],
+    withheld: ['googleOAuth', 'outlookOAuth'],
+    defaults: (config) => ({ emailDelivery: config.emailDelivery || 'file' }),
+    forPage: (config) => ({ outlookAccount: config.outlookOAuth?.account ?? '' }),
+  },
+  onWrite({ action, table, record }, { use }) {
+    if (action === 'delete' && (table === 'email' || table === 'email_send')) use(mailFiles).forget(record.id);
+  },
+  start(app) {
+    watchMailboxes(app);
+    app.every('the mail poll', pollEveryMs, () => app.use(mailSync)._inboxSyncAll(app.loadConfig()));
+  },
+};

@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { sendEmail } from '../../shared/sending.ts';
+import { syncRoute } from '../../shared/sync.ts';
+import { mailFiles } from '../door.ts';
+import { mailbox } from '../index.ts';
+import { startMailbox } from '../testing/mailbox.ts';
+import { startSmtp, type TestSmtp } from '../testing/smtp.ts';
+
+let app: TestApp;
+let smtp: TestSmtp;
+beforeEach(async () => {
+  [app, smtp] = await Promise.all([startTestApp([mailbox]), startSmtp()]);
+  await app.saveConfig({ ...smtp.settings, userName: 'Berg, "Jörg"' });
+});
+afterEach(async () => {
+  await app.close();
+  await smtp.close();
+});
+
+const base64 = (text: string | Buffer): string => Buffer.from(text).toString('base64');
+/** More than one piece, its base64 in lines as some programs give it. */
+const plan = Buffer.alloc(300_001, 'Größe');
+const inLines = (content: Buffer): string => base64(content).replace(/.{76}/g, '$&\r\n');
+const picture = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0xfb, 0xff, 0]);
+
+test('a message with a picture, a file and a reply header reads at the other end as it was written', async () => {
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'harlow.example' });
+  await app.store.put('contact', { id: 'p1', email: 'Ann@Harlow.example', companyId: 'c1' });
+  const letter = {
+    subject: `Größe und Preis — ${'ein langes Angebot '.repeat(8).trim()}`,
+    text: `Grüße aus Köln = schön\n\n.\n.. ${'lang '.repeat(60)}`,
+    html: `<p>Grüße</p><img src="data:image/png;base64,${base64(picture)}">`,
+  };
+  const answer = await app.api(sendEmail, {
+    ...letter,
+    to: '"Lee, Ann" <ann@harlow.example>, ben@harlow.example',
+    bcc: 'boss@quill.example',
+    attachments: [{ name: 'Übersicht "Größe".pdf', mime: 'application/pdf\r\nX-Evil: 1', data: inLines(plan) }],
+    inReplyTo: 'question@harlow.example',
+    references: '<first@harlow.example>',
+  });
+  expect(answer).toEqual({ ok: true, via: 'smtp' });
+
+  const [{ from, to, source }] = smtp.deliveries as [(typeof smtp.deliveries)[0]];
+  expect({ from, to }).toEqual({ from: 'me@quill.example', to: ['ann@harlow.example', 'ben@harlow.example', 'boss@quill.example'] });
+  const lines = source.toString('latin1').split('\r\n');
+  expect(lines.filter((line) => /^(?:bcc|x-evil)/i.test(line) || line.length > 78 || /[^\t -~]/.test(line))).toEqual([]);
+
+  // A real mailbox takes the message in, and what it gives out again is what was written.
+  const mailbox = await startMailbox('ann@harlow.example');
+  mailbox.deliver(source);
+  await app.saveConfig({ ...mailbox.settings });
+  await app.api(syncRoute, {});
+  mailbox.close();
+  const [read] = app.store.getAll('email');
+  expect(read).toMatchObject({
+    from: '"Berg, Jörg" <me@quill.example>',
+    fromName: 'Jörg Berg',
+    to: expect.stringContaining('Lee, Ann'),
+    subject: letter.subject,
+    body: letter.text.trim(),
+    inReplyTo: '<question@harlow.example>',
+    references: '<first@harlow.example> <question@harlow.example>',
+    html: expect.stringMatching(/<img src="cid:zvimg1\.\w+@zovira">/),
+  });
+  expect(read!.attachments).toMatchObject([
+    { name: 'inline-1.png', inline: true, b64: base64(picture) },
+    { name: 'Übersicht "Größe".pdf', b64: base64(plan) },
+  ]);
+
+  const [sent] = app.store.getAll('email_send');
+  expect(sent).toMatchObject({
+    status: 'sent',
+    via: 'smtp',
+    accountEmail: 'me@quill.example',
+    companyId: 'c1',
+    contactId: 'p1',
+    messageId: read!.messageId,
+  });
+  expect(Buffer.concat([...app.use(mailFiles).read(sent!, 0)!]).equals(plan)).toBe(true);
+});
+
+const letter = { to: 'ann@harlow.example', subject: 'Hello', text: 'Hello' };
+
+test('what was refused is said, and a mail that went to some is not sent again', async () => {
+  expect(await app.api(sendEmail, { ...letter, to: 'nobody@harlow.example' })).toEqual({
+    ok: false,
+    error: 'The mail server refused the message: 550 5.1.1 No such user',
+  });
+  expect(await app.api(sendEmail, { ...letter, to: [] })).toEqual({ ok: false, error: 'No recipients' });
+  const files = [{ name: 'film.mov', data: base64(Buffer.alloc(6 * 1024 * 1024)) }];
+  expect(await app.api(sendEmail, { ...letter, cc: 'nobody@harlow.example', attachments: files })).toEqual({
+    ok: true,
+    via: 'smtp',
+    warning: expect.stringMatching(/^One attachment was left out.*nobody@harlow\.example: 550/),
+  });
+  expect(smtp.deliveries).toHaveLength(1);
+  expect(app.store.getAll('email_send')).toHaveLength(1);
+  await app.saveConfig({ gmailAppPassword: 'wrong' });
+  expect(await app.api(sendEmail, letter)).toEqual({
+    ok: false,
+    error: expect.stringMatching(/^The mail server refused the sign-in: 535 5\.7\.8/),
+  });
+});
+
+test('a password never crosses a line that anybody can read', async () => {
+  const open = await startSmtp('me@quill.example', { secure: false, disabledCommands: ['STARTTLS'], allowInsecureAuth: true });
+  const { smtpPort } = open.settings;
+  // Of own servers the port tells how the connection begins; of a known provider its address does.
+  await app.saveConfig({ emailProvider: 'gmail', gmailSmtpUrl: `smtp://localhost:${smtpPort}` });
+  expect(await app.api(sendEmail, letter)).toEqual({ ok: false, error: expect.stringMatching(/no encrypted connection/) });
+  expect(open.passwords).toEqual([]);
+  await open.close();
+
+  const upgraded = await startSmtp('me@quill.example', { secure: false });
+  await app.saveConfig({ gmailSmtpUrl: `smtp://localhost:${upgraded.settings.smtpPort}` });
+  expect(await app.api(sendEmail, letter)).toMatchObject({ ok: true });
+  expect(upgraded.deliveries).toHaveLength(1);
+  await upgraded.close();
+});

@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { startGoogle, type Google } from '../../../../../services/google.ts';
+import { startMicrosoft, type Microsoft } from '../../../../../services/microsoft.ts';
+import { sendEmail, sendReady } from '../../shared/sending.ts';
+import { syncRoute } from '../../shared/sync.ts';
+import { allMail, sending } from '../door.ts';
+import { mailbox } from '../index.ts';
+
+let app: TestApp;
+let google: Google;
+let microsoft: Microsoft;
+beforeEach(async () => {
+  [app, google, microsoft] = await Promise.all([startTestApp([mailbox]), startGoogle('me@quill.example'), startMicrosoft()]);
+  await app.saveConfig({ ...google.settings, ...microsoft.settings });
+});
+afterEach(async () => {
+  await Promise.all([app.close(), google.close(), microsoft.close()]);
+});
+
+const signIn = { refreshToken: 'refresh', accessToken: 'access', expiresAt: Date.now() + 3_600_000 };
+const letter = { to: 'Ann Lee <ann@harlow.example>', subject: 'Grüße', text: 'Hello' };
+
+test('Outlook sends a mail with its files, and its copy in the mailbox is no second one', async () => {
+  await app.saveConfig({ outlookOAuth: { ...signIn, account: 'me@quill.example' } });
+  const files = [{ name: 'plan.pdf', data: 'AA==' }, { name: 'empty.txt' }];
+  expect(await app.api(sendEmail, { ...letter, html: '<img src="data:image/png;base64,AAAA">', attachments: files })).toMatchObject({
+    ok: true,
+    via: 'graph',
+  });
+  expect(await app.api(sendEmail, { ...letter, subject: '' })).toMatchObject({ ok: true });
+  const toRecipients = [{ emailAddress: { address: 'ann@harlow.example' } }];
+  const type = '#microsoft.graph.fileAttachment';
+  expect(microsoft.sent).toEqual([
+    {
+      subject: 'Grüße',
+      body: { contentType: 'HTML', content: expect.stringMatching(/^<img src="cid:zvimg1\.\w+@zovira">$/) },
+      toRecipients,
+      attachments: [
+        { '@odata.type': type, name: 'plan.pdf', contentType: 'application/octet-stream', contentBytes: 'AA==' },
+        {
+          '@odata.type': type,
+          name: 'inline-1.png',
+          contentType: 'image/png',
+          contentBytes: 'AAAA',
+          contentId: expect.stringMatching(/^zvimg1/),
+          isInline: true,
+        },
+      ],
+    },
+    { subject: '(no subject)', body: { contentType: 'Text', content: 'Hello' }, toRecipients },
+  ]);
+
+  const receivedDateTime = new Date().toISOString();
+  microsoft.put({
+    id: 'copy',
+    folder: 'sentitems',
+    receivedDateTime,
+    source: 'Message-ID: <named@outlook>\r\nTo: Ann@Harlow.example\r\nSubject: =?utf-8?q?Gr=C3=BC=C3=9Fe?=\r\n\r\nHello',
+  });
+  await app.api(syncRoute, {});
+  const rows = await app.use(allMail)._allMailRows();
+  expect(rows.filter(({ subject }) => subject === 'Grüße')).toMatchObject([
+    { status: 'sent', messageId: '<named@outlook>', graphId: 'copy' },
+  ]);
+});
+
+test('whether and how mail would leave is told without sending any', async () => {
+  expect(await app.api(sendEmail, { dryRun: true })).toEqual({ ok: true, dryRun: true });
+  expect(await app.api(sendReady, {})).toEqual({ ready: false, from: '' });
+  await app.saveConfig({ outlookOAuth: { ...signIn, account: 'Me@quill.example' } });
+  expect(await app.api(sendEmail, { ...letter, dryRun: true })).toEqual({ ok: true, dryRun: true, method: 'graph' });
+  expect(await app.api(sendReady, {})).toEqual({ ready: true, from: 'me@quill.example' });
+  expect(microsoft.sent).toEqual([]);
+});
+
+test('Outlook says itself what it refuses', async () => {
+  const { _graphTeamsMeeting } = app.use(sending);
+  expect(await _graphTeamsMeeting({})).toEqual({ ok: false, error: 'Outlook is not connected' });
+  expect(await app.api(sendEmail, { ...letter, method: 'outlook' })).toEqual({ ok: false, error: 'Outlook is not connected' });
+  await app.saveConfig({ outlookOAuth: { ...signIn, account: 'me@quill.example' } });
+  expect(await _graphTeamsMeeting({ subject: 'Demo' })).toEqual({ ok: true, joinUrl: 'https://teams.example/join', meetingId: 'meeting' });
+
+  microsoft.refusal = { status: 403, json: { error: { code: 'Forbidden', message: 'No' } } };
+  expect(await _graphTeamsMeeting({})).toEqual({ ok: false, error: expect.stringMatching(/^Teams access not granted yet/) });
+  microsoft.refusal = { status: 400, json: { error: { message: 'Bad time' } } };
+  expect(await _graphTeamsMeeting({})).toEqual({ ok: false, error: 'Bad time' });
+  microsoft.refusal = { status: 503 };
+  expect(await app.api(sendEmail, letter)).toEqual({ ok: false, error: 'Graph send HTTP 503' });
+  expect(app.store.getAll('email_send')).toEqual([]);
+});
+
+test('Gmail keeps a reply in its conversation, where the mailbox has it', async () => {
+  await app.saveConfig({ googleOAuth: { ...signIn, email: 'me@quill.example', mail: true } });
+  const answered = { messageId: '<question@x>', gmailThreadId: 'thread' };
+  await app.store.put('email', { id: 'e0', ...answered, gmailThreadId: 'elsewhere', accountEmail: 'other@quill.example' });
+  await app.store.put('email', { id: 'e1', ...answered, accountEmail: 'me@quill.example' });
+  const reply = { ...letter, bcc: 'boss@quill.example', inReplyTo: 'question@x' };
+  // Gmail no longer knows the conversation: the reply goes out on its headers.
+  expect(await app.api(sendEmail, reply)).toEqual({ ok: true, via: 'gmailapi' });
+  google.put({ id: 'm1', threadId: 'thread', labelIds: ['INBOX'], payload: {} });
+  expect(await app.api(sendEmail, reply)).toEqual({ ok: true, via: 'gmailapi' });
+  expect(google.sent).toMatchObject([{ source: expect.stringMatching(/^Bcc: boss@quill\.example\r$/m) }, { threadId: 'thread' }]);
+  expect(google.sent[0]).not.toHaveProperty('threadId');
+});

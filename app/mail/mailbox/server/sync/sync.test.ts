@@ -1,0 +1,197 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { syncRoute, type SyncAnswer } from '../../shared/sync.ts';
+import { mailFiles } from '../door.ts';
+import { withConnection } from '../imap/connection.ts';
+import { _imapOptsFromCfg } from '../imap/accounts.ts';
+import { mailbox as mail } from '../index.ts';
+import { startMailbox, type TestMailbox } from '../testing/mailbox.ts';
+
+let app: TestApp;
+let mailbox: TestMailbox;
+beforeEach(async () => {
+  // Without its start, which listens to the mailbox and would sync between the steps of a test.
+  [app, mailbox] = await Promise.all([startTestApp([{ ...mail, start() {} }]), startMailbox()]);
+  await app.saveConfig(mailbox.settings);
+});
+afterEach(async () => {
+  await app.close();
+  mailbox.close();
+});
+
+const sync = async (): Promise<SyncAnswer> => (await app.api(syncRoute, {})) as SyncAnswer;
+const letter = (name: string, from = 'Ann Lee <ann@harlow.example>', rest = '\r\nHello'): string =>
+  `Message-ID: <${name}@harlow.example>\r\nFrom: ${from}\r\nTo: me@quill.example\r\nSubject: ${name}\r\n${rest}`;
+const subjects = (): string[] =>
+  app.store
+    .getAll('email')
+    .map(({ subject }) => subject ?? '')
+    .sort();
+
+test('mail comes in once, filed under its people, and a sync without news asks one question a folder', async () => {
+  await app.store.put('company', { id: 'harlow', companyUrl: 'harlow.example' });
+  await app.store.put('contact', { id: 'ann', email: 'Ann@Harlow.example', companyId: 'harlow' });
+  mailbox.deliver(letter('one'));
+  mailbox.deliver(letter('two', 'Shop <no-reply@shop.example>'));
+  mailbox.deliver(letter('three', 'me@quill.example').replace('To: me@quill.example', 'To: bo@harlow.example'), 'Sent');
+  expect(await sync()).toMatchObject({
+    ok: true,
+    added: 3,
+    inbox: { count: 2, inIds: [{}, {}].map(() => expect.stringMatching(/^em_/)) },
+    sent: { count: 1 },
+  });
+
+  const [one, three, two] = app.store.getAll('email').sort((a, b) => (a.subject! < b.subject! ? -1 : 1));
+  expect(one).toMatchObject({
+    dir: 'in',
+    addr: 'ann@harlow.example',
+    fromName: 'Ann Lee',
+    body: 'Hello',
+    snippet: 'Hello',
+    inboxUnread: true,
+    companyId: 'harlow',
+    contactId: 'ann',
+  });
+  expect(two).toMatchObject({ mailClass: 'notification' });
+  expect(two).not.toHaveProperty('companyId');
+  expect(three).toMatchObject({ dir: 'out', addr: 'bo@harlow.example', inboxUnread: false, companyId: 'harlow', imapMailbox: 'Sent' });
+
+  mailbox.commands.length = 0;
+  expect(await sync()).toMatchObject({ ok: true, added: 0, filled: 0 });
+  const questions = mailbox.commands.filter((command) => !/ (CAPABILITY|ID|NAMESPACE|ENABLE|LOGOUT)\b/.test(command));
+  expect(questions).toEqual([expect.stringContaining('STATUS INBOX'), expect.stringContaining('STATUS Sent')]);
+});
+
+test('wherever the connection is cut, the next sync completes the work', async () => {
+  const names = Array.from({ length: 30 }, (_, at) => `mail ${at}`);
+  for (const name of names) mailbox.deliver(letter(name, undefined, `\r\n${'text '.repeat(100)}`));
+  let cuts = 0;
+  for (mailbox.cutAfter = 300; !(await sync()).ok; mailbox.cutAfter += 900) cuts += 1;
+  expect(cuts).toBeGreaterThan(5);
+  expect(subjects()).toEqual(names.sort());
+  mailbox.deliver(letter('another'));
+  mailbox.cutAfter = Infinity;
+  expect(await sync()).toMatchObject({ added: 1 });
+});
+
+test('a message at which the server hangs up does not hold up the others for long', async () => {
+  for (const name of ['one', 'two', 'three']) mailbox.deliver(letter(name));
+  mailbox.damage('two');
+  for (let count = 0; count < 4; count += 1) expect(await sync()).toMatchObject({ ok: false });
+  mailbox.deliver(letter('four'));
+  expect(await sync()).toMatchObject({ ok: true, added: 2 });
+  expect(subjects()).toEqual(['four', 'one', 'three']);
+});
+
+test('a mailbox that numbers its messages anew keeps one record of each', async () => {
+  mailbox.deliver(letter('one'));
+  await sync();
+  const [before] = app.store.getAll('email');
+  mailbox.renumber();
+  mailbox.deliver(letter('zero'));
+  expect(await sync()).toMatchObject({ added: 1 });
+  const after = app.store.get('email', before!.id);
+  expect(subjects()).toEqual(['one', 'zero']);
+  expect(after!.imapValidity).not.toBe(before!.imapValidity);
+});
+
+test('what is read or flagged in another program is so here', async () => {
+  mailbox.deliver(letter('one'));
+  await sync();
+  const options = _imapOptsFromCfg(app.loadConfig())!;
+  await withConnection(options, async (client) => {
+    await client.mailboxOpen('INBOX');
+    await client.messageFlagsAdd('1', ['\\Seen', '\\Flagged']);
+  });
+  await sync();
+  expect(app.store.getAll('email')[0]).toMatchObject({ inboxUnread: false, flagColor: expect.stringMatching(/./) });
+});
+
+test('a long mail is read without its large files, which are kept beside it', async () => {
+  const photo = Buffer.alloc(900_000, 'photo');
+  const part = (head: string, body: string): string => `--b\r\n${head}\r\n\r\n${body}\r\n`;
+  const parts = [
+    part('Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: quoted-printable', 'Sch=F6ne Gr=FC=DFe'),
+    part(
+      'Content-Type: image/jpeg; name="photo.jpg"\r\nContent-Transfer-Encoding: base64',
+      photo.toString('base64').replace(/.{76}/g, '$&\r\n'),
+    ),
+  ];
+  mailbox.deliver(letter('long', undefined, `Content-Type: multipart/mixed; boundary=b\r\n\r\n${parts.join('')}--b--\r\n`));
+  expect(await sync()).toMatchObject({ added: 1 });
+  const [mail] = app.store.getAll('email');
+  expect(mail).toMatchObject({
+    body: 'Schöne Grüße',
+    attachments: [{ name: 'photo.jpg', mime: 'image/jpeg', size: photo.length, hasFile: true }],
+  });
+  expect(Buffer.concat([...app.use(mailFiles).read(mail!, 0)!]).equals(photo)).toBe(true);
+  await app.store.remove('email', mail!.id);
+  await expect.poll(() => [...app.use(mailFiles).read(mail!, 0)!]).toHaveLength(0);
+});
+
+test('mail goes where the rules and the mailbox’s own folders say, and strangers are treated as the user chose', async () => {
+  await app.saveConfig({ inboxSyncFolders: true, inboxAutoProvision: true, inboxFolders: [{ id: 'fld_1', name: 'harbor' }] });
+  await app.store.put('email_rule', { id: 'r1', kind: 'folderRoute', match: 'domain', key: 'news.example', folderId: 'fld_news' });
+  await app.store.put('email_rule', { id: 'r2', kind: 'route', match: 'address', key: 'Bo@routed.example', groupId: 'group' });
+  mailbox.deliver(letter('a'), 'Projects/Harbor');
+  mailbox.deliver(letter('b', 'x@news.example'), 'Projects/Harbor');
+  mailbox.deliver(letter('c', 'x@sub.news.example'), 'Clients');
+  mailbox.deliver(letter('d', 'bo@routed.example'));
+  mailbox.deliver(letter('e', 'x@private.example'), 'Trash');
+  expect(await sync()).toMatchObject({ added: 4 });
+
+  const clients = app.loadConfig().inboxFolders?.find(({ name }) => name === 'Clients');
+  expect(app.loadConfig().inboxFolders).toEqual([
+    { id: 'fld_1', name: 'harbor', synced: true },
+    { id: expect.stringMatching(/^fld_/), name: 'Clients', synced: true },
+  ]);
+  const mails = app.store.getAll('email').sort((a, b) => (a.subject! < b.subject! ? -1 : 1));
+  expect(mails.map(({ inboxFolder, inboxGroup }) => inboxFolder ?? inboxGroup)).toEqual(['fld_1', 'fld_news', clients!.id, 'group']);
+  expect(
+    app.store
+      .getAll('company')
+      .map(({ companyName }) => companyName)
+      .sort(),
+  ).toEqual(['Harlow', 'News']);
+
+  await app.saveConfig({ inboxContactsOnly: true });
+  mailbox.deliver(letter('f'));
+  expect(await sync()).toMatchObject({ added: 0, skipped: 1 });
+});
+
+test('a mailbox whose sent mail can’t be read gives what came in', async () => {
+  await app.saveConfig({ imapSentFolder: 'Nowhere', inboxSyncFolders: true });
+  mailbox.deliver(letter('one'));
+  mailbox.deliver(letter('two'), 'Projects');
+  expect(await sync()).toMatchObject({
+    ok: true,
+    added: 2,
+    inbox: { ok: true },
+    sent: { ok: false },
+    error: expect.stringMatching(/“Nowhere” .* doesn't exist/),
+  });
+});
+
+test('one sync runs at a time, and a refused sign-in says what helps', async () => {
+  mailbox.deliver(letter('one'));
+  const [first, second] = await Promise.all([sync(), sync()]);
+  expect([first, second].find(({ busy }) => busy)).toEqual({
+    ok: true,
+    busy: true,
+    added: 0,
+    filled: 0,
+    skipped: 0,
+    bounces: 0,
+    inbox: { ok: true, count: 0, inIds: [] },
+    sent: { ok: true, count: 0 },
+  });
+  await app.saveConfig({ gmailAppPassword: 'wrong', extraInboxes: [{ email: 'second@quill.example', appPassword: 'r i g h t' }] });
+  mailbox.deliver(letter('two'));
+  const answer = await sync();
+  expect(answer).toMatchObject({
+    ok: true,
+    added: 1,
+    error: expect.stringMatching(/^localhost refused the IMAP login: .*Invalid credentials — .*app password/),
+  });
+  expect(app.store.getAll('email').map(({ accountEmail }) => accountEmail)).toEqual(['me@quill.example', 'second@quill.example']);
+});

@@ -1,0 +1,86 @@
+import type { ImapFlow } from 'imapflow';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { Email } from '../../shared/message.ts';
+import { writeBack, type MailAction } from '../door.ts';
+import { _imapOptsFromCfg } from '../imap/accounts.ts';
+import { connect } from '../imap/connection.ts';
+import { mailbox as mail } from '../index.ts';
+import { startMailbox, type TestMailbox } from '../testing/mailbox.ts';
+
+let app: TestApp;
+let mailbox: TestMailbox;
+/** The user's other mail program. */
+let phone: ImapFlow;
+beforeEach(async () => {
+  [app, mail] = await Promise.all([startTestApp([mail]), startMailbox()]);
+  await app.saveConfig(mailbox.settings);
+  phone = await connect(_imapOptsFromCfg(app.loadConfig())!);
+});
+afterEach(async () => {
+  phone.close();
+  mailbox.close();
+  await app.close();
+});
+
+const within = { timeout: 10_000, interval: 50 };
+const mails = (): Email[] => app.store.getAll('email').sort((a, b) => (a.subject! < b.subject! ? -1 : 1));
+const act = (subject: string, action: MailAction): void =>
+  app.use(writeBack).queue(
+    mails().find((each) => each.subject === subject)!,
+    action,
+  );
+const deliver = (subject: string, folder?: string): void =>
+  mailbox.deliver(`Message-ID: <${subject}@harlow.example>\r\nFrom: ann@harlow.example\r\nSubject: ${subject}\r\n\r\nHello`, folder);
+
+/** What the mailbox holds of a folder, each message with its flags. */
+async function onServer(folder = 'INBOX'): Promise<string[]> {
+  await phone.mailboxClose();
+  const { exists } = await phone.mailboxOpen(folder);
+  const messages = exists ? await phone.fetchAll('1:*', { envelope: true, flags: true }) : [];
+  return messages
+    .map(({ envelope, flags }) => [envelope?.subject, ...[...flags!].filter((flag) => flag !== '\\Recent').sort()].join(' '))
+    .sort();
+}
+
+test('the mailbox and the app follow each other within seconds', async () => {
+  deliver('one');
+  deliver('two');
+  await expect.poll(() => mails().length, within).toBe(2);
+
+  act('one', 'read');
+  act('one', 'flag');
+  act('two', 'read');
+  act('two', 'unread');
+  await expect.poll(() => onServer(), within).toEqual(['one \\Flagged \\Seen', 'two']);
+
+  await phone.mailboxOpen('INBOX');
+  await phone.messageFlagsAdd('2', ['\\Seen']);
+  await expect.poll(() => mails()[1]!.inboxUnread, within).toBe(false);
+
+  deliver('zero');
+  await expect.poll(() => mails().length, within).toBe(3);
+});
+
+test('a deleted mail lies in the trash, from where it comes back to its place', async () => {
+  deliver('sent', 'Sent');
+  deliver('one');
+  await expect.poll(() => mails().length, within).toBe(2);
+  for (const subject of ['one', 'sent']) act(subject, 'delete');
+  await expect.poll(() => onServer('Trash'), within).toEqual(['one', 'sent']);
+  await expect.poll(() => mails().map(({ imapMailbox }) => imapMailbox), within).toEqual(['Trash', 'Trash']);
+  for (const subject of ['one', 'sent']) act(subject, 'undelete');
+  await expect.poll(() => onServer('Sent'), within).toEqual(['sent']);
+  await expect.poll(() => onServer(), within).toEqual(['one']);
+});
+
+test('where a mailbox has numbered its messages anew, no other message is hit', async () => {
+  deliver('one');
+  deliver('two');
+  await expect.poll(() => mails().length, within).toBe(2);
+  const [one, two] = mails() as [Email, Email];
+  await app.store.put('email', { ...one, imapUid: two.imapUid!, imapValidity: 'another numbering' });
+  act('one', 'delete');
+  act('two', 'read');
+  await expect.poll(() => onServer(), within).toEqual(['one', 'two \\Seen']);
+});

@@ -1,3 +1,0 @@
-import type { ServerFeature } from '#core/server/feature.ts';
-
-export const meetings: ServerFeature = {};

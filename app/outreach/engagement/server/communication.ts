@@ -1,0 +1,87 @@
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { Store } from '#core/server/store.ts';
+import { _mailHappened, otherAddress, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import type { CommunicationMetrics } from '../shared/ratings.ts';
+
+/** What went back and forth with one person; times in milliseconds, 0 for never. */
+export interface Communication extends Required<Omit<CommunicationMetrics, 'daysSinceLastTouch'>> {
+  lastAt: number;
+  /** When they last wrote, met or talked. */
+  lastAnswerAt: number;
+}
+
+export function addUp(all: Iterable<Communication>): Communication {
+  const sum: Communication = { outbound: 0, inbound: 0, meetings: 0, activities: 0, lastAt: 0, lastAnswerAt: 0 };
+  for (const one of all) {
+    for (const key of ['outbound', 'inbound', 'meetings', 'activities'] as const) sum[key] += one[key];
+    for (const key of ['lastAt', 'lastAnswerAt'] as const) sum[key] = Math.max(sum[key], one[key]);
+  }
+  return sum;
+}
+
+export function metricsOf({ lastAt, ...counts }: Communication, now: number): CommunicationMetrics {
+  return { ...counts, daysSinceLastTouch: lastAt ? Math.max(0, Math.floor((now - lastAt) / 86_400_000)) : null };
+}
+
+interface Touch {
+  /** Ids and addresses of those it was with. */
+  who: (string | undefined)[];
+  counts: ('outbound' | 'inbound' | 'meetings' | 'activities')[];
+  at: string | undefined;
+}
+
+function mailTouch(mail: Email & EmailSend, out: boolean): Touch {
+  return {
+    who: [mail.email || mail.addr || otherAddress(mail), mail.contactId],
+    counts: [out ? 'outbound' : 'inbound'],
+    at: mail.sentAt || mail.date,
+  };
+}
+
+/** Work that the user does alone is no touch; a mail is counted as a mail. */
+const alone = /task|follow|email|internal/i;
+const done: ReadonlySet<string> = new Set(['done', 'completed', 'closed']);
+
+function activityTouches({ activityType = '', status = '', contactId, contactIds = [], ...times }: Activity): Touch[] {
+  if (alone.test(activityType) || !(times.completedAt || done.has(status.toLowerCase()))) return [];
+  const counts: Touch['counts'] = /meet|demo|visit|on-?site/i.test(activityType) ? ['activities', 'meetings'] : ['activities'];
+  const at = times.meetingStart || times.completedAt || times.date;
+  return [...new Set([contactId, ...contactIds])].map((id) => ({ who: [id], counts, at }));
+}
+
+/** Each mail once: what the app sent comes back from the mailbox as a copy. */
+async function touchesOf(store: Store, companyId: string): Promise<Touch[]> {
+  const [rows, synced, activities] = await Promise.all([
+    store.find('email_send', { companyId }),
+    store.find('email', { companyId }),
+    store.find('activity', { companyId }),
+  ]);
+  const own = rows.filter(_mailHappened);
+  const known = new Set(own.flatMap(({ messageId }) => messageId || []));
+  const copies = synced.filter(({ messageId }) => !messageId || !known.has(messageId));
+  return [
+    ...own.map((mail) => mailTouch(mail, mail.status !== 'received')),
+    ...copies.map((mail) => mailTouch(mail, wasSent(mail))),
+    ...activities.flatMap(activityTouches),
+  ];
+}
+
+/** Adds up, for each of an account's people, the mails and the held meetings and calls that are filed with it. */
+export async function communicationWith(store: Store, companyId: string, people: readonly Contact[]): Promise<Map<string, Communication>> {
+  const found = new Map(people.map(({ id }) => [id, addUp([])]));
+  const known = new Map(
+    people.flatMap(({ id, email, altEmail }) =>
+      [id, email, altEmail].flatMap((key) => (key ? [[key.trim().toLowerCase(), id] as const] : [])),
+    ),
+  );
+  for (const { who, counts, at } of await touchesOf(store, companyId)) {
+    const own = found.get(who.map((key) => known.get(key?.toLowerCase() ?? '')).find(Boolean) ?? '');
+    if (!own) continue;
+    for (const count of counts) own[count]++;
+    const time = Date.parse(at ?? '') || 0;
+    own.lastAt = Math.max(own.lastAt, time);
+    if (!counts.includes('outbound')) own.lastAnswerAt = Math.max(own.lastAnswerAt, time);
+  }
+  return found;
+}

@@ -1,0 +1,116 @@
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { Store } from '#core/server/store.ts';
+import { tableName, type BaseRecord } from '#core/shared/records.ts';
+import { _mailHappened, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import type { Note } from '#book/notes/shared/note.ts';
+import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
+import type { ScheduledSend, Touch } from '../shared/contact-relationship.ts';
+
+/** Mail programs answer for people who are away; there is no mark for it that all of them set. */
+const answeredByMachine =
+  /^(auto(matic)?[ -]?(reply|response|antwort)|out of (the )?office|abwesen|réponse automatique|respuesta automática)/i;
+
+function mailTouch(mail: Email & EmailSend, sent: boolean): Touch {
+  const type = sent ? 'sent' : answeredByMachine.test(mail.subject?.trim() ?? '') ? 'auto' : 'in';
+  return { type, date: mail.sentAt || mail.date || '', ...(mail.subject && { subject: mail.subject }) };
+}
+
+/** Each mail once: what the app sent comes back from the mailbox as a copy. */
+async function mails(store: Store, { id, email = '' }: Contact): Promise<Touch[]> {
+  const address = email.trim().toLowerCase();
+  const [byId, byAddress, syncedById, syncedByAddress] = await Promise.all([
+    store.find('email_send', { contactId: id }),
+    address ? store.find('email_send', { email: address }) : [],
+    store.find('email', { contactId: id }),
+    address ? store.find('email', { addr: address }) : [],
+  ]);
+  const own = [...byId, ...byAddress].filter(_mailHappened);
+  const known = new Set(own.flatMap(({ messageId }) => messageId || []));
+  const copies = [...syncedById, ...syncedByAddress].filter(({ messageId }) => !messageId || !known.has(messageId));
+  const each = <Mail extends BaseRecord>(all: Mail[]): Mail[] => [...new Map(all.map((mail) => [mail.id, mail])).values()];
+  return [
+    ...each(own).map((mail) => mailTouch(mail, mail.status !== 'received')),
+    ...each(copies).map((mail) => mailTouch(mail, wasSent(mail))),
+  ];
+}
+
+interface Tracked extends TrackedOpens, BaseRecord {
+  clickCount?: number;
+  firstClickAt?: string;
+  lastClickAt?: string;
+  clickSuspect?: boolean;
+}
+
+/** The first and the last time that each tracked mail was opened or clicked. */
+async function readings(store: Store, contactId: string): Promise<Touch[]> {
+  const tracked = (await store.find(tableName('email_track'), { contactId })) as Tracked[];
+  return tracked.flatMap((mail): Touch[] => {
+    const opened = Number(mail.openCount) > 0 ? [mail.firstOpenAt, mail.lastOpenAt] : [];
+    const clicked = Number(mail.clickCount) > 0 && !mail.clickSuspect ? [mail.firstClickAt, mail.lastClickAt] : [];
+    const times = (all: unknown[]): string[] => [...new Set(all.flatMap((time) => (time ? String(time) : [])))];
+    const suspect = _trackOpenSuspect(mail);
+    return [
+      ...times(opened).map((date): Touch => ({ type: 'open', date, ...(suspect && { suspect }) })),
+      ...times(clicked).map((date): Touch => ({ type: 'click', date })),
+    ];
+  });
+}
+
+const alone = /task|follow|internal/i;
+const meets = /meet|demo|visit|on-?site/i;
+const reachedNobody = /no.?answer|voice.?mail|not reached|no.?show/i;
+
+/** What the user did with them; work that is planned, or that the user does alone, is no touch. */
+function activityTouch({ activityType: actType = '', subject, outcome, status, completedAt, meetingStart, date }: Activity): Touch[] {
+  const isDone = Boolean(completedAt) || /^(done|completed|closed)$/i.test(status ?? '');
+  if (!isDone || alone.test(actType)) return [];
+  const when = { date: meetingStart || completedAt || date || '' };
+  if (meets.test(actType)) return [{ type: 'meeting', ...when, ...(subject && { subject }) }];
+  return [
+    {
+      type: 'activity',
+      channel: 'activity',
+      ...when,
+      ...(actType && { actType }),
+      ...(reachedNobody.test(`${outcome} ${subject}`) && { attempt: true }),
+    },
+  ];
+}
+
+/** Every touch with a person that is on file, the oldest first, and the notes about them. */
+export async function touchesWith(store: Store, contact: Contact): Promise<{ touches: Touch[]; notes: Note[] }> {
+  const { id: contactId, companyId } = contact;
+  const [written, read, own, shared, notes] = await Promise.all([
+    mails(store, contact),
+    readings(store, contactId),
+    store.find('activity', { contactId }),
+    companyId ? store.find('activity', { companyId }) : [],
+    store.find('note', { contactId }),
+  ]);
+  const activities = [...own, ...shared.filter((one) => one.contactId !== contactId && one.contactIds?.includes(contactId))];
+  const noted = notes
+    .filter(({ system, promptName }) => !system && !promptName)
+    .map(({ date, createdAt }): Touch => ({ type: 'note', channel: 'note', date: date || createdAt || '' }));
+  const all = [...written, ...read, ...activities.flatMap(activityTouch), ...noted].filter(({ date }) => !Number.isNaN(Date.parse(date)));
+  return { touches: all.toSorted((a, b) => Date.parse(a.date) - Date.parse(b.date)), notes };
+}
+
+/** What will be sent to them if nobody stops it, the next first. */
+export async function scheduledFor(store: Store, contactId: string): Promise<ScheduledSend[]> {
+  const waiting = await store.find('scheduled_email', { contactId, status: 'pending' });
+  const sends = waiting.map(
+    ({ dueAt = '', kind = '', sequenceName, stepNum, totalSteps, subjectOverride, inlineSubject }): ScheduledSend => {
+      const subject = subjectOverride || inlineSubject;
+      return {
+        date: dueAt,
+        kind,
+        ...(sequenceName && { sequenceName }),
+        ...(stepNum && { stepNum }),
+        ...(totalSteps && { totalSteps }),
+        ...(subject && { subject }),
+      };
+    },
+  );
+  return sends.toSorted((a, b) => a.date.localeCompare(b.date));
+}

@@ -1,0 +1,21 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import type { ToCome } from '#core/page/to-come.ts';
+import { tableName } from '#core/shared/records.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { unpublishDay } from '../shared/showing-day.ts';
+
+/** The screen that shows a day where no record page does; it comes with its own feature. */
+const neighbours = window as unknown as ToCome<{ _reRerenderPage(): unknown }>;
+
+/** Sets how a day of showings stands; `closeZevir` also closes its page to new answers. */
+export async function _sdSetStatus(id: string, status: string, closeZevir = false): Promise<void> {
+  const answer = await ask(saveRecord, { type: tableName('showing_day'), record: { id: String(id), status } });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not update the day', msg: answer.error });
+  const closed = closeZevir && (await ask(unpublishDay, { id: String(id) })).ok;
+  const msg = closed ? 'The Vozi Zevir is closed to new answers; what came in stays.' : undefined;
+  on.showToast({ kind: 'success', title: `Day ${status.toLowerCase()}`, msg });
+  const state = on._entityDetailState;
+  if (state?.id === id) state.record['status'] = status;
+  await on._entityDetailRefresh().catch(() => neighbours._reRerenderPage?.());
+}

@@ -1,7 +1,0 @@
-import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { supportLog } from './door.ts';
-import { _supportLogTail } from './log-tail.ts';
-
-export const support: ServerFeature = {
-  services: [provide(supportLog, ({ dataDir }) => ({ _supportLogTail: (lines) => _supportLogTail(dataDir, lines) }))],
-};

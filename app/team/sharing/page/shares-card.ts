@@ -1,0 +1,101 @@
+import { ask } from '#core/page/ask.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { avatar, button, empty, field, icon, row, sectionHead } from '#core/page/kit.ts';
+import { registerSection } from '#core/page/sections.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { recordLinks } from '#book/records/shared/link-routes.ts';
+import { type Collaborator, roomOf } from '../shared/room-view.ts';
+import { type SharedRoom, sharedRooms, type ZoneShare, zoneShares } from '../shared/share-routes.ts';
+import { neighbours } from './neighbours.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    /** Views of other accounts that were shared with the people of this record. */
+    sharedRooms?: readonly SharedRoom[];
+    /** Views of this record that were shared with others. */
+    myShares?: readonly SharedRoom[];
+    zoneShares?: readonly ZoneShare[];
+  }
+}
+
+function reaches({ collaborators = [] }: SharedRoom, name: string, people: ReadonlySet<string>): boolean {
+  return collaborators.some(
+    ({ company, contactId }) => (company && company.toLowerCase() === name.toLowerCase()) || (contactId && people.has(contactId)),
+  );
+}
+
+function namesIn({ collaborators = [] }: SharedRoom): string {
+  return collaborators
+    .map(({ name, email }) => name || email)
+    .filter(Boolean)
+    .join(', ');
+}
+
+function roomRow(room: SharedRoom): Html {
+  const detail = html`<span class="cut">${namesIn(room) || 'Nobody yet'}</span>`;
+  return row({
+    title: room.title || room.rootLabel || 'Shared view',
+    detail,
+    mark: icon('share'),
+    press: call('_entityOpenLinked', 'shared_room', room.id),
+  });
+}
+
+function zoneRow({ title, zoneId, toEmail }: ZoneShare): Html {
+  return row({ title: title || 'Zone', detail: toEmail, mark: icon('globe'), press: call('_entityOpenLinked', 'prospect_room', zoneId) });
+}
+
+function part(title: string, rows: Html[]): Html | false {
+  return rows.length > 0 && html`${sectionHead({ title, count: rows.length })}${rows}`;
+}
+
+function person({ name, email, status, contactId }: Collaborator): Html {
+  const called = name || email || 'Unknown';
+  const remove = html`<button type="button" class="btn icon small room-collab-x" title="Remove" data-cid="${contactId}">×</button>`;
+  const letters = (name || email || '?').charAt(0).toUpperCase();
+  return row({
+    title: called,
+    detail: [email, status || 'pending'].filter(Boolean).join(' · '),
+    mark: avatar({ name: called, letters }),
+    actions: remove,
+  });
+}
+
+registerSection({
+  type: 'shared_with',
+  label: 'Shared with',
+  desc: 'Who sees this record, and what others shared with its people',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  tables: ['shared_room', 'zone_share'],
+  async loadEntity({ id, record }) {
+    const own = firstText(record, 'id') || id;
+    const [rooms, links, zones] = await Promise.all([ask(sharedRooms, {}), ask(recordLinks, { id }), ask(zoneShares, { forEntity: own })]);
+    const all = rooms.ok ? rooms.rooms : [];
+    const people = new Set(links.ok ? links.links.flatMap(({ entityType, entityId }) => (entityType === 'contact' ? [entityId] : [])) : []);
+    return {
+      sharedRooms: all.filter((room) => reaches(room, firstText(record, 'companyName', 'name'), people)),
+      myShares: all.filter(({ rootOriginId }) => rootOriginId === own),
+      zoneShares: zones.ok ? zones.shares : [],
+    };
+  },
+  renderEntity({ sharedRooms: theirs = [], myShares = [], zoneShares: zones = [] }) {
+    const parts = [
+      part('This record', myShares.map(roomRow)),
+      part('Shared with its people', theirs.map(roomRow)),
+      part('Zones', zones.map(zoneRow)),
+    ];
+    if (parts.some(Boolean)) return html`${parts}`;
+    const share = neighbours.openShareAccountModal && button({ label: 'Share it', small: true, press: call('_edShare', element) });
+    return empty({ text: 'Shared with nobody yet.', ...(share && { action: share }) });
+  },
+  renderRoom(context) {
+    const people = roomOf(context)?.room.collaborators ?? [];
+    const groups = Map.groupBy(people, ({ company, partnerRef }) => (company || partnerRef || '').trim() || 'No company');
+    const listed = [...groups].map(([company, members]) => html`<h3><small>Shared with</small> ${company}</h3>${members.map(person)}`);
+    const search = field({ label: 'Add a recipient', bare: true, more: { id: 'roomRecipSearch', placeholder: 'Add a recipient…' } });
+    return html`${listed.length ? listed : empty({ text: 'No one yet — add a recipient below.' })}<div class="room-people">${search}<div id="roomRecipResults"></div></div>`;
+  },
+});

@@ -1,0 +1,66 @@
+import { on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { avatar, empty, row } from '#core/page/kit.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { personName } from '#book/records/shared/record-name.ts';
+import type { SharedNode } from '../../shared/room-view.ts';
+import { _roomEntityCtx, cardContext, type RoomContext } from './context.ts';
+
+/** Cards whose usual drawing knows that it is in a shared view. */
+export const _ROOM_ENTITY_CARDS: { readonly [section: string]: true } = { opportunities: true, documents: true };
+
+function person({ payload = {}, label = '' }: SharedNode): Html {
+  const name = firstText(payload, 'name') || personName(payload) || label || firstText(payload, 'email');
+  return row({
+    title: name,
+    detail: [firstText(payload, 'jobTitle'), firstText(payload, 'email')].filter(Boolean).join(' · '),
+    mark: avatar({ name }),
+  });
+}
+
+function people({ shared }: RoomContext): Html {
+  const contacts = shared.filter(({ entityType }) => entityType === 'contact');
+  return contacts.length ? html`${contacts.map(person)}` : empty({ text: 'No contacts shared yet.' });
+}
+
+/** The plain fields of the record, as they were shared. */
+function facts(context: RoomContext): Html {
+  const { type, record } = _roomEntityCtx(context);
+  const fields = Object.entries(record).filter(([key, value]) => value && typeof value !== 'object' && !/id$|^_|At$|InstallId$/i.test(key));
+  const lines = fields.map(([key, value]) => html`<div><dt>${on._edtHumanize(key)}</dt><dd>${value}</dd></div>`);
+  return lines.length ? html`<dl class="facts">${lines}</dl>` : empty({ text: `Nothing else is known of this ${type}.` });
+}
+
+/** What a shared view draws by itself. A record's details are edited on its own page alone. */
+function ownCard(type: string): ((context: RoomContext) => Html) | undefined {
+  if (type === 'account' || type.endsWith('_details')) return facts;
+  return type === 'contacts' ? people : undefined;
+}
+
+/** Whether a shared view has something to draw for a card. */
+export function isDrawable(type: string): boolean {
+  return Boolean(SECTION_REGISTRY[type]?.renderRoom ?? _ROOM_ENTITY_CARDS[type] ?? ownCard(type));
+}
+
+function attempt(type: string, draw: () => Html | '' | undefined): Html | '' | undefined {
+  try {
+    return draw();
+  } catch (error) {
+    console.error(`[room] the card ${type}:`, error);
+    return undefined;
+  }
+}
+
+/** The content of a card in a shared view. */
+export function _roomSectionBody(type: string, given: RoomContext | CardContext): Html | '' {
+  const context = given as RoomContext;
+  const section = SECTION_REGISTRY[type];
+  const drawn = _ROOM_ENTITY_CARDS[type] && attempt(type, () => section?.renderEntity?.(cardContext(context)));
+  if (drawn) return drawn;
+  if (section?.renderRoom) return attempt(type, () => section.renderRoom?.(cardContext(context))) ?? '';
+  const own = ownCard(type);
+  if (own) return own(context);
+  const notice = `${section?.desc ?? section?.label ?? type} — no shared-account view for this card yet. Remove it from this layout in Customize layout.`;
+  return attempt(type, () => section?.renderEntity?.(cardContext(context))) || empty({ text: notice });
+}

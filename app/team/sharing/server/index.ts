@@ -1,0 +1,15 @@
+import { z } from 'zod';
+import { sendToRoom } from '#ai/chat/shared/conversations.ts';
+import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { answerShares } from './answer-shares.ts';
+
+const nobodyToCarryIt = { ok: false, error: 'Sharing is not set up yet, so no message can leave this computer.' } as const;
+
+export const sharing: ServerFeature = {
+  routes: [answer(sendToRoom, { roomId: z.string(), text: z.string() }, () => nobodyToCarryIt), ...answerShares],
+  config: {
+    secrets: ['appToken', 'firebaseAuth', 'supabaseAnonKey'],
+    withheld: ['e2ePrivKey', 'e2ePrevKeys'],
+    mintedOnce: ['e2ePrivKey', 'e2ePubKey'],
+  },
+};

@@ -1,0 +1,31 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { teammates } from './door.ts';
+import { teamSync } from './index.ts';
+
+test('a colleague is named by the organization, else by a company they made', async () => {
+  const asked: unknown[] = [];
+  const service = createServer(async (req, res) => {
+    asked.push(await json(req));
+    res.end(JSON.stringify({ ok: true, org: { members: { 'install-ann': { name: ' Ann Lee ' }, 'install-ben': { name: '' } } } }));
+  }).listen(0, '127.0.0.1');
+  await new Promise((listening) => service.once('listening', listening));
+  onTestFinished(() => void service.close());
+  const app = await startTestApp([teamSync]);
+  const nameOf = app.use(teammates)._fcNameOf;
+  await app.saveConfig({
+    claimedOrgId: 'org-1',
+    userEmail: 'Me@Harlow.example',
+    installId: 'install-me',
+    organizationUrl: `http://127.0.0.1:${(service.address() as AddressInfo).port}`,
+  });
+  await app.store.put('company', { id: 'Comp-1', createdByInstallId: 'install-ben', createdBy: 'Ben' }, { actor: 'sync' });
+
+  expect(await Promise.all(['install-ben', 'install-ann', 'install-cat', ''].map(nameOf))).toEqual(['Ben', 'Ann Lee', '', '']);
+  expect(await nameOf('install-ann')).toBe('Ann Lee');
+  expect(asked).toEqual([expect.objectContaining({ op: 'get', orgId: 'org-1', email: 'me@harlow.example', installId: 'install-me' })]);
+  await app.close();
+});

@@ -1,8 +1,0 @@
-import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { teammates } from './door.ts';
-import { makeTeammates } from './teammates.ts';
-
-export const teamsync: ServerFeature = {
-  services: [provide(teammates, makeTeammates)],
-  config: { secrets: ['orgSyncKey'] },
-};

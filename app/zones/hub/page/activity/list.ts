@@ -1,0 +1,45 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { empty, icon, row, waitingRows } from '#core/page/kit.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { roomInbox, verbOf, type ZoneEvent } from '../../shared/room-inbox.ts';
+
+const most = 200;
+
+/** Whether an event is among those that a filter names: what waits, what is new, or one kind. */
+function passes(event: ZoneEvent, filter: string): boolean {
+  if (filter === 'unanswered') return event.kind === 'question' && !event.answered;
+  if (filter === 'new') return event.kind !== 'view' && event.isNew === true;
+  return !filter || event.kind === filter;
+}
+
+function line(event: ZoneEvent): Html {
+  const { kind, name, text, taskLabel, formTitle, label, at } = event;
+  const did = kind === 'view' ? 'opened the page' : verbOf(kind);
+  const mark = icon(kind === 'question' ? 'help' : 'globe');
+  return row({
+    title: `${name?.trim() || 'Someone'} ${did}`,
+    detail: text || taskLabel || formTitle || label || '',
+    detailFigure: nearDay(at),
+    mark,
+  });
+}
+
+/** Opens the list of what readers did in a zone, or closes it; `open` opens it in any case. */
+export async function _edZoneActToggle(button: HTMLElement | null, zoneId: string, open = false): Promise<void> {
+  const place = document.getElementById(`edZoneAct_${zoneId}`);
+  if (!place) return;
+  const closes = !open && !place.hidden && place.innerHTML !== '';
+  if (button) button.textContent = closes ? 'Show activity' : 'Hide activity';
+  place.hidden = closes;
+  if (closes) return;
+  place.innerHTML ||= waitingRows({ rows: 3 }).text;
+  const answer = await ask(roomInbox, {});
+  const filter = on._edZoneActFilt[zoneId] ?? '';
+  const events = answer.ok ? (answer.items ?? []).filter((event) => event.roomId === zoneId && passes(event, filter)) : [];
+  const none = answer.ok
+    ? empty({ text: filter ? 'Nothing of this kind yet.' : 'Nobody has been here yet.' })
+    : empty({ text: answer.error, alert: true });
+  place.innerHTML = events.length ? html`${events.slice(0, most).map(line)}`.text : none.text;
+}

@@ -1,0 +1,74 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+vi.stubGlobal('_shareEnabled', true);
+vi.stubGlobal('_shareHasAny', true);
+const served = serve({ '/api/config': {}, '/api/notify/leads': { ok: true, latest: '', items: [] }, '/api/room/inbox': { ok: true } });
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const event = (minute: number, more: object = {}): object => ({
+  kind: 'question',
+  at: `2026-01-01T10:${10 + minute}`,
+  name: 'Tom',
+  roomName: 'Harbor',
+  roomId: 'r1',
+  ...more,
+});
+const rung = vi.fn();
+function inbox(items: object[], numbers: object = {}): Promise<void> {
+  served.answers['/api/room/inbox'] = { ok: true, items, ...numbers };
+  return on._roomBadgePoll();
+}
+beforeEach(() => {
+  rung.mockClear();
+  on._zvChatNotify = rung;
+});
+
+test('only what happened since the window opened rings, with the last eight told', async () => {
+  vi.stubGlobal('_zvWzQuiet', ({ text }: { text?: string }) => text === 'Got it');
+  await inbox([event(0), event(1)]);
+  expect(rung).not.toHaveBeenCalled();
+  await inbox([event(1), event(2, { kind: 'view' }), event(3, { text: 'Got it' })]);
+  expect(rung).not.toHaveBeenCalled();
+  await inbox(Array.from({ length: 14 }, (_, at) => event(at, { name: ' ', text: ` ${'x'.repeat(200)}` })));
+  const [count, news] = rung.mock.lastCall ?? [];
+  expect([count, news.length, news.at(-1)]).toEqual([
+    12,
+    8,
+    expect.objectContaining({ kind: 'zone', title: 'Someone asked a question · Harbor', sub: 'x'.repeat(119), actAt: '2026-01-01T10:23' }),
+  ]);
+});
+
+test('questions get a number on the Shares button, other news a dot', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<button class="nav-item" data-panel="shared-accounts"></button>');
+  const mark = (): (string | undefined)[] => {
+    const found = document.querySelector<HTMLElement>('.room-news');
+    return [found?.textContent, found?.title];
+  };
+  await inbox([], { unanswered: 1, newCount: 3 });
+  expect(mark()).toEqual(['1', '1 question waiting on an answer in a zone']);
+  await inbox([], { unanswered: 0, newCount: 3 });
+  expect(mark()).toEqual(['', '3 new things in your zones']);
+  await inbox([]);
+  expect(mark()).toEqual([undefined, undefined]);
+});
+
+test('a hint explains a control once, until it is put away', () => {
+  document.body.insertAdjacentHTML('beforeend', '<p id="control"></p>');
+  const control = document.getElementById('control');
+  const shown = (): number => document.querySelectorAll('[data-zvhint=note]').length;
+  on._hintOnce('nothing', control);
+  on._introsSet(false);
+  on._hintOnce('note', control);
+  expect(shown()).toBe(0);
+  on._introsSet(true);
+  on._hintOnce('note', control);
+  on._hintOnce('note', control);
+  expect(shown()).toBe(1);
+  document.querySelector<HTMLElement>('[data-zvhint=note] [title="Got it"]')?.click();
+  on._hintOnce('note', control);
+  expect(shown()).toBe(0);
+});

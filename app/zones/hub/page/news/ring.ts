@@ -1,0 +1,41 @@
+import type { NewsItem } from '#ai/chat/shared/news.ts';
+import { on } from '#core/page/handlers.ts';
+import { verbOf, type ZoneEvent } from '../../shared/room-inbox.ts';
+import { neighbours } from '../neighbours.ts';
+
+const mostTold = 8;
+/** The newest event that this window has seen; none until it first asked. */
+let seenUntil: string | undefined;
+
+const newest = (events: { at: string }[]): string => events.reduce((latest, { at }) => (at > latest ? at : latest), '');
+
+function newsOf(event: ZoneEvent): NewsItem {
+  const { at, name, roomName, roomId, entityId, entityType } = event;
+  const what = neighbours._zaVerb?.(event) || verbOf(event.kind);
+  const sub = neighbours._zvWzSub?.(event) || (event.text ?? event.taskLabel ?? event.formTitle ?? event.label ?? '').slice(0, 120).trim();
+  const title = `${name?.trim() || 'Someone'} ${what} · ${roomName || 'a zone'}`;
+  return {
+    kind: 'zone',
+    at,
+    actAt: at,
+    title,
+    sub,
+    ...(entityId && { entityId }),
+    ...(entityType && { entityType }),
+    ...(roomId && { roomId }),
+  };
+}
+
+/** Tells the chat of what happened in the zones since the window last asked; nothing older than the window rings. */
+export function _roomNewsRing(items: ZoneEvent[]): void {
+  const events = items.filter((event) => event.kind && event.kind !== 'view' && event.at && !neighbours._zvWzQuiet?.(event));
+  const before = seenUntil;
+  if (before === undefined) {
+    seenUntil = newest(events);
+    return;
+  }
+  const fresh = events.filter(({ at }) => at > before).toSorted((a, b) => a.at.localeCompare(b.at));
+  if (!fresh.length) return;
+  seenUntil = newest(fresh);
+  on._zvChatNotify(fresh.length, fresh.slice(-mostTold).map(newsOf));
+}
