@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
-import { startStandIn } from '../../../../services/stand-in.ts';
+import { startStandIn } from '../../../../services/stand-ins/stand-in.ts';
 import { siteText } from '../shared/site-text.ts';
 import { companyPages } from './door.ts';
 import { answerSiteText } from './site-text.ts';

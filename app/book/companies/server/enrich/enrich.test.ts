@@ -3,7 +3,7 @@ import { type Asked, assistant, type Said } from '#ai/models/server/door.ts';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { startStandIn } from '../../../../../services/stand-in.ts';
+import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
 import { undoEnrich } from '../../shared/enrich-undo.ts';
 import { apolloCompany, enrichCompany } from '../../shared/enrich.ts';
 import { companyPages } from '../door.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
-import { startStandIn } from '../../../../../services/stand-in.ts';
+import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
 import { readNews, watchNews } from '../../shared/news.ts';
 import { answerNews } from './answer-news.ts';
 import { _newsParseRss } from './feed.ts';

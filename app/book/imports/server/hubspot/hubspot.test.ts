@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { startHubspot, type Hubspot, type HubspotObject } from '../../../../../services/hubspot.ts';
+import { startHubspot, type Hubspot, type HubspotObject } from '../../../../../services/stand-ins/hubspot.ts';
 import { hubspotImport, hubspotTest } from '../../shared/hubspot.ts';
 import { makeHubspot } from './client.ts';
 

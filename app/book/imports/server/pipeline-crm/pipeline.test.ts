@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
-import { startPipelineCrm, type PipelineCrm } from '../../../../../services/pipeline-crm.ts';
+import { startPipelineCrm, type PipelineCrm } from '../../../../../services/stand-ins/pipeline-crm.ts';
 import {
   pipelineImport,
   pipelineStatus,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { auditSite } from '#book/companies/shared/analysis.ts';
 import { startTestApp } from '#core/server/testing.ts';
-import { startStandIn } from '../../../../../services/stand-in.ts';
+import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
 import { reports } from '../index.ts';
 
 test('a website is audited on a phone and on a desktop, and what could be measured is kept', async () => {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
-import { startGoogle, type Google } from '../../../../../services/google.ts';
+import { startGoogle, type Google } from '../../../../../services/stand-ins/google.ts';
 import { gmailAuthUrl } from '../../shared/sign-ins.ts';
 import { syncRoute } from '../../shared/sync.ts';
 import { googleCalendar, writeBack } from '../door.ts';

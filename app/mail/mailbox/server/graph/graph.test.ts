@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
-import { startMicrosoft, type Microsoft } from '../../../../../services/microsoft.ts';
+import { startMicrosoft, type Microsoft } from '../../../../../services/stand-ins/microsoft.ts';
 import { syncRoute } from '../../shared/sync.ts';
 import { tokens, writeBack } from '../door.ts';
 import { mailbox } from '../index.ts';

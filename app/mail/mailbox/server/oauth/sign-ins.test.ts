@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
-import { startGoogle, type Google } from '../../../../../services/google.ts';
-import { startMicrosoft, type Microsoft } from '../../../../../services/microsoft.ts';
-import { startStandIn, type Given, type Received, type StandIn } from '../../../../../services/stand-in.ts';
+import { startGoogle, type Google } from '../../../../../services/stand-ins/google.ts';
+import { startMicrosoft, type Microsoft } from '../../../../../services/stand-ins/microsoft.ts';
+import { startStandIn, type Given, type Received, type StandIn } from '../../../../../services/stand-ins/stand-in.ts';
 import { googleAuthUrl, googleStatus, outlookStatus, salesforceAuthUrl } from '../../shared/sign-ins.ts';
 import { crmSignIns, tokens } from '../door.ts';
 import { mailbox } from '../index.ts';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
-import { startGoogle, type Google } from '../../../../../services/google.ts';
-import { startMicrosoft, type Microsoft } from '../../../../../services/microsoft.ts';
+import { startGoogle, type Google } from '../../../../../services/stand-ins/google.ts';
+import { startMicrosoft, type Microsoft } from '../../../../../services/stand-ins/microsoft.ts';
 import { sendEmail, sendReady } from '../../shared/sending.ts';
 import { syncRoute } from '../../shared/sync.ts';
 import { allMail, sending } from '../door.ts';

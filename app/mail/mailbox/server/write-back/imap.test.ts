@@ -13,7 +13,7 @@ let mailbox: TestMailbox;
 /** The user's other mail program. */
 let phone: ImapFlow;
 beforeEach(async () => {
-  [app, mail] = await Promise.all([startTestApp([mail]), startMailbox()]);
+  [app, mailbox] = await Promise.all([startTestApp([mail]), startMailbox()]);
   await app.saveConfig(mailbox.settings);
   phone = await connect(_imapOptsFromCfg(app.loadConfig())!);
 });
