@@ -1,12 +1,14 @@
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { chromium, findProgram } from './tools/programs.ts';
+import { secondHalfNames } from './tools/second-half-names.ts';
 
 /** Long enough for a machine that does much else; a test that passes never takes so long. */
 const testTimeout = 60_000;
 const patient = { testTimeout, expect: { poll: { timeout: 20_000 } }, setupFiles: 'tests/kit/patience.ts' };
 
 export default defineConfig({
+  plugins: [secondHalfNames(import.meta.dirname)],
   cacheDir: '.cache/vite',
   build: { outDir: 'dist', target: 'es2024' },
   test: {
@@ -16,12 +18,15 @@ export default defineConfig({
           name: 'server',
           include: ['app/**/*.test.ts', 'services/**/*.test.ts', 'tools/**/*.test.ts'],
           exclude: ['**/*.page.test.ts'],
+          // To load the whole app again for each file takes longer than the tests do.
+          isolate: false,
           ...patient,
         },
       },
       {
+        plugins: [secondHalfNames(import.meta.dirname)],
         // Found in the middle of a run, a package would load every open page again.
-        optimizeDeps: { include: ['axe-core', 'fflate'] },
+        optimizeDeps: { include: ['axe-core', 'dompurify', 'fflate'] },
         test: {
           name: 'page',
           include: ['app/**/*.page.test.ts'],

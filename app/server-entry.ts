@@ -3,7 +3,14 @@ import { join } from 'node:path';
 
 const root = join(import.meta.dirname, '..');
 enableCompileCache(process.env['NODE_COMPILE_CACHE'] ?? join(root, 'node_modules/.cache/node'));
-const { ZOVIRA_DATA_DIR: dataDir = 'data', ZOVIRA_PORT: port = '3131', ZOVIRA_API_KEY: key, ZOVIRA_DESKTOP, ZOVIRA_STAY } = process.env;
+const {
+  ZOVIRA_DATA_DIR: dataDir = 'data',
+  ZOVIRA_PORT: port = '3131',
+  ZOVIRA_API_KEY: key,
+  ZOVIRA_CLOUD: cloud,
+  ZOVIRA_DESKTOP,
+  ZOVIRA_STAY,
+} = process.env;
 // Programs that are started from here inherit the environment, and need no way into the app.
 delete process.env['ZOVIRA_API_KEY'];
 
@@ -11,7 +18,14 @@ try {
   const { start } = await import('./core/server/start.ts');
   const { tellShell } = await import('./core/server/tell-shell.ts');
   const { features } = await import('./features.server.ts');
-  const app = await start(features, { dataDir, port: Number(port), page: join(root, 'dist'), onDeserted, ...(key && { key }) });
+  const app = await start(features, {
+    dataDir,
+    port: Number(port),
+    page: join(root, 'dist'),
+    onDeserted,
+    ...(key && { key }),
+    ...(cloud && { cloud }),
+  });
   tellShell({ __zvListens: 1 });
   app.log(`[server] http://127.0.0.1:${app.port} after ${Math.round(performance.now())} ms`);
   flushCompileCache();

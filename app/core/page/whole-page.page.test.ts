@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { expose, on, wrap } from './handlers.ts';
-import { comesInTwo, comesLater, completePage, isWhole } from './whole-page.ts';
+import { announce, expose, on, wrap } from './handlers.ts';
+import { comesInTwo, completePage, isWhole } from './whole-page.ts';
 
 const late = { _tstGreet: (name: string): string => `Hello ${name}`, _tstCount: 1 };
 declare module './handlers.ts' {
@@ -11,7 +11,7 @@ declare module './handlers.ts' {
 
 test('a function of the second half is called from the start, also after the server was away, and is wrapped once', async () => {
   let isAway = true;
-  comesLater<typeof late>({ _tstGreet: 1 });
+  announce(['_tstGreet'], completePage);
   comesInTwo(async () => {
     if (isAway) throw new Error('away');
     expose(late);

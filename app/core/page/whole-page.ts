@@ -3,7 +3,6 @@
  * feature's `page/second-half.ts`. All of these load together: once the first screen stands, or when any of it is called,
  * and before any other screen is drawn. So functions of the second half answer one another at once.
  */
-import { announce } from './handlers.ts';
 
 let load: (() => Promise<unknown>) | undefined;
 let loading: Promise<void> | undefined;
@@ -29,12 +28,4 @@ async function complete(): Promise<void> {
 /** Loads the second half, unless it is there. */
 export function completePage(): Promise<void> {
   return (loading ??= complete());
-}
-
-// eslint-disable-next-line typescript/no-explicit-any -- any function fits
-type FunctionsOf<Module> = { [Name in keyof Module as Module[Name] extends (...args: any[]) => unknown ? Name : never]: 1 };
-
-/** Names the functions that a feature's second half exposes, so that they can be called from the start. */
-export function comesLater<Module>(names: FunctionsOf<Module>): void {
-  announce(Object.keys(names), completePage);
 }

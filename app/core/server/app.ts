@@ -20,11 +20,18 @@ export interface App {
   saveConfig(change: Partial<Config> | ((now: Config) => Partial<Config>)): Promise<Config>;
   /** One line that begins with a bracketed area: `[mail] 12 messages filed`. */
   log(line: string): void;
-  /** Asks one of the server's own routes, as a window would. */
+  /** Asks one of the server's own routes, as a window would; the caller's mark travels along. */
   api<Sent, Answer>(route: Route<Sent, Answer>, sent: Sent): Promise<Answer | Refused>;
   now(): number;
   /** The service, built on first use and kept; a maker that fails is tried again at the next call. */
   use<Type>(service: Service<Type>): Type;
+  /** The same for a service whose feature may be absent; the step that needs it is left out then. */
+  maybe<Type>(service: Service<Type>): Type | undefined;
+  /**
+   * What the features bring under one key, in their order. A feature that keeps a list for others to add to declares its
+   * key in `ServerFeature`, in its door, and reads the list here.
+   */
+  gather<Key extends keyof ServerFeature>(key: Key): NonNullable<ServerFeature[Key]>[];
   /** The one way to repeat work: one run at a time; it never throws and never keeps the process alive. */
   every(name: string, ms: number, work: () => unknown): void;
   /** Runs `work` once, `ms` from now, under the same rules. */
@@ -37,16 +44,21 @@ export interface App {
   close(): Promise<void>;
 }
 
-/** `use`, for the services that the features provide; of two makers for one service the later counts. */
-export function joinServices(app: App, features: ServerFeature[]): App['use'] {
+/** The ways to what the features provide; of two makers for one service the later counts. */
+export function joinServices(app: App, features: ServerFeature[]): Pick<App, 'use' | 'maybe' | 'gather'> {
   const makers = new Map(features.flatMap((feature) => feature.services ?? []).map((given) => [given.service, given.make]));
   const built = new Map<Service<unknown>, unknown>();
-  return <Type>(key: Service<Type>): Type => {
+  const use = <Type>(key: Service<Type>): Type => {
     if (!built.has(key)) {
       const make = makers.get(key);
       if (!make) throw new Error(`no feature provides ${key.name}`);
       built.set(key, make(app));
     }
     return built.get(key) as Type;
+  };
+  return {
+    use,
+    maybe: (key) => (makers.has(key) ? use(key) : undefined),
+    gather: (key) => features.map((feature) => feature[key]).filter((brought) => brought !== undefined),
   };
 }

@@ -3,7 +3,7 @@ import type { Config, ConfigChange } from '#core/shared/config.ts';
 import type { Method, Refused, Route } from '#core/shared/route.ts';
 import type { App } from './app.ts';
 import type { Asked, Reply } from './reply.ts';
-import type { Incoming, Write } from './store.ts';
+import type { Incoming, LinkChange, Write } from './store.ts';
 
 /** What one feature asks of another; the type lives in the key alone. */
 export interface Service<Type> {
@@ -87,6 +87,8 @@ export interface ServerFeature {
   beforeWrite?(incoming: Incoming, app: App): void;
   /** Called after each audited write, in the order of the features; nobody waits for it and it can't fail the write. */
   onWrite?(write: Write, app: App): unknown;
+  /** Called in the same way after two records were linked, or a link was taken away. */
+  onLink?(change: LinkChange, app: App): unknown;
   /** Called once the server listens: timers and boot jobs. */
   start?(app: App): void;
 }

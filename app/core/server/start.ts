@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { cloudAddresses } from '#core/shared/addresses.ts';
 import { joinServices, type App } from './app.ts';
 import { openConfig } from './config/open.ts';
 import { makeChangeMark } from './events/changes.ts';
@@ -21,7 +22,9 @@ import { ledger } from './outbound.ts';
 import { makeOutbound } from './outbound/fetch.ts';
 import { openLedger } from './outbound/ledger.ts';
 import { guardEveryMs, makeMemGuard, memGuard } from './perf/mem-guard.ts';
+import { makeSystemPrograms, systemPrograms } from './platform/system-programs.ts';
 import { holdPort } from './port/hold.ts';
+import { makeRetries, retries, retryEveryMs } from './retries.ts';
 import { joinStore } from './store/join.ts';
 import { openStore } from './store/open.ts';
 
@@ -36,6 +39,8 @@ export interface Settings {
   mayReach?(address: string): boolean;
   /** Called when the last window closed 20 seconds ago and none came back. */
   onDeserted?(): void;
+  /** Where the product's own services run; each of their addresses that the configuration leaves empty points there. */
+  cloud?: string;
   log?(line: string): void;
 }
 
@@ -73,9 +78,19 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
   const browser = makeBrowserDoor(app, key);
   const lan = makeLanDoor(app);
   const ground: ServerFeature = {
-    services: [provide(ledger, () => openLedger(app.dataDir)), provide(oauthState, makeOauthState), provide(memGuard, makeMemGuard)],
+    services: [
+      provide(ledger, () => openLedger(app.dataDir)),
+      provide(oauthState, makeOauthState),
+      provide(memGuard, makeMemGuard),
+      provide(retries, makeRetries),
+      provide(systemPrograms, makeSystemPrograms),
+    ],
     routes: ownRoutes(windows, browser),
+    tables: { unaudited: ['retry'] },
+    config: { defaults: (config) => cloudAddresses(config, settings.cloud) },
     start(app) {
+      app.config.onSave(() => app.broadcast({ type: 'config_changed' }));
+      app.every('what waits to be confirmed', retryEveryMs, () => app.use(retries).tryDue());
       const guard = app.use(memGuard);
       guard.register('kept reads', undefined, app.store.dropKept);
       app.every('the memory guard', guardEveryMs, guard.tick);
@@ -117,7 +132,7 @@ function makeApp(app: App, features: ServerFeature[], settings: Opened, { server
     log,
     api: makeLoopback(app, key),
     now: () => Date.now(),
-    use: joinServices(app, features),
+    ...joinServices(app, features),
     every: jobs.every,
     after: jobs.after,
     fetch: makeOutbound(app, settings.mayReach),

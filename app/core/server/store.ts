@@ -28,6 +28,12 @@ export interface Write {
   actor: string;
 }
 
+export interface LinkChange {
+  action: 'link' | 'unlink';
+  a: string;
+  b: string;
+}
+
 /** A row of a projection: the id and the named fields, objects and lists as their JSON text. */
 export type Lite<Field extends string = string> = { id: string } & { [Key in Field]?: string | number | null };
 

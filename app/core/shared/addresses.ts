@@ -67,7 +67,33 @@ const ownServices = {
   findUrl: 'home search service',
 } as const;
 
-export type OutsideService = keyof typeof publicAddresses | keyof typeof ownServices;
+export type OwnService = keyof typeof ownServices;
+
+/** Where each of them stands under the one address of `npm run cloud`. */
+export const cloudPaths: Record<Exclude<OwnService, 'transportProxyUrlAlt'>, string> = {
+  siteBaseUrl: '/site',
+  roomBaseUrl: '/zones',
+  transportProxyUrl: '/transport',
+  firebaseDbUrl: '/database',
+  organizationUrl: '/organization',
+  aiProxyUrl: '/ai',
+  systemEmailUrl: '/system-mail',
+  eventRoomsUrl: '/events',
+  leadsPullUrl: '/leads',
+  trackPixelBase: '/tracking/open',
+  trackClickBase: '/tracking/click',
+  zevirFnUrl: '/showings',
+  findUrl: '/find',
+};
+
+/** The addresses that a cloud gives to the services for which the configuration names none. */
+export function cloudAddresses(config: Config, cloud: string | undefined): Config {
+  if (!cloud) return {};
+  const unset = Object.entries(cloudPaths).filter(([service]) => !address(config, service as OwnService));
+  return Object.fromEntries(unset.map(([service, path]) => [service, cloud.replace(/\/+$/, '') + path]));
+}
+
+export type OutsideService = keyof typeof publicAddresses | OwnService;
 declare module './config.ts' {
   interface ConfigKeys extends Record<OutsideService, string> {}
 }
@@ -79,6 +105,6 @@ export function address(config: Config, service: OutsideService): string {
 }
 
 /** What to tell the user when `address` is empty. */
-export function noAddress(service: keyof typeof ownServices): string {
-  return `The ${ownServices[service]} is not set up: its address, ${service}, is empty in the settings.`;
+export function noAddress(service: OwnService): string {
+  return `The ${ownServices[service]} is not set up: its address, ${service}, is empty in the settings. Enter one, or start zovira with ZOVIRA_CLOUD set to the address of its cloud.`;
 }

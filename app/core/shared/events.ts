@@ -6,6 +6,8 @@ export interface ServerEvents {
   data: { tables: Record<string, number> };
   /** A line of a long job; without a level it only informs. */
   log: { text: string; level?: 'ok' | 'error' };
+  /** The configuration was saved: a copy of it is out of date. */
+  config_changed: object;
   server_shutdown: object;
 }
 export type ServerEvent = { [Type in keyof ServerEvents]: { type: Type } & ServerEvents[Type] }[keyof ServerEvents];

@@ -1,4 +1,3 @@
-import './index.ts';
 import { expose } from '#core/page/handlers.ts';
 import './cards.css';
 import * as handlers from './handlers.ts';

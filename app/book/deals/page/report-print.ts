@@ -1,12 +1,12 @@
-import { html, trusted } from '#core/page/html.ts';
+import { html } from '#core/page/html.ts';
 import { neighbours } from './neighbours.ts';
 
 /** Prints the deal report on screen. Its name becomes that of the printed document. */
 export async function _zvOppReportPrint(): Promise<void> {
-  const { default: purify } = await import('dompurify');
+  const { cleanHtml } = await import('#core/page/clean-html.ts');
   const page = window.open('', '_blank');
   if (!page) return;
-  const report = trusted(purify.sanitize(neighbours._zvOppReportHtml ?? ''));
+  const report = cleanHtml(neighbours._zvOppReportHtml ?? '', { drawings: true });
   const title = neighbours._zvOppReportName || 'Deal report';
   // The report's logo is asked of the app.
   page.document.write(

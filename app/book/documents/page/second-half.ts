@@ -1,4 +1,3 @@
-import './index.ts';
 import { expose } from '#core/page/handlers.ts';
 import './documents/section.ts';
 import './documents/viewer-section.ts';

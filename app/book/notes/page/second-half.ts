@@ -1,4 +1,3 @@
-import './index.ts';
 import { ask } from '#core/page/ask.ts';
 import { expose, on } from '#core/page/handlers.ts';
 import { registerSection } from '#core/page/sections.ts';

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { App } from '../app.ts';
+import { markHeader, withCallerMark } from '../caller-mark.ts';
 import type { ServerFeature } from '../feature.ts';
 import { isLoopback } from '../outbound/address.ts';
 import { inOrderOfArrival } from '../pause.ts';
@@ -68,7 +69,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     return said;
   }
 
-  return function handleRequest(req, res) {
+  function handle(req: IncomingMessage, res: ServerResponse): void {
     const url = addressOf(req.url ?? '');
     const fail = (error: unknown): void => {
       if (res.destroyed) return;
@@ -85,6 +86,12 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     } catch (error) {
       fail(error);
     }
+  }
+
+  return function handleRequest(req, res) {
+    const mark = req.headers[markHeader];
+    if (typeof mark === 'string') withCallerMark(mark, () => handle(req, res));
+    else handle(req, res);
   };
 }
 

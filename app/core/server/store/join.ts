@@ -29,6 +29,7 @@ export function joinStore({ app, features, config, log, markChange }: Ground): S
   const rules = features.flatMap((feature) => feature.tables ?? []);
   const before = features.flatMap((feature) => feature.beforeWrite ?? []);
   const after = features.flatMap((feature) => feature.onWrite ?? []);
+  const linked = features.flatMap((feature) => feature.onLink ?? []);
   const indexed: Record<string, string[]> = {};
   for (const [table, fields] of rules.flatMap((rule) => Object.entries(rule.indexed ?? {}))) (indexed[table] ??= []).push(...fields);
   return {
@@ -38,6 +39,7 @@ export function joinStore({ app, features, config, log, markChange }: Ground): S
     self: makeSelf(config),
     log,
     beforeWrite: (incoming) => callEach(before, incoming),
+    onLink: (change) => callEach(linked, change),
     onWrite(write) {
       callEach(after, write);
       markChange(write.table);

@@ -2,13 +2,13 @@ import { dirname, join } from 'node:path';
 import type { Store } from '../store.ts';
 import { openDatabase } from './database.ts';
 import { makeKeptReads } from './kept.ts';
-import { makeLinks } from './links.ts';
+import { makeLinks, type LinkSettings } from './links.ts';
 import { makeReader, type ReadSettings } from './read.ts';
 import { makeSideDoors } from './side-doors.ts';
 import { makeTables } from './tables.ts';
 import { makeWriter, type WriteSettings } from './write.ts';
 
-export interface StoreSettings extends WriteSettings, ReadSettings {}
+export interface StoreSettings extends WriteSettings, ReadSettings, LinkSettings {}
 
 export function openStore(dataDir: string, settings: StoreSettings = {}): Store {
   const path = join(dataDir, 'out', 'storage', 'zovira.db');
@@ -25,7 +25,7 @@ export function openStore(dataDir: string, settings: StoreSettings = {}): Store 
   const store = {
     ...makeReader(db, tables, kept, settings),
     ...writer,
-    ...makeLinks(db),
+    ...makeLinks(db, settings),
     ...makeSideDoors(db, tables.inUse, changedBehindUs, wrote),
     ensureTable: (type: string) => void tables.ensure(type),
     tableVersion: tables.version,

@@ -1,4 +1,3 @@
-import './index.ts';
 import { expose } from '#core/page/handlers.ts';
 import './details/section.ts';
 import * as handlers from './handlers.ts';

@@ -1,8 +1,9 @@
 import type { Config } from '#core/shared/config.ts';
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Email, EmailSend } from '../shared/message.ts';
-import type { MailToSend, SendAnswer, SendChoice } from '../shared/outgoing.ts';
+import type { MailToSend, SendAnswer, SendChoice, Sent } from '../shared/outgoing.ts';
 import type { LoginTest } from '../shared/sending.ts';
 import type { SyncAnswer } from '../shared/sync.ts';
 import type { MailFiles } from './files/mail-files.ts';
@@ -13,6 +14,21 @@ import type { ResolveCompany } from './filing/resolve-memo.ts';
 import type { MeetingTime, TeamsMeeting } from './graph/teams-meeting.ts';
 import type { DynamicsToken } from './oauth/microsoft-token.ts';
 import type { SalesforceAccess } from './oauth/salesforce.ts';
+
+/** How other features take part in the mail that comes and goes. */
+export interface MailHooks {
+  /** Changes a message before it leaves the user's own mailbox; to throw stops it, with the error's sentence. */
+  beforeSend?(message: MailToSend, app: App): MailToSend | Promise<MailToSend>;
+  /** A message has left the user's own mailbox. What fails here is logged. */
+  onSent?(message: MailToSend, sent: Sent, app: App): unknown;
+  /** A received mail is on file for the first time; a first sync brings old ones too. What fails here is logged. */
+  onInbound?(mail: Email, app: App): unknown;
+}
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    mail?: MailHooks;
+  }
+}
 
 export interface AllMail {
   /** Every mail that went out or came in, each once. The list is the caller's own, its rows are shared: change none. */

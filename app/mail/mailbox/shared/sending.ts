@@ -66,3 +66,10 @@ export interface LoginTests extends LoginTest {
 }
 /** Signs in to the sending and the receiving server, without sending or storing anything. */
 export const testLogin: Route<LoginToTest, LoginTests> = route('POST', '/api/email/test');
+
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    /** A mail was sent, handed to the mail program as a file, or put on file by a sequence. */
+    mail_changed: object;
+  }
+}

@@ -1,7 +1,6 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
 import type { Table } from '#core/shared/records.ts';
 import type { App } from '#core/server/app.ts';
+import { systemPrograms } from '#core/server/platform/system-programs.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Written } from '../../shared/mac.ts';
 import { type Card, cardsOf } from './cards.ts';
@@ -12,11 +11,10 @@ const patienceMs = 120_000;
 /** The whole script; the cards come in as its argument, never as code. */
 export const contactsScript: string = `function run(given) { return JSON.stringify((${fillContacts})(Application('Contacts'), JSON.parse(given[0]))); }`;
 
-async function runScript(cards: Card[]): Promise<Written> {
-  const { stdout } = await promisify(execFile)('osascript', ['-l', 'JavaScript', '-e', contactsScript, JSON.stringify(cards)], {
-    timeout: patienceMs,
-  });
-  return JSON.parse(stdout) as Written;
+async function runScript(app: App, cards: Card[]): Promise<Written> {
+  const ran = await app.use(systemPrograms).script(contactsScript, [JSON.stringify(cards)], { language: 'JavaScript', patienceMs });
+  if (!ran.ok) throw new Error(ran.error);
+  return JSON.parse(ran.stdout) as Written;
 }
 
 /** A refusal without a sentence lets the page say what usually helps: macOS asks the user first. */
@@ -31,7 +29,7 @@ export async function writeCards(
   const cards = await cardsOf(app.store, type, id, people);
   if (!cards.length) return { ok: false, error: 'This record is not there any more.' };
   try {
-    return await runScript(cards);
+    return await runScript(app, cards);
   } catch (error) {
     app.log(`[contacts] ${error instanceof Error ? error.message : error}`);
     return { ok: false, error: '' };

@@ -32,8 +32,8 @@ const counted: readonly (readonly [keyof NonNullable<CompanyReport['counts']>, s
 
 /** The sanitiser comes with the first report. */
 async function cleaned(report: CompanyReport): Promise<CompanyReport> {
-  const { default: purify } = await import('dompurify');
-  return { ...report, html: purify.sanitize(report.html), generatedAt: report.generatedAt ?? new Date().toISOString() };
+  const { cleanHtml } = await import('#core/page/clean-html.ts');
+  return { ...report, html: cleanHtml(report.html, { drawings: true }).text, generatedAt: report.generatedAt ?? new Date().toISOString() };
 }
 
 const close: () => Html = () => button({ label: 'Close', press: call('_dialogClose', element) });

@@ -48,6 +48,7 @@ export async function recordSent(
   row.companyId = companyId || use(mailFiling)._mailResolveCompanyMemo(row, 'out', context);
   row.attachments = await keepFiles(app, row.id, message);
   await store.put('email_send', row);
+  app.broadcast({ type: 'mail_changed' });
 }
 
 /** The files lie beside the record; pictures of the text stay in its HTML. */

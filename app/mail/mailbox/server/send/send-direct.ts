@@ -1,10 +1,12 @@
 import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import type { Accepted, MailToSend, NotSent, OutgoingMessage, SendAnswer, SendMethod } from '../../shared/outgoing.ts';
 import { mailAccounts } from '../accounts.ts';
 import { sendByGmail } from '../gmail/send.ts';
 import { _graphSend } from '../graph/send.ts';
+import { tellFeatures } from '../hooks.ts';
 import { accountEmail } from './account-email.ts';
 import { _inlineImagePrep } from './inline-images.ts';
 import { _resolveSendMethod } from './send-method.ts';
@@ -25,11 +27,19 @@ const transports: Record<SendMethod, Transport> = {
 };
 
 /** The one way a message leaves from the user's own mailbox. What fails comes back as a sentence. */
-export async function _sendEmailDirect(
-  app: App,
-  config: Config,
-  { method: requested, fromAccount, ...message }: MailToSend,
-): Promise<SendAnswer> {
+export async function _sendEmailDirect(app: App, config: Config, asked: MailToSend): Promise<SendAnswer> {
+  let message = asked;
+  try {
+    for (const hooks of app.gather('mail')) message = (await hooks.beforeSend?.(message, app)) ?? message;
+  } catch (error) {
+    return { ok: false, error: reasonOf(error) };
+  }
+  const answer = await transmit(app, config, message);
+  if (answer.ok) await tellFeatures(app, (hooks) => hooks.onSent?.(message, answer, app));
+  return answer;
+}
+
+async function transmit(app: App, config: Config, { method: requested, fromAccount, ...message }: MailToSend): Promise<SendAnswer> {
   const { method } = _resolveSendMethod(config, requested);
   if (!method) return noMailbox;
   if (!isTransport(method)) return { ok: false, error: `There is no way of sending called “${method}”.` };

@@ -7,6 +7,7 @@ import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiles, mailFiling } from '../door.ts';
 import type { MailContext } from '../filing/context.ts';
+import { tellFeatures } from '../hooks.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
 import { _mailFolderRules, _mailRouteRules } from './filing-rules.ts';
 import { accountForSender } from './new-account.ts';
@@ -82,6 +83,8 @@ export function makeIntake(app: App, config: Config): Intake {
       const taken = stored ? await refresh(app, stored, mail, arrival) : await add(mail, context, folder);
       count(taken, mail);
       if (taken !== 'skipped') await keepLarge(app, mail.id, arrival.message);
+      const received = taken === 'added' && mail.dir === 'in' && store.get('email', mail.id);
+      if (received) await tellFeatures(app, (hooks) => hooks.onInbound?.(received, app));
     },
   };
 }

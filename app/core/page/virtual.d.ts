@@ -1,0 +1,4 @@
+declare module 'virtual:second-half-names' {
+  const names: string[];
+  export default names;
+}
