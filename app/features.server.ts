@@ -26,6 +26,7 @@ import { competitors } from '#insight/competitors/server/index.ts';
 import { maps } from '#insight/maps/server/index.ts';
 import { reports } from '#insight/reports/server/index.ts';
 import { capture } from '#mail/capture/server/index.ts';
+import { inbox } from '#mail/inbox/server/index.ts';
 import { life } from '#mail/life/server/index.ts';
 import { mailbox } from '#mail/mailbox/server/index.ts';
 import { engagement } from '#outreach/engagement/server/index.ts';
@@ -72,6 +73,7 @@ export const features: ServerFeature[] = [
   maps,
   reports,
   capture,
+  inbox,
   life,
   mailbox,
   engagement,

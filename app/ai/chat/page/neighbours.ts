@@ -11,7 +11,5 @@ interface Neighbours {
   _zvSupAsk(question: string): unknown;
   _chatBadgeRefresh(): unknown;
   _shareGreen: boolean;
-  _mailNew: boolean;
-  _mailCount: number;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

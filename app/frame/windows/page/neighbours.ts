@@ -8,13 +8,7 @@ export interface Neighbours {
   _mailDraftId: string;
   _inboxComposeClose(): unknown;
   _inboxOpenDraft(id: string): unknown;
-  _inboxDraftsCache: unknown[];
   _inboxThreadData: Record<string, { title?: string; msgs?: unknown[]; ids?: string[] }>;
-  _inboxCurKey: string;
-  _inboxMeEmails: string[];
-  _inboxDomainCompany: object;
-  _inboxDomainCompanyId: object;
-  _inboxAcct: string;
   _zvPeopleInfo: object;
 }
 export const neighbours: ToCome<Neighbours & ShellBridge> = window as unknown as ToCome<Neighbours & ShellBridge>;

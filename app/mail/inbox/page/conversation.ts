@@ -1,7 +1,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { ownName } from '#core/shared/self.ts';
-import { _zvCfgCache } from './config.ts';
+import { inbox } from './state.ts';
 
 /** One message of a conversation. */
 export interface Turn {
@@ -25,7 +25,7 @@ function nameOf({ dir, who, whoOut }: Turn): string {
       .replaceAll('"', '')
       .trim() || who.trim();
   if (dir === 'in') return named || 'Unknown';
-  return whoOut || (who && who !== 'you' && ownName(_zvCfgCache ?? {})) || 'You';
+  return whoOut || (who && who !== 'you' && ownName(inbox._zvCfgCache ?? {})) || 'You';
 }
 
 const dayOf = (date: string): string => new Date(date).toLocaleDateString('en', { weekday: 'short', month: 'short', day: 'numeric' });

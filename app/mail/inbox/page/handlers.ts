@@ -1,2 +1,1 @@
-export { _zvCfgCache, _zvCfgEnsure } from './config.ts';
 export { _msgConvoBodyHtml } from './conversation.ts';

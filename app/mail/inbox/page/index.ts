@@ -1,9 +1,9 @@
 import { expose } from '#core/page/handlers.ts';
-import './conversation.css';
-import * as handlers from './handlers.ts';
+import { _zvCfgEnsure } from './config.ts';
 
-type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
+  interface Handlers {
+    _zvCfgEnsure: typeof _zvCfgEnsure;
+  }
 }
-expose(handlers);
+expose({ _zvCfgEnsure });

@@ -40,7 +40,7 @@ export function _footerLogoSignal(): void {
   const shares = neighbours._shareGreen ? { color: _zvNotifyColor('reply'), label: 'New shared items' } : undefined;
   const news = top?.k === 'reply' ? undefined : top;
   const messages = msgUnread ? waitingKind('msg', msgUnread) : undefined;
-  const mail = neighbours._mailNew ? { color: '#eab308', label: `New email (${neighbours._mailCount || 1})` } : undefined;
+  const mail = on._mailNew ? { color: '#eab308', label: `New email (${on._mailCount || 1})` } : undefined;
   const lit = shares ?? news ?? messages ?? mail;
   const mark = document.getElementById('footerHome');
   if (!mark) return;

@@ -1,3 +1,4 @@
+import { on } from '#core/page/handlers.ts';
 import { ask } from '#core/page/ask.ts';
 import { saveEml } from '../../shared/report-routes.ts';
 import { neighbours } from '../neighbours.ts';
@@ -12,7 +13,7 @@ function inOneLine(value: string): string {
 }
 
 function from(): string[] {
-  const email = inOneLine(neighbours._inboxMeEmails?.[0] ?? '');
+  const email = inOneLine(on._inboxMeEmails?.[0] ?? '');
   const name = inOneLine(neighbours._zvPeopleInfo?.[email.toLowerCase()]?.name ?? '').replaceAll('"', '');
   return email ? [`From: ${name ? `${name} <${email}>` : email}`] : [];
 }

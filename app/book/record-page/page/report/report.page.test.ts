@@ -34,7 +34,7 @@ test('a built mail says who it is from, and which mail it answers', () => {
   expect(headers()).toEqual(['Date: Thu, 22 Oct 2026 08:05:09 GMT', `Message-ID: ${on._zvLastEmlMid}`, '']);
   expect(on._zvLastEmlMid).toMatch(/^<zv-[a-z\d]+-[a-z\d]+@[a-z.]+\.local>$/);
 
-  neighbours._inboxMeEmails = ['Me@harlow.example'];
+  on._inboxMeEmails = ['Me@harlow.example'];
   neighbours._zvPeopleInfo = { 'me@harlow.example': { name: 'Ada "Ace" King\r\nBcc: x@x.example' } };
   neighbours._zvReplyRef = { messageId: 'a@b', references: '<first@b>\r\n <a@b>' };
   expect(headers().filter((line) => /^(From|In-Reply|Refer|Bcc)/.test(line))).toEqual([

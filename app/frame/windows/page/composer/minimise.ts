@@ -1,3 +1,4 @@
+import { on } from '#core/page/handlers.ts';
 import { ask } from '#core/page/ask.ts';
 import { showToast } from '#core/page/toast.ts';
 import { autoDrafts } from '../../shared/auto-drafts.ts';
@@ -45,7 +46,7 @@ export async function _zvDockOpenDraft(id: string): Promise<boolean> {
     return false;
   }
   const pending = answer.drafts.filter(({ status }) => status === 'pending');
-  neighbours._inboxDraftsCache = pending;
+  on._inboxDraftsCache = pending;
   if (pending.some((draft) => String(draft.id) === String(id))) neighbours._inboxOpenDraft?.(id);
   else showToast({ kind: 'info', title: 'Draft not found', msg: 'It may have been sent or deleted — check the Drafts tab.' });
   return true;

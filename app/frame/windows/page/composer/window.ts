@@ -1,3 +1,4 @@
+import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { showToast } from '#core/page/toast.ts';
 import { randomText } from '../bus.ts';
@@ -31,15 +32,15 @@ function replyOf(hash: string, mode: string, to: string): Reply {
     hash,
     mode: mode || 'reply',
     to,
-    companyId: neighbours._inboxCurKey ?? '',
+    companyId: on._inboxCurKey,
     title,
     msgs,
     ids,
-    meEmails: neighbours._inboxMeEmails ?? [],
+    meEmails: on._inboxMeEmails,
     peopleInfo: neighbours._zvPeopleInfo ?? {},
-    domainCompany: neighbours._inboxDomainCompany ?? {},
-    domainCompanyId: neighbours._inboxDomainCompanyId ?? {},
-    acct: neighbours._inboxAcct ?? '',
+    domainCompany: on._inboxDomainCompany,
+    domainCompanyId: on._inboxDomainCompanyId,
+    acct: on._inboxAcct,
     at: Date.now(),
   };
 }

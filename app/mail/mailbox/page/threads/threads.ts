@@ -1,7 +1,6 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
-import type { ToCome } from '#core/page/to-come.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
 import type { HistoryMail, MailThread, RecordMail } from '../../shared/record-mail.ts';
@@ -49,7 +48,7 @@ export function _zvMailHeaderName(header = ''): string {
 /** Whether an address is one of the user's own; one that can't be placed never is. */
 export function _zvMailIsMine(address: string): boolean {
   const wanted = address.trim().toLowerCase();
-  const linked = (window as ToCome<{ _inboxMeEmails: string[] }>)._inboxMeEmails ?? [];
+  const linked = on._inboxMeEmails;
   const own = [...linked, ..._ownMailIdentity(on._zvCfgCache ?? {}).emails];
   return wanted !== '' && own.some((one) => one.trim().toLowerCase() === wanted);
 }
