@@ -64,12 +64,28 @@ test.each([
   ['background:url("https://x.io/a.png', ''],
   ['width:expression (alert(1))', ''],
   ['behavior : x', ''],
+  ['background:-webkit-image-set("https://x.io/a.png" 1x)', ''],
+  ['background:url(http://192.168.1.1/a.png)', 'background:none'],
   ['-moz-binding:x', ''],
   ['@import "x"', ''],
   ['color:r&#92;65 d', ''],
   ['color:red</style>', ''],
   [`color:${'r'.repeat(3000)}`, `color:${'r'.repeat(1994)}`],
 ])('the style %s', (style, safe) => expect(safeStyle(style)).toBe(safe));
+
+test.each(['a.localhost', '0.0.0.0:4110', '10.0.0.7', '[fd00::1]', '169.254.169.254', 'printer.local', 'router'])(
+  'no picture is asked of %s',
+  (host) => {
+    expect(_sanitizeHtmlAllow(`<img src="http://${host}/a.png">`)).toBe('<img />');
+  },
+);
+
+test('a link may lead into the user’s network, but not to this computer', () => {
+  const kept = ['10.0.0.7', 'a.localhost', '0.0.0.0'].filter((host) =>
+    _sanitizeHtmlAllow(`<a href="http://${host}/">x</a>`).includes(host),
+  );
+  expect(kept).toEqual(['10.0.0.7']);
+});
 
 test('character references become their characters', () => {
   expect(decodeEntities('&#x3C;&#60;&lt;&LT &AMP;&foo;&#0;&#x110000;&nbsp;&apos')).toBe("<<<< &&foo;\u00a0'");

@@ -1,5 +1,5 @@
 import sanitizeHtml from 'sanitize-html';
-import { isLoopback } from './outbound/address.ts';
+import { _feedUrlOk, parseAddress } from './outbound/address.ts';
 
 const tags = [
   'a',
@@ -105,8 +105,8 @@ export function _sanitizeHtmlAllow(html: string): string {
 function safeAttributes(tag: string, { style = '', href = '', src = '', ...rest }: sanitizeHtml.Attributes): sanitizeHtml.Attributes {
   const safe = {
     style: safeStyle(style),
-    href: tag === 'a' ? cleanAddress(href, /^(https?:\/\/|mailto:|tel:)/i) : '',
-    src: tag === 'img' ? cleanAddress(src, /^(https?:\/\/|data:image\/|cid:)/i) : '',
+    href: tag === 'a' ? cleanAddress(href, /^(?:mailto|tel):/i, mayLeadTo) : '',
+    src: tag === 'img' ? cleanAddress(src, /^(?:data:image\/|cid:)/i, mayLoad) : '',
   };
   return {
     ...rest,
@@ -119,11 +119,22 @@ function safeAttributes(tag: string, { style = '', href = '', src = '', ...rest 
  * The address without the characters that would hide its scheme, or empty text. One without a full scheme, or on this
  * computer, would be answered by the app itself.
  */
-function cleanAddress(address: string, allowed: RegExp): string {
+function cleanAddress(address: string, otherSchemes: RegExp, mayReach: (url: URL) => boolean): string {
   const clean = withoutControls(address)
     .replace(/[\t\n\r]/g, '')
     .trim();
-  return allowed.test(clean) && !isLoopback(URL.parse(clean)?.hostname ?? 'localhost') ? clean : '';
+  const url = URL.parse(clean);
+  return url && (/^https?:\/\//i.test(clean) ? mayReach(url) : otherSchemes.test(clean)) ? clean : '';
+}
+
+/** A link waits for a click, so it may lead into the user's own network. */
+function mayLeadTo({ hostname }: URL): boolean {
+  return !/(?:^|\.)localhost\.?$/.test(hostname) && !['loopback', 'unspecified'].includes(parseAddress(hostname)?.range() ?? '');
+}
+
+/** A picture is requested unasked, so only from the public internet. */
+function mayLoad({ href, hostname }: URL): boolean {
+  return _feedUrlOk(href) && /[.:]./.test(hostname);
 }
 
 /** Line ends and tabs stay, which separate words. */
@@ -151,8 +162,8 @@ export function decodeEntities(text: string): string {
   });
 }
 
-/** What runs code, reaches for another sheet, or hides either from a reader of the text. */
-const refused = /expression\s*\(|behaviou?r\s*:|-moz-binding|@import|javascript:|vbscript:|[<>\\{}]/i;
+/** What runs code, reaches for another sheet, names a picture without `url()`, or hides any of it from a reader of the text. */
+const refused = /(?:expression|image-set|image|src)\s*\(|behaviou?r\s*:|-moz-binding|@import|javascript:|vbscript:|[<>\\{}]/i;
 /** No part of it can match in two ways: a sender's long style would keep the server busy for minutes. */
 const urls = /url\s*\((?:\s*(['"])([^'"()]*)\1\s*|([^'"()]*))\)/gi;
 /** What lifts an element out of its place, and so over the app around it. */
@@ -164,7 +175,7 @@ export function safeStyle(style: string): string {
   const text = withoutControls(decodeEntities(style)).replace(/\/\*.*?(?:\*\/|$)/gs, ' ');
   if (refused.test(text)) return '';
   const checked = text.replace(urls, (_, quote = '', quoted?: string, bare = '') => {
-    const clean = cleanAddress(quoted ?? bare, /^(https?:\/\/|data:image\/)/i);
+    const clean = cleanAddress(quoted ?? bare, /^data:image\//i, mayLoad);
     return clean ? `url(${quote}${clean}${quote})` : 'none';
   });
   if (/url\s*\(/i.test(checked.replace(urls, ''))) return '';

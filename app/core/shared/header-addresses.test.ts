@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _emailHeaderAddrs } from './header-addresses.ts';
+import { _emailHeaderAddrs, firstAddress } from './header-addresses.ts';
 
 const long = 'x'.repeat(41);
 test.each<[string, [email: string, name: string][]]>([
@@ -28,7 +28,26 @@ test.each<[string, [email: string, name: string][]]>([
     ],
   ],
   ['"Never closed, a@example.com, b@example.com', [['a@example.com', 'Never closed, ,']]],
+  [
+    "Sean <Sean.O'Neil@firm.example>, r&d@firm.example, Jo <jo@müller.example>, <srs0=x/y@firm.example>, 王 <王@例子.中国>",
+    [
+      ["sean.o'neil@firm.example", 'Sean'],
+      ['r&d@firm.example', ''],
+      ['jo@müller.example', 'Jo'],
+      ['srs0=x/y@firm.example', ''],
+      ['王@例子.中国', '王'],
+    ],
+  ],
   [`${'a'.repeat(200_000)} @`, []],
+  [`${"a'".repeat(100_000)} @`, []],
 ])('the people of %.60s', (line, people) => {
   expect(_emailHeaderAddrs(line).map(({ email, name }) => [email, name])).toEqual(people);
 });
+
+test.each([
+  ["Ask sean.o'neil@firm.example.", "sean.o'neil@firm.example"],
+  ["Write to 'r&d@müller.example' today", 'r&d@müller.example'],
+  ['请联系ann@firm.example谢谢 !', 'ann@firm.example'],
+  ['https://firm.example/?a=1&to=ann@firm.example', 'ann@firm.example'],
+  ['<mailto:ann@firm.example>', 'ann@firm.example'],
+])('%s holds %s', (text, address) => expect(firstAddress(text)).toBe(address));

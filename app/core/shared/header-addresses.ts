@@ -3,9 +3,15 @@ export interface HeaderAddress {
   name: string;
 }
 
+/** Letters of the scripts that set their words apart: in the others, an address would swallow the sentence around it. */
+const letters = String.raw`\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Greek}\p{M}`;
+const word = `[${letters}0-9._%+-]`;
 /** Begins only where a run of its letters begins, so that a long run without an @ costs one look. */
-const one = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/i;
-export const everyAddress: RegExp = new RegExp(one, 'gi');
+const inText = `(?<!${word}['&]?)${word}+(?:['&]${word}+)*@[${letters}0-9.-]+\\.(?:xn--[a-z0-9-]+|[${letters}]{2,})`;
+/** Where angle brackets or the ends of the text say how far it reaches, an address may hold whatever mail allows. */
+const whole = String.raw`(?:[^\s<>@",;:()[\]]+|"[^"<>\n]{1,64}")@[\p{L}\p{M}\p{N}.-]+\.\p{L}[\p{L}\p{M}\p{N}-]+`;
+const one = new RegExp(`(?<=<)${whole}(?=>)|^${whole}$|${inText}`, 'iu');
+export const everyAddress: RegExp = new RegExp(one, 'giu');
 
 /** The first address that stands in a text, in lower case; empty when there is none. */
 export function firstAddress(text: string): string {
@@ -40,6 +46,7 @@ function nameIn(piece: string): string {
   if (piece.length > 1000) return '';
   const name = inOrder(
     piece
+      .trim()
       .replace(/\[mailto:[^\]]*\]/gi, '')
       .replace(/<[^>]*>/g, '')
       .replace(everyAddress, '')
@@ -51,7 +58,10 @@ function nameIn(piece: string): string {
 
 /** The one in angle brackets: a display name may hold an address too, of its writer's choosing. */
 function addressIn(piece: string): string | undefined {
-  const bracketed = piece.slice(piece.lastIndexOf('<') + 1).match(everyAddress);
+  const bracketed = piece
+    .slice(Math.max(0, piece.lastIndexOf('<')))
+    .trim()
+    .match(everyAddress);
   return (bracketed ?? piece.match(everyAddress))?.[0].toLowerCase();
 }
 

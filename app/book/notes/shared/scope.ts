@@ -1,3 +1,4 @@
+import { everyAddress } from '#core/shared/header-addresses.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 
 /** Whom a note or a meeting is between: the user's own team, or the team and an account. */
@@ -9,7 +10,6 @@ export interface MeetingScope {
   externalEmails: number;
 }
 
-const address = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/g;
 const amongUs =
   /\b(?:internal|(?:our|my) team|team (?:sync|huddle|standup)|stand-?up|debrief|(?:deal|pipeline|account) review|war ?room|sync(?:ed)? (?:with|w\/?) (?:(?:the|our) )?team)\b/;
 const withThem = /\b(?:(?:their|your) team|the (?:customer|client|prospect|account)|with (?:the )?(?:customer|client|prospect|vendor))\b/;
@@ -17,7 +17,7 @@ const withThem = /\b(?:(?:their|your) team|the (?:customer|client|prospect|accou
 export function _meetingScope(given: string, ownDomain?: string | readonly string[]): MeetingScope {
   const text = given.toLowerCase();
   const own = new Set([ownDomain ?? []].flat());
-  const emails = [...new Set(text.match(address) ?? [])];
+  const emails = [...new Set(text.match(everyAddress) ?? [])];
   const teamEmails = emails.filter((email) => own.has(_domainFromEmail(email)));
   const externalEmails = emails.length - teamEmails.length;
   const found = { teamEmails, externalEmails };

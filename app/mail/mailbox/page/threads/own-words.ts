@@ -32,7 +32,8 @@ const markers = [
 function attribution(text: string): number {
   for (let at = text.indexOf('\nOn '); at >= 0; at = text.indexOf('\nOn ', at + 1)) {
     const end = text.indexOf('\n', at + 1);
-    if (text.slice(at, (end < 0 ? text.length : end) + 160).includes(' wrote:')) return at;
+    const [, upToNext = ''] = text.slice(at, (end < 0 ? text.length : end) + 320).split('\nOn ');
+    if (/\swrote:/.test(upToNext.split('\n\n')[0]!)) return at;
   }
   return -1;
 }

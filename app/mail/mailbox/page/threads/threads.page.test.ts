@@ -46,6 +46,7 @@ test.each([
   [`${outside}\n\n`, outside],
   [`${outside}\n${outside}\n${outside}\n${outside}\nHello`, `${outside}\nHello`],
   [`CAUTION: ${'x'.repeat(200)}\nHello`, `CAUTION: ${'x'.repeat(200)}\nHello`],
+  ['Yes.\nOn time, too.\nOn 3 March 2026, Dana <dana@x.example>\nwrote:\n> No?', 'Yes.\nOn time, too.'],
   ['On Friday we ship.\nOn time, too.', 'On Friday we ship.\nOn time, too.'],
 ])('%j was written as %j', (text, own) => expect(on._zvMailTrimQuote(text)).toBe(own));
 

@@ -1,7 +1,7 @@
-import { isUtf8 } from 'node:buffer';
-import { decodeHeader, type MailHeaders } from '../mime/headers.ts';
+import { headersFrom } from '../mime/headers.ts';
 import { assemble, type ParsedMessage } from '../mime/parse-message.ts';
 import { partHead, type MimePart } from '../mime/parts.ts';
+import { isWideUtf8 } from '../mime/text.ts';
 import { getAttachment, type Ask, type GmailMessage, type GmailPart } from './api.ts';
 
 const mostFiles = 30;
@@ -18,7 +18,7 @@ export async function parseMessage(ask: Ask, token: string, { id, payload = {} }
     const isWanted = attachmentId && size <= largestFile && ++files <= mostFiles;
     parts.push(await mimePart(part, isWanted ? () => getAttachment(ask, token, id, attachmentId) : undefined));
   }
-  return assemble(headersOf(payload), parts);
+  return assemble(headersFrom(payload.headers ?? []), parts);
 }
 
 async function mimePart(part: GmailPart, fetchFile?: () => Promise<Buffer>): Promise<MimePart> {
@@ -31,17 +31,13 @@ async function mimePart(part: GmailPart, fetchFile?: () => Promise<Buffer>): Pro
 
 /** Gmail gives most texts in UTF-8, whatever charset their headers still name. */
 function headOf(part: GmailPart, content?: Buffer): Omit<MimePart, 'size'> {
-  const head = partHead(headersOf(part));
-  const charset = content && isUtf8(content) ? 'utf-8' : head.charset;
+  const head = partHead(headersFrom(part.headers ?? []));
+  const charset = content && isWideUtf8(content) ? 'utf-8' : head.charset;
   return { ...head, name: part.filename || head.name, type: part.mimeType?.toLowerCase() || head.type, charset };
 }
 
 async function* inOne(content: Buffer): AsyncGenerator<Buffer> {
   yield content;
-}
-
-function headersOf({ headers = [] }: GmailPart): MailHeaders {
-  return new Map(headers.map(({ name, value }) => [name.toLowerCase(), decodeHeader(name.toLowerCase(), value.trim())]));
 }
 
 function leavesOf(part: GmailPart): GmailPart[] {

@@ -1,7 +1,7 @@
 import type { ImapFlow, MessageStructureObject } from 'imapflow';
 import { _decodeMimeWords, splitHead } from '../mime/headers.ts';
 import { assemble, isFile, type ParsedMessage } from '../mime/parse-message.ts';
-import { bareId, type MimePart } from '../mime/parts.ts';
+import { bareId, textForm, type MimePart } from '../mime/parts.ts';
 
 type ListedPart = MimePart & { part: string };
 
@@ -46,7 +46,7 @@ function listParts(node: MessageStructureObject): ListedPart[] {
     {
       part: node.part ?? '1',
       type: node.type.toLowerCase(),
-      charset: node.parameters?.['charset'] ?? '',
+      ...textForm(node.parameters),
       name: _decodeMimeWords(name),
       cid: bareId(node.id),
       attached: node.disposition?.toLowerCase() === 'attachment',

@@ -1,7 +1,7 @@
 import libmime from 'libmime';
 import { decodeText } from './text.ts';
 
-/** By name in lower case; of a header that comes twice, the last. */
+/** By name in lower case; of a header that comes twice, the first. */
 export type MailHeaders = ReadonlyMap<string, string>;
 
 const withPeople = new Set(['from', 'to', 'cc', 'bcc']);
@@ -14,7 +14,7 @@ export function _decodeMimeWords(value: string): string {
 const encodedName = /"?(=\?[^?\s]+\?[bq]\?[^?]*\?=(?:\s+=\?[^?\s]+\?[bq]\?[^?]*\?=)*)"?/gi;
 
 /** A header's value as text. A name that was sent encoded may hold a comma, which must not end its address. */
-export function decodeHeader(name: string, value: string): string {
+function decodeHeader(name: string, value: string): string {
   if (!withPeople.has(name)) return name === 'subject' ? _decodeMimeWords(value) : value;
   return value.replace(encodedName, (_, words: string) => {
     const person = _decodeMimeWords(words).replaceAll('"', '');
@@ -22,25 +22,50 @@ export function decodeHeader(name: string, value: string): string {
   });
 }
 
-export function _imapParseHeaders(block: string): MailHeaders {
+/** Headers from their names and values as they were sent. */
+export function headersFrom(fields: Iterable<{ name: string; value: string }>): MailHeaders {
   const headers = new Map<string, string>();
-  for (const line of block.replace(/\r?\n[ \t]+/g, ' ').split(/\r?\n/)) {
-    const colon = line.indexOf(':');
-    if (colon > 0) headers.set(line.slice(0, colon).trim().toLowerCase(), line.slice(colon + 1).trim());
+  for (const { name, value } of fields) {
+    const key = name.trim().toLowerCase();
+    if (!headers.has(key)) headers.set(key, decodeHeader(key, value.trim()));
   }
-  for (const [name, value] of headers) headers.set(name, decodeHeader(name, value));
   return headers;
 }
 
-/** A message or a part of one, cut at the first empty line. A part without headers of its own begins with it. */
+/** `block` holds a character for each byte. Each header is decoded by itself: one in another charset leaves the rest whole. */
+export function _imapParseHeaders(block: string): MailHeaders {
+  const lines = block.replace(/\r?\n[ \t]+/g, ' ').split(/\r?\n/);
+  return headersFrom(
+    lines.flatMap((line) => {
+      const colon = line.indexOf(':');
+      if (colon <= 0) return [];
+      const value = line.slice(colon + 1);
+      return { name: line.slice(0, colon), value: /[\x80-\xff]/.test(value) ? decodeText(Buffer.from(`${value} `, 'latin1'), '') : value };
+    }),
+  );
+}
+
+/** A line that neither is a header nor goes on with one. */
+const strayLine = /(?<=^|\n)(?![!-9;-~]+[ \t]*:|[ \t])(?=[^])/g;
+const knownHeader = /^(?:from|to|cc|subject|date|message-id|mime-version|received|content-[\w-]+|x-[\w-]+):/gim;
+
+/** Where the text begins when no empty line stands before it. A stray line with more headers below it is a broken header. */
+function textStart(head: string): number | undefined {
+  const lastHeader = [...head.matchAll(knownHeader)].at(-1)?.index ?? -1;
+  for (const { index } of head.matchAll(strayLine)) if (index > lastHeader || head.startsWith('--', index)) return index;
+  return undefined;
+}
+
+/** A message or a part of one, cut where its headers end. A part without headers of its own begins with an empty line. */
 export function splitHead(raw: Buffer): { headers: MailHeaders; body: Buffer } {
+  const empty = raw[0] === lineFeed ? 1 : raw[0] === carriageReturn && raw[1] === lineFeed ? 2 : 0;
+  if (empty) return { headers: new Map(), body: raw.subarray(empty) };
   const crlf = raw.indexOf('\r\n\r\n');
   const lf = (crlf < 0 ? raw : raw.subarray(0, crlf)).indexOf('\n\n');
   const [at, length] = lf < 0 ? [crlf, 4] : [lf, 2];
-  const empty = raw[0] === lineFeed ? 1 : raw[0] === carriageReturn && raw[1] === lineFeed ? 2 : 0;
-  if (empty) return { headers: new Map(), body: raw.subarray(empty) };
-  const head = at < 0 ? raw : raw.subarray(0, at);
-  return { headers: _imapParseHeaders(decodeText(head, 'utf-8')), body: raw.subarray(at < 0 ? raw.length : at + length) };
+  const head = raw.toString('latin1', 0, at < 0 ? raw.length : at);
+  const early = textStart(head);
+  return { headers: _imapParseHeaders(head.slice(0, early)), body: raw.subarray(early ?? head.length + length) };
 }
 
 const lineFeed = 0x0a;

@@ -1,6 +1,8 @@
 import iconv from 'iconv-lite';
+import { text as textOf } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { _imapParseMessage } from './parse-message.ts';
+import { decodedPieces } from './text.ts';
 
 /** Lines as they travel; a Buffer stands for bytes that are no ASCII. */
 function message(...lines: (string | Buffer)[]): Buffer {
@@ -67,6 +69,8 @@ test.each([
   ['gb2312', iconv.encode('报价', 'gbk'), '报价'],
   ['cp850', iconv.encode('Müller', 'cp850'), 'Müller'],
   ['utf-8', Buffer.from('caf\xe9', 'latin1'), 'café'],
+  ['utf-8', Buffer.concat([Buffer.from('Grüße '), Buffer.from([0xff])]), 'Grüße \ufffd'],
+  ['iso-2022-jp', Buffer.from('\x1b$B$3$s\x1b(B\xff', 'latin1'), 'こん\ufffd'],
   ['us-ascii', Buffer.from('café'), 'café'],
   ['no-such-charset', Buffer.from('café'), 'café'],
 ])('text in %s', (charset, bytes, text) => {
@@ -75,6 +79,33 @@ test.each([
 
 test.each(['text', 'text/plain charset=utf-8', 'multipart/mixed'])('a mail that calls itself %j is text', (type) => {
   expect(_imapParseMessage(message(`Content-Type: ${type}`, '', 'Hello'))).toMatchObject({ body: 'Hello', attachments: [] });
+});
+
+test.each([
+  ['a character that was cut short', Buffer.from('\r\nGrüße ü').subarray(0, -1), 'Grüße'],
+  ['base64 in padded pieces', message('Content-Transfer-Encoding: base64', '', 'SGk=', 'IEFubg==', 'IQ=='), 'Hi Ann!'],
+  ['no empty line after its headers', message('Subject: Hi', 'Dear Ann,', 'Note: nine', '', 'Bo'), 'Dear Ann,\nNote: nine\n\nBo'],
+  ['a broken header', message('From bo Mon Jan 5', 'Subject: Hi', 'and more', 'To: ann@harlow.example', '', 'Bo'), 'Bo'],
+  [
+    'its first part right below its headers',
+    message('Content-Type: multipart/mixed; boundary=b', '--b', 'Content-Type: text/plain', '', 'Bo'),
+    'Bo',
+  ],
+  [
+    'flowed lines',
+    message('Content-Type: text/plain; format=Flowed', '', '> Shall ', '> we? ', 'We ', ' shall.', '-- ', 'Bo'),
+    '> Shall we?\nWe shall.\n--\nBo',
+  ],
+  ['lines that flow inside a word', message('Content-Type: text/plain; format=flowed; delsp=yes', '', 'Mon ', 'day'), 'Monday'],
+])('a mail with %s keeps its text', (_, raw, text) => expect(_imapParseMessage(raw).body).toBe(text));
+
+test('a large file goes on after padding too', async () => {
+  expect(await textOf(decodedPieces(Buffer.from('SGk=\r\n'.repeat(50_000)), 'base64'))).toBe('Hi'.repeat(50_000));
+});
+
+test('each header is read in its own charset, and the first of two holds', () => {
+  const { headers } = _imapParseMessage(message('Subject: Grüße', Buffer.from('From: René', 'latin1'), 'Subject: other', '', ''));
+  expect(Object.fromEntries(headers)).toEqual({ subject: 'Grüße', from: 'René' });
 });
 
 test('a long letter is kept beyond its reading text', () => {

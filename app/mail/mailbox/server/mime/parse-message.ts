@@ -2,7 +2,7 @@ import type { StoredFile } from '../../shared/message.ts';
 import { splitHead, type MailHeaders } from './headers.ts';
 import { _imapWalkParts, isShownIn, type MimePart } from './parts.ts';
 import { _imapStripHtml } from './strip-html.ts';
-import { decodedPieces, decodeText, transferDecoded } from './text.ts';
+import { decodedPieces, decodeText, transferDecoded, unflowed } from './text.ts';
 
 export interface ParsedMessage {
   headers: MailHeaders;
@@ -77,8 +77,9 @@ export function isFile({ type, name, attached }: MimePart): boolean {
   return type !== 'message/delivery-status' && (attached || name !== '' || !read.has(type));
 }
 
-function textOf({ content, encoding, charset }: MimePart): string {
-  return content ? decodeText(transferDecoded(content, encoding), charset) : '';
+function textOf({ type, content, encoding, charset, flowed }: MimePart): string {
+  const text = content ? decodeText(transferDecoded(content, encoding), charset) : '';
+  return flowed && type === 'text/plain' ? unflowed(text, flowed.dropsBlank) : text;
 }
 
 function readingText(text: string): string {

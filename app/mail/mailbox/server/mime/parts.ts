@@ -6,6 +6,8 @@ export interface MimePart {
   /** In lower case, such as `text/plain`. */
   type: string;
   charset: string;
+  /** Of a text in `format=flowed`: whether the blank that ends a wrapped line was added for the wrapping. */
+  flowed?: { dropsBlank: boolean };
   /** A file's name; empty when the part has none. */
   name: string;
   /** The Content-ID without its angle brackets. */
@@ -55,11 +57,16 @@ export function partHead(headers: MailHeaders): Omit<MimePart, 'content' | 'size
   const disposition = libmime.parseHeaderValue(headers.get('content-disposition') ?? '');
   return {
     type: leafType(type.value),
-    charset: type.params['charset'] ?? '',
+    ...textForm(type.params),
     name: _decodeMimeWords(disposition.params['filename'] || type.params['name'] || '').trim(),
     cid: bareId(headers.get('content-id')),
     attached: disposition.value.trim().toLowerCase() === 'attachment',
   };
+}
+
+/** How a text is written, by the parameters of its Content-Type. */
+export function textForm({ charset = '', format, delsp }: Record<string, string> = {}): Pick<MimePart, 'charset' | 'flowed'> {
+  return { charset, ...(format?.toLowerCase() === 'flowed' && { flowed: { dropsBlank: delsp?.toLowerCase() === 'yes' } }) };
 }
 
 /** A type that no leaf can have says nothing of what it holds, and most such leaves are text. */

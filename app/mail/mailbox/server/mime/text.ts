@@ -1,22 +1,54 @@
 import iconv from 'iconv-lite';
+import { isAscii, isUtf8 } from 'node:buffer';
 import { pause } from '#core/server/pause.ts';
 
-/** Bytes in the charset they are said to be in. Where they can't be, mail programs of the West have mostly sent Windows-1252. */
+/** Bytes in the charset they are said to be in. One that is no text in it, or a character that was cut short, is lost alone. */
 export function decodeText(bytes: Buffer, charset: string): string {
   const named = charset.trim().replace(/[*\s].*$/, '');
   // A message that calls itself ASCII and is not was mostly written in UTF-8.
-  const text = decodeAs(bytes, /^(?:us-)?ascii$/i.test(named) || !named ? 'utf-8' : named);
-  return text ?? decodeAs(bytes, 'utf-8') ?? new TextDecoder('windows-1252').decode(bytes);
+  if (/^(?:(?:us-)?ascii|utf-?8|)$/i.test(named)) return decodeUnnamed(bytes);
+  const text = decodeAs(bytes, named);
+  const isMisnamed = text === undefined || (text.includes(lost) && isWideUtf8(bytes));
+  return isMisnamed ? decodeUnnamed(bytes) : text;
 }
 
-/** Nothing when the charset is unknown, or the bytes are no text in it. */
+const lost = '\ufffd';
+
+/** Whether bytes are UTF-8 beyond doubt. ASCII alone is not: some charsets of East Asia are written in it. */
+export function isWideUtf8(bytes: Buffer): boolean {
+  return isUtf8(bytes) && !isAscii(bytes);
+}
+
+/** UTF-8, unless not one of its longer characters is there: then mail programs of the West have mostly sent Windows-1252. */
+function decodeUnnamed(bytes: Buffer): string {
+  const text = new TextDecoder().decode(bytes, { stream: true });
+  return text.includes(lost) && !/[\u0080-\ufffc]/.test(text) ? new TextDecoder('windows-1252').decode(bytes) : text;
+}
+
+/** Nothing when the charset is unknown. */
 function decodeAs(bytes: Buffer, charset: string): string | undefined {
   try {
-    return new TextDecoder(charset, { fatal: true }).decode(bytes);
-  } catch (error) {
-    const isUnknown = error instanceof RangeError;
-    return isUnknown && iconv.encodingExists(charset) ? iconv.decode(bytes, charset) : undefined;
+    return new TextDecoder(charset).decode(bytes, { stream: true });
+  } catch {
+    return iconv.encodingExists(charset) ? iconv.decode(bytes, charset) : undefined;
   }
+}
+
+/** Joins the lines of `format=flowed`: one that ends in a blank goes on in the next, where that is quoted as deep. */
+export function unflowed(text: string, dropsBlank: boolean): string {
+  const lines: string[] = [];
+  let flowingAt: string | undefined;
+  for (const line of text.split(/\r?\n/)) {
+    const marks = /^>*/.exec(line)![0];
+    const words = line.slice(marks.length).replace(/^ /, '');
+    const isSignatureLine = words === '-- ';
+    const flows = words.endsWith(' ') && !isSignatureLine;
+    const kept = flows && dropsBlank ? words.slice(0, -1) : words;
+    if (marks === flowingAt && words && !isSignatureLine) lines[lines.length - 1] += kept;
+    else lines.push(marks ? `${marks} ${kept}` : kept);
+    flowingAt = flows ? marks : undefined;
+  }
+  return lines.join('\n');
 }
 
 const equals = 0x3d;
@@ -56,8 +88,13 @@ function hexDigit(code = 0): number {
   return letter >= 0x61 && letter <= 0x66 ? letter - 0x57 : -1;
 }
 
+/** Some programs encode a text piece by piece, each with its own padding; Node would stop at the first. */
+function decodeBase64(text: string): Buffer {
+  return Buffer.concat(text.split(/=+/).map((piece) => Buffer.from(piece, 'base64')));
+}
+
 export function transferDecoded(content: Buffer, encoding = ''): Buffer {
-  if (encoding === 'base64') return Buffer.from(content.toString('latin1'), 'base64');
+  if (encoding === 'base64') return decodeBase64(content.toString('latin1'));
   return encoding === 'quoted-printable' ? decodeQP(content) : content;
 }
 
@@ -69,8 +106,8 @@ export async function* decodedPieces(content: Buffer, encoding = ''): AsyncGener
   let rest = '';
   for (let at = 0; at < content.length; at += pieceLength) {
     const text = rest + content.toString('latin1', at, at + pieceLength).replace(/\s+/g, '');
-    const end = text.length - (text.length % 4);
-    yield Buffer.from(text.slice(0, end), 'base64');
+    const end = text.length - ((text.length - text.lastIndexOf('=') - 1) % 4);
+    yield decodeBase64(text.slice(0, end));
     rest = text.slice(end);
     await pause();
   }

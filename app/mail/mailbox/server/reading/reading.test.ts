@@ -12,6 +12,9 @@ test('a body is shown as safe HTML, without the padding of marketing mail', () =
   expect(_sanitizeEmailHtml('&#847;&amp;zwnj; \u200bSee <https://harlow.example/a?b=1&c> & reply\r\nAnn')).toBe(
     ' See &lt;<a href="https://harlow.example/a?b=1&amp;c" target="_blank" rel="noopener">https://harlow.example/a?b=1&amp;c</a>&gt; &amp; reply<br>Ann',
   );
+  expect(_sanitizeEmailHtml('Ask <b.lee@firm.example>\nor <a@firm.example>')).toBe(
+    'Ask &lt;b.lee@firm.example&gt;<br>or &lt;a@firm.example&gt;',
+  );
   expect(_sanitizeEmailHtml('<p onclick="x()">Hi<script>x()</script></p>')).toBe('<p>Hi</p>');
 });
 

@@ -3,7 +3,8 @@ import { withoutPadding } from '../../shared/reading/padding.ts';
 
 const names = `a|p|div|span|br|table|tr|td|th|tbody|thead|img|ul|ol|li|b|i|strong|em|h[1-6]|blockquote|font|center|hr|pre|u|s|small|sup|sub|
   figure|figcaption|article|section|header|footer|body|html|style|head`.replace(/\s*\n\s*/g, '');
-const tag = new RegExp(`</?(?:${names})\\b`, 'i');
+/** The name ends there: `<b.lee@firm.example>` is an address. */
+const tag = new RegExp(`</?(?:${names})[\\s/>]`, 'i');
 
 /** A mail's text or HTML, safe to stand in the app's own page. */
 export function _sanitizeEmailHtml(body: string): string {

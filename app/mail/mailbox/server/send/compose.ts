@@ -13,10 +13,10 @@ export function compose({ attachments = [], headers = {}, html, text, ...head }:
     text: text || (html ? undefined : ''),
     textEncoding: 'quoted-printable',
     attachments: attachments.map(({ name, mime, data, cid }) => ({
-      filename: name,
+      filename: name.replace(/["\r\n]/g, ''),
       contentType: mime,
       content: Readable.from(fromBase64(data)),
-      cid,
+      cid: cid?.replace(/[<>"\r\n]/g, ''),
     })),
     disableFileAccess: true,
     disableUrlAccess: true,

@@ -37,7 +37,13 @@ test('typed settings are tried on both servers, and stored nowhere', async () =>
     smtp: { error: expect.stringMatching(/^The mail server refused the sign-in: 535/) },
     imap: { error: expect.stringMatching(/refused the IMAP login/) },
   });
-  await app.saveConfig({ gmailAppPassword: 'right' });
+  const { provider, email, appPassword, ...servers } = typed;
+  await app.saveConfig({ ...servers, emailProvider: provider, gmailEmail: email, gmailAppPassword: appPassword });
+  for (const other of [{ smtpHost: '127.0.0.1' }, { email: 'you@quill.example' }]) {
+    expect(await app.api(testLogin, { ...typed, ...other, appPassword: credentialMask })).toMatchObject({
+      smtp: { ok: false, error: expect.stringContaining('Type the password again') },
+    });
+  }
   expect(await app.api(testLogin, { ...typed, appPassword: credentialMask, imapHost: '' })).toMatchObject({
     ok: false,
     smtpOk: true,

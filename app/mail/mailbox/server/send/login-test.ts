@@ -4,7 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { credentialMask, type Config } from '#core/shared/config.ts';
 import { knownServer } from '../../shared/providers.ts';
 import { testLogin, type LoginTest, type LoginTests, type LoginToTest } from '../../shared/sending.ts';
-import { primaryLogin, type MailLogin } from '../accounts.ts';
+import { primaryLogin, type MailLogin, type Protocol } from '../accounts.ts';
 import { tokens } from '../door.ts';
 import { connect } from '../imap/connection.ts';
 import { trySignIn, whyNot, type SmtpError } from './smtp.ts';
@@ -27,10 +27,22 @@ const login = {
 
 export const loginTestRoute: Answered = answer(testLogin, login, async (typed, app) => {
   if (typed.provider === 'outlook_oauth') return both(await testMicrosoft(app));
-  const config = configWith(app.loadConfig(), typed);
-  const [smtp, imap] = await Promise.all([testSmtp(primaryLogin(config, 'smtp')), testImap(primaryLogin(config, 'imap'))]);
+  const saved = app.loadConfig();
+  const config = configWith(saved, typed);
+  const tryOn = (protocol: Protocol, test: (login: MailLogin) => Promise<LoginTest>): LoginTest | Promise<LoginTest> => {
+    const login = primaryLogin(config, protocol);
+    if (!login) return failed(incomplete);
+    return typed.appPassword !== credentialMask || isSameLogin(login, primaryLogin(saved, protocol)) ? test(login) : failed(typeAgain);
+  };
+  const [smtp, imap] = await Promise.all([tryOn('smtp', testSmtp), tryOn('imap', testImap)]);
   return both(smtp, imap);
 });
+
+/** A saved password goes only to the account and the server that it was saved for. */
+function isSameLogin(typed: MailLogin, saved: MailLogin | null): boolean {
+  const where = ({ user, host, port }: MailLogin): string => `${user} ${host} ${port}`.toLowerCase();
+  return saved !== null && where(typed) === where(saved);
+}
 
 function both(smtp: LoginTest, imap: LoginTest = smtp): LoginTests {
   const error = [...new Set([smtp.error, imap.error])].filter(Boolean).join(' ');
@@ -61,15 +73,14 @@ function configWith(config: Config, { provider, email = '', appPassword, loginAs
 }
 
 const incomplete = 'The address, the password or the name of the server is missing.';
+const typeAgain = 'The saved password belongs to another address or server. Type the password again to test these.';
 
-async function testSmtp(login: MailLogin | null): Promise<LoginTest> {
-  if (!login) return failed(incomplete);
+async function testSmtp(login: MailLogin): Promise<LoginTest> {
   const error = await trySignIn(login);
   return error ? failed(whyNot(error, login.host)) : worked;
 }
 
-async function testImap(login: MailLogin | null): Promise<LoginTest> {
-  if (!login) return failed(incomplete);
+async function testImap(login: MailLogin): Promise<LoginTest> {
   try {
     const client = await connect(login);
     await client.logout().catch(() => {});

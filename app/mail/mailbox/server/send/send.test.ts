@@ -66,7 +66,7 @@ test('a message with a picture, a file and a reply header reads at the other end
   });
   expect(read!.attachments).toMatchObject([
     { name: 'inline-1.png', inline: true, b64: base64(picture) },
-    { name: 'Übersicht "Größe".pdf', b64: base64(plan) },
+    { name: 'Übersicht Größe.pdf', b64: base64(plan) },
   ]);
 
   const [sent] = app.store.getAll('email_send');

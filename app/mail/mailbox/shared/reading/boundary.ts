@@ -20,7 +20,7 @@ export interface QuotedSender {
 
 /** "On Tuesday, Ann Lee <ann@…> wrote:" */
 export function _ebQuoteHeader(line: string): boolean {
-  return line.length < 500 && /^on\s.+\bwrote\s*:?$/i.test(line.trim());
+  return line.length < 2000 && /^on\s.+\bwrote\s*:?$/i.test(line.trim());
 }
 
 const isForward = (line: string): boolean => line.includes('forwarded message') || line === 'begin forwarded message:';

@@ -87,6 +87,46 @@ wrote:
   ]);
 });
 
+const bo = 'On Mon, Jan 5, 2026 at 9:30 AM Bo Kay <bo@quill.example> wrote:';
+const full = 'We would like to know whether the second cold room can be built in';
+test.each([
+  ['below a quote', `${bo}\n> Monday?\n\nYes.`, 'Yes.', 'Monday?'],
+  [
+    'between quotes',
+    `See below.\n\nBest,\nAnn\n\n${bo}\n> Monday?\nYes.\n> At nine?\n\nAt ten.`,
+    'See below.\n\nYes.\n\nAt ten.',
+    'Monday?\n\nAt nine?',
+  ],
+  ['below a quote whose heading is quoted too', `> ${bo}\n>\n> Monday?\n\nYes.`, 'Yes.', 'Monday?'],
+  ['above a quote that lost a mark', `Yes.\n${bo}\n> ${full}\nspring\n> too.`, 'Yes.', `${full}\nspring\ntoo.`],
+  [
+    'above a heading that is wrapped in its address',
+    'Yes.\nOn Mon, Jan 5, 2026 Bo Kay <\nbo@quill.example\n> wrote:\n> Monday?',
+    'Yes.',
+    'Monday?',
+  ],
+  [
+    'above a long heading',
+    `Yes.\nOn Mon, Jan 5, 2026, ${'for the office, '.repeat(40)}\nand the yard,\nBo Kay <bo@quill.example>\nwrote:\n> Monday?`,
+    'Yes.',
+    'Monday?',
+  ],
+  ['that begins as a heading does', `On 5 May we ship\n${bo}\n> When?`, 'On 5 May we ship', 'When?'],
+])('an answer %s is its writer’s', (_, body, own, quoted) => {
+  expect(_emailThreadSegments(body, 'Ann Lee').map(({ who, text }) => [who, text])).toEqual([
+    ['Ann Lee', own],
+    ['Bo Kay', quoted],
+  ]);
+  expect(_bodyCarriesQuote(body)).toBe(true);
+});
+
+test.each([
+  ['Hi Bo,\nThanks!\nSee you Monday.', 'Hi Bo,\nThanks!\nSee you Monday.'],
+  ['Thanks!\nPlease send the quote by Friday\n\nBest,\nAnn', 'Thanks!\nPlease send the quote by Friday'],
+  ['Monday is fine.\nThanks,\nAnn van Lee | Head of Sales\nHarlow Inc.', 'Monday is fine.'],
+  ['> Monday?\nYes.', '> Monday?\nYes.'],
+])('%j says %j', (body, own) => expect(_emailThreadSegments(body)[0]?.text).toBe(own));
+
 test('a letter of thanks alone is no signature, and the list of people below it no letter', () => {
   expect(
     _emailThreadSegments('Thanks!\nAnn\n\nPeople on this email\nA\nAnn Lee · CEO\nThreaded by zovira').map(({ text }) => text),

@@ -1,6 +1,8 @@
 import { _ebBoundaryAt, _ebParseHeaderWho, type QuotedSender } from './boundary.ts';
+import { _ebFirstNonBlank } from './header-block.ts';
 import { _fixMojibake } from './mojibake.ts';
 import { withoutPadding } from './padding.ts';
+import { quotedLines } from './quoted-lines.ts';
 import { signOff } from './signature.ts';
 
 /** One message of a thread, as a mail's text holds it. */
@@ -8,17 +10,6 @@ export interface Segment extends QuotedSender {
   text: string;
   /** A signature was left out. */
   cut?: true;
-}
-
-/** A stored body as it should be read: repaired, without padding, its quoted lines without their marks. */
-function cleanBody(body: string): string {
-  return (
-    withoutPadding(_fixMojibake(body))
-      .replace(/\r\n?/g, '\n')
-      .replace(/^(?:> ?)+/gm, '')
-      // Mail programs break the line that introduces a quote.
-      .replace(/^(On [^\n]{5,150})\n(?:([^\n]{0,150}@[^\n]{0,150})\n)?([^\n]{0,100}wrote:)$/gm, '$1 $2 $3')
-  );
 }
 
 const longestSignature = 40;
@@ -29,44 +20,69 @@ const thanks = /^\s*(?:many )?(?:thanks|thank you|thx)\b/i;
 export function _ebStripSignature(text: string): string {
   const lines = text.split('\n');
   const isSignOff = (line: string, at: number): boolean =>
-    lines.length - at <= longestSignature && signOff.test(line) && lines.slice(at + 1).every(isOfSignature);
+    lines.length - at <= longestSignature && signOff.test(line) && isSignature(lines.slice(at + 1), thanks.test(line));
   const end = lines.findIndex((line, at) => /^-- ?$/.test(line) || isSignOff(line, at));
   if (end < 0) return text.trim();
   return lines.slice(0, end).join('\n').trim() || (thanks.test(lines[end]!) ? lines[end]!.trim() : '');
 }
 
-/** A letter may begin with "Thanks!" and go on in sentences. */
-function isOfSignature(line: string): boolean {
-  return line.length <= 120 && !(/[.!?]\s*$/.test(line) && line.trim().split(/\s+/).length > 4);
+/** Whether the lines below a sign-off are a signature. A letter may begin with "Thanks!" and go on, so there a name must follow. */
+function isSignature(lines: string[], needsName: boolean): boolean {
+  const written = lines.map((line) => line.trim()).filter(Boolean);
+  if (written.some((line) => line.length > 120 || isSentence(line))) return false;
+  return !needsName || !written[0] || signersName.test(written[0].split(/[,|·(]| [-–] /)[0]!.trim());
+}
+
+const signersName = /^[-–~]*\s*(?:\p{L}+|(?:\p{Lu}[\p{L}'’.-]*\s+(?:\p{Ll}{2,3}\s+){0,2}){0,3}\p{Lu}(?:[\p{L}'’-]*|r?\.))$/u;
+
+function isSentence(line: string): boolean {
+  return /\?$|\s\p{Ll}+[.!]$/u.test(line) || (/[.!]$/.test(line) && line.split(/\s+/).length > 4);
 }
 
 /** Above the list of people that the app adds to its own mails. */
 const peopleHeading = /^\s*people on this email\s*$/i;
 
+/** A message while its lines are gathered. Answers between its quoted lines break it into several passages. */
+interface Gathered {
+  sender: QuotedSender;
+  /** How deep its own lines are quoted. */
+  depth: number;
+  passages: string[][];
+}
+
 /** A mail's text cut into the messages of its thread, the newest first; the first holds the sender's own words. */
 export function _emailThreadSegments(body: string, who = '', date = '', email = ''): Segment[] {
-  const lines = cleanBody(body).split('\n');
-  const segments: Segment[] = [];
-  let sender: QuotedSender = { who, date, email };
-  let start = 0;
-  let isMessage = true;
-  const close = (end: number): void => {
-    if (!isMessage) return;
-    const whole = lines.slice(start, end).join('\n').trim();
-    const text = _ebStripSignature(whole);
-    if (text || !segments.length) segments.push({ ...sender, text, ...(text !== whole && { cut: true as const }) });
-  };
+  const quoted = quotedLines(withoutPadding(_fixMojibake(body)));
+  const lines = quoted.map(({ text }) => text);
+  const own: Gathered = { sender: { who, date, email }, depth: 0, passages: [[]] };
+  const messages = [own];
+  /** Who writes at each depth, the outermost first. */
+  let writers = [own];
+  let writer = own;
   for (let at = 0; at < lines.length; at += 1) {
+    const { text, depth } = quoted[at]!;
     const boundary = _ebBoundaryAt(lines, at);
-    if (!boundary) continue;
-    close(at);
-    isMessage = !peopleHeading.test(lines[at]!);
-    sender = _ebParseHeaderWho(lines, at);
-    start = boundary.contentStart;
-    at = Math.max(at, start - 1);
+    if (boundary) {
+      const content = quoted[_ebFirstNonBlank(lines, boundary.contentStart)];
+      writer = { sender: _ebParseHeaderWho(lines, at), depth: Math.max(depth, Math.min(content?.depth ?? 0, depth + 1)), passages: [[]] };
+      writers = [...writers.filter((outer) => outer.depth < writer.depth), writer];
+      if (!peopleHeading.test(text)) messages.push(writer);
+      at = Math.max(at, boundary.contentStart - 1);
+      continue;
+    }
+    const next = text.trim() ? (writers.findLast((each) => each.depth <= depth) ?? own) : writer;
+    if (next !== writer) next.passages.push([]);
+    writer = next;
+    // What is quoted without a name keeps its marks: these are not the writer's words.
+    writer.passages.at(-1)!.push(text.trim() ? '> '.repeat(depth - writer.depth) + text : '');
   }
-  close(lines.length);
-  return segments;
+  return messages.map(segmentOf).filter(({ text }, at) => text || !at);
+}
+
+function segmentOf({ sender, passages }: Gathered): Segment {
+  const whole = passages.map((lines) => lines.join('\n').trim()).filter(Boolean);
+  const text = whole.map(_ebStripSignature).filter(Boolean).join('\n\n');
+  return { ...sender, text, ...(text !== whole.join('\n\n') && { cut: true as const }) };
 }
 
 const beginning = 140;
