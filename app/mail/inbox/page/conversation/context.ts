@@ -1,0 +1,104 @@
+/** Every screen that acts on a conversation finds it by its hash, in the one map of thread contexts. */
+import type { InboxMessage } from '../../shared/message.ts';
+import { _inboxCleanSubject, _inboxHashKey, _mailGroupThreads, type Thread, threadOf } from '../../shared/turns/threads.ts';
+import { inbox } from '../state.ts';
+
+export interface ThreadContext {
+  key: string;
+  title: string;
+  /** The oldest first. */
+  msgs: InboxMessage[];
+  ids?: string[];
+  latestId?: string;
+  /** The message that a reply answers: the one on screen. */
+  replyToId?: string;
+  /** The quote leaves out what is later. */
+  anchorAt?: string;
+  _composeTo?: string;
+  /** The HTML of designed messages, by their time. */
+  _richMap?: Record<string, string>;
+}
+
+export const _inboxThreadData: Record<string, ThreadContext> = {};
+
+/** The ids of a context's messages. */
+export function threadIds({ ids, msgs }: ThreadContext): string[] {
+  return ids?.length ? ids : msgs.flatMap(({ id }) => id || []);
+}
+
+export function messagesOf(hash: string): InboxMessage[] {
+  return _inboxThreadData[hash]?.msgs ?? [];
+}
+
+type Threads = Map<string, Thread<InboxMessage>>;
+let grouped: { pools: InboxMessage[][]; threads: Threads } | undefined;
+/** Conversations that the reader loaded whole, by each of their ids: a list holds only the page that is in view. */
+const loaded: Threads = new Map();
+
+/** The lists' messages are grouped once a load. */
+function listedThreads(): Threads {
+  const pools = [inbox._inboxThreadMsgs, inbox._inboxFlatMsgs];
+  if (grouped?.pools.every((pool, at) => pool === pools[at])) return grouped.threads;
+  const threads = new Map(_mailGroupThreads(pools.flat()).flatMap((thread) => thread.ids.map((id) => [id, thread] as const)));
+  grouped = { pools, threads };
+  return threads;
+}
+
+function threadWith(id: string): Thread<InboxMessage> | undefined {
+  const [listed, whole] = [listedThreads().get(id), loaded.get(id)];
+  return whole && (listed?.ids ?? []).every((one) => whole.ids.includes(one)) ? whole : listed;
+}
+
+const hasSegments = (msgs: readonly InboxMessage[]): boolean => msgs.some(({ segments }) => segments?.length);
+
+/** Makes sure of a thread's context. Replies quote what is stored, so whole messages never give way to a list's slim rows. */
+function contextFor({ key, msgs }: Thread<InboxMessage>, message: InboxMessage): string {
+  const hash = _inboxHashKey(key);
+  const stored = _inboxThreadData[hash];
+  const isRicher = stored && stored.msgs.length >= msgs.length && hasSegments(stored.msgs) && !hasSegments(msgs);
+  if (isRicher) Object.assign(stored, { replyToId: message.id, key: stored.key || key });
+  else if (stored?.msgs === msgs) stored.replyToId = message.id;
+  else _inboxThreadData[hash] = { key, title: _inboxCleanSubject(message.subject), msgs, replyToId: message.id };
+  return hash;
+}
+
+/** The hash of a message's conversation, whose context then names this message as the one to answer. */
+export function _inboxMsgThreadHash(message: InboxMessage): string {
+  return contextFor(threadWith(message.id) ?? threadOf([message]), message);
+}
+
+/** Writes the context of a thread that a list shows, and gives its hash. */
+export function registerThread({ key, title, msgs, ids, latest }: Thread<InboxMessage>): string {
+  const hash = _inboxHashKey(key);
+  _inboxThreadData[hash] = { key, title, msgs, ids, latestId: latest.id };
+  return hash;
+}
+
+/** Where a thread's context lives now: a hash changes when its thread gains a message. An unknown hash comes back as it is. */
+export function _inboxLiveHash(hash: string): string {
+  const old = _inboxThreadData[hash];
+  const thread = old?.key.startsWith('th|') && old.msgs.map(({ id }) => threadWith(id)).findLast(Boolean);
+  if (!thread) return hash;
+  const live = _inboxHashKey(thread.key);
+  if (!_inboxThreadData[live]) registerThread(thread);
+  return live;
+}
+
+/** A message as the lists or an open conversation hold it. */
+export function heldMessage(id: string): InboxMessage | undefined {
+  return (listedThreads().get(id) ?? loaded.get(id))?.msgs.find((message) => message.id === id);
+}
+
+/**
+ * Takes in the whole messages of a conversation and gives its hash, the one of `listed` when a list's row stands for it.
+ * The rows that the lists hold are filled in place, so that a mark set on one shows everywhere.
+ */
+export function adoptConversation(messages: readonly InboxMessage[], listed?: ThreadContext): string {
+  const filled = messages.map((message) => Object.assign(heldMessage(message.id) ?? {}, message));
+  const thread = { ...threadOf(filled), ...(listed && { key: listed.key }) };
+  for (const id of thread.ids) loaded.set(id, thread);
+  const hash = registerThread(thread);
+  // What is done to a row's thread is done to the messages that the row stands for.
+  if (listed?.ids) _inboxThreadData[hash]!.ids = listed.ids;
+  return hash;
+}

@@ -1,0 +1,43 @@
+export { _inboxAttsFromMsgs, _inboxIsImgName, _inboxIsSigName, _inboxVisAtts } from '../../shared/turns/attachments.ts';
+export {
+  _cleanEmailAddr,
+  _inboxAddrsIn,
+  _msgvIsRobot,
+  _ZV_GENERIC_LOCALS,
+  _zvAddrScan,
+  _zvBareAddr,
+  _zvCutMailto,
+  _zvNameFlip,
+  _zvPhoneFmt,
+  _zvRicherName,
+} from '../../shared/turns/names.ts';
+export { _inboxCleanSubject, _inboxHashKey, _mailDirOf, _mailGroupThreads, _mailMsgIds } from '../../shared/turns/threads.ts';
+export * from '../../shared/turns/trimming.ts';
+export {
+  _INBOX_PAL,
+  _inboxBubbleScheme,
+  _inboxDomColor,
+  _msgColorFor,
+  _ZV_BUBBLE_SCHEMES,
+  _zvPal,
+  _zvPersonColor,
+  _zvTurnPrimeCo,
+  _zvTurnPrimeDom,
+  _zvTurnsPrimeDom,
+} from './colours.ts';
+export { _inboxLiveHash, _inboxMsgThreadHash, _inboxThreadData } from './context.ts';
+export {
+  _mailCounterparty,
+  _msgDisplayName,
+  _zvDomBrand,
+  _zvMeSet,
+  _zvMeSet as _mailOwnAddrSet,
+  _zvMsgPersonOf,
+  _zvOrgOfDomain,
+  _zvPeopleInfo,
+  _zvPrettyLocal,
+  _zvSelfEmailFor,
+} from './identity.ts';
+export { _inboxPeopleFromMsgs, _zvEnrichPeople, _zvPeopleInfoAt } from './people.ts';
+export * from './row-marks.ts';
+export { _mailThreadTurns } from './turns.ts';

@@ -1,0 +1,113 @@
+/** Who the user is, and what the others of a thread are called. */
+import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { ownName } from '#core/shared/self.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import type { InboxMessage } from '../../shared/message.ts';
+import type { PersonInfo } from '../../shared/routes.ts';
+import {
+  _inboxAddrsIn,
+  _ZV_GENERIC_LOCALS,
+  _zvBareAddr,
+  _zvCutMailto,
+  _zvNameFlip,
+  domainOf,
+  nameFromLocal,
+  writtenName,
+} from '../../shared/turns/names.ts';
+import { _mailDirOf } from '../../shared/turns/threads.ts';
+import { inbox } from '../state.ts';
+
+/** What the book knows of an address, by the address in lower case; null once it was asked for and nothing is known. */
+export const _zvPeopleInfo: Record<string, Partial<PersonInfo> | null> = {};
+
+/** Those of the view on screen first; the configured ones always, so that a reply never goes to the user. */
+export function ownAddresses(): string[] {
+  const config = inbox._zvCfgCache ?? {};
+  return _inboxAddrsIn([...inbox._inboxMeEmails, ..._ownMailIdentity(config).emails, config.outlookAccount].join(','));
+}
+
+export function _zvMeSet(): Record<string, 1> {
+  return Object.fromEntries(ownAddresses().map((address) => [address, 1]));
+}
+
+/** Whether a domain is the user's organisation's. Having an address at a free provider makes nobody a colleague. */
+export function isOwnDomain(domain: string): boolean {
+  const own = [...inbox._inboxMeDomains, ...ownAddresses().map(domainOf)];
+  return !isFreeMail(domain) && own.some((one) => one.toLowerCase() === domain.toLowerCase());
+}
+
+export function userName(): string {
+  return ownName(inbox._zvCfgCache ?? {});
+}
+
+/** The user's address for a thread. The order of the configured ones says nothing about it, so it counts last. */
+export function _zvSelfEmailFor(msgs: readonly Partial<InboxMessage>[]): string {
+  const chosen = inbox._inboxAcct.includes(',') ? '' : _zvBareAddr(inbox._inboxAcct);
+  const landed = msgs.map(({ accountEmail }) => _zvBareAddr(accountEmail)).find(Boolean);
+  const own = ownAddresses();
+  const named = msgs.flatMap(({ to, cc, from }) => {
+    const envelope = _inboxAddrsIn([to, cc, from].join(','));
+    return own.filter((address) => envelope.includes(address));
+  });
+  return chosen || landed || named[0] || own[0] || '';
+}
+
+/** The bare address of a message's other party; empty when everybody on it is the user. */
+export function _mailCounterparty(message: Partial<InboxMessage>): string {
+  const { from, to, addr, contactEmail } = message;
+  const lines = { in: [from, addr, to], out: [to, contactEmail, addr], '': [to, from, addr] }[_mailDirOf(message)];
+  const own = ownAddresses();
+  return lines.flatMap(_inboxAddrsIn).find((address) => !own.includes(address)) ?? '';
+}
+
+/** A domain's entry, else that of the nearest domain above it. Domains come from outside: `constructor` names nothing. */
+function filedUnder(map: Record<string, string>, domain: string): string {
+  const labels = domOf(domain).split('.');
+  const found = labels.map((_, at) => labels.slice(at).join('.')).find((site) => Object.hasOwn(map, site));
+  return found === undefined ? '' : (map[found] ?? '').trim();
+}
+
+/** The id of the account that the loaded inbox files a mail domain under, or the empty text. */
+export function accountOfDomain(domain: string): string {
+  return filedUnder(inbox._inboxDomainCompanyId, domain);
+}
+
+export function _zvDomBrand(domain: string): string {
+  return _domainBrand(domain).brand;
+}
+
+/** The account filed for a domain, as its record names it, else the domain's brand. A `budget` cuts only very long names. */
+export function _zvOrgOfDomain(domain: string, budget = 0): string {
+  const name = filedUnder(inbox._inboxDomainCompany, domain);
+  const cap = Math.max(48, budget * 3);
+  if (!name) return _zvDomBrand(domain ?? '');
+  return budget && name.length > cap ? `${name.slice(0, cap - 1).replace(/[\s,.-]+$/, '')}…` : name;
+}
+
+/** A name for an address that came without one; a role mailbox is called after its company. */
+export function _zvPrettyLocal(address: string): string {
+  const [local = ''] = address.toLowerCase().split('@');
+  return _ZV_GENERIC_LOCALS.has(local) ? _zvOrgOfDomain(domainOf(address)) : nameFromLocal(address);
+}
+
+export function _msgDisplayName(token: unknown): string {
+  const address = _zvBareAddr(token);
+  const known = address && (_zvPeopleInfo[address]?.name || nameFromLocal(address));
+  return _zvNameFlip(writtenName(token)) || known || _zvCutMailto(token);
+}
+
+/** Who a row is from or to. A whole name on record wins over the header's. */
+export function _zvMsgPersonOf({ dir, from, to, contactEmail }: Partial<InboxMessage>): { name: string; email: string; inb: boolean } {
+  const inb = dir === 'in';
+  const header = (inb ? from : to)?.trim() ?? '';
+  const email = _zvBareAddr(header) || _zvBareAddr(contactEmail);
+  const [first = ''] = header.startsWith('"') ? [header] : header.split(',');
+  const known = (email && _zvPeopleInfo[email]?.name?.trim()) || '';
+  return { name: /\s/.test(known) ? known : _zvNameFlip(writtenName(first)) || _zvPrettyLocal(email), email, inb };
+}
+
+/** The photograph of a person, where the book has one. */
+export function photoOf(address: string): string | undefined {
+  return (ownAddresses().includes(address) && inbox._zvCfgCache?.avatar) || (address && _zvPeopleInfo[address]?.photo) || undefined;
+}

@@ -1,0 +1,71 @@
+/** The people of a thread, and what the book knows of them. */
+import { ask } from '#core/page/ask.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import type { InboxMessage } from '../../shared/message.ts';
+import { enrichPeople } from '../../shared/routes.ts';
+import { _zvRicherName } from '../../shared/turns/names.ts';
+import { _zvPeopleInfo, ownAddresses } from './identity.ts';
+
+/** When each address was last asked for or answered. Setting one to 0 has it asked for again. */
+export const _zvPeopleInfoAt: Record<string, number> = {};
+const freshMs = { unknown: 15_000, known: 60_000 };
+
+const learners: (() => void)[] = [];
+/** `listener` runs when a lookup has found people who are on record. */
+export function onPeopleKnown(listener: () => void): void {
+  learners.push(listener);
+}
+
+function isFresh(address: string): boolean {
+  const entry = _zvPeopleInfo[address];
+  return entry !== undefined && Date.now() - (_zvPeopleInfoAt[address] ?? 0) < (entry ? freshMs.known : freshMs.unknown);
+}
+
+async function lookUp(emails: string[]): Promise<void> {
+  const answer = await ask(enrichPeople, { emails });
+  if (!answer.ok) return;
+  Object.assign(_zvPeopleInfo, answer.people);
+  for (const address of Object.keys(answer.people)) _zvPeopleInfoAt[address] = Date.now();
+  if (Object.values(answer.people).some((person) => person?.contactId || person?.companyId)) for (const learn of learners) learn();
+}
+
+/** Asks in the background for the addresses that are not fresh in the cache; gives nothing when all are. */
+export function _zvEnrichPeople(emails: readonly string[]): Promise<void> | undefined {
+  const wanted = new Set(emails.map((address) => address.trim().toLowerCase()));
+  const needed = [...wanted].filter((address) => address.indexOf('@') > 0 && !isFresh(address));
+  for (const address of needed) {
+    _zvPeopleInfo[address] ??= null;
+    _zvPeopleInfoAt[address] = Date.now();
+  }
+  return needed.length ? lookUp(needed) : undefined;
+}
+
+export interface ThreadPerson {
+  email: string;
+  name: string;
+  jobTitle: string;
+  /** One of the user's addresses. */
+  own: boolean;
+  inDb: boolean;
+  /** The time of the latest message that involves them. */
+  last: string;
+}
+
+/** Everybody on the messages, by address, in the order in which they appear. */
+export function _inboxPeopleFromMsgs(msgs: readonly Partial<InboxMessage>[]): Record<string, ThreadPerson> {
+  const own = ownAddresses();
+  const found: Record<string, ThreadPerson> = {};
+  for (const { from, to, cc, people = [], at = '' } of msgs) {
+    const named: Partial<ThreadPerson>[] = [...[from, to, cc].flatMap(_emailHeaderAddrs), ...people];
+    for (const { email: written = '', name = '', jobTitle = '', inDb = false } of named) {
+      const email = written.toLowerCase();
+      if (!email.includes('@')) continue;
+      const person = (found[email] ??= { email, name, jobTitle, own: own.includes(email), inDb, last: at });
+      person.name = _zvRicherName(person.name, name);
+      person.jobTitle ||= jobTitle;
+      person.inDb ||= inDb;
+      if (at > person.last) person.last = at;
+    }
+  }
+  return found;
+}

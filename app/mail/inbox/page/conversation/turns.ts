@@ -1,0 +1,32 @@
+import type { InboxMessage } from '../../shared/message.ts';
+import { _zvRicherName, domainOf } from '../../shared/turns/names.ts';
+import { nameKey, threadTurns, type Turn } from '../../shared/turns/turns.ts';
+import { _msgDisplayName, _zvOrgOfDomain, _zvPeopleInfo, _zvSelfEmailFor, ownAddresses, userName } from './identity.ts';
+import { _inboxPeopleFromMsgs, type ThreadPerson } from './people.ts';
+
+/** A turn with its speaker as the screens show them. */
+export interface NamedTurn extends Turn {
+  _name: string;
+  _email: string;
+  _company: string;
+}
+
+/** The address of the one person of a thread who bears a name: a quote's header often gives the name alone. */
+export function _emailForName(name: string, people: Record<string, ThreadPerson>): string {
+  const wanted = nameKey(name);
+  const bearers = Object.values(people).filter((person) => wanted && nameKey(person.name) === wanted);
+  return bearers.length === 1 ? bearers[0]!.email : '';
+}
+
+/** The turns of a thread, the newest first. The reader, the timelines and the reply's quote all draw from these. */
+export function _mailThreadTurns(messages: readonly Partial<InboxMessage>[]): NamedTurn[] {
+  const people = _inboxPeopleFromMsgs(messages);
+  const self = _zvSelfEmailFor(messages);
+  return threadTurns(messages, { addresses: ownAddresses(), names: [userName()] }).map((turn) => {
+    const isOwn = turn.dir === 'out';
+    const _email = turn.email || (isOwn ? self : _emailForName(turn.who, people));
+    const written = nameKey(turn.who) ? _msgDisplayName(turn.who) : people[_email]?.name || _msgDisplayName(_email);
+    const _name = (isOwn && userName()) || _zvRicherName(written, (_email && _zvPeopleInfo[_email]?.name) || '');
+    return { ...turn, _name, _email, _company: _zvOrgOfDomain(domainOf(_email)) };
+  });
+}

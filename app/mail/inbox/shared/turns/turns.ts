@@ -1,0 +1,139 @@
+/** A thread as the things its people said, each once, however often the mails quote one another. */
+import { _zvBareAddr, _zvNameFlip, lettersOf, writtenName } from './names.ts';
+import { _mailDirOf, timeOf } from './threads.ts';
+import { _zvStripSignature, _zvTopOf } from './trimming.ts';
+
+interface Piece {
+  who?: string;
+  date?: string;
+  text?: string;
+  email?: string;
+  cut?: boolean;
+}
+
+/** What the pipeline reads of a message. */
+export interface Spoken {
+  id?: string;
+  dir?: string;
+  direction?: string;
+  from?: string;
+  to?: string;
+  at?: string;
+  body?: string;
+  summary?: string;
+  segments?: readonly Piece[];
+}
+
+export interface Turn {
+  /** The speaker and the date as they are written. */
+  who: string;
+  date: string;
+  text: string;
+  /** By who spoke, whichever way the carrying message went. */
+  dir: 'in' | 'out';
+  /** 0 for a message's own words, from 1 for what it quotes. */
+  si: number;
+  /** Of the carrying message. */
+  mAt: string;
+  mFrom: string;
+  mTo: string;
+  mId: string;
+  /** The speaker's address, where it is known. */
+  email: string;
+  /** The server shortened the text. */
+  cut: boolean;
+}
+
+/** Who the user is. */
+export interface Self {
+  addresses: readonly string[];
+  names: readonly string[];
+}
+
+/** A name as it is compared with another. */
+export const nameKey = (token: string): string => lettersOf(_zvNameFlip(writtenName(token)));
+
+function addressOf({ who = '', email }: Piece, si: number, { from = '' }: Spoken): string {
+  const isSender = si === 0 && (!nameKey(who) || nameKey(who) === nameKey(from));
+  return _zvBareAddr(email) || _zvBareAddr(who) || (isSender ? _zvBareAddr(from) : '');
+}
+
+function flatten(messages: readonly Spoken[], self: Self): Turn[] {
+  const sentFrom = messages.filter((message) => _mailDirOf(message) === 'out').map(({ from = '' }) => from);
+  const addresses = new Set([...self.addresses, ...sentFrom].map(_zvBareAddr));
+  const names = new Set(['you', ...self.names, ...sentFrom].map(nameKey));
+  return messages.flatMap((message) => {
+    const { id = '', at = '', from = '', to = '', segments } = message;
+    const way = _mailDirOf(message) === 'out' ? 'out' : 'in';
+    const pieces = segments?.length ? segments : [{ who: way === 'in' ? from : 'You', date: at, text: message.body || message.summary || '' }];
+    return pieces.flatMap((piece: Piece, si): Turn[] => {
+      const { who = '', date = '' } = piece;
+      const whole = piece.text?.trim();
+      if (!whole) return [];
+      const top = (si === 0 && _zvTopOf(whole)) || whole;
+      const email = addressOf(piece, si, message);
+      // An address outranks a name, which anybody may borrow.
+      const isOwn = email ? addresses.has(email) : nameKey(who) ? names.has(nameKey(who)) : way === 'out';
+      const text = _zvStripSignature(top).trim() || top;
+      return [{ who, date, text, dir: isOwn ? 'out' : 'in', si, mAt: at, mFrom: from, mTo: to, mId: id, email, cut: piece.cut === true }];
+    });
+  });
+}
+
+interface Said {
+  key: string;
+  lower: string;
+}
+const said = ({ text }: Turn): Said => ({ key: lettersOf(text).slice(0, 200), lower: text.toLowerCase() });
+
+/** Below this many letters only equal texts are echoes: "Thanks" begins many a letter. */
+const telling = 20;
+const fewestWords = 12;
+
+/** Whether a quoted text repeats one of the others, also where a banner stands before it or a link in it was rewritten. */
+function isEcho({ key, lower }: Said, others: readonly Said[]): boolean {
+  const overlaps = (other: Said): boolean =>
+    Math.min(key.length, other.key.length) < telling
+      ? key === other.key
+      : other.key.includes(key.slice(0, 40)) || key.includes(other.key.slice(0, 40));
+  if (others.some(overlaps)) return true;
+  const words = lower.match(/[\p{L}\p{N}]{3,}/gu) ?? [];
+  return words.length >= fewestWords && others.some((other) => words.filter((word) => other.lower.includes(word)).length >= 0.85 * words.length);
+}
+
+/** A message that is only quoted, but by several others, is kept once; two people may both have said "Yes". */
+function withoutEchoes(turns: Turn[]): Turn[] {
+  const told = turns.filter(({ si }) => si === 0).map(said);
+  const short = new Set<string>();
+  return turns.filter((turn) => {
+    if (turn.si === 0) return true;
+    const quote = said(turn);
+    const bySpeaker = `${nameKey(turn.who) || turn.email} ${quote.key}`;
+    if (!quote.key || short.has(bySpeaker) || isEcho(quote, told)) return false;
+    if (quote.key.length < telling) short.add(bySpeaker);
+    else told.push(quote);
+    return true;
+  });
+}
+
+/** The time that a quote's header names, such as "Oct 20, 2026 at 10:12 AM"; 0 when it can't be read. */
+export function writtenTime(date: string): number {
+  return timeOf(date.replace(/\s+/g, ' ').replaceAll(' at ', ' '));
+}
+
+/** A quote's header prints its writer's wall clock, but it can never be later than the message that carries it. */
+export function turnTime({ si = 0, date = '', mAt }: Partial<Pick<Turn, 'si' | 'date' | 'mAt'>>): number {
+  const carried = timeOf(mAt);
+  const written = writtenTime(date);
+  if (!carried) return written;
+  return si > 0 && written && written < carried ? written : carried - si * 60_000;
+}
+
+/** The turns of a thread's messages, the newest first. */
+export function threadTurns(messages: readonly Spoken[], self: Self): Turn[] {
+  const timed = withoutEchoes(flatten(messages, self)).map((turn) => ({ turn, time: turnTime(turn) }));
+  return timed
+    .reverse()
+    .sort((a, b) => b.time - a.time)
+    .map(({ turn }) => turn);
+}
