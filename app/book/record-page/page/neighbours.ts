@@ -40,7 +40,6 @@ interface Neighbours {
   _mkPlace(elementId: string, address: string, options: { padLeft?: number; noZoom?: boolean }): unknown;
   _openEntityEngageModal(mode: 'email', to: string[], roomId?: string): unknown;
   /** The user's own addresses, the first one before all others. */
-  _zvPeopleInfo: { [email: string]: { name?: string } | null };
   /** The mail that is being answered; null for a new one. */
   _zvReplyRef: { messageId?: string; references?: string } | null;
   /** The records of the older contact and company pages. */

@@ -8,7 +8,5 @@ export interface Neighbours {
   _mailDraftId: string;
   _inboxComposeClose(): unknown;
   _inboxOpenDraft(id: string): unknown;
-  _inboxThreadData: Record<string, { title?: string; msgs?: unknown[]; ids?: string[] }>;
-  _zvPeopleInfo: object;
 }
 export const neighbours: ToCome<Neighbours & ShellBridge> = window as unknown as ToCome<Neighbours & ShellBridge>;

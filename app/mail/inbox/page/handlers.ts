@@ -1,1 +1,2 @@
 export { _msgConvoBodyHtml } from './conversation.ts';
+export * from './conversation/handlers.ts';

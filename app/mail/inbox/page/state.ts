@@ -2,7 +2,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { ExtraInbox, InboxFolder } from '#mail/mailbox/shared/config.ts';
 import type { InboxBucket } from '../shared/bucket.ts';
 import type { InboxMessage } from '../shared/message.ts';
-import type { InboxGroup } from '../shared/routes.ts';
+import type { InboxGroup, PersonInfo } from '../shared/routes.ts';
 
 /** A mail that waits under Drafts. */
 export interface Draft {
@@ -71,6 +71,16 @@ export interface InboxState {
   /** What the action bar was last drawn for. */
   _inboxBarLast: { hash: string; msgId: string } | null;
 
+  /** The message in the viewer. An overlay that draws one sets both first. */
+  _inboxOpenMsgObj: InboxMessage | null;
+  _inboxOpenMsgId: string;
+  /** Asks the next drawing of a message to leave its original open. */
+  _inboxKeepOrigOpen: boolean;
+  /** What the book knows of an address in lower case; null once it was asked for and nothing is known. */
+  _zvPeopleInfo: Record<string, Partial<PersonInfo> | null>;
+  /** When each was last asked for or answered; without a time it is asked for again. */
+  _zvPeopleInfoAt: Record<string, number>;
+
   /** New mail waits unseen on the side that shows. */
   _mailNew: boolean;
   _mailCount: number;
@@ -111,6 +121,11 @@ export const inbox: InboxState = {
   _inboxLastDeleted: [],
   _inboxLastCleared: [],
   _inboxBarLast: null,
+  _inboxOpenMsgObj: null,
+  _inboxOpenMsgId: '',
+  _inboxKeepOrigOpen: false,
+  _zvPeopleInfo: {},
+  _zvPeopleInfoAt: {},
   _mailNew: false,
   _mailCount: 0,
   _mailSideCounts: { work: 0, life: 0 },

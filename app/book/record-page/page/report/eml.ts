@@ -14,7 +14,7 @@ function inOneLine(value: string): string {
 
 function from(): string[] {
   const email = inOneLine(on._inboxMeEmails?.[0] ?? '');
-  const name = inOneLine(neighbours._zvPeopleInfo?.[email.toLowerCase()]?.name ?? '').replaceAll('"', '');
+  const name = inOneLine(on._zvPeopleInfo?.[email.toLowerCase()]?.name ?? '').replaceAll('"', '');
   return email ? [`From: ${name ? `${name} <${email}>` : email}`] : [];
 }
 

@@ -35,7 +35,7 @@ test('a built mail says who it is from, and which mail it answers', () => {
   expect(on._zvLastEmlMid).toMatch(/^<zv-[a-z\d]+-[a-z\d]+@[a-z.]+\.local>$/);
 
   on._inboxMeEmails = ['Me@harlow.example'];
-  neighbours._zvPeopleInfo = { 'me@harlow.example': { name: 'Ada "Ace" King\r\nBcc: x@x.example' } };
+  on._zvPeopleInfo = { 'me@harlow.example': { name: 'Ada "Ace" King\r\nBcc: x@x.example' } };
   neighbours._zvReplyRef = { messageId: 'a@b', references: '<first@b>\r\n <a@b>' };
   expect(headers().filter((line) => /^(From|In-Reply|Refer|Bcc)/.test(line))).toEqual([
     'From: Ada Ace King Bcc: x@x.example <Me@harlow.example>',

@@ -2,7 +2,6 @@ import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { showToast } from '#core/page/toast.ts';
 import { randomText } from '../bus.ts';
-import { neighbours } from '../neighbours.ts';
 import { _zvPopWindow } from '../pop-window.ts';
 
 const keyStart = 'zovira_popreply_';
@@ -27,7 +26,7 @@ interface Reply {
 }
 
 function replyOf(hash: string, mode: string, to: string): Reply {
-  const { title = '', msgs = [], ids = [] } = neighbours._inboxThreadData?.[hash] ?? {};
+  const { title = '', msgs = [], ids = [] } = on._inboxThreadData[hash] ?? {};
   return {
     hash,
     mode: mode || 'reply',
@@ -37,7 +36,7 @@ function replyOf(hash: string, mode: string, to: string): Reply {
     msgs,
     ids,
     meEmails: on._inboxMeEmails,
-    peopleInfo: neighbours._zvPeopleInfo ?? {},
+    peopleInfo: on._zvPeopleInfo,
     domainCompany: on._inboxDomainCompany,
     domainCompanyId: on._inboxDomainCompanyId,
     acct: on._inboxAcct,

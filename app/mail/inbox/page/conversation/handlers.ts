@@ -34,10 +34,9 @@ export {
   _zvMeSet as _mailOwnAddrSet,
   _zvMsgPersonOf,
   _zvOrgOfDomain,
-  _zvPeopleInfo,
   _zvPrettyLocal,
   _zvSelfEmailFor,
 } from './identity.ts';
-export { _inboxPeopleFromMsgs, _zvEnrichPeople, _zvPeopleInfoAt } from './people.ts';
+export { _inboxPeopleFromMsgs, _zvEnrichPeople } from './people.ts';
 export * from './row-marks.ts';
 export { _mailThreadTurns } from './turns.ts';

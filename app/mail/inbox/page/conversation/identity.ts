@@ -4,7 +4,6 @@ import { ownName } from '#core/shared/self.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
-import type { PersonInfo } from '../../shared/routes.ts';
 import {
   _inboxAddrsIn,
   _ZV_GENERIC_LOCALS,
@@ -17,9 +16,6 @@ import {
 } from '../../shared/turns/names.ts';
 import { _mailDirOf } from '../../shared/turns/threads.ts';
 import { inbox } from '../state.ts';
-
-/** What the book knows of an address, by the address in lower case; null once it was asked for and nothing is known. */
-export const _zvPeopleInfo: Record<string, Partial<PersonInfo> | null> = {};
 
 /** Those of the view on screen first; the configured ones always, so that a reply never goes to the user. */
 export function ownAddresses(): string[] {
@@ -93,7 +89,7 @@ export function _zvPrettyLocal(address: string): string {
 
 export function _msgDisplayName(token: unknown): string {
   const address = _zvBareAddr(token);
-  const known = address && (_zvPeopleInfo[address]?.name || nameFromLocal(address));
+  const known = address && (inbox._zvPeopleInfo[address]?.name || nameFromLocal(address));
   return _zvNameFlip(writtenName(token)) || known || _zvCutMailto(token);
 }
 
@@ -103,11 +99,11 @@ export function _zvMsgPersonOf({ dir, from, to, contactEmail }: Partial<InboxMes
   const header = (inb ? from : to)?.trim() ?? '';
   const email = _zvBareAddr(header) || _zvBareAddr(contactEmail);
   const [first = ''] = header.startsWith('"') ? [header] : header.split(',');
-  const known = (email && _zvPeopleInfo[email]?.name?.trim()) || '';
+  const known = (email && inbox._zvPeopleInfo[email]?.name?.trim()) || '';
   return { name: /\s/.test(known) ? known : _zvNameFlip(writtenName(first)) || _zvPrettyLocal(email), email, inb };
 }
 
 /** The photograph of a person, where the book has one. */
 export function photoOf(address: string): string | undefined {
-  return (ownAddresses().includes(address) && inbox._zvCfgCache?.avatar) || (address && _zvPeopleInfo[address]?.photo) || undefined;
+  return (ownAddresses().includes(address) && inbox._zvCfgCache?.avatar) || (address && inbox._zvPeopleInfo[address]?.photo) || undefined;
 }

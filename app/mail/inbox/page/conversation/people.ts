@@ -4,10 +4,9 @@ import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { enrichPeople } from '../../shared/routes.ts';
 import { _zvRicherName } from '../../shared/turns/names.ts';
-import { _zvPeopleInfo, ownAddresses } from './identity.ts';
+import { inbox } from '../state.ts';
+import { ownAddresses } from './identity.ts';
 
-/** When each address was last asked for or answered. Setting one to 0 has it asked for again. */
-export const _zvPeopleInfoAt: Record<string, number> = {};
 const freshMs = { unknown: 15_000, known: 60_000 };
 
 const learners: (() => void)[] = [];
@@ -17,15 +16,15 @@ export function onPeopleKnown(listener: () => void): void {
 }
 
 function isFresh(address: string): boolean {
-  const entry = _zvPeopleInfo[address];
-  return entry !== undefined && Date.now() - (_zvPeopleInfoAt[address] ?? 0) < (entry ? freshMs.known : freshMs.unknown);
+  const entry = inbox._zvPeopleInfo[address];
+  return entry !== undefined && Date.now() - (inbox._zvPeopleInfoAt[address] ?? 0) < (entry ? freshMs.known : freshMs.unknown);
 }
 
 async function lookUp(emails: string[]): Promise<void> {
   const answer = await ask(enrichPeople, { emails });
   if (!answer.ok) return;
-  Object.assign(_zvPeopleInfo, answer.people);
-  for (const address of Object.keys(answer.people)) _zvPeopleInfoAt[address] = Date.now();
+  Object.assign(inbox._zvPeopleInfo, answer.people);
+  for (const address of Object.keys(answer.people)) inbox._zvPeopleInfoAt[address] = Date.now();
   if (Object.values(answer.people).some((person) => person?.contactId || person?.companyId)) for (const learn of learners) learn();
 }
 
@@ -34,8 +33,8 @@ export function _zvEnrichPeople(emails: readonly string[]): Promise<void> | unde
   const wanted = new Set(emails.map((address) => address.trim().toLowerCase()));
   const needed = [...wanted].filter((address) => address.indexOf('@') > 0 && !isFresh(address));
   for (const address of needed) {
-    _zvPeopleInfo[address] ??= null;
-    _zvPeopleInfoAt[address] = Date.now();
+    inbox._zvPeopleInfo[address] ??= null;
+    inbox._zvPeopleInfoAt[address] = Date.now();
   }
   return needed.length ? lookUp(needed) : undefined;
 }

@@ -26,7 +26,8 @@ export function _inboxArrow({ replied, forwarded }: Partial<InboxMessage>): Html
 }
 
 /** Each logo is fetched once while the page lives, and afresh after a reload. */
-const logoAddress = (companyId: string): string => `${request(companyLogo, { id: companyId }).path}&v=${Math.round(performance.timeOrigin)}`;
+const logoAddress = (companyId: string): string =>
+  `${request(companyLogo, { id: companyId }).path}&v=${Math.round(performance.timeOrigin)}`;
 
 /** A mark's logo gives way to its letter; a watermark tries its second address, then goes. */
 export function _zvCoLogoFailed(image: HTMLImageElement): void {

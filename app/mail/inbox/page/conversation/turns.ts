@@ -1,7 +1,8 @@
 import type { InboxMessage } from '../../shared/message.ts';
 import { _zvRicherName, domainOf } from '../../shared/turns/names.ts';
 import { nameKey, threadTurns, type Turn } from '../../shared/turns/turns.ts';
-import { _msgDisplayName, _zvOrgOfDomain, _zvPeopleInfo, _zvSelfEmailFor, ownAddresses, userName } from './identity.ts';
+import { inbox } from '../state.ts';
+import { _msgDisplayName, _zvOrgOfDomain, _zvSelfEmailFor, ownAddresses, userName } from './identity.ts';
 import { _inboxPeopleFromMsgs, type ThreadPerson } from './people.ts';
 
 /** A turn with its speaker as the screens show them. */
@@ -26,7 +27,7 @@ export function _mailThreadTurns(messages: readonly Partial<InboxMessage>[]): Na
     const isOwn = turn.dir === 'out';
     const _email = turn.email || (isOwn ? self : _emailForName(turn.who, people));
     const written = nameKey(turn.who) ? _msgDisplayName(turn.who) : people[_email]?.name || _msgDisplayName(_email);
-    const _name = (isOwn && userName()) || _zvRicherName(written, (_email && _zvPeopleInfo[_email]?.name) || '');
+    const _name = (isOwn && userName()) || _zvRicherName(written, (_email && inbox._zvPeopleInfo[_email]?.name) || '');
     return { ...turn, _name, _email, _company: _zvOrgOfDomain(domainOf(_email)) };
   });
 }

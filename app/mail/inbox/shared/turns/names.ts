@@ -105,7 +105,8 @@ export function _zvPhoneFmt(typed: unknown): string {
   return extension ? `${number} ext. ${extension}` : number;
 }
 
-const services = /^(?:docusign\.(?:com|net)|(?:adobesign|echosign|hellosign|calendly|(?:app\.)?smartsheet)\.com|zoom\.us|(?:email\.)?teams\.microsoft\.com)$/;
+const services =
+  /^(?:docusign\.(?:com|net)|(?:adobesign|echosign|hellosign|calendly|(?:app\.)?smartsheet)\.com|zoom\.us|(?:email\.)?teams\.microsoft\.com)$/;
 const machines =
   /^(?:no-?reply|do-?not-?reply|automations?|notifications?|notify|alerts?|mailer-daemon|postmaster|bounces?|bounce-.*|system|robot|bot|calendar-notification|document\.signatures|signatures?|docusign|esign|support|noreply-.*|.*[.-]noreply)$/;
 

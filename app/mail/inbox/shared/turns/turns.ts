@@ -65,7 +65,9 @@ function flatten(messages: readonly Spoken[], self: Self): Turn[] {
   return messages.flatMap((message) => {
     const { id = '', at = '', from = '', to = '', segments } = message;
     const way = _mailDirOf(message) === 'out' ? 'out' : 'in';
-    const pieces = segments?.length ? segments : [{ who: way === 'in' ? from : 'You', date: at, text: message.body || message.summary || '' }];
+    const pieces = segments?.length
+      ? segments
+      : [{ who: way === 'in' ? from : 'You', date: at, text: message.body || message.summary || '' }];
     return pieces.flatMap((piece: Piece, si): Turn[] => {
       const { who = '', date = '' } = piece;
       const whole = piece.text?.trim();
@@ -98,7 +100,9 @@ function isEcho({ key, lower }: Said, others: readonly Said[]): boolean {
       : other.key.includes(key.slice(0, 40)) || key.includes(other.key.slice(0, 40));
   if (others.some(overlaps)) return true;
   const words = lower.match(/[\p{L}\p{N}]{3,}/gu) ?? [];
-  return words.length >= fewestWords && others.some((other) => words.filter((word) => other.lower.includes(word)).length >= 0.85 * words.length);
+  return (
+    words.length >= fewestWords && others.some((other) => words.filter((word) => other.lower.includes(word)).length >= 0.85 * words.length)
+  );
 }
 
 /** A message that is only quoted, but by several others, is kept once; two people may both have said "Yes". */
