@@ -24,7 +24,6 @@ export default defineConfig({
         },
       },
       {
-        plugins: [secondHalfNames(import.meta.dirname)],
         // Found in the middle of a run, a package would load every open page again.
         optimizeDeps: { include: ['axe-core', 'dompurify', 'fflate'] },
         test: {

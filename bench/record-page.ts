@@ -32,7 +32,8 @@ export async function recordPageFigure(page: Page): Promise<Figure> {
     what: 'the page of the busiest company, beside its slowest request',
     ours: ms(drawn),
     floor: ms(slowest),
-    value: drawn / slowest,
-    target: { atMost: 1.3 },
+    value: drawn,
+    unit: 'ms',
+    target: { atMost: 150 },
   };
 }

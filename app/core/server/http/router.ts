@@ -1,11 +1,15 @@
 import type { Answered } from '../feature.ts';
 
-export interface Found {
-  entry: Answered;
+interface Place {
+  method: string;
+  path: string;
+}
+export interface Found<Entry = Answered> {
+  entry: Entry;
   /** What the path itself says: the values of its `:name` parts. */
   named: Record<string, string>;
 }
-export type Router = (method: string, path: string) => Found | undefined;
+export type Router<Entry> = (method: string, path: string) => Found<Entry> | undefined;
 
 /** One part of a path, with what may follow it. */
 interface Step {
@@ -14,13 +18,13 @@ interface Step {
   end?: End;
 }
 interface End {
-  entry: Answered;
+  entry: Place;
   /** The `:name` parts and where in the path they stand. */
   names: [name: string, index: number][];
 }
 
 /** A fixed path beats a pattern; two answers to one route stop the start. */
-export function makeRouter(entries: Answered[]): Router {
+export function makeRouter<Entry extends Place>(entries: Entry[]): Router<Entry> {
   const roots = new Map<string, Step>();
   for (const entry of entries) {
     let step = stepTo(roots, entry.method);
@@ -40,7 +44,7 @@ export function makeRouter(entries: Answered[]): Router {
     if (!end) return undefined;
     const named: Record<string, string> = {};
     for (const [name, index] of end.names) named[name] = decodeURIComponent(parts[index]!);
-    return { entry: end.entry, named };
+    return { entry: end.entry as Entry, named };
   };
 }
 

@@ -1,3 +1,4 @@
+import { addToContextMenu } from '#core/page/context-menu.ts';
 import { expose, wrap } from '#core/page/handlers.ts';
 import * as handlers from './handlers.ts';
 import { takeStaged } from './start-up.ts';
@@ -21,5 +22,4 @@ wrap('onEvent', 'clips', (before) => (event) => {
   if (event.type === 'clip') setTimeout(() => void takeStaged(event.token), document.hidden ? 400 : 0);
 });
 window.addEventListener('load', () => void handlers._captureCheckUrl(), { once: true });
-// Last, for a menu of the place itself comes first.
-window.addEventListener('contextmenu', offerSelection);
+addToContextMenu(offerSelection);

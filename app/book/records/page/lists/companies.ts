@@ -33,7 +33,7 @@ export async function loadContacts(): Promise<void> {
   await loadList('company');
 }
 
-export const loadCompanyList: typeof loadContacts = loadContacts;
+export { loadContacts as loadCompanyList };
 
 /** Draws the list with the filters as they are now. */
 export async function filterCompanyList(_fromTheTop?: boolean): Promise<void> {

@@ -1,9 +1,9 @@
+import { _zvCtxClose, type ContextItem, type Pressed } from '#core/page/context-menu.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
 import { icon as draw } from '#core/page/icons/icon.ts';
-import { openFloat } from '#core/page/kit.ts';
 
 const shortest = 8;
 const mostKept = 6000;
@@ -22,19 +22,15 @@ export function _zvCtxCopyItem(): Html {
   return html`${on._zvCtxItem('Copy', 'copy', call('_zvCtxCopy'))}<hr />`;
 }
 
-function closeMenu(): void {
-  document.getElementById('zvCtxMenu')?.hidePopover();
-}
-
 export async function _zvCtxCopy(): Promise<void> {
   const text = _evtCtxSelFull || _evtCtxSelText;
-  closeMenu();
+  _zvCtxClose();
   if (text) await copyText(text);
 }
 
 /** Opens the note window with the selection in it. */
 export function _selCtxNote(): void {
-  closeMenu();
+  _zvCtxClose();
   on._zvNoteOpen();
   const box = document.querySelector<HTMLTextAreaElement>('#entityNoteText');
   if (!box) return;
@@ -42,17 +38,13 @@ export function _selCtxNote(): void {
   box.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
-/** What the system's own menu serves better. */
-const isElsewhere = 'input, textarea, select, [contenteditable], a[href], img, video';
-
 /** Offers what can be done with a selected text where it is pressed with the right button. */
-export function offerSelection(press: MouseEvent): void {
-  const selection = String(getSelection() ?? '');
-  const pressed = press.target instanceof Element ? press.target : null;
-  if (press.defaultPrevented || !pressed || pressed.closest(isElsewhere) || selection.trim().length < shortest) return;
-  press.preventDefault();
+export function offerSelection({ selection }: Pressed): ContextItem[] {
+  if (selection.trim().length < shortest) return [];
   _evtCtxSelFull = selection;
   _evtCtxSelText = selection.trim().slice(0, mostKept);
-  const content = html`${_zvCtxCopyItem()}${_zvCtxItem('Add selection as note', 'pencil', call('_selCtxNote'))}`;
-  openFloat(press, { label: 'Selected text', look: 'menu', content }).id = 'zvCtxMenu';
+  return [
+    { group: 0, label: 'Copy', icon: 'copy', run: _zvCtxCopy },
+    { group: 1, label: 'Add selection as note', icon: 'pencil', run: _selCtxNote },
+  ];
 }

@@ -1,0 +1,26 @@
+import { service, type Service } from '#core/server/feature.ts';
+
+export interface Known {
+  type: 'company' | 'contact' | 'lead';
+  id: string;
+}
+export interface Mention {
+  /** The words as the text has them, and where. */
+  text: string;
+  start: number;
+  end: number;
+  /** All who go by that name. */
+  records: Known[];
+}
+
+/** Lookups that cost the same on a book of any size. */
+export interface Names {
+  /** Companies, with or without their legal form, and people by their full name: whole words, the longest run first. */
+  mentionedIn(text: string): Mention[];
+  /** Contacts first, then leads. */
+  withAddress(address: string): Known[];
+  withPhone(phone: string): Known[];
+}
+
+/** `(await app.use(nameIndex)()).withAddress(…)`: the index, once it has caught up with what was written. */
+export const nameIndex: Service<() => Promise<Names>> = service('the index of names');

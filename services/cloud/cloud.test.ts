@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+import { forAnyone, forInstalls, operation, type CloudService } from './cloud.ts';
+import { startWorld } from './testing.ts';
+
+const notes: CloudService = {
+  tables: 'CREATE TABLE IF NOT EXISTS notes (email TEXT, text TEXT)',
+  endpoints: [
+    forInstalls(operation('/notes', 'put', { maxBytes: 300 }), { text: z.string() }, async ({ text }, cloud, { email }) => {
+      cloud.db.prepare('INSERT INTO notes VALUES (?, ?)').run(email, text);
+      await cloud.sendMail({ to: email, subject: 'Noted', text });
+      return { ok: true };
+    }),
+    forAnyone(operation('/notes', 'all'), {}, (_, { db }) => ({ notes: db.prepare('SELECT * FROM notes').all() })),
+  ],
+};
+
+test('the cloud answers only an address with its own token, checks what is sent, and keeps its state over a restart', async () => {
+  await using world = await startWorld([], ['ann@quill.example', 'ben@quill.example'], { services: [notes] });
+  const [ann, ben] = world.installs.map((app) => app.loadConfig());
+  const put = (sent: object): Promise<unknown> =>
+    world.post('/notes', { op: 'put', email: 'Ann@quill.example', token: ann?.appToken, text: 'Hello', ...sent });
+  for (const wrong of [{ token: ben?.appToken }, { token: undefined }, { text: 7 }, { text: 'x'.repeat(300) }, { op: 'drop' }]) {
+    expect(await put(wrong)).toMatchObject({ ok: false });
+  }
+  await world.restartCloud();
+  expect(await put({})).toEqual({ ok: true });
+  world.cloud.callers.revoke('ann@quill.example');
+  expect(await put({})).toMatchObject({ ok: false });
+  expect(await world.post('/notes', { op: 'all' })).toEqual({ notes: [{ email: 'ann@quill.example', text: 'Hello' }] });
+  expect(world.smtp.deliveries.map(({ to }) => to)).toEqual([['ann@quill.example']]);
+});

@@ -1,0 +1,15 @@
+// Runs the product's own services: `npm run cloud`. Its settings are the variables that begin with ZOVIRA_CLOUD_.
+import { buildPage } from '../../tools/build-page.ts';
+import { services } from './services.ts';
+import { startCloud } from './start.ts';
+
+const prefix = 'ZOVIRA_CLOUD_';
+const more = Object.fromEntries(
+  Object.entries(process.env).flatMap(([name, value]) => (name.startsWith(prefix) ? [[name.slice(prefix.length), value]] : [])),
+);
+const { FILE: file = 'data/cloud/cloud.db', PORT: port = '3200', HOST: host, ADDRESS: address, SMTP: smtp, FROM: from } = more;
+
+await buildPage();
+const cloud = await startCloud(services, { file, port: Number(port), host, address, smtp, from, more });
+cloud.log(`[cloud] ${cloud.address}`);
+for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => void cloud.close());

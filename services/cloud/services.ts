@@ -1,0 +1,6 @@
+import type { CloudService } from './cloud.ts';
+
+/** Every service of the cloud, one folder each. */
+export const services: CloudService[] = [
+  // In the order of their names.
+];

@@ -1,0 +1,64 @@
+import { once } from 'node:events';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { dirname, join } from 'node:path';
+import Database from 'better-sqlite3';
+import { refuseBroken } from '#core/server/http/server.ts';
+import { makeJobs } from '#core/server/jobs.ts';
+import { openCallers } from './callers.ts';
+import type { Cloud, CloudService } from './cloud.ts';
+import { makeSendMail } from './mail.ts';
+import { answerRequests } from './requests.ts';
+
+export interface CloudSettings {
+  /** The SQLite file that holds all of its state. */
+  file: string;
+  /** 0 takes any free one. */
+  port: number;
+  /** This computer alone when absent. */
+  host?: string;
+  /** Where people outside reach it; where it listens when absent. */
+  address?: string;
+  smtp?: string;
+  /** The sender of its mail. */
+  from?: string;
+  /** The settings of single services, by name. */
+  more?: Record<string, string | undefined>;
+  log?(line: string): void;
+}
+
+const pages = join(import.meta.dirname, '../../dist/pages');
+
+export async function startCloud(services: CloudService[], settings: CloudSettings): Promise<Cloud> {
+  const { file, port, host = '127.0.0.1', log = (line) => console.log(line) } = settings;
+  const server = createServer().on('clientError', refuseBroken).listen(port, host);
+  await once(server, 'listening');
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  const db = new Database(file);
+  db.pragma('journal_mode = WAL');
+  for (const { tables } of services) db.exec(tables ?? '');
+  const address = (settings.address ?? `http://127.0.0.1:${(server.address() as AddressInfo).port}`).replace(/\/+$/, '');
+  const jobs = makeJobs(log);
+  const cloud: Cloud = {
+    db,
+    address,
+    log,
+    callers: openCallers(db),
+    sendMail: makeSendMail(settings.smtp, settings.from ?? 'zovira <zovira@localhost>'),
+    page: (name) => readFileSync(join(pages, `${name}.html`), 'utf8'),
+    setting: (name) => settings.more?.[name] || undefined,
+    now: () => Date.now(),
+    every: jobs.every,
+    async close() {
+      const closed = new Promise((done) => server.close(done));
+      server.closeAllConnections();
+      await Promise.all([closed, jobs.stop()]);
+      db.close();
+    },
+  };
+  const endpoints = services.flatMap((service) => service.endpoints);
+  server.on('request', answerRequests(endpoints, cloud));
+  for (const service of services) service.start?.(cloud);
+  return cloud;
+}
