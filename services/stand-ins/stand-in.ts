@@ -1,7 +1,9 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http';
+import { createServer as createTlsServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { text } from 'node:stream/consumers';
+import { buffer } from 'node:stream/consumers';
+import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
 
 /** One request that a stand-in was sent. */
 export interface Received {
@@ -10,12 +12,16 @@ export interface Received {
   query: URLSearchParams;
   /** The bearer token. */
   token: string;
+  headers: IncomingHttpHeaders;
   body: string;
+  /** The body as it came, for what is no text. */
+  bytes: Buffer;
 }
 export interface Given {
   status?: number;
   json?: object;
   bytes?: Buffer;
+  headers?: Record<string, string>;
 }
 
 /** A small local version of a service that the app talks to; it remembers what it was asked. */
@@ -26,34 +32,48 @@ export interface StandIn {
 }
 
 /** What is answered to a method and path; the work is given the path's first group. */
-export type Routes = [path: RegExp, work: (asked: Received, part: string) => Given | undefined][];
+export type Routes = [path: RegExp, work: (asked: Received, part: string) => Given | undefined | Promise<Given | undefined>][];
 
 const notFound: Given = { status: 404, json: { error: { message: 'Not found' } } };
 
-/** `refuse` is asked first, and answers in the place of the routes. */
-export async function startStandIn(routes: Routes, refuse?: (asked: Received) => Given | undefined): Promise<StandIn> {
+/** `refuse` is asked first, and answers in the place of the routes. With `tls` it speaks https, by a certificate that this process trusts. */
+export async function startStandIn(
+  routes: Routes,
+  refuse?: (asked: Received) => Given | undefined,
+  { tls }: { tls?: boolean } = {},
+): Promise<StandIn> {
   const received: Received[] = [];
-  function answerTo(asked: Received): Given {
+  async function answerTo(asked: Received): Promise<Given> {
     received.push(asked);
     for (const [path, work] of routes) {
       const found = path.exec(`${asked.method} ${asked.path}`);
-      if (found) return refuse?.(asked) ?? work(asked, found[1] ?? '') ?? notFound;
+      if (found) return refuse?.(asked) ?? (await work(asked, found[1] ?? '')) ?? notFound;
     }
     return notFound;
   }
-  const server = createServer(async (request, response) => {
+  const respond: RequestListener = async (request, response) => {
     const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://localhost');
     const token = /^Bearer (\S+)/.exec(request.headers.authorization ?? '')?.[1] ?? '';
-    const asked = { method: request.method ?? '', path: decodeURIComponent(pathname), query, token, body: await text(request) };
-    const { status = 200, json = {}, bytes } = answerTo(asked);
+    const sent = await buffer(request).catch(() => Buffer.alloc(0));
+    const asked = {
+      method: request.method ?? '',
+      path: decodeURIComponent(pathname),
+      query,
+      token,
+      headers: request.headers,
+      body: sent.toString(),
+      bytes: sent,
+    };
+    const { status = 200, json = {}, bytes, headers } = await answerTo(asked);
     response
-      .writeHead(status, { 'content-type': bytes ? 'application/octet-stream' : 'application/json' })
+      .writeHead(status, { 'content-type': bytes ? 'application/octet-stream' : 'application/json', ...headers })
       .end(bytes ?? JSON.stringify(json));
-  });
+  };
+  const server = tls ? createTlsServer(trustedCertificate(), respond) : createServer(respond);
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `${tls ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}`,
     received,
     async close() {
       server.closeAllConnections();
