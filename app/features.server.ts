@@ -1,6 +1,8 @@
+import { agents } from '#ai/agents/server/index.ts';
 import { chat } from '#ai/chat/server/index.ts';
 import { mcp } from '#ai/mcp/server/index.ts';
 import { models } from '#ai/models/server/index.ts';
+import { tools } from '#ai/tools/server/index.ts';
 import { backup } from '#book/backup/server/index.ts';
 import { companies } from '#book/companies/server/index.ts';
 import { contacts } from '#book/contacts/server/index.ts';
@@ -45,9 +47,11 @@ import type { ServerFeature } from '#core/server/feature.ts';
 
 /** Every feature of the server; hooks and write hooks run in this order. */
 export const features: ServerFeature[] = [
+  agents,
   chat,
   mcp,
   models,
+  tools,
   backup,
   companies,
   contacts,

@@ -22,6 +22,8 @@ export interface App {
   log(line: string): void;
   /** Asks one of the server's own routes, as a window would; the caller's mark travels along. */
   api<Sent, Answer>(route: Route<Sent, Answer>, sent: Sent): Promise<Answer | Refused>;
+  /** Whether some feature of this app answers the route. */
+  answers(route: Pick<Route<unknown, unknown>, 'method' | 'path'>): boolean;
   now(): number;
   /** The service, built on first use and kept; a maker that fails is tried again at the next call. */
   use<Type>(service: Service<Type>): Type;

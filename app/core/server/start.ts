@@ -131,6 +131,7 @@ function makeApp(app: App, features: ServerFeature[], settings: Opened, { server
     saveConfig: (change) => config.save(change),
     log,
     api: makeLoopback(app, key),
+    answers: ({ method, path }) => features.some(({ routes }) => routes?.some((one) => one.method === method && one.path === path)),
     now: () => Date.now(),
     ...joinServices(app, features),
     every: jobs.every,

@@ -1,0 +1,56 @@
+import { route, type Route } from '#core/shared/route.ts';
+import { counted } from '#core/shared/counted.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { sendDraft } from '#day/briefs/shared/send-draft.ts';
+import { createActivity } from '#day/calendar/shared/activity-routes.ts';
+import type { Executor } from './door.ts';
+
+const summaryOut: Route<{ recordId: string }, { ok: true; sent: number; note?: string }> = route('POST', '/api/showing-day/summary-out');
+
+const leftBy: { readonly [how: string]: string } = { edited: 'sent from the composer', eml: 'handed to your mail app' };
+
+const sendTheDraft: Executor = async ({ draftId, alreadySent }, { how = '' }, { self }) => {
+  if (alreadySent) return { ok: true, note: leftBy[how] ?? 'sent' };
+  if (!draftId) throw new Error('there is no draft to send');
+  const answer = await self(sendDraft, { id: draftId });
+  if (answer.eml)
+    return { ok: true, handoff: true, draftId, note: 'zovira can’t send from your address on its own: send it from the composer' };
+  return { ok: true, note: answer.already ? 'it had been sent already' : 'sent' };
+};
+
+/** The field of a task by which each type's page finds it. */
+const placeFields: { readonly [type: string]: string } = { company: 'companyId', contact: 'contactId', opportunity: 'opportunityId' };
+
+const createTask: Executor = async (action, _, { db, self }) => {
+  const [subject = '', dueDate = '', entityType = '', entityId = '', source = ''] = [
+    'subject',
+    'date',
+    'entityType',
+    'entityId',
+    'source',
+  ].map((field) => firstText(action, field));
+  if (!subject) throw new Error('the task has no subject');
+  const task = { activityType: 'task', subject, dueDate, status: 'open', entityType, entityId, source };
+  // Work that a crash cut short is taken up again, and must not leave the task twice.
+  if (!(await db.find('activity', task)).length) {
+    const owner = entityType === 'contact' || entityType === 'opportunity' ? db.get(entityType, entityId) : null;
+    const place = placeFields[entityType];
+    await self(createActivity, {
+      action: 'create',
+      activity: { ...task, companyId: owner?.companyId, ...(place && { [place]: entityId }) },
+    });
+  }
+  return { ok: true, note: `task added: ${subject}` };
+};
+
+const sendSummaries: Executor = async (action, _, { self }) => {
+  const { sent, note } = await self(summaryOut, { recordId: firstText(action, 'dayId') });
+  return { ok: true, note: note || `${counted(sent, 'summary', 'summaries')} sent`, count: Math.max(1, sent) };
+};
+
+/** The types of action that belong to no job. */
+export const genericActions: { readonly [type: string]: Executor } = {
+  send_draft: sendTheDraft,
+  create_task: createTask,
+  summary_out: sendSummaries,
+};

@@ -1,0 +1,121 @@
+import type { App } from '#core/server/app.ts';
+import { askSelf } from '#core/server/own-route.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { aiTools } from '#ai/tools/server/door.ts';
+import { CLAUDE_DRAFT, kindOf, NEVER_AUTO } from '../shared/kinds.ts';
+import { isProposal, type How, type Outcome, type Proposal, type ProposedAction } from '../shared/proposal.ts';
+import type { Acted, Verb } from '../shared/queue-routes.ts';
+import type { ActionEnv } from './door.ts';
+import { change, nowOf, proposalOf } from './rows.ts';
+
+const refused = (error: string): Refused => ({ ok: false, error });
+const hows: { readonly [verb in Exclude<Verb, 'skip'>]: How } = { approve: 'approved', edit: 'edited', eml: 'eml' };
+
+/** The proposal, where it waits and nobody is at work on it. */
+function waiting(app: App, id: string): Proposal | Refused {
+  const proposal = proposalOf(app, id);
+  if (!proposal) return refused('That proposal is not on file.');
+  if (proposal.status !== 'pending') return refused('That proposal is not waiting any more.');
+  return proposal.claimedAt ? refused('That proposal is being carried out already.') : proposal;
+}
+
+export async function resolve(app: App, id: string, verb: Verb): Promise<Acted> {
+  const proposal = waiting(app, id);
+  if ('ok' in proposal) return proposal;
+  if (verb === 'skip') {
+    await change(app, id, { status: 'skipped', resolvedAt: nowOf(app) });
+    return { ok: true, note: 'declined' };
+  }
+  // A draft of the outside assistant is the user's own request, and no work of the agents.
+  if (!app.loadConfig().qvl?.enabled && proposal.kind !== CLAUDE_DRAFT)
+    return refused('The agents are off, so nothing they proposed can be approved. Turn them on in Waiting on you.');
+  if (verb !== 'approve' && !proposal.action?.draftId) return refused('That proposal holds no email.');
+  return execute(app, id, hows[verb]);
+}
+
+function mayRunByItself(app: App, { kind, dry }: Proposal): boolean {
+  const { enabled, policies } = app.loadConfig().qvl ?? {};
+  return enabled === true && policies?.[kind] === 'auto' && !dry && kind !== CLAUDE_DRAFT && !NEVER_AUTO.includes(kind);
+}
+
+function run(app: App, proposal: Proposal, action: ProposedAction): Promise<Outcome> {
+  const executor = app.gather('proposedActions').findLast((actions) => Object.hasOwn(actions, action.type))?.[action.type];
+  if (!executor) throw new Error(`nothing here can carry out "${action.type}"`);
+  const env: ActionEnv = {
+    db: app.store,
+    self: (route, sent) => askSelf(app, route, sent),
+    run: (part) => run(app, proposal, part),
+    tools: (...call) => app.use(aiTools).executeAiTool(...call),
+  };
+  return executor(action, proposal, env);
+}
+
+/** A draft that left by another way must not be sent again from here. */
+async function settleDraft(app: App, draftId: string, how: How): Promise<void> {
+  if (app.store.get('email_send', draftId)?.status !== 'generated') return;
+  const fields = how === 'eml' ? { status: 'handed_off', emlExportedAt: nowOf(app) } : { status: 'superseded' };
+  await app.store.patch('email_send', draftId, fields);
+}
+
+export async function execute(app: App, id: string, how: How): Promise<Acted> {
+  const found = waiting(app, id);
+  if ('ok' in found) return found;
+  if (how === 'auto' && !mayRunByItself(app, found)) return refused('That proposal waits for a person.');
+  // Nothing is awaited between the look at the row and this mark.
+  await change(app, id, { claimedAt: nowOf(app), how });
+
+  const proposal = { ...found, how };
+  const hasLeft = how === 'edited' || how === 'eml';
+  let outcome: Outcome;
+  try {
+    if (!proposal.action) throw new Error('there is nothing to carry out');
+    if (hasLeft) await settleDraft(app, proposal.action.draftId ?? '', how);
+    outcome = await run(app, proposal, hasLeft ? { ...proposal.action, alreadySent: true } : proposal.action);
+  } catch (failure) {
+    await fail(app, id, reasonOf(failure));
+    return refused(reasonOf(failure));
+  }
+
+  if (outcome.handoff) {
+    const draftId = outcome.draftId ?? proposal.action.draftId;
+    await change(app, id, { claimedAt: undefined, how: undefined, action: { ...proposal.action, draftId } });
+    return { ...outcome, draftId };
+  }
+  await change(app, id, { status: 'ran', result: outcome, resolvedAt: nowOf(app), claimedAt: undefined });
+  await recordWork(app, proposal, how, outcome).catch((failure) => app.log(`[qvl] work done was not recorded: ${reasonOf(failure)}`));
+  return outcome;
+}
+
+function fail(app: App, id: string, error: string): Promise<void> {
+  return change(app, id, { status: 'failed', error, resolvedAt: nowOf(app), claimedAt: undefined });
+}
+
+async function recordWork(
+  app: App,
+  { id, kind, entityType, entityId, who, title, qvlId }: Proposal,
+  how: How,
+  { count }: Outcome,
+): Promise<void> {
+  const { label, minutes } = kindOf(kind);
+  const done = { at: nowOf(app), kind, label, entityType, entityId, who, title, how, qvlId, proposalId: id };
+  await app.store.put('work_done', { id: newId('wd_', 5), ...done, minutes: minutes * (Number(count) || 1) }, { actor: 'system' });
+}
+
+/**
+ * Settles what was being carried out when the app stopped, by what its draft shows. A mail that has left is not sent again,
+ * one that is still a draft waits again, and of anything else nobody can tell how far it got.
+ */
+export async function settleClaims(app: App, before: string): Promise<void> {
+  const rows = (await app.store.find('automation_pending', { status: 'pending' })).filter(isProposal);
+  for (const { id, action, how, claimedAt } of rows) {
+    if (!claimedAt || claimedAt >= before) continue;
+    const status = action?.draftId ? app.store.get('email_send', action.draftId)?.status : undefined;
+    if (action && (status === 'sent' || how === 'edited' || how === 'eml')) {
+      await change(app, id, { claimedAt: undefined, action: { ...action, alreadySent: true } });
+      await execute(app, id, how || 'approved');
+    } else if (status === 'generated') await change(app, id, { claimedAt: undefined, how: undefined });
+    else await fail(app, id, 'The app stopped while this was being carried out. Look whether it was done before you do it again.');
+  }
+}

@@ -1,0 +1,78 @@
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { ToolInput } from '#ai/tools/shared/tool.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { CHAT_TOOL } from '../shared/kinds.ts';
+import { proposals, type ChatGate, type Executor } from './door.ts';
+
+// Some of what the model reads in a chat was written by strangers, and a line in a mail must not become a deed. So the tools
+// that act outside or can't be taken back wait for a person's click, as do those by which the model could approve its own call.
+export const HELD: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    enroll_in_sequence: 'enrol people in a sequence',
+    delete_record: 'delete a record',
+    unlink_records: 'unlink records',
+    share_record: 'share a record with someone',
+    send_to_shared: 'send to a shared space',
+    submit_support_ticket: 'file a support ticket',
+    resolve_approval: 'approve a queued action',
+    run_automation: 'run an automation',
+    create_automation: 'create an automation',
+    update_automation: 'change an automation',
+    zovira_qvl_act: 'act on a Quorvel proposal',
+    log_email_send: 'log an email as sent',
+  }),
+);
+/** Without `confirm` these only show a preview. */
+const inTwoSteps: ReadonlySet<string> = new Set(['share_record', 'send_to_shared']);
+
+function summaryOf(input: ToolInput): string {
+  const json = JSON.stringify(input);
+  return json.length > 240 ? `${json.slice(0, 237)}...` : json;
+}
+
+export function makeChatGate(app: App): ChatGate {
+  return {
+    async hold(tool, input, entityType, entityId, { who = '', prompt } = {}) {
+      const words = HELD.get(tool);
+      if (!words || (inTwoSteps.has(tool) && input['confirm'] !== true)) return null;
+      const title = `The chat asked to ${words}`;
+      const summary = summaryOf(input);
+      try {
+        const { id } = await app.use(proposals).propose({
+          kind: CHAT_TOOL,
+          job: 'chat',
+          entityType,
+          entityId,
+          who,
+          title,
+          why: [`asked for in the chat${prompt ? `: “${prompt.slice(0, 120)}”` : ''}`, `tool: ${tool}`, `input: ${summary}`],
+          preview: { kind: 'tasks', text: `${tool}\n${summary}` },
+          action: { type: 'chat_tool', tool, input, entityType, entityId },
+          stamp: `chat:${tool}:${app.now().toString(36)}`,
+        });
+        app.log(`[chat-gate] held ${tool} for approval (${id})`);
+      } catch (error) {
+        app.log(`[chat-gate] ${tool} could not be held: ${reasonOf(error)}`);
+        return `Not done: "${tool}" needs your OK and the approval queue is not available. Do it by hand.`;
+      }
+      return `NOT DONE YET: "${tool}" needs the user’s OK. It is waiting on the Quorvel card (Waiting on you) as “${title}”. Tell the user to approve it there; do not call this tool again for the same thing.`;
+    },
+  };
+}
+
+/** Runs the very call that was held, once a person approved it. */
+export const runHeldCall: Executor = async (action, { at }, { tools }) => {
+  const tool = firstText(action, 'tool');
+  if (action.type !== 'chat_tool') throw new Error('not a chat tool');
+  if (!HELD.has(tool)) throw new Error('not a held tool');
+  const { result, failed } = await tools(
+    tool,
+    action['input'] as ToolInput,
+    firstText(action, 'entityType'),
+    firstText(action, 'entityId'),
+    at,
+  );
+  if (failed || /^(error|refused|cannot|not found)/i.test(result)) throw new Error(result || 'the tool refused');
+  return { ok: true, note: result.slice(0, 300) || `done: ${tool}` };
+};

@@ -1,0 +1,70 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { newId } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { CLAUDE_DRAFT } from '../shared/kinds.ts';
+import { draftFromOutside, type Drafted, type OutsideDraft } from '../shared/queue-routes.ts';
+import { proposals } from './door.ts';
+import { people } from './people.ts';
+
+const most = { subject: 250, body: 100_000, recipients: 25, why: 200, preview: 2000 };
+const anAddress = /^[^\s@]+@[^\s@]+\.[a-z]{2,}$/i;
+
+const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
+
+function faultOf(subject: string, body: string, to: readonly string[]): string {
+  if (!subject) return 'subject is required';
+  if (!body) return 'body is required';
+  if (body.length > most.body) return 'the body is too long for one email';
+  if (!to.length) return 'to is required: email addresses or contact ids';
+  const wrong = to.filter((item) => item.includes('@') && !anAddress.test(item));
+  return wrong.length ? `not an email address: ${wrong.join(', ')}` : '';
+}
+
+async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
+  const subject = oneLine(input.subject ?? '').slice(0, most.subject);
+  const written = firstText(input, 'body');
+  const named = typeof input.to === 'string' ? input.to.split(/[,;\s]+/) : (input.to ?? []);
+  const items = named
+    .map((item) => item.trim())
+    .filter(Boolean)
+    .slice(0, most.recipients);
+  const fault = faultOf(subject, written, items);
+  if (fault) return refuse(400, fault);
+
+  const { ok: recipients, optedOut } = people(app, items);
+  const [first] = recipients;
+  if (!first && optedOut) return refuse(400, 'every recipient is opted out or do-not-contact; nothing drafted');
+  if (!first) return refuse(400, 'no recipient found: use email addresses, or contact ids from search_records');
+
+  const given = { entityType: firstText(input, 'entity_type', 'entityType'), entityId: firstText(input, 'entity_id', 'entityId') };
+  const about = given.entityType && given.entityId ? given : { entityType: first.contactId && 'contact', entityId: first.contactId };
+  const html = /<[a-z]/i.test(written) ? written : '';
+  const body = html ? oneLine(html.replace(/<[^>]*>/g, ' ')) : written;
+  const to = recipients.map(({ email }) => email).join(', ');
+  const id = newId('ClaudeDraft-', 5);
+  const mail = { id, ...about, contactId: first.contactId, contactEmail: first.email, to, subject, body, html };
+  const draft = await app.store.put('email_send', { ...mail, kind: 'claude', source: 'claude', status: 'generated' });
+  const proposal = await app.use(proposals).propose({
+    kind: CLAUDE_DRAFT,
+    job: 'claude_draft',
+    ...about,
+    who: recipients.map(({ name, email }) => name || email).join(', '),
+    title: `Email Claude drafted: ${subject}`,
+    why: ['You asked Claude to draft this', firstText(input, 'why').slice(0, most.why)].filter(Boolean),
+    preview: { kind: 'email', to, subject, body: body.slice(0, most.preview) },
+    action: { type: 'send_draft', draftId: id },
+    stamp: `claude:${id}`,
+  });
+  return { ok: true, draft: { ...draft, to, subject }, proposal, skipped: optedOut };
+}
+
+const text = z.string().optional();
+const to = z.union([z.string(), z.array(z.string())]).optional();
+export const answerOutsideDraft: Answered = answer(
+  draftFromOutside,
+  { to, subject: text, body: text, entity_type: text, entity_id: text, entityType: text, entityId: text, why: text },
+  make,
+);

@@ -1,0 +1,158 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { z } from 'zod';
+import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { ToolRefusal } from '#ai/tools/server/door.ts';
+import { inputOf } from '#ai/tools/shared/tool.ts';
+import { sendDraft, type DraftSent } from '#day/briefs/shared/send-draft.ts';
+import { features } from '#features.server.ts';
+import type { Proposal, Wish } from '../shared/proposal.ts';
+import { actOnProposal, approveProposals, draftFromOutside, proposalQueue, type OutsideDraft } from '../shared/queue-routes.ts';
+import { settleClaims } from './carry-out.ts';
+import { chatGate, proposals, type Proposals } from './door.ts';
+
+const day = 86_400_000;
+let app: TestApp;
+let queue: Proposals;
+let sent: string[];
+let mailbox: DraftSent | { ok: false; error: string };
+
+const sender: ServerFeature = {
+  routes: [answer(sendDraft, { id: z.string() }, ({ id }) => (sent.push(id), mailbox))],
+  aiTools: [{ name: 'log_email_send', description: '', input_schema: inputOf(), run: () => Promise.reject(new ToolRefusal('Not sent.')) }],
+};
+const others = features.map((one) => ({ ...one, routes: one.routes?.filter(({ path }) => path !== sendDraft.path) ?? [] }));
+
+beforeEach(async () => {
+  [sent, mailbox] = [[], { ok: true }];
+  app = await startTestApp([...others, sender]);
+  queue = app.use(proposals);
+  await app.saveConfig({ qvl: { enabled: true } });
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee', email: 'ann@harlow.test' });
+});
+afterEach(() => app.close());
+
+const row = (id: string): Proposal => app.store.get('automation_pending', id) as Proposal;
+const onAnn = { entityType: 'contact', entityId: 'ann' };
+const field = (name: string): Wish => ({
+  kind: 'qvl.field_update',
+  title: name,
+  ...onAnn,
+  preview: { kind: 'field', field: name, before: '', after: 1 },
+});
+
+async function reply(draftId = 'd1'): Promise<string> {
+  await app.store.put('email_send', { id: draftId, status: 'generated' });
+  const preview = { kind: 'email', to: 'ann@harlow.test', subject: 'Hi', body: '' } as const;
+  return (
+    await queue.propose({
+      kind: 'qvl.reply_draft',
+      title: 'Reply',
+      ...onAnn,
+      preview,
+      action: { type: 'send_draft', draftId },
+      stamp: draftId,
+    })
+  ).id;
+}
+
+test('approved in two windows at once, a mail goes once and counts once', async () => {
+  const id = await reply();
+  const acts = await Promise.all([1, 2].map(() => app.api(actOnProposal, { verb: 'approve', id })));
+  expect(acts.filter(({ ok }) => ok)).toHaveLength(1);
+  expect(sent).toEqual(['d1']);
+  expect(app.store.getAll('work_done')).toMatchObject([{ minutes: 6, how: 'approved', proposalId: id }]);
+  expect(await app.api(proposalQueue, {})).toMatchObject({ pending: [], resolved: [{ id, status: 'ran', result: { note: 'sent' } }] });
+  expect([await queue.seen('d1'), await queue.seen('d2')]).toEqual([true, false]);
+});
+
+test('a send that fails counts nothing, and one that is handed off waits for the composer', async () => {
+  const [failing, handed] = [await reply('d1'), await reply('d2')];
+  mailbox = { ok: false, error: 'The mailbox said no.' };
+  expect(await queue.resolve(failing, 'approve')).toEqual(mailbox);
+  expect(row(failing)).toMatchObject({ status: 'failed', error: 'The mailbox said no.' });
+  mailbox = { ok: true, eml: true, to: '', subject: '', html: '', name: '' };
+  expect(await app.api(approveProposals, { verb: 'bulk', ids: [handed] })).toMatchObject({ results: [{ ok: true, handoff: true }] });
+  expect([row(handed).status, app.store.count('work_done')]).toEqual(['pending', 0]);
+  expect(await queue.resolve(handed, 'edit')).toMatchObject({ note: 'sent from the composer' });
+  expect(sent).toEqual(['d1', 'd2']);
+  expect(app.store.get('email_send', 'd2')?.status).toBe('superseded');
+});
+
+test('what a crash left claimed is settled by its draft', async () => {
+  const ids = [await reply('gone'), await reply('kept'), (await queue.propose(field('phone'))).id];
+  await app.store.patch('email_send', 'gone', { status: 'sent' });
+  for (const id of ids) await app.store.patch('automation_pending', id, { claimedAt: '2020-01-01', how: 'approved' } as object);
+  await settleClaims(app, '2021-01-01');
+  expect(ids.map((id) => [row(id).status, row(id).claimedAt])).toEqual([
+    ['ran', undefined],
+    ['pending', undefined],
+    ['failed', undefined],
+  ]);
+  expect(sent).toEqual([]);
+});
+
+test('only what would do the same is superseded; old rows and those of deleted records expire', async () => {
+  const [first, second] = [await reply('d1'), await reply('d2')];
+  await Promise.all([queue.propose(field('phone')), queue.propose(field('jobTitle'))]);
+  expect([await queue.busy(field('phone')), await queue.busy(field('mobile'))]).toEqual([true, false]);
+  const now = Date.now();
+  app.now = () => now;
+  for (const [id, age] of [
+    ['week', 7 * day],
+    ['older', 7 * day + 1000],
+  ] as const)
+    await app.store.put('automation_pending', { id, status: 'pending', at: new Date(now - age).toISOString() });
+  expect(await queue.expire()).toBe(1);
+  expect([row('week').status, row('older').status]).toEqual(['pending', 'expired']);
+  expect(row(first)).toMatchObject({ status: 'superseded', supersededBy: second });
+  expect(await queue.pending()).toHaveLength(3);
+  await app.store.remove('contact', 'ann');
+  expect(await queue.pending()).toEqual([]);
+  expect(row(second)).toMatchObject({ status: 'expired', expiredReason: 'the record it was about was deleted' });
+});
+
+test('a standing rule runs a task by itself, but nothing built from a stranger’s words', async () => {
+  await app.saveConfig({ qvl: { enabled: true, policies: { 'qvl.creator': 'auto', 'qvl.reply_draft': 'auto' } } });
+  const action = { type: 'create_task', subject: 'Call', date: '2030-01-02', ...onAnn };
+  const task = await queue.propose({ kind: 'qvl.creator', title: 'Task', action });
+  expect([(await queue.execute(task.id, 'auto')).ok, (await queue.execute(await reply(), 'auto')).ok]).toEqual([true, false]);
+  expect(app.store.getAll('activity')).toMatchObject([{ subject: 'Call', dueDate: '2030-01-02', contactId: 'ann', status: 'open' }]);
+});
+
+test('the chat’s outward calls wait, and an approved one that is refused has failed', async () => {
+  const { hold } = app.use(chatGate);
+  expect([await hold('search_records', {}, '', ''), await hold('share_record', { to: 'a' }, '', '')]).toEqual([null, null]);
+  expect(await hold('log_email_send', { text: 'x'.repeat(300) }, 'contact', 'ann', { prompt: 'Log it' })).toMatch(/^NOT DONE YET/);
+  await hold('share_record', { confirm: true }, 'contact', 'ann');
+  expect(await queue.collapse()).toBe(0);
+  const [held] = await queue.pending();
+  expect(held?.why).toEqual(['asked for in the chat: “Log it”', 'tool: log_email_send', expect.stringMatching(/^input: .{237}\.\.\.$/)]);
+  expect(await queue.resolve(held!.id, 'approve')).toEqual({ ok: false, error: 'Not sent.' });
+});
+
+test('an outside assistant drafts and declines; only the user sends, with the agents off too', async () => {
+  await app.saveConfig({ qvl: { enabled: false } });
+  await app.store.put('contact', { id: 'bo', email: 'bo@harlow.test', status: 'opt-out' });
+  const draft = (more: OutsideDraft) =>
+    app.api(draftFromOutside, { to: 'ann;bo new@x.test', subject: 'Two\nlines', body: '<p>Hi  there</p>', ...more });
+  const made = await draft({});
+  expect(made).toMatchObject({
+    skipped: 1,
+    draft: { to: 'ann@harlow.test, new@x.test', subject: 'Two lines', body: 'Hi there', ...onAnn },
+  });
+  expect(await draft({ to: 'bo' })).toMatchObject({ error: 'every recipient is opted out or do-not-contact; nothing drafted' });
+  expect(await draft({ to: 'ann@harlow' })).toMatchObject({ error: 'not an email address: ann@harlow' });
+
+  const id = made.ok ? made.proposal.id : '';
+  for (const verb of ['approve', 'edit', 'eml', 'bulk'])
+    await app.request(actOnProposal.path, {
+      method: 'POST',
+      headers: { 'x-zv-via': 'mcp' },
+      body: JSON.stringify({ verb, id, ids: [id] }),
+    });
+  expect(row(id).status).toBe('pending');
+  expect(await queue.resolve(await reply(), 'approve')).toMatchObject({ ok: false });
+  expect(await queue.resolve(id, 'approve')).toMatchObject({ ok: true });
+  expect(sent).toHaveLength(1);
+});

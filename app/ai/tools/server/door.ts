@@ -1,0 +1,68 @@
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import type { Route } from '#core/shared/route.ts';
+import type { Turn } from '#ai/models/shared/assistant.ts';
+import type { AiAction, LoopAnswer, ToolAnswer, ToolDefinition, ToolInput } from '../shared/tool.ts';
+
+/** One call of a tool. */
+export interface ToolCall {
+  app: App;
+  /** The record that the conversation is about; both may be empty. */
+  entityType: string;
+  entityId: string;
+  /** The tool adds what the screen is to show. */
+  actions: AiAction[];
+  /** When the call was put to a person, who has approved it since. */
+  heldAt?: string | undefined;
+}
+
+/** Thrown by a tool that won't do what was asked. The message is all that the model reads: it says what to call next. */
+export class ToolRefusal extends Error {}
+
+export interface AiTool extends ToolDefinition {
+  /** The route that does its work; the tool is there only in an app that answers it. */
+  needs?: Pick<Route<never, unknown>, 'method' | 'path'>;
+  /** Gives the text that the model reads. One that begins with "✓" tells of something done, in words fit for the user. */
+  run(input: ToolInput, call: ToolCall): string | Promise<string>;
+}
+
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** What a model may call of this feature. Of two tools with one name the later counts. */
+    aiTools?: AiTool[];
+  }
+}
+
+export interface AiTools {
+  /** The standard set: the app's own tools, without those of connected servers. */
+  list(): ToolDefinition[];
+  /** Runs any tool by its name, and never throws. Holds nothing back for approval: that is the chat loop's business. */
+  executeAiTool(name: string, input?: ToolInput, entityType?: string, entityId?: string, heldAt?: string): Promise<ToolAnswer>;
+}
+export const aiTools: Service<AiTools> = service('the tools of the AI');
+
+export interface ToolTurn {
+  system: string;
+  /** The conversation; the last is the user's question. */
+  messages: readonly Turn[];
+  /** Lets the model search the web, where its provider can. */
+  webSearch?: boolean;
+  /** The record that the conversation is about, and its name. */
+  entityType?: string;
+  entityId?: string;
+  who?: string;
+  /** Of each request; worked out from the question when absent. */
+  maxTokens?: number;
+  /** In place of the standard set and the connected servers' tools; an empty list leaves only the web search. */
+  tools?: readonly ToolDefinition[];
+}
+export type Searched = { ok: true; text: string; searched: boolean } | { ok: false; error: string; searched: false };
+
+/** Neither throws. Both choose the provider as the settings say, and obey the AI mode. */
+export interface ToolLoops {
+  /** Asks the model, runs the tools that it calls and asks again, until it answers in words. */
+  turn(turn: ToolTurn): Promise<LoopAnswer>;
+  /** One answer, from the web where the provider can search it, else from what the model knows. */
+  aiSearch(system: string, prompt: string, maxTokens?: number): Promise<Searched>;
+}
+export const toolLoops: Service<ToolLoops> = service('the tool loops');

@@ -1,0 +1,30 @@
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { AiAction } from '../shared/tool.ts';
+import { ToolRefusal, type AiTool, type AiTools } from './door.ts';
+
+export function makeAiTools(app: App): AiTools {
+  const tools = new Map(
+    app
+      .gather('aiTools')
+      .flat()
+      .map((tool) => [tool.name, tool]),
+  );
+  const isThere = ({ needs }: AiTool): boolean => !needs || app.answers(needs);
+
+  return {
+    list: () => [...tools.values()].filter(isThere).map(({ name, description, input_schema }) => ({ name, description, input_schema })),
+
+    async executeAiTool(name, given, entityType = '', entityId = '', heldAt) {
+      const input = given && typeof given === 'object' ? given : {};
+      const actions: AiAction[] = [];
+      const tool = tools.get(name);
+      if (!tool || !isThere(tool)) return { result: `Unknown tool: ${name}`, actions, failed: true };
+      try {
+        return { result: await tool.run(input, { app, entityType, entityId, actions, heldAt }), actions };
+      } catch (error) {
+        return { result: error instanceof ToolRefusal ? error.message : `Tool error: ${reasonOf(error)}`, actions, failed: true };
+      }
+    },
+  };
+}

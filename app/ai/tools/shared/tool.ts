@@ -1,0 +1,81 @@
+import type { AnyRecord } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { Duplicate } from '#book/records/shared/review-routes.ts';
+
+/** A JSON Schema of a tool's arguments. */
+export interface InputSchema {
+  type: 'object';
+  properties?: { [name: string]: unknown };
+  required?: string[];
+}
+export interface ToolDefinition {
+  name: string;
+  description: string;
+  input_schema: InputSchema;
+}
+/** The arguments as a model wrote them: nothing in them is sure to be what the schema asks. */
+export type ToolInput = { readonly [name: string]: unknown };
+
+/** A record that waits for the user's review before it is one of the book. */
+export interface PendingCreate {
+  type: 'pending_create';
+  entityType: string;
+  entityId: string;
+  label: string;
+  record: AnyRecord;
+  duplicates: Duplicate[];
+}
+export interface SearchResults {
+  type: 'search_results';
+  query: string;
+  records: (AnyRecord & { _type: string })[];
+}
+export interface SequenceEnrolled {
+  type: 'sequence_enroll';
+  sequenceName: string;
+}
+/** A document that a tool filed. */
+export interface ReportFile {
+  type: 'report_file';
+  label: string;
+  docId: string;
+  folderId: string;
+}
+/** A record that a tool made or changed, to be opened. */
+export interface RecordTouched {
+  type: 'create' | 'update' | 'note' | 'link';
+  entityType: string;
+  entityId: string;
+  label: string;
+  navigate?: { panel?: string; editId?: string; openContactId?: string };
+}
+/** What the screen shows after a turn, beside its words. */
+export type AiAction = PendingCreate | SearchResults | SequenceEnrolled | ReportFile | RecordTouched;
+
+export interface ToolAnswer {
+  /** What the model reads next. */
+  result: string;
+  actions: AiAction[];
+  /** The tool refused, broke, or is unknown; `result` says why. */
+  failed?: true;
+}
+
+/** How a turn of the chat, or any other run of a model with tools, ended. */
+export type LoopAnswer =
+  | { ok: true; text: string; actions: AiAction[]; webSearchUsed: boolean }
+  /** What tools did before the failure is done all the same. */
+  | { ok: false; error: string; actions: AiAction[]; needsSetup?: boolean };
+
+/** The app's own tools, as far as they can be used now. */
+export const toolList: Route<object, { ok: true; tools: ToolDefinition[] }> = route('GET', '/api/ai/tools');
+
+/** The schema of an object with these properties, for a tool's definition. */
+export function inputOf(properties: { [name: string]: unknown } = {}, ...required: string[]): InputSchema {
+  return { type: 'object', properties, required };
+}
+type Argument = (description: string) => object;
+export const aText: Argument = (description) => ({ type: 'string', description });
+export const aNumber: Argument = (description) => ({ type: 'number', description });
+export const aFlag: Argument = (description) => ({ type: 'boolean', description });
+export const anObject: Argument = (description) => ({ type: 'object', description, additionalProperties: true });
+export const someTexts: Argument = (description) => ({ type: 'array', items: { type: 'string' }, description });

@@ -1,0 +1,9 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+export type DraftSent =
+  | { ok: true; eml?: false; /** It had gone before. */ already?: boolean }
+  /** No mailbox can send from the user's address: nothing went, and these are the parts of a file to hand over. */
+  | { ok: true; eml: true; to: string; subject: string; html: string; name: string };
+
+/** Sends a stored draft from the user's address: signed, tracked and logged on the contact. */
+export const sendDraft: Route<{ id: string }, DraftSent> = route('POST', '/api/brief/send-draft');

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { _applyEmailVarMap, _buildEmailVarMap, _sub, sub } from './merge-variables.ts';
+
+const vars = _buildEmailVarMap({
+  contact: { firstName: 'Ann', company: 'Smith & <Sons>' },
+  company: { id: 'c1', companyName: 'Smith', companyIndustry: 'Fish', industry: 'old', seats: 0, tags: ['a'], _mark: 1, lastname: 'X' },
+  signature: '<b>Bo</b>',
+  prevSubject: 'One\r\nBcc: spy@example.com',
+  psiVars: { seats: 9, psi_mobile_performance: 71 },
+  componentVars: { psi_mobile_performance: 1, trick: '{{FirstName}} INSERTTABLE' },
+});
+
+test.each([
+  ['{{ firstname }} {{Industry}} {{industry}}', 'Ann Fish old'],
+  ['[{{LastName}}] {{lastname}}', '[] X'],
+  ['[{{nothing}}{{id}}{{tags}}{{_mark}}{{constructor}}] {{1st}}', '[] {{1st}}'],
+  ['{{seats}} {{psi_mobile_performance}}', '0 71'],
+  ['INSERTTABLE InsertTable {{trick}}', ' InsertTable {{FirstName}} INSERTTABLE'],
+  ['To {{Company}}', 'To Smith & <Sons>'],
+  ['<p>To {{Company}}</p>', '<p>To Smith &amp; &lt;Sons&gt;</p>'],
+  ['To {{Company}} {{signature}}', 'To Smith &amp; &lt;Sons&gt; <b>Bo</b>'],
+])('a mail that leaves: %s', (text, merged) => {
+  expect(_applyEmailVarMap(text, vars)).toBe(merged);
+});
+
+test('a subject stays one line of plain text, and a table goes in as it is', () => {
+  expect(_applyEmailVarMap('Re: {{prev_subject}} {{signature}}', vars, '', { into: 'subject' })).toBe('Re: One Bcc: spy@example.com Bo');
+  expect(_applyEmailVarMap('<p>INSERTTABLE</p>', vars, '<table>$&</table>')).toBe('<p><table>$&</table></p>');
+});
+
+test('a preview and a draft keep unknown tokens in sight', () => {
+  const some = { FirstName: '', firstname: 'Ann' };
+  expect(_sub('{{FirstName}} {{ who }}', some)).toBe('Ann {{ who }}');
+  expect(sub('{{FirstName}} {{ who }}', some)).toBe(' {{who}}');
+});

@@ -1,0 +1,103 @@
+import { xmlText } from '#core/shared/xml-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+
+/** What the `{{Name}}` tokens of one mail stand for. Of two names that differ only in case, the earlier is found first. */
+export type MergeVars = { readonly [name: string]: string | number | boolean | null | undefined };
+
+export interface MergeSources {
+  /** The recipient, and their account. */
+  contact?: object | null;
+  company?: object | null;
+  prevSubject?: string;
+  /** HTML. */
+  signature?: string;
+  aiInsights?: string;
+  /** From the account's page-speed audit. */
+  psiVars?: MergeVars;
+  /** From the data that zones took in for the account or the person. */
+  componentVars?: MergeVars;
+}
+
+const bookkeeping: ReadonlySet<string> = new Set(
+  'id cardId type createdAt updatedAt installId ownerInstallId instanceId primaryContactId accountTeam starred'.split(' '),
+);
+
+/** The fixed tokens, then every plain field of the company under its own key, so a field that a user adds is a token too. */
+export function _buildEmailVarMap(sources: MergeSources = {}): MergeVars {
+  const [contact, company] = [sources.contact ?? {}, sources.company ?? {}];
+  const account = firstText(contact, 'company') || firstText(company, 'companyName', 'name');
+  const site = firstText(contact, 'url') || firstText(company, 'companyUrl', 'url');
+  const vars = new Map<string, MergeVars[string]>(
+    Object.entries({
+      FirstName: firstText(contact, 'firstName'),
+      LastName: firstText(contact, 'lastName'),
+      Email: firstText(contact, 'email'),
+      Company: account,
+      CompanyName: account,
+      Url: site,
+      URL: site,
+      Website: site,
+      JobTitle: firstText(contact, 'jobTitle'),
+      Industry: firstText(company, 'companyIndustry', 'industry'),
+      prev_subject: sources.prevSubject ?? '',
+      signature: sources.signature ?? '',
+      ai_insights: sources.aiInsights ?? '',
+    }),
+  );
+  const fields = Object.entries(company)
+    .filter(([key, value]) => !bookkeeping.has(key) && !key.startsWith('_') && value !== undefined && typeof value !== 'object')
+    .map(([key, value]) => [key, String(value)] as const);
+  for (const [name, value] of [...fields, ...Object.entries(sources.psiVars ?? {}), ...Object.entries(sources.componentVars ?? {})])
+    if (!vars.has(name)) vars.set(name, value);
+  return Object.fromEntries(vars);
+}
+
+export interface MergeOptions {
+  /** What the result is. When absent: HTML if the text or what is merged into it as markup holds a tag, else plain text. */
+  into?: 'html' | 'text' | 'subject';
+  /** The names of further values that are HTML already, as the signature is; every other is escaped in HTML. */
+  markup?: readonly string[];
+}
+type Merge = (text: string | null | undefined, vars: MergeVars, psiTable?: string, options?: MergeOptions) => string;
+
+const tokens = /\{\{\s*([A-Za-z_]\w*)\s*\}\}|INSERTTABLE/g;
+const aTag = /<[a-z][^>]*>/i;
+
+const withoutTags = (html: string): string => html.replace(/<[^>]*>/g, ' ');
+const escaped = (text: string): string => xmlText(text).replaceAll("'", '&#39;');
+
+/** One pass over the text, so that a value which itself looks like a token is never replaced in its turn. */
+function merging(counts: (value: MergeVars[string]) => boolean, unknown: (written: string, name: string) => string): Merge {
+  return (given, vars, psiTable = '', { into, markup = [] } = {}) => {
+    const text = given ?? '';
+    const valueOf = (written: string, name: string | undefined): { value: string; isMarkup: boolean } => {
+      if (!name) return { value: psiTable, isMarkup: true };
+      const names = Object.keys(vars).filter((key) => key.toLowerCase() === name.toLowerCase() && counts(vars[key]));
+      const key = names.includes(name) ? name : names[0];
+      if (key === undefined) return { value: unknown(written, name), isMarkup: false };
+      return { value: String(vars[key]), isMarkup: key === 'signature' || markup.includes(key) };
+    };
+    const bringsTags = (): boolean =>
+      [...text.matchAll(tokens)]
+        .map(([written, name]) => valueOf(written, name))
+        .some(({ value, isMarkup }) => isMarkup && aTag.test(value));
+    const form = into ?? (aTag.test(text) || bringsTags() ? 'html' : 'text');
+    return text.replace(tokens, (written, name?: string) => {
+      const { value, isMarkup } = valueOf(written, name);
+      if (form === 'subject') return (isMarkup ? withoutTags(value) : value).replace(/\s+/g, ' ').trim();
+      return form === 'html' && !isMarkup ? escaped(value) : value;
+    });
+  };
+}
+
+const isPresent = (value: MergeVars[string]): boolean => value !== undefined && value !== null;
+
+/** For a mail that leaves: a token that names nothing goes, so that no recipient sees one. */
+export const _applyEmailVarMap: Merge = merging(isPresent, () => '');
+/** For a preview: a token without a value, or with an empty one, stays as it was written. */
+export const _sub: Merge = merging(
+  (value) => isPresent(value) && value !== '',
+  (written) => written,
+);
+/** For a draft: an empty value counts, and an unknown token stays in sight. */
+export const sub: Merge = merging(isPresent, (_, name) => `{{${name}}}`);
