@@ -16,7 +16,7 @@ export const agents: ServerFeature = {
   proposedActions: { ...genericActions, chat_tool: runHeldCall },
   tables: { indexed: { automation_pending: ['status', 'stamp', 'entityId'] } },
   // A standing rule is set through the agents' own route alone.
-  config: { fromPage: ({ qvl: _, ...rest }) => rest },
+  config: { fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => key !== 'qvl')) },
   start(app) {
     const startedAt = nowOf(app);
     const expire = (): Promise<number> => app.use(proposals).expire();
