@@ -83,7 +83,7 @@ export interface ServerFeature {
   hooks?: Hook[];
   config?: ConfigRules;
   tables?: TableRules;
-  /** Gives a record its shape, in place, before it is stored; called for every table, in the order of the features. */
+  /** Gives a record its shape, in place, before it is stored; called for every table, in the order of the features. May throw a `Refusal`. */
   beforeWrite?(incoming: Incoming, app: App): void;
   /** Called after each audited write, in the order of the features; nobody waits for it and it can't fail the write. */
   onWrite?(write: Write, app: App): unknown;

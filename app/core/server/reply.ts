@@ -28,6 +28,15 @@ export function refuse(status: number, error: string, more: object = {}): Reply 
   return new Reply(status, { 'content-type': 'application/json' }, JSON.stringify({ ok: false, ...more, error }));
 }
 
+/** An expected refusal from deep inside some work, such as a rule that forbids a write. The route that meets it answers 409. */
+export class Refusal extends Error {
+  readonly more: object;
+  constructor(sentence: string, more: object = {}) {
+    super(sentence);
+    this.more = more;
+  }
+}
+
 /** JSON text that is stored or made in pieces, sent without being parsed or gathered. */
 export function storedJson(pieces: Iterable<string | Uint8Array>): Reply {
   return new Reply(200, { 'content-type': 'application/json' }, pieces);

@@ -2,6 +2,18 @@ import type { BaseRecord } from '#core/shared/records.ts';
 import type { Audit } from './analysis.ts';
 import type { NewsFields } from './news.ts';
 
+/** A product that an account has bought; the entry stays when that ends. */
+export interface OwnedProduct {
+  id: string;
+  productId: string;
+  name: string;
+  /** The won deal that brought it. */
+  oppId?: string;
+  oppName?: string;
+  since?: string;
+  canceledAt?: string;
+}
+
 /** An account. What begins with `company` is what the app shows; the plain names are older copies that imports still send. */
 export interface Company extends BaseRecord, NewsFields {
   companyName?: string;
@@ -47,6 +59,7 @@ export interface Company extends BaseRecord, NewsFields {
   accountOwner?: string;
   accountTeam?: { name: string; email?: string; role?: string; isOwner?: boolean }[];
   customerOverride?: string;
+  ownedProducts?: OwnedProduct[];
   icpGrade?: string;
   /** Why it fits the customer whom the user looks for, or doesn't: one finding a line. */
   icpAnalysis?: string;

@@ -1,6 +1,10 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { Refused } from '#core/shared/route.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import type { Product } from '../shared/product.ts';
+import type { Quota } from '../shared/quota.ts';
+import type { StallingDeal } from '../shared/stall.ts';
 
 export interface PricingFields {
   /** Every product of the deal; some have no metrics. */
@@ -31,3 +35,17 @@ export interface DealProducts {
   _pmInterpret(grid: readonly string[][]): UploadedMetrics;
 }
 export const dealProducts: Service<DealProducts> = service('the products of deals');
+
+export interface Deals {
+  /** Closed-won progress against the target of the current period; nothing when none is set. */
+  quotaProgress(): Promise<Quota | undefined>;
+  /** The open deals on which nothing has happened for too long, the quietest first. */
+  stalling(): Promise<StallingDeal[]>;
+  /** Sets the picked close reason of a deal; an empty one clears it. */
+  setCloseReason(oppId: string, reason: string): Promise<{ ok: true; reason: string } | Refused>;
+  /** Who takes part in a deal, its main person first. */
+  peopleOn(deal: Opportunity): Contact[];
+  /** Puts a contact on a deal, or takes them off it. */
+  setMember(oppId: string, contactId: string, on: boolean): Promise<{ ok: true } | Refused>;
+}
+export const deals: Service<Deals> = service('deals');

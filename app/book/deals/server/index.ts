@@ -1,39 +1,78 @@
-import { z } from 'zod';
-import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
-import { listOf, listReply } from '#core/server/list-reply.ts';
-import { dealList } from '../shared/deal-list.ts';
-import { dealProducts } from './door.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
+import type { Write } from '#core/server/store.ts';
+import { reviewIdOf } from '../shared/close-reason.ts';
+import { quotaRoute } from '../shared/quota.ts';
+import { isClosed } from '../shared/stages.ts';
+import { stallingDeals } from '../shared/stall.ts';
+import type { ReviewRun } from './closed/close-auto.ts';
+import { makeReviewRun, rebuild, set } from './closed/review.ts';
+import { heal } from './deal-account-heal.ts';
+import { answerDealPeople, peopleOn, setMember } from './deal-people.ts';
+import { answerDeals } from './deal-route.ts';
+import { dealProducts, deals as dealsService } from './door.ts';
 import { keepInStep } from './keep-in-step.ts';
-import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
+import { answerOwnership } from './ownership.ts';
 import { answerPricing } from './pricing/answer-pricing.ts';
+import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
 import { _pmInterpret } from './pricing/interpret.ts';
 import { _pmGridFromUpload } from './pricing/upload.ts';
+import { quotaProgress } from './quota.ts';
 import { answerRating } from './rating/answer-rating.ts';
+import { makeStalling } from './stall-signals.ts';
 import { answerExtract } from './summary/extract.ts';
 
-/** What a list of deals shows; `all` sends them whole. */
-const fields = ['name', 'company', 'companyId', 'stage', 'amount', 'closeDate', 'createdAt', 'updatedAt'] as const;
+const hour = 3_600_000;
+const reviewRun: Service<ReviewRun> = service('the review of closed deals');
+/** What a close review tells of the deal itself. */
+const reviewed = ['wonReason', 'lostReason', 'closeReason', 'closeDate', 'startedAt', 'product'];
+
+/** A deal's review comes soon after it closes, follows what is said of it later, and goes with it. */
+async function followClose({ action, table, record, previous }: Write, app: App): Promise<void> {
+  if (table !== 'opportunity' || !isClosed({ stage: record['stage'] })) return;
+  if (action === 'delete') await app.store.remove('close_review', reviewIdOf(record.id));
+  else if (!previous || previous['stage'] !== record['stage']) app.use(reviewRun).soon();
+  else if (reviewed.some((field) => record[field] !== previous[field])) await rebuild(app, record.id);
+}
 
 export const deals: ServerFeature = {
   services: [
+    provide(dealsService, (app) => ({
+      quotaProgress: () => quotaProgress(app),
+      stalling: makeStalling(app),
+      setCloseReason: (...given) => set(app.store, ...given),
+      peopleOn: (deal) => peopleOn(app.store, deal),
+      setMember: (...given) => setMember(app.store, ...given),
+    })),
     provide(dealProducts, ({ store }) => ({
       _oppProducts: (deal) => _oppProducts(store, deal),
       _oppPricingFields: (deal) => _oppPricingFields(store, deal),
       _pmGridFromUpload,
       _pmInterpret,
     })),
+    provide(reviewRun, makeReviewRun),
   ],
   routes: [
-    answer(dealList, { all: z.string().optional() }, async ({ all }, { store }, asked) => {
-      const version = store.tableVersion('opportunity');
-      if (all) return listReply(asked, 'opps', `all.${version}`, () => store.texts('opportunity'));
-      await store.findLiteWarm('opportunity', fields);
-      return listReply(asked, 'opps', version, () => listOf(store.findLite('opportunity', fields)));
+    ...answerDeals,
+    ...answerOwnership,
+    ...answerDealPeople,
+    answer(quotaRoute, {}, async (_, app) => {
+      const quota = await quotaProgress(app);
+      return { ok: true, ...(quota && { quota }) };
     }),
+    answer(stallingDeals, {}, async (_, { use }) => ({ ok: true, deals: await use(dealsService).stalling() })),
     ...answerRating,
     answerExtract,
     ...answerPricing,
   ],
   beforeWrite: (incoming, app) => keepInStep(incoming, app.now()),
-  tables: { indexed: { opportunity: ['companyId', 'partnerId', 'contactId', 'renewalOf'] } },
+  onWrite: followClose,
+  tables: { unaudited: ['close_review'], indexed: { opportunity: ['companyId', 'partnerId', 'contactId', 'renewalOf'] } },
+  start(app) {
+    app.every('the review of closed deals', 6 * hour, () => app.use(reviewRun).sweep());
+    app.after('deals whose account is gone', 45_000, async () => {
+      const { fixed } = await heal(app.store);
+      if (fixed) app.log(`[deals] ${fixed} deal(s) put back on their account`);
+    });
+  },
 };

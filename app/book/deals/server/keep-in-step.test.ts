@@ -29,7 +29,7 @@ test('what hangs on a field of a deal changes with it, whoever writes', async ()
     productIds: ['x'],
     stageHistory: [{ stage: 'Qualified' }, { stage: 'Proposal', at, from: 'Qualified' }],
   });
-  await store.patch('opportunity', 'd1', { stage: 'Closed Won', stageEnteredAt: '2026-02-02' });
+  await store.patch('opportunity', 'd1', { stage: 'Negotiation', stageEnteredAt: '2026-02-02' });
   expect(store.get('opportunity', 'd1')?.stageHistory).toHaveLength(2);
   await set('product', 'Gateway');
   await app.api(setRef, { ...place, key: 'contactName', refType: 'contact', refId: 'p1' });

@@ -1,20 +1,22 @@
+import { Refusal } from '#core/server/reply.ts';
 import type { Incoming } from '#core/server/store.ts';
-import type { Opportunity, StageChange } from '../shared/opportunity.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import type { Opportunity } from '../shared/opportunity.ts';
+import { historyOf, isClosing, stageName } from '../shared/stages.ts';
 
-function historyOf({ stageHistory }: Opportunity): StageChange[] {
-  if (typeof stageHistory !== 'string') return stageHistory ?? [];
-  try {
-    return [JSON.parse(stageHistory)].flat() as StageChange[];
-  } catch {
-    return [];
-  }
+/** A closed deal keeps its stage, by whatever route it is written. The same stage sent again is no change. */
+function keepClosed(deal: Opportunity, before: Opportunity): void {
+  if (!isClosing(before.stage) || deal.stage === before.stage) return;
+  const [was, sent] = [before, deal].map(({ stage }) => comparable(stage).replaceAll(' ', ''));
+  if (was === sent) return void Object.assign(deal, { stage: before.stage });
+  throw new Refusal(`${stageName(before)} deals can’t be reopened. Delete the record if it was a mistake.`, { locked: true });
 }
 
 /** Whoever moves a deal, by whatever way: when its stage began and how it came there are noted, unless the writer did that. */
-function noteStage(deal: Opportunity, before: Opportunity, at: string): void {
+function noteStage(deal: Opportunity, before: Opportunity, at: string, by: string): void {
   if (!deal.stage || deal.stage === before.stage || deal.stageEnteredAt !== before.stageEnteredAt) return;
   deal.stageEnteredAt = at;
-  deal.stageHistory = [...historyOf(before), { stage: deal.stage, at, ...(before.stage && { from: before.stage }) }];
+  deal.stageHistory = [...historyOf(before), { stage: deal.stage, at, ...(before.stage && { from: before.stage }), by }];
 }
 
 /** Products that were typed anew are found by their names: the ids belong to those that stood there before. */
@@ -24,8 +26,10 @@ function dropOldProducts(deal: Opportunity, before: Opportunity): void {
 }
 
 /** Brings what hangs on a deal's fields in step with a change to them. */
-export function keepInStep({ table, record, previous }: Incoming, now: number): void {
+export function keepInStep({ table, record, previous, actor }: Incoming, now: number): void {
   if (table !== 'opportunity' || !previous) return;
-  noteStage(record, previous, new Date(now).toISOString());
+  // A deal that another system or install holds is what it is there.
+  if (actor !== 'sync') keepClosed(record, previous);
+  noteStage(record, previous, new Date(now).toISOString(), actor);
   dropOldProducts(record, previous);
 }

@@ -46,9 +46,26 @@ export interface Opportunity extends BaseRecord {
   closedAt?: string;
   wonAt?: string;
   lostAt?: string;
+  /** When the deal really began; the record's creation counts when it is empty. */
+  startedAt?: string;
+  /** The day of its creation in the system that it was imported from. */
+  oppCreated?: string;
+  /** One of the close reasons; the seller's own words stand in `wonReason` or `lostReason`. */
   closeReason?: string;
+  closeReasonAt?: string;
   wonReason?: string;
   lostReason?: string;
+
+  notes?: string;
+  /** The ids of linked records, on deals from an import. */
+  links?: string[];
+  /** The ids of the contacts who take part; the main one is `contactId`. */
+  people?: string[];
+  competition?: string;
+  competitor?: string;
+  dealReport?: { html?: string; markdown?: string; generatedAt?: string; savedAt?: string };
+  /** When the review of closed deals last tried to write the report by itself. */
+  dealReportAutoAt?: string;
 
   dealSummary?: DealSummary;
   /** What a quote for it needs answered, by the question; and who answered. */

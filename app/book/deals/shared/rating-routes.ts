@@ -40,12 +40,3 @@ export interface ExtractedAnswer {
 }
 /** Has an AI read a deal's notes, activities and documents for its summary; stores nothing. */
 export const extractSummary: Route<{ oppId: string }, ExtractedAnswer> = route('POST', '/api/opp-extract-summary');
-
-export interface ContractEnd {
-  action: 'cancel-contract';
-  oppId: string;
-  /** A day, `YYYY-MM-DD`. */
-  endDate: string;
-}
-/** The deal stays won; its yearly revenue counts no more from that day, and its renewal is closed. */
-export const endContract: Route<ContractEnd, { ok: true; renewalClosed: boolean }> = route('POST', '/api/opportunities');

@@ -1,4 +1,5 @@
-import type { Opportunity } from './opportunity.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import type { Opportunity, StageChange } from './opportunity.ts';
 
 /** The way of a deal; the last two end it. */
 export const OPP_STAGES: readonly string[] = [
@@ -19,6 +20,37 @@ export function isLost({ stage = '' }: Pick<Opportunity, 'stage'>): boolean {
 }
 export function isOpen(deal: Pick<Opportunity, 'stage'>): boolean {
   return !isWon(deal) && !isLost(deal) && !/^closed/i.test(deal.stage ?? '');
+}
+
+/** A deal without a stage stands in the first. */
+export function stageName({ stage }: { stage?: unknown }): string {
+  return String(stage ?? '').trim() || 'Prospecting';
+}
+
+/** The two stages that nothing leads out of: a deal in one of them is locked. */
+export function isClosing(stage: unknown): boolean {
+  return /^closed\s*(won|lost)$/i.test(String(stage ?? '').trim());
+}
+
+/** Over in any way, also in the words of other systems: such a deal gets a close review. */
+export function isClosed({ stage }: { stage?: unknown }): boolean {
+  return /closed|won|lost|dead|cancel|disqualif/i.test(String(stage ?? ''));
+}
+
+/** The day on which a deal counts as closed: its close date when that is earlier than the day its stage began, else that day. */
+export function _closedDayOf({ closeDate, stageEnteredAt }: { closeDate?: unknown; stageEnteredAt?: unknown }): string {
+  const days = [closeDate, stageEnteredAt].map((time) => _cfDayOf(String(time ?? ''))).filter(Boolean);
+  return days.toSorted()[0] ?? '';
+}
+
+/** The moves of a deal, the first one first. */
+export function historyOf({ stageHistory }: Pick<Opportunity, 'stageHistory'>): StageChange[] {
+  if (typeof stageHistory !== 'string') return stageHistory ?? [];
+  try {
+    return [JSON.parse(stageHistory)].flat() as StageChange[];
+  } catch {
+    return [];
+  }
 }
 
 const ways: readonly (readonly [word: RegExp, share: number])[] = [

@@ -5,7 +5,7 @@ import { markHeader, withCallerMark } from '../caller-mark.ts';
 import type { ServerFeature } from '../feature.ts';
 import { isLoopback } from '../outbound/address.ts';
 import { inOrderOfArrival } from '../pause.ts';
-import { refuse, Reply, type Asked } from '../reply.ts';
+import { Refusal, refuse, Reply, type Asked } from '../reply.ts';
 import { reasonOf } from '../trouble.ts';
 import { readObject } from './body.ts';
 import type { Guard } from './guard.ts';
@@ -73,6 +73,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     const url = addressOf(req.url ?? '');
     const fail = (error: unknown): void => {
       if (res.destroyed) return;
+      if (error instanceof Refusal && !res.headersSent) return void write(res, refuse(409, error.message, error.more));
       app.log(`[server] ${req.method} ${url?.pathname} failed: ${error instanceof Error ? error.stack : error}`);
       if (res.headersSent) res.destroy();
       else void write(res, refuse(500, reasonOf(error)));

@@ -1,6 +1,7 @@
 import type { App } from '../app.ts';
 import type { ConfigStore } from '../config.ts';
 import type { ServerFeature } from '../feature.ts';
+import { Refusal } from '../reply.ts';
 import { makeSelf } from '../self.ts';
 import type { StoreSettings } from './open.ts';
 
@@ -13,7 +14,7 @@ export interface Ground {
   markChange(table: string): void;
 }
 
-/** Features shape a record before it is stored and hear of each write, in their order. None can fail a write. */
+/** Features shape a record before it is stored and hear of each write, in their order. None can fail a write, but by a `Refusal` before it. */
 export function joinStore({ app, features, config, log, markChange }: Ground): StoreSettings {
   const failed = (error: unknown): void => log(`[store] a write hook failed: ${error instanceof Error ? error.message : error}`);
   const callEach = <Told>(hooks: ((told: Told, app: App) => unknown)[], told: Told): void => {
@@ -22,6 +23,7 @@ export function joinStore({ app, features, config, log, markChange }: Ground): S
         const later = hook(told, app);
         if (later instanceof Promise) later.catch(failed);
       } catch (error) {
+        if (error instanceof Refusal) throw error;
         failed(error);
       }
     }

@@ -14,7 +14,7 @@ export interface WriteSettings {
   /** Tables without audit rows, of which `onWrite` hears nothing. */
   unaudited?: readonly string[];
   self?(): Self;
-  /** Gives a record its shape before it is stored; must not throw. */
+  /** Gives a record its shape before it is stored; what it throws refuses the write. */
   beforeWrite?(incoming: Incoming): void;
   /** Called once a write stands; must not throw. */
   onWrite?(write: Write): void;

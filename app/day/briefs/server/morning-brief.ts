@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite, Store } from '#core/server/store.ts';
+import { deals as dealBook } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
@@ -9,7 +10,7 @@ import { type BriefItem, type BriefMeeting, type MorningBrief, morningBrief } fr
 
 const most = 12;
 const hotFrom = 70;
-const dealFields = ['name', 'stage', 'company', 'amount', 'closeDate', 'nextStep', 'nextStepDate'] as const;
+const dealFields = ['name', 'stage', 'company', 'amount', 'closeDate'] as const;
 type Deal = Readonly<Lite<(typeof dealFields)[number]>>;
 
 const text = (value: unknown): string => String(value ?? '').trim();
@@ -35,17 +36,14 @@ function asItem({ id, name, amount }: Deal, day: string, ...why: unknown[]): Bri
 
 const soonest = (a: BriefItem, b: BriefItem): number => (a.day ?? '').localeCompare(b.day ?? '');
 
-/** Open deals whose next step is past its day, and those that are to close within a week. */
-async function dealsOf(store: Store, now: number): Promise<Pick<MorningBrief, 'stalling' | 'closing'>> {
-  const [today, week] = [localDay(new Date(now)), localDay(new Date(now + 7 * 86_400_000))];
-  const closes = ({ closeDate }: Deal): boolean => Boolean(closeDate) && dayOf(closeDate) <= week;
-  const waits = ({ nextStepDate }: Deal): boolean => Boolean(nextStepDate) && dayOf(nextStepDate) < today;
-  const deals = await store.findLiteSoon('opportunity', dealFields);
-  const open = await those(deals, (deal) => (closes(deal) || waits(deal)) && isOpen({ stage: text(deal.stage) }));
-  const [closing, stalling] = [open.filter(closes), open.filter((deal) => !closes(deal))];
+/** Open deals that have gone quiet, and those that are to close within a week. */
+async function dealsOf({ store, use, now }: App): Promise<Pick<MorningBrief, 'stalling' | 'closing'>> {
+  const week = localDay(new Date(now() + 7 * 86_400_000));
+  const closes = ({ closeDate, stage }: Deal): boolean => Boolean(closeDate) && dayOf(closeDate) <= week && isOpen({ stage: text(stage) });
+  const [closing, stalling] = await Promise.all([those(await store.findLiteSoon('opportunity', dealFields), closes), use(dealBook).stalling()]);
   return {
     closing: closing.map((deal) => asItem(deal, dayOf(deal.closeDate), deal.company, deal.stage)).toSorted(soonest),
-    stalling: stalling.map((deal) => asItem(deal, dayOf(deal.nextStepDate), deal.company, deal.nextStep)).toSorted(soonest),
+    stalling: stalling.map((deal) => asItem(deal, dayOf(deal.last), deal.company, deal.why)),
   };
 }
 
@@ -91,10 +89,11 @@ async function meetingsOf(store: Store, now: number): Promise<BriefMeeting[]> {
     .toSorted((a, b) => a.start.localeCompare(b.start));
 }
 
-async function build({ store, api, now }: App): Promise<MorningBrief> {
+async function build(app: App): Promise<MorningBrief> {
+  const { store, api, now } = app;
   const [due, deals, hot, meetings] = await Promise.all([
     api(tasksDue, {}),
-    dealsOf(store, now()),
+    dealsOf(app),
     hotLeads(store),
     meetingsOf(store, now()),
   ]);

@@ -7,7 +7,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { linkRecords, oneRecord } from '#book/records/shared/record-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
-import { endContract } from '../../shared/rating-routes.ts';
+import { endContract } from '../../shared/deal-routes.ts';
 import { isWon } from '../../shared/stages.ts';
 
 /** Ends the contract of a won deal, which is how an account's leaving is recorded. */

@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { dealRating, endContract, saveSummary } from '../../shared/rating-routes.ts';
-import { isOpen, isWon } from '../../shared/stages.ts';
+import { dealRating, saveSummary } from '../../shared/rating-routes.ts';
 import { choiceFields, DEAL_SUMMARY_FIELDS } from '../../shared/summary-fields.ts';
 import { _computeOppRating } from './rate-deal.ts';
 
@@ -27,17 +26,4 @@ export const answerRating: Answered[] = [
     await app.store.patch('opportunity', oppId, { dealGrade: rating.grade, dealScore: rating.score });
     return { ok: true, ...rating };
   }),
-  answer(
-    endContract,
-    { action: z.literal('cancel-contract'), oppId: z.string(), endDate: z.iso.date() },
-    async ({ oppId, endDate }, { store }) => {
-      const deal = store.get('opportunity', oppId);
-      if (!deal) return gone;
-      if (!isWon(deal)) return { ok: false, error: 'Only a won deal has a contract to end.' };
-      await store.patch('opportunity', oppId, { contractEndDate: endDate });
-      const renewals = (await store.find('opportunity', { renewalOf: oppId })).filter(isOpen);
-      for (const { id } of renewals) await store.patch('opportunity', id, { stage: 'Closed Lost', lostReason: 'The contract was ended' });
-      return { ok: true, renewalClosed: renewals.length > 0 };
-    },
-  ),
 ];

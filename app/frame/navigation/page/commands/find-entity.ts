@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
-import { dealList } from '#book/deals/shared/deal-list.ts';
+import { dealList } from '#book/deals/shared/deal-routes.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _cmdSelectedEntity, type Mention } from './mentions.ts';
 

@@ -1,7 +1,7 @@
 import { request } from '#core/shared/route.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { companyList, type CompanyRow } from '#book/companies/shared/company-list.ts';
-import { dealList } from '#book/deals/shared/deal-list.ts';
+import { dealList } from '#book/deals/shared/deal-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { recordList } from '#book/records/shared/record-routes.ts';

@@ -1,0 +1,111 @@
+import type { App } from '#core/server/app.ts';
+import type { Store } from '#core/server/store.ts';
+import { counted } from '#core/shared/counted.ts';
+import { route, type Refused, type Route } from '#core/shared/route.ts';
+import { aiReady } from '#ai/models/shared/ready.ts';
+import { people } from '#book/contacts/server/door.ts';
+import { wasSent } from '#mail/mailbox/shared/message.ts';
+import { clean, type CloseReview, reviewIdOf } from '../../shared/close-reason.ts';
+import type { Opportunity } from '../../shared/opportunity.ts';
+import { _closedDayOf, historyOf, isClosed, isWon } from '../../shared/stages.ts';
+import { timeOf } from '../../shared/stall.ts';
+import { gone } from '../deal-route.ts';
+import { type LightDeal, lightDeals } from '../light-deals.ts';
+import { happenedAt } from '../stall-signals.ts';
+import { make, openedOf, type ReviewRun } from './close-auto.ts';
+
+const day = 86_400_000;
+const dealReport: Route<{ oppId: string }, { ok: true }> = route('POST', '/api/opportunity/report');
+
+/** A meeting, a call or a mail that came in. */
+interface Touch {
+  at: number;
+  contactIds: (string | undefined)[];
+  isMeeting: boolean;
+}
+
+async function touchesOf({ store, now }: App, { id, companyId }: Opportunity, contactIds: string[]): Promise<Touch[]> {
+  const [activities, mails] = await Promise.all([
+    store.findAny('activity', { entityId: [id], opportunityId: [id], oppId: [id], companyId: companyId ? [companyId] : [] }),
+    store.findAny('email', { contactId: contactIds }),
+  ]);
+  const touches = [
+    ...activities.map((activity) => ({
+      at: happenedAt(activity, now()),
+      contactIds: [activity.contactId, ...(activity.contactIds ?? [])],
+      isMeeting: Boolean(activity.meetingStart) || /meet|demo|visit/i.test(activity.activityType ?? ''),
+    })),
+    ...mails.filter((mail) => !wasSent(mail)).map(({ date, contactId }) => ({ at: timeOf(date), contactIds: [contactId], isMeeting: false })),
+  ];
+  return touches.filter(({ at }) => at > 0).toSorted((a, b) => a.at - b.at);
+}
+
+function narrativeOf(deal: Opportunity, review: Omit<CloseReview, 'narrative'>): string {
+  const { outcome, openedAt, cycleDays, meetings, contactsEngaged, contactsOnAccount } = review;
+  const words = (outcome === 'won' ? deal.wonReason : deal.lostReason) || deal.closeReason;
+  const sentences = [
+    `${outcome === 'won' ? 'Won' : 'Lost'}${openedAt && ` after ${counted(cycleDays, 'day')}`}${words ? `: ${words.replace(/\.$/, '')}` : ''}.`,
+    meetings > 0 && `${counted(meetings, 'meeting')} took place.`,
+    contactsOnAccount > 0 && `${contactsEngaged} of the account’s ${counted(contactsOnAccount, 'person', 'people')} took part.`,
+  ];
+  return sentences.filter(Boolean).join(' ');
+}
+
+/** Builds a closed deal's review anew from what is on file. */
+export async function rebuild(app: App, oppId: string): Promise<void> {
+  const deal = app.store.get('opportunity', oppId);
+  if (!deal || !isClosed(deal)) return;
+  const members = deal.companyId ? await app.use(people).of({ companyId: deal.companyId }) : [];
+  const onAccount = members.map(({ id }) => id);
+  const touches = await touchesOf(app, deal, onAccount);
+  const closedDay = _closedDayOf(deal);
+  const closedAt = closedDay && new Date(`${closedDay}T23:59:59`).toISOString();
+  const openedAt = openedOf(deal, closedAt, historyOf(deal), touches[0]?.at);
+  const during = touches.filter(({ at }) => at >= timeOf(openedAt) && at <= (timeOf(closedAt) || Infinity));
+  const engaged = new Set(during.flatMap(({ contactIds }) => contactIds));
+  const review = {
+    id: reviewIdOf(oppId),
+    oppId,
+    outcome: isWon(deal) ? ('won' as const) : ('lost' as const),
+    openedAt,
+    closedAt,
+    cycleDays: openedAt && closedAt ? Math.floor((timeOf(closedAt) - timeOf(openedAt)) / day) : 0,
+    meetings: during.filter(({ isMeeting }) => isMeeting).length,
+    contactsEngaged: onAccount.filter((id) => engaged.has(id)).length,
+    contactsOnAccount: onAccount.length,
+    competition: deal.dealSummary?.['competition'] || deal.competition || deal.competitor || '',
+    product: deal.product ?? '',
+  };
+  if (app.store.get('opportunity', oppId)) await app.store.put('close_review', { ...review, narrative: narrativeOf(deal, review) });
+}
+
+/** Each is read whole only when its turn comes. */
+function* closedAmong(store: Store, deals: readonly LightDeal[]): Iterable<Opportunity> {
+  for (const row of deals) yield (isClosed(row) && store.get('opportunity', row.id)) || row;
+}
+
+export function makeReviewRun(app: App): ReviewRun {
+  const { store } = app;
+  return make({
+    opps: async () => closedAmong(store, await lightDeals(store)),
+    reviewOf: (id) => store.get('close_review', reviewIdOf(id)),
+    closedDayOf: _closedDayOf,
+    rebuild: (id) => rebuild(app, id),
+    reportsOn: () => ({ on: aiReady(app.loadConfig()), why: 'no AI is set up' }),
+    markTried: (id) => store.patch('opportunity', id, { dealReportAutoAt: new Date(app.now()).toISOString() }, { actor: 'system' }),
+    writeReport: (oppId) => app.api(dealReport, { oppId }),
+    log: app.log,
+    after: (ms, work) => app.after('the review of a deal that has just closed', ms, work),
+  });
+}
+
+/** Sets the picked close reason of a deal; an empty one clears it. */
+export async function set(store: Store, oppId: string, given: string): Promise<{ ok: true; reason: string } | Refused> {
+  const id = oppId.trim().slice(0, 80);
+  if (!id) return { ok: false, error: 'which deal?' };
+  if (!store.get('opportunity', id)) return gone;
+  const reason = clean(given);
+  if (!reason && given.trim()) return { ok: false, error: 'That is not one of the reasons.' };
+  await store.patch('opportunity', id, { closeReason: reason, closeReasonAt: reason && new Date().toISOString() });
+  return { ok: true, reason };
+}

@@ -1,0 +1,46 @@
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import type { Store } from '#core/server/store.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { lightDeals } from './light-deals.ts';
+
+interface Known {
+  id: string;
+}
+type Pointing = { companyId?: string | undefined };
+const nameOf = (account: object): string => firstText(account, 'companyName', 'name');
+const accountNamedBy = (deal: object): string => comparable(firstText(deal, 'company', 'companyName'));
+
+/** Whether a deal points at an account that is not on file. */
+export function orphan({ companyId }: Pointing, accounts: readonly Known[]): boolean {
+  return Boolean(companyId) && !accounts.some(({ id }) => id === companyId);
+}
+
+/** The account that a deal without one should be on: the only one of the name that it carries. */
+export function target(deal: Pointing, accounts: readonly Known[]): { id: string; name: string } | null {
+  const name = accountNamedBy(deal);
+  if (!name || accounts.some(({ id }) => id === deal.companyId)) return null;
+  const [found, ...others] = accounts.filter((account) => comparable(nameOf(account)) === name);
+  return found && !others.length ? { id: found.id, name: nameOf(found) } : null;
+}
+
+/** Puts the deals whose account is gone on the account of the same name. */
+export async function heal(store: Store): Promise<{ fixed: number; orphans: number }> {
+  const lost: string[] = [];
+  await eachInSteps(await lightDeals(store), ({ id, companyId }) => {
+    if (companyId && !store.text('company', companyId) && !store.text('partner', companyId)) lost.push(id);
+  });
+  const deals = store.findLeanIds('opportunity', lost);
+  const namesakes = new Map(deals.map((deal): [string, Known[]] => [accountNamedBy(deal), []]));
+  const accounts = deals.length ? await store.findLiteSoon('company', ['companyName', 'name', 'companyUrl', 'url']) : [];
+  await eachInSteps(accounts, (account) => void namesakes.get(comparable(nameOf(account)))?.push(account));
+  let fixed = 0;
+  for (const deal of deals) {
+    await pause();
+    const account = target(deal, namesakes.get(accountNamedBy(deal)) ?? []);
+    if (!account || store.get('opportunity', deal.id)?.companyId !== deal.companyId) continue;
+    await store.patch('opportunity', deal.id, { companyId: account.id, company: account.name }, { actor: 'system' });
+    fixed += 1;
+  }
+  return { fixed, orphans: deals.length - fixed };
+}

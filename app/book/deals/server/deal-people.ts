@@ -1,0 +1,84 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import type { Store } from '#core/server/store.ts';
+import type { Refused, Route } from '#core/shared/route.ts';
+import { people as accountPeople } from '#book/contacts/server/door.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { refSearch } from '#book/records/shared/ref-routes.ts';
+import { type DealPeople, dealPeople, type DealPerson, type PeopleFields, saveDealPeople } from '../shared/deal-routes.ts';
+import type { Opportunity } from '../shared/opportunity.ts';
+import { gone } from './deal-route.ts';
+
+const mostFound = 8;
+
+function personOf(contact: Contact): DealPerson {
+  const { id: contactId, company = '', email = '' } = contact;
+  return { contactId, name: displayName('contact', contact), title: firstText(contact, 'jobTitle', 'title'), company, email };
+}
+
+/** Who takes part in a deal, its main person first: those set on it, and those linked to it. */
+export function peopleOn(store: Store, { id, contactId, people }: Opportunity): Contact[] {
+  const ids = new Set([contactId ?? '', ...(Array.isArray(people) ? people : []), ...store.getLinked(id)]);
+  return [...ids].flatMap((one) => store.get('contact', one) ?? []);
+}
+
+function listed(store: Store, deal: Opportunity): DealPeople {
+  const people = peopleOn(store, deal).map((contact) => ({ ...personOf(contact), main: contact.id === deal.contactId }));
+  return { ok: true, people, set: people.length > 1 };
+}
+
+/** Makes these the people of a deal, in its fields and in its links. */
+async function setPeople(store: Store, deal: Opportunity, contacts: readonly Contact[], main: Contact | undefined): Promise<PeopleFields> {
+  const people = contacts.map(({ id }) => id);
+  const left = peopleOn(store, deal).filter(({ id }) => !people.includes(id));
+  const fields = { people, contactId: main?.id ?? '', contactName: main ? displayName('contact', main) : '', contactEmail: main?.email ?? '' };
+  await Promise.all([
+    store.patch('opportunity', deal.id, fields),
+    ...left.map(({ id }) => store.unlink(deal.id, id)),
+    ...people.map((id) => store.link(deal.id, id)),
+  ]);
+  return fields;
+}
+
+export async function setMember(store: Store, oppId: string, contactId: string, on: boolean): Promise<{ ok: true } | Refused> {
+  const [deal, contact] = [store.get('opportunity', oppId), store.get('contact', contactId)];
+  if (!deal) return gone;
+  if (!contact) return { ok: false, error: 'This contact is not on file any more.' };
+  const others = peopleOn(store, deal).filter(({ id }) => id !== contactId);
+  const contacts = on ? [...others, contact] : others;
+  await setPeople(store, deal, contacts, contacts.find(({ id }) => id === deal.contactId) ?? contacts[0]);
+  return { ok: true };
+}
+
+async function search({ store, use, api }: App, deal: Opportunity, typed: string): Promise<DealPerson[]> {
+  const [members, hits] = await Promise.all([
+    use(accountPeople).of({ companyId: deal.companyId ?? '' }),
+    api(refSearch, { types: 'contact', q: typed }),
+  ]);
+  const own = members.filter(({ name, record }) => `${name} ${record.email ?? ''}`.toLowerCase().includes(typed.toLowerCase()));
+  const ids = new Set([...own, ...(hits.ok ? hits.results : [])].map(({ id }) => id));
+  for (const { id } of peopleOn(store, deal)) ids.delete(id);
+  return [...ids].slice(0, mostFound).flatMap((id) => store.get('contact', id) ?? []).map(personOf);
+}
+
+const read: Route<{ id: string; q?: string }, object> = { method: dealPeople.method, path: dealPeople.path };
+const person = z.object({ contactId: z.string(), main: z.boolean().default(false) });
+
+export const answerDealPeople: Answered[] = [
+  answer(read, { id: z.string(), q: z.string().trim().optional() }, async ({ id, q }, app) => {
+    const deal = app.store.get('opportunity', id);
+    if (!deal) return gone;
+    return q === undefined ? listed(app.store, deal) : { ok: true, found: q ? await search(app, deal, q) : [] };
+  }),
+  answer(saveDealPeople, { id: z.string(), people: z.array(person) }, async ({ id, people }, { store }) => {
+    const deal = store.get('opportunity', id);
+    if (!deal) return gone;
+    const contacts = [...new Set(people.map(({ contactId }) => contactId))].flatMap((one) => store.get('contact', one) ?? []);
+    const mainId = people.find(({ main }) => main)?.contactId;
+    const fields = await setPeople(store, deal, contacts, contacts.find((contact) => contact.id === mainId) ?? contacts[0]);
+    return { ...listed(store, { ...deal, ...fields }), deal: fields };
+  }),
+];

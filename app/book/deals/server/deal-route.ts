@@ -1,0 +1,118 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { listOf, listReply } from '#core/server/list-reply.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Refused, Route } from '#core/shared/route.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { _cfDayIn } from '#book/records/shared/calendar-day.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { clean } from '../shared/close-reason.ts';
+import { createDeal, type DealFields, dealList, type Updated } from '../shared/deal-routes.ts';
+import type { Opportunity } from '../shared/opportunity.ts';
+import { isClosing, isOpen, isWon, OPP_STAGES } from '../shared/stages.ts';
+
+export const gone: Refused = { ok: false, error: 'That deal is not on file.' };
+
+/** What lists of deals and the board show. */
+const listed = ['name', 'company', 'companyId', 'url', 'contactId', 'owner', 'stage', 'amount', 'closeDate', 'createdAt', 'updatedAt'] as const;
+
+/** The fields as they are stored, or the sentence that says which can't be read. What a form sends back unchanged stays as it is. */
+function readFields(sent: DealFields, now: string, stored?: Opportunity): DealFields | string {
+  const fields = { ...sent };
+  const typed = (key: keyof DealFields): string => (sent[key] === stored?.[key] ? '' : String(sent[key] ?? '').trim());
+  if (typed('amount')) {
+    const amount = readAmount(typed('amount'));
+    if (amount === undefined) return `“${typed('amount')}” is no amount of money.`;
+    fields.amount = amount;
+  }
+  if (typed('closeDate')) {
+    fields.closeDate = _cfDayIn(typed('closeDate'));
+    if (!fields.closeDate) return `“${typed('closeDate')}” is no date.`;
+  }
+  if (typed('stage')) fields.stage = OPP_STAGES.find((stage) => comparable(stage) === comparable(sent.stage)) ?? typed('stage');
+  if (typed('closeReason')) {
+    Object.assign(fields, { closeReason: clean(sent.closeReason), closeReasonAt: now });
+    if (!fields.closeReason) return 'That is not one of the reasons.';
+  } else if (sent.closeReason === '') fields.closeReasonAt = '';
+  return fields;
+}
+
+async function create({ store, use, now }: App, sent: DealFields): Promise<{ ok: true; id: string; opp: Opportunity } | Refused> {
+  const at = new Date(now()).toISOString();
+  const fields = readFields(sent, at);
+  if (typeof fields === 'string') return { ok: false, error: fields };
+  const stage = fields.stage || 'Prospecting';
+  const account = fields.companyId ? store.get('company', fields.companyId) : null;
+  const id = newId('Oppo-', 8);
+  const made = await store.put('opportunity', {
+    stageEnteredAt: at,
+    stageHistory: [{ stage, at, by: 'user' }],
+    ...fields,
+    ...(account && !fields.company && { company: displayName('company', account) }),
+    name: fields.name?.trim() || 'New Opportunity',
+    stage,
+    id,
+  });
+  await use(companies).joinNamed('opportunity', [id]);
+  return { ok: true, id, opp: store.get('opportunity', id) ?? made };
+}
+
+/** The store refuses to move a closed deal, for this route as for every other. */
+async function update({ store, use, now }: App, oppId: string, sent: DealFields): Promise<Updated> {
+  const before = store.get('opportunity', oppId);
+  if (!before) return gone;
+  const fields = readFields(sent, new Date(now()).toISOString(), before);
+  if (typeof fields === 'string') return { ok: false, error: fields };
+  await store.patch('opportunity', oppId, fields);
+  const isRenamed = 'company' in fields && !('companyId' in fields) && fields.company !== (before.company ?? '');
+  if (isRenamed) await use(companies).moveToNamed('opportunity', [oppId]);
+  const opp = store.get('opportunity', oppId);
+  if (!opp) return gone;
+  if (isClosing(before.stage) || !isClosing(opp.stage) || !isWon(opp)) return { ok: true, opp };
+  return { ok: true, opp, closedWon: true, companyId: opp.companyId ?? '', companyName: opp.company ?? '', oppId, oppName: opp.name ?? '' };
+}
+
+async function remove({ store }: App, oppId: string): Promise<{ ok: true } | Refused> {
+  if (!store.get('opportunity', oppId)) return gone;
+  await store.remove('opportunity', oppId);
+  return { ok: true };
+}
+
+async function cancelContract({ store }: App, oppId: string, endDate: string): Promise<{ ok: true; renewalClosed: boolean } | Refused> {
+  const deal = store.get('opportunity', oppId);
+  if (!deal) return gone;
+  if (!isWon(deal)) return { ok: false, error: 'Only a won deal has a contract to end.' };
+  await store.patch('opportunity', oppId, { contractEndDate: endDate });
+  const renewals = (await store.find('opportunity', { renewalOf: oppId })).filter(isOpen);
+  for (const { id } of renewals) await store.patch('opportunity', id, { stage: 'Closed Lost', lostReason: 'The contract was ended' });
+  return { ok: true, renewalClosed: renewals.length > 0 };
+}
+
+const text = z.string().optional();
+const dealFields = z.looseObject({ name: text, stage: text, companyId: text }).transform((fields) => fields as DealFields);
+const oppId = z.string();
+const changes = z.discriminatedUnion('action', [
+  z.object({ action: z.literal('create'), opp: dealFields }),
+  z.object({ action: z.literal('update'), oppId, updates: dealFields }),
+  z.object({ action: z.literal('delete'), oppId }),
+  z.object({ action: z.literal('cancel-contract'), oppId, endDate: z.iso.date() }),
+]);
+const change: Route<z.output<typeof changes>, object> = { method: createDeal.method, path: createDeal.path };
+
+export const answerDeals: Answered[] = [
+  answer(dealList, { all: text, contactId: text }, async ({ all, contactId }, { store }, asked) => {
+    if (contactId !== undefined) return { ok: true, opps: contactId ? await store.find('opportunity', { contactId }) : [] };
+    const version = store.tableVersion('opportunity');
+    if (all) return listReply(asked, 'opps', `all.${version}`, () => store.texts('opportunity'));
+    const rows = await store.findLiteSoon('opportunity', listed);
+    return listReply(asked, 'opps', version, () => listOf(rows));
+  }),
+  answer(change, changes, (sent, app) => {
+    if (sent.action === 'create') return create(app, sent.opp);
+    if (sent.action === 'update') return update(app, sent.oppId, sent.updates);
+    return sent.action === 'delete' ? remove(app, sent.oppId) : cancelContract(app, sent.oppId, sent.endDate);
+  }),
+];

@@ -1,0 +1,109 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { customerStatus } from '#book/record-page/shared/customer.ts';
+import { saveField, saveFieldValue, saveRecord } from '#book/records/shared/record-routes.ts';
+import { reviewIdOf } from '../shared/close-reason.ts';
+import * as routes from '../shared/deal-routes.ts';
+import { quotaRoute } from '../shared/quota.ts';
+import { stallingDeals } from '../shared/stall.ts';
+import { heal } from './deal-account-heal.ts';
+import { deals } from './door.ts';
+
+async function start(): Promise<TestApp & { update(updates: routes.DealFields): Promise<object> }> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+  await app.store.put('opportunity', { id: 'd1', name: 'Loggers', stage: 'Qualified', amount: 25_000, companyId: 'c1', company: 'Marsvik Seafood' });
+  return Object.assign(app, { update: (updates: routes.DealFields) => app.api(routes.updateDeal, { action: 'update', oppId: 'd1', updates }) });
+}
+const daysAgo = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
+
+test('a new deal finds the account that it names, and what can’t be read is refused', async () => {
+  const app = await start();
+  const create = (opp: routes.DealFields): Promise<object> => app.api(routes.createDeal, { action: 'create', opp });
+  expect(await create({ name: ' ', amount: '$1.2M', company: 'marsvik seafood', contactId: 'p1' })).toMatchObject({
+    opp: { name: 'New Opportunity', stage: 'Prospecting', amount: 1_200_000, companyId: 'c1', stageHistory: [{ stage: 'Prospecting' }] },
+  });
+  expect(await app.api(routes.dealList, { contactId: 'p1' })).toMatchObject({ opps: [{ amount: 1_200_000 }] });
+  for (const wrong of [{ amount: 'lots' }, { closeDate: 'soon' }, { closeReason: 'Weather' }]) expect(await create(wrong)).toMatchObject({ ok: false });
+  expect(app.store.count('opportunity')).toBe(2);
+});
+
+test('a closed deal keeps its stage by every route, and takes other edits', async () => {
+  const app = await start();
+  await app.update({ stage: 'proposal' });
+  await app.update({ stage: 'Closed Lost', closeReason: 'price' });
+  const place = { entityType: 'opportunity', entityId: 'd1' } as const;
+  const refusals = await Promise.all([
+    app.update({ stage: 'Closed Won' }),
+    app.api(saveField, { ...place, field: 'stage', value: 'Proposal' }),
+    app.api(saveFieldValue, { ...place, key: 'stage', value: '' }),
+    app.api(saveRecord, { type: 'opportunity', record: { id: 'd1', stage: 'Qualified' } }),
+  ]);
+  for (const refusal of refusals) expect(refusal).toMatchObject({ ok: false, locked: true, error: expect.stringContaining('can’t be reopened') });
+  expect(await app.update({ stage: 'CLOSEDLOST', lostReason: 'Too dear' })).toMatchObject({
+    opp: { stage: 'Closed Lost', closeReason: 'Price', stageHistory: [{ stage: 'Proposal', from: 'Qualified' }, { stage: 'Closed Lost' }] },
+  });
+  await expect.poll(() => app.store.get('close_review', reviewIdOf('d1'))?.narrative).toBe('Lost after 0 days: Too dear.');
+  expect(await app.use(deals).setCloseReason('d1', 'Weather')).toEqual({ ok: false, error: 'That is not one of the reasons.' });
+  await app.use(deals).setCloseReason('d1', '');
+  expect(app.store.get('opportunity', 'd1')).toMatchObject({ closeReason: '', closeReasonAt: '' });
+});
+
+test('a win moves the quota, and its products make the account a customer until they are cancelled', async () => {
+  const app = await start();
+  expect(await app.api(quotaRoute, {})).toEqual({ ok: true });
+  await app.saveConfig({ quotaAmount: 100_000 });
+  const win = { companyId: 'c1', companyName: 'Marsvik Seafood', oppId: 'd1', oppName: 'Loggers' };
+  expect(await app.update({ stage: 'Closed Won' })).toMatchObject({ closedWon: true, ...win });
+  expect(await app.update({ stage: 'Closed Won' })).not.toHaveProperty('closedWon');
+  expect(await app.api(quotaRoute, {})).toMatchObject({ quota: { won: 25_000, pct: 25 } });
+
+  await Promise.all([' Logger', 'logger'].map((name) => app.api(routes.addProduct, { name })));
+  const add = app.store.getAll('product').map(({ id, name = '' }) => ({ productId: id, name }));
+  for (let press = 0; press < 2; press++) await app.api(routes.addOwnership, { ...win, add });
+  expect(await app.api(customerStatus, { companyId: 'c1' })).toMatchObject({ isCustomer: true, products: [expect.stringMatching(/^logger$/i)] });
+  await app.api(routes.cancelOwnership, { companyId: 'c1', cancel: app.store.get('company', 'c1')!.ownedProducts![0]!.id });
+  expect(await app.api(customerStatus, { companyId: 'c1' })).toMatchObject({ isCustomer: false });
+  expect(app.store.get('company', 'c1')?.ownedProducts).toHaveLength(1);
+});
+
+test('a deal that only the scoring has touched stalls; a note in the user’s own words, or work on it, ends that', async () => {
+  const app = await start();
+  const { store } = app;
+  const stalling = async (): Promise<object> => app.api(stallingDeals, {});
+  await store.patch('opportunity', 'd1', { stageEnteredAt: daysAgo(30), dealScore: 71 }, { actor: 'system' });
+  await store.put('note', { id: 'n1', companyId: 'c1', text: 'Stage moved to Qualified', date: daysAgo(1) });
+  await store.put('activity', { id: 'a1', oppId: 'd1', activityType: 'task', status: 'open', date: daysAgo(1) });
+  await store.put('activity', { id: 'a2', companyId: 'c1', activityType: 'call', status: 'done', completedAt: daysAgo(25) });
+  expect(await stalling()).toMatchObject({ deals: [{ id: 'd1', why: 'nothing for 25 days (since an activity)' }] });
+  await store.put('note', { id: 'n2', companyId: 'c1', text: 'Ada wants a pilot', date: daysAgo(2) });
+  expect(await stalling()).toMatchObject({ deals: [] });
+  await store.remove('note', 'n2');
+  expect(await stalling()).toMatchObject({ deals: [{ id: 'd1' }] });
+  await app.update({ nextStep: 'Send the pilot plan' });
+  expect(await stalling()).toMatchObject({ deals: [] });
+});
+
+test('the people of a deal: the main one is its contact, and who is taken off is not linked any more', async () => {
+  const app = await start();
+  await app.store.put('contact', { id: 'p1', firstName: 'Ada', lastName: 'Berg', email: 'ada@marsvik.example', companyId: 'c1' });
+  await app.store.put('contact', { id: 'p2', firstName: 'Adam', lastName: 'Lund' });
+  expect(await app.api(routes.saveDealPeople, { id: 'd1', people: [{ contactId: 'p2' }, { contactId: 'p1', main: true }] })).toMatchObject({
+    set: true,
+    deal: { contactName: 'Ada Berg', contactEmail: 'ada@marsvik.example' },
+  });
+  await app.use(deals).setMember('d1', 'p1', false);
+  expect(await app.api(routes.dealPeople, { id: 'd1' })).toMatchObject({ set: false, people: [{ contactId: 'p2', main: true }] });
+  expect(await app.api(routes.findDealPeople, { id: 'd1', q: 'ada' })).toMatchObject({ found: [{ contactId: 'p1' }] });
+});
+
+test('a deal whose account is gone finds the only one of its name', async () => {
+  const { store } = await start();
+  for (const id of ['t1', 't2']) await store.put('company', { id, companyName: 'Twin' });
+  await store.put('opportunity', { id: 'd2', companyId: 'gone', company: ' marsvik   SEAFOOD' });
+  await store.put('opportunity', { id: 'd3', companyId: 'gone', company: 'Twin' });
+  expect(await heal(store)).toEqual({ fixed: 1, orphans: 1 });
+  expect(store.get('opportunity', 'd2')).toMatchObject({ companyId: 'c1', company: 'Marsvik Seafood' });
+});

@@ -1,0 +1,49 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Refused, Route } from '#core/shared/route.ts';
+import type { Company, OwnedProduct } from '#book/companies/shared/company.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { addOwnership, addProduct } from '../shared/deal-routes.ts';
+
+const text = z.string().default('');
+const changes = z.object({
+  companyId: z.string(),
+  oppId: text,
+  oppName: text,
+  add: z.array(z.object({ productId: z.string(), name: z.string() })).default([]),
+  cancel: text,
+});
+type Change = z.output<typeof changes>;
+const change: Route<Change, { ok: true }> = { method: addOwnership.method, path: addOwnership.path };
+
+/** What the account owns after the change, or why it can't be made. A product that it owns already is not added again. */
+function ownedAfter({ ownedProducts }: Company, { add, cancel, oppId, oppName }: Change, now: string): OwnedProduct[] | string {
+  const owned = Array.isArray(ownedProducts) ? ownedProducts : [];
+  if (cancel) {
+    if (!owned.some(({ id }) => id === cancel)) return 'The account does not own that product.';
+    return owned.map((entry) => (entry.id === cancel ? { canceledAt: now, ...entry } : entry));
+  }
+  if (!add.length) return 'Pick at least one product.';
+  const bought = add.filter(({ productId }) => !owned.some((entry) => entry.productId === productId && !entry.canceledAt));
+  return [...owned, ...bought.map((product) => ({ id: newId('Own-'), ...product, oppId, oppName, since: now }))];
+}
+
+async function changeOwnership({ store, now }: App, sent: Change): Promise<{ ok: true } | Refused> {
+  const account = store.get('company', sent.companyId);
+  if (!account) return { ok: false, error: sent.companyId ? 'That account is not on file.' : 'This deal is on no account yet.' };
+  const ownedProducts = ownedAfter(account, sent, new Date(now()).toISOString());
+  if (typeof ownedProducts === 'string') return { ok: false, error: ownedProducts };
+  await store.patch('company', account.id, { ownedProducts });
+  return { ok: true };
+}
+
+export const answerOwnership: Answered[] = [
+  answer(addProduct, { name: z.string().trim().min(1, 'Give the product a name.') }, async ({ name }, { store }) => {
+    const known = store.getAll('product').find((product) => !product.deleted && comparable(product.name) === comparable(name));
+    const product = known ?? (await store.put('product', { id: newId('Prod-', 8), name }));
+    return { ok: true, product: { id: product.id, name: product.name ?? name } };
+  }),
+  answer(change, changes, (sent, app) => changeOwnership(app, sent)),
+];

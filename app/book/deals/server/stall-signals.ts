@@ -1,0 +1,98 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import type { Store } from '#core/server/store.ts';
+import type { AuditRow } from '#core/shared/audit.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { textOf } from '#book/notes/shared/note.ts';
+import { type StallingDeal, stallOf, type StallSignals, SYS_NOTE, timeOf, WORK_FIELDS } from '../shared/stall.ts';
+import { type LightDeal, lightDeals } from './light-deals.ts';
+
+type Changes = Map<string, Pick<StallSignals, 'changeAt' | 'pushedAt'>>;
+const rowsAtOnce = 400;
+
+/** When each deal was last worked on and pushed out. The audit log only grows, so each of its rows is read once. */
+function makeChangeReader(store: Store): () => Promise<Changes> {
+  const changes: Changes = new Map();
+  let readTo = 0;
+
+  function note({ entityType, entityId, action, t, changes: fields }: AuditRow): void {
+    const worked = entityType === 'opportunity' && action === 'update' ? fields.filter(({ k }) => WORK_FIELDS.includes(k)) : [];
+    if (!worked.length) return;
+    const isPushed = worked.some(({ k, from, to }) => k === 'closeDate' && timeOf(from) > 0 && timeOf(to) > timeOf(from));
+    changes.set(entityId, { ...changes.get(entityId), changeAt: timeOf(t), ...(isPushed && { pushedAt: timeOf(t) }) });
+  }
+
+  return async () => {
+    const last = store.rawAll<{ last: number | null }>('SELECT max(rowid) AS last FROM audit_log')[0]?.last ?? 0;
+    // A log that was emptied numbers its rows from the start again.
+    if (last < readTo) readTo = 0;
+    while (readTo < last) {
+      const upTo = Math.min(last, readTo + rowsAtOnce);
+      const sql = 'SELECT data FROM audit_log WHERE rowid > ? AND rowid <= ? AND instr(data, ?) AND json_valid(data) ORDER BY rowid';
+      for (const { data } of store.rawAll<{ data: string }>(sql, [readTo, upTo, '"entityType":"opportunity"'])) note(JSON.parse(data));
+      readTo = upTo;
+      await pause();
+    }
+    return changes;
+  };
+}
+
+/** When the latest note in somebody's own words was written on each of these deals and accounts. */
+async function lastNotes(store: Store, wanted: ReadonlySet<unknown>, now: number): Promise<Map<unknown, number>> {
+  const fields = ['entityId', 'companyId', 'opportunityId', 'date', 'createdAt', 'system', 'promptName'] as const;
+  const last = new Map<unknown, number>();
+  // From the end: the newest notes mostly stand there, and the text of older ones need not be read then.
+  await eachInSteps((await store.findLiteSoon('note', fields)).toReversed(), (row) => {
+    const about = [row.entityId, row.companyId, row.opportunityId].filter((id) => wanted.has(id));
+    if (!about.length || row.system || row.promptName) return;
+    const at = Math.min(now, timeOf(row.date) || timeOf(row.createdAt));
+    const newerFor = about.filter((id) => at > (last.get(id) ?? 0));
+    const note = newerFor.length ? store.get('note', row.id) : null;
+    if (note && !SYS_NOTE.test(textOf(note).trim())) for (const id of newerFor) last.set(id, at);
+  });
+  return last;
+}
+
+const activityFields = ['activityType', 'status', 'completedAt', 'meetingStart', 'date', 'createdAt'] as const;
+
+/** When an activity took place; 0 for one that is only planned, was called off, or is the app's own. */
+export function happenedAt(activity: Pick<Activity, (typeof activityFields)[number]>, now: number): number {
+  const { activityType, completedAt, meetingStart, date, createdAt } = activity;
+  const status = activity.status ?? '';
+  if (activityType === 'system' || /^cancel/i.test(status)) return 0;
+  const isDone = Boolean(completedAt) || /^(done|completed|closed)$/i.test(status);
+  const at = timeOf(meetingStart) || (isDone || !status ? timeOf(completedAt) || timeOf(date) || timeOf(createdAt) : 0);
+  return at <= now ? at : 0;
+}
+
+async function lastActivities(store: Store, wanted: ReadonlySet<unknown>, now: number): Promise<Map<unknown, number>> {
+  const last = new Map<unknown, number>();
+  const rows = await store.findLiteSoon('activity', ['entityId', 'companyId', 'opportunityId', 'oppId', ...activityFields]);
+  await eachInSteps(rows, (row) => {
+    const about = [row.entityId, row.companyId, row.opportunityId, row.oppId].filter((id) => wanted.has(id));
+    for (const id of about) last.set(id, Math.max(last.get(id) ?? 0, happenedAt(row as Activity, now)));
+  });
+  return last;
+}
+
+/** Finds the deals that have gone quiet, with one pass each over the audit log, the notes and the activities. */
+export function makeStalling({ store, now: clock }: App): () => Promise<StallingDeal[]> {
+  const readChanges = makeChangeReader(store);
+  return async () => {
+    const now = clock();
+    const changes = await readChanges();
+    // A note or an activity can only end a stall.
+    const quiet: LightDeal[] = [];
+    await eachInSteps(await lightDeals(store), (deal) => void (stallOf(deal, changes.get(deal.id), now).stalling && quiet.push(deal)));
+    if (!quiet.length) return [];
+    const wanted = new Set(quiet.flatMap(({ id, companyId }) => (companyId ? [id, companyId] : [id])));
+    const [notes, activities] = await Promise.all([lastNotes(store, wanted, now), lastActivities(store, wanted, now)]);
+    const stalling: StallingDeal[] = [];
+    await eachInSteps(quiet, (deal) => {
+      const latest = (times: Map<unknown, number>): number => Math.max(times.get(deal.id) ?? 0, times.get(deal.companyId) ?? 0);
+      const verdict = stallOf(deal, { ...changes.get(deal.id), noteAt: latest(notes), actAt: latest(activities) }, now);
+      if (verdict.stalling) stalling.push({ ...deal, ...verdict });
+    });
+    return stalling.toSorted((a, b) => (b.days ?? 0) - (a.days ?? 0));
+  };
+}
