@@ -34,7 +34,12 @@ function listed(store: Store, deal: Opportunity): DealPeople {
 async function setPeople(store: Store, deal: Opportunity, contacts: readonly Contact[], main: Contact | undefined): Promise<PeopleFields> {
   const people = contacts.map(({ id }) => id);
   const left = peopleOn(store, deal).filter(({ id }) => !people.includes(id));
-  const fields = { people, contactId: main?.id ?? '', contactName: main ? displayName('contact', main) : '', contactEmail: main?.email ?? '' };
+  const fields = {
+    people,
+    contactId: main?.id ?? '',
+    contactName: main ? displayName('contact', main) : '',
+    contactEmail: main?.email ?? '',
+  };
   await Promise.all([
     store.patch('opportunity', deal.id, fields),
     ...left.map(({ id }) => store.unlink(deal.id, id)),
@@ -61,7 +66,10 @@ async function search({ store, use, api }: App, deal: Opportunity, typed: string
   const own = members.filter(({ name, record }) => `${name} ${record.email ?? ''}`.toLowerCase().includes(typed.toLowerCase()));
   const ids = new Set([...own, ...(hits.ok ? hits.results : [])].map(({ id }) => id));
   for (const { id } of peopleOn(store, deal)) ids.delete(id);
-  return [...ids].slice(0, mostFound).flatMap((id) => store.get('contact', id) ?? []).map(personOf);
+  return [...ids]
+    .slice(0, mostFound)
+    .flatMap((id) => store.get('contact', id) ?? [])
+    .map(personOf);
 }
 
 const read: Route<{ id: string; q?: string }, object> = { method: dealPeople.method, path: dealPeople.path };

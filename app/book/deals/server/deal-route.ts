@@ -17,7 +17,19 @@ import { isClosing, isOpen, isWon, OPP_STAGES } from '../shared/stages.ts';
 export const gone: Refused = { ok: false, error: 'That deal is not on file.' };
 
 /** What lists of deals and the board show. */
-const listed = ['name', 'company', 'companyId', 'url', 'contactId', 'owner', 'stage', 'amount', 'closeDate', 'createdAt', 'updatedAt'] as const;
+const listed = [
+  'name',
+  'company',
+  'companyId',
+  'url',
+  'contactId',
+  'owner',
+  'stage',
+  'amount',
+  'closeDate',
+  'createdAt',
+  'updatedAt',
+] as const;
 
 /** The fields as they are stored, or the sentence that says which can't be read. What a form sends back unchanged stays as it is. */
 function readFields(sent: DealFields, now: string, stored?: Opportunity): DealFields | string {

@@ -14,8 +14,17 @@ async function start(): Promise<TestApp & { update(updates: routes.DealFields): 
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
-  await app.store.put('opportunity', { id: 'd1', name: 'Loggers', stage: 'Qualified', amount: 25_000, companyId: 'c1', company: 'Marsvik Seafood' });
-  return Object.assign(app, { update: (updates: routes.DealFields) => app.api(routes.updateDeal, { action: 'update', oppId: 'd1', updates }) });
+  await app.store.put('opportunity', {
+    id: 'd1',
+    name: 'Loggers',
+    stage: 'Qualified',
+    amount: 25_000,
+    companyId: 'c1',
+    company: 'Marsvik Seafood',
+  });
+  return Object.assign(app, {
+    update: (updates: routes.DealFields) => app.api(routes.updateDeal, { action: 'update', oppId: 'd1', updates }),
+  });
 }
 const daysAgo = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
 
@@ -26,7 +35,8 @@ test('a new deal finds the account that it names, and what can’t be read is re
     opp: { name: 'New Opportunity', stage: 'Prospecting', amount: 1_200_000, companyId: 'c1', stageHistory: [{ stage: 'Prospecting' }] },
   });
   expect(await app.api(routes.dealList, { contactId: 'p1' })).toMatchObject({ opps: [{ amount: 1_200_000 }] });
-  for (const wrong of [{ amount: 'lots' }, { closeDate: 'soon' }, { closeReason: 'Weather' }]) expect(await create(wrong)).toMatchObject({ ok: false });
+  for (const wrong of [{ amount: 'lots' }, { closeDate: 'soon' }, { closeReason: 'Weather' }])
+    expect(await create(wrong)).toMatchObject({ ok: false });
   expect(app.store.count('opportunity')).toBe(2);
 });
 
@@ -41,7 +51,8 @@ test('a closed deal keeps its stage by every route, and takes other edits', asyn
     app.api(saveFieldValue, { ...place, key: 'stage', value: '' }),
     app.api(saveRecord, { type: 'opportunity', record: { id: 'd1', stage: 'Qualified' } }),
   ]);
-  for (const refusal of refusals) expect(refusal).toMatchObject({ ok: false, locked: true, error: expect.stringContaining('can’t be reopened') });
+  for (const refusal of refusals)
+    expect(refusal).toMatchObject({ ok: false, locked: true, error: expect.stringContaining('can’t be reopened') });
   expect(await app.update({ stage: 'CLOSEDLOST', lostReason: 'Too dear' })).toMatchObject({
     opp: { stage: 'Closed Lost', closeReason: 'Price', stageHistory: [{ stage: 'Proposal', from: 'Qualified' }, { stage: 'Closed Lost' }] },
   });
@@ -63,7 +74,10 @@ test('a win moves the quota, and its products make the account a customer until 
   await Promise.all([' Logger', 'logger'].map((name) => app.api(routes.addProduct, { name })));
   const add = app.store.getAll('product').map(({ id, name = '' }) => ({ productId: id, name }));
   for (let press = 0; press < 2; press++) await app.api(routes.addOwnership, { ...win, add });
-  expect(await app.api(customerStatus, { companyId: 'c1' })).toMatchObject({ isCustomer: true, products: [expect.stringMatching(/^logger$/i)] });
+  expect(await app.api(customerStatus, { companyId: 'c1' })).toMatchObject({
+    isCustomer: true,
+    products: [expect.stringMatching(/^logger$/i)],
+  });
   await app.api(routes.cancelOwnership, { companyId: 'c1', cancel: app.store.get('company', 'c1')!.ownedProducts![0]!.id });
   expect(await app.api(customerStatus, { companyId: 'c1' })).toMatchObject({ isCustomer: false });
   expect(app.store.get('company', 'c1')?.ownedProducts).toHaveLength(1);

@@ -19,7 +19,10 @@ export const REASONS: readonly string[] = [...reasonWords.map(([label]) => label
 
 /** The reason as the list spells it; empty for what is none of them. */
 export function clean(value: unknown): string {
-  const wanted = String(value ?? '').trim().slice(0, 80).toLowerCase();
+  const wanted = String(value ?? '')
+    .trim()
+    .slice(0, 80)
+    .toLowerCase();
   return REASONS.find((reason) => reason.toLowerCase() === wanted) ?? '';
 }
 

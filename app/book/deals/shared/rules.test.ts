@@ -44,5 +44,8 @@ test('commission is paid period by period, and at the higher rate past the targe
     projectedPay: 34_400 + 21_500,
     ote: 113_000,
   });
-  expect(quotaOf({ quotaAmount: 380_000, quotaPeriod: 'year', compOTC: 60_000 }, won, today)).toMatchObject({ commYtd: 30_000, ote: 60_000 });
+  expect(quotaOf({ quotaAmount: 380_000, quotaPeriod: 'year', compOTC: 60_000 }, won, today)).toMatchObject({
+    commYtd: 30_000,
+    ote: 60_000,
+  });
 });

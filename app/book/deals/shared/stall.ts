@@ -66,7 +66,8 @@ export function stallOf(deal: Judged | null | undefined, signals: StallSignals =
     const pushedTo = new Date(closes).toISOString().slice(0, 10);
     return { stalling: false, pushed: true, pushedTo, days, why: `close date pushed out to ${pushedTo}` };
   }
-  const source = last === noteAt ? 'a note' : last === actAt ? 'an activity' : last === changeAt ? 'a change to the deal' : 'the stage change';
+  const source =
+    last === noteAt ? 'a note' : last === actAt ? 'an activity' : last === changeAt ? 'a change to the deal' : 'the stage change';
   const stalling = days > threshold;
   const why = stalling ? `nothing for ${days} days (since ${source})` : `last: ${source}, ${days} days ago`;
   return { stalling, days, threshold, last: new Date(last).toISOString(), why };

@@ -12,7 +12,7 @@ test('the morning brief holds what the day asks for, each thing once', async () 
     soon: { stage: 'Proposal', closeDate: day(7), nextStepDate: day(-1) },
     passed: { stage: 'Proposal', closeDate: day(-2), amount: 1200 },
     won: { stage: 'Closed Won', closeDate: day(1) },
-    waits: { stage: 'Qualified', closeDate: day(30), nextStepDate: day(-1), nextStep: 'Call' },
+    waits: { stage: 'Qualified', closeDate: day(30), stageEnteredAt: new Date(Date.now() - 30.5 * 86_400_000).toISOString() },
     far: { stage: 'Qualified', closeDate: day(8), nextStepDate: day(0) },
   };
   for (const [id, deal] of Object.entries(deals)) await app.store.put('opportunity', { id, name: id, ...deal });
@@ -31,5 +31,5 @@ test('the morning brief holds what the day asks for, each thing once', async () 
   const ids = (['today', 'meetings', 'closing', 'stalling', 'hot'] as const).map((part) => brief?.[part].map(({ id }) => id));
   expect(ids).toEqual([['task'], ['visit'], ['passed', 'soon'], ['waits'], ['better', 'good']]);
   expect(brief?.summary).toEqual({ today: 1, meetings: 1, closing: 2, stalling: 1, hot: 2 });
-  expect(brief?.stalling[0]).toMatchObject({ why: 'Call', day: day(-1) });
+  expect(brief?.stalling[0]).toMatchObject({ why: 'nothing for 30 days (since the stage change)' });
 });

@@ -40,7 +40,10 @@ const soonest = (a: BriefItem, b: BriefItem): number => (a.day ?? '').localeComp
 async function dealsOf({ store, use, now }: App): Promise<Pick<MorningBrief, 'stalling' | 'closing'>> {
   const week = localDay(new Date(now() + 7 * 86_400_000));
   const closes = ({ closeDate, stage }: Deal): boolean => Boolean(closeDate) && dayOf(closeDate) <= week && isOpen({ stage: text(stage) });
-  const [closing, stalling] = await Promise.all([those(await store.findLiteSoon('opportunity', dealFields), closes), use(dealBook).stalling()]);
+  const [closing, stalling] = await Promise.all([
+    those(await store.findLiteSoon('opportunity', dealFields), closes),
+    use(dealBook).stalling(),
+  ]);
   return {
     closing: closing.map((deal) => asItem(deal, dayOf(deal.closeDate), deal.company, deal.stage)).toSorted(soonest),
     stalling: stalling.map((deal) => asItem(deal, dayOf(deal.last), deal.company, deal.why)),
@@ -91,12 +94,7 @@ async function meetingsOf(store: Store, now: number): Promise<BriefMeeting[]> {
 
 async function build(app: App): Promise<MorningBrief> {
   const { store, api, now } = app;
-  const [due, deals, hot, meetings] = await Promise.all([
-    api(tasksDue, {}),
-    dealsOf(app),
-    hotLeads(store),
-    meetingsOf(store, now()),
-  ]);
+  const [due, deals, hot, meetings] = await Promise.all([api(tasksDue, {}), dealsOf(app), hotLeads(store), meetingsOf(store, now())]);
   const all = { today: due.ok ? due.rows : [], meetings, hot, ...deals };
   const summary = Object.fromEntries(Object.entries(all).map(([part, items]) => [part, items.length]));
   return { summary, ...all, hot: hot.slice(0, most), stalling: deals.stalling.slice(0, most), closing: deals.closing.slice(0, most) };

@@ -12,13 +12,19 @@ test('a sweep writes four reports, the latest first, and tries none twice', asyn
     closedDayOf: () => '',
     rebuild: async () => {},
     reportsOn: () => true,
-    markTried: async (id) => Object.assign(deals.find((deal) => deal.id === id)!, { dealReportAutoAt: 'now' }),
+    markTried: async (id) =>
+      Object.assign(
+        deals.find((deal) => deal.id === id)!,
+        { dealReportAutoAt: 'now' },
+      ),
     writeReport: async (id) => ({ ok: written.push(id) > 1 }),
     log: (line) => lines.push(line),
     after: (_, work) => timers.push(work),
   });
   expect(await Promise.all([run.sweep(), run.sweep()])).toMatchObject([{ waiting: 6 }, { busy: true }]);
-  expect(lines).toEqual(['[deals] closed deals: 1 review(s) brought into step, 3 report(s) written, 1 could not be written, 6 still to write']);
+  expect(lines).toEqual([
+    '[deals] closed deals: 1 review(s) brought into step, 3 report(s) written, 1 could not be written, 6 still to write',
+  ]);
   run.soon();
   run.soon();
   await Promise.all(timers.map((work) => work()));
@@ -30,6 +36,11 @@ test('a deal opens by its own stamps before the account’s first touch, and nev
   const history = [{ stage: 'Qualified', at: '2026-02-01T00:00:00.000Z' }];
   expect(openedOf({ id: 'd', startedAt: '2026-07-01', createdAt: '2026-03-01' }, closed, history, touch)).toBe(history[0]?.at);
   expect(openedOf({ id: 'd', createdAt: '2026-08-01' }, closed, [], touch)).toBe('2020-01-01T00:00:00.000Z');
-  const reviews = [{ closedAt: '2026-06-02' }, { closedAt: '2026-06-01', openedAt: '2026-06-03' }, { contactsEngaged: 1 }, { closedAt: '2026-06-01' }];
+  const reviews = [
+    { closedAt: '2026-06-02' },
+    { closedAt: '2026-06-01', openedAt: '2026-06-03' },
+    { contactsEngaged: 1 },
+    { closedAt: '2026-06-01' },
+  ];
   expect(reviews.map((review) => stale(review, '2026-06-01'))).toEqual([true, true, true, false]);
 });

@@ -35,7 +35,9 @@ async function touchesOf({ store, now }: App, { id, companyId }: Opportunity, co
       contactIds: [activity.contactId, ...(activity.contactIds ?? [])],
       isMeeting: Boolean(activity.meetingStart) || /meet|demo|visit/i.test(activity.activityType ?? ''),
     })),
-    ...mails.filter((mail) => !wasSent(mail)).map(({ date, contactId }) => ({ at: timeOf(date), contactIds: [contactId], isMeeting: false })),
+    ...mails
+      .filter((mail) => !wasSent(mail))
+      .map(({ date, contactId }) => ({ at: timeOf(date), contactIds: [contactId], isMeeting: false })),
   ];
   return touches.filter(({ at }) => at > 0).toSorted((a, b) => a.at - b.at);
 }

@@ -68,7 +68,7 @@ function write(brief: MorningBrief, now = new Date()): Html {
   const { today, meetings } = brief;
   const work = [
     section('closing', 'Closing this week', brief),
-    section('stalling', 'Deals that wait for their next step', brief),
+    section('stalling', 'Deals that have gone quiet', brief),
     section('hot', 'Leads that fit', brief),
   ].filter(Boolean);
   return html`<div>
