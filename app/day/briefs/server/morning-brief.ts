@@ -40,10 +40,8 @@ const soonest = (a: BriefItem, b: BriefItem): number => (a.day ?? '').localeComp
 async function dealsOf({ store, use, now }: App): Promise<Pick<MorningBrief, 'stalling' | 'closing'>> {
   const week = localDay(new Date(now() + 7 * 86_400_000));
   const closes = ({ closeDate, stage }: Deal): boolean => Boolean(closeDate) && dayOf(closeDate) <= week && isOpen({ stage: text(stage) });
-  const [closing, stalling] = await Promise.all([
-    those(await store.findLiteSoon('opportunity', dealFields), closes),
-    use(dealBook).stalling(),
-  ]);
+  const closing = await those(await store.findLiteSoon('opportunity', dealFields), closes);
+  const stalling = await use(dealBook).stalling();
   return {
     closing: closing.map((deal) => asItem(deal, dayOf(deal.closeDate), deal.company, deal.stage)).toSorted(soonest),
     stalling: stalling.map((deal) => asItem(deal, dayOf(deal.last), deal.company, deal.why)),
