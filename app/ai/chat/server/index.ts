@@ -9,7 +9,7 @@ const turn = z.object({ role: z.enum(['user', 'assistant']), content: z.string()
 export const chat: ServerFeature = {
   routes: [
     answer(askAssistant, { text: z.string().min(1), history: z.array(turn), context: z.string() }, (question, app) =>
-      app.use(assistant).answer(question),
+      app.use(assistant).answer({ ...question, task: 'agent' }),
     ),
     ...answerConversations,
   ],

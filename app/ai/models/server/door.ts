@@ -1,14 +1,27 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { Config } from '#core/shared/config.ts';
+import type { Refused } from '#core/shared/route.ts';
 import type { AssistantAnswer, Question } from '../shared/assistant.ts';
+import type { AiAuditLine, ModelCall } from '../shared/audit-log.ts';
+import type { AiCall, Generation, NotGenerated } from '../shared/call.ts';
+import type { AiRoute } from '../shared/routing.ts';
 
-export interface Asked extends Question {
+/** Every single generation: routed by the user's choice, masked, cut to fit, tried elsewhere when it fails, and logged. */
+export interface Ai {
+  /** Never throws. */
+  _aiGen(call: AiCall): Promise<Generation>;
+  /** Whether a generation can be attempted; background work gives up quietly when not. */
+  _aiReady(): boolean;
+}
+export const ai: Service<Ai> = service('AI');
+
+export interface Asked extends Question, Pick<AiCall, 'task' | 'kind' | 'tier' | 'maxTokens'> {
   /** Answer with a web search, where this AI can. */
   webSearch?: boolean;
-  maxTokens?: number;
 }
 export type Said = (AssistantAnswer & { ok: true; searched?: boolean }) | (AssistantAnswer & { ok: false });
 
-/** Answers what people ask in the chat, and what the app asks in their name. */
+/** `_aiGen` for a question that comes with what was said before and with something to read. */
 export interface Assistant {
   answer(asked: Asked): Said | Promise<Said>;
 }
@@ -17,3 +30,81 @@ export const assistant: Service<Assistant> = service('assistant');
 /** What the book holds about a record, for an AI to read; empty for one that is not there. */
 export type RecordContext = (type: string, id: string) => Promise<string>;
 export const recordContext: Service<RecordContext> = service('what an AI reads of a record');
+
+/** Where a request goes. `provider` also names its dialect: the managed service is `openai`, and `custom` speaks as OpenAI does. */
+export interface Destination extends AiRoute {
+  apiKey: string;
+  /** Goes through the product's AI service. */
+  managed: boolean;
+}
+export type Wanted = Pick<AiCall, 'task' | 'tier' | 'provider' | 'apiKey' | 'model' | 'lightModel'> & { chars?: number };
+
+/** A provider's answer. `status` is 0 where none came. */
+export type Outcome<Data> = { ok: true; status: number; data: Data } | Failed;
+export interface Failed extends NotGenerated {
+  status: number;
+  /** Nothing was sent. */
+  refused?: boolean;
+  /** Larger than the account may send in a minute. */
+  tooLarge?: boolean;
+}
+
+export interface ToolCall {
+  id: string;
+  type: 'function';
+  /** `arguments` is JSON text. */
+  function: { name: string; arguments: string };
+}
+export interface ChatCompletion {
+  choices: { message: { role: 'assistant'; content: string | null; tool_calls?: ToolCall[] }; finish_reason: string }[];
+  usage?: unknown;
+}
+/** Messages in Ollama's form, the system text among them, and tools in OpenAI's. */
+export interface OllamaChat {
+  messages: object[];
+  tools?: object[];
+  maxTokens?: number;
+  format?: string | object;
+}
+
+/** The one way to a model: every request obeys the AI mode, has a time limit, waits out a rate limit and fails with a sentence. */
+export interface Providers {
+  /** Where the settings send this work. Whether it may go there is `send`'s to say. */
+  destination(wanted: Wanted): Destination;
+  /** Where to try next when a call to `failed` did not succeed. */
+  fallbacks(failed: Destination, tier?: 'light'): Destination[];
+  /** Posts a body in the destination's dialect to its chat interface, or to OpenAI's Responses. Never throws. */
+  send<Data>(to: Destination, body: object, api?: 'responses'): Promise<Outcome<Data>>;
+  /** Ollama's answer in OpenAI's shape. `raw` is Ollama's own message: that is the one to put back into the conversation. */
+  ollamaChatWithTools(to: Destination, chat: OllamaChat): Promise<Outcome<ChatCompletion & { raw: object }>>;
+  ollamaList(baseUrl?: string): Promise<{ ok: true; models: OllamaModel[] } | Refused>;
+  /** The characters that a cloud model can be sent. */
+  _aiBudgetForModel(provider: string, model: string): number;
+  /** Waits until so many tokens fit into this minute's allowance; for those who read a long text in several passes. */
+  _aiTpmGate(provider: string, model: string, needTokens: number, label?: string): Promise<void>;
+}
+export const providers: Service<Providers> = service('AI providers');
+
+export interface OllamaModel {
+  name: string;
+  size: number;
+  family: string;
+  params: string;
+}
+
+export interface CallReport
+  extends Partial<Omit<ModelCall, 'host' | 'local' | 'leftTheMachine'>>, Pick<AiCall, 'task' | 'chatType' | 'entityType' | 'entityId'> {
+  taskUndeclared?: boolean;
+  /** Whether the call went through the product's AI service; taken from the settings when absent. */
+  managed?: boolean;
+  /** Nothing was sent. */
+  refused?: boolean;
+}
+
+/** What the AI did and where the data went. Writing never fails its caller. */
+export interface AiAudit {
+  logAiAction(entry: Partial<Omit<AiAuditLine, 'id' | 'timestamp'>>): void;
+  _aiEgressLog(config: Config, report: CallReport): void;
+  newestFirst(): AsyncIterable<AiAuditLine>;
+}
+export const aiAudit: Service<AiAudit> = service('AI audit log');

@@ -43,7 +43,7 @@ export const answerDraftType: Answered = answer(
   async ({ description }, app) => {
     const own = [...app.use(customTypes).all().keys()];
     const text = `${task}\nTheir own types: ${own.join(', ') || 'none'}\n\nTheir sentence: ${description}`;
-    const said = await app.use(assistant).answer({ text, history: [], context: '' });
+    const said = await app.use(assistant).answer({ task: 'draft', kind: 'json', text, history: [], context: '' });
     if (!said.ok) return { ok: false, error: said.error };
     const def = draftIn(said.text, new Set(['contact', 'company', 'opportunity', ...own]));
     return def ? { ok: true, def } : { ok: false, error: 'The AI’s answer could not be read. Try again.' };

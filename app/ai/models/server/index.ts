@@ -1,16 +1,49 @@
-import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { assistant, recordContext } from './door.ts';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { _aiMode, localBudget, previewRows, routePreview } from '../shared/routing.ts';
+import { answerAuditLog, makeAiAudit } from './audit-log.ts';
+import { ai, aiAudit, assistant, providers, recordContext, type Assistant } from './door.ts';
 import { answerDraftType } from './draft-type.ts';
+import { makeAi } from './generate.ts';
+import { makeProviders } from './providers.ts';
 import { makeRecordContext } from './record-context.ts';
 import { answerRunPrompt } from './run-prompt.ts';
 
-const noneYet = { ok: false, error: 'No AI is set up yet.', needsSetup: true } as const;
+function makeAssistant(app: App): Assistant {
+  return {
+    answer: ({ text, history, context, webSearch: _, ...call }) =>
+      app.use(ai)._aiGen({ ...call, system: context, messages: [...history, { role: 'user', content: text }] }),
+  };
+}
+
+const answerRoutePreview = answer(
+  routePreview,
+  {
+    aiMode: z.string().optional(),
+    aiProvider: z.string().optional(),
+    aiLocalTasks: z.array(z.string()).optional(),
+    aiModelLocal: z.string().optional(),
+    ollamaNumCtx: z.number().optional(),
+    chars: z.number().nonnegative().optional(),
+  },
+  ({ chars = 4000, ...unsaved }, app) => {
+    const config = { ...app.loadConfig(), ...unsaved };
+    return { ok: true, mode: _aiMode(config), localBudget: localBudget(config), rows: previewRows(config, chars) };
+  },
+);
 
 export const models: ServerFeature = {
-  services: [provide(assistant, () => ({ answer: () => noneYet })), provide(recordContext, makeRecordContext)],
-  routes: [answerDraftType, answerRunPrompt],
+  services: [
+    provide(ai, makeAi),
+    provide(aiAudit, makeAiAudit),
+    provide(assistant, makeAssistant),
+    provide(providers, (app) => makeProviders(app)),
+    provide(recordContext, makeRecordContext),
+  ],
+  routes: [answerAuditLog, answerDraftType, answerRoutePreview, answerRunPrompt],
   config: {
-    secrets: ['aiApiKey', 'aiCustomKey'],
+    secrets: ['aiApiKey', 'aiCustomKey', 'aiAnthropicKey', 'aiOpenaiKey', 'aiGeminiKey'],
     defaults: ({ aiProvider = '', aiApiKey = '', aiModel = '' }) => ({ aiProvider, aiApiKey, aiModel }),
   },
 };

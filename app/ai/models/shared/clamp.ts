@@ -19,6 +19,10 @@ export function _aiContentLen(content: unknown): number {
   return typeof content === 'string' ? content.length : 0;
 }
 
+export function inputChars(system: string | undefined, messages: readonly Message[]): number {
+  return messages.reduce((sum, { content }) => sum + _aiContentLen(content), system?.length ?? 0);
+}
+
 /** Fits a request to a budget of characters: earlier messages give way first, then the system text, the question last. */
 export function _clampAiRequest<Kept extends Message>(
   system: string | undefined,
@@ -26,7 +30,7 @@ export function _clampAiRequest<Kept extends Message>(
   budget: number = _AI_HEAVY_BUDGET,
 ): Clamped<Kept> {
   const whole = system ?? '';
-  const total = messages.reduce((sum, { content }) => sum + _aiContentLen(content), whole.length);
+  const total = inputChars(whole, messages);
   if (total <= budget) return { system: whole, messages: [...messages], trimmed: false, systemCut: 0, promptCut: 0 };
 
   // The margin is for the markers.
@@ -34,7 +38,7 @@ export function _clampAiRequest<Kept extends Message>(
   function shorten(text: string, floor: number, mark = 'trimmed'): { text: string; cut: number } {
     const cut = Math.max(0, Math.min(excess, text.length - floor));
     excess -= cut;
-    return { cut, text: cut ? `${text.slice(0, -cut)}\n…[${mark} ${cut} chars to fit token budget]` : text };
+    return { cut, text: cut ? `${text.slice(0, -cut).toWellFormed()}\n…[${mark} ${cut} chars to fit token budget]` : text };
   }
   function shortened(message: Kept, floor: number): { message: Kept; cut: number } {
     if (typeof message.content !== 'string') return { message, cut: 0 };

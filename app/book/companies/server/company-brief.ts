@@ -12,7 +12,7 @@ export const answerCompanyBrief: Answered = answer(
   companyBrief,
   { name: z.string().trim().min(1), url: z.string(), industry: z.string() },
   async (about, { use }) => {
-    const written = await use(assistant).answer({ text: request(about), history: [], context: '' });
+    const written = await use(assistant).answer({ task: 'summarize', text: request(about), history: [], context: '' });
     return written.ok ? { ok: true, text: written.text.trim() } : { ok: false, error: written.error };
   },
 );

@@ -27,7 +27,7 @@ interface Reading {
 }
 
 async function read(app: App, part: string): Promise<Reading | Refused> {
-  const said = await app.use(assistant).answer({ text: `${task}\n\n${part}`, history: [], context: '' });
+  const said = await app.use(assistant).answer({ task: 'analyze', kind: 'json', text: `${task}\n\n${part}`, history: [], context: '' });
   if (!said.ok) return said;
   const found = answerObject(said.text);
   const evaluation = String(found?.['evaluation'] ?? '').trim();

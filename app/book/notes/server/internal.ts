@@ -80,7 +80,7 @@ async function sumUp(
   const order = field === 'notesSummary' ? accountTask : task;
   const said = await app
     .use(assistant)
-    .answer({ text: `${order}\n\nThe account: ${name}\n\n${text.slice(0, longestText)}`, history: [], context: '' });
+    .answer({ task: 'summarize', text: `${order}\n\nThe account: ${name}\n\n${text.slice(0, longestText)}`, history: [], context: '' });
   if (!said.ok) return said;
   const written = { text: said.text.trim(), generatedAt: new Date(app.now()).toISOString() };
   await app.store.patch('company', companyId, { [field]: written }, { actor: 'system' });

@@ -16,6 +16,7 @@ export const _EGRESS_TAGS: Record<string, Told> = {
   website: { why: 'Reading a company’s own website', cat: 'research' },
   feed: { why: 'Reading a news feed', cat: 'research' },
   picture: { why: 'Fetching a logo or a picture', cat: 'research' },
+  aiproxy: { why: 'AI — via the zovira proxy', cat: 'ai' },
   calendar: { why: 'Reading a calendar you subscribed to', cat: 'integration' },
 };
 

@@ -76,7 +76,7 @@ export const answerExtract: Answered = answer(extractSummary, { oppId: z.string(
       documents.map(({ uploadedAt, filename, extractedText }) => [uploadedAt, `${filename}: ${extractedText}`]),
     ),
   ];
-  const said = await app.use(assistant).answer({
+  const said = await app.use(assistant).answer({ task: 'analyze', kind: 'json',
     text: `${task}\n\nThe deal: ${deal.name ?? ''}\n${filed.filter(Boolean).join('\n\n')}`,
     history: [],
     context: '',

@@ -1,0 +1,61 @@
+import type { Turn } from '../shared/assistant.ts';
+import type { Generated } from '../shared/call.ts';
+import { isOllama } from '../shared/vendors.ts';
+import type { ChatCompletion, Destination, Failed, Outcome, Providers } from './door.ts';
+
+export interface TextRequest {
+  system: string;
+  messages: Turn[];
+  maxTokens: number;
+  /** The form that Ollama is held to. */
+  format?: string | object;
+}
+type Call = (providers: Providers, to: Destination, request: TextRequest) => Promise<Generated | Failed>;
+
+const generated = (text: string | null | undefined, usage: unknown, cut: boolean): Generated => {
+  return { ok: true, text: (text ?? '').trim(), usage, ...(cut && { cut }) };
+};
+const withSystem = ({ system, messages }: TextRequest): object[] => (system ? [{ role: 'system', content: system }, ...messages] : messages);
+
+const _callAnthropic: Call = async (providers, to, { system, messages, maxTokens }) => {
+  type Message = { content?: { text?: string }[]; stop_reason?: string; usage?: unknown };
+  const outcome = await providers.send<Message>(to, { model: to.model, max_tokens: maxTokens, ...(system && { system }), messages });
+  if (!outcome.ok) return outcome;
+  const { content = [], stop_reason, usage } = outcome.data;
+  return generated(content.flatMap(({ text }) => text ?? []).join('\n'), usage, stop_reason === 'max_tokens');
+};
+
+const _callGemini: Call = async (providers, to, { system, messages, maxTokens }) => {
+  type Content = { candidates?: { content?: { parts?: { text?: string }[] }; finishReason?: string }[]; usageMetadata?: unknown };
+  const first = messages.find(({ role }) => role !== 'assistant');
+  const contents = messages.map((turn) => ({
+    role: turn.role === 'assistant' ? 'model' : 'user',
+    parts: [{ text: turn === first && system ? `${system}\n\n${turn.content}` : turn.content }],
+  }));
+  const outcome = await providers.send<Content>(to, { contents, generationConfig: { maxOutputTokens: maxTokens, temperature: 0.7 } });
+  if (!outcome.ok) return outcome;
+  const [candidate] = outcome.data.candidates ?? [];
+  return generated(candidate?.content?.parts?.[0]?.text, outcome.data.usageMetadata, candidate?.finishReason === 'MAX_TOKENS');
+};
+
+function completed(outcome: Outcome<Partial<ChatCompletion>>): Generated | Failed {
+  if (!outcome.ok) return outcome;
+  const [choice] = outcome.data.choices ?? [];
+  return generated(choice?.message?.content, outcome.data.usage, choice?.finish_reason === 'length');
+}
+
+const _callOpenAI: Call = async (providers, to, request) => {
+  // OpenAI's newer models refuse the older name, which is the only one that other servers are sure to know.
+  const room = to.provider === 'openai' ? 'max_completion_tokens' : 'max_tokens';
+  return completed(await providers.send(to, { model: to.model, messages: withSystem(request), [room]: request.maxTokens }));
+};
+
+const _callOllama: Call = async (providers, to, request) =>
+  completed(await providers.ollamaChatWithTools(to, { ...request, messages: withSystem(request) }));
+
+/** One request to one provider, in its dialect; gives the answer as plain text. */
+export const generateText: Call = (providers, to, request) => {
+  if (isOllama(to.provider)) return _callOllama(providers, to, request);
+  const call = to.provider === 'anthropic' ? _callAnthropic : to.provider === 'gemini' ? _callGemini : _callOpenAI;
+  return call(providers, to, request);
+};

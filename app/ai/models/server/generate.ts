@@ -1,0 +1,85 @@
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Config } from '#core/shared/config.ts';
+import { ownName } from '#core/shared/self.ts';
+import type { Turn } from '../shared/assistant.ts';
+import { roomFor, type AiCall, type Generated, type Generation } from '../shared/call.ts';
+import { _clampAiRequest, inputChars } from '../shared/clamp.ts';
+import { aiReady, noAiYet } from '../shared/ready.ts';
+import { _aiTruncWarning } from '../shared/routing.ts';
+import { isOwnServer } from '../shared/vendors.ts';
+import { callerOf, type Caller } from './audit-log.ts';
+import { aiAudit, providers, type Ai, type Destination, type Failed } from './door.ts';
+import { generateText } from './generate-text.ts';
+import { makeMask, type Mask } from './mask.ts';
+
+type Request = AiCall & Caller & { system: string; messages: Turn[] };
+
+const aboutTokens = 'Tokens such as [PERSON_n], [EMAIL_n] and [PHONE_n] stand for real names, addresses and numbers. Write them exactly as they stand wherever you mean that value.';
+
+/** The switch stands among the agents' settings, and is on until the user turns it off. */
+function masks(config: Config): boolean {
+  return (config as { qvl?: { mask?: boolean } }).qvl?.mask !== false;
+}
+
+async function maskFor(app: App, config: Config, _request: Request): Promise<Mask> {
+  return makeMask([ownName(config)].filter(Boolean));
+}
+
+function hidden(mask: Mask, { system, messages }: Request): Pick<Request, 'system' | 'messages'> {
+  const masked = { system: mask.hide(system), messages: messages.map((turn) => ({ ...turn, content: mask.hide(turn.content) })) };
+  return mask.isUsed() ? { ...masked, system: `${aboutTokens}\n\n${masked.system}`.trim() } : masked;
+}
+
+/** One try at one destination, which decides for itself whether people are hidden and how much fits. */
+async function attempt(app: App, to: Destination, request: Request): Promise<Generated | Failed> {
+  const [config, since] = [app.loadConfig(), performance.now()];
+  const mask = !isOwnServer(to.provider) && masks(config) ? await maskFor(app, config, request) : undefined;
+  const whole = mask ? hidden(mask, request) : request;
+  const charsBefore = inputChars(whole.system, whole.messages);
+  const { system, messages, trimmed, systemCut, promptCut } = _clampAiRequest(whole.system, whole.messages, to.budget);
+  const result = await generateText(app.use(providers), to, { system, messages, maxTokens: roomFor(request.kind, request.maxTokens) });
+
+  const { task, feature, featureAt, chatType, entityType, entityId } = request;
+  const { provider, model, managed, why, spilled, budget } = to;
+  app.use(aiAudit)._aiEgressLog(config, {
+    ...{ task: task || 'draft', taskUndeclared: !task, feature, featureAt, chatType, entityType, entityId },
+    ...{ provider, model, managed, why, spilled },
+    ...(trimmed && { truncated: true, budget, charsBefore, cut: systemCut + promptCut, promptCut }),
+    ...(!result.ok && { ok: false, error: result.error, refused: result.refused }),
+    promptChars: inputChars(system, messages),
+    ms: performance.now() - since,
+  });
+  if (!result.ok) return result;
+  const warning = trimmed && to.local ? _aiTruncWarning(charsBefore, budget) : '';
+  return { ...result, text: warning + (mask?.reveal(result.text) ?? result.text) };
+}
+
+async function _aiGenRaw(app: App, request: Request): Promise<Generation> {
+  const to = app.use(providers).destination({ ...request, chars: inputChars(request.system, request.messages) });
+  const first = await attempt(app, to, request);
+  if (first.ok) return first;
+  for (const next of first.tooLarge ? [] : app.use(providers).fallbacks(to, request.tier)) {
+    const result = await attempt(app, next, request);
+    if (result.ok) return result;
+  }
+  // What is wrong with the provider that the user chose is what they can mend.
+  return { ok: false, error: first.error };
+}
+
+export function makeAi(app: App): Ai {
+  return {
+    _aiReady: () => aiReady(app.loadConfig()),
+    async _aiGen(call) {
+      const caller = call.feature ? { feature: call.feature, featureAt: '' } : callerOf(new Error());
+      if (!call.provider && !aiReady(app.loadConfig())) return noAiYet;
+      const messages: Turn[] = call.messages?.length ? call.messages : call.prompt ? [{ role: 'user', content: call.prompt }] : [];
+      if (!messages.length) return { ok: false, error: 'Empty prompt and no messages' };
+      try {
+        return await _aiGenRaw(app, { ...call, ...caller, system: call.system ?? '', messages });
+      } catch (error) {
+        return { ok: false, error: `The AI call failed: ${reasonOf(error)}` };
+      }
+    },
+  };
+}

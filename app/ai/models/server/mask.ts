@@ -1,0 +1,53 @@
+/** Hides people from a vendor for the length of one call. */
+export interface Mask {
+  hide(text: string): string;
+  reveal(text: string): string;
+  /** Whether anything was hidden. */
+  isUsed(): boolean;
+}
+
+const email = String.raw`(?<![\p{L}\p{N}._%+-])[\p{L}\p{N}._%+-]+@[\p{L}\p{N}.-]+\.\p{L}{2,}`;
+const phone = String.raw`(?<![\w+])(?:\+?1[ .-]?)?(?:\([2-9]\d\d\)|[2-9]\d\d)[ .-]?\d{3}[ .-]?\d{4}\b`;
+const word = String.raw`[\p{L}\p{M}]+`;
+
+function pattern(names: readonly string[]): RegExp {
+  const literal = (name: string): string => name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&').replace(/\s+/g, '[ \\t\\u00a0]+');
+  const longestFirst = [...new Set(names)].sort((a, b) => b.length - a.length).map(literal);
+  const person = longestFirst.length ? String.raw`(?<![\p{L}\p{N}])(?:${longestFirst.join('|')})(?![\p{L}\p{N}])` : '(?!)';
+  return new RegExp(`(${email})|(${phone})|${person}`, 'giu');
+}
+
+/**
+ * Replaces addresses, phone numbers and the given people by tokens, the same value by the same token. A first or last name
+ * alone is replaced where it is written with a capital, for Will is a person and will is not.
+ */
+export function makeMask(people: readonly string[]): Mask {
+  const alone = new Set(people.flatMap((name) => name.toLowerCase().match(new RegExp(word, 'gu')) ?? []).filter((part) => part.length > 1));
+  const found = pattern([...people, ...alone]);
+  const tokens = new Map<string, string>();
+  const values = new Map<string, string>();
+  const counts = { PERSON: 0, EMAIL: 0, PHONE: 0 };
+
+  function tokenFor(kind: keyof typeof counts, value: string): string {
+    const key = value.toLowerCase();
+    if (!tokens.has(key)) {
+      const token = `${kind}_${(counts[kind] += 1)}`;
+      tokens.set(key, token);
+      values.set(token, value);
+    }
+    return `[${tokens.get(key)}]`;
+  }
+  return {
+    hide: (text) =>
+      text.replace(found, (value, isEmail?: string, isPhone?: string) => {
+        if (isEmail || isPhone) return tokenFor(isEmail ? 'EMAIL' : 'PHONE', value);
+        return alone.has(value) && /^\p{Ll}/u.test(value) ? value : tokenFor('PERSON', value);
+      }),
+    // Models sometimes drop the brackets.
+    reveal: (text) =>
+      text.replace(/\[((?:PERSON|EMAIL|PHONE)_\d+)\]|\b((?:PERSON|EMAIL|PHONE)_\d+)\b/g, (all, whole?: string, bare?: string) => {
+        return values.get(whole ?? bare ?? '') ?? all;
+      }),
+    isUsed: () => values.size > 0,
+  };
+}
