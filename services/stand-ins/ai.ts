@@ -37,7 +37,9 @@ export type AiAnswer = string | Scripted;
 export type Script = AiAnswer | ((asked: AiAsked) => AiAnswer | Promise<AiAnswer>);
 export type AiSetup = 'anthropic' | 'openai' | 'gemini' | 'custom' | 'managed' | 'ollama';
 
-const failure = (status: number, message: string, headers?: Given['headers']): Scripted => ({ fail: { status, headers, json: { error: { message } } } });
+const failure = (status: number, message: string, headers?: Given['headers']): Scripted => ({
+  fail: { status, headers, json: { error: { message } } },
+});
 /** The ways in which providers fail. Only `busy` is tried again, which takes a second. */
 export const fails: Record<'down' | 'busy' | 'outOfCredit' | 'tooLarge', Scripted> = {
   down: failure(500, 'The server had an error.'),
@@ -74,7 +76,16 @@ function read(dialect: Dialect, body: Body, managed: boolean): AiAsked {
   const system = textOf(body['system'] ?? body['instructions'] ?? messages.filter(({ role }) => role === 'system'));
   const turns = messages.filter(({ role }) => role !== 'system').map(textOf);
   const tools = ((body['tools'] ?? []) as Body[]).map((tool) => tool['function']?.name ?? tool['name'] ?? tool['type']);
-  return { dialect, managed, model: body['model'] ?? '', system, prompt: turns.at(-1) ?? '', all: [system, ...turns].join('\n'), tools, body };
+  return {
+    dialect,
+    managed,
+    model: body['model'] ?? '',
+    system,
+    prompt: turns.at(-1) ?? '',
+    all: [system, ...turns].join('\n'),
+    tools,
+    body,
+  };
 }
 
 type Said = Required<Pick<Scripted, 'text' | 'tools'>> & Scripted & { id: string };
@@ -82,7 +93,12 @@ const writers: Record<Dialect, (said: Said) => object> = {
   anthropic: ({ id, text, tools, cut, searched }) => ({
     role: 'assistant',
     content: [
-      ...(searched ? [{ type: 'server_tool_use', id, name: 'web_search', input: {} }, { type: 'web_search_tool_result', tool_use_id: id, content: [] }] : []),
+      ...(searched
+        ? [
+            { type: 'server_tool_use', id, name: 'web_search', input: {} },
+            { type: 'web_search_tool_result', tool_use_id: id, content: [] },
+          ]
+        : []),
       ...(text ? [{ type: 'text', text }] : []),
       ...tools.map(({ name, input = {} }, place) => ({ type: 'tool_use', id: `toolu_${id}_${place}`, name, input })),
     ],
@@ -94,7 +110,10 @@ const writers: Record<Dialect, (said: Said) => object> = {
       return { id: `call_${id}_${place}`, type: 'function', function: { name, arguments: JSON.stringify(input) } };
     });
     const message = { role: 'assistant', content: text || null, ...(calls.length && { tool_calls: calls }) };
-    return { choices: [{ message, finish_reason: calls.length ? 'tool_calls' : cut ? 'length' : 'stop' }], usage: { prompt_tokens: 12, completion_tokens: 7 } };
+    return {
+      choices: [{ message, finish_reason: calls.length ? 'tool_calls' : cut ? 'length' : 'stop' }],
+      usage: { prompt_tokens: 12, completion_tokens: 7 },
+    };
   },
   responses: ({ text, searched }) => ({
     output: [
@@ -116,7 +135,8 @@ const writers: Record<Dialect, (said: Said) => object> = {
 /** Texts that share words get vectors that lie close together. */
 function embedding(text: string): number[] {
   const vector = Array.from({ length: 64 }, () => 0);
-  for (const word of text.toLowerCase().match(/\p{L}+/gu) ?? []) vector[[...word].reduce((hash, letter) => (hash * 31 + letter.codePointAt(0)!) % 64, 7)]! += 1;
+  for (const word of text.toLowerCase().match(/\p{L}+/gu) ?? [])
+    vector[[...word].reduce((hash, letter) => (hash * 31 + letter.codePointAt(0)!) % 64, 7)]! += 1;
   return vector;
 }
 const embeddings = ({ input }: Body): object => ({ data: [input].flat().map((text, index) => ({ index, embedding: embedding(text) })) });
@@ -124,7 +144,13 @@ const embeddings = ({ input }: Body): object => ({ data: [input].flat().map((tex
 function settings(url: string, setup: AiSetup): Config {
   // The same port under an address that is not the loopback's, so that the app treats it as another computer.
   const away = url.replace('127.0.0.1', '0.0.0.0');
-  const addresses = { anthropicUrl: `${away}/v1`, openaiUrl: `${away}/v1`, geminiUrl: `${away}/v1beta`, ollamaUrl: url, aiCustomUrl: `${away}/own/v1` };
+  const addresses = {
+    anthropicUrl: `${away}/v1`,
+    openaiUrl: `${away}/v1`,
+    geminiUrl: `${away}/v1beta`,
+    ollamaUrl: url,
+    aiCustomUrl: `${away}/own/v1`,
+  };
   if (setup === 'managed') return { ...addresses, aiProvider: '', aiApiKey: '', aiProxyUrl: `${away}/aiproxy`, appToken: 'app-token' };
   return { ...addresses, aiProvider: setup, aiApiKey: setup === 'custom' || setup === 'ollama' ? '' : `${setup}-key` };
 }
@@ -164,7 +190,14 @@ export async function startAi(...first: Script[]): Promise<AiStandIn> {
     [/^POST \/api\/chat$/, (request) => reply('ollama', sent(request))],
     [/^POST \/api\/embed$/, (request) => ({ json: { embeddings: [sent(request)['input']].flat().map(embedding) } })],
     [/^GET \/api\/version$/, () => ({ json: { version: '0.9.2' } })],
-    [/^GET \/api\/tags$/, () => ({ json: { models: ollama.models.map((name) => ({ name, size: 4_683_000_000, details: { family: 'qwen2', parameter_size: '7.6B' } })) } })],
+    [
+      /^GET \/api\/tags$/,
+      () => ({
+        json: {
+          models: ollama.models.map((name) => ({ name, size: 4_683_000_000, details: { family: 'qwen2', parameter_size: '7.6B' } })),
+        },
+      }),
+    ],
     [/^POST \/api\/pull$/, () => ({ bytes: Buffer.from(ollama.progress.map((line) => `${JSON.stringify(line)}\n`).join('')) })],
     [
       /^POST \/api\/generate$/,
@@ -187,7 +220,10 @@ export async function startAi(...first: Script[]): Promise<AiStandIn> {
  * Gives a test's app a model that answers as scripted, and that ends with the app. It is the user's own server, which sees
  * people unmasked; `app.saveConfig(model.config('anthropic'))` makes it a vendor.
  */
-export async function scriptAi(app: { saveConfig(change: Config): Promise<unknown>; close(): Promise<void> }, ...script: Script[]): Promise<AiStandIn> {
+export async function scriptAi(
+  app: { saveConfig(change: Config): Promise<unknown>; close(): Promise<void> },
+  ...script: Script[]
+): Promise<AiStandIn> {
   const model = await startAi(...script);
   await app.saveConfig(model.config('custom'));
   const close = app.close;

@@ -95,7 +95,16 @@ export function makeAiAudit(app: App): AiAudit {
   const logAiAction: AiAudit['logAiAction'] = (entry) => {
     const { chatType, userQuery = '', actionType = '', entityType = '', entityId = '', entityLabel = '', details = {} } = entry;
     const stamp = { id: `AiAud-${randomBytes(5).toString('hex')}`, timestamp: new Date(app.now()).toISOString() };
-    const line: AiAuditLine = { ...stamp, chatType: chatType || 'dashboard', userQuery, actionType, entityType, entityId, entityLabel, details };
+    const line: AiAuditLine = {
+      ...stamp,
+      chatType: chatType || 'dashboard',
+      userQuery,
+      actionType,
+      entityType,
+      entityId,
+      entityLabel,
+      details,
+    };
     try {
       if ((statSync(path, { throwIfNoEntry: false })?.size ?? 0) > fileLimit) renameSync(path, previous);
       appendFileSync(path, `${JSON.stringify(line)}\n`, { mode: 0o600 });
@@ -128,8 +137,12 @@ export function makeAiAudit(app: App): AiAudit {
   };
 }
 
-export const answerAuditLog: Answered = answer(aiAuditLog, { limit: z.coerce.number().int().positive().optional() }, async ({ limit = 100 }, app) => {
-  const entries: AiAuditLine[] = [];
-  for await (const line of app.use(aiAudit).newestFirst()) if (entries.push(line) >= Math.min(limit, 2000)) break;
-  return { ok: true, entries };
-});
+export const answerAuditLog: Answered = answer(
+  aiAuditLog,
+  { limit: z.coerce.number().int().positive().optional() },
+  async ({ limit = 100 }, app) => {
+    const entries: AiAuditLine[] = [];
+    for await (const line of app.use(aiAudit).newestFirst()) if (entries.push(line) >= Math.min(limit, 2000)) break;
+    return { ok: true, entries };
+  },
+);

@@ -39,7 +39,9 @@ export function makeCeilings({ log, sleep, now }: Patience & { now(): number }):
       if (!(limit > 0) || limit === before) return;
       learned.set(key, limit);
       const was = before ? ` (was ${before.toLocaleString()})` : '';
-      log(`[ai] ${key} token ceiling is ${limit.toLocaleString()}/min${was} — input budget now ${_aiTpmChars(provider, model).toLocaleString()} chars`);
+      log(
+        `[ai] ${key} token ceiling is ${limit.toLocaleString()}/min${was} — input budget now ${_aiTpmChars(provider, model).toLocaleString()} chars`,
+      );
     },
     spend(provider, model, chars) {
       const key = _aiTpmKey(provider, model);
@@ -53,7 +55,9 @@ export function makeCeilings({ log, sleep, now }: Patience & { now(): number }):
         // With nothing spent, no wait would make more room.
         if (!recent[0] || inFlight + need <= ceiling * safeShare) return;
         const wait = Math.min(65_000, Math.max(1500, 61_000 - (now() - recent[0].at)));
-        log(`[ai] ${label || 'pass'}: ${inFlight} of ${ceiling} tokens spent this minute, next pass needs ${need} — waiting ${Math.round(wait / 1000)}s`);
+        log(
+          `[ai] ${label || 'pass'}: ${inFlight} of ${ceiling} tokens spent this minute, next pass needs ${need} — waiting ${Math.round(wait / 1000)}s`,
+        );
         await sleep(wait);
       }
     },

@@ -15,7 +15,8 @@ type Call = (providers: Providers, to: Destination, request: TextRequest) => Pro
 const generated = (text: string | null | undefined, usage: unknown, cut: boolean): Generated => {
   return { ok: true, text: (text ?? '').trim(), usage, ...(cut && { cut }) };
 };
-const withSystem = ({ system, messages }: TextRequest): object[] => (system ? [{ role: 'system', content: system }, ...messages] : messages);
+const withSystem = ({ system, messages }: TextRequest): object[] =>
+  system ? [{ role: 'system', content: system }, ...messages] : messages;
 
 const _callAnthropic: Call = async (providers, to, { system, messages, maxTokens }) => {
   type Message = { content?: { text?: string }[]; stop_reason?: string; usage?: unknown };

@@ -15,14 +15,15 @@ import { makeMask, type Mask } from './mask.ts';
 
 type Request = AiCall & Caller & { system: string; messages: Turn[] };
 
-const aboutTokens = 'Tokens such as [PERSON_n], [EMAIL_n] and [PHONE_n] stand for real names, addresses and numbers. Write them exactly as they stand wherever you mean that value.';
+const aboutTokens =
+  'Tokens such as [PERSON_n], [EMAIL_n] and [PHONE_n] stand for real names, addresses and numbers. Write them exactly as they stand wherever you mean that value.';
 
 /** The switch stands among the agents' settings, and is on until the user turns it off. */
 function masks(config: Config): boolean {
   return (config as { qvl?: { mask?: boolean } }).qvl?.mask !== false;
 }
 
-async function maskFor(app: App, config: Config, _request: Request): Promise<Mask> {
+async function maskFor(_app: App, config: Config, _request: Request): Promise<Mask> {
   return makeMask([ownName(config)].filter(Boolean));
 }
 

@@ -16,7 +16,11 @@ export function ollamaBody(model: string, window: number, { messages, tools, max
 
 export function asCompletion({ message = {}, done_reason, prompt_eval_count, eval_count }: OllamaAnswer): ChatCompletion & { raw: object } {
   const calls = (message.tool_calls ?? []).map(({ function: { name = '', arguments: input = {} } = {} }, place): ToolCall => {
-    return { id: `call_${place}`, type: 'function', function: { name, arguments: typeof input === 'string' ? input : JSON.stringify(input) } };
+    return {
+      id: `call_${place}`,
+      type: 'function',
+      function: { name, arguments: typeof input === 'string' ? input : JSON.stringify(input) },
+    };
   });
   return {
     choices: [
@@ -37,7 +41,9 @@ interface Tags {
 export async function ollamaList(app: App, baseUrl?: string, limitMs: number = 4000): ReturnType<Providers['ollamaList']> {
   const url = address(baseUrl?.trim() ? { ollamaUrl: baseUrl } : app.loadConfig(), 'ollamaUrl');
   try {
-    const response = await app.fetch('Listing the models of your Ollama server', `${url}/api/tags`, { signal: AbortSignal.timeout(limitMs) });
+    const response = await app.fetch('Listing the models of your Ollama server', `${url}/api/tags`, {
+      signal: AbortSignal.timeout(limitMs),
+    });
     if (!response.ok) return { ok: false, error: `Ollama ${response.status}` };
     const { models = [] } = (await response.json()) as Tags;
     return {

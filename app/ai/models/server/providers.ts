@@ -22,7 +22,8 @@ const refusal = (error: string): Failed => ({ ok: false, status: 0, error, refus
 /** Why nothing may be sent to this destination, if there is a reason. */
 function objection(config: Config, { provider, apiKey, managed }: Destination): string | undefined {
   if (!provider) return _aiEgressBlocked(config, provider) ?? 'No provider configured';
-  if (provider === 'custom' && !URL.canParse(config.aiCustomUrl?.trim() ?? '')) return 'Your AI server has no address yet. Enter it in Settings → AI.';
+  if (provider === 'custom' && !URL.canParse(config.aiCustomUrl?.trim() ?? ''))
+    return 'Your AI server has no address yet. Enter it in Settings → AI.';
   const blocked = _aiEgressBlocked(config, managed ? '' : provider);
   return blocked ?? (apiKey || managed || isOwnServer(provider) ? undefined : 'No API key configured');
 }
@@ -53,7 +54,10 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
   function destination({ task, tier, chars = 0, ...given }: Wanted): Destination {
     const stored = app.loadConfig();
     const asked = given.provider?.trim().toLowerCase() || chosenProvider(stored);
-    const config = asked === chosenProvider(stored) ? stored : { ...stored, aiProvider: asked, aiModel: '', aiModelLight: '', aiApiKey: keyOf(stored, asked) };
+    const config =
+      asked === chosenProvider(stored)
+        ? stored
+        : { ...stored, aiProvider: asked, aiModel: '', aiModelLight: '', aiApiKey: keyOf(stored, asked) };
     const route = _aiRoute(config, task, chars);
     const apiKey = (route.provider === asked && given.apiKey) || keyOf(config, route.provider);
     if (route.local) {
@@ -76,7 +80,15 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
     return _aiFallbackChain(config, failed.managed ? '' : failed.provider).map((provider) => {
       const model = tier === 'light' ? _aiLightModelFor(provider) : defaultModel(provider);
       const why = `The call to ${failed.managed ? 'the zovira AI service' : failed.provider} failed, so another provider was tried.`;
-      return { ...failed, provider, model, why, apiKey: keyOf(config, provider), managed: false, budget: _aiBudgetForModel(provider, model) };
+      return {
+        ...failed,
+        provider,
+        model,
+        why,
+        apiKey: keyOf(config, provider),
+        managed: false,
+        budget: _aiBudgetForModel(provider, model),
+      };
     });
   }
 
@@ -112,12 +124,14 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
       const last = await _fetchAiWithRetry(ask, label, patience);
       const { status, text, limitTokens, tooLarge } = last;
       ceilings._aiTpmNote(to.provider, to.model, limitTokens);
-      if (status >= 300) return { ok: false, status, error: _aiWorkspaceHint(_aiRetryErr(label, last)), ...(tooLarge && { tooLarge: true }) };
+      if (status >= 300)
+        return { ok: false, status, error: _aiWorkspaceHint(_aiRetryErr(label, last)), ...(tooLarge && { tooLarge: true }) };
       const data = jsonIn<Data>(text);
       return data ? { ok: true, status, data } : { ok: false, status, error: `${label}: bad JSON` };
     } catch (error) {
       if (error instanceof ProxyRefusal) return { ok: false, status: error.status, error: error.message };
-      if ((error as Error).name === 'TimeoutError') return { ok: false, status: 0, error: `${label}: no answer after ${seconds} s. Try again in a moment.` };
+      if ((error as Error).name === 'TimeoutError')
+        return { ok: false, status: 0, error: `${label}: no answer after ${seconds} s. Try again in a moment.` };
       const isDown = isOllama(to.provider) && causeOf(error).includes('ECONNREFUSED');
       return { ok: false, status: 0, error: isDown ? ollamaIsDown(address(config, 'ollamaUrl')) : `${label}: ${causeOf(error)}` };
     }

@@ -3,13 +3,10 @@ import type { Turn } from './assistant.ts';
 /** The kinds of work by which the user decides where AI runs, each with what the settings say of it. */
 export const AI_TASKS = {
   extract: 'Pulling structured fields out of text (lead details, comp plan). Tiny input, no judgment.',
-  classify:
-    'Scoring or bucketing (ICP fit, lead quality, triage tier). Small structured input. HIGH VOLUME — this is where local pays.',
+  classify: 'Scoring or bucketing (ICP fit, lead quality, triage tier). Small structured input. HIGH VOLUME — this is where local pays.',
   summarize: 'Condensing a thread or a note. Medium input, low judgment.',
-  draft:
-    'Writing an email in YOUR voice. A local model is blander. This is your outbound, so it is the one to A/B rather than assume.',
-  analyze:
-    'Deal evaluation, account analysis, POV. Huge input AND high judgment — the one combination with no local workaround.',
+  draft: 'Writing an email in YOUR voice. A local model is blander. This is your outbound, so it is the one to A/B rather than assume.',
+  analyze: 'Deal evaluation, account analysis, POV. Huge input AND high judgment — the one combination with no local workaround.',
   agent: 'The command bar. Tool selection, which is where the 16-point gap lives.',
 } as const;
 export type TaskClass = keyof typeof AI_TASKS;

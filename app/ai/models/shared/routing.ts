@@ -78,10 +78,14 @@ export function _aiRoute(config: Config, task: string | undefined, chars: number
 
   if (runsHere(config, provider)) return here('The chosen provider runs on this computer.', provider === 'custom' ? provider : 'ollama');
   if (mode === 'cloud') return away('Everything runs in the cloud.');
-  if (mode === 'local') return onOllama ? here('Everything is kept on this computer.') : away('Everything is kept on this computer, and no local model is set up.');
+  if (mode === 'local')
+    return onOllama
+      ? here('Everything is kept on this computer.')
+      : away('Everything is kept on this computer, and no local model is set up.');
   if (!localTasks(config).includes(kind)) return away(`The task “${kind}” is set to run in the cloud.`);
   if (!onOllama) return away(`The task “${kind}” is set to run on this computer, but no local model is set up.`);
-  if (chars > budget) return away(`The task “${kind}” is set to run on this computer, but this input is too large for the local model.`, true);
+  if (chars > budget)
+    return away(`The task “${kind}” is set to run on this computer, but this input is too large for the local model.`, true);
   return here(`The task “${kind}” is set to run on this computer.`);
 }
 

@@ -5,7 +5,13 @@ import { _AI_HEAVY_BUDGET } from './clamp.ts';
 
 /** The cloud providers, in the order in which a failed call tries them. */
 export const vendors = {
-  anthropic: { name: 'Anthropic', key: 'aiAnthropicKey', url: 'anthropicUrl', model: 'claude-opus-4-6', light: 'claude-haiku-4-5-20251001' },
+  anthropic: {
+    name: 'Anthropic',
+    key: 'aiAnthropicKey',
+    url: 'anthropicUrl',
+    model: 'claude-opus-4-6',
+    light: 'claude-haiku-4-5-20251001',
+  },
   openai: { name: 'OpenAI', key: 'aiOpenaiKey', url: 'openaiUrl', model: 'gpt-4o', light: 'gpt-4o-mini' },
   gemini: { name: 'Google', key: 'aiGeminiKey', url: 'geminiUrl', model: 'gemini-2.5-flash-lite', light: 'gemini-2.5-flash-lite' },
 } as const;

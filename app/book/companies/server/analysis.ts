@@ -47,7 +47,13 @@ function readFit(text: string): (Fit & { fit: string }) | null {
 async function fitOf({ use, loadConfig }: App, companyId: string): Promise<(Fit & { fit: string }) | Refused> {
   const target = targetOf(loadConfig().aiPersona);
   if (!target) return { ok: false, error: 'Describe your target customer in Settings, under AI, first.' };
-  const said = await use(assistant).answer({ task: 'classify', kind: 'json', text: task(target), history: [], context: await use(recordContext)('company', companyId) });
+  const said = await use(assistant).answer({
+    task: 'classify',
+    kind: 'json',
+    text: task(target),
+    history: [],
+    context: await use(recordContext)('company', companyId),
+  });
   if (!said.ok) return { ok: false, error: said.error };
   return readFit(said.text) ?? { ok: false, error: 'The AI’s answer could not be read. Try again.' };
 }

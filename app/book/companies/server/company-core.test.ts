@@ -56,6 +56,6 @@ test('without an AI there is no description, and a sentence says why', async () 
   const app = await startApp();
   expect(await app.api(companyBrief, { name: 'Harlow', url: '', industry: '' })).toMatchObject({
     ok: false,
-    error: 'No AI is set up yet.',
+    error: 'No AI provider configured',
   });
 });

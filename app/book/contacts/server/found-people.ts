@@ -33,7 +33,9 @@ function personIn(given: unknown): Named[] {
 async function namedIn(app: App, text: string): Promise<Named[] | Refused> {
   const found: Named[] = [];
   for (const part of partsOf(text)) {
-    const said = await app.use(assistant).answer({ task: 'extract', kind: 'json', tier: 'light', text: `${task}\n\n${part}`, history: [], context: '' });
+    const said = await app
+      .use(assistant)
+      .answer({ task: 'extract', kind: 'json', tier: 'light', text: `${task}\n\n${part}`, history: [], context: '' });
     if (!said.ok) return { ok: false, error: said.error };
     const list = answerObject(said.text)?.['people'];
     if (!Array.isArray(list)) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };

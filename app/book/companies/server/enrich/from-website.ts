@@ -37,7 +37,9 @@ ${source}`;
 
 async function read(app: App, name: string, site: string): Promise<{ ok: true; found: Filled; fetched: boolean } | Refused> {
   const page = site ? await app.use(companyPages).grab(/^https?:\/\//i.test(site) ? site : `https://${site}`, longestPage) : '';
-  const said = await app.use(assistant).answer({ task: 'extract', kind: 'json', tier: 'light', text: task(name, site, page), history: [], context: '' });
+  const said = await app
+    .use(assistant)
+    .answer({ task: 'extract', kind: 'json', tier: 'light', text: task(name, site, page), history: [], context: '' });
   if (!said.ok) return { ok: false, error: said.error };
   const known = answerObject(said.text);
   if (!known) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };

@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { Config } from '#core/shared/config.ts';
+import { outboundLog } from '#core/shared/outbound.ts';
+import { features } from '#features.server.ts';
+import { fails, scriptAi, type AiSetup, type AiStandIn } from '../../../../services/stand-ins/ai.ts';
+import { aiAuditLog, type AiAuditLine } from '../shared/audit-log.ts';
+import type { AiCall } from '../shared/call.ts';
+import { ai, aiAudit, providers } from './door.ts';
+import { makeProviders } from './providers.ts';
+
+let app: TestApp;
+let model: AiStandIn;
+let slept: number[];
+beforeEach(async () => {
+  slept = [];
+  const sleep = async (ms: number): Promise<void> => void slept.push(ms);
+  app = await startTestApp([...features, { services: [provide(providers, (app) => makeProviders(app, sleep))] }]);
+  model = await scriptAi(app, ' Hello. ');
+});
+afterEach(() => app.close());
+
+const use = (setup: AiSetup, more: Config = {}) => app.saveConfig({ ...model.config(setup), ...more });
+const generate = (call: AiCall = {}) => app.use(ai)._aiGen({ task: 'draft', system: 'Be brief.', prompt: 'Say hello.', ...call });
+async function logged(limit?: number): Promise<AiAuditLine[]> {
+  const read = await app.api(aiAuditLog, { limit });
+  return read.ok ? read.entries : [];
+}
+
+test.each<[AiSetup, string, string, string, object]>([
+  ['anthropic', 'anthropic', 'claude-opus-4-6', 'claude-haiku-4-5-20251001', { 'x-api-key': 'anthropic-key' }],
+  ['openai', 'openai', 'gpt-4o', 'gpt-4o-mini', { authorization: 'Bearer openai-key' }],
+  ['gemini', 'gemini', 'gemini-2.5-flash-lite', 'gemini-2.5-flash-lite', {}],
+  ['custom', 'openai', 'gpt-4o', 'gpt-4o', {}],
+  ['managed', 'openai', 'gpt-4o', 'gpt-4o-mini', {}],
+  ['ollama', 'ollama', 'qwen2.5:14b', 'qwen2.5:14b', {}],
+])('%s is asked in its own dialect, and for routine work with its light model', async (setup, dialect, heavy, light, headers) => {
+  await use(setup);
+  expect(await generate({ maxTokens: 320 })).toMatchObject({ ok: true, text: 'Hello.' });
+  model.say({ text: 'Hel', cut: true });
+  expect(await generate({ tier: 'light', messages: [] })).toMatchObject({ text: 'Hel', cut: true });
+  expect(model.asked).toMatchObject([{ dialect, model: heavy, managed: setup === 'managed' }, { model: light }]);
+  expect(model.asked[0]?.all).toMatch(/Be brief\.\s+Say hello\./);
+  expect(JSON.stringify(model.asked[0]?.body)).toContain(':1500');
+  expect(model.received[0]?.headers).toMatchObject(headers);
+});
+
+test('a vendor sees tokens only, also after the user’s own server failed, and audit log and ledger name the same host', async () => {
+  await use('custom', { aiOpenaiKey: 'spare', userName: 'Dana Whitfield' });
+  model.say(fails.down, 'Dear [PERSON_1], I will call [PHONE_1] or write to EMAIL_1. [PERSON_9]');
+  const prompt = 'Dana Whitfield of 12 Harbor Street, dana@harlow.com, (415) 555-0134. Write to Dana at dana@harlow.com.';
+  const answer = await generate({ prompt });
+
+  expect(answer).toMatchObject({ text: 'Dear Dana Whitfield, I will call (415) 555-0134 or write to dana@harlow.com. [PERSON_9]' });
+  expect(model.asked.map((asked) => asked.prompt)).toEqual([
+    prompt,
+    '[PERSON_1] of 12 Harbor Street, [EMAIL_1], [PHONE_1]. Write to [PERSON_2] at [EMAIL_1].',
+  ]);
+  const [vendor, own] = await logged();
+  expect(own?.details).toMatchObject({ provider: 'custom', ok: false, leftTheMachine: true });
+  expect(vendor?.details).toMatchObject({ provider: 'openai', ok: true, feature: 'ai/models', leftTheMachine: true });
+  expect(await app.api(outboundLog, {})).toMatchObject({ entries: [{ host: vendor?.details.host, status: 200 }, { status: 500 }] });
+});
+
+test.each<AiSetup>(['anthropic', 'openai', 'gemini', 'custom', 'managed'])('kept local, nothing reaches %s', async (setup) => {
+  await use(setup, { aiMode: 'LOCAL', aiAnthropicKey: 'a', aiOpenaiKey: 'o', aiGeminiKey: 'g' });
+  const blocked = { ok: false, error: expect.stringMatching(/^Blocked by AI mode = LOCAL/) };
+  expect(await generate()).toEqual(blocked);
+  const way = app.use(providers);
+  expect(await way.send(way.destination({ task: 'agent' }), {}, 'responses')).toMatchObject(blocked);
+  expect((await logged())[0]?.details).toMatchObject({ ok: false, leftTheMachine: false, promptChars: 0 });
+  expect(model.received).toEqual([]);
+
+  await app.saveConfig({ aiModelLocal: 'qwen2.5:7b', ollamaNumCtx: 4096 });
+  const long = await generate({ provider: 'anthropic', apiKey: 'given', system: '', prompt: 'x'.repeat(36_864) });
+  expect(long).toMatchObject({ text: expect.stringMatching(/^⚠ TRUNCATED — the local model saw the first 9.216 of 36.864 characters \(25%\)/) });
+  expect((await logged())[0]?.details).toMatchObject({ local: true, truncated: true, budget: 9216, promptCut: 28_648 });
+  model.say(fails.down);
+  expect(await generate()).toMatchObject({ ok: false });
+  expect(model.asked.map(({ dialect }) => dialect)).toEqual(['ollama', 'ollama']);
+});
+
+test('in the hybrid mode ticked tasks run here, unless they are too large; what names no task goes to the cloud', async () => {
+  await use('openai', { aiMode: 'auto', aiModelLocal: 'medium', aiModelLightLocal: 'small' });
+  await generate({ task: 'classify' });
+  await generate({ task: 'card_summary' });
+  await generate({ task: 'classify', prompt: 'x'.repeat(60_000) });
+  await generate({ task: undefined });
+  expect(model.asked.map((asked) => asked.model)).toEqual(['small', 'medium', 'gpt-4o', 'gpt-4o']);
+  expect(await logged(2)).toMatchObject([{ userQuery: 'draft (undeclared → routed as draft)' }, { details: { spilled: true } }]);
+});
+
+const busy = (retryAfter: string, message = '') => ({ fail: { status: 429, headers: { 'retry-after': retryAfter }, json: { message } } });
+test.each([
+  ['a limit that stays', busy('45'), [30_000, 30_000], /^OpenAI rate limit \(429\) — retried 3 times over 60s/],
+  ['a short wait', fails.busy, [1000, 1000], /rate limit/],
+  ['a wait in words', busy('0', 'Please try again in 2.5s.'), [2900, 2900], /over 6s/],
+  ['no word of a wait', { fail: { status: 503 } }, [2400, 4400], /^OpenAI API 503 after 3 tries: /],
+  ['no credit', fails.outOfCredit, [], /^OpenAI: your account has no credit left/],
+  ['too large a request', fails.tooLarge, [], /\(14.500 tokens against a 10.000\/min ceiling\)\. It has to be split/],
+  ['a page for an answer', { fail: { bytes: Buffer.from('<html>') } }, [], /^OpenAI: bad JSON$/],
+  ['a key without a workspace', { fail: { status: 400, json: { message: 'Send anthropic-workspace-id.' } } }, [], /identity-linked/],
+])('%s is told in one sentence', async (_, answer, waits, sentence) => {
+  await use('openai');
+  model.say(answer);
+  expect(await generate()).toEqual({ ok: false, error: expect.stringMatching(sentence) });
+  expect(slept).toEqual(waits);
+});
+
+test('a silent provider, a missing Ollama and a missing key each have their sentence', async () => {
+  await use('anthropic', { aiTimeoutSeconds: 0.05 });
+  model.say({ silent: true });
+  expect(await generate()).toEqual({ ok: false, error: 'Anthropic: no answer after 0.05 s. Try again in a moment.' });
+  expect(await generate({ provider: 'openai' })).toEqual({ ok: false, error: 'No API key configured' });
+  expect(await generate({ provider: 'parrot', apiKey: 'k' })).toEqual({ ok: false, error: 'Unknown provider: parrot' });
+  await use('ollama', { ollamaUrl: 'http://127.0.0.1:2', aiTimeoutSeconds: undefined });
+  const down = { ok: false, error: expect.stringContaining('Ollama is not running at http://127.0.0.1:2') };
+  expect([await generate(), await app.use(providers).ollamaList()]).toEqual([down, down]);
+  await app.saveConfig({ aiProvider: '' });
+  expect(await generate()).toMatchObject({ ok: false, needsSetup: true });
+});
+
+test('a ceiling that the provider announced shortens the next request, and a long reader waits for room under it', async () => {
+  await use('openai', { aiGeminiKey: 'spare' });
+  model.say(fails.tooLarge, 'Read.');
+  const prompt = 'word '.repeat(12_000);
+  expect([await generate({ prompt }), await generate({ prompt })]).toMatchObject([{ ok: false }, { ok: true }]);
+  expect(model.asked.map(({ dialect, all }) => [dialect, all.length < 32_000])).toEqual([['openai', false], ['openai', true]]);
+  await app.use(providers)._aiTpmGate('openai', 'gpt-4o-mini', 4000);
+  expect(slept).toEqual([]);
+  await app.use(providers)._aiTpmGate('openai', 'gpt-4o', 4000, 'transcript');
+  expect(slept).toHaveLength(4);
+});
+
+test('the audit log is read from its end, across the pieces in which it is read', async () => {
+  for (let count = 1; count <= 400; count += 1) app.use(aiAudit).logAiAction({ userQuery: `${count}`, entityLabel: 'é'.repeat(count) });
+  const lines = await logged(500);
+  expect(lines.map(({ userQuery, entityLabel }) => [Number(userQuery), entityLabel])).toEqual(
+    Array.from({ length: 400 }, (_, place) => [400 - place, 'é'.repeat(400 - place)]),
+  );
+  expect(lines[0]).toMatchObject({ id: expect.stringMatching(/^AiAud-[0-9a-f]{10}$/), chatType: 'dashboard', details: {} });
+});
