@@ -47,7 +47,8 @@ test.each<[AiSetup, string, string, string, object]>([
 });
 
 test('a vendor sees tokens only, also after the user’s own server failed, and audit log and ledger name the same host', async () => {
-  await use('custom', { aiOpenaiKey: 'spare', userName: 'Dana Whitfield' });
+  await use('custom', { aiOpenaiKey: 'spare' });
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Whitfield' });
   model.say(fails.down, 'Dear [PERSON_1], I will call [PHONE_1] or write to EMAIL_1. [PERSON_9]');
   const prompt = 'Dana Whitfield of 12 Harbor Street, dana@harlow.com, (415) 555-0134. Write to Dana at dana@harlow.com.';
   const answer = await generate({ prompt });
@@ -74,7 +75,9 @@ test.each<AiSetup>(['anthropic', 'openai', 'gemini', 'custom', 'managed'])('kept
 
   await app.saveConfig({ aiModelLocal: 'qwen2.5:7b', ollamaNumCtx: 4096 });
   const long = await generate({ provider: 'anthropic', apiKey: 'given', system: '', prompt: 'x'.repeat(36_864) });
-  expect(long).toMatchObject({ text: expect.stringMatching(/^⚠ TRUNCATED — the local model saw the first 9.216 of 36.864 characters \(25%\)/) });
+  expect(long).toMatchObject({
+    text: expect.stringMatching(/^⚠ TRUNCATED — the local model saw the first 9.216 of 36.864 characters \(25%\)/),
+  });
   expect((await logged())[0]?.details).toMatchObject({ local: true, truncated: true, budget: 9216, promptCut: 28_648 });
   model.say(fails.down);
   expect(await generate()).toMatchObject({ ok: false });
@@ -126,7 +129,10 @@ test('a ceiling that the provider announced shortens the next request, and a lon
   model.say(fails.tooLarge, 'Read.');
   const prompt = 'word '.repeat(12_000);
   expect([await generate({ prompt }), await generate({ prompt })]).toMatchObject([{ ok: false }, { ok: true }]);
-  expect(model.asked.map(({ dialect, all }) => [dialect, all.length < 32_000])).toEqual([['openai', false], ['openai', true]]);
+  expect(model.asked.map(({ dialect, all }) => [dialect, all.length < 32_000])).toEqual([
+    ['openai', false],
+    ['openai', true],
+  ]);
   await app.use(providers)._aiTpmGate('openai', 'gpt-4o-mini', 4000);
   expect(slept).toEqual([]);
   await app.use(providers)._aiTpmGate('openai', 'gpt-4o', 4000, 'transcript');

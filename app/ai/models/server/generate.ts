@@ -11,7 +11,7 @@ import { isOwnServer } from '../shared/vendors.ts';
 import { callerOf, type Caller } from './audit-log.ts';
 import { aiAudit, providers, type Ai, type Destination, type Failed } from './door.ts';
 import { generateText } from './generate-text.ts';
-import { makeMask, type Mask } from './mask.ts';
+import { makeMask, peopleIn, type Mask } from './mask.ts';
 
 type Request = AiCall & Caller & { system: string; messages: Turn[] };
 
@@ -23,8 +23,9 @@ function masks(config: Config): boolean {
   return (config as { qvl?: { mask?: boolean } }).qvl?.mask !== false;
 }
 
-async function maskFor(_app: App, config: Config, _request: Request): Promise<Mask> {
-  return makeMask([ownName(config)].filter(Boolean));
+async function maskFor(app: App, config: Config, { system, messages }: Request): Promise<Mask> {
+  const people = await peopleIn(app, [system, ...messages.map(({ content }) => content)].join('\n'));
+  return makeMask([ownName(config), ...people].filter(Boolean));
 }
 
 function hidden(mask: Mask, { system, messages }: Request): Pick<Request, 'system' | 'messages'> {

@@ -1,3 +1,7 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+
 /** Hides people from a vendor for the length of one call. */
 export interface Mask {
   hide(text: string): string;
@@ -10,8 +14,28 @@ const email = String.raw`(?<![\p{L}\p{N}._%+-])[\p{L}\p{N}._%+-]+@[\p{L}\p{N}.-]
 const phone = String.raw`(?<![\w+])(?:\+?1[ .-]?)?(?:\([2-9]\d\d\)|[2-9]\d\d)[ .-]?\d{3}[ .-]?\d{4}\b`;
 const word = String.raw`[\p{L}\p{M}]+`;
 
+/** As mail headers name a person: Dana Whitfield <dana@…>. */
+const beforeAddress = /(?<![\p{L}\p{M}])(\p{Lu}[\p{L}\p{M}'’-]{1,30}(?: \p{Lu}[\p{L}\p{M}'’-]{1,30}){1,2})"? ?<[^\s<>@]{1,64}@/gu;
+const pieceSize = 3000;
+const longestName = 200;
+
+/** The people whom a text names in full: those of the book, and those who stand before a mail address. */
+export async function peopleIn(app: App, text: string): Promise<Set<string>> {
+  const names = await app.maybe(nameIndex)?.();
+  const people = new Set<string>();
+  const starts = Array.from({ length: Math.ceil(text.length / pieceSize) }, (_, place) => place * pieceSize);
+  await eachInSteps(starts, (start) => {
+    // The pieces overlap, so that each name is whole in one of them.
+    const piece = text.slice(start, start + pieceSize + longestName);
+    for (const { text: name, records } of names?.mentionedIn(piece) ?? [])
+      if (records.some(({ type }) => type !== 'company')) people.add(name);
+    for (const [, name = ''] of piece.matchAll(beforeAddress)) people.add(name);
+  });
+  return people;
+}
+
 function pattern(names: readonly string[]): RegExp {
-  const literal = (name: string): string => name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&').replace(/\s+/g, '[ \\t\\u00a0]+');
+  const literal = (name: string): string => name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&').replace(/\s+/g, '\\s+');
   const longestFirst = [...new Set(names)].sort((a, b) => b.length - a.length).map(literal);
   const person = longestFirst.length ? String.raw`(?<![\p{L}\p{N}])(?:${longestFirst.join('|')})(?![\p{L}\p{N}])` : '(?!)';
   return new RegExp(`(${email})|(${phone})|${person}`, 'giu');

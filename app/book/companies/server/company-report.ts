@@ -125,16 +125,14 @@ export const answerCompanyReport: Answered = answer(companyReport, sent, async (
     ['Mail, the newest first', emails],
   ] as const;
   const context = sections.flatMap(([title, lines]) => (lines.length ? [`## ${title}\n${lines.join('\n')}`] : [])).join('\n\n');
-  const said = await app
-    .use(assistant)
-    .answer({
-      task: 'analyze',
-      kind: 'brief',
-      text: task(name || displayName('company', company), mode),
-      history: [],
-      context,
-      maxTokens: 4000,
-    });
+  const said = await app.use(assistant).answer({
+    task: 'analyze',
+    kind: 'brief',
+    text: task(name || displayName('company', company), mode),
+    history: [],
+    context,
+    maxTokens: 4000,
+  });
   if (!said.ok) return { ok: false, error: said.error };
   const text = said.text.replace(/^\s*```\w*\n|\n?```\s*$/g, '');
   const counts = { contacts: contacts.length, opps: opps.length, notes: notes.length, emails: emails.length };

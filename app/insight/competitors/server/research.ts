@@ -72,17 +72,15 @@ export async function research(
       error: `Nothing is on file about ${name} yet. File a document, link a deal, or let the research use the live web.`,
     };
   if (!wanted.length) return { ok: true, filled: [], kept, sources: 0, web: false, note: 'Every field holds something already.' };
-  const said = await app
-    .use(assistant)
-    .answer({
-      task: 'analyze',
-      kind: 'json',
-      text: request(name, wanted, web),
-      history: [],
-      context: sources.join('\n\n'),
-      webSearch: web,
-      maxTokens: 2500,
-    });
+  const said = await app.use(assistant).answer({
+    task: 'analyze',
+    kind: 'json',
+    text: request(name, wanted, web),
+    history: [],
+    context: sources.join('\n\n'),
+    webSearch: web,
+    maxTokens: 2500,
+  });
   if (!said.ok) return { ok: false, error: said.error };
   const found = Object.entries(_compCleanFold(answerObject(said.text))).filter(([key]) => wanted.includes(key as KnowledgeKey));
   if (!found.length) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };

@@ -76,16 +76,14 @@ export const answerExtract: Answered = answer(extractSummary, { oppId: z.string(
       documents.map(({ uploadedAt, filename, extractedText }) => [uploadedAt, `${filename}: ${extractedText}`]),
     ),
   ];
-  const said = await app
-    .use(assistant)
-    .answer({
-      task: 'analyze',
-      kind: 'json',
-      text: `${task}\n\nThe deal: ${deal.name ?? ''}\n${filed.filter(Boolean).join('\n\n')}`,
-      history: [],
-      context: '',
-      maxTokens: 1800,
-    });
+  const said = await app.use(assistant).answer({
+    task: 'analyze',
+    kind: 'json',
+    text: `${task}\n\nThe deal: ${deal.name ?? ''}\n${filed.filter(Boolean).join('\n\n')}`,
+    history: [],
+    context: '',
+    maxTokens: 1800,
+  });
   if (!said.ok) return { ok: false, error: said.error };
   const extracted = parse(said.text, choiceFields);
   return extracted ? { ok: true, extracted, counts } : { ok: false, error: 'The AI’s answer could not be read. Try again.' };
