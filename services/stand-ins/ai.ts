@@ -136,7 +136,7 @@ const writers: Record<Dialect, (said: Said) => object> = {
 function embedding(text: string): number[] {
   const vector = Array.from({ length: 64 }, () => 0);
   for (const word of text.toLowerCase().match(/\p{L}+/gu) ?? [])
-    vector[[...word].reduce((hash, letter) => (hash * 31 + letter.codePointAt(0)!) % 64, 7)]! += 1;
+    vector[Buffer.from(word).reduce((hash, letter) => (hash * 31 + letter) % 64, 7)]! += 1;
   return vector;
 }
 const embeddings = ({ input }: Body): object => ({ data: [input].flat().map((text, index) => ({ index, embedding: embedding(text) })) });

@@ -42,18 +42,21 @@ async function attempt(app: App, to: Destination, request: Request): Promise<Gen
   const { system, messages, trimmed, systemCut, promptCut } = _clampAiRequest(whole.system, whole.messages, to.budget);
   const result = await generateText(app.use(providers), to, { system, messages, maxTokens: roomFor(request.kind, request.maxTokens) });
 
-  const { task, feature, featureAt, chatType, entityType, entityId } = request;
-  const { provider, model, managed, why, spilled, budget } = to;
   app.use(aiAudit)._aiEgressLog(config, {
-    ...{ task: task || 'draft', taskUndeclared: !task, feature, featureAt, chatType, entityType, entityId },
-    ...{ provider, model, managed, why, spilled },
-    ...(trimmed && { truncated: true, budget, charsBefore, cut: systemCut + promptCut, promptCut }),
+    ...request,
+    ...to,
+    task: request.task || 'draft',
+    taskUndeclared: !request.task,
+    truncated: trimmed,
+    charsBefore,
+    cut: systemCut + promptCut,
+    promptCut,
     ...(!result.ok && { ok: false, error: result.error, refused: result.refused }),
     promptChars: inputChars(system, messages),
     ms: performance.now() - since,
   });
   if (!result.ok) return result;
-  const warning = trimmed && to.local ? _aiTruncWarning(charsBefore, budget) : '';
+  const warning = trimmed && to.local ? _aiTruncWarning(charsBefore, to.budget) : '';
   return { ...result, text: warning + (mask?.reveal(result.text) ?? result.text) };
 }
 
