@@ -12,7 +12,7 @@ import { answerRunPrompt } from './run-prompt.ts';
 
 function makeAssistant(app: App): Assistant {
   return {
-    answer: ({ text, history, context, webSearch: _, ...call }) =>
+    answer: ({ text, history, context, ...call }) =>
       app.use(ai)._aiGen({ ...call, system: context, messages: [...history, { role: 'user', content: text }] }),
   };
 }
