@@ -5,7 +5,11 @@ import { secondHalfNames } from './tools/second-half-names.ts';
 
 /** Long enough for a machine that does much else; a test that passes never takes so long. */
 const testTimeout = 60_000;
-const patient = { testTimeout, expect: { poll: { timeout: 20_000 } }, setupFiles: 'tests/kit/patience.ts' };
+const patient = { testTimeout, hookTimeout: testTimeout, expect: { poll: { timeout: 20_000 } }, setupFiles: 'tests/kit/patience.ts' };
+/** They run the app as it is built, as the journeys do. */
+const ofTheShell = ['app/desktop/{main,start-shell}.test.ts'];
+/** They keep every core busy, so they run when the others are done. */
+const heavy = ['tests/writes.test.ts', 'tests/guide.test.ts', 'tests/chaos/*.test.ts'];
 
 export default defineConfig({
   plugins: [secondHalfNames(import.meta.dirname)],
@@ -17,7 +21,7 @@ export default defineConfig({
         test: {
           name: 'server',
           include: ['app/**/*.test.ts', 'services/**/*.test.ts', 'tools/**/*.test.ts'],
-          exclude: ['**/*.page.test.ts'],
+          exclude: ['**/*.page.test.ts', ...ofTheShell],
           // To load the whole app again for each file takes longer than the tests do.
           isolate: false,
           ...patient,
@@ -42,10 +46,21 @@ export default defineConfig({
       {
         test: {
           name: 'journeys',
-          include: ['tests/**/*.test.ts'],
+          include: ['tests/**/*.test.ts', ...ofTheShell],
+          exclude: heavy,
           globalSetup: 'tests/kit/build.ts',
           ...patient,
           testTimeout: 2 * testTimeout,
+        },
+      },
+      {
+        test: {
+          name: 'load',
+          include: heavy,
+          globalSetup: 'tests/kit/build.ts',
+          sequence: { groupOrder: 1 },
+          ...patient,
+          testTimeout: 10 * testTimeout,
         },
       },
     ],

@@ -1,6 +1,8 @@
-import { enableCompileCache, flushCompileCache } from 'node:module';
+import { enableCompileCache, flushCompileCache, setSourceMapsSupport } from 'node:module';
 import { join } from 'node:path';
 
+// A fault of the bundle is told with the lines of its source.
+setSourceMapsSupport(import.meta.filename.endsWith('.js'));
 const root = join(import.meta.dirname, '..');
 enableCompileCache(process.env['NODE_COMPILE_CACHE'] ?? join(root, 'node_modules/.cache/node'));
 const {

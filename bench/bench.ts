@@ -4,7 +4,8 @@ import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { buildPage, root } from '../tools/build-page.ts';
+import { root } from '../tools/build-page.ts';
+import { buildApp } from '../tools/build-server.ts';
 import { largeBook } from './book.ts';
 import { duplicateFigures } from './duplicates.ts';
 import { isKept, type Figure, type Section } from './figure.ts';
@@ -50,7 +51,7 @@ async function measureHere(name: string): Promise<void> {
 
 async function measureAll(): Promise<void> {
   const began = performance.now();
-  await buildPage();
+  await buildApp();
   await largeBook(values.fresh ?? false);
   const sections: Section[] = [];
   for (const [name, { title }] of Object.entries(plan)) {

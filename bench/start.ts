@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { serverBundle } from '../tools/build-server.ts';
 import { runServer } from '../tools/run-server.ts';
 import { inTurns, ms, type Figure } from './figure.ts';
 
@@ -11,7 +12,8 @@ const environment = { ZOVIRA_STAY: '1' };
 /** From the first line of code until the server listens. */
 export async function startFigure(dataDir: string): Promise<Figure> {
   const empty = mkdtempSync(join(tmpdir(), 'zovira-bench-'));
-  const started = (folder: string) => async (): Promise<void> => (await runServer({ dataDir: folder, environment })).stop('SIGKILL');
+  const started = (folder: string) => async (): Promise<void> =>
+    (await runServer({ dataDir: folder, script: serverBundle, environment })).stop('SIGKILL');
   const times = await inTurns(7, started(dataDir), started(empty));
   rmSync(empty, { recursive: true, force: true });
   return {

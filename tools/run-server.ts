@@ -26,7 +26,7 @@ export interface ServerSettings {
   /** Gets every line that the server says. */
   log?(line: string): void;
   environment?: Record<string, string>;
-  /** What to start in place of the app's own entry. */
+  /** What to start in place of the server's source, such as its bundle. */
   script?: string;
 }
 

@@ -3,7 +3,8 @@ import { globSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { startApp, type RunningApp } from '../tests/kit/app.ts';
-import { buildPage, root } from './build-page.ts';
+import { root } from './build-page.ts';
+import { buildApp } from './build-server.ts';
 
 interface Shot {
   name: string;
@@ -61,6 +62,6 @@ async function takeAll(app: RunningApp, shots: Shot[]): Promise<void> {
 const wanted = new Set(process.argv.slice(2));
 const shots = (await findShots()).filter(({ name }) => !wanted.size || wanted.has(name));
 mkdirSync(folder, { recursive: true });
-await buildPage();
+await buildApp();
 await using app = await startApp({ companies: 60, arranged: true });
 await takeAll(app, shots);

@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import { resolve } from 'node:path';
 import { openDesktop } from '../app/desktop/launch.ts';
-import { buildPage } from './build-page.ts';
+import { buildApp, serverBundle } from './build-server.ts';
 import { keepServer } from './keep-server.ts';
 import { chromium, findProgram } from './programs.ts';
 
@@ -10,7 +10,7 @@ const { ZOVIRA_DATA_DIR = 'data', ZOVIRA_PORT = '3131', DISPLAY, WAYLAND_DISPLAY
 const settings = { dataDir: resolve(ZOVIRA_DATA_DIR), port: Number(ZOVIRA_PORT) };
 const say = (line: string): void => console.log(line);
 
-await buildPage();
+await buildApp();
 const hasScreen = process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY;
 const shell = hasScreen ? await openDesktop({ ...settings, browser: findProgram(chromium), say }) : undefined;
 if (shell) {
@@ -18,7 +18,7 @@ if (shell) {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.kill(signal));
   process.exitCode = ((await once(shell, 'exit')) as [number | null])[0] ?? 1;
 } else {
-  await keepServer({ ...settings, log: say }).catch((error: Error) => {
+  await keepServer({ ...settings, script: serverBundle, log: say }).catch((error: Error) => {
     console.error(error.message);
     process.exit(1);
   });

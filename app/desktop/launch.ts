@@ -1,5 +1,5 @@
 import { spawn, spawnSync, type ChildProcess } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 
@@ -31,14 +31,16 @@ function electronProgram(say: (line: string) => void): string | undefined {
   const folder = dirname(createRequire(import.meta.url).resolve('electron/package.json'));
   const known = installedIn(folder);
   if (known) return known;
+  // It goes with the next `npm ci`, which makes another try.
+  const tried = join(folder, 'not-to-be-had');
+  if (existsSync(tried)) return undefined;
   say('Fetching Electron, which shows the app (about 110 MB, only this once)…');
-  const fetched = spawnSync(process.execPath, [join(folder, 'install.js')], { encoding: 'utf8' });
+  spawnSync(process.execPath, [join(folder, 'install.js')], { stdio: 'ignore' });
   const program = installedIn(folder);
-  if (!program)
-    say(
-      `Electron can't be had here: ${fetched.stderr.split('\n')[0] || 'it does not run on this computer'}. The installed browser shows the app instead.`,
-    );
-  return program;
+  if (program) return program;
+  writeFileSync(tried, '');
+  say('Electron can’t be had here, so the installed browser shows the app. After "npm ci" it is tried again.');
+  return undefined;
 }
 
 function installedIn(folder: string): string | undefined {

@@ -3,8 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import { buildPage } from '../../tools/build-page.ts';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { freePort } from './free-port.ts';
 import { readJson } from './json-file.ts';
 import type { ShellWindow } from './platform.ts';
@@ -28,7 +27,6 @@ const quit = async (shell: TestShell): Promise<void> => {
 };
 const others = (shell: TestShell): ShellWindow[] => shell.windows().filter((window) => window !== shell.main);
 
-beforeAll(buildPage, 60_000);
 beforeEach(async () => {
   [folder, port, said, running] = [makeFolder(), await freePort(), [], []];
   vi.spyOn(console, 'log').mockImplementation((line) => void said.push(String(line)));

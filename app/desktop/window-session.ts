@@ -93,6 +93,8 @@ export function makeWindowSession(shell: Shell): WindowSession {
         windows = savedWindows();
       } catch (error) {
         const { code = messageOf(error) } = error as NodeJS.ErrnoException;
+        // A first start has no such file.
+        if (code === 'ENOENT') return;
         return console.log(`[session] nothing to restore (${code} reading ${file})`);
       }
       if (!windows.length) return console.log('[session] the saved session held no windows');

@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { openStore } from '#core/server/store/open.ts';
-import { buildPage } from '../../tools/build-page.ts';
+import { buildApp } from '../../tools/build-server.ts';
 import { startApp } from '../kit/app.ts';
 import { makeChance } from './chance.ts';
 import { revive, runChaos, type Trouble } from './chaos.ts';
@@ -37,7 +37,7 @@ const environment = {
   }),
 };
 
-await buildPage();
+await buildApp();
 const said: string[] = [];
 const app = await startApp({ dataDir: join(disk.path, 'book'), companies: 200, environment, log: (line) => said.push(line) });
 

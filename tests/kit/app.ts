@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium as driver, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
+import { serverBundle } from '../../tools/build-server.ts';
 import { chromium, findProgram } from '../../tools/programs.ts';
 import { runServer, type RunningServer, type ServerSettings } from '../../tools/run-server.ts';
 import { sizeFor } from '../../tools/sample-book/book.ts';
@@ -35,7 +36,7 @@ export async function startApp({ companies, arranged, ...settings }: AppPlan = {
     settings.log?.(line);
     if (line.startsWith('[core-layouts]')) arrangement.resolve();
   };
-  const plan = { dataDir, environment: { ZOVIRA_STAY: '1' }, ...settings, log };
+  const plan = { dataDir, script: serverBundle, environment: { ZOVIRA_STAY: '1' }, ...settings, log };
   let browser: Promise<Browser> | undefined;
   const app: RunningApp = {
     server: await runServer(plan),

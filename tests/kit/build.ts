@@ -1,4 +1,4 @@
-import { buildPage } from '../../tools/build-page.ts';
+import { buildApp } from '../../tools/build-server.ts';
 
-/** Once before all journeys: they open the page as it is built for people. */
-export default buildPage;
+/** Once before all journeys: they run the app as it is built for people. */
+export default buildApp;

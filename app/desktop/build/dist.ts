@@ -1,7 +1,7 @@
 // Builds the installable packages: `npm run dist`, for this system, or `npm run dist -- --mac --win --linux`.
 import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
-import { buildPage } from '../../../tools/build-page.ts';
+import { buildApp } from '../../../tools/build-server.ts';
 import { main as checkElectron } from './shell-current.ts';
 import { buildTree, root } from './tree.ts';
 
@@ -11,7 +11,7 @@ const feed = url ? ['--config.publish.provider=generic', `--config.publish.url=$
 
 const verdict = await checkElectron();
 if (verdict) process.exit(verdict);
-await buildPage();
+await buildApp();
 await buildTree();
 const config = join(import.meta.dirname, 'electron-builder.json');
 // Fetched when it is needed: its 260 packages would slow every other install.

@@ -6,26 +6,26 @@ export const root: string = join(import.meta.dirname, '..', '..', '..');
 /** Inside the project, where Node finds the installed packages from. */
 export const treeFolder: string = join(root, '.cache', 'desktop-app');
 
-/** What runs on a user's computer: no page sources, which the build has gathered, and no tests. */
+/** What the shell needs on a user's computer: no sources of the page or the server, which the build has gathered, and no tests. */
 const left = [
   '**/page/**',
+  '**/server/**',
   '**/*.test.ts',
   '**/testing.ts',
   '**/*.d.ts',
   'desktop/build/**',
   'desktop/chromium/**',
-  'page-entry.ts',
-  'features.page.ts',
+  '*.ts',
   '*.json',
 ];
 
-/** Writes the app as plain JavaScript in the shape of its source, since Electron reads no TypeScript. Gives the folder. */
+/** Writes the shell as plain JavaScript in the shape of its source, since Electron reads no TypeScript. Gives the folder. */
 export async function buildTree(): Promise<string> {
   const source = join(root, 'app');
   rmSync(treeFolder, { recursive: true, force: true });
   const files = globSync('**/*.*', { cwd: source, exclude: left });
   await Promise.all(files.map((file) => writeModule(join(source, file), join(treeFolder, 'app', file))));
-  cpSync(join(root, 'dist'), join(treeFolder, 'dist'), { recursive: true });
+  for (const built of ['dist', 'bundle']) cpSync(join(root, built), join(treeFolder, built), { recursive: true });
   writeFileSync(join(treeFolder, 'package.json'), JSON.stringify(manifest()));
   return treeFolder;
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
@@ -25,6 +25,9 @@ const saved = (key: string, stored: LayoutEntry[]): unknown[] => {
   return [entry?.page, entry?.x, entry?.y, entry?.w, entry?.h, entry?.enabled];
 };
 
+// The first opening loads the page's code, which takes as long as the machine is busy.
+beforeAll(async () => void (await openBoard([])));
+
 beforeEach(() => {
   for (const type of ['hull', 'sail', 'log', 'crew']) section(type);
   on._edInlineEdit = false;
@@ -40,7 +43,7 @@ test('all cards load at once; the later one’s value stands however slow the ea
   section('log', { ...show, loadEntity: () => (started.push('log'), Promise.reject(new Error('torn'))) });
   section('crew', { renderEntity: () => '' });
   const opened = openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6), at('log', 1, 2, 6), at('crew', 7, 2, 6)]);
-  await vi.waitFor(() => expect(cards()).toEqual(['', 'Bo', 'Bo']), 15_000);
+  await vi.waitFor(() => expect(cards()).toEqual(['', 'Bo', 'Bo']));
   expect(started).toEqual(['hull', 'sail', 'log']);
   slow.resolve();
   await opened;

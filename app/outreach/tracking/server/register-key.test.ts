@@ -8,7 +8,7 @@ test('the signing key is registered once; only a failure lets the next call try 
   const answers = [{ ok: false, error: '' }, { ok: true }];
   const app = {
     after: (_name: string, ms: number, work: () => unknown) => void (ms === 45_000 && jobs.push(work)),
-    loadConfig: () => ({ installId: 'inst_1' }),
+    loadConfig: () => ({ installId: 'inst_1', trackClickBase: 'https://t.example' }),
     api: async () => answers.shift(),
     log: (line: string) => void lines.push(line),
   } as unknown as App;

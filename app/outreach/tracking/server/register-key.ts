@@ -12,8 +12,8 @@ export function makeKeyRegistration(app: App): { _trackKeyRegisterSoon(key: stri
     app.log(`[track] click-signing key not registered: ${why}`);
   };
   const register = async (): Promise<void> => {
-    const { trackOpens, installId } = app.loadConfig();
-    if (trackOpens === false || !installId) return;
+    const { trackOpens, installId, trackClickBase } = app.loadConfig();
+    if (trackOpens === false || !installId || !trackClickBase) return;
     try {
       const synced = await app.api(trackingSync, {});
       if (synced.ok) app.log('[track] click-signing key registered');
