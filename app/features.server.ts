@@ -29,6 +29,7 @@ import { maps } from '#insight/maps/server/index.ts';
 import { reports } from '#insight/reports/server/index.ts';
 import { capture } from '#mail/capture/server/index.ts';
 import { inbox } from '#mail/inbox/server/index.ts';
+import { filing } from '#mail/filing/server/index.ts';
 import { life } from '#mail/life/server/index.ts';
 import { mailbox } from '#mail/mailbox/server/index.ts';
 import { engagement } from '#outreach/engagement/server/index.ts';
@@ -78,6 +79,7 @@ export const features: ServerFeature[] = [
   reports,
   capture,
   inbox,
+  filing,
   life,
   mailbox,
   engagement,

@@ -45,6 +45,12 @@ export interface Cells {
   readonly text: string;
 }
 
+export interface SideStatement<Row> {
+  all(...params: unknown[]): Row[];
+  /** Gives the number of rows changed. */
+  run(...params: unknown[]): number;
+}
+
 /** A record on its way in: without an id it gets none, and the write is refused. */
 export type Written<Type extends Table> = Omit<RecordOf<Type>, keyof BaseRecord> & Partial<BaseRecord> & { id: string };
 
@@ -109,6 +115,14 @@ export interface Store {
   rawAll<Row = Record<string, unknown>>(sql: string, params?: readonly unknown[]): Row[];
   rawRun(sql: string, params?: readonly unknown[]): number;
   rawExec(sql: string): void;
+  /**
+   * Statements that write side tables alone. Where `rawRun` counts a write against every table whose name stands in the
+   * statement, a column's included, these move no table's version and drop no kept copy.
+   */
+  sideExec(sql: string): void;
+  sidePrepare<Row = Record<string, unknown>>(sql: string): SideStatement<Row>;
+  /** What `work` writes to side tables stands as a whole or, when it throws, not at all. */
+  sideTransaction(work: () => void): void;
   backupTo(path: string): Promise<void>;
 
   /** The folder of the database, and its file. */

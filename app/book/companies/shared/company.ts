@@ -71,6 +71,14 @@ export interface Company extends BaseRecord, NewsFields {
   source?: string;
   /** The side of the wall between work and life, set by hand. */
   space?: 'work' | 'life' | 'both' | '';
+  isPartner?: boolean;
+  /** What kind of place it is in the user's life, and whether the user said so or the app guessed it. */
+  placeKind?: string;
+  placeKindSet?: boolean;
+  /** The inbox group that its mail shows under. */
+  inboxGroup?: string;
+  /** It came into the Customers group by being a customer, and leaves it when it is none. */
+  customerBucketAuto?: boolean;
   /** What an import brought along that has no field of its own. */
   extra?: Record<string, unknown>;
 }

@@ -12,7 +12,7 @@ export function makeSideDoors(
   tables: () => Iterable<string>,
   changed: (table: string) => void,
   wrote: () => void = () => {},
-): Pick<Store, 'rawAll' | 'rawRun' | 'rawExec'> {
+): Pick<Store, 'rawAll' | 'rawRun' | 'rawExec' | 'sideExec' | 'sidePrepare' | 'sideTransaction'> {
   const kept = new Map<string, { run: Statement<unknown[]>; wrote(): void }>();
 
   function prepare(sql: string): { run: Statement<unknown[]>; wrote(): void } {
@@ -48,6 +48,25 @@ export function makeSideDoors(
     rawExec(sql) {
       db.exec(sql);
       tellOf(sql)();
+    },
+    sideExec(sql) {
+      db.exec(sql);
+      wrote();
+    },
+    sidePrepare<Row>(sql: string) {
+      const statement = db.prepare<unknown[], Row>(sql);
+      return {
+        all: (...params) => statement.all(...params),
+        run(...params) {
+          const { changes } = statement.run(...params);
+          if (!db.inTransaction) wrote();
+          return changes;
+        },
+      };
+    },
+    sideTransaction(work) {
+      db.transaction(work)();
+      wrote();
     },
   };
 }

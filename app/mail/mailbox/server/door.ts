@@ -12,6 +12,8 @@ import type { BusyBlock, CalendarEvent } from './gmail/calendar.ts';
 import type { MailContexts } from './filing/context.ts';
 import type { ResolveCompany } from './filing/resolve-memo.ts';
 import type { MeetingTime, TeamsMeeting } from './graph/teams-meeting.ts';
+import type { InboxLists } from './lists/inbox-lists.ts';
+import type { MailIndexReaders } from './mail-index/keeper.ts';
 import type { DynamicsToken } from './oauth/microsoft-token.ts';
 import type { SalesforceAccess } from './oauth/salesforce.ts';
 
@@ -49,6 +51,10 @@ export interface MailFiling extends MailContexts {
   _mailCompaniesPlusPartners(): Promise<(Company | Bucket)[]>;
 }
 export const mailFiling: Service<MailFiling> = service('mail filing');
+
+/** The lists of the inbox: from the mail index while it is current, else worked out from the mail itself, with the same answers. */
+export const inboxLists: Service<InboxLists> = service('inbox lists');
+export const mailIndex: Service<MailIndexReaders> = service('mail index');
 
 /** How mails are read on the server; what needs no server stands in `shared/reading`. */
 export interface MailReading {

@@ -5,8 +5,10 @@ import {
   allMail,
   crmSignIns,
   googleCalendar,
+  inboxLists,
   mailFiles,
   mailFiling,
+  mailIndex,
   mailReading,
   mailSync,
   recentWrites,
@@ -19,6 +21,8 @@ import { makeMailFiling } from './filing/filing.ts';
 import { freeBusy, listEvents } from './gmail/calendar.ts';
 import { gmailRoutes } from './gmail/connect.ts';
 import { watchMailboxes } from './imap/watch.ts';
+import { makeInboxLists } from './lists/inbox-lists.ts';
+import { indexKeeper, makeIndexKeeper } from './mail-index/keeper.ts';
 import { makeCrmSignIns, makeTokens, signInRoutes } from './oauth/sign-ins.ts';
 import { makeSending, sendingRoutes } from './send/sending.ts';
 import { importRoutes } from './import/routes.ts';
@@ -34,12 +38,15 @@ import { makeWriteBack } from './write-back/write-back.ts';
 const pollEveryMs = 5 * 60_000;
 
 /** The fields by which the mails of a record are found. */
-const marks = ['companyId', 'contactId', 'contactEmail', 'addr', 'email'];
+const marks = ['companyId', 'contactId', 'contactEmail', 'addr', 'email', 'messageId'];
 
 export const mailbox: ServerFeature = {
   services: [
     provide(allMail, makeAllMail),
     provide(mailFiling, makeMailFiling),
+    provide(indexKeeper, makeIndexKeeper),
+    provide(mailIndex, (app) => app.use(indexKeeper)),
+    provide(inboxLists, makeInboxLists),
     provide(mailFiles, makeMailFiles),
     provide(mailReading, (app) => ({ _sanitizeEmailHtml, _emlBestBody, _noteNotPersonSet: makeNotPersons(app) })),
     provide(mailSync, makeMailSync),
@@ -81,11 +88,15 @@ export const mailbox: ServerFeature = {
     defaults: (config) => ({ emailDelivery: config.emailDelivery || 'file' }),
     forPage: (config) => ({ outlookAccount: config.outlookOAuth?.account ?? '' }),
   },
-  onWrite({ action, table, record }, { use }) {
+  onWrite(write, { use }) {
+    const { action, table, record } = write;
+    use(indexKeeper).noteWrite(write);
+    use(inboxLists).noteWrite(write);
     if (action === 'delete' && (table === 'email' || table === 'email_send')) use(mailFiles).forget(record.id);
   },
   start(app) {
     watchMailboxes(app);
+    app.use(indexKeeper).start();
     app.every('the mail poll', pollEveryMs, () => app.use(mailSync)._inboxSyncAll(app.loadConfig()));
   },
 };

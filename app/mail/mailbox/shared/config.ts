@@ -39,6 +39,16 @@ export interface InboxFolder {
   synced?: boolean;
 }
 
+/** Companies whose mail shows in a view of its own. */
+export interface InboxGroup {
+  id: string;
+  name: string;
+  kind?: string;
+  createdAt?: string;
+  /** `customer` on the group that the app made for customers. */
+  auto?: string;
+}
+
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     emailDelivery: string;
@@ -62,6 +72,7 @@ declare module '#core/shared/config.ts' {
     allowedSendFrom: string;
 
     inboxFolders: InboxFolder[];
+    inboxGroups: InboxGroup[];
     /** The mailbox's own folders become inbox folders. */
     inboxSyncFolders: boolean;
     /** How many messages of a folder the first read takes, from 25 to 500. */

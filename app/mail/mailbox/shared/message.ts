@@ -156,6 +156,33 @@ export function _mailHappened({ status }: EmailSend): boolean {
   );
 }
 
+export type MailTable = 'email' | 'email_send';
+/** A row of either table. */
+export type AnyMail = Email & EmailSend & { at?: string; emlExportedAt?: string };
+
+/** Synced mail came in unless it says otherwise; a row of the app's own went out unless it says otherwise. */
+export function directionOf(mail: AnyMail, table: MailTable): 'in' | 'out' {
+  if (table === 'email') return wasSent(mail) ? 'out' : 'in';
+  return [mail.dir, mail.direction, mail.kind, mail.status].some((way) => way === 'in' || way === 'inbound' || way === 'received')
+    ? 'in'
+    : 'out';
+}
+
+export function timeOf({ sentAt, date, at, createdAt }: AnyMail): string {
+  return String(sentAt || date || at || createdAt || '');
+}
+
+/** Whether a row of `email_send` left through the app, was handed to the user's mail program, or never left. */
+export function _zvSendClass(row: AnyMail): 'sent' | 'handed_off' | 'unsent' {
+  const status = String(row.status ?? '').toLowerCase();
+  if (status !== 'generated' && !_mailHappened(row)) return 'unsent';
+  if (status === 'handed_off') return 'handed_off';
+  if (status === 'generated' || row.kind === 'auto_draft') return row.sequenceId ? 'handed_off' : 'unsent';
+  if (['sent', 'imported', 'logged', 'bounced'].includes(status)) return 'sent';
+  if (row.emlExportedAt && !row.sentAt) return 'handed_off';
+  return row.sentAt || row.messageId || row.via ? 'sent' : 'unsent';
+}
+
 /** The address of the other party, in lower case; empty when the row names none. */
 export function otherAddress(row: MailRow & { fromAddr?: string; addr?: string }): string {
   return firstAddress(row.contactEmail || row.from || row.fromAddr || row.addr || '');

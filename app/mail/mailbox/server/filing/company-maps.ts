@@ -28,7 +28,7 @@ export interface CompanyMaps {
   domainSide: Map<string, { work?: string; life?: string }>;
 }
 
-const companyFields = ['companyName', 'name', 'companyUrl', 'url', 'website', 'space', 'isPartner'] as const;
+export const companyFields = ['companyName', 'name', 'companyUrl', 'url', 'website', 'space', 'isPartner'] as const;
 const partnerFields = ['name', 'url', 'website', 'space'] as const;
 type Row = Lite<(typeof companyFields)[number]>;
 

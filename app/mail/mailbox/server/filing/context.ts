@@ -5,10 +5,10 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
-import { _ownMailDomains } from '../../shared/own-mail.ts';
+import { _ownMailDomains, _ownMailIdentity } from '../../shared/own-mail.ts';
 import { makeCompanyMaps, type CompanyMaps } from './company-maps.ts';
 
-const contactFields = ['email', 'companyId', 'partnerId'] as const;
+export const contactFields = ['email', 'companyId', 'partnerId'] as const;
 export type ContactEntry = Lite<(typeof contactFields)[number]>;
 
 /** What the company of a mail is told by; shared by all readers until it is built anew. */
@@ -32,6 +32,11 @@ export interface MailContexts {
 const keptForMs = 30_000;
 const readFrom = ['company', 'partner', 'contact', 'email_rule'] as const;
 
+/** What of the configuration can move a mail, as one text. */
+export function filingSettings(config: Config): string {
+  return JSON.stringify([_ownMailIdentity(config).emails, [..._ownMailDomains(config)], config.modeAccounts]);
+}
+
 export function makeMailContexts({ store, use, now }: Pick<App, 'store' | 'use' | 'now'>): MailContexts {
   let kept: { at: number; stamp: string; context: Promise<MailContext> } | undefined;
   use(memGuard).register('mail matcher', keptForMs, (maxAgeMs) => {
@@ -39,7 +44,7 @@ export function makeMailContexts({ store, use, now }: Pick<App, 'store' | 'use' 
   });
   return {
     async _mailCtxCached(config) {
-      const stamp = readFrom.map((table) => store.tableVersion(table)).join('.');
+      const stamp = [...readFrom.map((table) => store.tableVersion(table)), filingSettings(config)].join('.');
       if (!kept || kept.stamp !== stamp || now() - kept.at >= keptForMs) {
         kept = { at: now(), stamp, context: buildContext(store, config) };
         kept.context.catch(() => (kept = undefined));
@@ -62,9 +67,11 @@ async function buildContext(store: Store, cfg: Config): Promise<MailContext> {
   const ruleMap = new Map(rules);
   const ownDoms = _ownMailDomains(cfg);
   const ctByEmail = await contactsByEmail(store);
-  const signature = createHash('sha1').update(JSON.stringify([[...ruleMap], [...ownDoms], cfg.modeAccounts, [...maps.domainSide]]));
+  const signature = createHash('sha1').update(JSON.stringify([[...ruleMap], filingSettings(cfg), [...maps.domainSide]]));
   await signCompanies(signature, maps);
-  await eachInSteps(ctByEmail, ([email, { companyId, partnerId }]) => signature.update(`${email}\t${companyId}\t${partnerId}\n`));
+  await eachInSteps(ctByEmail, ([email, { id, companyId, partnerId }]) =>
+    signature.update(`${email}\t${id}\t${companyId}\t${partnerId}\n`),
+  );
   return { cfg, maps, ruleMap, ownDoms, ctByEmail, _rsig: signature.digest('hex') };
 }
 

@@ -1,0 +1,153 @@
+import { hash } from 'node:crypto';
+import type { App } from '#core/server/app.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { memGuard } from '#core/server/perf/mem-guard.ts';
+import { watchFields, type TableWatch } from '#core/server/perf/table-watch.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import type { Lite, Store } from '#core/server/store.ts';
+import { plainAddress } from '../../shared/account-query.ts';
+import { _mailHappened, type AnyMail, type MailTable } from '../../shared/message.ts';
+import { mailFiling } from '../door.ts';
+import { companyFields } from '../filing/company-maps.ts';
+import { contactFields, filingSettings, type MailContext } from '../filing/context.ts';
+import { bareMessageId } from '../sync/stored-mail.ts';
+
+// What the index is worked out from: the light fields of each mail, and the context that files it.
+
+const mailFields = [
+  ...['messageId', 'inReplyTo', 'references', 'from', 'fromAddr', 'to', 'cc', 'bcc', 'addr', 'email', 'subject'],
+  ...['dir', 'direction', 'kind', 'status', 'source', 'via', 'accountEmail', 'sequenceId', 'emlExportedAt'],
+  ...['sentAt', 'date', 'at', 'createdAt', 'companyId', 'contactId', 'contactEmail', 'mailClass', 'listUnsub'],
+  ...['inboxUnread', 'inboxFolder', 'inboxGroup', 'inboxHidden', 'inboxArchived', 'inboxDone', 'deletedAt', 'flagColor', 'triaged'],
+];
+
+export interface SourceMail extends AnyMail {
+  /** The mailbox's copy of a mail that the app sent and has on file itself. */
+  isOwnCopy?: true;
+}
+
+/** A Message-ID is stored as it came, with or without its angle brackets. */
+export function messageIdForms(messageId: unknown): string[] {
+  const bare = bareMessageId(String(messageId ?? ''));
+  return bare ? [bare, `<${bare}>`] : [];
+}
+
+function sourceMail(row: Lite): SourceMail {
+  const mail: Record<string, unknown> = {};
+  for (const field in row) if (row[field] !== null) mail[field] = row[field];
+  if (String(row['to']).startsWith('["'))
+    mail['to'] = String(row['to'])
+      .replace(/^\["|"\]$|\\(?=")/g, '')
+      .replaceAll('","', ', ');
+  return mail as unknown as SourceMail;
+}
+
+/** The Message-IDs of the mail that the app has on file itself: of all of it, or of those among some. */
+async function ownSends(store: Store, among?: readonly Lite[]): Promise<Set<string>> {
+  const sends = among
+    ? await store.findAny('email_send', { messageId: among.flatMap((row) => messageIdForms(row['messageId'])) })
+    : await store.findLiteSoon('email_send', mailFields);
+  const known = new Set<string>();
+  await eachInSteps(sends as readonly AnyMail[], (send) => {
+    if (send.messageId && _mailHappened(send)) known.add(bareMessageId(String(send.messageId)));
+  });
+  return known;
+}
+
+/** The mails of a table in its order, or those of them that have these ids. Each is made when it is asked for. */
+export async function mailRows(store: Store, table: MailTable, ids?: readonly string[]): Promise<Iterable<SourceMail>> {
+  const rows = await (ids ? readInSteps(ids, (some) => store.findLiteIds(table, mailFields, some)) : store.findLiteSoon(table, mailFields));
+  return sourceMails(rows, table === 'email' ? await ownSends(store, ids && rows) : new Set());
+}
+
+function* sourceMails(rows: readonly Lite[], sent: ReadonlySet<string>): Iterable<SourceMail> {
+  for (const row of rows) {
+    const mail = sourceMail(row);
+    if (mail.messageId && sent.has(bareMessageId(String(mail.messageId)))) mail.isOwnCopy = true;
+    yield mail;
+  }
+}
+
+/** Each may be a mail with its whole text, which is read to get at its fields. */
+const rowsAtOnce = 50;
+
+/** Reads mails by their ids, a few at a time. */
+export async function readInSteps<Row>(ids: readonly string[], read: (some: string[]) => Row[]): Promise<Row[]> {
+  const rows: Row[] = [];
+  for (let from = 0; from < ids.length; from += rowsAtOnce) {
+    rows.push(...read(ids.slice(from, from + rowsAtOnce)));
+    await pause();
+  }
+  return rows;
+}
+
+export function leanMails(store: Store, table: MailTable, ids: readonly string[]): Promise<AnyMail[]> {
+  return readInSteps(ids, (some) => store.findLeanIds(table, some));
+}
+
+export interface IndexContext extends MailContext {
+  /** The ids of the open leads by address: their mail has a bucket of its own. */
+  _mxLd: ReadonlyMap<string, string>;
+  /** The addresses whose mail Reply Triage lists: those of contacts, and of leads that are not converted. */
+  _mxPeople: { has(address: string): boolean };
+  /** The same for two contexts that describe every mail alike. */
+  sig: string;
+}
+
+const leadFields = ['email', 'converted', 'contactId', 'status'] as const;
+const closedLead = /^(?:converted|disqualified|unqualified|lost|closed|rejected|cancell?ed)$/i;
+
+async function digest(texts: string[]): Promise<string> {
+  const sorted = await sortInSteps(texts, (a, b) => (a < b ? -1 : 1));
+  return hash('sha1', sorted.join()).slice(0, 12);
+}
+
+async function withLeads(store: Store, context: MailContext): Promise<IndexContext> {
+  const _mxLd = new Map<string, string>();
+  const waiting = new Set<string>();
+  await eachInSteps(await store.findLiteSoon('lead', leadFields), ({ id, email, converted, contactId, status }) => {
+    const address = plainAddress(email);
+    if (!address || converted) return;
+    waiting.add(address);
+    const isOpen = !contactId && !closedLead.test(String(status)) && !context.ctByEmail.has(address);
+    if (isOpen && !_mxLd.has(address)) _mxLd.set(address, id);
+  });
+  const open = await digest([..._mxLd].map((entry) => entry.join('=')));
+  const _mxPeople = { has: (address: string) => context.ctByEmail.has(address) || waiting.has(address) };
+  return { ...context, _mxLd, _mxPeople, sig: `${context._rsig}|L${open}|P${await digest([...waiting])}` };
+}
+
+/** People come back to the inbox within minutes, and on a large book the context takes a second to build. */
+const keptForMs = 10 * 60_000;
+
+/** The context, built anew only after a write that could move a mail. */
+export function makeIndexContexts(app: App): Pick<TableWatch, 'noteWrite'> & { stamp(): string; now(): Promise<IndexContext> } {
+  const { store, use } = app;
+  const { version, noteWrite } = watchFields(store, {
+    company: companyFields,
+    partner: companyFields,
+    contact: contactFields,
+    email_rule: ['domain', 'companyId'],
+    lead: leadFields,
+  });
+  const stamp = (): string => `${version()}.${filingSettings(app.loadConfig())}`;
+  let kept: { stamp: string; usedAt: number; context: Promise<IndexContext> } | undefined;
+  use(memGuard).register('mail index context', keptForMs, (idleMs) => {
+    if (kept && app.now() - kept.usedAt >= idleMs) kept = undefined;
+  });
+  async function build(): Promise<IndexContext> {
+    return withLeads(store, await use(mailFiling)._mailCtxCached(app.loadConfig()));
+  }
+  return {
+    noteWrite,
+    stamp,
+    now() {
+      if (kept?.stamp !== stamp()) {
+        kept = { stamp: stamp(), usedAt: 0, context: build() };
+        kept.context.catch(() => (kept = undefined));
+      }
+      kept.usedAt = app.now();
+      return kept.context;
+    },
+  };
+}
