@@ -10,9 +10,11 @@ export const plainAddress = (address: unknown): string =>
     .trim()
     .toLowerCase();
 
+const imported = /import|history|backfill|migrate|^(?:outlook|eml)$/i;
+
 /** Whether a mail is imported history: no mailbox synced it, and it belongs to none. */
 export function _mailIsPresync({ accountEmail, source, kind }: Pick<AnyMail, 'accountEmail' | 'source' | 'kind'>): boolean {
-  return !accountEmail && /import|history|backfill|migrate/i.test(`${source} ${kind}`);
+  return !accountEmail && [source, kind].some((origin) => imported.test(origin ?? ''));
 }
 
 const relayWays = new Set(['events-relay', 'system-relay', 'relay']);

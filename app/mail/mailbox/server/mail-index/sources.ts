@@ -14,12 +14,10 @@ import { bareMessageId } from '../sync/stored-mail.ts';
 
 // What the index is worked out from: the light fields of each mail, and the context that files it.
 
-const mailFields = [
-  ...['messageId', 'inReplyTo', 'references', 'from', 'fromAddr', 'to', 'cc', 'bcc', 'addr', 'email', 'subject'],
-  ...['dir', 'direction', 'kind', 'status', 'source', 'via', 'accountEmail', 'sequenceId', 'emlExportedAt'],
-  ...['sentAt', 'date', 'at', 'createdAt', 'companyId', 'contactId', 'contactEmail', 'mailClass', 'listUnsub'],
-  ...['inboxUnread', 'inboxFolder', 'inboxGroup', 'inboxHidden', 'inboxArchived', 'inboxDone', 'deletedAt', 'flagColor', 'triaged'],
-];
+const mailFields = `messageId inReplyTo references from fromAddr to cc bcc addr email subject
+  dir direction kind status source via accountEmail sequenceId emlExportedAt
+  sentAt date at createdAt companyId contactId contactEmail mailClass listUnsub
+  inboxUnread inboxFolder inboxGroup inboxHidden inboxArchived inboxDone deletedAt flagColor triaged`.split(/\s+/);
 
 export interface SourceMail extends AnyMail {
   /** The mailbox's copy of a mail that the app sent and has on file itself. */
