@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { fieldFormats } from '#book/records/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { companyCore, companyFamily, type Kin } from '../shared/company-core.ts';
 import { companies } from './door.ts';
@@ -10,8 +11,10 @@ const fields = z.record(z.string(), z.unknown());
 export const answerCompanyCore: Answered = answer(
   companyCore,
   { id: z.string(), fields, extraFields: z.record(z.string(), z.string()).optional() },
-  async ({ id, fields: core, extraFields }, { store }) => {
-    const record = await store.patch('company', id, { ...extraFields, ...core, id });
+  async ({ id, fields: core, extraFields }, { store, use }) => {
+    const read = use(fieldFormats).readTyped('company', { ...extraFields, ...core }, store.get('company', id));
+    if (typeof read === 'string') return refuse(400, read);
+    const record = await store.patch('company', id, { ...read, id });
     return record ? { ok: true, record } : refuse(404, 'This company is not on file any more.');
   },
 );

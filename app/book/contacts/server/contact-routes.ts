@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { fieldFormats } from '#book/records/server/door.ts';
 import { statusEffects } from '#outreach/sequences/server/door.ts';
 import { contactById, updateContact, updateStatus } from '../shared/contact-routes.ts';
 import type { Contact } from '../shared/contact.ts';
@@ -25,7 +26,9 @@ export const answerContacts: Answered[] = [
       const id = contactId || (email && use(notes).getContactIdByEmail(email));
       const stored = id ? store.get('contact', id) : null;
       if (!stored) return { ok: false, error: 'This contact is not on file any more.' };
-      await store.patch('contact', stored.id, { ...inOneField(updates, stored), id: stored.id });
+      const read = use(fieldFormats).readTyped('contact', updates, stored);
+      if (typeof read === 'string') return { ok: false, error: read };
+      await store.patch('contact', stored.id, { ...inOneField(read, stored), id: stored.id });
       return { ok: true };
     },
   ),

@@ -4,7 +4,7 @@ import { isOpen, isWon } from './stages.ts';
 
 /** What a deal is worth as a number, however it was typed. */
 export function amountOf({ amount }: Pick<Opportunity, 'amount'>): number {
-  return readAmount(String(amount ?? '')) ?? 0;
+  return readAmount(amount) ?? 0;
 }
 
 /** What a won deal brings in a year; nothing once its contract has ended. */

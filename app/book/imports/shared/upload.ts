@@ -2,6 +2,7 @@ import type { TableName } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import type { TableFile } from '#core/shared/table-file.ts';
 import type { ImportSummary } from './import-log.ts';
+import type { Doubt } from './read-rows.ts';
 
 /** Takes the file as the request's body; `whole` gives all its rows and not just the first five thousand. */
 export const readTable: Route<{ name: string; whole?: 1 }, TableFile> = route('POST', '/api/table-file');
@@ -18,5 +19,7 @@ export interface Uploaded {
   summary: ImportSummary;
   /** The entry in the import history. */
   logId: string;
+  /** How many rows were left out for want of a name, how many cells as unreadable, and how many dates may mean another day. */
+  doubts?: { [Kind in Doubt['kind']]?: number };
 }
 export const saveUpload: Route<Upload, Uploaded> = route('POST', '/api/save-upload');

@@ -5,6 +5,7 @@ import type { ColumnRegistry } from '../shared/column-registry.ts';
 import type { ColumnConfig } from '../shared/columns.ts';
 import type { FieldFormat } from '../shared/field-format.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
+import type { ValueKind } from '../shared/typed-field.ts';
 
 export interface DuplicateCandidate {
   id: string;
@@ -92,6 +93,13 @@ export interface FieldFormats {
   _fieldFmtNormValueFor(type: string, field: string, value: unknown): unknown;
   /** Changes the record in place; gives the number of values that changed. */
   _fieldFmtNormRec(type: string, record: AnyRecord): number;
+  /** Which kind of value a field is read as when it comes in; nothing for a field that takes any text. */
+  valueKind(type: string, field: string): ValueKind | undefined;
+  /**
+   * Reads the amounts and days among fields that somebody typed, apart from those that the record holds already. Gives
+   * the fields to store, or the sentence that refuses them.
+   */
+  readTyped<Typed extends object>(type: string, typed: Typed, stored?: object | null): Typed | string;
   /** Puts the stored records in the form that their fields ask for now. */
   _fieldFmtMigrate(): Promise<{ rowsFixed: number; valsFixed: number }>;
 }

@@ -1,8 +1,11 @@
 import type { App } from '#core/server/app.ts';
+import { readDay } from '../shared/calendar-day.ts';
 import type { FieldDef } from '../shared/column-registry.ts';
-import { isProtected } from '../shared/columns.ts';
+import { isProtected, labelOf } from '../shared/columns.ts';
 import { _fieldFmtNormValue, guessFormat, isFieldFormat, type FieldFormat } from '../shared/field-format.ts';
+import type { Fields } from '../shared/first-text.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
+import { readValue, valueKindOf, whyUnread, type ValueKind } from '../shared/typed-field.ts';
 import { loadCustomColumnRegistry } from './columns/registry.ts';
 import { customTypes, type FieldFormats } from './door.ts';
 import { sweepFormats } from './format-sweep.ts';
@@ -53,7 +56,33 @@ export function makeFieldFormats(app: App): FieldFormats {
     }
     return changed;
   };
+
+  function valueKind(type: string, field: string): ValueKind | undefined {
+    const registry = _ffRegistry();
+    if (!registry.types.has(type) || isProtected(field)) return undefined;
+    const fieldTypes = registry.ce.get(type)?.fieldTypes ?? {};
+    const declared = registry.defs[`${type}:${field}`]?.dataType ?? (Object.hasOwn(fieldTypes, field) ? fieldTypes[field] : '');
+    return declaredFormat(registry, type, field) ?? valueKindOf(field, declared?.toLowerCase());
+  }
+
+  const readTyped: FieldFormats['readTyped'] = (type, typed, stored) => {
+    const read = { ...typed };
+    for (const [field, text] of Object.entries(typed)) {
+      const before = (stored as Fields | null | undefined)?.[field];
+      if (typeof text !== 'string' || text === String(before)) continue;
+      const holdsDay = /^\d{4}-\d\d-\d\d$/.test(String(before)) && readDay(text) !== '';
+      const kind = valueKind(type, field) ?? (holdsDay ? 'date' : undefined);
+      if (!kind) continue;
+      const value = readValue(field, kind, text);
+      if (value === undefined) return `${labelOf(field)}: ${whyUnread(kind, text)}`;
+      Object.assign(read, { [field]: value });
+    }
+    return read;
+  };
+
   return {
+    valueKind,
+    readTyped,
     _fieldFormatFor,
     _fieldFmtNormValueFor,
     _fieldFmtNormRec,

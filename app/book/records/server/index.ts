@@ -9,6 +9,7 @@ import { makePersonIndex, personIndex } from './duplicates/person-index.ts';
 import { answerExports } from './export/answer-exports.ts';
 import { answerDeliveries } from './export/deliver.ts';
 import { makeFieldFormats } from './field-formats.ts';
+import { followName } from './follow-names.ts';
 import { sweepWhenChanged } from './format-sweep.ts';
 import { answerGridRows } from './grid/answer-rows.ts';
 import { countedFields, makeCountedFields } from './grid/counted.ts';
@@ -78,7 +79,7 @@ export const records: ServerFeature = {
     app.use(fieldFormats)._fieldFmtNormRec(incoming.table, incoming.record);
     dropStaleRefs(incoming);
   },
-  onWrite: (write, app) => app.use(personIndex).noteWrite(write),
+  onWrite: (write, app) => Promise.all([app.use(personIndex).noteWrite(write), followName(write, app)]),
   start(app) {
     app.after('the lists that are opened first', 1000, () => app.use(firstLists).readAhead());
     app.after('reading whom notes name, for the first record that is opened', 1000, () => readNamed(app.store));

@@ -197,3 +197,39 @@ test('a record that waits for its review is no duplicate, and is confirmed or go
   expect([await reject('p2'), await reject('p3')]).toMatchObject([{ ok: false }, { ok: true }]);
   expect(app.store.getAll('contact').map(({ id }) => id)).toEqual(['p1', 'p2']);
 });
+
+test('every way in reads amounts and days alike, and refuses what it can’t read', async () => {
+  const app = await startApp();
+  const deal = { entityType: 'opportunity', entityId: 'typed' } as const;
+  const ways = [
+    (field: string, value: string) => app.api(saveField, { ...deal, field, value }),
+    (key: string, value: string) => app.api(saveFieldValue, { ...deal, key, value }),
+    (field: string, value: string) => app.api(saveRecord, { type: 'opportunity', record: { id: 'typed', [field]: value } }),
+    (field: string, value: string) => app.api(bulkUpdate, { type: 'opportunity', ids: ['typed'], field, mode: 'set', value }),
+  ];
+  for (const type of ways) {
+    await app.store.put('opportunity', { id: 'typed', name: 'Roof', amount: 7 });
+    await type('amount', '1.500,00');
+    await type('closeDate', '31/01/2027');
+    for (const [field, text] of [
+      ['amount', '312,00O'],
+      ['amount', 'twelve'],
+      ['amount', '2.500'],
+      ['closeDate', 'soon'],
+    ] as const)
+      expect(await type(field, text)).toMatchObject({ ok: false, error: expect.stringContaining(`“${text}” is no`) });
+    expect(app.store.get('opportunity', 'typed')).toMatchObject({ amount: 1500, closeDate: '2027-01-31' });
+  }
+});
+
+test('a renamed company or person has the new name on its people and deals', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'renamed', companyName: 'Orme' });
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee', companyId: 'renamed', company: 'Orme' });
+  await app.store.put('opportunity', { id: 'roof', companyId: 'renamed', company: 'Orme', contactId: 'ann', contactName: 'Ann Lee' });
+  await app.store.patch('company', 'renamed', { companyName: 'Orme Marine' });
+  await app.store.patch('contact', 'ann', { lastName: 'Kay' });
+  await expect
+    .poll(() => [app.store.get('contact', 'ann'), app.store.get('opportunity', 'roof')])
+    .toMatchObject([{ company: 'Orme Marine' }, { company: 'Orme Marine', contactName: 'Ann Kay' }]);
+});

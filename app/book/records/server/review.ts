@@ -2,8 +2,9 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import type { Fields } from '../shared/first-text.ts';
 import { confirmRecord, preCheck, rejectRecord } from '../shared/review-routes.ts';
-import { duplicates } from './door.ts';
+import { duplicates, fieldFormats } from './door.ts';
 import { recordFields, recordType } from './record-type.ts';
 import { typedValue } from './typed-value.ts';
 
@@ -14,11 +15,13 @@ export const answerReview: Answered[] = [
     ok: true,
     duplicates: await use(duplicates)._findDuplicates(entityType, record),
   })),
-  answer(confirmRecord, { ...place, record: recordFields, edits: z.record(z.string(), z.string()) }, async (sent, { store }) => {
+  answer(confirmRecord, { ...place, record: recordFields, edits: z.record(z.string(), z.string()) }, async (sent, { store, use }) => {
     const type = tableName(sent.entityType);
     const staged: AnyRecord = { ...store.get(type, sent.entityId), ...sent.record, id: sent.entityId };
-    for (const [field, text] of Object.entries(sent.edits))
-      if (field !== 'id') staged[field] = typedValue(staged[field], text) ?? staged[field];
+    const edits = use(fieldFormats).readTyped<Fields>(type, sent.edits, staged);
+    if (typeof edits === 'string') return refuse(400, edits);
+    for (const [field, value] of Object.entries(edits))
+      if (field !== 'id') staged[field] = typeof value === 'string' ? (typedValue(staged[field], value) ?? staged[field]) : value;
     delete staged['_pendingConfirm'];
     return { ok: true, record: await store.put(type, staged, { reason: 'confirmed' }) };
   }),

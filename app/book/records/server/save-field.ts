@@ -3,15 +3,14 @@ import { companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { refuse, type Reply } from '#core/server/reply.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { statusEffects } from '#outreach/sequences/server/door.ts';
-import { _cfDayOf } from '../shared/calendar-day.ts';
 import { _recKey } from '../shared/cell-value.ts';
 import { labelOf, STAMPS } from '../shared/columns.ts';
 import { deleteRecord, saveField, saveFieldValue } from '../shared/record-routes.ts';
 import { typedLike } from '../shared/typed-like.ts';
-import { columns } from './door.ts';
+import { columns, fieldFormats } from './door.ts';
 import { recordType } from './record-type.ts';
 import { removeStored } from './save-record.ts';
 import { typedValue } from './typed-value.ts';
@@ -22,17 +21,13 @@ const fieldName = z
   .min(1)
   .refine((name) => name !== 'id', 'the id of a record never changes');
 
-/** Null when there is no such record. Nothing is awaited between the reading and the writing. */
-function setField({ store }: App, type: Table, id: string, field: string, value: unknown): Promise<unknown> {
-  return store.patch(type, id, { [field]: value });
-}
-
 const gone = (): Reply => refuse(404, 'This record was not found: it may have been deleted.');
 
-/** A day that is typed as lists show it, `3/4/2027`, is kept as days are. */
-function likeDays(field: string, stored: unknown, text: string): string {
-  const isDay = /date$/i.test(field) || /^\d{4}-\d\d-\d\d$/.test(String(stored));
-  return (isDay && text.includes('/') && _cfDayOf(text.trim())) || text;
+/** Nothing is awaited between the reading and the writing. */
+async function setField({ store, use }: App, type: Table, record: AnyRecord, field: string, value: unknown): Promise<AnyRecord | Reply> {
+  const read = use(fieldFormats).readTyped(type, { [field]: value }, record);
+  if (typeof read === 'string') return refuse(400, read);
+  return ((await store.patch(type, record.id, read)) as AnyRecord | null) ?? gone();
 }
 
 export const answerFields: Answered[] = [
@@ -42,9 +37,10 @@ export const answerFields: Answered[] = [
     if ([...app.use(columns).readonlyFields(entityType), ...STAMPS].includes(field))
       return refuse(400, `${labelOf(field)} is kept by the app and can't be typed.`);
     const key = _recKey(record, field) ?? field;
-    const typed = typedValue(record[key], likeDays(key, record[key], value));
+    const typed = typedValue(record[key], value);
     if (typed === undefined) return refuse(400, `${labelOf(field)} is more than a text: change it on the record's page.`);
-    const saved = (await setField(app, entityType, entityId, key, typed)) as AnyRecord;
+    const saved = await setField(app, entityType, record, key, typed);
+    if (saved instanceof Reply) return saved;
     if (key === 'company' && isJoined(entityType)) await app.use(companies).moveToNamed(entityType, [entityId]);
     return {
       ok: true,
@@ -53,10 +49,10 @@ export const answerFields: Answered[] = [
     };
   }),
   answer(saveFieldValue, { ...place, key: fieldName, value: z.unknown() }, async ({ entityType, entityId, key, value }, app) => {
-    const stored = (app.store.get(entityType, entityId) as AnyRecord | null)?.[key];
-    return (await setField(app, entityType, entityId, key, typeof value === 'string' ? typedLike(stored, value) : (value ?? '')))
-      ? { ok: true }
-      : gone();
+    const record = app.store.get(entityType, entityId) as AnyRecord | null;
+    if (!record) return gone();
+    const saved = await setField(app, entityType, record, key, typeof value === 'string' ? typedLike(record[key], value) : (value ?? ''));
+    return saved instanceof Reply ? saved : { ok: true, value: saved[key] };
   }),
   answer(deleteRecord, place, ({ entityType, entityId }, app) => removeStored(app, entityType, entityId)),
 ];

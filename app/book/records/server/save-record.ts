@@ -8,7 +8,7 @@ import { companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
-import { duplicates } from './door.ts';
+import { duplicates, fieldFormats } from './door.ts';
 import { displayName } from '../shared/record-name.ts';
 import { recordFields, recordType } from './record-type.ts';
 
@@ -34,7 +34,9 @@ export const answerSaveRecord: Answered = answer(
   },
 );
 
-async function save(app: App, type: Table, sent: Partial<AnyRecord>): Promise<Saved | Repeated> {
+async function save(app: App, type: Table, typed: Partial<AnyRecord>): Promise<Saved | Repeated | Reply> {
+  const sent = app.use(fieldFormats).readTyped(type, typed, typed.id ? app.store.get(type, String(typed.id)) : null);
+  if (typeof sent === 'string') return refuse(400, sent);
   const repeated = sent.id ? null : await app.use(duplicates).findRepeated(type, sent);
   if (repeated) return refusal(type, repeated);
   const recordId = sent.id ? String(sent.id) : newId(`${type.slice(0, 1).toUpperCase()}${type.slice(1, 4)}-`, 8);

@@ -29,7 +29,7 @@ export function _cfDayIn(typed: string): string {
   const text = typed.trim();
   if (!text || /^\d{4}-\d{2}-\d{2}$/.test(text)) return text;
   if (/^\d{4}(-\d{2})?$/.test(text)) return `${text}-01-01`.slice(0, 10);
-  return monthFirst(text) || localDay(new Date(text));
+  return readDay(text) || localDay(new Date(text));
 }
 
 /** A day as grids show it: `8/5/2026`. */
@@ -54,4 +54,56 @@ export function localDay(time: Date): string {
   if (Number.isNaN(time.getTime())) return '';
   const year = String(time.getFullYear()).padStart(4, '0');
   return `${year}-${String(time.getMonth() + 1).padStart(2, '0')}-${String(time.getDate()).padStart(2, '0')}`;
+}
+
+export type DayOrder = 'month first' | 'day first';
+
+const months = 'january february march april may june july august september october november december'.split(' ');
+const yearFirst = /^(?<year>\d{4})[-/.](?<month>\d\d?)[-/.](?<day>\d\d?)$/;
+const inWords = [
+  /^(?:[a-z]{3,9},? )?(?<month>[a-z]{3,9})\.? (?<day>\d\d?)(?:st|nd|rd|th)?,? (?<year>\d{4})$/i,
+  /^(?:[a-z]{3,9},? )?(?<day>\d\d?)(?:st|nd|rd|th|\.)?[ -](?<month>[a-z]{3,9})\.?,?[ -](?<year>\d{4}|\d\d)$/i,
+];
+const yearLast = /^(\d\d?)([-/.])(\d\d?)\2(\d{4}|\d\d)$/;
+
+/** Empty for a day that no calendar has. */
+function realDay(year = '', month = '', day = ''): string {
+  const fullYear = Number(year) + (year.length > 2 ? 0 : Number(year) < 50 ? 2000 : 1900);
+  const monthIndex = /^\d/.test(month) ? Number(month) - 1 : months.findIndex((name) => name.startsWith(month.toLowerCase()));
+  const date = new Date(fullYear, monthIndex, Number(day), 12);
+  return date.getMonth() === monthIndex ? localDay(date) : '';
+}
+
+/** The days that `03/04/2027` may mean. */
+function readings(text: string): { [Order in DayOrder]: string } {
+  const [, first, , second, year] = yearLast.exec(text.trim()) ?? [];
+  return { 'month first': year ? realDay(year, first, second) : '', 'day first': year ? realDay(year, second, first) : '' };
+}
+
+/**
+ * The one reader of days: `2027-01-31`, `1/31/2027`, `31.01.27` and `31 Jan 2027` all give `2027-01-31`; empty for anything
+ * else. Where both orders give a day and none is named, it is read as lists show days, but day first when it has points.
+ */
+export function readDay(typed: string, order?: DayOrder): string {
+  const text = typed.trim();
+  const named = [yearFirst, ...inWords].find((form) => form.test(text))?.exec(text)?.groups;
+  if (named) return realDay(named['year'], named['month'], named['day']);
+  const read = readings(text);
+  return read[order ?? (text.includes('.') ? 'day first' : 'month first')] || read['month first'] || read['day first'];
+}
+
+/** Whether a text means another day in each order. */
+export function isUnclearDay(text: string): boolean {
+  const [one, other] = Object.values(readings(text));
+  return Boolean(one && other) && one !== other;
+}
+
+/** The order of day and month in a column, where some of its cells show it and none says otherwise. */
+export function dayOrderOf(cells: readonly string[]): DayOrder | undefined {
+  const shown = new Set<DayOrder>();
+  for (const cell of cells) {
+    const read = readings(cell);
+    if (!read['month first'] !== !read['day first']) shown.add(read['day first'] ? 'day first' : 'month first');
+  }
+  return shown.size === 1 ? [...shown][0] : undefined;
 }

@@ -3,7 +3,8 @@ import { _fmtApply, type CardFormat, typedIn } from './card-field.ts';
 
 test.each<[CardFormat | undefined, string, string | number, string]>([
   ['currency', 'Over $100 million annually', 100_000_000, '$100,000,000'],
-  ['currency', 'n/a', '', ''],
+  ['currency', '12 months', '12 months', '12 months'],
+  ['currency', '-300', -300, '-$300'],
   ['currency', '', '', ''],
   ['integer', '1,200 people', 1200, '1,200'],
   ['phoneUS', '(503) 555-0148', '5035550148', '+1 503 555 0148'],

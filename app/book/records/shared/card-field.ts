@@ -1,5 +1,7 @@
+import { readAmount } from './field-format.ts';
 import { _digits, fmtPhoneUS } from './phone-number.ts';
-import { _toNumber, _zvRevenueParse } from './typed-number.ts';
+import { fullMoney } from './short-money.ts';
+import { _zvRevenueParse } from './typed-number.ts';
 import { normalizeLinkedinUrl, normalizeUrl } from './web-address.ts';
 
 /** How the values of a field are written and read back. */
@@ -17,28 +19,27 @@ export interface CardField {
   or?: readonly string[];
 }
 
-function whole(value: unknown, sign = ''): string {
-  const number = typeof value === 'number' ? value : _zvRevenueParse(value);
-  return typeof number === 'number' ? `${sign}${Math.round(number).toLocaleString('en-US')}` : String(value);
+const grouped = (number: number): string => number.toLocaleString('en-US');
+
+function whole(value: unknown, write: (number: number) => string): string {
+  const number = _zvRevenueParse(value);
+  return typeof number === 'number' ? write(number) : number;
 }
 
 /** A stored value as people read it. */
 export function _fmtApply(format: string | undefined, value: unknown): string {
   if (value === undefined || value === null || value === '') return '';
-  if (format === 'currency') return whole(value, '$');
-  if (format === 'integer') return whole(value);
+  if (format === 'currency') return whole(value, fullMoney);
+  if (format === 'integer') return whole(value, grouped);
   if (format === 'phoneUS') return fmtPhoneUS(value);
   if (format === 'url') return normalizeUrl(value);
   return format === 'linkedinUrl' ? normalizeLinkedinUrl(value) : String(value);
 }
 
-/** What a typed text stores in a field: amounts are numbers, or nothing where the text has none. */
+/** What a typed text stores in a field: amounts are numbers. One that can't be read stays a text, for the save to refuse. */
 export function typedIn({ key, format }: Pick<CardField, 'key' | 'format'>, text: string): string | number {
-  if (format === 'currency') {
-    const revenue = _zvRevenueParse(text);
-    return typeof revenue === 'number' ? revenue : (_toNumber(text) ?? '');
-  }
-  if (format === 'integer') return _toNumber(text) ?? '';
+  if (format === 'currency') return _zvRevenueParse(text.trim());
+  if (format === 'integer') return readAmount(text) ?? readAmount(text.replace(/ \p{L}+$/u, '')) ?? text.trim();
   if (format === 'url') return normalizeUrl(text);
   if (format === 'linkedinUrl') return normalizeLinkedinUrl(text, key.startsWith('company') ? 'company' : 'in');
   return format === 'phoneUS' ? _digits(text) : text.trim();

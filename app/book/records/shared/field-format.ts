@@ -24,27 +24,62 @@ export function guessFormat(key: string): FieldFormat | undefined {
 }
 
 const magnitudes: { readonly [letter: string]: number } = { b: 1e9, m: 1e6, t: 1e3, k: 1e3 };
-const amount =
-  /^([-+]?)\s*(?:[$€£¥]|us\$|usd|eur|gbp)?\s*([-+]?)\s*(\d{1,3}(?:,\d{2,3})*,\d{3}|\d+)?(\.\d+)?\s*(billion|bn|b|million|mm|m|thousand|k)?\s*(?:[$€£¥]|usd|eur|gbp)?$/i;
+const currency = String.raw`[$€£¥]|us\$|usd|eur|gbp|chf`;
+const amount = new RegExp(
+  `^([-+]?) ?(?:${currency})? ?([-+]?) ?((?:[\\d.,][\\d.,'’ ]*)?\\d) ?(billion|bn|b|million|mm|m|thousand|k)? ?(?:${currency})?$`,
+  'i',
+);
+const longestAmount = 60;
 
-/** Reads `$1.2M`, `-1,200.50` and `875k`, decimals kept; undefined for what is more, less or other than one number. */
-export function readAmount(text: string): number | undefined {
-  const [, before, after, whole = '', decimals = '', magnitude = ''] = amount.exec(text.trim()) ?? [];
-  if (!whole && !decimals) return undefined;
-  const scale = magnitudes[magnitude.charAt(0).toLowerCase()] ?? 1;
-  const size = Number((Number(whole.replaceAll(',', '') + decimals) * scale).toPrecision(15));
-  if (size > Number.MAX_SAFE_INTEGER) return undefined;
-  return before === '-' || after === '-' ? -size : size;
+export type DecimalMark = '.' | ',';
+/** Digits in groups of three (or two, as in India) or in none, then the decimals. */
+const figures: { readonly [Mark in DecimalMark]: RegExp } = {
+  '.': /^([1-9]\d{0,2}(?:[,'’ ]\d{2,3})*[,'’ ]\d{3}|\d*)(?:\.(\d+))?$/,
+  ',': /^([1-9]\d{0,2}(?:[.'’ ]\d{3})+|\d+)(?:,(\d+))?$/,
+};
+
+/** What a text is worth with a point and with a comma before its decimals; undefined where it can't be read so. */
+function readings(text: string): { [Mark in DecimalMark]?: number | undefined } & { isScaled?: boolean } {
+  const plain = text.length > longestAmount ? '' : text.trim().replace(/\s+/g, ' ').replace('\u2212', '-');
+  const [, before, after, figure, magnitude = ''] = amount.exec(plain) ?? [];
+  if (!figure) return {};
+  const scale = (magnitudes[magnitude.charAt(0).toLowerCase()] ?? 1) * (before === '-' || after === '-' ? -1 : 1);
+  const withMark = (mark: DecimalMark): number | undefined => {
+    const [, whole, decimals = ''] = figures[mark].exec(figure) ?? [];
+    const size = Number((Number(`${whole?.replace(/\D/g, '')}.${decimals}`) * scale).toPrecision(15));
+    return Math.abs(size) <= Number.MAX_SAFE_INTEGER ? size : undefined;
+  };
+  return { '.': withMark('.'), ',': withMark(','), isScaled: magnitude !== '' };
 }
 
-/** `€ 12.000` is twelve thousand where a point groups the digits: such money stays as it was written. */
-const mayBeThousands = /^\D*\d{1,3}\.\d{3}\s*(?:[$€£¥]|usd|eur|gbp)?$/i;
+/**
+ * The one reader of amounts: `$1.2M`, `-1,200.50`, `1.500,00 €`, `875k`. Undefined for what is more, less or other than
+ * one number. `1,500` is read as the app writes it; `1.500` may be either, and is read only where `mark` tells.
+ */
+export function readAmount(value: unknown, mark?: DecimalMark): number | undefined {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : undefined;
+  const text = typeof value === 'string' ? value : '';
+  const read = readings(text);
+  const { '.': withPoint, ',': withComma } = read;
+  if (withPoint === undefined || withComma === undefined || withPoint === withComma) return withPoint ?? withComma;
+  if (mark) return read[mark];
+  return read.isScaled || text.includes(',') ? withPoint : undefined;
+}
+
+/** The mark before the decimals in a column, where some of its cells show it and none says otherwise. */
+export function decimalMarkOf(cells: readonly string[]): DecimalMark | undefined {
+  const shown = new Set<DecimalMark>();
+  for (const cell of cells) {
+    const read = readings(cell);
+    if ((read['.'] === undefined) !== (read[','] === undefined)) shown.add(read['.'] === undefined ? ',' : '.');
+  }
+  return shown.size === 1 ? [...shown][0] : undefined;
+}
 
 /** The value in the form that its field's format asks for; what reads as no number stays as it is. */
 export function _fieldFmtNormValue(format: FieldFormat | undefined, value: unknown): unknown {
   if (!format || typeof value !== 'string' || !value) return value;
-  if (format === 'currency' && mayBeThousands.test(value)) return value;
-  if (format !== 'percent') return readAmount(value) ?? value;
+  if (format !== 'percent') return readAmount(value, format === 'number' ? '.' : undefined) ?? value;
   const plain = value.replace(/[%\s]/g, '');
-  return /^-?\d+(\.\d+)?$/.test(plain) ? Number(plain) : value;
+  return /^-?\d+([.,]\d\d?|\.\d+)?$/.test(plain) ? Number(plain.replace(',', '.')) : value;
 }

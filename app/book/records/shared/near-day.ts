@@ -1,14 +1,12 @@
-const dayMs = 86_400_000;
 // Made once: a list has hundreds of days, and each new format costs more than its row.
 const dayOnly = new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric' });
 const withYear = new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric', year: 'numeric' });
 
-/** A day as a row names it, `Oct 22`; with the year when it is so far off that it could be taken for another. */
+/** A day as a row names it, `Oct 22`; with the year when that isn't this one. */
 export function nearDay(when: unknown, now: Date = new Date()): string {
   const text = when instanceof Date ? when.toISOString() : String(when ?? '');
   // A bare day is that day wherever the user is.
   const at = new Date(/^\d{4}-\d{2}-\d{2}$/.test(text) ? `${text}T12:00` : text);
   if (!text || Number.isNaN(at.getTime())) return '';
-  const isNear = Math.abs(at.getTime() - now.getTime()) < 300 * dayMs;
-  return (isNear ? dayOnly : withYear).format(at);
+  return (at.getFullYear() === now.getFullYear() ? dayOnly : withYear).format(at);
 }

@@ -48,7 +48,10 @@ export const saveField: Route<FieldEdit & { field: string; value: string }, Done
   '/api/entity-field',
 );
 /** Sets one field to any value; an empty text clears it. */
-export const saveFieldValue: Route<FieldEdit & { key: string; value: unknown }, Done> = route('POST', '/api/entity/field-value');
+export const saveFieldValue: Route<FieldEdit & { key: string; value: unknown }, Done & { value?: unknown }> = route(
+  'POST',
+  '/api/entity/field-value',
+);
 export const deleteRecord: Route<FieldEdit, Done> = route('POST', '/api/entity-delete');
 
 /** Puts the values of money, number and percentage fields in the form that their definitions ask for now. */

@@ -1,6 +1,13 @@
-const short = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
+const inDollars = { style: 'currency', currency: 'USD', signDisplay: 'negative' } as const;
+const full = new Intl.NumberFormat('en-US', { ...inDollars, trailingZeroDisplay: 'stripIfInteger' });
+const short = new Intl.NumberFormat('en-US', { ...inDollars, notation: 'compact', minimumFractionDigits: 0, maximumFractionDigits: 1 });
+
+/** An amount as people write it: `$1,200`, `$12.50`, `-$300`. */
+export function fullMoney(amount: number): string {
+  return full.format(amount);
+}
 
 /** An amount where there is little room: `$184.6K`, `$38M`. */
 export function shortMoney(amount: number): string {
-  return `${amount < 0 ? '-' : ''}$${short.format(Math.abs(amount))}`;
+  return Math.abs(amount) < 1000 ? fullMoney(amount) : short.format(amount);
 }

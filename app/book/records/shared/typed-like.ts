@@ -1,3 +1,5 @@
+import { readAmount } from './field-format.ts';
+
 /** Whether a value is more than a text can say, such as a team: one typed over it would destroy it. */
 export function holdsMore(value: unknown): boolean {
   if (!value || typeof value !== 'object') return false;
@@ -6,7 +8,7 @@ export function holdsMore(value: unknown): boolean {
 
 /** What a text typed over a plain value stands for: a number stays a number, yes and no stay so. */
 export function typedLike(stored: unknown, text: string): string | number | boolean {
-  if (typeof stored === 'number' && text.trim() && Number.isFinite(Number(text))) return Number(text);
+  if (typeof stored === 'number' && /^-?[\d.]+$/.test(text.trim())) return readAmount(text) ?? (text === String(stored) ? stored : text);
   if (typeof stored === 'boolean' && /^(true|false)$/.test(text)) return text === 'true';
   return text;
 }

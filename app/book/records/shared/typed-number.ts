@@ -1,17 +1,20 @@
-const scales: readonly (readonly [word: RegExp, scale: number])[] = [
-  [/^b/i, 1e9],
-  [/^m/i, 1e6],
-  [/^[tk]/i, 1e3],
-];
+import { readAmount } from './field-format.ts';
 
-/** The sum of money that a text speaks of first, as a whole number: `over $100 million a year`. A text without one comes back. */
+/** A figure with what belongs to it, up to where its word ends. */
+const figures = /(?:[$€£¥] ?)?\d(?:[\d.,]*\d)?(?: ?(?:billion|bn|million|mm|thousand|[bmk])\b|\p{L}*)/giu;
+const isYear = (figure: string): boolean => /^(?:19|20)\d\d$/.test(figure);
+
+/** The one sum that a sentence speaks of. Only a currency or a magnitude makes a figure money: `12 months` is none. */
+export function amountInWords(text: string): number | undefined {
+  const [figure = '', ...others] = (text.match(figures) ?? []).filter((one) => !isYear(one));
+  return others.length || /^[\d.,]*$/.test(figure) ? undefined : readAmount(figure);
+}
+
+/** A revenue as a whole number, also from words such as `over $100 million a year`. A text that names none for sure comes back. */
 export function _zvRevenueParse(value: unknown): number | string {
-  if (value === undefined || value === null || value === '') return '';
-  if (typeof value === 'number' && Number.isFinite(value)) return Math.round(value);
-  const [, figure, word = ''] = /(\d+(?:\.\d+)?)\s*(billion|bn|million|mm|thousand|b|m|k)?/i.exec(String(value).replaceAll(',', '')) ?? [];
-  if (!figure) return String(value);
-  const scale = scales.find(([pattern]) => pattern.test(word))?.[1] ?? 1;
-  return Math.round(Number(figure) * scale);
+  const text = String(value ?? '');
+  const revenue = readAmount(value) ?? amountInWords(text);
+  return revenue === undefined ? text : Math.round(revenue);
 }
 
 /** The first figure in a text; undefined without one. */

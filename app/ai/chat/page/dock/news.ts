@@ -1,5 +1,6 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import type { NewsItem } from '../../shared/news.ts';
 import { neighbours } from '../neighbours.ts';
 import { _zvNotifyColor } from '../launcher/kinds.ts';
@@ -12,7 +13,7 @@ export function _zvAutoAgo(iso: string): string {
   if (minutes < 2) return 'just now';
   if (minutes < 60) return `${minutes} min ago`;
   const hours = Math.round(minutes / 60);
-  return hours < 24 ? `${hours} h ago` : new Date(at).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
+  return hours < 24 ? `${hours} h ago` : nearDay(new Date(at));
 }
 
 function newsRow({ kind, title, sub, at, actAt, entityType = '', entityId = '', roomId = '' }: NewsItem): Html {

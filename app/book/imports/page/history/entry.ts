@@ -1,6 +1,7 @@
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, figure } from '#core/page/kit.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import type { ImportItem, ImportLog, ImportSummary, Outcome } from '../../shared/import-log.ts';
 
 const kinds: { readonly [kind: string]: string } = { upload: 'Spreadsheet / CSV', list: 'Shared list', eml: 'Email (.eml)' };
@@ -23,8 +24,7 @@ export function _importLogWhen(at: string): string {
   if (seconds < 60) return 'just now';
   const [, unit, letter] = ages.find(([under]) => seconds < under) ?? [];
   if (unit) return `${Math.floor(seconds / unit)}${letter} ago`;
-  const day = time.toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
-  return `${day}, ${time.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })}`;
+  return `${nearDay(time)}, ${time.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })}`;
 }
 
 const words: { readonly [Key in Outcome]: string } = { created: 'new', updated: 'updated', duplicate: 'already here', failed: 'failed' };

@@ -118,6 +118,23 @@ test('types are named on the title and the button, and give a blank file with al
   vi.restoreAllMocks();
 });
 
+test('what will be left out or may be misread is told before the save and after it', async () => {
+  setType('opportunity');
+  served.answers['/api/table-file'] = {
+    headers: ['Name', 'Close date'],
+    rows: [
+      ['Roof', '03/04/2099'],
+      ['', '05/04/2099'],
+    ],
+    total: 2,
+  };
+  await load();
+  expect(text('uploadProblems')).toMatch(/^Row 2: “03\/04\/2099” is read as Mar 4, 2099, but .* Row 3: it has no name, and is left out$/);
+  served.answers['/api/save-upload'] = { ok: true, summary: { created: 1 }, doubts: { nameless: 1 } };
+  await on.saveUploadRows();
+  expect(text('uploadStatus')).toMatch(/^1 new · 1 row without a name left out/);
+});
+
 test('a file that is no table says so and waits for another', async () => {
   served.answers['/api/table-file'] = { ok: false, error: '“offer.pdf” is no table that can be read here.' };
   await load();

@@ -6,7 +6,7 @@ import { labelOf } from '#book/records/shared/columns.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { betterType, customFields, definitionOf, destinations, propose } from './destinations.ts';
 import { drawFields } from './fields.ts';
-import { rowProblems, type Mapped } from './problems.ts';
+import { recordOf, rowProblems, type Mapped } from './problems.ts';
 import { find, showLine, upload, type SheetRow } from './state.ts';
 
 /** Stands before the name of a column that keeps it. */
@@ -146,11 +146,8 @@ function mappedColumns(): Mapped[] {
   });
 }
 
-/** Turns rows into records by the map; of two columns with one field the later counts, and empty rows are left out. */
+/** Turns rows into records by the map; empty rows are left out. */
 export function _applyHeaderMapping(rows: readonly SheetRow[]): { [field: string]: string }[] {
   const columns = mappedColumns();
-  return rows.flatMap((row) => {
-    const cells = columns.map(({ field, of }) => [field, of(row)] as const).filter(([, text]) => text !== '');
-    return cells.length ? [Object.fromEntries(cells.map(([field, text]) => [field, text.trim()]))] : [];
-  });
+  return rows.map((row) => recordOf(row, columns)).filter((record) => Object.keys(record).length > 0);
 }

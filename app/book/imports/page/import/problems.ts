@@ -1,8 +1,10 @@
 import { html, type Html } from '#core/page/html.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { valueKindOf } from '#book/records/shared/typed-field.ts';
+import { rowReader } from '../../shared/read-rows.ts';
 import { definitionOf } from './destinations.ts';
-import type { SheetRow } from './state.ts';
+import { upload, type SheetRow } from './state.ts';
 
 /** One column of the file as the map has it. */
 export interface Mapped {
@@ -13,21 +15,26 @@ export interface Mapped {
 
 const shown = 3;
 
-/** What is wrong with the cells of a row, for one who can mend it in the file. */
-function wrongIn(row: SheetRow, columns: readonly Mapped[], type: string): string | undefined {
-  const { matchKey } = definitionOf(type);
-  const cells = columns.map(({ field, of }) => ({ field, text: of(row).trim() }));
-  if (cells.every(({ text }) => !text)) return undefined;
-  const bad = cells.find(({ field, text }) => field === 'email' && text && !isFullAddress(text));
-  if (bad) return `“${bad.text}” is no e-mail address`;
-  const key = cells.filter(({ field }) => field === matchKey);
-  return key.length && key.every(({ text }) => !text) ? `${labelOf(matchKey)} is empty` : undefined;
+/** A row as a record; of two columns with one field the later counts. */
+export function recordOf(row: SheetRow, columns: readonly Mapped[]): { [field: string]: string } {
+  return Object.fromEntries(columns.map(({ field, of }) => [field, of(row).trim()]).filter(([, text]) => text));
 }
 
 /** The rows that will come in worse than their owner thinks, by their number in the file. */
 export function rowProblems(rows: readonly SheetRow[], columns: readonly Mapped[], type: string): Html | '' {
-  const found = rows.flatMap((row, at) => {
-    const wrong = wrongIn(row, columns, type);
+  const { matchKey } = definitionOf(type);
+  const declared = upload._uploadCustomDefs[type]?.fieldTypes ?? {};
+  const records = rows.map((row) => recordOf(row, columns));
+  const read = rowReader(records, { type, matchKey, kindOf: (field) => valueKindOf(field, declared[field]) });
+  const hasKey = columns.some(({ field }) => field === matchKey);
+  const wrongIn = (record: { [field: string]: string }): string | false => {
+    const [doubt] = read(record).doubts;
+    if (doubt) return doubt.sentence;
+    if (record['email'] && !isFullAddress(record['email'])) return `“${record['email']}” is no e-mail address`;
+    return hasKey && !record[matchKey] && `${labelOf(matchKey)} is empty`;
+  };
+  const found = records.flatMap((record, at) => {
+    const wrong = Object.keys(record).length > 0 && wrongIn(record);
     return wrong ? [`Row ${at + 2}: ${wrong}`] : [];
   });
   const more = found.length - shown;

@@ -3,11 +3,12 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { ImportSummary } from '../../shared/import-log.ts';
 import { startWorker } from '../../shared/run.ts';
 import { resolveSheet } from '../../shared/sheet-offer.ts';
-import { saveUpload } from '../../shared/upload.ts';
+import { saveUpload, type Uploaded } from '../../shared/upload.ts';
 import { run } from '../run/state.ts';
 import { setUploadEntity } from './entity.ts';
 import { clearUpload, wholeFile } from './file.ts';
@@ -26,9 +27,17 @@ const counts: readonly (readonly [key: keyof ImportSummary, words: string])[] = 
   ['failed', 'failed'],
 ];
 
-function wordsOf(summary: ImportSummary): string {
+function doubtWords({ nameless = 0, unread = 0, unclear = 0 }: Uploaded['doubts'] = {}): string[] {
+  return [
+    nameless > 0 && `${counted(nameless, 'row')} without a name left out`,
+    unread > 0 && `${counted(unread, 'unreadable cell')} left out`,
+    unclear > 0 && `${counted(unclear, 'date')} whose day and month are unclear`,
+  ].filter((words) => words !== false);
+}
+
+function wordsOf({ summary, doubts }: Uploaded): string {
   const parts = counts.filter(([key]) => summary[key]).map(([key, words]) => `${summary[key].toLocaleString()} ${words}`);
-  return parts.join(' · ') || 'No rows';
+  return [...parts, ...doubtWords(doubts)].join(' · ') || 'No rows';
 }
 
 function showStatus(content: Html, isFailure = false): void {
@@ -75,18 +84,20 @@ async function send(file: File, type: string): Promise<string> {
   const answer = await askWith(saveUpload, { type: tableName(type), source: file.name, total: records.length }, lines);
   if (!answer.ok) return answer.error;
   if (upload._zvSheetCur) void ask(resolveSheet, { id: upload._zvSheetCur, status: 'imported' });
-  tellOutcome(file.name, type, answer.summary, answer.logId);
+  tellOutcome(file.name, type, answer);
   return '';
 }
 
-function tellOutcome(name: string, type: string, summary: ImportSummary, logId: string): void {
-  const words = wordsOf(summary);
+function tellOutcome(name: string, type: string, answer: Uploaded): void {
+  const { summary, logId, doubts } = answer;
+  const isWhole = !summary.failed && !doubts?.nameless && !doubts?.unread;
+  const words = wordsOf(answer);
   const open = button({ label: 'Open the list', kind: 'quiet', press: call('goCustomEntity', type) });
   const details = button({ label: 'What became of each row', kind: 'quiet', press: call('_importLogShow', logId) });
-  showStatus(html`${!summary.failed && html`<span class="ok">✓</span>`} ${words}${open}${details}`);
+  showStatus(html`${isWhole && html`<span class="ok">✓</span>`} ${words}${open}${details}`);
   showToast({
-    kind: summary.failed ? 'warning' : 'success',
-    title: summary.failed ? `Not all of ${name} could be saved` : `Imported ${name}`,
+    kind: isWhole ? 'success' : 'warning',
+    title: isWhole ? `Imported ${name}` : `Not all of ${name} could be saved`,
     msg: words,
   });
 }

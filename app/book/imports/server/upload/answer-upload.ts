@@ -4,15 +4,17 @@ import type { App } from '#core/server/app.ts';
 import { mostRows } from '#core/server/csv.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { readBody } from '#core/server/http/body.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, Reply, storedJson } from '#core/server/reply.ts';
 import { readTableFile } from '#core/server/table-file.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
-import { customTypes } from '#book/records/server/door.ts';
+import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
 import { importDefinition } from '../../shared/import-definition.ts';
 import { readTable, saveUpload, type Upload, type Uploaded } from '../../shared/upload.ts';
 import { importLog, importProgress, type Row } from '../door.ts';
 import { recordType } from '#core/server/record-type.ts';
+import { rowReader } from '../../shared/read-rows.ts';
 import { takeRows } from './take-rows.ts';
 
 const largestFile = 200 * 1024 * 1024;
@@ -52,8 +54,18 @@ export const answerUpload: Answered[] = [
   ),
 ];
 
-async function save(app: App, { type, source }: Upload, rows: Row[]): Promise<Uploaded | Reply> {
+async function save(app: App, { type, source }: Upload, sent: Row[]): Promise<Uploaded | Reply> {
   const { matchKey } = importDefinition(type, app.use(customTypes).all().get(type));
+  const read = rowReader(sent, { type, matchKey, kindOf: (field) => app.use(fieldFormats).valueKind(type, field) });
+  const rows: Row[] = [];
+  const doubts: Uploaded['doubts'] = {};
+  await eachInSteps(sent, (given) => {
+    const { row, doubts: own } = read(given);
+    if (row) rows.push(row);
+    for (const { kind } of own) doubts[kind] = (doubts[kind] ?? 0) + 1;
+  });
+  if (sent.length && !rows.length)
+    return refuse(400, 'None of the rows has a name, so all were left out. Choose the column that names them.');
   app.store.ensureTable(type);
   const { summary, items } = await takeRows(app, { type, matchKey, rows }, app.use(importProgress).importTick);
   const reason = items[0]?.error;
@@ -62,7 +74,7 @@ async function save(app: App, { type, source }: Upload, rows: Row[]): Promise<Up
   app.log(
     `[import] ${source}: ${summary.created} ${type} created, ${summary.updated} updated, ${summary.duplicate} already here, ${summary.failed} failed`,
   );
-  return { ok: true, summary, logId };
+  return { ok: true, summary, logId, doubts };
 }
 
 async function readRows(req: IncomingMessage, type: string): Promise<Row[]> {

@@ -99,6 +99,25 @@ test('two firms whose names differ by the legal form are one, unless their websi
   expect(stored('company').at(-1)).toMatchObject({ companyName: 'Tolland Ice' });
 });
 
+test('amounts and days are read as their column writes them; what is unreadable or nameless is left out, and counted', async () => {
+  const rows = [
+    { name: 'Roof', amount: '1.500,00', closeDate: '03/04/2027', startDate: '03/04/2027', Budget: 'approved' },
+    { name: 'Yard', amount: '2.500', closeDate: '31/01/2027' },
+    { name: 'Bolt', amount: '1,125' },
+    { name: 'Gate', amount: 'twelve', closeDate: 'soon' },
+    { amount: '7' },
+  ];
+  const body = rows.map((row) => JSON.stringify(row)).join('\n');
+  const answer = await app.request('/api/save-upload?type=opportunity&source=deals.csv&total=5', { method: 'POST', body });
+  expect(await answer.json()).toMatchObject({ summary: { created: 4 }, doubts: { nameless: 1, unread: 2, unclear: 1 } });
+  expect(stored('opportunity')).toMatchObject([
+    { amount: 1500, closeDate: '2027-04-03', startDate: '2027-03-04', Budget: 'approved' },
+    { amount: 2500, closeDate: '2027-01-31' },
+    { amount: 1.125 },
+    expect.not.objectContaining({ amount: expect.anything() }),
+  ]);
+});
+
 test('one import at a time; what was read tells of each in the history', async () => {
   const sheet = new TransformStream<Uint8Array>();
   const rows = sheet.writable.getWriter();

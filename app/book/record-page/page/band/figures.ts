@@ -1,9 +1,9 @@
+import { readAmount } from '#book/records/shared/field-format.ts';
+
 /** A number as a person types it: `$1,200`, `45 %`. Undefined for what has none, or has words around it. */
 export function _num(value: unknown): number | undefined {
-  if (typeof value === 'number') return Number.isFinite(value) ? value : undefined;
-  const text = String(value ?? '').trim();
-  const plain = text.replace(/[,\s$€£%]/g, '');
-  return /^-?(\d+\.?\d*|\.\d+)$/.test(plain) ? Number(plain) : undefined;
+  if (typeof value !== 'string') return readAmount(value);
+  return /\p{L}/u.test(value) ? undefined : readAmount(value.replace('%', ''), '.');
 }
 
 const grouped = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 });

@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
 import { _compact, _grp, _num, _trim } from './figures.ts';
 import { _clock, _daysFrom, _DOW, _rel, type Moment, readMoment, shortDay } from './moments.ts';
 
@@ -68,9 +69,9 @@ function dateStat(key: string, { at, hasTime }: Moment): Stat {
 }
 
 /** A number in full, or short with the full one in its tip. */
-function numberStat(value: number, shortFrom: number, sign = ''): Stat {
-  const full = `${sign}${_grp(value)}`;
-  return Math.abs(value) >= shortFrom ? { kind: 'num', text: `${sign}${_compact(value)}`, title: full } : { kind: 'num', text: full };
+function numberStat(value: number, shortFrom: number, inFull = _grp, inShort = _compact): Stat {
+  const full = inFull(value);
+  return Math.abs(value) >= shortFrom ? { kind: 'num', text: inShort(value), title: full } : { kind: 'num', text: full };
 }
 
 /** How a field reads among the stats of a record; undefined for what can't be one. */
@@ -79,7 +80,7 @@ export function _rcStatFmt(key: string, val: unknown, ftype = ''): Stat | undefi
   if (!text || typeof val === 'object') return undefined;
   if (/^(pill|status|tag)$/.test(ftype)) return { kind: 'pill', text, color: _tone(text) };
   const number = _num(val);
-  if (ftype === 'currency') return number === undefined ? undefined : numberStat(number, 100_000, '$');
+  if (ftype === 'currency') return number === undefined ? undefined : numberStat(number, 100_000, fullMoney, shortMoney);
   if (ftype === 'percent') return number === undefined ? undefined : { kind: 'num', text: `${_trim(number)}%` };
   const moment = /^date(time)?$/.test(ftype) || (dateKey.test(key) && dayMs.test(text)) ? readMoment(val) : undefined;
   if (moment) return dateStat(key, moment);

@@ -3,7 +3,8 @@ import { html, type Html } from '#core/page/html.ts';
 import { field, select } from '#core/page/kit/field.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { isRefType } from '#book/records/shared/ref-routes.ts';
-import { _grp, _num } from '../band/figures.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
+import { _num } from '../band/figures.ts';
 import { type CoreField, coreFields, coreValue } from '../core/core-types.ts';
 import { choicesOf } from '../fields/choices.ts';
 import { refCell } from './form.ts';
@@ -13,7 +14,7 @@ const wide: ReadonlySet<string> = new Set(['contactEmail', 'nextStep']);
 
 function amount(value: string): string {
   const number = _num(value);
-  return number === undefined ? value : `$${_grp(number)}`;
+  return number === undefined ? value : fullMoney(number);
 }
 
 function cell({ key, label, type = 'text' }: CoreField, context: CardContext): Html {

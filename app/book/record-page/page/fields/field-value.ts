@@ -5,6 +5,7 @@ import { figure, pill } from '#core/page/kit/marks.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { isRefType, readRef, refBeside } from '#book/records/shared/ref-routes.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _grp, _num, _trim } from '../band/figures.ts';
 import { _rcDate } from '../band/stat.ts';
 import { isSystemField } from '../core/system-field.ts';
@@ -37,7 +38,7 @@ function writeValue(key: string, value: unknown, type: string): Html {
   if (type === 'url') return link(/^https?:/i.test(text) ? text : `https://${text}`, text.replace(/^https?:\/\/(www\.)?|\/$/gi, ''));
   if (type === 'email') return link(`mailto:${text}`, text);
   if (type === 'phone') return html`<a href="${`tel:${text.replace(/[^\d+]/g, '')}`}" class="link num">${fmtPhoneUS(text)}</a>`;
-  if (type === 'currency' && number !== undefined) return figure(`$${_grp(number)}`);
+  if (type === 'currency' && number !== undefined) return figure(fullMoney(number));
   if (type === 'percent' && number !== undefined) return figure(`${_trim(number)}%`);
   if (type === 'number' && number !== undefined) return figure(_grp(number));
   if (type === 'pill') return pill(text, 'muted');

@@ -53,6 +53,6 @@ export async function _zvInlineCommit(silent = false): Promise<void> {
   }
   if (!isOpen(edit)) return;
   const { record } = on._entityDetailState!;
-  record[field] = typedLike(record[field], value);
+  record[field] = answer.value ?? typedLike(record[field], value);
   await on._entityDetailRefresh();
 }

@@ -5,6 +5,7 @@ import { isLost, isWon, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _etRowVal, _rowVal, cellText } from '../../shared/cell-value.ts';
+import { fullMoney } from '../../shared/short-money.ts';
 import type { Formatter, Formatters } from '../grid/state.ts';
 import { type ColumnKind, isCode } from './column-kind.ts';
 import { _defaultFormatters } from './default-formatters.ts';
@@ -49,8 +50,8 @@ const grouped: Intl.NumberFormat = new Intl.NumberFormat('en-US', { maximumFract
 
 /** A number as people write what the column holds. */
 export function numberText(text: string, kind: ColumnKind): string {
-  const number = grouped.format(Number(text.replaceAll(',', '')));
-  return kind === 'currency' ? `$${number}`.replace('$-', '-$') : kind === 'percent' ? `${number}%` : number;
+  const number = Number(text.replaceAll(',', ''));
+  return kind === 'currency' ? fullMoney(number) : `${grouped.format(number)}${kind === 'percent' ? '%' : ''}`;
 }
 
 /** Money, counts and days as people write them; anything else as it is. */

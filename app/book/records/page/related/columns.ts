@@ -71,7 +71,7 @@ function whereIs(record: Fields): string {
 }
 
 function moneyText(value: unknown): string {
-  const amount = typeof value === 'number' ? value : readAmount(String(value ?? ''));
+  const amount = readAmount(value);
   return amount === undefined ? cellText(value) : shortMoney(amount);
 }
 

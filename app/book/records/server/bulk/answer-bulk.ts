@@ -3,6 +3,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { bounces, type Retried } from '#outreach/sequences/server/door.ts';
 import { bulkTags, bulkUpdate, retryBounced } from '../../shared/bulk-routes.ts';
+import { fieldFormats } from '../door.ts';
 import { recordType } from '../record-type.ts';
 import { checkedValue, updateEach, whyNot } from './bulk-update.ts';
 import { tagEach } from './tag-each.ts';
@@ -17,7 +18,9 @@ export const answerBulk: Answered[] = [
     const why = whyNot(app, type, field);
     if (why) return refuse(400, why);
     const value = checkedValue(sent);
-    return value === undefined ? refuse(400, `A contact's status can't be “${sent.value}”.`) : updateEach(app, type, ids, field, value);
+    if (value === undefined) return refuse(400, `A contact's status can't be “${sent.value}”.`);
+    const read = app.use(fieldFormats).readTyped(type, { [field]: value });
+    return typeof read === 'string' ? refuse(400, read) : updateEach(app, type, ids, field, read[field]);
   }),
   answer(
     bulkTags,

@@ -40,10 +40,10 @@ export function checkedValue({ type, field, mode, value }: BulkUpdate): string |
 }
 
 /** Gives the reason why a record kept its value; empty when it took the new one. */
-async function updateOne({ store }: App, type: Table, id: string, field: string, value: string): Promise<string> {
+async function updateOne({ store }: App, type: Table, id: string, field: string, value: unknown): Promise<string> {
   const record = store.get(type, id) as AnyRecord | null;
   if (!record) return 'This record was not found.';
-  const typed = typedValue(record[field], value);
+  const typed = typeof value === 'string' ? typedValue(record[field], value) : value;
   if (typed === undefined) return `${labelOf(field)} is more than a text: change it on the record's page.`;
   return store.patch(type, id, { [field]: typed }, { reason: 'bulk-update' }).then(
     () => '',
@@ -52,7 +52,7 @@ async function updateOne({ store }: App, type: Table, id: string, field: string,
 }
 
 /** One record after another; one that fails stops none of the others. */
-export async function updateEach(app: App, type: Table, ids: readonly string[], field: string, value: string): Promise<BulkResult> {
+export async function updateEach(app: App, type: Table, ids: readonly string[], field: string, value: unknown): Promise<BulkResult> {
   const results: BulkResult['results'] = [];
   for (const id of ids) {
     const error = await updateOne(app, type, id, field, value);

@@ -79,6 +79,16 @@ test('a name chosen after an @ is taken as it was chosen', async () => {
   expect(document.getElementById('cmdMentionList')?.hidden).toBe(true);
 });
 
+test('a deal’s amount is read whole, or refused', async () => {
+  served.answers['POST /api/entity/opportunity'] = { ok: true, id: 'o2', record: {} };
+  type('add opp Big one $5k');
+  await on.execCmd();
+  expect(served.asked.findLast(({ body }) => body)?.body).toMatchObject({ record: { name: 'Big one', amount: 5000 } });
+  type('add opp Big one $312,00O');
+  await on.execCmd();
+  expect(lines()[0]).toContain('“$312,00O” is no amount');
+});
+
 test('a name is a contact, else a deal, else the company of a contact', async () => {
   expect(await on.findEntity('renew')).toEqual({ type: 'opportunity', id: 'o1', name: 'Renewal', companyId: 'c1' });
   expect(await on.findEntity('seafood')).toEqual({ type: 'company', key: 'marsvik.example', name: 'Marsvik Seafood', companyId: 'c1' });

@@ -2,7 +2,9 @@ import { ask } from '#core/page/ask.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord, RecordType } from '#core/shared/records.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { finders } from '../palette/cache.ts';
 import { askChat } from './chat.ts';
 import { findEntity, type Found } from './find-entity.ts';
@@ -49,9 +51,11 @@ function addCompany(text: string): unknown {
 
 function addDeal(text: string): unknown {
   const { rest, company, companyId } = atAccount(text);
-  const amount = /\$\s*([\d,]+(?:\.\d+)?)/.exec(rest);
-  const name = rest.replace(amount?.[0] ?? '', '').trim();
-  const money = amount?.[1] && { amount: Number(amount[1].replaceAll(',', '')) };
+  const [typed = ''] = /-?[$€£]\s*\S+(?:\s+(?:thousand|million|billion)\b)?/i.exec(rest) ?? [];
+  const amount = readAmount(typed);
+  if (typed && amount === undefined) return said(whyUnread('currency', typed), true);
+  const name = rest.replace(typed, '').replace(/\s+/g, ' ').trim();
+  const money = amount !== undefined && { amount };
   return name ? save('opportunity', { name, company, companyId, ...money }, `Added ${name}.`) : said('What is the deal called?', true);
 }
 

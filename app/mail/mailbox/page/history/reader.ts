@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, icon, waitingRows } from '#core/page/kit.ts';
 import { ownName } from '#core/shared/self.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { type MailHtml, mailHtml } from '../../shared/mail-html.ts';
 import type { HistoryMail, MailThread, RecordMail } from '../../shared/record-mail.ts';
 import { filesOf } from '../threads/threads.ts';
@@ -13,8 +14,8 @@ function whoWrote(mail: HistoryMail): string {
   return on._zvMailIsMine(on._zvMailAddrOf(mail.from)) ? ownName(on._zvCfgCache ?? {}) || 'You' : on._zvMailHeaderName(mail.from) || 'You';
 }
 
-const moment = new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', hourCycle: 'h23' });
-const clock = (when: string): string => (Number.isNaN(Date.parse(when)) ? '' : moment.format(new Date(when)));
+const moment = new Intl.DateTimeFormat('en', { hour: 'numeric', minute: '2-digit', hourCycle: 'h23' });
+const clock = (when: string): string => (Number.isNaN(Date.parse(when)) ? '' : `${nearDay(when)}, ${moment.format(new Date(when))}`);
 
 function pictureOf({ from }: HistoryMail, photos: RecordMail['photos']): string | undefined {
   const address = on._zvMailAddrOf(from);

@@ -1,0 +1,86 @@
+import { dayOrderOf, isUnclearDay, readDay } from '#book/records/shared/calendar-day.ts';
+import { decimalMarkOf, readAmount } from '#book/records/shared/field-format.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { dayAndTime, readValue, unreadable, type Notation, type ValueKind } from '#book/records/shared/typed-field.ts';
+import { isBuiltIn, UPLOAD_ENTITY_FIELDS } from './import-definition.ts';
+
+type Row = { [field: string]: string };
+
+export interface Doubt {
+  /** What became of it: the row or the cell was left out, or the cell was read in the likelier of two ways. */
+  kind: 'nameless' | 'unread' | 'unclear';
+  sentence: string;
+}
+export interface ReadRow {
+  /** Absent when the row is left out. */
+  row?: Row;
+  doubts: Doubt[];
+}
+export interface Destination {
+  type: string;
+  matchKey: string;
+  kindOf(field: string): ValueKind | undefined;
+}
+
+interface Column extends Notation {
+  kind: ValueKind;
+}
+
+/** Enough to tell how a column is written, and few enough to be looked at in one step. */
+const cellsLookedAt = 1000;
+
+/** The fields whose cells are amounts or days, each with the notation that its column shows. */
+function columnsOf(rows: readonly Row[], { type, kindOf }: Destination): Map<string, Column> {
+  const samples = new Map<string, Set<string>>();
+  for (const row of rows)
+    for (const field in row) {
+      const cells = samples.get(field) ?? samples.set(field, new Set()).get(field)!;
+      if (cells.size < cellsLookedAt) cells.add(row[field]!);
+    }
+  const columns = new Map<string, Column>();
+  for (const [field, sample] of samples) {
+    const cells = [...sample];
+    const kind = kindOf(field) ?? (cells.every((cell) => /\d{4}/.test(cell) && readDay(cell)) ? 'date' : undefined);
+    if (!kind) continue;
+    const notation = kind === 'date' ? { order: dayOrderOf(cells.map((cell) => dayAndTime(cell)[0])) } : { mark: decimalMarkOf(cells) };
+    // A column of the user's own that is called "Budget" may well hold words.
+    const isOwn = !isBuiltIn(type) || !UPLOAD_ENTITY_FIELDS[type].fields.includes(field);
+    if (isOwn && cells.filter((cell) => readValue(field, kind, cell, notation) === undefined).length > cells.length / 2) continue;
+    columns.set(field, { kind, ...notation });
+  }
+  return columns;
+}
+
+/** A row holds texts. One like `1.125` would be unclear again, and gets a fourth decimal. */
+const asText = (value: string | number): string =>
+  typeof value === 'number' && readAmount(`${value}`) === undefined ? `${value}0` : `${value}`;
+
+/** Reads the rows of a file, given all of them: amounts and days get the one form in which they are stored. */
+export function rowReader(rows: readonly Row[], destination: Destination): (row: Row) => ReadRow {
+  const { type, matchKey } = destination;
+  const columns = columnsOf(rows, destination);
+  return (given) => {
+    const isNamed = displayName(type, given) || given[matchKey] || (type === 'company' && given['companyUrl']);
+    if (!isNamed) return { doubts: [{ kind: 'nameless', sentence: 'it has no name, and is left out' }] };
+    const row = { ...given };
+    const doubts: Doubt[] = [];
+    for (const [field, column] of columns) {
+      const text = given[field];
+      if (!text) continue;
+      const value = readValue(field, column.kind, text, column);
+      if (value === undefined) {
+        delete row[field];
+        doubts.push({ kind: 'unread', sentence: `${unreadable(column.kind, text)}, and is left out` });
+        continue;
+      }
+      row[field] = asText(value);
+      if (column.kind === 'date' && !column.order && isUnclearDay(dayAndTime(text)[0]))
+        doubts.push({
+          kind: 'unclear',
+          sentence: `“${text}” is read as ${nearDay(row[field].slice(0, 10))}, but day and month may be the other way round`,
+        });
+    }
+    return { row, doubts };
+  };
+}

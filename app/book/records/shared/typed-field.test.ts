@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { nearDay } from './near-day.ts';
+import { fullMoney, shortMoney } from './short-money.ts';
+import { readValue, valueKindOf } from './typed-field.ts';
+
+test.each<[string, string, unknown]>([
+  ['amount', '1.500,00', 1500],
+  ['amount', '1.500', undefined],
+  ['amount', '50-100', undefined],
+  ['companyEmployees', '51-200', '51-200'],
+  ['companyRevenue', 'about $40 million a year', 40_000_000],
+  ['companyRevenue', '12 months', undefined],
+  ['winPercent', '12,5 %', 12.5],
+  ['closeDate', '3/4/2027', '2027-03-04'],
+  ['closeDate', '31/01/2027', '2027-01-31'],
+  ['closeDate', '03.04.27', '2027-04-03'],
+  ['closeDate', 'Fri, Sept 3rd, 2027', '2027-09-03'],
+  ['closeDate', '3-Apr-27', '2027-04-03'],
+  ['Start date', '1/31/2027 12:05 AM', '2027-01-31 00:05'],
+  ['date', '2027-01-31T09:00:00.000Z', '2027-01-31T09:00:00.000Z'],
+  ['closeDate', '2027-02-30', undefined],
+  ['closeDate', '3 Foo 2027', undefined],
+  ['closeDate', 'soon 5', undefined],
+])('in %s, %j stands for %j', (field, text, value) => expect(readValue(field, valueKindOf(field)!, text)).toBe(value));
+
+test('a field that is declared as something else, or only ends like a date, is not read', () => {
+  expect([valueKindOf('budget', 'select'), valueKindOf('candidate'), valueKindOf('lastUpdate')]).toEqual([undefined, undefined, undefined]);
+});
+
+test('amounts and days are written as people write them', () => {
+  expect([-300, 1.5, 1200].map(fullMoney)).toEqual(['-$300', '$1.50', '$1,200']);
+  expect([12.5, -184_600, 38e6].map(shortMoney)).toEqual(['$12.50', '-$184.6K', '$38M']);
+  expect(['2026-08-01', '2027-08-01'].map((day) => nearDay(day, new Date(2026, 11, 26)))).toEqual(['Aug 1', 'Aug 1, 2027']);
+});
