@@ -24,6 +24,7 @@ export default defineConfig({
           exclude: ['**/*.page.test.ts', ...ofTheShell],
           // To load the whole app again for each file takes longer than the tests do.
           isolate: false,
+          experimental: { viteModuleRunner: false, nodeLoader: false },
           ...patient,
         },
       },
