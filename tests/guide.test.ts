@@ -33,9 +33,9 @@ test('the feature that the guide builds compiles, keeps the borders and passes i
     mkdirSync(dirname(join(folder, path)), { recursive: true });
     writeFileSync(join(folder, path), code);
   }
-  addLine(join(folder, 'app/features.server.ts'), 'import { windows }', "import { visits } from '#day/visits/server/index.ts';\n");
-  addLine(join(folder, 'app/features.server.ts'), '  windows,', '  visits,\n');
-  addLine(join(folder, 'app/features.page.ts'), "import '#frame/windows", "import '#day/visits/page/index.ts';\n");
+  addLine(join(folder, 'app/features.server.ts'), 'import type', "import { visits } from '#day/visits/server/index.ts';\n");
+  addLine(join(folder, 'app/features.server.ts'), '];', '  visits,\n');
+  addLine(join(folder, 'app/features.page.ts'), "import '#day", "import '#day/visits/page/index.ts';\n");
   const run = (tool: string, ...given: string[]): string =>
     execFileSync(process.execPath, [join(root, 'node_modules', tool), ...given], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
   run('typescript/bin/tsc', '-b');

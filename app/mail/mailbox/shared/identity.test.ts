@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { workedMs } from '#core/shared/testing.ts';
 import { _domainFromEmail } from './domain-from-email.ts';
 import { isFreeMail } from './free-mail.ts';
 import { _mailAcctSide } from './mailbox-side.ts';
@@ -17,14 +18,14 @@ test.each([
 ])('%s is at %s', (line, domain) => expect(_domainFromEmail(line)).toBe(domain));
 
 test('no sender can hold the server up with a long line', () => {
-  const started = performance.now();
+  const started = workedMs();
   for (const from of ['a', '<', '<a@b.c ', '@a.', '"'].map((piece) => piece.repeat(100_000)).concat(`"@${';'.repeat(200_000)}x"`)) {
     _domainFromEmail(from);
     otherAddress({ id: 'm', from });
     noAnswerAddress(from);
     zvSystemAddress(from);
   }
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(workedMs() - started).toBeLessThan(1000);
 });
 
 test('the user’s own side is made of every address that the settings name', () => {

@@ -1,6 +1,7 @@
 import iconv from 'iconv-lite';
 import { text as textOf } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
+import { workedMs } from '#core/shared/testing.ts';
 import { _imapParseMessage } from './parse-message.ts';
 import { decodedPieces } from './text.ts';
 
@@ -147,7 +148,7 @@ test('a failure report gives its status, and the address in its later text', () 
 
 test('a message made to hold the server is read in no time', () => {
   const nested = Array.from({ length: 3000 }, (_, at) => [`--n${at}`, `Content-Type: multipart/mixed; boundary=n${at + 1}`, '']).flat();
-  const started = performance.now();
+  const started = workedMs();
   for (const crafted of [
     message('Content-Type: multipart/mixed; boundary=n0', '', ...nested),
     message('Content-Type: multipart/mixed; boundary=x', '', '--x\r\n\r\n\r\n'.repeat(100_000)),
@@ -156,5 +157,5 @@ test('a message made to hold the server is read in no time', () => {
   ]) {
     _imapParseMessage(crafted);
   }
-  expect(performance.now() - started).toBeLessThan(1500);
+  expect(workedMs() - started).toBeLessThan(1500);
 });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { workedMs } from '#core/shared/testing.ts';
 import { _ebBoundaryAt, _ebParseHeaderWho } from './boundary.ts';
 import { _ebHeaderBlockEnd } from './header-block.ts';
 import { _fixMojibake } from './mojibake.ts';
@@ -161,7 +162,7 @@ test('a body that was stored in the wrong charset is repaired', () => {
 });
 
 test('no text holds the reader up', () => {
-  const started = performance.now();
+  const started = workedMs();
   for (const text of [
     'Ann '.repeat(50_000),
     'A'.repeat(200_000),
@@ -174,5 +175,5 @@ test('no text holds the reader up', () => {
     _emailThreadSegments(text.slice(0, 100_000));
     _ebExtractWho(text);
   }
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(workedMs() - started).toBeLessThan(2000);
 });
