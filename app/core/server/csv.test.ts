@@ -18,7 +18,7 @@ test('quoted fields hold commas, quotes and line breaks, in the encodings that s
   expect(_parseCsvBuffer(Buffer.from('a\n'.repeat(6000))).rows).toHaveLength(5000);
 });
 
-test('semicolons and tabs part the fields where the first line has no comma', () => {
+test('semicolons and tabs part the fields too', () => {
   expect(_parseCsvBuffer(Buffer.from('"Name, full";Revenue\nHarlow;12,5\n'))).toEqual({
     headers: ['Name, full', 'Revenue'],
     rows: [['Harlow', '12,5']],
@@ -27,5 +27,15 @@ test('semicolons and tabs part the fields where the first line has no comma', ()
     headers: ['Name', 'City'],
     rows: [['Harlow; Sons', 'Bath']],
   });
-  expect(_parseCsvBuffer(Buffer.from('Name,Tags;\nHarlow,a;b'))).toEqual({ headers: ['Name', 'Tags;'], rows: [['Harlow', 'a;b']] });
+  expect(_parseCsvBuffer(Buffer.from('Name,Tags;\nHarlow,a;b;c'))).toEqual({ headers: ['Name', 'Tags;'], rows: [['Harlow', 'a;b;c']] });
+});
+
+test.each([
+  ['a comma in the heading of a semicolon file', 'Name;Revenue, net\nHarlow;12,5\n'],
+  ['a comma in the heading of a tab file', 'Name\tRevenue, net\nHarlow\t12,5'],
+  ['a line that names the mark', 'sep=;\r\nName;Revenue, net\r\nHarlow;12,5\r\n'],
+  ['an empty first line', '\r\nName;Revenue, net\r\nHarlow;12,5'],
+  ['lone carriage returns', 'Name,"Revenue, net"\rHarlow,"12,5"\r'],
+])('a file with %s is cut where it should be', (_, text) => {
+  expect(_parseCsvBuffer(Buffer.from(text))).toEqual({ headers: ['Name', 'Revenue, net'], rows: [['Harlow', '12,5']] });
 });

@@ -23,24 +23,43 @@ export function decodeText(bytes: Uint8Array): string {
   }
 }
 
-/** Where a comma parts the decimals, spreadsheets part the fields by semicolons or tabs: the first line shows it. */
+const separators = [',', ';', '\t', '|'];
+
+/**
+ * Where a comma parts the decimals, spreadsheets part the fields by semicolons or tabs. It is the mark that cuts most of
+ * the first lines into as many fields as the heading, and of two such the one that makes more fields.
+ */
 function separatorOf(text: string): string {
-  const [first = ''] = text.replaceAll(/"[^"]*"/g, '').split('\n', 1);
-  return [',', ';', '\t'].find((mark) => first.includes(mark)) ?? ',';
+  const lines = text
+    .replaceAll(/"[^"]*"/g, '_')
+    .split(/[\r\n]+/)
+    .filter((line) => line.trim())
+    .slice(0, 30);
+  const fits = separators.map((mark) => {
+    const [fields = 1, ...below] = lines.map((line) => line.split(mark).length);
+    return { mark, fields, alike: below.filter((count) => count === fields).length };
+  });
+  // A comma stands in many a text, and so is the last guess among equals.
+  const [best] = fits
+    .filter(({ fields }) => fields > 1)
+    .toSorted((a, b) => b.alike - a.alike || b.fields - a.fields || Number(a.mark === ',') - Number(b.mark === ','));
+  return best?.mark ?? ',';
 }
 
 /** A field in quotes may hold commas, line breaks and doubled quotes. */
-function readCsv(text: string, most: number): string[][] {
-  const mark = separatorOf(text.slice(0, 20_000));
-  const field = new RegExp(`(?:"([^"]*(?:""[^"]*)*)"?)?([^${mark}\\n]*)(${mark}|\\n|$)`, 'y');
+function readCsv(file: string, most: number): string[][] {
+  const [before = '', named] = /^[\r\n]*(?:"?sep=([,;\t|])"?[\r\n]+)?/i.exec(file) ?? [];
+  const text = file.slice(before.length);
+  const mark = named ?? separatorOf(text.slice(0, 20_000));
+  const field = new RegExp(`(?:"([^"]*(?:""[^"]*)*)"?)?([^${mark}\\r\\n]*)([${mark}]|\\r*\\n|\\r|$)`, 'y');
   const rows: string[][] = [];
   let row: string[] = [];
   let end: string | undefined;
   while (field.lastIndex < text.length && rows.length < most) {
     const [, quoted = '', plain = '', after] = field.exec(text) ?? [];
-    row.push(quoted.replaceAll('""', '"') + plain.replaceAll('\r', ''));
+    row.push(quoted.replaceAll('""', '"') + plain);
     end = after;
-    if (end !== '\n') continue;
+    if (!end || end === mark) continue;
     rows.push(row);
     row = [];
   }

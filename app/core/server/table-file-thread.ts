@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import type { TableFile } from '#core/shared/table-file.ts';
 import { _parseCsvBuffer } from './csv.ts';
 import { answerThread } from './thread.ts';
-import { readSheets } from './workbook/read-sheets.ts';
 
 export interface TableJob {
   bytes: Uint8Array;
@@ -30,10 +29,10 @@ function rowsOfText(bytes: Uint8Array): string[][] {
 async function rowsOfWorkbook(bytes: Uint8Array, name: string): Promise<string[][]> {
   const folder = await mkdtemp(join(tmpdir(), 'zovira-table-'));
   try {
-    const path = join(folder, 'book.xlsx');
+    const path = join(folder, 'book');
     await writeFile(path, bytes, { mode: 0o600 });
-    const [first] = await readSheets(path);
-    return first?.rows ?? [];
+    const { openBook } = await import('./workbook/read-sheets.ts');
+    return (await openBook(path)).rowsOf(0);
   } catch {
     throw new Error(`“${name}” is no table that can be read here. Save it as .xlsx or .csv and choose it again.`);
   } finally {

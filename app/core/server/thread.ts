@@ -3,14 +3,26 @@ import { reasonOf } from './trouble.ts';
 
 type Said<Answer> = { ok: true; answer: Answer } | { ok: false; error: string };
 
+/** For work on a file from outside, which may have been made to take all time and memory. */
+export interface ThreadLimits {
+  seconds: number;
+  heapMb: number;
+}
+
 /**
  * Runs a module in a worker thread, for work that would hold the server; the module calls `answerThread`. Fails with
  * the work's own message when it ran and failed, and marked so that `isNoWorker` knows it when it never ran to an end.
  */
-export function inThread<Job, Answer>(module: URL, job: Job): Promise<Answer> {
+export function inThread<Job, Answer>(module: URL, job: Job, limits?: ThreadLimits): Promise<Answer> {
   return new Promise((done, failed) => {
     const stopped = (message: string): void => failed(new Error(message, { cause: 'no worker' }));
-    const worker = new Worker(module, { workerData: job });
+    const worker = new Worker(module, { workerData: job, ...(limits && { resourceLimits: { maxOldGenerationSizeMb: limits.heapMb } }) });
+    const giveUp = (): void => {
+      failed(new Error('This file takes too long to read.'));
+      void worker.terminate();
+    };
+    const patience = limits && setTimeout(giveUp, limits.seconds * 1000).unref();
+    worker.once('exit', () => clearTimeout(patience));
     worker.once('message', (said: Said<Answer>) => (said.ok ? done(said.answer) : failed(new Error(said.error))));
     worker.once('error', (error: Error) => stopped(error.message));
     worker.once('exit', (code) => stopped(`the worker stopped (${code})`));

@@ -5,3 +5,6 @@ export interface TableFile {
   /** The rows that the whole file has below its heading. */
   total: number;
 }
+
+/** What a choice of such a file offers. */
+export const tableFileEndings = '.csv,.tsv,.txt,.xlsx,.xlsm,.xls,.ods,.numbers';

@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { workbookOf } from '#core/server/workbook/testing.ts';
 import { features } from '#features.server.ts';
 import { rowToCamel } from '../shared/master-log.ts';
 import { masterLog } from './door.ts';
@@ -13,13 +13,7 @@ test('contacts come from the spreadsheet until the store has some', async () => 
   expect(await readMasterlog()).toEqual([]);
 
   const path = join(app.dataDir, 'contactmasterlog.xlsx');
-  const cells = (...texts: string[]): string => `<row>${texts.map((text) => `<c t="str"><v>${text}</v></c>`).join('')}</row>`;
-  const parts = {
-    'xl/workbook.xml': '<workbook><sheets><sheet name="Log" r:id="r1"/></sheets></workbook>',
-    'xl/_rels/workbook.xml.rels': '<Relationships><Relationship Id="r1" Target="sheet.xml"/></Relationships>',
-    'xl/sheet.xml': `<worksheet>${cells('first_name', 'Job Title', 'Territory')}${cells('Ilsa', 'Owner', 'North')}${cells('', '')}${cells('Otto')}</worksheet>`,
-  };
-  writeFileSync(path, zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))));
+  writeFileSync(path, workbookOf({ Log: [['first_name', 'Job Title', 'Territory'], ['Ilsa', 'Owner', 'North'], ['', ''], ['Otto']] }));
   expect((await readMasterlog()).map(rowToCamel)).toMatchObject([
     { firstName: 'Ilsa', jobTitle: 'Owner', Territory: 'North' },
     { firstName: 'Otto', jobTitle: '' },

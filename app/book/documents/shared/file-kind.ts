@@ -11,7 +11,7 @@ const pictures: { readonly [extension: string]: string } = {
   bmp: 'image/bmp',
   svg: 'image/svg+xml',
 };
-const workbooks = ['xlsx', 'xlsm'];
+const workbooks = ['xlsx', 'xlsm', 'xls', 'ods', 'numbers'];
 const tables = ['csv', 'tsv'];
 const laidOut = ['docx', 'docm', 'pptx', 'pptm'];
 const texts = ['txt', 'md', 'log', 'json', 'xml', 'yml', 'yaml', 'html', 'htm', 'css', 'js', 'ts', 'sql', 'ics', 'vcf', 'eml'];

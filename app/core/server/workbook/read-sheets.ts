@@ -1,54 +1,101 @@
-import { posix } from 'node:path';
-import { openZip, type ZipReader } from '../zip-reader.ts';
-import { dateStyles, sharedTexts } from './parts.ts';
-import { readSheet, type Looks } from './sheet.ts';
-import type { Sheet } from './workbook.ts';
-import { readXml, type Piece } from './xml.ts';
+import { readFile, stat } from 'node:fs/promises';
+import { read, set_cptable, SSF, type CellObject, type WorkBook } from '@e965/xlsx';
+import * as codePages from '@e965/xlsx/dist/cpexcel';
+import { openZip } from '../zip-reader.ts';
+import { dateText } from './dates.ts';
 
-const tags = (xml: string, wanted: string): Piece['attributes'][] =>
-  [...readXml(xml)].filter(({ name, closes }) => name === wanted && !closes).map(({ attributes }) => attributes);
+// Older workbooks hold their texts in the code page of their country.
+set_cptable(codePages);
 
-/** The sheets of a workbook by name, each with the part of the file that holds it, and what their cells refer to. */
 export interface Book {
-  sheets: { name: string; part: string }[];
-  looks: Looks;
-  read(part: string): Promise<string>;
+  names: string[];
+  /** Each cell as text, at the place that it has in the sheet. */
+  rowsOf(sheet: number): string[][];
+  /** The row and column, from 0, of each cell that a formula fills. */
+  formulasOf(sheet: number): [row: number, column: number][];
 }
 
-export async function openBook(zip: ZipReader): Promise<Book> {
-  const read = async (name: string): Promise<string> => {
-    const entry = zip.entries.find((one) => one.name.toLowerCase() === name.toLowerCase());
-    return (entry && (await zip.read(entry))?.toString('utf8')) ?? '';
-  };
-  const book = await read('xl/workbook.xml');
-  if (!book) throw new Error('This file is no workbook.');
-  const targets = new Map(
-    tags(await read('xl/_rels/workbook.xml.rels'), 'Relationship').map(({ Id, Target = '' }) => [
-      Id,
-      posix.resolve('/xl', Target).slice(1),
-    ]),
-  );
-  const looks = {
-    shared: sharedTexts(await read('xl/sharedStrings.xml')),
-    dates: dateStyles(await read('xl/styles.xml')),
-    from1904: /^(?:1|true)$/.test(tags(book, 'workbookPr')[0]?.['date1904'] ?? ''),
-  };
-  return {
-    sheets: tags(book, 'sheet').map((sheet) => ({ name: sheet['name'] ?? '', part: targets.get(sheet['r:id']) ?? '' })),
-    looks,
-    read,
-  };
-}
+const largestFile = 200 * 1024 ** 2;
+const largestUnpacked = 1024 ** 3;
+/** A small file could ask for far more with one distant cell a row. */
+const mostCells = 25_000_000;
+const [lastRow, lastColumn] = [1_048_576, 16_384];
 
-/** Reads a workbook where it is called: for threads. */
-export async function readSheets(path: string): Promise<Sheet[]> {
+/** A zip, the compound file of older workbooks and their bare form, or the markup that many programs export as .xls. */
+// eslint-disable-next-line no-control-regex -- the first bytes of a binary file
+const workbookStart = /^(?:PK|\xd0\xcf\x11\xe0|\x09[\x00\x02\x04\x08]|(?:\xef\xbb\xbf)?\s*<)/;
+/** Stands in a zip's directory for a size that is kept elsewhere. */
+const sizeElsewhere = 0xffff_ffff;
+
+/** The library unpacks whatever a zip holds, so that is measured first. */
+async function checkSize(path: string): Promise<void> {
   const zip = await openZip(path);
   try {
-    const { sheets, looks, read } = await openBook(zip);
-    const all: Sheet[] = [];
-    for (const { name, part } of sheets) all.push({ name, rows: readSheet(await read(part), looks) });
-    return all;
+    const entries = zip.entries.filter((entry) => ![entry.bytes, entry.packedBytes, entry.offset].includes(sizeElsewhere));
+    const unpacked = entries.reduce((sum, { bytes }) => sum + bytes, 0);
+    if (unpacked > largestUnpacked || (await stat(path)).size > largestFile) throw new Error('This workbook is too large.');
+    for (const entry of entries) if (!(await zip.read(entry))) throw new Error('This workbook is damaged.');
   } finally {
     await zip.close();
   }
+}
+
+function parse(bytes: Buffer): WorkBook {
+  if (!workbookStart.test(bytes.toString('latin1', 0, 200))) throw new Error('This file is no workbook.');
+  try {
+    return read(bytes, { dense: true, raw: true, cellNF: true, cellText: false, cellHTML: false, sheetRows: lastRow });
+  } catch (error) {
+    const isLocked = /password/i.test(String(error));
+    throw new Error(isLocked ? 'This workbook is protected by a password.' : 'This file is no workbook.', { cause: error });
+  }
+}
+
+/** The last day that a spreadsheet knows, 9999-12-31. */
+const lastDay = 2_958_465;
+/** Postcodes and article numbers are numbers that a format fills up with zeros. */
+const padded = /^0[0\\ -]*0$/;
+
+function numberText(number: number, format: string, from1904: boolean): string {
+  if (!Number.isFinite(number)) return '';
+  if (number >= 0 && number <= lastDay && SSF.is_date(format)) return dateText(number, from1904);
+  if (padded.test(format) && Number.isInteger(number)) return SSF.format(format, number);
+  // The file holds every digit of the binary number; a spreadsheet shows fifteen.
+  return String(Number(number.toPrecision(15)));
+}
+
+function textOf(cell: CellObject | undefined, from1904: boolean): string {
+  const { t: type, v: value = '', z: format = '' } = cell ?? {};
+  if (type === 'e') return '';
+  if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
+  return typeof value === 'number' ? numberText(value, String(format), from1904) : String(value);
+}
+
+/** Reads a workbook (.xlsx, .xlsm, .xlsb, .xls, .ods, .numbers) where it is called: for threads with `workbookLimits`. */
+export async function openBook(path: string): Promise<Book> {
+  await checkSize(path);
+  const { SheetNames: names, Sheets: sheets, Workbook: settings } = parse(await readFile(path));
+  const from1904 = Boolean(settings?.WBProps?.date1904);
+  let cellsLeft = mostCells;
+  const cellsOf = (sheet: number): (CellObject[] | undefined)[] => {
+    const name = names[sheet] ?? '';
+    // The library passes over a sheet that it can't read, which must not look like an empty one.
+    if (!sheets[name]) throw new Error(`The sheet “${name}” can’t be read.`);
+    return (sheets[name]['!data'] ?? []).slice(0, lastRow);
+  };
+  return {
+    names,
+    rowsOf(sheet) {
+      const rows = Array.from(cellsOf(sheet), (cells = []) => cells);
+      const widths = rows.map(({ length }) => Math.min(length, lastColumn));
+      if ((cellsLeft -= widths.reduce((sum, width) => sum + width, 0)) < 0) throw new Error('This sheet has too many cells.');
+      return rows.map((cells) => {
+        const length = cells.slice(0, lastColumn).findLastIndex(Boolean) + 1;
+        return Array.from({ length }, (_, column) => textOf(cells[column], from1904));
+      });
+    },
+    formulasOf: (sheet) =>
+      cellsOf(sheet).flatMap((cells = [], row) =>
+        cells.flatMap((cell, column): [number, number][] => (cell?.f || cell?.F ? [[row, column]] : [])),
+      ),
+  };
 }

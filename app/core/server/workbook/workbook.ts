@@ -1,4 +1,4 @@
-import { inThread } from '../thread.ts';
+import { inThread, type ThreadLimits } from '../thread.ts';
 
 export interface Sheet {
   name: string;
@@ -6,7 +6,9 @@ export interface Sheet {
   rows: string[][];
 }
 
-/** The sheets of an Excel workbook (.xlsx, .xlsm), or the one of a .csv file, read in a thread of its own. Throws for any other file. */
+export const workbookLimits: ThreadLimits = { seconds: 120, heapMb: 2048 };
+
+/** The sheets of a workbook (.xlsx, .xls, .ods, .numbers), or the one of a .csv file, read in a thread of its own. Throws for any other file. */
 export function readWorkbook(path: string): Promise<Sheet[]> {
-  return inThread<string, Sheet[]>(new URL('./workbook-thread.ts', import.meta.url), path);
+  return inThread<string, Sheet[]>(new URL('./workbook-thread.ts', import.meta.url), path, workbookLimits);
 }

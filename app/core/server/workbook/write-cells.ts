@@ -1,6 +1,6 @@
 import { xmlText } from '#core/shared/xml-text.ts';
-import { dateSerial } from './parts.ts';
-import { readRows, shownText, type Cell, type Looks } from './sheet.ts';
+import { dateSerial } from './dates.ts';
+import { readRows, type Cell, type Looks } from './sheet-xml.ts';
 
 /** New texts by row and column from 0; what is missing stays as it is. */
 export type Grid = readonly (readonly (string | null)[] | null)[];
@@ -39,7 +39,7 @@ function cellsXml(xml: string, cells: readonly Cell[], texts: readonly (string |
     .map((column) => {
       const cell = kept.get(column);
       const text = texts[column - 1] ?? null;
-      const stays = cell && (text === null || cell.hasFormula || shownText(cell, made.looks) === text);
+      const stays = cell && (text === null || cell.hasFormula);
       return stays ? xml.slice(cell.start, cell.end) : cellXml(made, column, text ?? '', cell?.attributes['s']);
     });
   return written.join('');
@@ -54,20 +54,23 @@ export function writeCells(xml: string, grid: Grid, looks: Looks): string {
   const prefix = end[1] ?? end[2] ?? '';
   const pieces: string[] = [];
   let done = 0;
-  let at = 0;
   let last = 0;
+  /** The rows up to this one that the file doesn't hold: it leaves out those that are empty. */
+  const newRows = (upTo: number): string[] =>
+    grid.slice(last, upTo).flatMap((texts, at) => {
+      const row = String(last + at + 1);
+      return texts?.some(Boolean) ? `<${prefix}row r="${row}">${cellsXml(xml, [], texts, { prefix, row, looks })}</${prefix}row>` : [];
+    });
   for (const { attributes, start, inside, end: after, cells } of readRows(xml)) {
-    const texts = grid[at++];
-    last = Number(attributes['r'] ?? last + 1);
+    const row = Number(attributes['r'] ?? last + 1);
+    pieces.push(xml.slice(done, start), ...newRows(row - 1));
+    [done, last] = [start, row];
+    const texts = grid[row - 1];
     if (!holds(texts)) continue;
     const open = xml.slice(start, inside).replace(/\s*\/>$/, '>');
-    pieces.push(xml.slice(done, start), open, cellsXml(xml, cells, texts, { prefix, row: String(last), looks }), `</${prefix}row>`);
+    pieces.push(open, cellsXml(xml, cells, texts, { prefix, row: String(row), looks }), `</${prefix}row>`);
     done = after;
   }
-  pieces.push(xml.slice(done, end.index), end[1] === undefined ? `<${prefix}sheetData>` : '');
-  for (const texts of grid.slice(at)) {
-    const row = String(++last);
-    if (texts?.some(Boolean)) pieces.push(`<${prefix}row r="${row}">${cellsXml(xml, [], texts, { prefix, row, looks })}</${prefix}row>`);
-  }
+  pieces.push(xml.slice(done, end.index), end[1] === undefined ? `<${prefix}sheetData>` : '', ...newRows(grid.length));
   return [...pieces, `</${prefix}sheetData>`, xml.slice(end.index + end[0].length)].join('');
 }

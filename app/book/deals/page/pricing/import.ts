@@ -4,6 +4,7 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog, sectionHead } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { tableFileEndings } from '#core/shared/table-file.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import { type MetricsPreview, previewMetrics, saveMetrics } from '../../shared/pricing-routes.ts';
 
@@ -11,7 +12,7 @@ type Groups = MetricsPreview['groups'];
 
 /** Picks a file with metrics for a product, or for several that it names. */
 export function _pmImportPick(productId: string): void {
-  const chooser = Object.assign(document.createElement('input'), { type: 'file', accept: '.xlsx,.xls,.csv,.tsv,.txt,.md,.json' });
+  const chooser = Object.assign(document.createElement('input'), { type: 'file', accept: `${tableFileEndings},.md,.json` });
   chooser.addEventListener('change', async () => {
     const [file] = chooser.files ?? [];
     if (!file) return;

@@ -1,7 +1,7 @@
-import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { openTestStore } from '#core/server/store/testing.ts';
 import { startTestApp } from '#core/server/testing.ts';
+import { workbookOf } from '#core/server/workbook/testing.ts';
 import { features } from '#features.server.ts';
 import { dealMetrics, previewMetrics, saveAnswers, saveMetrics } from '../../shared/pricing-routes.ts';
 import type { MetricsUpload } from '../door.ts';
@@ -51,12 +51,8 @@ test('metrics are read from every way in which people keep them', async () => {
     [file('m.json', 'Seats\nMonths'), { '': ['Seats', 'Months'] }],
   ];
   for (const [upload, metrics] of asked) expect(await metricsIn(upload), JSON.stringify(upload)).toEqual(metrics);
-  const book = zipSync({
-    'xl/workbook.xml': strToU8('<workbook><sheets><sheet name="A" r:id="r1"/></sheets></workbook>'),
-    'xl/_rels/workbook.xml.rels': strToU8('<Relationships><Relationship Id="r1" Target="a.xml"/></Relationships>'),
-    'xl/a.xml': strToU8('<worksheet><row><c r="A1" t="inlineStr"><is><t> Seats </t></is></c></row><row/></worksheet>'),
-  });
-  expect(await metricsIn({ filename: 'm.XLSX', data: Buffer.from(book).toString('base64') })).toEqual({ '': ['Seats'] });
+  const book = workbookOf({ A: [[' Seats '], []] }, { bookType: 'biff8' });
+  expect(await metricsIn({ filename: 'm.XLS', data: book.toString('base64') })).toEqual({ '': ['Seats'] });
   await expect(metricsIn(file('m.xlsx', 'Seats'))).rejects.toThrow();
   expect(_pmInterpret([['SKU'], ['Chill']])).toEqual({ multi: true, groups: [] });
 });

@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
 import type { CellsJob } from '#core/server/workbook/save-cells.ts';
+import { workbookLimits } from '#core/server/workbook/workbook.ts';
 import { documentSheet, saveSheet, saveText } from '../../shared/document.ts';
 import { isText } from '../../shared/file-kind.ts';
 import { readSheet } from './read-sheet.ts';
@@ -26,7 +27,7 @@ async function writeText(
 
 async function writeSheet(app: App, { document }: StoredFile, job: CellsJob): Promise<{ ok: true; sheet: string } | Reply> {
   const thread = new URL('../../../../core/server/workbook/save-cells-thread.ts', import.meta.url);
-  const sheet = await inThread<CellsJob, string>(thread, job).catch((error: Error) => refuse(400, error.message));
+  const sheet = await inThread<CellsJob, string>(thread, job, workbookLimits).catch((error: Error) => refuse(400, error.message));
   if (sheet instanceof Reply) return sheet;
   await app.store.patch('document', document.id, { size: (await stat(job.path)).size });
   return { ok: true, sheet };

@@ -2,8 +2,6 @@ import { readFile } from 'node:fs/promises';
 import { _parseCsvBuffer } from '#core/server/csv.ts';
 import { answerThread } from '#core/server/thread.ts';
 import { openBook } from '#core/server/workbook/read-sheets.ts';
-import { readRows, textsOf } from '#core/server/workbook/sheet.ts';
-import { openZip } from '#core/server/zip-reader.ts';
 import type { SheetView } from '../../shared/document.ts';
 
 export interface SheetJob {
@@ -21,24 +19,12 @@ async function readText(path: string): Promise<SheetView> {
 }
 
 async function readBook({ path, sheet }: SheetJob): Promise<SheetView> {
-  const zip = await openZip(path);
-  try {
-    const { sheets, looks, read } = await openBook(zip);
-    const all = [...readRows(await read(sheets[sheet]?.part ?? ''))];
-    const formulas = all
-      .slice(0, most.rows)
-      .flatMap(({ cells }, at) => cells.filter((cell) => cell.hasFormula).map(({ column }) => `${at},${column - 1}`));
-    return {
-      ok: true,
-      sheets: sheets.map(({ name }) => name),
-      sheet,
-      rows: firstOf(all.slice(0, most.rows).map((row) => textsOf(row, looks))),
-      total: all.length,
-      formulas,
-    };
-  } finally {
-    await zip.close();
-  }
+  const { names, rowsOf, formulasOf } = await openBook(path);
+  const all = rowsOf(sheet);
+  const formulas = formulasOf(sheet).flatMap(([row, column]) => (row < most.rows ? `${row},${column}` : []));
+  // Only these can be written to, which the page tells by the list of formulas.
+  const isOpen = /\.xls[xm]$/i.test(path);
+  return { ok: true, sheets: names, sheet, rows: firstOf(all), total: all.length, ...(isOpen && { formulas }) };
 }
 
 await answerThread((job: SheetJob) => (/\.(csv|tsv)$/i.test(job.path) ? readText(job.path) : readBook(job)));

@@ -1,6 +1,7 @@
 import { call, element, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, icon, iconButton } from '#core/page/kit.ts';
+import { tableFileEndings } from '#core/shared/table-file.ts';
 import { readCustomFields } from './destinations.ts';
 import { readTypes, setUploadEntity } from './entity.ts';
 import { drawStart, showFile } from './file.ts';
@@ -55,7 +56,7 @@ function content(): Html {
   const input = {
     type: 'file',
     id: 'uploadFileInput',
-    accept: '.csv,.tsv,.txt,.xlsx,.xlsm',
+    accept: tableFileEndings,
     hidden: true,
     onchange: call('handleUploadFile', element),
   };

@@ -2,6 +2,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, row, sectionHead } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
+import { tableFileEndings } from '#core/shared/table-file.ts';
 import type { Member, Wanted } from '../../shared/member-routes.ts';
 
 const second = (...parts: (string | undefined)[]): Html => html`<span class="cut">${parts.filter(Boolean).join(' · ')}</span>`;
@@ -45,7 +46,7 @@ function searchLine({ id, label, go }: SearchLine): Html {
 }
 
 export function membersHead({ lmMembers = [] }: CardContext): Html {
-  const file = { type: 'file', id: 'lmFile', accept: '.csv,.tsv,.txt,.xlsx,.xlsm', class: 'unseen', onchange: call('_lmFile', element) };
+  const file = { type: 'file', id: 'lmFile', accept: tableFileEndings, class: 'unseen', onchange: call('_lmFile', element) };
   return html`<label class="btn small" title="A CSV or a spreadsheet with people">Import a file<input${attributes(file)} /></label>
     ${lmMembers.length > 0 && button({ label: 'Clear', small: true, press: call('_lmClearAll', element) })}`;
 }

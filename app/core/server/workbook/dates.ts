@@ -1,22 +1,5 @@
 import { readXml } from './xml.ts';
 
-/** The texts that cells share, without the reading aids of East Asian ones. */
-export function sharedTexts(xml: string): string[] {
-  const texts: string[] = [];
-  let aid = false;
-  for (const { name, closes, text } of readXml(xml)) {
-    if (name === 'si' && !closes) texts.push('');
-    else if (name === 'rPh') aid = !closes;
-    else if (!name && !aid && texts.length) texts[texts.length - 1] += text;
-  }
-  return texts.map(plainText);
-}
-
-/** Control characters are written as `_x000D_`. */
-function plainText(text: string): string {
-  return text.replace(/_x([0-9A-F]{4})_/g, (_, code: string) => String.fromCharCode(parseInt(code, 16)));
-}
-
 /** For each style of a cell, whether it shows a number as a date or time. */
 export function dateStyles(xml: string): boolean[] {
   const formats = new Map<string, string>();
