@@ -4,7 +4,7 @@ const owners = ['owner', 'owners', 'assignee', 'who'];
 
 function firstOf(item: Record<string, unknown>, names: readonly string[]): string {
   const found = names.map((name) => item[name]).find((value) => value !== undefined && value !== null && value !== '');
-  return found === undefined ? '' : typeof found === 'object' ? _noteEvalItemText(found) : String(found).trim();
+  return found === undefined ? '' : typeof found === 'object' ? _flatItem(found) : String(found).trim();
 }
 
 function fromObject(item: Record<string, unknown>): string {
@@ -12,25 +12,25 @@ function fromObject(item: Record<string, unknown>): string {
   const owner = firstOf(item, owners);
   if (said) return owner && !said.includes(owner) ? `${said} (${owner})` : said;
   const values = Object.values(item).filter((value) => typeof value !== 'object' || Array.isArray(value));
-  return (
-    owner ||
-    values
-      .map((value) => String(value).trim())
-      .filter(Boolean)
-      .join(' — ')
-  );
+  return values
+    .map((value) => String(value).trim())
+    .filter(Boolean)
+    .join(' — ');
 }
 
 /** One item of an AI's list in one line, also where the AI gave a structure in place of a sentence. */
-export function _noteEvalItemText(item: unknown): string {
+export function _flatItem(item: unknown): string {
   if (item === null || item === undefined) return '';
-  if (Array.isArray(item)) return item.map(_noteEvalItemText).filter(Boolean).join(' — ');
+  if (Array.isArray(item)) return item.map(_flatItem).filter(Boolean).join(' — ');
   if (typeof item === 'object') return fromObject(item as Record<string, unknown>);
   return ['string', 'number', 'boolean'].includes(typeof item) ? String(item).trim() : '';
 }
 
+/** The page's name for the same rule, by which it shows items that were stored as structures. */
+export const _noteEvalItemText: typeof _flatItem = _flatItem;
+
 export function itemTexts(items: unknown): string[] {
-  return Array.isArray(items) ? items.map(_noteEvalItemText).filter(Boolean) : [];
+  return Array.isArray(items) ? items.map(_flatItem).filter(Boolean) : [];
 }
 
 const pairs = ['[]', '()', '{}', '<>', ['**', '**'], '**', '__', '``', '""', "''", '“”', '‘’'] as const;

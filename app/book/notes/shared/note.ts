@@ -51,6 +51,9 @@ export interface Note extends BaseRecord {
   isTranscript?: boolean;
   /** Kept to the team. */
   internal?: boolean;
+  /** The shared accounts that it was put into, and whether there is one. */
+  sharedRoomIds?: string[];
+  sharedToRoom?: boolean;
   /** Set by hand; else the tone is read from the text, and the scope from its words. */
   toneOverride?: 'positive' | 'negative' | 'neutral';
   scopeOverride?: 'internal' | 'external';

@@ -128,3 +128,9 @@ export interface Receipts {
   _zvReceiptsRollup(type: TableName, id: string): Promise<{ total: number; count: number }>;
 }
 export const receipts: Service<Receipts> = service('receipts');
+
+export interface RecordAddresses {
+  /** Where a record is, in one line: at its own street, else at that of a place it names. `refsOnly` passes over its own. */
+  _zvRecordAddress(entityType: string, record: object | null, refsOnly?: boolean): string;
+}
+export const recordAddresses: Service<RecordAddresses> = service('the addresses of records');

@@ -2,7 +2,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerBulk } from './bulk/answer-bulk.ts';
 import { answerColumns } from './columns/answer-columns.ts';
 import { makeColumns } from './columns/columns.ts';
-import { anyRecords, columns, customTypes, duplicates, fieldFormats, merges, receipts, rows } from './door.ts';
+import { anyRecords, columns, customTypes, duplicates, fieldFormats, merges, receipts, recordAddresses, rows } from './door.ts';
 import { answerDupes } from './duplicates/answer-groups.ts';
 import { _findDuplicates, findRepeated } from './duplicates/find-duplicates.ts';
 import { makePersonIndex, personIndex } from './duplicates/person-index.ts';
@@ -23,6 +23,7 @@ import { answerDupesMerge } from './merge/answer-merge.ts';
 import { makeMerges } from './merge/merge.ts';
 import { makeReceipts } from './receipts.ts';
 import { answerReads, readNamed } from './read-records.ts';
+import { _zvRecordAddress } from './record-address.ts';
 import { answerReview } from './review.ts';
 import { makeRows } from './rows.ts';
 import { answerFields } from './save-field.ts';
@@ -45,6 +46,7 @@ export const records: ServerFeature = {
     provide(fieldFormats, makeFieldFormats),
     provide(rows, makeRows),
     provide(receipts, makeReceipts),
+    provide(recordAddresses, (app) => ({ _zvRecordAddress: (...given) => _zvRecordAddress(app, ...given) })),
     provide(countedFields, makeCountedFields),
     provide(firstLists, makeFirstLists),
   ],

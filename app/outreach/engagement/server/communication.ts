@@ -2,6 +2,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Store } from '#core/server/store.ts';
 import { _mailHappened, otherAddress, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { heldActivity, type Tally } from '../shared/contact-comm.ts';
 import type { CommunicationMetrics } from '../shared/ratings.ts';
 
 /** What went back and forth with one person; times in milliseconds, 0 for never. */
@@ -27,7 +28,7 @@ export function metricsOf({ lastAt, ...counts }: Communication, now: number): Co
 interface Touch {
   /** Ids and addresses of those it was with. */
   who: (string | undefined)[];
-  counts: ('outbound' | 'inbound' | 'meetings' | 'activities')[];
+  counts: Tally[];
   at: string | undefined;
 }
 
@@ -39,15 +40,9 @@ function mailTouch(mail: Email & EmailSend, out: boolean): Touch {
   };
 }
 
-/** Work that the user does alone is no touch; a mail is counted as a mail. */
-const alone = /task|follow|email|internal/i;
-const done: ReadonlySet<string> = new Set(['done', 'completed', 'closed']);
-
-function activityTouches({ activityType = '', status = '', contactId, contactIds = [], ...times }: Activity): Touch[] {
-  if (alone.test(activityType) || !(times.completedAt || done.has(status.toLowerCase()))) return [];
-  const counts: Touch['counts'] = /meet|demo|visit|on-?site/i.test(activityType) ? ['activities', 'meetings'] : ['activities'];
-  const at = times.meetingStart || times.completedAt || times.date;
-  return [...new Set([contactId, ...contactIds])].map((id) => ({ who: [id], counts, at }));
+function activityTouches(activity: Activity): Touch[] {
+  const held = heldActivity(activity);
+  return held ? [...new Set([activity.contactId, ...(activity.contactIds ?? [])])].map((id) => ({ who: [id], ...held })) : [];
 }
 
 /** Each mail once: what the app sent comes back from the mailbox as a copy. */

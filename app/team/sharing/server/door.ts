@@ -6,3 +6,9 @@ export interface ShareKeys {
   publish(): Promise<void>;
 }
 export const shareKeys: Service<ShareKeys> = service('the publishing of share keys');
+
+export interface ShareStamps {
+  /** Notes on a note or an activity that it was put into a shared account, or taken out of it. Never fails the share. */
+  _shareStampOrigin(entityType: string, originId: string, roomId: string, on: boolean): Promise<void>;
+}
+export const shareStamps: Service<ShareStamps> = service('the marks of what was shared');

@@ -1,11 +1,14 @@
 import { z } from 'zod';
 import { sendToRoom } from '#ai/chat/shared/conversations.ts';
-import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerShares } from './answer-shares.ts';
+import { shareStamps } from './door.ts';
+import { _shareStampOrigin } from './share-stamp.ts';
 
 const nobodyToCarryIt = { ok: false, error: 'Sharing is not set up yet, so no message can leave this computer.' } as const;
 
 export const sharing: ServerFeature = {
+  services: [provide(shareStamps, (app) => ({ _shareStampOrigin: (...given) => _shareStampOrigin(app, ...given) }))],
   routes: [answer(sendToRoom, { roomId: z.string(), text: z.string() }, () => nobodyToCarryIt), ...answerShares],
   config: {
     secrets: ['appToken', 'firebaseAuth', 'supabaseAnonKey'],

@@ -1,0 +1,38 @@
+import type { App } from '#core/server/app.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { firstText } from '../shared/first-text.ts';
+import { customTypes } from './door.ts';
+
+const asWords = (text: string): string =>
+  ` ${text
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .filter(Boolean)
+    .join(' ')} `;
+
+/** A city alone is no address; a part that the street names already is not added again. */
+function ownLine(record: object): string {
+  const street = firstText(record, 'companyAddress', 'address');
+  const parts = [
+    firstText(record, 'companyCity', 'city'),
+    firstText(record, 'companyState', 'state'),
+    firstText(record, 'companyZip', 'zip'),
+  ];
+  return street && parts.reduce((line, part) => (part && !asWords(line).includes(asWords(part)) ? `${line}, ${part}` : line), street);
+}
+
+export function _zvRecordAddress(app: App, entityType: string, record: object | null, refsOnly = false): string {
+  const own = record && !refsOnly ? ownLine(record) : '';
+  if (!record || own) return own;
+  const references = Object.entries(record).flatMap(([key, value]) => {
+    const [, type = '', id = ''] = (key.endsWith('Ref') && /^(\w+):(.+)$/.exec(String(value))) || [];
+    // A person is never a record's place.
+    return isTableName(type) && ![entityType, 'contact', 'lead'].includes(type) ? [{ type, id }] : [];
+  });
+  const isPlace = ({ type }: { type: string }): number => Number(app.use(customTypes).all().get(type)?.isPlace === true);
+  for (const { type, id } of references.toSorted((a, b) => isPlace(b) - isPlace(a))) {
+    const line = ownLine(app.store.get(type, id) ?? {});
+    if (line) return line;
+  }
+  return '';
+}
