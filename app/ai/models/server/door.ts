@@ -1,3 +1,4 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -19,7 +20,7 @@ export interface Asked extends Question, Pick<AiCall, 'task' | 'kind' | 'tier' |
   /** Answer with a web search, where this AI can. */
   webSearch?: boolean;
 }
-export type Said = (AssistantAnswer & { ok: true; searched?: boolean }) | (AssistantAnswer & { ok: false });
+export type Said = (AssistantAnswer & { ok: true; searched?: boolean; canSearch?: boolean }) | (AssistantAnswer & { ok: false });
 
 /** `_aiGen` for a question that comes with what was said before and with something to read. */
 export interface Assistant {
@@ -30,6 +31,37 @@ export const assistant: Service<Assistant> = service('assistant');
 /** What the book holds about a record, for an AI to read; empty for one that is not there. */
 export type RecordContext = (type: string, id: string) => Promise<string>;
 export const recordContext: Service<RecordContext> = service('what an AI reads of a record');
+
+/** What one card of a record's page has to tell a model. */
+export interface CardContract {
+  /** A heading between `===` and the lines below it; empty when the card has nothing to say of this record. */
+  aiContext(entityType: string, entityId: string, app: App): string | Promise<string>;
+}
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** By the kind of card. */
+    cardContracts?: { readonly [kind: string]: CardContract };
+  }
+}
+export interface CardContext {
+  /** The blocks of all cards but those in `skip`, within one budget and between line feeds; `recordContext` holds them already. */
+  buildCardAIContext(entityType: string, entityId: string, skip?: readonly string[]): Promise<string>;
+}
+export const cardContext: Service<CardContext> = service('what an AI reads of a record’s cards');
+
+export interface AccountInsights {
+  /**
+   * The value of `{{ai_insights}}`: the account's latest AI summary, else a few sentences written now; empty when neither can
+   * be had. The caller keeps `cache` for one batch of mail, so that an account costs at most one call.
+   */
+  _resolveEntityAiInsights(
+    companyId: string,
+    config: Config,
+    cache: { [companyId: string]: string },
+    options?: { noGenerate?: boolean },
+  ): Promise<string>;
+}
+export const accountInsights: Service<AccountInsights> = service('insights about accounts');
 
 /** Where a request goes. `provider` also names its dialect: the managed service is `openai`, and `custom` speaks as OpenAI does. */
 export interface Destination extends AiRoute {

@@ -2,8 +2,10 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { _aiMode, localBudget, previewRows, routePreview } from '../shared/routing.ts';
+import { makeAccountInsights } from './account-insight.ts';
 import { answerAuditLog, makeAiAudit } from './audit-log.ts';
-import { ai, aiAudit, assistant, providers, recordContext, type Assistant } from './door.ts';
+import { makeCardContext } from './card-context.ts';
+import { accountInsights, ai, aiAudit, assistant, cardContext, providers, recordContext, type Assistant } from './door.ts';
 import { answerDraftType } from './draft-type.ts';
 import { makeAi } from './generate.ts';
 import { makeProviders } from './providers.ts';
@@ -40,6 +42,8 @@ export const models: ServerFeature = {
     provide(assistant, makeAssistant),
     provide(providers, (app) => makeProviders(app)),
     provide(recordContext, makeRecordContext),
+    provide(cardContext, makeCardContext),
+    provide(accountInsights, makeAccountInsights),
   ],
   routes: [answerAuditLog, answerDraftType, answerRoutePreview, answerRunPrompt],
   config: {

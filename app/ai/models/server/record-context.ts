@@ -1,34 +1,47 @@
 import type { App } from '#core/server/app.ts';
-import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { columns, customTypes, recordAddresses } from '#book/records/server/door.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { techStackOf } from '#book/companies/shared/tech-stack.ts';
-import type { RecordContext } from './door.ts';
+import { _mailHappened, wasSent } from '#mail/mailbox/shared/message.ts';
+import { _computeEngagement, addressesOf } from '#outreach/tracking/shared/engagement.ts';
+import { cardContext, type RecordContext } from './door.ts';
 
 const longestFact = 400;
 const longestNote = 1200;
-const most = { people: 25, deals: 15, notes: 12 };
+const most = { people: 25, deals: 15, notes: 12, mails: 8 };
 
 /** What an AI can do nothing with: ids, stamps, pictures and what the app keeps for itself. */
 const ofNoUse = /^_|^(id|cardId|name)$|(Id|Ref|At|Logo|logo|photo|photoUrl)$|^(created|updated)By|InstallId$/;
 
-function factLines(record: AnyRecord): string[] {
-  const facts = Object.entries(record).filter(
-    ([key, value]) => ['string', 'number', 'boolean'].includes(typeof value) && value !== '' && !ofNoUse.test(key),
-  );
-  return facts.map(([key, value]) => `${labelOf(key)}: ${String(value).slice(0, longestFact)}`);
+/** Lists and objects are the app's own business, but for those that the user's cards hold. */
+function factLines(record: object, isUsersOwn: (field: string) => boolean = () => false): string[] {
+  const facts = Object.entries(record).filter(([key, value]) => !ofNoUse.test(key) && (typeof value !== 'object' || isUsersOwn(key)));
+  return facts.flatMap(([key, value]) => phrase(`${labelOf(key)}: `, _ccFlattenServer(value).slice(0, longestFact)) || []);
+}
+
+function ownFacts({ use, maybe }: App, type: string, record: AnyRecord): string[] {
+  const defined = maybe(columns)?.loadCustomColumnRegistry().fieldDefs ?? {};
+  const listed = maybe(customTypes)?.all().get(type)?.fields ?? [];
+  const facts = factLines(record, (field) => `${type}:${field}` in defined || listed.includes(field));
+  const place = listed.length && !firstText(record, 'address') ? use(recordAddresses)._zvRecordAddress(type, record, true) : '';
+  return place ? [...facts, `Address: ${place}`] : facts;
 }
 
 function section(title: string, lines: readonly string[]): string {
-  return lines.length ? `## ${title}\n${lines.join('\n')}` : '';
+  return lines.length ? `=== ${title} ===\n${lines.join('\n')}` : '';
 }
 
 const newestFirst = (a: Note, b: Note): number => String(b.date ?? b.createdAt).localeCompare(String(a.date ?? a.createdAt));
 
-async function notesOf({ store }: App, type: Table, id: string): Promise<string[]> {
+async function notesOf({ store }: App, type: string, id: string): Promise<string[]> {
   const filed = await store.find('note', type === 'company' ? { companyId: id } : { entityId: id });
   const people = filed.filter((note) => !isAiNote(note) && !note.system && textOf(note).trim()).toSorted(newestFirst);
   return people
@@ -36,41 +49,69 @@ async function notesOf({ store }: App, type: Table, id: string): Promise<string[
     .map((note) => `[${_cfDayOf(String(note.date ?? note.createdAt))}] ${textOf(note).trim().slice(0, longestNote)}`);
 }
 
-async function accountLines({ store }: App, companyId: string): Promise<string[]> {
-  const [people, deals] = await Promise.all([store.find('contact', { companyId }), store.find('opportunity', { companyId })]);
+async function accountSections({ store }: App, companyId: string, people: readonly Contact[]): Promise<string[]> {
+  const deals = await store.find('opportunity', { companyId });
+  const personLine = (person: Contact): string =>
+    `${displayName('contact', person)}${phrase(', ', person.jobTitle || person.title)} [id ${person.id}]`;
+  const dealLine = (deal: AnyRecord): string =>
+    `${displayName('opportunity', deal)} [id ${deal.id}]: ${factLines(deal).slice(0, 8).join('; ')}`;
   return [
+    section(`PEOPLE (${people.length})`, people.slice(0, most.people).map(personLine)),
     section(
-      'People',
-      people
-        .slice(0, most.people)
-        .map((person) => [displayName('contact', person), person.jobTitle || person.title].filter(Boolean).join(', ')),
-    ),
-    section(
-      'Deals',
-      deals.slice(0, most.deals).map((deal) =>
-        factLines({ ...deal })
-          .slice(0, 8)
-          .join('; '),
-      ),
+      `DEALS (${deals.length})`,
+      deals.slice(0, most.deals).map((deal) => dealLine({ ...deal })),
     ),
   ];
 }
 
-/** What the book holds about a record: its facts, an account's people, deals and systems, and the latest notes that people wrote. */
+/** How the record's people answer mail, and the latest that went back and forth. */
+async function mailLines(
+  { store }: App,
+  filedOn: { companyId: string } | { contactId: string },
+  people: readonly Contact[],
+): Promise<string[]> {
+  const [ids, addresses] = [people.map(({ id }) => id), people.flatMap(addressesOf)];
+  const tracked = await store.findAny(tableName('email_track'), { contactId: ids, toKey: addresses });
+  const own = (await store.find('email_send', filedOn)).filter(_mailHappened);
+  const known = new Set(own.flatMap(({ messageId }) => messageId || []));
+  const synced = (await store.find('email', filedOn)).filter(({ messageId = '' }) => !known.has(messageId));
+  const history = [
+    ...own.map(({ status, subject, snippet, sentAt, createdAt }) => ({
+      status,
+      subject,
+      snippet,
+      inbound: status === 'received',
+      at: sentAt ?? createdAt,
+    })),
+    ...synced.map((mail) => ({ subject: mail.subject, snippet: mail.snippet, inbound: !wasSent(mail), at: mail.date })),
+  ];
+  if (!history.length && !tracked.length) return [];
+  const { sends, opens, opensSuspect, clicks, replies } = _computeEngagement(tracked, history, ids, addresses);
+  const latest = history.toSorted((a, b) => (b.at ?? '').localeCompare(a.at ?? '')).slice(0, most.mails);
+  return [
+    `Mails: ${sends}, of which from them: ${replies}. Opened by a person: ${opens}; by a machine alone: ${opensSuspect}. Clicked: ${clicks}.`,
+    ...latest.map(
+      ({ at = '', inbound, subject = '', snippet }) =>
+        `[${_cfDayOf(at)}] ${inbound ? 'received' : 'sent'} "${subject}"${phrase(': ', snippet)}`,
+    ),
+  ];
+}
+
+/** What the book holds about a record: its facts, an account's people and deals, its mail, the notes that people wrote, and its cards. */
 export function makeRecordContext(app: App): RecordContext {
   return async (type, id) => {
-    const record = isTableName(type) && id ? (app.store.get(type, id) as AnyRecord | null) : null;
-    if (!record || !isTableName(type)) return '';
-    const account = type === 'company' ? await accountLines(app, id) : [];
-    const stack = type === 'company' ? Object.entries(techStackOf(record)).map(([category, used]) => `${category}: ${used}`) : [];
-    const notes = await notesOf(app, type, id);
-    return [
-      section(displayName(type, record), factLines(record)),
-      section('Tech stack', stack),
-      ...account,
-      section('Notes, the newest first', notes),
-    ]
-      .filter(Boolean)
-      .join('\n\n');
+    const record = isTableName(type) && id ? app.store.get(type, id) : null;
+    if (!record) return '';
+    const isPerson = type === 'contact' || type === 'lead';
+    const people = type === 'company' ? await app.store.find('contact', { companyId: id }) : isPerson ? [record] : [];
+    const mail = type === 'company' || isPerson ? await mailLines(app, isPerson ? { contactId: id } : { companyId: id }, people) : [];
+    const sections = [
+      `=== ${type.toUpperCase()}: ${displayName(type, record) || id} ===\n${ownFacts(app, type, record).join('\n')}`.trim(),
+      ...(type === 'company' ? await accountSections(app, id, people) : []),
+      section('MAIL AND ENGAGEMENT', mail),
+      section('NOTES, THE NEWEST FIRST', await notesOf(app, type, id)),
+      (await app.use(cardContext).buildCardAIContext(type, id)).trim(),
+    ];
+    return sections.filter(Boolean).join('\n\n');
   };
 }

@@ -23,7 +23,7 @@ test('a prompt is answered from what the book holds about its record, and the an
     ],
   };
   const app = await startTestApp([writer, models, answers]);
-  await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyCity: 'Astoria', companyTechStack: { CRM: 'Paper' } });
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyCity: 'Astoria' });
   await app.store.put('note', { id: 'n1', entityType: 'company', entityId: 'sea', companyId: 'sea', text: 'Room 2 drifts' });
   const run = {
     entityType: 'company',
@@ -37,7 +37,7 @@ test('a prompt is answered from what the book holds about its record, and the an
 
   expect(await app.api(runPrompt, run)).toEqual({ ok: true, text: said.text, webSearchUsed: false, searchUnavailable: true });
   await app.api(runPrompt, { ...run, userPrompt: 'Again' });
-  for (const part of ['Marsvik', 'Astoria', 'CRM: Paper', 'Room 2 drifts']) expect(asked[1]?.context).toContain(part);
+  for (const part of ['Marsvik', 'Astoria', 'Room 2 drifts']) expect(asked[1]?.context).toContain(part);
   expect(asked[1]?.context).not.toContain(said.text);
   const kept = (await app.store.find('note', { entityId: 'sea' })).filter(({ promptName }) => promptName);
   expect(kept).toMatchObject([{ promptName: 'Summary', text: said.text }]);

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { _knowledgeLibraryExtra } from '../shared/knowledge.ts';
 import { runPrompt, type PromptRun } from '../shared/run-prompt.ts';
 import { assistant, recordContext } from './door.ts';
 
@@ -32,11 +33,16 @@ async function keep(
 
 export const answerRunPrompt: Answered = answer(runPrompt, sent, async (run, app) => {
   const { entityType = '', entityId = '', userPrompt, webSearch = false, maxTokens } = run;
-  const context = entityId ? await app.use(recordContext)(entityType, entityId) : '';
-  const said = await app.use(assistant).answer({ text: userPrompt, history: [], context, webSearch, ...(maxTokens && { maxTokens }) });
+  const facts = entityId ? await app.use(recordContext)(entityType, entityId) : '';
+  const context = (facts + _knowledgeLibraryExtra(app.loadConfig())).trim();
+  // A short answer is one that the user will send as their own.
+  const task = maxTokens || !entityId ? 'draft' : 'analyze';
+  const said = await app
+    .use(assistant)
+    .answer({ text: userPrompt, history: [], context, task, webSearch, ...(maxTokens && { maxTokens }) });
   if (!said.ok) return { ok: false, error: said.error };
   if (run.saveAsNote && entityId && !(await keep(app, run, said.text)))
     return { ok: false, error: 'The answer could not be kept on the record.' };
   const webSearchUsed = said.searched === true;
-  return { ok: true, text: said.text, webSearchUsed, searchUnavailable: webSearch && !webSearchUsed };
+  return { ok: true, text: said.text, webSearchUsed, searchUnavailable: webSearch && !webSearchUsed && !said.canSearch };
 });

@@ -12,6 +12,8 @@ export interface SavedPrompt {
 /** What the user told the AI about their business. */
 export interface AiPersona {
   promptLibrary?: SavedPrompt[];
+  /** Reference texts that models are given; only `enabled: false` switches one off. */
+  knowledgeLibrary?: { label?: string; content?: string; enabled?: boolean }[];
   /** Whom the user sells to, under the names that the settings had over time. */
   contacts?: string;
   targetPersona?: string;

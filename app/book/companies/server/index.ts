@@ -1,6 +1,7 @@
 import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
 import { companyLogo } from '../shared/logo.ts';
+import { companyCards } from './ai-cards.ts';
 import { answerAnalysis } from './analysis.ts';
 import { _canonicalizeCompany } from './canonical.ts';
 import { answerCompanyBrief } from './company-brief.ts';
@@ -64,6 +65,7 @@ export const companies: ServerFeature = {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },
   onWrite: (write, app) => Promise.all([moveParentLink(write, app), app.use(websiteRule)(write)]),
+  cardContracts: companyCards,
   start(app) {
     app.after('the links to accounts', 20_000, () => _linkParentBackfill(app));
     app.every('the news watch', 900_000, () => _newsWatchTick(app));

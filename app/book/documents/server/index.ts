@@ -1,4 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { documentsCard } from './ai-card.ts';
 import { answerEdits } from './documents/edit-document.ts';
 import { answerFiling } from './documents/file-document.ts';
 import { pdfPrinter } from './door.ts';
@@ -8,4 +9,6 @@ import { answerFiles } from './record-files.ts';
 export const documents: ServerFeature = {
   services: [provide(pdfPrinter, makePdfPrinter)],
   routes: [...answerFiles, ...answerFiling, ...answerEdits],
+  tables: { indexed: { document: ['entityId'] } },
+  cardContracts: { documents: documentsCard },
 };

@@ -19,6 +19,11 @@ export interface Document extends BaseRecord {
   uploadedAt?: string;
   /** What can be searched of it. */
   extractedText?: string;
+  /** Why no text could be had. */
+  extractError?: string;
+  pages?: number;
+  slides?: number;
+  sheets?: number;
   textExtractedAt?: string;
   extractMethod?: string;
   docCategory?: string;

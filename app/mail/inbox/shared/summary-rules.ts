@@ -1,3 +1,5 @@
+import { phrase } from '#core/shared/phrase.ts';
+
 // A thread's summary is a few lead lines and then items: `[ ]` for what is open, `[x]` for what is done. One that was drawn
 // from the user's internal notes ends with "(internal)". These are the rules that every summary passes before it is shown.
 
@@ -116,29 +118,28 @@ export interface Grounding {
 
 /** The "already on file" block of the summary's prompt; empty when nothing is. */
 export function _threadGroundingText({ docs, acts, opps, meetings = [], sentSince = [], notesExt = [], notesInt = [] }: Grounding): string {
-  const part = (before: string, value: string | undefined, after = ''): string => (value ? before + value + after : '');
-  const line = (label: string, entries: string[], between = '; '): string => part(`${label}: `, entries.join(between), '\n');
-  const note = ({ call, at, text }: FiledNote): string => `${call ? 'CALL ' : ''}${part('(', at, ') ')}${text}`;
+  const line = (label: string, entries: string[], between = '; '): string => phrase(`${label}: `, entries.join(between), '\n');
+  const note = ({ call, at, text }: FiledNote): string => `${call ? 'CALL ' : ''}${phrase('(', at, ') ')}${text}`;
   const lines = [
     line(
       'Documents',
-      docs.map(({ name, at }) => name + part(' (', at, ')')),
+      docs.map(({ name, at }) => name + phrase(' (', at, ')')),
     ),
     line(
       'Logged activity',
-      acts.map(({ name, type, at, done }) => name + part(' [', type, ']') + part(' (', at, ')') + (done ? ' ✓' : '')),
+      acts.map(({ name, type, at, done }) => name + phrase(' [', type, ']') + phrase(' (', at, ')') + (done ? ' ✓' : '')),
     ),
     line(
       'Opportunities',
-      opps.map(({ name, stage }) => name + part(' — ', stage)),
+      opps.map(({ name, stage }) => name + phrase(' — ', stage)),
     ),
     line(
       'MEETINGS ON THE CALENDAR (BOOKED, THE INVITATION WAS SENT; "held" MEANS THE MEETING ALREADY TOOK PLACE)',
-      meetings.map(({ name, at, held }) => name + part(' — ', at) + (held ? ' (held)' : '')),
+      meetings.map(({ name, at, held }) => name + phrase(' — ', at) + (held ? ' (held)' : '')),
     ),
     line(
       'SENT BY THE USER SINCE THIS THREAD’S LAST MESSAGE, UNDER OTHER SUBJECTS, TO THE SAME PEOPLE',
-      sentSince.map(({ at, subject, to }) => `${part('', at, ' ')}"${subject}"${part(' to ', to)}`),
+      sentSince.map(({ at, subject, to }) => `${phrase('', at, ' ')}"${subject}"${phrase(' to ', to)}`),
     ),
     line('Notes and calls (shareable)', notesExt.map(note), ' | '),
     line(
@@ -147,5 +148,8 @@ export function _threadGroundingText({ docs, acts, opps, meetings = [], sentSinc
       ' | ',
     ),
   ];
-  return part('\n\nALREADY ON FILE for this account (names and dates only; taken from the record, not from the thread):\n', lines.join(''));
+  return phrase(
+    '\n\nALREADY ON FILE for this account (names and dates only; taken from the record, not from the thread):\n',
+    lines.join(''),
+  );
 }

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { sendToRoom } from '#ai/chat/shared/conversations.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { sharingCard } from './ai-card.ts';
 import { answerShares } from './answer-shares.ts';
 import { shareStamps } from './door.ts';
 import { _shareStampOrigin } from './share-stamp.ts';
@@ -15,4 +16,6 @@ export const sharing: ServerFeature = {
     withheld: ['e2ePrivKey', 'e2ePrevKeys'],
     mintedOnce: ['e2ePrivKey', 'e2ePubKey'],
   },
+  tables: { indexed: { shared_room: ['rootOriginId'] } },
+  cardContracts: { sharing: sharingCard },
 };

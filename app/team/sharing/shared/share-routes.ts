@@ -10,6 +10,10 @@ export interface SharedRoom extends BaseRecord {
   rootType?: string;
   rootOriginId?: string;
   collaborators?: Collaborator[];
+  /** What the owner wrote with the invitation, and who works on the account on each side. */
+  message?: string;
+  senderTeam?: Collaborator[];
+  receiverTeam?: Collaborator[];
   nodes?: SharedNode[];
   /** Who shared it; none on views from before that was noted. */
   ownerInstallId?: string;

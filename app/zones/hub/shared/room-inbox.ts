@@ -9,6 +9,8 @@ export interface ZoneEvent {
   roomName?: string;
   roomId?: string;
   text?: string;
+  /** What a question is about. */
+  about?: string;
   taskLabel?: string;
   formTitle?: string;
   label?: string;

@@ -17,7 +17,7 @@ export interface Zone extends BaseRecord {
   roomToken?: string;
   url?: string;
   unpublishedAt?: string;
-  content?: { qa?: { at: string }[] };
+  content?: { qa?: { at: string; a?: string }[] };
   activity?: ZoneEvent[];
   /** When its owner last read what was done there. */
   ownerSeenAt?: string;

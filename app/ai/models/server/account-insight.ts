@@ -1,0 +1,45 @@
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { textOf } from '#book/notes/shared/note.ts';
+import { aiReady } from '../shared/ready.ts';
+import { ai, recordContext, type AccountInsights } from './door.ts';
+
+const system =
+  'You are a business-to-business sales assistant. Write two or three crisp sentences about this account that a salesperson can drop into outreach. Use only the data given. No greeting, no signature, no markdown. When little is known, write a single neutral sentence.';
+
+/** The newest summary that an AI wrote of the account, without its heading. */
+async function fromNotes({ store }: App, companyId: string): Promise<string> {
+  const notes = await store.find('note', { entityId: companyId });
+  const summaries = notes.filter((note) => (note.kind === 'ai_summary' || note.kind === 'ai_doc_summary') && textOf(note));
+  const [newest = {}] = summaries.toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? ''));
+  return textOf(newest)
+    .replace(/^[^\n]{1,40}:\r?\n\s*\n/, '')
+    .trim();
+}
+
+async function written(app: App, companyId: string): Promise<string> {
+  const context = await app
+    .use(recordContext)('company', companyId)
+    .catch(() => '');
+  const prompt = context || `Company id ${companyId}`;
+  const said = await app
+    .use(ai)
+    ._aiGen({ task: 'classify', tier: 'light', maxTokens: 220, system, prompt, entityType: 'company', entityId: companyId });
+  return said.ok ? said.text.trim() : '';
+}
+
+export function makeAccountInsights(app: App): AccountInsights {
+  return {
+    async _resolveEntityAiInsights(companyId, config, cache, { noGenerate = false } = {}) {
+      if (!companyId) return '';
+      if (Object.hasOwn(cache, companyId)) return cache[companyId]!;
+      try {
+        cache[companyId] = (await fromNotes(app, companyId)) || (!noGenerate && aiReady(config) ? await written(app, companyId) : '');
+      } catch (error) {
+        app.log(`[ai] no insight for ${companyId}: ${reasonOf(error)}`);
+        cache[companyId] = '';
+      }
+      return cache[companyId];
+    },
+  };
+}

@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ServerFeature } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
+import { features } from '#features.server.ts';
+import { scriptAi } from '../../../../services/stand-ins/ai.ts';
+import { _knowledgeLibraryExtra } from '../shared/knowledge.ts';
+import { accountInsights, cardContext, recordContext } from './door.ts';
+
+let app: TestApp;
+const more: ServerFeature = {
+  cardContracts: {
+    broken: { aiContext: () => Promise.reject(new Error('no')) },
+    huge: { aiContext: (_, id) => (id === 'huge' ? 'x'.repeat(70_000) : '') },
+    late: { aiContext: (_, id) => (id === 'huge' ? 'LATE' : '') },
+  },
+};
+beforeEach(async () => {
+  app = await startTestApp([...features, more]);
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik' });
+});
+afterEach(() => app.close());
+const cards = (id = 'sea', skip?: string[]): Promise<string> => app.use(cardContext).buildCardAIContext('company', id, skip);
+
+test('the cards speak in their order, and only when they have something to say', async () => {
+  expect(await cards()).toBe('');
+  await app.store.patch('company', 'sea', {
+    icpScore: 0,
+    companyTechStack: { CRM: 'Paper', HR: '' },
+    accountTeam: [{ name: 'Bo', isOwner: true }],
+  });
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', companyId: 'sea' });
+  await app.store.put('opportunity', { id: 'o', name: 'Loggers', companyId: 'sea', stage: 'Proposal', dealSummary: { risks: 'Price' } });
+  await app.store.put('activity', { id: 'a', contactId: 'ann', subject: 'Call', dueDate: '2020-01-02T10:00' });
+  await app.store.put('activity', { id: 'b', companyId: 'sea', status: 'done', dueDate: '2020-01-02' });
+  await app.store.put('shared_room', { id: 'r', rootType: 'company', rootOriginId: 'sea', collaborators: [{ email: 'cy@x.test' }] });
+  await app.store.put('email', { id: 'm', companyId: 'sea', dir: 'in', subject: 'Cold room', date: '2026-01-05' });
+  expect((await cards()).replace(/These values.*\n/, '')).toBe(`
+=== ANALYSIS (ICP fit + deal qualification) ===
+ICP fit: ? (0/100)
+Deal "Loggers" [Proposal] qualification:
+  Risks: Price
+
+=== SHARING ===
+This account IS SHARED with: cy@x.test.
+
+=== ACTIVITIES / TASKS ===
+Open:
+- task: Call (due 2020-01-02) [open] [OVERDUE]
+Recently completed:
+- task (due 2020-01-02) [done]
+
+=== TECH STACK ===
+- CRM: Paper
+
+=== ACCOUNT TEAM (internal) ===
+- Bo [Account Owner]
+`);
+  expect(await cards('sea', ['sharing'])).not.toContain('SHARING');
+  expect(await app.use(recordContext)('company', 'sea')).toMatch(
+    /Marsvik.*Ann \[id ann\].*from them: 1.*received "Cold room".*TECH STACK/s,
+  );
+  expect(await cards('huge')).toBe(`\n${'x'.repeat(60_000)}\n…[trimmed to fit context budget]\n`);
+});
+
+test('documents share one budget, and one without text costs none of it', async () => {
+  const file = (id: string, fields: object): Promise<unknown> =>
+    app.store.put('document', { id, filename: id, entityType: 'company', entityId: 'sea', ...fields });
+  await file('scan', { extractError: 'locked', size: 1536 });
+  await file('long', { extractedText: 'x'.repeat(9000) });
+  for (let at = 0; at < 9; at++) await file(`d${at}`, { extractedText: 'x'.repeat(8000) });
+  const text = await cards();
+  expect(text).toMatch(/ATTACHED DOCUMENTS \(11\).*size: 2KB\n\[extract error: locked\].*…\[truncated 1000 more chars\]/s);
+  expect(text).toMatch(/DOCUMENT: d3 ---[^-]*\[further content omitted to fit context budget\]\n$/);
+});
+
+test.each([
+  [
+    [
+      { t: 'a', done: true },
+      { t: 'b', done: false },
+    ],
+    '[x] a; [ ] b (1/2 done)',
+  ],
+  [[{ url: 'x.test', label: 'X' }, { url: 'y.test' }], 'X (x.test); y.test'],
+  [[[1, 2], [3]], '1 | 2  ;  3'],
+  [['a', { b: 1 }], 'a; {"b":1}'],
+])('a card’s value in one line: %j', (value, line) => expect(_ccFlattenServer(value)).toBe(line));
+
+test('the knowledge library is cut to its budget', () => {
+  const long = { content: 'x'.repeat(5000) };
+  const extra = _knowledgeLibraryExtra({
+    aiPersona: { knowledgeLibrary: [{ ...long, enabled: false }, { content: ' ' }, long, long, long, long] },
+  });
+  expect(extra.split('\n\n=== KNOWLEDGE: entry ===\n').map(({ length }) => length)).toEqual([0, 4000, 4000, 946]);
+});
+
+test('an account’s insight is its latest summary, else written once for a batch', async () => {
+  const insight = (cache = {}, noGenerate = false): Promise<string> =>
+    app.use(accountInsights)._resolveEntityAiInsights('sea', app.loadConfig(), cache, { noGenerate });
+  expect(await insight()).toBe('');
+  const model = await scriptAi(app, ' They ship fish. ');
+  const batch = {};
+  expect([await insight({}, true), await insight(batch), await insight(batch)]).toEqual(['', 'They ship fish.', 'They ship fish.']);
+  await app.store.put('note', { id: 'n', entityId: 'sea', kind: 'ai_summary', text: 'Summary:\n\nThree cold rooms.' });
+  expect(await insight()).toBe('Three cold rooms.');
+  expect(model.asked.map(({ prompt }) => prompt)).toEqual([expect.stringContaining('Marsvik')]);
+});

@@ -1,0 +1,36 @@
+import type { Store } from '#core/server/store.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import type { CardContract } from '#ai/models/server/door.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+
+const most = { open: 20, done: 6 };
+
+async function activitiesOf(store: Store, type: string, id: string): Promise<Activity[]> {
+  if (type === 'contact') return store.find('activity', { contactId: id });
+  if (type !== 'company') return store.findAny('activity', { companyId: [id], entityId: [id] });
+  const people = await store.find('contact', { companyId: id });
+  return store.findAny('activity', { companyId: [id], contactId: [...people.map((person) => person.id), ...store.getLinked(id)] });
+}
+
+const isDone = ({ status = '' }: Activity): boolean => /^(done|completed|closed)$/i.test(status);
+
+function lineOf(activity: Activity, today: string): string {
+  const { activityType, subject, status, dueDate = '' } = activity;
+  const due = dueDate.slice(0, 10);
+  const isOverdue = due && due < today && !isDone(activity) && status !== 'cancelled';
+  return `- ${activityType || 'task'}${phrase(': ', subject)}${phrase(' (due ', due, ')')} [${status || 'open'}]${isOverdue ? ' [OVERDUE]' : ''}`;
+}
+
+export const activitiesCard: CardContract = {
+  async aiContext(type, id, { store, now }) {
+    const today = localDay(new Date(now()));
+    const groups = Object.groupBy(await activitiesOf(store, type, id), (activity) => (isDone(activity) ? 'done' : 'open'));
+    const lines = (group: 'open' | 'done'): string =>
+      (groups[group] ?? [])
+        .slice(0, most[group])
+        .map((one) => lineOf(one, today))
+        .join('\n');
+    return phrase('=== ACTIVITIES / TASKS ===', phrase('\nOpen:\n', lines('open')) + phrase('\nRecently completed:\n', lines('done')));
+  },
+};

@@ -1,0 +1,93 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { features } from '#features.server.ts';
+import { showingFeedback } from '#packs/showings/server/door.ts';
+import { _reContextForAI } from './ai-context.ts';
+import { _hzWordsMigrate } from './word-renames.ts';
+
+let app: TestApp;
+const stops = [{ at: '10:00', label: '1 Pier Rd', listingId: 'L', score: 0, said: [{ who: 'Ann', note: 'Dark' }] }, { said: [{}] }];
+const feedback = provide(showingFeedback, () => ({
+  _sdDayFeedback: async () => ({ name: 'Saturday', live: true, stops }),
+  answersLine: () => '',
+}));
+const put = (type: string, record: { id: string; [field: string]: unknown }): Promise<unknown> => app.store.put(tableName(type), record);
+
+beforeAll(async () => {
+  app = await startTestApp([...features, { services: [feedback] }]);
+  await app.use(customTypes).change((types) => {
+    for (const type of ['buyer_need', 'buyer_zone', 'showing_day', 'listing', 'property']) types.set(type, { type });
+  });
+});
+afterAll(() => app.close());
+
+test('a buyer comes with their searches, their page and their days', async () => {
+  await put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee' });
+  await put('buyer_need', { id: 'N', name: 'Coast', contactId: 'ann', budget: '500k', beds: '3+', areas: 'Astoria, Seaside' });
+  await put('buyer_zone', { id: 'Z', roomToken: 't', zoneUrl: 'https://z.test/t', zoneLinks: { ann: 'https://z.test/t?ann' } });
+  await put('showing_day', { id: 'D' });
+  const activity = Array.from({ length: 10 }, (_, at) => ({ kind: 'question', at: `t${at}`, text: `Q${at}` }));
+  await put('prospect_room', { id: 'R', entityType: 'buyer_zone', entityId: 'Z', activity, content: { qa: [{ at: 't9', a: 'Yes' }] } });
+  for (const id of ['Z', 'D']) await app.store.link('ann', id);
+
+  const lines = (await _reContextForAI('contact', 'ann', app)).split('\n');
+  expect(lines).toEqual(
+    expect.arrayContaining([
+      'Search "Coast" [Active] (id N)',
+      '  Wants: price any to $500,000 | 3+ beds | areas: Astoria, Seaside',
+      '  This search has not been run yet: the Matches card on the buyer runs it.',
+      'Rudi Zadu "Z" (id Z) - stage: not set - LIVE at https://z.test/t - people on it: Ann Lee',
+      '  Their own link: https://z.test/t?ann',
+      '  Questions asked on the page (10, 9 unanswered):',
+      '  - Someone: "Q9" -> answered: "Yes"',
+      'Showing day "Saturday" - Vozi Zevir page is live:',
+      '- 10:00 1 Pier Rd [listing L] - rated 0/100 by 1',
+      '    Ann: no ratings - wrote: "Dark"',
+      '- a stop - no feedback yet',
+    ]),
+  );
+  expect(lines.filter((line) => line.includes('Someone'))).toHaveLength(8);
+  await app.store.patch(tableName('buyer_zone'), 'Z', { unpublishedAt: '2026-01-01' });
+  expect(await _reContextForAI('contact', 'ann', app)).not.toContain('https://');
+});
+
+test('a home comes with its listing, what buyers thought and what was asked', async () => {
+  await put('property', { id: 'P', address: '1 Pier Rd', garage: 'N/A', beds: 3 });
+  const sdFeedback = { structured: { n: 1, byField: { price: { counts: { high: 1, low: 0 }, avg: 2 } } }, narrative: [{ text: 'Dark' }] };
+  await put('listing', {
+    id: 'L',
+    propertyRef: 'property:P',
+    listPrice: 400_000,
+    originalPrice: '400000',
+    sdFeedback,
+    faq: [{ q: 'Roof?', a: '2019' }, { q: 'Open' }],
+  });
+  expect((await _reContextForAI('property', 'P', app)).split('\n')).toEqual([
+    '=== LISTINGS ===',
+    'Listing "L" [listing L] - status unknown - $400,000',
+    '  Property: address: 1 Pier Rd, beds: 3',
+    '  Buyer feedback, pooled from 1 showing without names:',
+    '  - price: high 1 (avg 2 of 5)',
+    '  - wrote: "Dark"',
+    '  FAQ on this listing (0 public):',
+    '  - Q: Roof? A: 2019 [not public]',
+  ]);
+});
+
+test('stored labels take the present word once, and the user’s own stay', async () => {
+  const relatedCards = [{ id: 'a', targetType: 'buyer_zone', label: 'Buyer Zones' }];
+  await app.use(customTypes).change((types) => {
+    types
+      .set('buyer_zone', { type: 'buyer_zone', label: 'Buyer Zones', labelSingular: 'buyer zone' })
+      .set('property', { type: 'property', relatedCards });
+  });
+  await app.saveConfig({ navItems: [{ id: 'custom:buyer_zone', label: 'Buyer Zones' }] });
+  await _hzWordsMigrate(app);
+  await _hzWordsMigrate(app);
+  expect(app.lines.filter((line) => line.startsWith('[words]'))).toEqual(['[words] renamed Buyer Zones -> Rudi Zadus (2 stores)']);
+  const types = app.use(customTypes).all();
+  expect([types.get('buyer_zone')?.labelSingular, types.get('property')?.relatedCards?.[0]?.label]).toEqual(['buyer zone', 'Rudi Zadus']);
+});

@@ -1,0 +1,40 @@
+import type { App } from '#core/server/app.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { _bzBuyers } from './buyers.ts';
+import { dayBlock, listingBlock, needBlock, zoneBlock } from './context-blocks.ts';
+
+const mostOfAKind = 5;
+
+/** The records of a type that are linked to one of these, or name it; the latest changed first. */
+async function related({ store }: App, type: string, ids: readonly string[]): Promise<AnyRecord[]> {
+  const linked = store.findLeanIds(
+    tableName(type),
+    ids.flatMap((id) => [id, ...store.getLinked(id)]),
+  );
+  const naming = await store.findAny(tableName(type), { contactId: ids, propertyRef: ids.map((id) => `property:${id}`) });
+  const all = new Map([...linked, ...naming].map((record) => [record.id, record]));
+  return [...all.values()].toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? '')).slice(0, mostOfAKind);
+}
+
+/** What an agent's records say of a buyer, a search, a Rudi Zadu, a showing day or a home; empty without the pack. */
+export async function _reContextForAI(type: string, id: string, app: App): Promise<string> {
+  const types = app.use(customTypes).all();
+  if (!isTableName(type) || !(type === 'contact' || types.has(type))) return '';
+  const isOfBuyers = ['buyer_need', 'buyer_zone', 'showing_day'].includes(type);
+  const about = [id, ...(isOfBuyers ? _bzBuyers(app, id).map((buyer) => buyer.id) : [])];
+  const of = (kind: string): Promise<AnyRecord[]> | [] => (types.has(kind) ? related(app, kind, about) : []);
+
+  const searches = (await of('buyer_need')).flatMap(needBlock);
+  const zones = await Promise.all((await of('buyer_zone')).map((zone) => zoneBlock(app, zone, type === 'contact' ? id : '')));
+  const days = await Promise.all((await of('showing_day')).map((day) => dayBlock(app, day.id)));
+  const listings: string[] = [];
+  for (const kind of [...types.keys()].filter((name) => name.endsWith('listing')))
+    for (const listing of await of(kind)) listings.push(...listingBlock(app, listing, kind));
+
+  const sections = { 'BUYER SEARCHES': searches, 'RUDI ZADUS': zones.flat(), 'SHOWING DAYS': days.flat(), LISTINGS: listings };
+  return Object.entries(sections)
+    .flatMap(([heading, lines]) => phrase(`=== ${heading} ===\n`, lines.filter(Boolean).join('\n')) || [])
+    .join('\n\n');
+}
