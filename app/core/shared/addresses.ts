@@ -32,6 +32,10 @@ const publicAddresses = {
   faviconUrl: 'https://www.google.com/s2/favicons',
   dnsUrl: 'https://dns.google/resolve',
 
+  upsUrl: 'https://www.ups.com',
+  uspsUrl: 'https://tools.usps.com',
+  fedexUrl: 'https://www.fedex.com',
+
   nominatimUrl: 'https://nominatim.openstreetmap.org',
   overpassUrl: 'https://overpass-api.de/api/interpreter',
   mapKitUrl: 'https://cdn.apple-mapkit.com/mk/5.x.x/mapkit.js',

@@ -6,7 +6,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { analyzeCompany, companyAnalysis, scoresOf, type Fit } from '../shared/analysis.ts';
+import { _zvIcpVerdictParse, analyzeCompany, companyAnalysis, scoresOf, type Fit } from '../shared/analysis.ts';
 
 const gone = 'This company is not on file any more.';
 const grades = ['A', 'B', 'C', 'D', 'F'];
@@ -27,6 +27,9 @@ function targetOf({ targetCustomer, targetPersona, contacts, valueProp }: AiPers
 /** An answer without a grade and a score is no result. */
 function readFit(text: string): (Fit & { fit: string }) | null {
   const found = answerObject(text);
+  // A small model answers in words, whatever it was asked for.
+  const verdict = !found && _zvIcpVerdictParse(text);
+  if (verdict) return { icpGrade: verdict.grade, icpScore: verdict.score, fit: text.trim() };
   const icpGrade = String(found?.['grade'] ?? '')
     .trim()
     .slice(0, 2)

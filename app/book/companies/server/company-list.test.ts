@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
-import { companies } from './index.ts';
+import { features } from '#features.server.ts';
 
 test('a side sees its own companies, and who holds the list already gets no rows', async () => {
-  const app = await startTestApp([companies]);
+  const app = await startTestApp(features);
   await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood', companyUrl: 'https://www.marsvik.example/en' });
   await app.store.put('company', { id: 'c2', name: 'Corner Bakery', space: 'life' });
   const first = await app.request('/api/company-list?mode=work');

@@ -1,3 +1,4 @@
+import { capital } from '#core/shared/capital.ts';
 import { route, type Route } from '#core/shared/route.ts';
 
 /** What an audit of a web page gave, each from 0 to 100; one that was not measured is absent. */
@@ -52,3 +53,21 @@ export const auditSite: Route<{ entityType: string; entityId: string; url: strin
   'POST',
   '/api/entity-lighthouse',
 );
+
+export interface Verdict {
+  /** From 0 to 100. */
+  score: number;
+  grade: string;
+  band: string;
+}
+const scoreForms = [/\bfit\b\D{0,20}(\d{1,3})/i, /ICP\s*score\D{0,10}(\d{1,3})/i, /(\d{1,3})\s*\/\s*100/];
+const leastScores = { A: 85, B: 70, C: 55, D: 40 };
+
+/** What a model says in words of how well a company fits, such as "Fit: 78/100 — Moderate"; nothing without a score and a band. */
+export function _zvIcpVerdictParse(text: string): Verdict | undefined {
+  const figure = scoreForms.map((form) => form.exec(text)?.[1]).find(Boolean);
+  const band = /\b(?:strong|moderate|weak)\b/i.exec(text)?.[0];
+  if (!figure || !band) return undefined;
+  const score = Math.min(100, Number(figure));
+  return { score, grade: Object.entries(leastScores).find(([, least]) => score >= least)?.[0] ?? 'F', band: capital(band.toLowerCase()) };
+}

@@ -4,6 +4,9 @@ import { _recLite } from '#book/lists/shared/list-rules.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { customTypes, type AnyFound } from '#book/records/server/door.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
+import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { RecordHit, RecordQuery } from '../shared/record-search.ts';
 import { nearTo } from './near.ts';
 import { makeTextIndex, wordsOf, type TextIndex } from './text-index.ts';
@@ -89,7 +92,7 @@ function hitOf(app: App, { type, record }: AnyFound, mode: string | undefined): 
       record[field] ? [[field, String(record[field])]] : [],
     ),
   );
-  const isOther = mode && sideOf(app, type, record) !== mode;
+  const isOther = isSide(mode) && !showsIn(sideOf(app, type, record), mode);
   return {
     ...own,
     id: record.id,
@@ -102,8 +105,7 @@ function hitOf(app: App, { type, record }: AnyFound, mode: string | undefined): 
   };
 }
 
-/** People and deals stand on the side of their account, which is that of work unless it says otherwise. */
-function sideOf({ store }: App, type: TableName, record: AnyRecord): string {
-  const account = type === 'company' ? record : store.get('company', String(record['companyId'] ?? ''));
-  return String((account as AnyRecord | null)?.['space'] || 'work');
+/** People and deals stand on the side of their account, and on both without one. */
+function sideOf({ use }: App, type: TableName, record: AnyRecord): Side | '' {
+  return use(wall)._sideOf(type === 'company' || type === 'partner' ? record.id : String(record['companyId'] ?? ''));
 }

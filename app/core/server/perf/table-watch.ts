@@ -1,5 +1,7 @@
 import type { RecordType, Table } from '#core/shared/records.ts';
+import type { App } from '../app.ts';
 import type { Store, Write } from '../store.ts';
+import { memGuard } from './mem-guard.ts';
 
 /** A version of some tables that stands still through writes that don't matter: the key of what is dear to derive from them. */
 export interface TableWatch {
@@ -34,4 +36,28 @@ export function watchFields(store: Store, fields: { readonly [Type in RecordType
   return watchTables(store, Object.keys(fields) as RecordType[], ({ action, table, record, previous }) => {
     return action !== 'update' || fields[table as RecordType]!.some((field) => record[field] !== previous?.[field]);
   });
+}
+
+/** What `make` gives, made again when `version` has moved, after a failure, or once nobody has asked for `idleMs`. */
+export function keptBy<Value>(
+  app: Pick<App, 'use' | 'now'>,
+  name: string,
+  version: () => string | number,
+  make: () => Promise<Value>,
+  idleMs: number = 10 * 60_000,
+): () => Promise<Value> {
+  let kept: { version: string | number; value: Promise<Value> } | undefined;
+  let usedAt = 0;
+  app.use(memGuard).register(name, idleMs, (maxAgeMs) => {
+    if (app.now() - usedAt >= maxAgeMs) kept = undefined;
+  });
+  return () => {
+    const now = version();
+    usedAt = app.now();
+    if (kept?.version !== now) {
+      kept = { version: now, value: make() };
+      kept.value.catch(() => (kept = undefined));
+    }
+    return kept.value;
+  };
 }

@@ -1,11 +1,47 @@
+import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { mailFiling } from '#mail/mailbox/server/door.ts';
+import { applyPartnerPlan, partnerPlan } from '../shared/partner-plan.ts';
 import { companySides } from '../shared/wall.ts';
-import { wall } from './door.ts';
-import { makeWall } from './wall.ts';
+import { dropAutoMark, makeCustomers } from './customers.ts';
+import { customers, filingRules, wall, type FilingRules } from './door.ts';
+import { healStored } from './link-heal.ts';
+import { _adoptOrphanContactsFor, _companyAddrRepairSweep, _contactNameRepairSweep, _orphanAdoptSweep } from './repairs.ts';
+import { apply, fileDomain, planForPartners } from './rules.ts';
+import { makeWall, sideMarks } from './wall.ts';
+
+/** The first screen stands by then, and the mail index is filled. */
+const repairsAfterMs = 30_000;
+
+function makeFilingRules(app: App): FilingRules {
+  const filing = app.use(mailFiling);
+  return {
+    fileDomain: (domain, companyId) => fileDomain(app, domain, companyId),
+    partnerDomains: async () => filing.partnerDomains(await app.store.find('partner')),
+    aboutFor: async (mail) => filing.aboutFor(mail, await filing._mailCtxCached(app.loadConfig())),
+    _adoptOrphanContactsFor: (kind, account) => _adoptOrphanContactsFor(app, kind, account),
+  };
+}
 
 export const filing: ServerFeature = {
-  services: [provide(wall, makeWall)],
-  routes: [answer(companySides, {}, async (_, { use }) => ({ ok: true, ...(await use(wall).offWork()) }))],
-  tables: { indexed: { lead: ['companyId'] } },
-  onWrite: (write, { use }) => use(wall).noteWrite(write),
+  services: [provide(wall, makeWall), provide(filingRules, makeFilingRules), provide(customers, makeCustomers)],
+  routes: [
+    answer(companySides, {}, async (_, { use }) => ({ ok: true, ...(await use(wall).offWork()) })),
+    answer(partnerPlan, {}, async (_, app) => ({ ok: true, ...(await planForPartners(app)) })),
+    answer(applyPartnerPlan, {}, async (_, app) => ({ ok: true, ...(await apply(app)) })),
+  ],
+  tables: { indexed: { company: sideMarks, lead: ['companyId'] } },
+  beforeWrite({ table, record, previous }) {
+    if (table === 'company') dropAutoMark(record, previous);
+  },
+  onWrite(write, { use }) {
+    use(wall).noteWrite(write);
+    return use(customers).noteWrite(write);
+  },
+  start(app) {
+    app.after('the repair of names', repairsAfterMs, () => _contactNameRepairSweep(app));
+    app.after('the repair of addresses', repairsAfterMs, () => _companyAddrRepairSweep(app));
+    app.after('the homes of contacts', repairsAfterMs, () => _orphanAdoptSweep(app));
+    app.after('the repair of links', repairsAfterMs, () => healStored(app));
+  },
 };

@@ -1,15 +1,16 @@
 import type { App } from '#core/server/app.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { memGuard } from '#core/server/perf/mem-guard.ts';
-import { watchFields } from '#core/server/perf/table-watch.ts';
+import { keptBy, watchFields } from '#core/server/perf/table-watch.ts';
 import type { Store, Write } from '#core/server/store.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
+import type { RecordType } from '#core/shared/records.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { presync } from '#mail/mailbox/shared/account-query.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { _mailAcctSide, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { MailRow } from '#mail/mailbox/shared/message.ts';
-import { _coSideOf, isSide, showsIn, sideFields, type Sided, type WorkEvidence } from '../shared/wall.ts';
+import { _coSideOf, isSide, madeFromMail, showsIn, sideFields, type OffWork } from '../shared/wall.ts';
 
 export type SideOf = (companyId: string) => Side | '';
 
@@ -23,10 +24,10 @@ export interface MemoryHit {
 /** Every side is empty for what stands on both, or is not on file. */
 export interface Wall {
   /** The side of one company; for many, take the map. */
-  _sideOf(companyId: string): Promise<Side | ''>;
+  _sideOf: SideOf;
   _wallSideMap(): Promise<SideOf>;
   /** The companies that are not on the work side alone. */
-  offWork(): Promise<{ life: string[]; both: string[] }>;
+  offWork(): Promise<OffWork>;
   /** Changes whenever a company may have changed its side. */
   version(): number;
   _zvSideResolver(): Promise<{ coSide: SideOf; mailSide(mail: MailRow, dir: 'in' | 'out'): Side | '' }>;
@@ -38,48 +39,53 @@ export interface Wall {
   noteWrite(write: Write): void;
 }
 
-interface Sides {
-  byId: LargeMap<Side | ''>;
-  life: string[];
-  both: string[];
-}
-
 const walled = new Set(['company', 'contact', 'opportunity', 'lead']);
-const keptForMs = 30 * 60_000;
 
-/** Most companies are work whatever hangs off them: only the others are looked into. */
-const dependsOnEvidence = (company: Sided): boolean => !isSide(company.space) && _coSideOf(company) === 'life';
+/** The indexed fields of a company that can take it off the work side, with the values that do. Most companies have none. */
+const offWorkBy = { space: ['life', 'both'], source: madeFromMail, placeKindSet: [1] };
+export const sideMarks: string[] = Object.keys(offWorkBy);
+const idsAtOnce = 200;
 
-async function evidenceOf(store: Store, companyId: string): Promise<WorkEvidence> {
-  const count = async (table: 'contact' | 'opportunity' | 'lead'): Promise<number> => (await store.find(table, { companyId })).length;
-  const rules = await store.find('email_rule', { kind: 'partner', companyId });
-  return { contacts: await count('contact'), opps: await count('opportunity'), leads: await count('lead'), partner: rules.length > 0 };
+function* inChunks(ids: readonly string[]): Iterable<string[]> {
+  for (let from = 0; from < ids.length; from += idsAtOnce) yield ids.slice(from, from + idsAtOnce);
 }
 
-/** Of some companies, those that have any evidence of work. */
-async function atWork(store: Store, among: ReadonlySet<string>): Promise<Set<string>> {
-  const found = new Set<string>();
-  const note = ({ companyId }: { companyId?: unknown }): void => void (among.has(String(companyId)) && found.add(String(companyId)));
-  if (!among.size) return found;
-  for (const table of ['contact', 'opportunity', 'lead'] as const) await eachInSteps(await store.findLiteSoon(table, ['companyId']), note);
-  (await store.find('email_rule', { kind: 'partner' })).forEach(note);
-  return found;
+/** One column of the records whose indexed field holds one of some values. */
+function selectBy(store: Store, table: RecordType, field: string, values: readonly unknown[], column = indexedValue(field)): string[] {
+  store.ensureTable(table);
+  const sql = `SELECT DISTINCT ${column} AS found FROM ${table} WHERE ${indexedValue(field)} IN (SELECT value FROM json_each(?))`;
+  return store.rawAll<{ found: string }>(sql, [JSON.stringify(values)]).map(({ found }) => found);
 }
 
-async function readSides(store: Store): Promise<Sides> {
-  const sides: Sides = { byId: new LargeMap(), life: [], both: [] };
-  const open = new Set<string>();
-  function place(id: string, side: Side | ''): void {
-    sides.byId.set(id, side);
-    if (side !== 'work') sides[side || 'both'].push(id);
-  }
-  await eachInSteps(await store.findLiteSoon('company', sideFields), (company) => {
-    if (dependsOnEvidence(company)) open.add(company.id);
-    else place(company.id, _coSideOf(company));
+/** The side of each of some companies, as its record and what hangs off it tell. */
+function sidesOf(store: Store, ids: readonly string[]): [id: string, side: Side | ''][] {
+  const having = (table: RecordType): Set<string> => new Set(selectBy(store, table, 'companyId', ids));
+  const [contacts, opps, leads] = [having('contact'), having('opportunity'), having('lead')];
+  const rules = store.findLite('email_rule', ['kind', 'companyId']);
+  const partners = new Set(rules.flatMap(({ kind, companyId }) => (kind === 'partner' ? companyId : [])));
+  return store.findLiteIds('company', sideFields, ids).map((company) => {
+    const { id } = company;
+    return [id, _coSideOf(company, { contacts: contacts.has(id), opps: opps.has(id), leads: leads.has(id), partner: partners.has(id) })];
   });
-  await eachInSteps(await store.findLiteSoon('partner', ['space']), ({ id, space }) => place(id, _coSideOf({ space, isPartner: true })));
-  const working = await atWork(store, open);
-  await eachInSteps(open, (id) => place(id, working.has(id) ? 'work' : 'life'));
+}
+
+const partnerSide = (partner: { space?: unknown } | null): Side | '' => _coSideOf(partner && { space: partner.space, isPartner: true });
+
+async function readOffWork(store: Store): Promise<OffWork> {
+  const off: OffWork = { life: [], both: [] };
+  const place = (id: string, side: Side | ''): void => void (side !== 'work' && off[side || 'both'].push(id));
+  const marked = Object.entries(offWorkBy).flatMap(([field, values]) => selectBy(store, 'company', field, values, 'id'));
+  await eachInSteps(inChunks([...new Set(marked)]), (ids) => sidesOf(store, ids).forEach(([id, side]) => place(id, side)));
+  await eachInSteps(await store.findLiteSoon('partner', ['space']), (partner) => place(partner.id, partnerSide(partner)));
+  return off;
+}
+
+async function readSides(store: Store, { life, both }: OffWork): Promise<LargeMap<Side | ''>> {
+  const sides = new LargeMap<Side | ''>();
+  for (const table of ['company', 'partner'] as const)
+    await eachInSteps(await store.findLiteSoon(table, []), ({ id }) => sides.set(id, 'work'));
+  await eachInSteps(life, (id) => sides.set(id, 'life'));
+  await eachInSteps(both, (id) => sides.set(id, ''));
   return sides;
 }
 
@@ -102,22 +108,12 @@ export function makeWall(app: App): Wall {
     lead: under,
     email_rule: ['kind', ...under],
   });
-  let kept: { version: number; usedAt: number; sides: Promise<Sides> } | undefined;
+  const offWork = keptBy(app, 'companies off the work side', watch.version, () => readOffWork(store));
+  const sides = keptBy(app, 'sides of companies', watch.version, async () => readSides(store, await offWork()));
   const accounts = new WeakMap<readonly IndexedMail[], Promise<LargeMap<string>>>();
-  use(memGuard).register('sides of companies', keptForMs, (idleMs) => {
-    if (kept && app.now() - kept.usedAt >= idleMs) kept = undefined;
-  });
 
-  function sides(): Promise<Sides> {
-    if (kept?.version !== watch.version()) {
-      kept = { version: watch.version(), usedAt: 0, sides: readSides(store) };
-      kept.sides.catch(() => (kept = undefined));
-    }
-    kept.usedAt = app.now();
-    return kept.sides;
-  }
   async function _wallSideMap(): Promise<SideOf> {
-    const { byId } = await sides();
+    const byId = await sides();
     return (companyId) => byId.get(companyId) ?? '';
   }
   async function _zvSideResolver(): ReturnType<Wall['_zvSideResolver']> {
@@ -129,15 +125,8 @@ export function makeWall(app: App): Wall {
     ...watch,
     _wallSideMap,
     _zvSideResolver,
-    async _sideOf(companyId) {
-      const partner = store.get('partner', companyId);
-      const company = store.get('company', companyId) ?? (partner && { ...partner, isPartner: true });
-      return _coSideOf(company, company && dependsOnEvidence(company) ? await evidenceOf(store, companyId) : {});
-    },
-    async offWork() {
-      const { life, both } = await sides();
-      return { life, both };
-    },
+    offWork,
+    _sideOf: (companyId) => sidesOf(store, [companyId])[0]?.[1] ?? partnerSide(store.get('partner', companyId)),
     async _wallFilter(type, records, side) {
       const mode = (side || 'work').toLowerCase();
       if (!isSide(mode) || !walled.has(type) || !records.length) return [...records];

@@ -42,15 +42,16 @@ export function _spaceKeep(
 export const sideFields = ['space', 'isPartner', '_etype', 'isCustomer', 'customerOverride', 'placeKindSet', 'source'] as const;
 export type Sided = { readonly [Field in (typeof sideFields)[number]]?: unknown };
 
-/** What shows that the user does business with a company: so many records under it, or a rule that names it a partner. */
+/** What shows that the user does business with a company: records under it, or a rule that names it a partner. */
 export interface WorkEvidence {
-  contacts?: number;
-  opps?: number;
-  leads?: number;
+  contacts?: number | boolean;
+  opps?: number | boolean;
+  leads?: number | boolean;
   partner?: boolean;
 }
 
-const madeFromMail = new Set<unknown>(['inbox_auto', 'inbox', 'backfill', 'migrate']);
+/** The sources of companies that were made from mail. */
+export const madeFromMail: readonly unknown[] = ['inbox_auto', 'inbox', 'backfill', 'migrate'];
 
 /** Whether a company is a place of the user's own life, such as a shop or a clinic, and no account. */
 export function _coIsLifePlace(company: Sided | null | undefined, { contacts, opps, leads, partner }: WorkEvidence = {}): boolean {
@@ -59,7 +60,7 @@ export function _coIsLifePlace(company: Sided | null | undefined, { contacts, op
   if (isSide(space)) return space === 'life';
   if (contacts || opps || leads || partner) return false;
   if (isPartner || isCustomer || customerOverride === 'on' || _etype === 'partner' || _etype === 'customer') return false;
-  return Boolean(placeKindSet) || madeFromMail.has(source);
+  return Boolean(placeKindSet) || madeFromMail.includes(source);
 }
 
 /** Empty for a company that is on both sides, or not on file. */
@@ -69,4 +70,15 @@ export function _coSideOf(company: Sided | null | undefined, evidence?: WorkEvid
 }
 
 /** The ids of the companies that are not on the work side alone, which most are. */
-export const companySides: Route<object, { ok: true; life: string[]; both: string[] }> = route('GET', '/api/company-sides');
+export interface OffWork {
+  life: string[];
+  both: string[];
+}
+
+/** Tells the side of any company that is on file. */
+export function sideAmong({ life, both }: OffWork): (companyId: string) => Side | '' {
+  const [inLife, inBoth] = [new Set(life), new Set(both)];
+  return (id) => (inLife.has(id) ? 'life' : inBoth.has(id) ? '' : 'work');
+}
+
+export const companySides: Route<object, { ok: true } & OffWork> = route('GET', '/api/company-sides');

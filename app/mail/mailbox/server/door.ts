@@ -10,6 +10,7 @@ import type { MailFiles } from './files/mail-files.ts';
 import type { Bucket } from './filing/buckets.ts';
 import type { BusyBlock, CalendarEvent } from './gmail/calendar.ts';
 import type { MailContexts } from './filing/context.ts';
+import type { aboutFor, partnerAt, partnerDomains } from './filing/partner-domain.ts';
 import type { ResolveCompany } from './filing/resolve-memo.ts';
 import type { MeetingTime, TeamsMeeting } from './graph/teams-meeting.ts';
 import type { InboxLists } from './lists/inbox-lists.ts';
@@ -47,6 +48,9 @@ export const mailSync: Service<MailSync> = service('mail sync');
 export interface MailFiling extends MailContexts {
   /** The company or partner that a mail belongs to; empty when there is none. Looks at an unchanged mail once. */
   _mailResolveCompanyMemo: ResolveCompany;
+  aboutFor: typeof aboutFor;
+  partnerAt: typeof partnerAt;
+  partnerDomains: typeof partnerDomains;
   /** Every company as it is stored, then every partner in the same shape. */
   _mailCompaniesPlusPartners(): Promise<(Company | Bucket)[]>;
 }

@@ -1,13 +1,22 @@
+import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { _coSideOf, companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { _invalidateColumnCache } from '../grid/column-config.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, drawList, loadList } from './list.ts';
 
-/** A company without a side of its own belongs to work. */
+/** Only the server knows what hangs off a company. Until it has told, a company stands where its own record puts it. */
+let sideOf: ReturnType<typeof sideAmong> | undefined;
+
+async function readSides(): Promise<void> {
+  const answer = await ask(companySides, {});
+  if (answer.ok) sideOf = sideAmong(answer);
+}
+
 function onThisSide(): (row: AnyRecord) => boolean {
   const mode = on._zvUiMode();
-  return (row) => (row['space'] || 'work') === mode;
+  return (row) => showsIn(sideOf ? sideOf(row.id) : _coSideOf({ space: row['space'] }), mode);
 }
 
 export function addCompanies(): void {
@@ -16,6 +25,7 @@ export function addCompanies(): void {
     containerId: 'companyList',
     loadingMessage: 'Loading companies…',
     keeps: onThisSide,
+    readBeside: readSides,
     complete(row) {
       row['companyId'] = row.id;
       row['name'] = row['companyName'] || row['name'] || '';

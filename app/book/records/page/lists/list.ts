@@ -17,6 +17,8 @@ export interface List {
   loadingMessage: string;
   /** Leaves rows out beside the filters of the columns. */
   keeps?(): RowTest;
+  /** Reads what `keeps` goes by, each time the records are read. */
+  readBeside?(): Promise<void>;
   /** Adds to each record, once it is read, what other screens expect of it. */
   complete?(row: AnyRecord): void;
   usual?: UsualOrder;
@@ -108,7 +110,7 @@ export async function loadList(type: string): Promise<void> {
   if (!state || !isTableName(type)) return;
   if (!state.rows) void drawList(type);
   const fields = await fieldsFor(type);
-  const rows = await readRows(type, fields);
+  const [rows] = await Promise.all([readRows(type, fields), state.list.readBeside?.()]);
   read.set(type, new Set(fields));
   if (rows !== state.rows) {
     if (state.list.complete) rows.forEach(state.list.complete);

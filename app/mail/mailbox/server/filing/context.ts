@@ -5,10 +5,12 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
+import { plainAddress } from '../../shared/account-query.ts';
 import { _ownMailDomains, _ownMailIdentity } from '../../shared/own-mail.ts';
 import { makeCompanyMaps, type CompanyMaps } from './company-maps.ts';
+import { partnerDomains } from './partner-domain.ts';
 
-export const contactFields = ['email', 'companyId', 'partnerId'] as const;
+export const contactFields = ['email', 'altEmail', 'companyId', 'partnerId'] as const;
 export type ContactEntry = Lite<(typeof contactFields)[number]>;
 
 /** What the company of a mail is told by; shared by all readers until it is built anew. */
@@ -20,6 +22,9 @@ export interface MailContext {
   ownDoms: Set<string>;
   /** By address, in lower case. */
   ctByEmail: LargeMap<ContactEntry>;
+  ctByAltEmail: LargeMap<ContactEntry>;
+  /** The ids of partners by their domain. */
+  partnerDoms: Map<string, string>;
   /** The same for two contexts that file every mail alike. */
   _rsig: string;
 }
@@ -66,24 +71,26 @@ async function buildContext(store: Store, cfg: Config): Promise<MailContext> {
     .flatMap(({ domain, companyId }) => (domain && companyId ? [[domain.toLowerCase(), companyId] as const] : []));
   const ruleMap = new Map(rules);
   const ownDoms = _ownMailDomains(cfg);
-  const ctByEmail = await contactsByEmail(store);
+  const [ctByEmail, ctByAltEmail] = await contactsByEmail(store);
+  const partnerDoms = partnerDomains(await store.findLiteSoon('partner', ['url', 'companyUrl', 'website', 'domain', 'deletedAt']));
   const signature = createHash('sha1').update(JSON.stringify([[...ruleMap], filingSettings(cfg), [...maps.domainSide]]));
   await signCompanies(signature, maps);
   await eachInSteps(ctByEmail, ([email, { id, companyId, partnerId }]) =>
     signature.update(`${email}\t${id}\t${companyId}\t${partnerId}\n`),
   );
-  return { cfg, maps, ruleMap, ownDoms, ctByEmail, _rsig: signature.digest('hex') };
+  return { cfg, maps, ruleMap, ownDoms, ctByEmail, ctByAltEmail, partnerDoms, _rsig: signature.digest('hex') };
 }
 
-async function contactsByEmail(store: Store): Promise<LargeMap<ContactEntry>> {
-  const byEmail = new LargeMap<ContactEntry>();
+async function contactsByEmail(store: Store): Promise<[byEmail: LargeMap<ContactEntry>, byAltEmail: LargeMap<ContactEntry>]> {
+  const [byEmail, byAltEmail] = [new LargeMap<ContactEntry>(), new LargeMap<ContactEntry>()];
+  function keepFirst(contacts: LargeMap<ContactEntry>, address: string, contact: ContactEntry): void {
+    if (address && !contacts.has(address)) contacts.set(address, contact);
+  }
   await eachInSteps(await store.findLiteSoon('contact', contactFields), (contact) => {
-    const email = String(contact.email ?? '')
-      .trim()
-      .toLowerCase();
-    if (email && !byEmail.has(email)) byEmail.set(email, contact);
+    keepFirst(byEmail, plainAddress(contact.email), contact);
+    keepFirst(byAltEmail, plainAddress(contact.altEmail), contact);
   });
-  return byEmail;
+  return [byEmail, byAltEmail];
 }
 
 async function signCompanies(signature: Hash, { byId, domainAll }: CompanyMaps): Promise<void> {

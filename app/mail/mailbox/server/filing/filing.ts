@@ -2,12 +2,16 @@ import type { App } from '#core/server/app.ts';
 import type { MailFiling } from '../door.ts';
 import { _mailCompaniesPlusPartners } from './buckets.ts';
 import { makeMailContexts } from './context.ts';
+import { aboutFor, partnerAt, partnerDomains } from './partner-domain.ts';
 import { makeResolveMemo } from './resolve-memo.ts';
 
 export function makeMailFiling(app: App): MailFiling {
   return {
     ...makeMailContexts(app),
     _mailResolveCompanyMemo: makeResolveMemo(app.log),
+    aboutFor,
+    partnerAt,
+    partnerDomains,
     _mailCompaniesPlusPartners: () => _mailCompaniesPlusPartners(app.store),
   };
 }

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { shortenUrls } from '#mail/filing/shared/links.ts';
 import type { Duplicate, ImportedMail } from '../../shared/import.ts';
 import type { Email } from '../../shared/message.ts';
 import { beginningOf } from '../../shared/reading/segments.ts';
@@ -54,7 +55,7 @@ export async function importMail(app: App, sent: ImportedMail): Promise<{ id: st
   const filing = app.use(mailFiling);
   const context = await filing._mailCtxCached(app.loadConfig());
   const contact = context.ctByEmail.get(mail.contactEmail || mail.addr || '');
-  const companyId = filing._mailResolveCompanyMemo(mail, mail.dir!, context);
+  const companyId = mail.companyId || filing.aboutFor(mail, context) || filing._mailResolveCompanyMemo(mail, mail.dir!, context);
   await app.store.put('email', { ...mail, ...(companyId && { companyId }), ...(contact && { contactId: contact.id }) });
   return found;
 }
@@ -90,9 +91,9 @@ function mailOf(app: App, sent: ImportedMail): Email {
     to,
     cc,
     subject,
-    body,
+    body: shortenUrls(body),
     html,
-    snippet: beginningOf(body),
+    snippet: beginningOf(shortenUrls(body)),
     source,
     companyId,
     contactEmail,

@@ -1,13 +1,12 @@
 import type { App } from '#core/server/app.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { memGuard } from '#core/server/perf/mem-guard.ts';
+import { keptBy, watchFields } from '#core/server/perf/table-watch.ts';
 import type { Store, Write } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { watchFields } from '#core/server/perf/table-watch.ts';
 import { accountFilter, primaryMailbox } from '../../shared/account-query.ts';
 import { bulkKey, leadsKey, type DayCount, type InboxBucket, type IndexedMail, type LiteMail } from '../../shared/inbox-lists.ts';
 import type { MailTable } from '../../shared/message.ts';
@@ -33,7 +32,6 @@ type Facts = Omit<InboxBucket, keyof Counts>;
 
 const companyFacts = ['companyName', 'name', 'companyUrl', 'url', 'website', 'isPartner', 'inboxGroup', 'placeKind', 'companyLogo', 'logo'];
 const personFacts = ['name', 'firstName', 'lastName', 'email', 'company'];
-const namesKeptMs = 30 * 60_000;
 
 function plainFacts(key: string, name: string): Facts {
   return { key, companyId: '', name, url: '', partner: false, etype: '', group: '', placeKind: '', hasLogo: false };
@@ -111,15 +109,10 @@ export function makeInboxLists(app: App): InboxLists {
   const { store, use } = app;
   const watch = watchFields(store, { company: companyFacts, partner: companyFacts, contact: personFacts, lead: personFacts });
   /** What the records say of their buckets, until one of them is written. */
-  let named = { version: 0, usedAt: 0, facts: new LargeMap<Facts>() };
-  use(memGuard).register('names of buckets', namesKeptMs, (idleMs) => {
-    if (app.now() - named.usedAt >= idleMs) named.facts = new LargeMap();
-  });
+  const named = keptBy(app, 'names of buckets', watch.version, async () => new LargeMap<Facts>());
 
-  function remembered(factsOf: (store: Store, key: string) => Facts): (key: string) => Facts {
-    const version = watch.version();
-    named = { version, usedAt: app.now(), facts: version === named.version ? named.facts : new LargeMap() };
-    const { facts } = named;
+  async function remembered(factsOf: (store: Store, key: string) => Facts): Promise<(key: string) => Facts> {
+    const facts = await named();
     return (key) => {
       if (!facts.has(key)) facts.set(key, factsOf(store, key));
       return facts.get(key)!;
@@ -158,11 +151,11 @@ export function makeInboxLists(app: App): InboxLists {
   }
 
   return {
-    buckets(acctQ = '') {
-      const [config, ofRecord] = [app.loadConfig(), remembered(recordBucket)];
+    async buckets(acctQ = '') {
+      const [config, ofRecord] = [app.loadConfig(), await remembered(recordBucket)];
       return listOf('bk', acctQ, (key) => ownBucket(key, config) ?? ofRecord(key));
     },
-    parties: (acctQ = '') => listOf('pt', acctQ, remembered(partyBucket)),
+    parties: async (acctQ = '') => listOf('pt', acctQ, await remembered(partyBucket)),
     mails,
     _thLiteRows(table, ids) {
       store.ensureTable(table);

@@ -3,8 +3,7 @@ import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { memGuard } from '#core/server/perf/mem-guard.ts';
-import { watchTables } from '#core/server/perf/table-watch.ts';
+import { keptBy, watchTables } from '#core/server/perf/table-watch.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Store, Write } from '#core/server/store.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
@@ -176,17 +175,7 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     return readSwitch.isOn ? current() : undefined;
   }
 
-  let walked: { stamp: string; at: number; mails: Promise<IndexedMail[]> } | undefined;
-  app.use(memGuard).register('walk over all mail', walkKeptMs, (idleMs) => {
-    if (walked && app.now() - walked.at >= idleMs) walked = undefined;
-  });
-  function walk(): Promise<IndexedMail[]> {
-    if (walked?.stamp !== stampNow()) {
-      walked = { stamp: stampNow(), at: app.now(), mails: contexts.now().then((context) => describeAll(store, context)) };
-      walked.mails.catch(() => (walked = undefined));
-    }
-    return walked.mails;
-  }
+  const walk = keptBy(app, 'walk over all mail', stampNow, async () => describeAll(store, await contexts.now()), walkKeptMs);
 
   return {
     ...makeShadows(app, log, { current, filled: () => filled && index }),

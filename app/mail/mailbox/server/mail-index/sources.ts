@@ -1,8 +1,7 @@
 import { hash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
-import { memGuard } from '#core/server/perf/mem-guard.ts';
-import { watchFields, type TableWatch } from '#core/server/perf/table-watch.ts';
+import { keptBy, watchFields, type TableWatch } from '#core/server/perf/table-watch.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { plainAddress } from '../../shared/account-query.ts';
@@ -17,7 +16,7 @@ import { bareMessageId } from '../sync/stored-mail.ts';
 const mailFields = `messageId inReplyTo references from fromAddr to cc bcc addr email subject
   dir direction kind status source via accountEmail sequenceId emlExportedAt
   sentAt date at createdAt companyId contactId contactEmail mailClass listUnsub
-  inboxUnread inboxFolder inboxGroup inboxHidden inboxArchived inboxDone deletedAt flagColor triaged`.split(/\s+/);
+  inboxUnread inboxFolder inboxGroup inboxHidden inboxArchived inboxDone deletedAt isBounce flagColor triaged`.split(/\s+/);
 
 export interface SourceMail extends AnyMail {
   /** The mailbox's copy of a mail that the app sent and has on file itself. */
@@ -115,37 +114,17 @@ async function withLeads(store: Store, context: MailContext): Promise<IndexConte
   return { ...context, _mxLd, _mxPeople, sig: `${context._rsig}|L${open}|P${await digest([...waiting])}` };
 }
 
-/** People come back to the inbox within minutes, and on a large book the context takes a second to build. */
-const keptForMs = 10 * 60_000;
-
 /** The context, built anew only after a write that could move a mail. */
 export function makeIndexContexts(app: App): Pick<TableWatch, 'noteWrite'> & { stamp(): string; now(): Promise<IndexContext> } {
   const { store, use } = app;
   const { version, noteWrite } = watchFields(store, {
     company: companyFields,
-    partner: companyFields,
+    partner: [...companyFields, 'domain', 'deletedAt'],
     contact: contactFields,
     email_rule: ['domain', 'companyId'],
     lead: leadFields,
   });
   const stamp = (): string => `${version()}.${filingSettings(app.loadConfig())}`;
-  let kept: { stamp: string; usedAt: number; context: Promise<IndexContext> } | undefined;
-  use(memGuard).register('mail index context', keptForMs, (idleMs) => {
-    if (kept && app.now() - kept.usedAt >= idleMs) kept = undefined;
-  });
-  async function build(): Promise<IndexContext> {
-    return withLeads(store, await use(mailFiling)._mailCtxCached(app.loadConfig()));
-  }
-  return {
-    noteWrite,
-    stamp,
-    now() {
-      if (kept?.stamp !== stamp()) {
-        kept = { stamp: stamp(), usedAt: 0, context: build() };
-        kept.context.catch(() => (kept = undefined));
-      }
-      kept.usedAt = app.now();
-      return kept.context;
-    },
-  };
+  const build = async (): Promise<IndexContext> => withLeads(store, await use(mailFiling)._mailCtxCached(app.loadConfig()));
+  return { noteWrite, stamp, now: keptBy(app, 'mail index context', stamp, build) };
 }

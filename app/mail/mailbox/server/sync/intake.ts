@@ -8,6 +8,7 @@ import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiles, mailFiling } from '../door.ts';
 import type { MailContext } from '../filing/context.ts';
 import { tellFeatures } from '../hooks.ts';
+import { aboutFor } from '../filing/partner-domain.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
 import { _mailFolderRules, _mailRouteRules } from './filing-rules.ts';
 import { accountForSender } from './new-account.ts';
@@ -50,6 +51,7 @@ export function makeIntake(app: App, config: Config): Intake {
     if (isReceived && config.inboxContactsOnly && !contact) return 'skipped';
     const group = isReceived ? routes(mail.addr ?? '') : '';
     const companyId =
+      aboutFor(mail, context) ||
       app.use(mailFiling)._mailResolveCompanyMemo(mail, mail.dir ?? 'in', context) ||
       (isReceived && config.inboxAutoProvision && !group ? await accountForSender(store, mail, context) : '');
     const folder = (isReceived && folders(mail.addr ?? '')) || mailboxFolder;

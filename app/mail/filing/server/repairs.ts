@@ -1,0 +1,158 @@
+import { getDomain } from 'tldts';
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Store } from '#core/server/store.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { isTableName, type Table } from '#core/shared/records.ts';
+import { _normPersonParts } from '#book/contacts/shared/person-name.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
+import { countDone } from './rules.ts';
+
+// Mail headers, spreadsheets and clips once left records in shapes that are wrong but look right. These sweeps change
+// only what is provably wrong, and never file anew what is filed.
+
+const bySystem = { actor: 'system' };
+
+/** The records of a table for which `repairOf` has something to change are changed; gives their number. */
+async function repairEach(app: App, type: Table, fields: string[], repairOf: (record: object) => object | undefined): Promise<number> {
+  const { store } = app;
+  const ids: string[] = [];
+  await eachInSteps(await store.findLiteSoon(type, fields), (row) => void (repairOf(row) && ids.push(row.id)));
+  return countDone(app, ids, async (id) => {
+    // Somebody may have written it since it was listed.
+    const repair = repairOf(store.get(type, id) ?? {});
+    return repair && store.patch(type, id, repair, bySystem);
+  });
+}
+
+function repairedName(contact: object): { firstName: string; lastName: string } | undefined {
+  const [given, last, whole] = ['firstName', 'lastName', 'name'].map((field) => firstText(contact, field)) as [string, string, string];
+  const first = !given && !last && whole.indexOf(',') > 0 && !whole.includes('@') ? whole : given;
+  if (!/[,\\]/.test(first + last)) return undefined;
+  const parts = _normPersonParts(first, last);
+  return parts.first === first && parts.last === last ? undefined : { firstName: parts.first, lastName: parts.last };
+}
+
+export async function _contactNameRepairSweep(app: App): Promise<void> {
+  const count = await repairEach(app, 'contact', ['firstName', 'lastName', 'name'], repairedName);
+  if (count) app.log(`[names] repaired ${count} comma/backslash-mangled contact name(s)`);
+}
+
+const squeezed = (name: string): string => name.toLowerCase().replace(/[^a-z0-9]/g, '');
+const squeezedName = (account: object): string => squeezed(firstText(account, 'name', 'companyName'));
+const addressFields = ['companyAddress', 'address'];
+
+function repairedAddress(company: object): object | undefined {
+  const repairs = addressFields.flatMap((field) => {
+    const [head = '', ...rest] = firstText(company, field).split(',').map(text);
+    const street = rest.join(', ');
+    return /\d/.test(street) && squeezed(head).length >= 3 && squeezed(head) === squeezedName(company) ? [[field, street]] : [];
+  });
+  return repairs.length ? Object.fromEntries(repairs) : undefined;
+}
+
+export async function _companyAddrRepairSweep(app: App): Promise<void> {
+  const count = await repairEach(app, 'company', ['name', 'companyName', ...addressFields], repairedAddress);
+  if (count) app.log(`[addr] stripped the company name from ${count} saved address(es)`);
+}
+
+const siteFields = ['companyUrl', 'url', 'website', 'domain'];
+const noAccounts = new Set('company contact opportunity lead product shared_room note activity document event list'.split(' '));
+const registrable = (domain: string): string => getDomain(domain, { allowPrivateDomains: true }) ?? domain;
+
+/** The registrable domain of an account's site; empty without one. */
+export function _acctRecDom(account: object): string {
+  const site = domOf(firstText(account, ...siteFields).replace(/^.*?:\/\//, ''));
+  return site.indexOf('.') > 0 ? registrable(site) : '';
+}
+
+/** The types of accounts beside companies: partners, then those of the user's own. */
+export function _acctTypeSet({ use }: App): Set<Table> {
+  return new Set<Table>(['partner', ...[...use(customTypes).all().keys()].filter(isTableName).filter((type) => !noAccounts.has(type))]);
+}
+
+/** What an account claims people by: the domain of its site or, without one, its name. Empty when it claims nobody. */
+function claimOf(account: object): string {
+  const site = _acctRecDom(account);
+  if (site) return isFreeMail(site) ? '' : site;
+  const name = squeezedName(account);
+  return name.length >= 4 ? name : '';
+}
+
+interface Orphan {
+  id: string;
+  /** By which an account may claim them. Names hold no dot and domains do, so the two never meet. */
+  claims: string[];
+}
+interface Claimant {
+  kind: Table;
+  id: string;
+  name: string;
+  /** Of two that claim somebody, the lower comes first. */
+  rank: number;
+}
+
+/** The contacts under no account whose address tells of a firm that is not the user's own. */
+async function orphansOf({ store, loadConfig }: App): Promise<Orphan[]> {
+  const own = [..._ownMailDomains(loadConfig())];
+  const orphans: Orphan[] = [];
+  await eachInSteps(await store.findLiteSoon('contact', ['email', 'companyId', 'partnerId']), ({ id, email, companyId, partnerId }) => {
+    const domain = companyId || partnerId ? undefined : /^[^@]+@(.+)/.exec(plainAddress(email))?.[1];
+    if (!domain || isFreeMail(domain) || own.some((one) => domain === one || domain.endsWith(`.${one}`))) return;
+    const site = registrable(domain);
+    orphans.push({ id, claims: [...new Set([site, domain, site.split('.')[0]!])] });
+  });
+  return orphans;
+}
+
+/** False where the contact has a home by now. */
+async function adopt(store: Store, contactId: string, { kind, id, name }: Omit<Claimant, 'rank'>): Promise<boolean> {
+  const contact = store.get('contact', contactId);
+  const home = kind === 'company' ? { companyId: id } : kind === 'partner' ? { partnerId: id } : undefined;
+  if (!contact || contact.companyId || contact.partnerId || (!home && store.getLinked(contactId).includes(id))) return false;
+  await store.patch('contact', contactId, { ...home, company: contact.company || name }, bySystem);
+  await store.link(id, contactId);
+  return true;
+}
+
+/** Files the contacts without an account whose address is at this account's domain under it; gives their number. */
+export async function _adoptOrphanContactsFor(app: App, kind: Table, account: { id: string }): Promise<number> {
+  const claim = account.id && claimOf(account);
+  const claimed = claim ? (await orphansOf(app)).filter(({ claims }) => claims.includes(claim)) : [];
+  return countDone(app, claimed, ({ id }) =>
+    adopt(app.store, id, { kind, id: account.id, name: firstText(account, 'name', 'companyName') }),
+  );
+}
+
+/** The accounts that claim each of some domains and names: companies first, then partners, then the other types. */
+async function claimantsOf(store: Store, kinds: readonly Table[], wanted: readonly Orphan[]): Promise<Map<string, Claimant[]>> {
+  const claimants = new Map<string, Claimant[]>();
+  await eachInSteps(wanted, ({ claims }) => claims.forEach((claim) => claimants.set(claim, [])));
+  let rank = 0;
+  for (const kind of kinds) {
+    await eachInSteps(await store.findLiteSoon(kind, ['name', 'companyName', ...siteFields]), (account) => {
+      claimants.get(claimOf(account))?.push({ kind, id: account.id, name: firstText(account, 'name', 'companyName'), rank: (rank += 1) });
+    });
+  }
+  return claimants;
+}
+
+export async function _orphanAdoptSweep(app: App): Promise<void> {
+  const { store } = app;
+  const orphans = await orphansOf(app);
+  if (!orphans.length) return;
+  const kinds: Table[] = ['company', ..._acctTypeSet(app)];
+  const claimants = await claimantsOf(store, kinds, orphans);
+  const total = await countDone(app, orphans, async ({ id, claims }) => {
+    const claiming = claims.flatMap((claim) => claimants.get(claim) ?? []).toSorted((a, b) => a.rank - b.rank);
+    // A link alone counts as a home: who has one goes to no other account.
+    const homes = claiming.length ? store.getLinked(id).filter((linked) => kinds.some((kind) => store.text(kind, linked))) : [];
+    const first = claiming.find((account) => homes.every((home) => home === account.id));
+    return first && adopt(store, id, first);
+  });
+  if (total) app.log(`[adopt] homed ${total} orphan contact(s) under the account whose domain their email carries`);
+}

@@ -1,0 +1,175 @@
+import { address, type OutsideService } from '#core/shared/addresses.ts';
+import type { Config } from '#core/shared/config.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import type { AnyMail } from '#mail/mailbox/shared/message.ts';
+
+// Receipts, orders and bills, read from a mail. The subject decides what a mail is: bodies speak of orders and totals all the time.
+
+type Mail = Pick<AnyMail, 'subject' | 'body' | 'bodyText' | 'plainAll' | 'html' | 'snippet'>;
+
+export const _CM_ORDER_RE: RegExp =
+  /\b(?:your (?:[\w'’]+ ){0,3}(?:order|package|parcel|shipment|purchase)|order(?:ed| confirm\w*| received| placed| update| number| no| status)|shipped|shipping confirmation|out for delivery|delivered|on (?:its|the) way|arriving)\b|\border ?[#:]/i;
+export const _CM_BILL_RE: RegExp =
+  /\b(?:your (?:[\w'’]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement) is (?:ready|available)|(?:amount|balance|payment|past) due)\b/i;
+export const _RCPT_RE: RegExp = /\breceipt\b|\b(?:order|purchase) confirm|\bthanks?(?: you)? for your (?:order|purchase)\b/i;
+export const _CM_PAID_RE: RegExp =
+  /\bpayment (?:was |has been )?(?:received|confirm|processed|success|sent)|\byou paid\b|\bfor your payment\b/i;
+
+const billDue = /\b(?:bill|invoice|statement|payment)\b[^.]{0,40}\bdue\b|\bdue\b[^.]{0,20}\b(?:bill|invoice|payment)\b|autopay/i;
+
+/** A mail counts in the first kind that takes it. */
+const kinds: [one: string, many: string, subjects: RegExp[]][] = [
+  [
+    'shipping update',
+    'shipping updates',
+    [/shipped|(?<!free )shipping|on (?:the|its) way|out for delivery|delivered|arriving|arrived|track|in transit/i],
+  ],
+  ['order update', 'order updates', [_CM_ORDER_RE]],
+  ['bill', 'bills', [_CM_BILL_RE, billDue]],
+  ['appointment', 'appointments', [/appointment|reservation|booking|(?:confirm(?:ing|ation)? |reminder).*visit|reschedule|check-?in/i]],
+  [
+    'promo',
+    'promos',
+    [
+      /% off|save \$|\b(?:sale|deals?|offers?|rewards?)\b|coupon|promo|clearance|last chance|don['’]?t miss|ends (?:tonight|today|soon)/i,
+      /free shipping|new arrivals|just dropped|newsletter/i,
+    ],
+  ],
+  ['sent', 'sent', []],
+  ['other', 'other', []],
+];
+
+/** A batch of mail in one line: "1 shipping update · 2 promos". */
+export function _digestGist(messages: readonly { subject?: string; out?: boolean }[]): string {
+  const byKind = Map.groupBy(messages, ({ subject = '', out }) =>
+    out ? 'sent' : (kinds.find(([, , subjects]) => subjects.some((words) => words.test(subject)))?.[0] ?? 'other'),
+  );
+  return kinds
+    .flatMap(([one, many]) => {
+      const count = byKind.get(one)?.length;
+      return count ? `${count} ${count === 1 ? one : many}` : [];
+    })
+    .join(' · ');
+}
+
+/** The words of a mail without markup. */
+export function _cmPlainText({ plainAll, body, bodyText, html, snippet }: Mail): string {
+  return (plainAll || body || bodyText || html || snippet || '')
+    .slice(0, 100_000)
+    .replace(/<(style|script)\b[^]*?(?:<\/\1>|$)|<\/?[a-z][^<>]*>|&nbsp;/gi, ' ')
+    .replace(/&#36;|&dollar;/g, '$')
+    .replace(/\s+/g, ' ');
+}
+const commerceText = (mail: Mail): string => `${mail.subject ?? ''} • ${_cmPlainText(mail)}`;
+
+const _CM_MONTHS = 'jan feb mar apr may jun jul aug sep oct nov dec'.split(' ');
+const graceMs = 5 * 86_400_000;
+
+/** The day, `YYYY-MM-DD`, that a text begins with; empty when it begins with none. One without a year that is long past means next year's. */
+export function _cmParseDate(text: string, ref?: string): string {
+  const written = text.trim();
+  if (/^\d{4}-\d{2}-\d{2}/.test(written)) return written.slice(0, 10);
+  const [, name = '', date, year] =
+    /^(\d{1,2})\/(\d{1,2})(?:\/(\d{2,4}))?/.exec(written) ??
+    /^([a-z]{3,9})\.?\s+(\d{1,2})(?!\d)(?:st|nd|rd|th)?(?:,?\s+(\d{4}))?/i.exec(written) ??
+    [];
+  const month = /\d/.test(name) ? Number(name) - 1 : _CM_MONTHS.indexOf(name.slice(0, 3).toLowerCase());
+  const now = ref ? new Date(ref) : new Date();
+  const dayIn = (fullYear: number): Date => new Date(fullYear, month, Number(date));
+  const isPast = dayIn(now.getFullYear()).getTime() < now.getTime() - graceMs;
+  const day = dayIn(year ? Number(year) + (Number(year) < 100 ? 2000 : 0) : now.getFullYear() + Number(isPast));
+  return day.getMonth() === month ? localDay(day) : '';
+}
+
+function amountOf(figure: string | undefined): number | null {
+  const amount = Number(figure?.replaceAll(',', ''));
+  return amount > 0 && amount < 1_000_000 ? amount : null;
+}
+
+/** The dollars that follow the first of some labels that has any, else the first figure with cents. */
+export function _cmAmountNear(text: string, labels: readonly RegExp[]): number | null {
+  const near = labels.map(({ source }) => new RegExp(String.raw`(?:${source})[^$\d]{0,50}\$\s?(?<figure>[\d,]+(?:\.\d{2})?)`, 'i'));
+  const amounts = [...near, /\$\s?(?<figure>[\d,]+\.\d{2})/].map((pattern) => amountOf(pattern.exec(text)?.groups?.['figure']));
+  return amounts.find((amount) => amount !== null) ?? null;
+}
+
+export interface Receipt {
+  payee: string;
+  amount: number | null;
+}
+
+/** The total of a receipt is its largest figure. */
+export function _mailExtractReceipt(mail: Mail, brand: string): Receipt | undefined {
+  const { subject = '' } = mail;
+  if (!(_RCPT_RE.test(subject) || _CM_PAID_RE.test(subject)) || /shipp(?:ed|ing)|deliver|track/i.test(subject)) return undefined;
+  const amounts = [...commerceText(mail).matchAll(/\$\s*(\d[\d,]{0,9}(?:\.\d{2})?)/g)].flatMap(([, figure]) => amountOf(figure) ?? []);
+  return { payee: brand, amount: amounts.length ? Math.max(...amounts) : null };
+}
+
+export interface Tracking {
+  carrier: string;
+  number: string;
+  /** Empty where the carrier has no public page. */
+  url: string;
+}
+export interface Order {
+  retailer: string;
+  orderNo: string;
+  tracking: Tracking[];
+  status: 'ordered' | 'shipped' | 'out for delivery' | 'delivered';
+  amount: number | null;
+}
+
+interface Carrier {
+  carrier: string;
+  numbers: RegExp;
+  page?: [host: OutsideService, path: string];
+  /** Its numbers are plain digits: they count only in a mail that names it, and only the first three. */
+  named?: RegExp;
+}
+const carriers: Carrier[] = [
+  { carrier: 'UPS', numbers: /\b1Z[A-Z0-9]{16}\b/g, page: ['upsUrl', '/track?tracknum='] },
+  { carrier: 'USPS', numbers: /\b9[2-5]\d{20,24}\b/g, page: ['uspsUrl', '/go/TrackConfirmAction?tLabels='] },
+  { carrier: 'Amazon', numbers: /\bTBA\d{9,15}\b/g },
+  {
+    carrier: 'FedEx',
+    numbers: /(?<![\w-])(?:\d{12}|\d{15}|\d{20,22})(?![\w-])/g,
+    page: ['fedexUrl', '/fedextrack/?trknbr='],
+    named: /fedex/i,
+  },
+];
+
+function trackingIn(text: string, config: Config): Tracking[] {
+  const found = new Map<string, Tracking>();
+  for (const { carrier, numbers, page, named } of carriers) {
+    if (named && !named.test(text)) continue;
+    const fresh = [...new Set(text.match(numbers))].filter((number) => !found.has(number)).slice(0, named ? 3 : undefined);
+    for (const number of fresh) found.set(number, { carrier, number, url: page ? address(config, page[0]) + page[1] + number : '' });
+  }
+  return [...found.values()];
+}
+
+/** An order's number holds a digit: "order confirmation" names none. */
+const orderNumber = /order ?(?:number|no\.?|#|:)? ?[:#]? ?(?=[a-z-]*\d)([a-z0-9][a-z0-9-]{4,24})\b(?=[\s.,)]|$)/i;
+
+function statusOf(subject: string): Order['status'] {
+  if (/\bdelivered\b/i.test(subject)) return 'delivered';
+  if (/out for delivery/i.test(subject)) return 'out for delivery';
+  return /shipped|on (?:the|its) way|shipping\s+confirmation|\barriv/i.test(subject) ? 'shipped' : 'ordered';
+}
+
+export function _mailExtractOrder(mail: Mail, brand: string, config: Config = {}): Order | undefined {
+  const { subject = '' } = mail;
+  if (!_CM_ORDER_RE.test(subject) || _CM_BILL_RE.test(subject)) return undefined;
+  const text = commerceText(mail).replace(/\s+/g, ' ');
+  const orderNo = /\b\d{3}-\d{7}-\d{7}\b/.exec(text)?.[0] ?? orderNumber.exec(text)?.[1] ?? '';
+  const [tracking, status] = [trackingIn(text, config), statusOf(subject)];
+  if (!orderNo && !tracking.length && status === 'ordered') return undefined;
+  return {
+    retailer: brand,
+    orderNo,
+    tracking,
+    status,
+    amount: _cmAmountNear(text, [/order total/, /grand total/, /total charged/, /total:/]),
+  };
+}

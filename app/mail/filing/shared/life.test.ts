@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import { _cmParseDate, _digestGist, _mailExtractOrder, _mailExtractReceipt } from './commerce.ts';
+import { _inferPlaceKind, _placeKinds, _placeLogoFromMail } from './places.ts';
+
+test('a batch of mail is summed up, each mail in its first kind', () => {
+  const subjects = [
+    '20% off',
+    'Your order has shipped',
+    'Free shipping all week',
+    'Invoice 12 is due',
+    'Reminder: your visit',
+    'Wholesale',
+  ];
+  expect(_digestGist([...subjects.map((subject) => ({ subject })), { subject: 'Your order', out: true }])).toBe(
+    '1 shipping update · 1 bill · 1 appointment · 2 promos · 1 sent · 1 other',
+  );
+  expect(_digestGist([])).toBe('');
+});
+
+test.each([
+  ['1/3', '2027-01-03'],
+  ['12/25', '2026-12-25'],
+  ['Dec. 20', '2027-12-20'],
+  ['3/4/25', '2025-03-04'],
+  ['January 5th, 2024', '2024-01-05'],
+  ['Sept 9 at noon', '2027-09-09'],
+  ['2026-02-03T23:59:00Z', '2026-02-03'],
+  ['2/31', ''],
+  ['Order 12', ''],
+])('"%s", read on 28 December, is %s', (text, day) => expect(_cmParseDate(text, '2026-12-28T12:00:00')).toBe(day));
+
+test('a receipt’s amount is its largest, and shipping mail is no receipt', () => {
+  const body = 'Tea $4.50, cups $12, tray $1,020.00. Total $1,036.50. Win $1,000,000';
+  expect(_mailExtractReceipt({ subject: 'Your receipt', body }, 'Shop')).toEqual({ payee: 'Shop', amount: 1036.5 });
+  expect(_mailExtractReceipt({ subject: 'Receipt: it has shipped', body }, 'Shop')).toBeUndefined();
+});
+
+test('an order has a number, tracking or a status', () => {
+  const order = (subject: string, html = ''): ReturnType<typeof _mailExtractOrder> => _mailExtractOrder({ subject, html }, 'Shop');
+  const ups = '1Z999AA10123456784';
+  expect(order('Order confirmation', 'Thank you.')).toBeUndefined();
+  expect(order('Your bill for your order 123456')).toBeUndefined();
+  expect(order('Order confirmation', `<p>Order #AB-1234. Order total $2,000,000 Grand total: <b>$1,299.00</b> ${ups} ${ups}`)).toEqual({
+    retailer: 'Shop',
+    orderNo: 'AB-1234',
+    status: 'ordered',
+    amount: 1299,
+    tracking: [{ carrier: 'UPS', number: ups, url: `https://www.ups.com/track?tracknum=${ups}` }],
+  });
+  const numbers = ['1', '2', '3', '4'].map((digit) => digit.repeat(12));
+  const shipped = order('Out for delivery', `FedEx 55-${'5'.repeat(12)} ${numbers.join(' ')}`);
+  expect([shipped?.status, shipped?.tracking.map(({ number }) => number)]).toEqual(['out for delivery', numbers.slice(0, 3)]);
+  expect(order('Delivered', numbers[0])).toMatchObject({ tracking: [], amount: null });
+});
+
+test('the user’s kinds of places change and follow the built-in ones', () => {
+  const kinds = _placeKinds({ placeKinds: [{ key: 'SHOP', label: '', hidden: true }, { key: 'Pet Care!', hidden: true }, { key: '?' }] });
+  expect([kinds[0], kinds.at(-1), kinds.length]).toEqual([
+    { ..._placeKinds({})[0], hidden: true },
+    { key: 'petcare', label: 'petcare', icon: 'building', sections: ['bills', 'orders', 'appointments'], builtin: false },
+    10,
+  ]);
+  expect(_placeKinds({})[0]).not.toHaveProperty('hidden');
+});
+
+test.each([
+  [{ url: 'BayDental.example' }, { bills: 1 }, 'provider high name and mail agree'],
+  [{ name: 'Bay Dental' }, { orders: 5 }, 'provider medium name looks like it'],
+  [{ name: 'Orlick' }, { orders: 3 }, 'shop high 3 orders'],
+  [{ name: 'Orlick' }, { orders: 1, appts: 1, bills: 1 }, 'provider medium appointments and bills'],
+  [{ name: 'Orlick' }, { bills: 1 }, 'other low not enough signal yet'],
+])('%o with %o is guessed as %s', (company, counts, guess) =>
+  expect(Object.values(_inferPlaceKind(company, counts)).join(' ')).toBe(guess),
+);
+
+test('a place’s mark is a picture that came with its mail', () => {
+  const picture = (name: string, bytes = 900): object => ({ name, cid: 'c', mime: 'image/png', b64: name[0]!.repeat(bytes / 0.75) });
+  expect(
+    _placeLogoFromMail({ attachments: [picture('tiny', 600), picture('spacer.gif'), { ...picture('photo'), cid: '' }] }),
+  ).toBeUndefined();
+  expect(_placeLogoFromMail({ inlineImgs: [picture('photo')], attachments: [picture('Logo')] })).toMatch(/^data:image\/png;base64,LLL/);
+});
