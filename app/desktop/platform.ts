@@ -206,6 +206,8 @@ export interface Platform {
   /** Gives an address as a PDF; absent where windows can't print unseen. */
   print?(address: string): Promise<Uint8Array>;
 
+  /** It can show no icon at all, which is known before the server starts. */
+  noTray?: true;
   /** Whether its icon shows. */
   showTray(plan: TrayPlan): boolean;
   showMenu(items: MenuItem[]): void;

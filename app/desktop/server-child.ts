@@ -50,6 +50,7 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
       ZOVIRA_API_KEY: shell.key,
       ZOVIRA_PORT: String(shell.port),
       ZOVIRA_DESKTOP: '1',
+      ...(shell.platform.noTray && { ZOVIRA_NO_TRAY: '1' }),
       ZOVIRA_PRINTS: shell.platform.print ? '1' : '',
     });
     forwardLines(child.output, 'server  ', keep);

@@ -74,6 +74,18 @@ test('changes are gathered into one redraw, and wait while the user types', asyn
   expect(applied).toHaveLength(2);
 });
 
+test('the window’s own write is no newer data, and a form on a page that was left holds nothing up', async () => {
+  document.querySelector('input')?.focus();
+  await fetch('/api/entity/company', { method: 'POST' }).catch(() => {});
+  on._zvDataChanged({ company: 1 });
+  vi.advanceTimersByTime(900);
+  expect([applied, noteShown()]).toEqual([[], false]);
+  document.querySelector('input')?.blur();
+  document.getElementById('pages')?.insertAdjacentHTML('beforeend', '<section class="panel"><div class="editing"></div></section>');
+  vi.advanceTimersByTime(3000);
+  expect(applied).toEqual([['company']]);
+});
+
 test('a lost stream is opened again after 10, 20, 40, 80 and then 120 s, and what was missed is read', () => {
   vi.advanceTimersByTime(2000);
   for (const seconds of [10, 20, 40, 80, 120, 120]) {

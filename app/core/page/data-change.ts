@@ -1,12 +1,28 @@
-import { on } from './handlers.ts';
+import { on, wrap } from './handlers.ts';
 import { isNews, refreshPanel } from './panels.ts';
 
 const pending = new Set<string>();
+/** Those of them that were not this window's own doing. */
+const foreign = new Set<string>();
 let timer: ReturnType<typeof setTimeout> | undefined;
+
+/** The server tells of a write within this time. */
+const echoMs = 1500;
+/** The requests of this window that may have written, and whose notice may still come. */
+let ownWrites = 0;
+
+wrap('fetch', 'own writes', (before) => (input, init) => {
+  if ((init?.method ?? 'GET') === 'GET') return before(input, init);
+  ownWrites += 1;
+  return before(input, init).finally(() => setTimeout(() => (ownWrites -= 1), echoMs));
+});
 
 /** Gathers changes into one redraw, which waits while the user is in the middle of something. */
 export function _zvDataChanged(tables: Record<string, number> = {}): void {
-  for (const table of Object.keys(tables)) pending.add(table);
+  for (const table of Object.keys(tables)) {
+    pending.add(table);
+    if (!ownWrites) foreign.add(table);
+  }
   timer ??= setTimeout(applyPending, 900);
 }
 
@@ -14,7 +30,7 @@ function applyPending(): void {
   timer = undefined;
   if (!pending.size) return;
   if (!on._zvDataBusy()) return _zvDataRefreshNow();
-  on._zvDataNote(isNews(pending));
+  on._zvDataNote(isNews(foreign));
   timer = setTimeout(applyPending, 3000);
 }
 
@@ -22,6 +38,7 @@ function applyPending(): void {
 export function _zvDataRefreshNow(): void {
   const changed = new Set(pending);
   pending.clear();
+  foreign.clear();
   on._zvDataApply(changed);
   on._zvDataNote(false);
 }
@@ -33,7 +50,9 @@ export function _zvDataBusy(): boolean {
   );
   // A record's cards are drawn anew around what has the focus: a field there in which nothing stands holds nothing up.
   const isIdle = typing?.value === '' && typing.closest('.card[data-edkey]');
-  return Boolean(typing && !isIdle) || document.querySelector('dialog:modal, [popover=auto]:popover-open, .editing, .dragging') !== null;
+  // A form on a page that was left holds nothing up either.
+  const inHand = [...document.querySelectorAll('dialog:modal, [popover=auto]:popover-open, .editing, .dragging')];
+  return Boolean(typing && !isIdle) || inHand.some((one) => !one.closest('.panel:not(.active)'));
 }
 
 export function _zvDataNote(shown: boolean): void {

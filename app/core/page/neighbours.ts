@@ -1,6 +1,7 @@
 import { wrap } from './handlers.ts';
 import type { CardContext } from './sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import type { Shareable } from './offer-to-share.ts';
 
 export interface RecordPage {
   type: string;
@@ -16,6 +17,8 @@ export interface StagedPerson {
 
 /** What features put on the page that the ground calls where it stands. The ground knows no feature, so each may be missing. */
 export interface Neighbours {
+  /** Shares an item into the views of its account; with `auto` only where a standing rule says so. */
+  _maybeShare(item: Shareable & { auto: true }): unknown;
   goPanel(key: string): unknown;
   /** Adds a line to the log of the run that shows. */
   appendLog(text: string, level?: string): void;

@@ -3,6 +3,7 @@ import { type Call, html, type Html } from './html.ts';
 import { button } from './kit/button.ts';
 import { openDialog } from './kit/dialog.ts';
 import { field, textArea } from './kit/field.ts';
+import { topmost } from './kit/float.ts';
 
 export interface Question {
   /** The name under which the typed text comes back. */
@@ -55,6 +56,22 @@ export function showConfirm(title: string, lines: (string | null | undefined)[] 
       actions: answers(okLabel, { id: 'confirmOkBtn', autofocus: true }),
       closed: (how) => answer(how === 'ok'),
     });
+  });
+}
+
+/** Closes a dialog; where something is typed in it, only once the user has said that it may go. */
+export async function closeOrAsk(dialog: HTMLDialogElement, isTyped: boolean): Promise<void> {
+  if (!isTyped || (await showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard'))) dialog.close();
+}
+
+/** Lets Escape ask before it throws away what is typed in a dialog. */
+export function keepsTyped(dialog: HTMLDialogElement, isTyped: () => boolean): void {
+  // The key, for a browser lets a page refuse the `cancel` event only once.
+  dialog.addEventListener('keydown', (press) => {
+    if (press.key !== 'Escape' || press.defaultPrevented || topmost() !== dialog || !isTyped()) return;
+    if (dialog.querySelector('select:open, :popover-open')) return;
+    press.preventDefault();
+    void closeOrAsk(dialog, true);
   });
 }
 

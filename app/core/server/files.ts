@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs';
 
 /** Replaces a file so that a crash at any moment leaves the old text or the new one, readable by its owner alone. */
 export function replaceFile(path: string, text: string): void {
@@ -11,4 +11,15 @@ export function replaceFile(path: string, text: string): void {
     closeSync(file);
   }
   renameSync(`${path}.new`, path);
+}
+
+/**
+ * Makes room for a new copy at a path: the one that stands there gets the first free number behind its name, and so do
+ * the files that belong to it by these endings.
+ */
+export function keepEarlierCopy(path: string, endings: readonly string[] = []): void {
+  if (!existsSync(path)) return;
+  let number = 1;
+  while (existsSync(`${path}-${number}`)) number += 1;
+  for (const ending of [...endings, '']) if (existsSync(path + ending)) renameSync(path + ending, `${path}-${number}${ending}`);
 }

@@ -1,4 +1,5 @@
 import { constants } from 'node:buffer';
+import { setMaxListeners, type EventEmitter } from 'node:events';
 import { createWriteStream } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
 import { PassThrough, Readable, type Writable } from 'node:stream';
@@ -34,6 +35,8 @@ const mostRead = 4 * constants.MAX_STRING_LENGTH;
 /** Reads a zip of stored and deflated entries from its file; one that is no zip has no entries. */
 export async function openZip(path: string): Promise<ZipReader> {
   const file = await open(path);
+  // Each entry's stream listens for the file to close.
+  setMaxListeners(0, file as unknown as EventEmitter);
   let left = mostRead;
   return {
     entries: await readDirectory(file),

@@ -1,7 +1,7 @@
 import { route, type Route } from './route.ts';
 
-/** `packaged` tells whether the desktop shell runs this server. */
-export const version: Route<object, { version: string; packaged: boolean }> = route('GET', '/api/version');
+/** `packaged` tells whether the desktop shell runs this server, `noTray` that it has no icon by the clock. */
+export const version: Route<object, { version: string; packaged: boolean; noTray?: true }> = route('GET', '/api/version');
 
 export interface Identity {
   ok: true;

@@ -87,6 +87,7 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
     workAreas: () => host.screens,
     startChild,
     openOutside,
+    noTray: true,
     showTray: () => false,
     showMenu: () => {},
     registerShortcut: () => false,

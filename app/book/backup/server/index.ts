@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
+import { createWriteStream, existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -8,7 +8,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { restoreFile, restoreUpload, snapshotList, snapshotNow, type Staged } from '../shared/routes.ts';
+import { restoreFile, restorePending, restoreUpload, snapshotList, snapshotNow, type Staged } from '../shared/routes.ts';
 import { snapshots } from './door.ts';
 import { backupFolder, isSnapshotName, listSnapshots } from './folder.ts';
 import { _stageSnapshotRestore } from './restore.ts';
@@ -65,6 +65,7 @@ export const backup: ServerFeature = {
       },
       { rawBody: true },
     ),
+    answer(restorePending, {}, (_, { store }) => ({ ok: true, staged: existsSync(`${store.path}.restore`) })),
     ...scheduleRoutes,
   ],
   start(app) {
@@ -74,7 +75,9 @@ export const backup: ServerFeature = {
 
 async function stage(app: App, path: string, includeConfig?: boolean): Promise<({ ok: true } & Staged) | Refused> {
   try {
-    return { ok: true, ...(await _stageSnapshotRestore(app, path, includeConfig)) };
+    const staged = await _stageSnapshotRestore(app, path, includeConfig);
+    app.broadcast({ type: 'restore_staged' });
+    return { ok: true, ...staged };
   } catch (error) {
     return { ok: false, error: reasonOf(error) };
   }

@@ -1,11 +1,12 @@
+import Database from 'better-sqlite3';
 import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { clipperKey } from '#mail/capture/shared/capture.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { restoreFile, snapshotList, snapshotNow, type SnapshotFile } from '../shared/routes.ts';
+import { restoreFile, restorePending, snapshotList, snapshotNow, type SnapshotFile } from '../shared/routes.ts';
 
 const made: string[] = [];
 const folder = (): string => made[made.push(mkdtempSync(join(tmpdir(), 'restore-'))) - 1]!;
@@ -52,6 +53,28 @@ test('a book moves to another computer with its records, settings and credential
   expect(await next.api(clipperKey, {})).toEqual(clipper);
   expect(existsSync(`${next.store.path}.pre-restore`)).toBe(true);
   await next.close();
+});
+
+test('a staged restore is known until the next start, and a second one keeps the book that the first set aside', async () => {
+  const settings = { dataDir: folder() };
+  let app = await startTestApp(features, settings);
+  const { name } = await snapshotOf(app);
+  for (const id of ['first', 'second']) {
+    await app.store.put('company', { id });
+    await app.api(restoreFile, { name });
+    expect(await app.api(restorePending, {})).toMatchObject({ staged: true });
+    await app.close();
+    app = await startTestApp(features, settings);
+    expect(await app.api(restorePending, {})).toMatchObject({ staged: false });
+  }
+  await app.close();
+  const companiesIn = (copy: string): unknown[] => {
+    const book = new Database(`${app.store.path}.${copy}`);
+    onTestFinished(() => void book.close());
+    return book.prepare('SELECT id FROM company').pluck().all();
+  };
+  expect(['pre-restore-1', 'pre-restore'].map(companiesIn)).toEqual([['first'], ['second']]);
+  expect([app.config.path, app.config.keyPath].filter((path) => !existsSync(`${path}.pre-restore-1`))).toEqual([]);
 });
 
 test('a restore can leave the settings and the key as they are', async () => {

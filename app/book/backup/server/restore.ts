@@ -1,6 +1,6 @@
 import { copyFile, open, rename, rm } from 'node:fs/promises';
 import type { App } from '#core/server/app.ts';
-import { replaceFile } from '#core/server/files.ts';
+import { keepEarlierCopy, replaceFile } from '#core/server/files.ts';
 import type { Staged } from '../shared/routes.ts';
 import { openZip, type ZipReader } from '#core/server/zip-reader.ts';
 
@@ -57,6 +57,7 @@ async function restoreConfig(zip: ZipReader, { config, log }: Install): Promise<
     log(`[backup] config in snapshot is not valid JSON — skipped: ${fault}`);
     return false;
   }
+  keepEarlierCopy(`${config.path}.pre-restore`);
   await copyFile(config.path, `${config.path}.pre-restore`).catch(() => {});
   replaceFile(config.path, text);
   return true;

@@ -53,3 +53,12 @@ export const restoreFile: Route<{ name: string; includeConfig?: boolean }, { ok:
 
 /** The same for a snapshot from elsewhere, which is the request's body. */
 export const restoreUpload: Route<{ includeConfig: boolean }, { ok: true } & Staged> = route('POST', '/api/backup/restore');
+
+/** Whether a snapshot waits for the next start. */
+export const restorePending: Route<object, { ok: true; staged: boolean }> = route('GET', '/api/backup/restore-pending');
+
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    restore_staged: object;
+  }
+}

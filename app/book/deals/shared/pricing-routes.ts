@@ -41,7 +41,12 @@ export interface MetricsPreview {
   ok: true;
   groups: { productId?: string; product: string; metrics: string[] }[];
 }
-export const previewMetrics: Route<{ productId: string; filename: string; data: string }, MetricsPreview> = route(
-  'POST',
-  '/api/pricing-metrics/preview',
-);
+/** A file in base64, or text that was pasted. */
+export interface MetricsSource {
+  productId: string;
+  filename?: string;
+  data?: string;
+  text?: string;
+  commaSplit?: boolean;
+}
+export const previewMetrics: Route<MetricsSource, MetricsPreview> = route('POST', '/api/pricing-metrics/preview');

@@ -21,5 +21,5 @@ export { viewReport } from './run/reports.ts';
 export { quickRunScript, selectMode, setRunning, setRunStatus, startRun, stopRun } from './run/run.ts';
 export { _zvExportChip } from './export-chip.ts';
 export { _zvToContactsApp } from './mac/contacts-app.ts';
-export { _zvSpotlightRebuild } from './mac/spotlight.ts';
+export { _zvSpotlightRebuild, _zvSpotlightSwitch } from './mac/spotlight.ts';
 export { _zvSheetImportOpen, _zvSheetOffer, _zvSheetSeen } from './sheet-offer.ts';

@@ -1,4 +1,5 @@
 import { panel } from '#core/page/panels.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
 import './import-progress.ts';
 import { mirror, upload, type ImportState } from './import/state.ts';
 import { run, type RunState } from './run/state.ts';
@@ -10,3 +11,10 @@ mirror(upload);
 mirror(run);
 panel({ key: 'upload', label: 'Import', icon: 'import', open: async (place) => (await import('./import/screen.ts')).openImport(place) });
 panel({ key: 'run', label: 'Run', icon: 'play', open: async (place) => (await import('./run/screen.ts')).openRun(place) });
+settingsCard({
+  tab: 'data',
+  sub: 'storage',
+  label: 'Vault: Spotlight stubs',
+  icon: 'search',
+  open: async (place) => (await import('./mac/spotlight.ts')).openSpotlight(place),
+});

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { settingsCards } from '#core/page/settings-cards.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
@@ -15,6 +16,19 @@ const toast = (): (string | undefined)[] =>
   ['.toast-title', '.toast-msg'].map((part) => document.querySelector(`#toasts > :last-child ${part}`)?.textContent);
 const asked = (path: string): unknown[] => served.asked.filter((one) => one.path === path).map(({ body }) => body);
 const offer = { id: 's1', name: 'Buyers.xlsx', kind: 'companies' as const, companies: 1, people: 0, newCompanies: 0, newPeople: 0 };
+
+test('Settings has the switch for the Spotlight stubs, and turning it on writes them', async () => {
+  served.answers['/api/spotlight/rebuild'] = { ok: true, companies: 1, contacts: 2, root: '/stubs' };
+  served.answers['POST /api/config'] = { ok: true };
+  const place = document.body.appendChild(document.createElement('div'));
+  await settingsCards()
+    .find(({ label }) => label.includes('Spotlight'))
+    ?.open(place);
+  place.querySelector('input')?.click();
+  await expect.poll(() => toast()[0]).toBe('Spotlight stubs written');
+  expect(asked('/api/config')).toContainEqual({ spotlightStubs: true });
+  place.remove();
+});
 
 test('a sheet is offered once in a window; closing the offer settles it, taking it does not', async () => {
   on.onEvent({ type: 'sheet_offered', offer });

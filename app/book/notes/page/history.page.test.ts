@@ -156,8 +156,12 @@ test('a note begun in the card’s head tags who is picked, and is filed on the 
   await vi.waitFor(() => expect(toasts()).toEqual(['Could not save note']));
   expect(box.value).toContain('@Dana');
   answers['POST /api/entity/note'] = { ok: true, id: 'n9', record: {} };
+  const share = vi.fn();
+  vi.stubGlobal('_maybeShare', share);
   save.click();
   await vi.waitFor(() => expect(document.getElementById('zvNoteOv')).toBeNull());
+  expect(share).toHaveBeenCalledWith(expect.objectContaining({ accountId: 'co-1', kind: 'notes', auto: true }));
+  vi.unstubAllGlobals();
   const sent = asked.filter(({ path, body }) => path === '/api/entity/note' && body).at(-1)?.body;
   const mentions = [{ type: 'contact', id: 'c1', label: 'Dana Castell' }];
   expect(sent).toMatchObject({ record: { entityType: 'company', entityId: 'co-1', companyId: 'co-1', mentions } });

@@ -3,6 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { SECTION_REGISTRY, type Section } from '#core/page/sections.ts';
 import { isPages } from '../shared/layout.ts';
 import type { PageState } from './page-state.ts';
+import { forgetUnsaved, keepUnsaved } from './unsaved.ts';
 
 /** A form of the record's fields, or the list in which people choose the fields that a card shows. */
 export type FormKind = 'fields' | 'choice';
@@ -17,6 +18,7 @@ export function _cardEditExpand(types: readonly string[], kind: FormKind = 'fiel
 
 export function _cardEditShrink(types: readonly string[]): void {
   for (const type of types) editing.delete(type);
+  if (types.some(isDetails)) forgetUnsaved();
 }
 
 /** Which form a card shows; undefined while it is read. */
@@ -33,6 +35,7 @@ export function isEditing(): boolean {
 
 /** Another record was opened: its cards begin as they are read. */
 export function endEditing(): void {
+  if (isEditing()) keepUnsaved();
   editing.clear();
 }
 

@@ -135,7 +135,7 @@ export { _entityReloadRecord, loadEntity } from './reload.ts';
 export { _coReportCache, _coReportCopy, _coReportData, _companyReport } from './report/company-report.ts';
 export { _coReportDownloadEml, _zvEmlIdentityHeaders, _zvLastEmlMid } from './report/eml.ts';
 export { _accountSummaryModal } from './report/summary.ts';
-export { _zvShareEmail } from './share/email.ts';
+export { _zvShareCopy, _zvShareEmail } from './share/email.ts';
 export { _zvTxShareDo } from './share/meeting/actions.ts';
 export { _zvTxShare } from './share/meeting/menu.ts';
 export { _edShare } from './share/menu.ts';

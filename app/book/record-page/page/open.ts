@@ -13,6 +13,8 @@ import { readPage } from './draw/load-board.ts';
 import { leaveRecord, prepare } from './draw/render.ts';
 import { endEditing } from './editing.ts';
 import { closePreview } from './preview.ts';
+import { endArranging } from './refresh.ts';
+import { resumeUnsaved } from './unsaved.ts';
 
 export const hostPanel = 'record';
 
@@ -71,6 +73,7 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   const from = shownPanel();
   closePreview();
   endEditing();
+  if (on._entityDetailState?.id !== id) endArranging();
   const asked = ask(oneRecord, { type: type as TableName, id });
   const beside = readPage(type, id);
   const reading = asked.then((answer) => (answer.ok ? answer.record : undefined));
@@ -86,7 +89,8 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   if (own !== turn) return;
   if (found) {
     noteVisit(type, found);
-    return on.renderEntityDetail(type, id, found, mount);
+    await on.renderEntityDetail(type, id, found, mount);
+    return own === turn ? resumeUnsaved() : undefined;
   }
   leaveRecord(mount);
   const answer = await asked;

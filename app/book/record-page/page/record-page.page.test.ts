@@ -342,3 +342,14 @@ test('where a record has no card for a lane, the next one takes its room', async
   brief = '<p>Known</p>';
   expect(await spans()).toEqual(['1 / span 7', '8 / span 5']);
 });
+
+test('arranging ends with Escape, and with the record on which it began', async () => {
+  await openBoard([at('hull', 1, 1, 6)]);
+  on._edInlineEdit = false;
+  await on._edToggleInline();
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  expect(on._edInlineEdit).toBe(false);
+  await on._edToggleInline();
+  await on._openEntityPage('boat', 'b-2', { id: 'b-2', name: 'Tern' });
+  expect(on._edInlineEdit).toBe(false);
+});

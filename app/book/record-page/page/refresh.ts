@@ -39,6 +39,19 @@ export async function _edToggleInline(): Promise<void> {
   await redraw(state);
 }
 
+/** The mode belongs to the record on which it was switched on. A save that still waits is done first. */
+export function endArranging(): void {
+  if (on._edInlineEdit && on._edLayoutSaveTimer !== undefined) void on._edSaveLayoutNow();
+  on._edInlineEdit = false;
+}
+
+/** Escape ends Arrange mode, unless it has something nearer to end: a drag, a menu, a dialog, a field. */
+export function leaveArrangingByKey(press: KeyboardEvent): void {
+  if (press.key !== 'Escape' || press.defaultPrevented || !on._edInlineEdit || !on._entityDetailState?.mountEl?.checkVisibility()) return;
+  const nearer = 'dialog:modal, [popover=auto]:popover-open, .card:is(.held, .sizing), :is(input, textarea, select):focus';
+  if (!document.querySelector(nearer)) void _edToggleInline();
+}
+
 /** A record that stands for a shared view, not one of the user's own. */
 function _edIsRoomRecord(record: PageState['record'] | undefined): boolean {
   return !record || record['rootType'] !== undefined || record['collaborators'] !== undefined;

@@ -1,12 +1,14 @@
 import './index.ts';
 import { expose, on } from '#core/page/handlers.ts';
-import { panel } from '#core/page/panels.ts';
+import { followPages, panel, shownPanel } from '#core/page/panels.ts';
 import './around/around.css';
 import './details/section.ts';
 import './editor/editor.css';
 import * as handlers from './handlers.ts';
 import { showsAnyOf } from './news.ts';
 import { hostPanel, listPage } from './open.ts';
+import { leaveArrangingByKey } from './refresh.ts';
+import { keepUnsaved } from './unsaved.ts';
 import './record-page.css';
 import './band/look/band-look.css';
 
@@ -19,6 +21,10 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 Object.defineProperty(window, '_edtEdit', { get: () => on._cardEditing('entity_details') === 'fields' });
+document.addEventListener('keydown', leaveArrangingByKey);
+followPages(() => {
+  if (shownPanel() !== hostPanel) keepUnsaved();
+});
 panel({
   key: hostPanel,
   label: 'Record',

@@ -36,6 +36,7 @@ export interface DupesMerge {
 }
 export interface DupesMerged {
   ok: true;
+  /** The duplicates that are gone: none while there are `errors`. */
   merged: number;
   repointed: number;
   /** A sentence for each record that still points at a merged one, which then stays. */

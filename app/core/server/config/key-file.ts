@@ -2,7 +2,7 @@ import { randomBytes, scrypt } from 'node:crypto';
 import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { promisify } from 'node:util';
 import type { LockAnswer } from '../config.ts';
-import { replaceFile } from '../files.ts';
+import { keepEarlierCopy, replaceFile } from '../files.ts';
 import { reasonOf } from '../trouble.ts';
 import { decrypt, encrypt } from './cipher.ts';
 
@@ -57,9 +57,18 @@ function putBack(path: string, kept: string, log: (line: string) => void): void 
   }
 }
 
+/** The earlier key stays beside it: the settings that were set aside are sealed with that one. */
+function takeRestoredKey(path: string): void {
+  if (existsSync(path)) {
+    keepEarlierCopy(`${path}.pre-restore`);
+    replaceFile(`${path}.pre-restore`, readText(path) ?? '');
+  }
+  renameSync(`${path}.restore`, path);
+}
+
 /** The key file's text, from a staged restore or the second copy where need be; a new key only where there was none. */
 function readKeyFile(path: string, log: (line: string) => void): string {
-  if (existsSync(`${path}.restore`)) renameSync(`${path}.restore`, path);
+  if (existsSync(`${path}.restore`)) takeRestoredKey(path);
   const text = readText(path);
   const kept = readText(`${path}.bak`);
   if (isWhole(text)) {

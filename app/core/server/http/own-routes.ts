@@ -7,7 +7,7 @@ import type { EventStream } from '../events/stream.ts';
 import { answer, type Answered } from '../feature.ts';
 import { Reply } from '../reply.ts';
 import { ledger } from '../outbound.ts';
-import { appVersion, isPackaged } from '../version.ts';
+import { appVersion, isPackaged, noTray } from '../version.ts';
 import type { BrowserDoor } from './browser.ts';
 import { appMark } from './mark.ts';
 import { plainPage } from './plain-page.ts';
@@ -25,7 +25,7 @@ export function ownRoutes(windows: EventStream, browser: BrowserDoor): Answered[
       anyone,
     ),
     answer(version, {}, () => {
-      const body = { version: appVersion, packaged: isPackaged };
+      const body = { version: appVersion, packaged: isPackaged, ...(noTray && { noTray }) };
       return new Reply(200, { 'content-type': 'application/json', 'cache-control': 'no-cache' }, JSON.stringify(body));
     }),
     answer(whoami, {}, (_, app) => ({

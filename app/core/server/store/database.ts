@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, statfsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
+import { keepEarlierCopy } from '../files.ts';
 import { mostPages } from './checkpoint.ts';
 
 export type { Database } from 'better-sqlite3';
@@ -39,7 +40,7 @@ function takeRestored(path: string): void {
   const aside = `${path}.pre-restore`;
   if (!existsSync(staged)) return;
   // Without a database the swap was cut short after its first step, and what stands aside is its own.
-  if (existsSync(path)) for (const part of ['', '-wal', '-shm']) rmSync(aside + part, { force: true });
+  if (existsSync(path)) keepEarlierCopy(aside, ['-wal', '-shm']);
   for (const part of ['', '-wal']) if (existsSync(path + part)) renameSync(path + part, aside + part);
   rmSync(`${path}-shm`, { force: true });
   renameSync(staged, path);

@@ -29,14 +29,14 @@ const server = serve({
   '/api/account/brief': { ok: true, brief },
   '/api/entity-opportunities/co-1': {
     ok: true,
-    links: [deal('d1', { stage: 'Proposal', closeDate: '2026-05-01' }), deal('d2'), deal('d3')],
+    links: [deal('d1', { stage: 'Proposal', closeDate: '2026-05-01' }), deal('d2'), deal('d3'), deal('d4', { stage: 'Closed Won' })],
   },
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
 
-test('an account’s brief tells of each deal by itself', async () => {
+test('an account’s brief tells of each open deal by itself', async () => {
   await on._openEntityPage('company', 'co-1');
   await vi.waitFor(() => expect(document.querySelectorAll('.account-brief .deal')).toHaveLength(3));
   const own = [...document.querySelectorAll('.account-brief > ul > li')].map(({ textContent }) => textContent);

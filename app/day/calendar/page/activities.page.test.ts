@@ -140,6 +140,16 @@ test('a moved meeting keeps its length; without a time it leaves the calendar', 
   expect(field('actEditStatus').textContent).toBe('Locked.');
 });
 
+test('the invitation to a video call holds the link to join it', async () => {
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementationOnce(() => {});
+  const made = vi.spyOn(URL, 'createObjectURL');
+  answers['/api/activities/video-meeting'] = { ok: true, joinUrl: 'https://teams.example/join' };
+  for (const [id, value] of Object.entries({ actNewType: 'meeting', actNewDue: dayIn(1), actNewTime: '10:00' })) field(id).value = value;
+  field('actNewVideo').checked = true;
+  await on._activityInvite(card().querySelector('#actInviteBtn')!);
+  expect(await (made.mock.lastCall![0] as Blob).text()).toContain('LOCATION:https://teams.example/join');
+});
+
 test('an invitation is a calendar file whose texts can’t break out of their line', () => {
   const file = inviteFile(
     { ...meeting, subject: 'Demo, part 2;\nATTENDEE:x' },

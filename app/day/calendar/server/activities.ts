@@ -8,7 +8,8 @@ import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { activityList, createActivity, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
+import { activityList, createActivity, videoMeeting, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
 
 /** Whom each activity tags; no index finds a value within a list. */
 export function readTags(store: Store): Promise<readonly Cells[]> {
@@ -51,7 +52,8 @@ async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]>
     app.store.findAny('activity', {
       companyId: companies,
       entityId: [...companies, ...deals, ...(query.contactId ? [query.contactId] : [])],
-      contactId: people,
+      // A lead, or any other record that is no account, stands there as a person does.
+      contactId: [...people, ...(query.entityId ? [query.entityId] : [])],
       opportunityId: deals,
       oppId: deals,
     }),
@@ -126,4 +128,11 @@ export const answerActivities: Answered[] = [
     },
     (sent, app) => apply(app, sent),
   ),
+  answer(videoMeeting, { activityId: z.string() }, async ({ activityId }, { store, use }) => {
+    const { id, subject = '', meetingStart: start, meetingEnd: end } = store.get('activity', activityId) ?? {};
+    if (!id || !start || !end) return refuse(404, 'This meeting is not there any more, or has no time.');
+    const made = await use(sending)._graphTeamsMeeting({ subject, start, end });
+    if (made.ok) await store.patch('activity', id, { joinUrl: made.joinUrl });
+    return made;
+  }),
 ];

@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { say, typed } from '#core/page/form-lines.ts';
-import { expose, on } from '#core/page/handlers.ts';
+import { call, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, toggle } from '#core/page/kit.ts';
 import type { Config } from '#core/shared/config.ts';
@@ -24,6 +24,7 @@ export async function openExports(place: HTMLElement): Promise<void> {
 function drawExports({ exportFolder, exportFirebase = false, exportFirebaseUrl, exportFirebaseAuth }: Config): Html {
   return card({
     title: 'Exports',
+    actions: button({ label: 'Export entire database…', icon: 'download', small: true, press: call('_exportAllPick') }),
     body: html`<p>A list can be exported to a download, and to these places.</p>
       <form>
         ${field({ label: 'Folder', value: exportFolder, more: { id: 'cfgExportFolder', placeholder: 'Its whole path, such as one that is synced' } })}

@@ -13,14 +13,18 @@ export async function openSystem(place: HTMLElement): Promise<void> {
   const lines: [string, Html | string][] = [['Version', running.version]];
   if (self.ok) lines.push(['Your data', html`<span title="${self.dbPath}">${self.dbPath}</span>`]);
   const keeps = !('keepRunning' in config) || config.keepRunning !== false;
-  place.innerHTML = html`${running.packaged && desktopCard(keeps)} ${card({ title: 'About zovira', body: facts(lines) })}`.text;
+  place.innerHTML =
+    html`${running.packaged && desktopCard(keeps, !running.noTray)} ${card({ title: 'About zovira', body: facts(lines) })}`.text;
 }
 
-function desktopCard(keeps: boolean): Html {
+function desktopCard(keeps: boolean, hasIcon: boolean): Html {
+  const hint = hasIcon
+    ? 'Mail and reminders go on in the background; the icon by the clock brings zovira back. Off, the close button quits it.'
+    : 'zovira has no icon by the clock on this computer, so the close button quits it.';
   return card({
     title: 'When its window closes',
-    body: html`${toggle({ label: 'Keep running', checked: keeps, change: call('_cfgKeepRunning', checked) })}
-      <p class="hint">Mail and reminders go on in the background; the icon by the clock brings zovira back. Off, the close button quits it.</p>`,
+    body: html`${toggle({ label: 'Keep running', checked: keeps && hasIcon, change: call('_cfgKeepRunning', checked), more: { disabled: !hasIcon } })}
+      <p class="hint">${hint}</p>`,
   });
 }
 

@@ -116,7 +116,7 @@ test('all analyses run one after another, and a refusal doesn’t stop them', as
     'Will Sea renew? ',
     'A line for the primary external contact at the company at sea.example',
   ]);
-  expect(document.getElementById('toasts')?.textContent.replace(/\s+/g, ' ')).toMatch(/AI analyses complete \(4\/4\).*4 failed: busy/);
+  expect(document.getElementById('toasts')?.textContent.replace(/\s+/g, ' ')).toMatch(/AI analyses not complete \(0\/4\).*4 failed: busy/);
   expect(refreshed).toHaveBeenCalledWith(['ai_analysis']);
   refreshed.mockRestore();
 });

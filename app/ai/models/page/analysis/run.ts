@@ -58,14 +58,12 @@ export async function _aiaRunAll(button: HTMLButtonElement): Promise<void> {
   const { entityType, entityId, company, url, industry } = data;
   on.showToast({ kind: 'info', title: 'Running all AI analyses…' });
   const all = data.prompts.filter(({ runnable }) => runnable);
-  let answered = 0;
   const refusals: string[] = [];
   for (const [at, entry] of all.entries()) {
     button.textContent = `Running ${at + 1}/${all.length}…`;
     const answer = await named(`${entry.label || 'AI analysis'} · ${at + 1} of ${all.length}`, () =>
       send(data, entry, { company, url, industry }),
     );
-    if (answer.ok || answer.error !== noServer) answered++;
     if (!answer.ok) refusals.push(answer.error || 'Run failed');
   }
   if (entityType === 'company') {
@@ -75,8 +73,10 @@ export async function _aiaRunAll(button: HTMLButtonElement): Promise<void> {
   on._busyOverride = undefined;
   on._busyApply();
   done();
-  const failed = refusals.length > 0 && { kind: 'error' as const, msg: `${refusals.length} failed: ${refusals[0]}` };
-  on.showToast({ kind: 'success', title: `AI analyses complete (${answered}/${all.length})`, ...failed });
+  const count = `(${all.length - refusals.length}/${all.length})`;
+  if (refusals.length)
+    on.showToast({ kind: 'error', title: `AI analyses not complete ${count}`, msg: `${refusals.length} failed: ${refusals[0]}` });
+  else on.showToast({ kind: 'success', title: `AI analyses complete ${count}` });
   await on._zvCardRefresh(section);
 }
 

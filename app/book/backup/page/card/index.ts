@@ -15,7 +15,7 @@ export async function openBackups(place: HTMLElement): Promise<void> {
   place.innerHTML = card({
     title: 'Backups',
     actions: button({ label: 'Back up now', icon: 'save', small: true, press: call('_bkToFolder') }),
-    body: html`<p>A snapshot holds your records and your settings in one file. Keep a copy of it on another disk.</p>
+    body: html`<p>A snapshot holds your records and your settings in one file. Keep a copy of it on another disk. The files of your documents are not in it: back up their folder too.</p>
       ${schedule._bkScheduleHtml(settings)}
       <div id="bkSnapshots"></div>
       <div class="acts">

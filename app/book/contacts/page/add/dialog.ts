@@ -1,7 +1,9 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element, on, value } from '#core/page/handlers.ts';
+import { call, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, sectionHead, waitingRows } from '#core/page/kit.ts';
+import { offerToShare } from '#core/page/offer-to-share.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -31,14 +33,12 @@ function typed(dialog: ParentNode, id: string): string {
   return dialog.querySelector<HTMLInputElement>(`#${id}`)?.value.trim() ?? '';
 }
 
+const personFields = ['ecFirst', 'ecLast', 'ecEmail', 'ecTitle'];
+const isBegun = (dialog: ParentNode): boolean => personFields.some((id) => typed(dialog, id));
+
 /** Gives the sentence that says why the person could not be added; empty once they are. */
 async function add(dialog: HTMLDialogElement, type: string, id: string, record: AnyRecord): Promise<string> {
-  const [firstName, lastName, email, jobTitle] = ['ecFirst', 'ecLast', 'ecEmail', 'ecTitle'].map((name) => typed(dialog, name)) as [
-    string,
-    string,
-    string,
-    string,
-  ];
+  const [firstName, lastName, email, jobTitle] = personFields.map((name) => typed(dialog, name)) as [string, string, string, string];
   if (!firstName && !lastName && !email) return 'A name or an email address is needed.';
   if (email && !isFullAddress(email)) return 'That is no full email address.';
   const answer = await ask(saveRecord, {
@@ -52,7 +52,12 @@ async function add(dialog: HTMLDialogElement, type: string, id: string, record: 
   if (!answer.ok) return answer.error;
   const linked = type === 'company' ? { ok: true as const } : await putOnRecord(type, id, answer.id);
   if (!linked.ok) return `The contact was made, but not put on this record: ${linked.error}`;
-  on.showToast({ kind: 'success', title: `${`${firstName} ${lastName}`.trim() || email} was added` });
+  const label = `${firstName} ${lastName}`.trim() || email;
+  if (type === 'partner') {
+    const person = { id: answer.id, firstName, lastName, email, jobTitle, company: firstText(answer.record, 'company') };
+    offerToShare({ accountId: id, kind: 'contacts', entityType: 'contact', record: person, label });
+  }
+  on.showToast({ kind: 'success', title: `${label} was added` });
   return '';
 }
 
@@ -74,10 +79,12 @@ export async function openAddContact(type: string, id: string): Promise<void> {
     title: 'Add a contact',
     width: 480,
     body: html`${search}<div class="wide"><div id="ecPickList" class="pick-list">${waitingRows({ rows: 6 })}</div>${sectionHead({ title: 'Somebody new' })}${form}</div>`,
-    actions: [
-      button({ label: 'Done', press: call('_dialogClose', element) }),
-      button({ label: 'Add', kind: 'primary', more: { type: 'submit' } }),
-    ],
+    actions: [button({ label: 'Done', more: { id: 'ecDone' } }), button({ label: 'Add', kind: 'primary', more: { type: 'submit' } })],
+  });
+  keepsTyped(dialog, () => isBegun(dialog));
+  dialog.querySelector('#ecDone')?.addEventListener('click', () => {
+    if (isBegun(dialog)) dialog.querySelector('form')?.requestSubmit();
+    else dialog.close();
   });
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();

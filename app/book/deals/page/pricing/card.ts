@@ -75,8 +75,10 @@ registerSection({
   },
   headerActions({ pm, type, id, mode, ...context }) {
     if (!pm || mode === 'room' || on._isMirror(context)) return '';
-    const load =
-      type === 'product' && iconButton({ label: 'Load from a file', icon: 'upload', small: true, press: call('_pmImportPick', id) });
+    const load = type === 'product' && [
+      iconButton({ label: 'Paste a list', icon: 'addlist', small: true, press: call('_pmImportPaste', id) }),
+      iconButton({ label: 'Load from a file', icon: 'upload', small: true, press: call('_pmImportPick', id) }),
+    ];
     const take = ('metrics' in pm ? pm.metrics : pm.fields).length > 0 && [
       iconButton({ label: 'Copy as a table', icon: 'copy', small: true, press: call('_pmCopy', type, id) }),
       iconButton({ label: 'Export for a spreadsheet', icon: 'download', small: true, press: call('_pmExport', type, id) }),

@@ -107,12 +107,18 @@ export const answerPricing: Answered[] = [
   ),
   answer(
     previewMetrics,
-    { productId: z.string(), filename: z.string(), data: z.string() },
-    async ({ productId, filename, data }, { store }) => {
-      const grid = await _pmGridFromUpload({ filename, data }).catch(() => undefined);
+    {
+      productId: z.string(),
+      filename: z.string().optional(),
+      data: z.string().optional(),
+      text: z.string().optional(),
+      commaSplit: z.boolean().optional(),
+    },
+    async ({ productId, ...upload }, { store }) => {
+      const grid = await _pmGridFromUpload(upload).catch(() => undefined);
       if (!grid) return { ok: false, error: 'This file could not be read.' };
       const { multi, groups } = _pmInterpret(grid);
-      if (!groups.length) return { ok: false, error: 'There are no metrics in this file.' };
+      if (!groups.length) return { ok: false, error: `There are no metrics in this ${upload.data ? 'file' : 'text'}.` };
       const own = store.get('product', productId);
       const all = multi ? store.getAll('product') : [];
       return {

@@ -86,6 +86,9 @@ test('a product keeps its questions and a deal its answers; who answered stays u
       { product: 'Gateway', metrics: ['Sites'] },
     ],
   });
+  expect(await api(previewMetrics, { productId: 'p1', text: 'Section,Metric\nSite,Rooms', commaSplit: true })).toMatchObject({
+    groups: [{ metrics: ['## Site', 'Rooms'] }],
+  });
   expect([await preview('Rooms\nDoors', 'm.txt'), await preview('no workbook', 'm.xlsx'), await preview('')]).toMatchObject([
     { groups: [{ productId: 'p1', metrics: ['Rooms', 'Doors'] }] },
     { ok: false },

@@ -19,6 +19,7 @@ function noteWays(note: Note): Html {
     ${toneChip(note)}${!_noteIsMeeting(note) && scopeChip(note)}<span class="grow"></span>
     ${_noteIsMeeting(note) && button({ label: evaluate, icon: 'sparkle', small: true, press: call('_noteEvaluateMeeting', id, element) })}
     ${_noteIsMeeting(note) && iconButton({ label: 'Share this meeting', icon: 'share', small: true, press: call('_zvTxShare', id, element), more: { 'aria-haspopup': 'menu' } })}
+    ${!_noteIsMeeting(note) && iconButton({ label: 'Share', icon: 'share', small: true, press: call('_shareEntityNote', id), more: { title: 'Share this note into the shared account view' } })}
     ${previousText !== undefined && button({ label: 'Undo edit', icon: 'undo', small: true, press: call('_zvNoteEditUndo', id) })}
     ${button({ label: 'Tag', icon: 'tag', small: true, press: call('_noteRelateOpen', id) })}
     ${button({ label: 'Edit', icon: 'pencil', small: true, press: call('_zvNoteEditOpen', id) })}

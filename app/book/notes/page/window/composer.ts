@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, select, textArea, type Choice } from '#core/page/kit.ts';
+import { offerToShare } from '#core/page/offer-to-share.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { typesFrom, wordsOf } from '#day/calendar/shared/activity-types.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -113,6 +114,7 @@ export async function _entitySaveNote(target: NoteTarget): Promise<void> {
   const answer = await ask(saveRecord, { type: tableName('note'), record: note as Partial<AnyRecord> });
   if (!answer.ok) throw new Error(answer.error);
   _noteMentionsTake('entityNoteText');
+  offerToShare({ accountId: target.id, kind: 'notes', entityType: 'note', record: answer.record, label: text });
 }
 
 /** Looks for people in the text who are not on the account yet. */

@@ -2,6 +2,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
 import { topmost } from '#core/page/kit/float.ts';
+import { closeOrAsk } from '#core/page/questions.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _mentionClear } from '../mentions/lists.ts';
 import { areSuggestionsOpen, hideSuggestions } from '../mentions/suggestions.ts';
@@ -44,13 +45,14 @@ export function _zvNoteClose(): void {
   document.querySelector<HTMLDialogElement>('#zvNoteOv')?.close();
 }
 
-/** Escape closes the window; while records to tag are offered it only puts those away. */
+/** Escape closes the window, and asks first when a note is written; while records to tag are offered it only puts those away. */
 export function _zvNoteEsc(press: KeyboardEvent): void {
   if (press.key !== 'Escape' || topmost().id !== 'zvNoteOv' || document.querySelector('select:open')) return;
   press.preventDefault();
   press.stopPropagation();
-  if (areSuggestionsOpen()) hideSuggestions();
-  else _zvNoteClose();
+  if (areSuggestionsOpen()) return hideSuggestions();
+  const isWritten = Boolean(document.querySelector<HTMLTextAreaElement>('#entityNoteText')?.value.trim());
+  void closeOrAsk(topmost() as HTMLDialogElement, isWritten);
 }
 
 export async function _zvNoteSave(save: HTMLButtonElement): Promise<void> {

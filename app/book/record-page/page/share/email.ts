@@ -1,5 +1,7 @@
-import { on } from '#core/page/handlers.ts';
+import { copyText } from '#core/page/copy-text.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
+import { showToast } from '#core/page/toast.ts';
 import { mailtoAddress } from '#mail/mailbox/shared/mailto.ts';
 import { neighbours } from '../neighbours.ts';
 import { lines } from './card-lines.ts';
@@ -40,4 +42,16 @@ export function _zvShareEmail(): void {
   const bodyHtml = html`<p>${card.map((line, at) => html`${at > 0 && html`<br>`}${line}`)}</p>`.text;
   if (composeShare({ subject, bodyHtml })) return;
   Object.assign(document.createElement('a'), { href: mailtoAddress({ subject, body: card.join('\n') }) }).click();
+  // No page can tell whether there is such a program.
+  showToast({
+    title: 'Handed to your mail program',
+    msg: 'If none has opened, copy the text into a mail of your own.',
+    duration: 9000,
+    actionLabel: 'Copy the text',
+    onclickJs: call('_zvShareCopy', card.join('\n')),
+  });
+}
+
+export async function _zvShareCopy(text: string): Promise<void> {
+  showToast((await copyText(text)) ? { kind: 'success', title: 'Copied' } : { kind: 'error', title: 'Could not copy the text' });
 }

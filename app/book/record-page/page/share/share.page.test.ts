@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { openBoard, section } from '../testing.ts';
@@ -56,4 +56,12 @@ test('a record’s card is written into a new mail', () => {
   on._entityDetailState!.record = { id: 'b-1' };
   on._zvShareEmail();
   expect(mails).toHaveLength(1);
+});
+
+test('where the composer does not open, the text can be copied in case no mail program does either', () => {
+  const open = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementationOnce(() => {});
+  delete neighbours['_mailCompose'];
+  on._zvShareEmail();
+  expect(open).toHaveBeenCalled();
+  expect(document.querySelector('#toasts')?.textContent).toContain('Copy the text');
 });

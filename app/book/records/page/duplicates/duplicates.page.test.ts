@@ -59,7 +59,7 @@ test('all groups are merged one after another; what fails or stays behind is tol
   await on._dupesScan();
   const answersOf: { [keepId: string]: object } = {
     c: { ok: false, error: 'The disk is full.' },
-    f: { ok: true, merged: 2, repointed: 0, errors: [], errorTop: ['note n1', 'task t1'] },
+    f: { ok: true, merged: 0, repointed: 0, errors: [], errorTop: ['note n1', 'task t1'] },
   };
   answers['/api/dupes/merge'] = ({ keepId }: DupesMerge) => answersOf[keepId] ?? { ok: true, merged: 1, repointed: 1, errors: [] };
   const merging = on._dupesMergeAll();
@@ -67,7 +67,7 @@ test('all groups are merged one after another; what fails or stays behind is tol
   await merging;
   expect(sent().map(({ keepId, mergeIds }) => [keepId, ...mergeIds].join(''))).toEqual(['ab', 'cd', 'fgh', 'ij']);
   const said =
-    '3 of 5 groups merged · 4 records folded in · 2 references re-pointed · 2 references did not move · 1 group failed outright.';
+    '2 of 5 groups merged · 2 records folded in · 2 references re-pointed · 2 references did not move: their duplicates stay until you merge again · 1 group failed outright.';
   expect(toast()).toBe(`Merge finished with failures ${said} What did not move?`);
   await on._dupesShowErrors();
   expect(find('.leftovers').textContent).toBe('Keeper f — 2 failed:\n   • note n1\n   • task t1');

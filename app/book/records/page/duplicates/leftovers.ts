@@ -15,13 +15,13 @@ function linesOf({ keepId, errors }: Leftovers): string[] {
   ];
 }
 
-/** Shows the references that still lead to a merged record. */
+/** Shows the references that still lead to a duplicate. */
 export function _dupesShowErrors(): void {
   if (!_dupesErrLog.length) {
     return void showToast({ kind: 'info', title: 'Nothing to show', msg: 'No reference-update failures have been recorded this session.' });
   }
   const last =
-    'These are rows that still point at a record that was merged away. The merge itself completed — the keeper holds the folded fields.';
+    'These rows still point at a duplicate, which therefore stays on file. The keeper has its fields already: merge again to finish.';
   openDialog({
     title: 'Reference updates that did not move',
     width: 560,

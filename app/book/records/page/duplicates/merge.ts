@@ -27,10 +27,10 @@ function openKeeper(keepId: string): Partial<ToastOptions> {
 function tell(keepId: string, { merged, repointed, errors }: Merged): void {
   const done = `${counted(merged, 'record')} folded in, ${counted(repointed, 'reference')} re-pointed`;
   if (!errors.length) return void showToast({ kind: 'success', title: 'Merged', msg: done, duration: 7000, ...openKeeper(keepId) });
-  const msg = `${done} · ${counted(errors.length, 'reference update')} did not move. The records DID merge.`;
+  const msg = `${counted(errors.length, 'reference')} did not move, so the duplicates are still on file. Merge again to finish.`;
   showToast({
     kind: 'warning',
-    title: 'Merged, with leftovers',
+    title: 'The merge is not finished',
     msg,
     duration: 9000,
     actionLabel: 'What failed?',
@@ -100,8 +100,8 @@ async function mergeEach(): Promise<Tally> {
     const ids = records.map(({ id }) => id).filter((id) => id !== suggestId);
     if (!ids.length) continue;
     const merged = await _dupesDoMerge(suggestId, ids, true, type);
-    if (merged) tally.done++;
-    else tally.failed++;
+    if (!merged) tally.failed++;
+    else if (!merged.errors.length) tally.done++;
     tally.folded += merged?.merged ?? 0;
     tally.repointed += merged?.repointed ?? 0;
     tally.leftover += merged?.errors.length ?? 0;
@@ -113,13 +113,13 @@ function report(groups: number, { done, failed, folded, repointed, leftover }: T
   const [kind, title] = failed
     ? (['error', 'Merge finished with failures'] as const)
     : leftover
-      ? (['warning', 'Merged, with leftovers'] as const)
+      ? (['warning', 'Not every merge is finished'] as const)
       : (['success', 'Merge complete'] as const);
   const parts = [
     `${done} of ${counted(groups, 'group')} merged`,
     `${counted(folded, 'record')} folded in`,
     `${counted(repointed, 'reference')} re-pointed`,
-    leftover > 0 && `${counted(leftover, 'reference')} did not move`,
+    leftover > 0 && `${counted(leftover, 'reference')} did not move: their duplicates stay until you merge again`,
     failed > 0 && `${counted(failed, 'group')} failed outright`,
   ];
   return {

@@ -7,6 +7,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { deleteRecord } from '../../shared/record-routes.ts';
 import { _etWhichFailed, type Failure, failureOf } from '../bulk/failures.ts';
 import { _etClearSelection, _getSelectionForType } from '../grid/selection.ts';
+import { _entityRenderOpts, _entityRows, idOf } from '../grid/state.ts';
 import { viewOf } from '../grid/views.ts';
 import { dropRows } from '../lists/list.ts';
 import { wordFor } from '../types.ts';
@@ -15,13 +16,20 @@ function rowOf(type: string, id: string): Element | null | undefined {
   return viewOf(type)?.container.querySelector(`.body-row[data-id="${CSS.escape(id)}"]`);
 }
 
+/** Ticks stay on rows that a filter hides afterwards. */
+function hiddenAmong(type: string, ids: readonly string[]): string {
+  const shown = new Set(_entityRows[type]?.map((row) => idOf(row, _entityRenderOpts[type]?.idField)));
+  const { length: hidden } = ids.filter((id) => !shown.has(id));
+  return hidden ? `${hidden.toLocaleString('en-US')} of them ${hidden === 1 ? 'is' : 'are'} hidden by the filter, and will go too.` : '';
+}
+
 /** Removes the ticked records one after another; one that can't be removed stops none of the others. */
 export async function _etDeleteSelected(type: string): Promise<void> {
   const { ids, items } = _getSelectionForType(type);
   if (!ids.length || !isTableName(type)) return;
   const what = `${ids.length} ${wordFor(type, ids.length)}`;
-  if (!(await showConfirm(`Delete ${what}?`, [`This will permanently remove ${what} and cannot be undone.`], `Delete ${ids.length}`)))
-    return;
+  const lines = [`This will permanently remove ${what} and cannot be undone.`, hiddenAmong(type, ids)];
+  if (!(await showConfirm(`Delete ${what}?`, lines, `Delete ${ids.length}`))) return;
   const deleted = new Set<string>();
   const failures: Failure[] = [];
   const status = _procStatus(`Deleting ${what}…`);

@@ -97,6 +97,22 @@ test('deleting goes on past a record that fails, and says how many of each there
   expect(on._getSelectionForType('company').ids).toEqual([]);
 });
 
+test('the question counts what a filter hides; a grid that another screen owns loses its rows too', async () => {
+  const container = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'boats' }));
+  const draw = (...ids: string[]): Promise<void> =>
+    on.renderEntityTable({ type: 'boat', containerId: 'boats', rows: ids.map((id) => ({ id })) });
+  await draw('b1', 'b2', 'b3');
+  for (const id of ['b1', 'b2']) on._etRowCheck('boat', id, true);
+  await draw('b1', 'b3');
+  served.answers['/api/entity-delete'] = { ok: true };
+  const done = on._etDeleteSelected('boat');
+  expect(find('#confirmModal').textContent).toContain('1 of them is hidden by the filter');
+  find('#confirmOkBtn').click();
+  await done;
+  await expect.poll(() => container.querySelector('.list-count')?.textContent).toMatch(/^1 /);
+  container.remove();
+});
+
 test('an account opens by its id, also when it is a partner', async () => {
   const opened = vi.fn();
   vi.stubGlobal('_openEntityPage', opened);

@@ -1,6 +1,8 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
-import { find, openLists } from '../testing.ts';
+import type { Served } from '#core/page/testing.ts';
+import { loadList } from '../lists/list.ts';
+import { companies, find, openLists } from '../testing.ts';
 
 const chips = [
   { key: 'companyCity', label: 'Mine', n: 1, value: 'Astoria', mine: true, icon: 'building' },
@@ -9,7 +11,8 @@ const chips = [
 const lit = (): string[] => [...document.querySelectorAll('.chips .on')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());
 const names = (): number => document.querySelectorAll('.body-row').length;
 
-beforeAll(() => openLists({ '/api/grid/quick-filters': { ok: true, chips, total: 4, defaultMine: true } }));
+let served: Served;
+beforeAll(async () => void (served = await openLists({ '/api/grid/quick-filters': { ok: true, chips, total: 4, defaultMine: true } })));
 
 test("the user's own records show first, until they choose otherwise", async () => {
   await expect.poll(lit).toEqual(['Mine 1']);
@@ -31,4 +34,14 @@ test('a chip is lit whenever its column is filtered as it would, however that ca
   const again = vi.spyOn(on._entityRenderOpts['company']!, 'onColFilterChange');
   on._qfClick('company', 7);
   expect(again).not.toHaveBeenCalled();
+});
+
+test('new records are counted, and a chip that is on takes them in', async () => {
+  await on._clearNavFilters('company');
+  on._qfClick('company', 1);
+  const cold = { ...chips[1], n: 3, vals: [...chips[1]!.vals!, 'Orme Ice'] };
+  served.answers['/api/grid/quick-filters'] = { ok: true, chips: [cold], total: 5 };
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['companyName'], rows: [...companies, ['c5', 'Orme Ice']] };
+  await loadList('company');
+  await expect.poll(() => [lit(), names()]).toEqual([['Cold 3'], 3]);
 });

@@ -7,6 +7,7 @@ import { chip as drawChip } from '#core/page/kit.ts';
 import type { ColumnFilter } from '../../shared/column-filter.ts';
 import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
 import { _entityRenderOpts } from '../grid/state.ts';
+import { viewOf } from '../grid/views.ts';
 import { activeFilters } from './active.ts';
 
 type Answer = Pick<QuickFilters, 'chips'> & Partial<QuickFilters> & { ok: boolean };
@@ -25,6 +26,18 @@ export function _qfLoad(type: string): Promise<Answer> {
     asked.get(type) ?? ask(quickFilters, { type }).then((answer) => (_qfCache[type] = answer.ok ? answer : { ok: false, chips: [] }));
   asked.set(type, known);
   return known;
+}
+
+/** The records changed, and so what the chips count. One that is on stays on, also when it stands for other values now. */
+export async function countAgain(type: string): Promise<void> {
+  if (!asked.has(type)) return;
+  const answer = await ask(quickFilters, { type });
+  if (!answer.ok) return;
+  const lit = new Set(_qfCache[type]?.chips.filter((given) => _qfOn(type, given)).map(({ label }) => label));
+  asked.set(type, Promise.resolve((_qfCache[type] = answer)));
+  for (const [at, given] of answer.chips.entries()) if (lit.has(given.label) && !_qfOn(type, given)) _qfClick(type, at);
+  const container = viewOf(type)?.container;
+  if (container) drawQuickFilters(container, type);
 }
 
 function sameValues(a: readonly unknown[], b: readonly unknown[]): boolean {

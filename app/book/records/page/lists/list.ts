@@ -2,9 +2,10 @@ import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import type { ColumnFilters } from '../../shared/column-filter.ts';
+import { countAgain } from '../filters/quick-filters.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { renderEntityTable } from '../grid/render.ts';
-import { _entityFullRows, _entityRenderOpts, _entityRows, _entitySort, changesInPlace, type Formatters } from '../grid/state.ts';
+import { _entityFullRows, _entityRenderOpts, _entityRows, _entitySort, changesInPlace, idOf, type Formatters } from '../grid/state.ts';
 import { readRows } from '../rows/held-rows.ts';
 import { listFields } from './list-fields.ts';
 import { filtersOf, replaceFilters } from './list-filters.ts';
@@ -113,6 +114,7 @@ export async function loadList(type: string): Promise<void> {
   const [rows] = await Promise.all([readRows(type, fields), state.list.readBeside?.()]);
   read.set(type, new Set(fields));
   if (rows !== state.rows) {
+    if (state.rows) void countAgain(type);
     if (state.list.complete) rows.forEach(state.list.complete);
     takeRows(state, rows);
   }
@@ -161,9 +163,12 @@ export async function rowsWith(type: string, fields: readonly string[]): Promise
   return readRows(type, [...(await fieldsFor(type)), ...fields]);
 }
 
-/** Takes records that are gone out of the list. */
+/** Takes records that are gone out of a type's grid, whoever owns it. */
 export function dropRows(type: string, ids: ReadonlySet<string>): void {
   const state = loaded.get(type);
+  const options = _entityRenderOpts[type];
+  if (options?.rows && options.containerId !== state?.list.containerId)
+    return void renderEntityTable({ ...options, rows: options.rows.filter((row) => !ids.has(idOf(row, options.idField))) });
   if (!state?.rows) return;
   takeRows(
     state,

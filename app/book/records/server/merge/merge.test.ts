@@ -49,7 +49,7 @@ test('a merge of two companies moves every reference, also when a write fails ha
   );
   const merge = { type: 'company', keepId: keep, mergeIds: [gone, keep], via: 'the automation “Tidy”', reason: 'url' } as const;
   const first = await app.api(dupesMerge, { ...merge, mergeIds: [...merge.mergeIds] });
-  expect(first).toMatchObject({ ok: true, merged: 1, errors: ['email Mail-151 still points at a merged record: the disk is full'] });
+  expect(first).toMatchObject({ ok: true, merged: 0, errors: ['email Mail-151 still points at a merged record: the disk is full'] });
   expect(get('company', gone)).not.toBeNull();
   expect(holders(gone)).toEqual(['note', 'email']);
 

@@ -53,7 +53,7 @@ async function mergeRecords(app: App, request: MergeRequest): Promise<Merged> {
       await app.use(notes).addNoteToEntity(type, keepId, { text: noteText(request, records, aside), kind: 'merge', system: true });
   }
   for (const error of errors) app.log(`[dupes-merge] ${error}`);
-  return { merged: records.length, byTable, errors };
+  return { merged: errors.length ? 0 : records.length, byTable, errors };
 }
 
 /** Gives what the keeper has otherwise, as texts for the note about the merge. */

@@ -4,6 +4,8 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { _briefFactKey, accountBrief, factText, type AccountBrief, type Fact } from '../../shared/account-brief.ts';
 import { neighbours } from '../neighbours.ts';
@@ -13,7 +15,7 @@ import { factList } from './facts.ts';
 declare module '#core/page/sections.ts' {
   interface CardContext {
     brief?: AccountBrief | null;
-    /** The deals that the brief tells of one by one. */
+    /** The open deals, which the brief tells of one by one. */
     briefDeals?: AnyRecord[];
   }
 }
@@ -23,7 +25,7 @@ async function load({ mode, type, id }: CardContext): Promise<Partial<CardContex
   const answer = await ask(accountBrief, { companyId: id });
   const brief = answer.ok ? answer.brief : null;
   const deals = brief && type === 'company' ? await ask(recordDeals, { id, type }) : undefined;
-  return { brief, briefDeals: deals?.ok ? deals.links.map(({ record }) => record) : [] };
+  return { brief, briefDeals: deals?.ok ? deals.links.map(({ record }) => record).filter((deal) => isOpen(deal as Opportunity)) : [] };
 }
 
 function draw({ brief, briefDeals = [], id }: CardContext): Html | '' {

@@ -4,6 +4,7 @@ import { button, checkbox, chip, field, select, type Choice } from '#core/page/k
 import type { CardContext } from '#core/page/sections.ts';
 import { _isMeetingType, typesFrom } from '../../shared/activity-types.ts';
 import { taggable } from './cache.ts';
+import { valueOf } from './conflicts.ts';
 
 export function typeChoices(chosen = ''): Choice[] {
   const known = typesFrom(on._activityTypes).map(({ key, label }) => ({ value: key, label: label || key }));
@@ -77,11 +78,11 @@ export function leaveForm(card: Element): void {
   for (const one of [card, form]) one?.classList.remove('editing');
 }
 
-/** Enter in one of its lines adds the activity, Escape leaves the form. */
+/** Enter in one of its lines adds the activity, Escape leaves a form in which nothing is described yet. */
 export function _actFormKey(press: KeyboardEvent): void {
   const typed = press.target as HTMLElement;
   if (press.isComposing || document.querySelector('select:open')) return;
-  if (press.key === 'Escape') _actAddClose(typed);
+  if (press.key === 'Escape' && !valueOf('actNewSubject')) _actAddClose(typed);
   else if (press.key !== 'Enter' || !typed.matches('input:not([type=checkbox])')) return;
   else typed.closest('.activity-form')?.querySelector<HTMLElement>('.btn.primary')?.click();
   press.preventDefault();

@@ -1,11 +1,11 @@
 import { ask } from '#core/page/ask.ts';
 import { download } from '#core/page/download.ts';
 import { on } from '#core/page/handlers.ts';
+import { offerToShare } from '#core/page/offer-to-share.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { createActivity, settleActivity } from '../../shared/activity-routes.ts';
+import { createActivity, settleActivity, videoMeeting } from '../../shared/activity-routes.ts';
 import { _isMeetingType } from '../../shared/activity-types.ts';
 import { inviteFile } from '../../shared/invite.ts';
-import { neighbours } from '../neighbours.ts';
 import { leaveForm } from './add-form.ts';
 import { peopleBy } from './cache.ts';
 import { newSlot, valueOf } from './conflicts.ts';
@@ -67,8 +67,8 @@ async function add(button: HTMLButtonElement): Promise<Activity | null> {
     const meeting = answer.activity.subject?.slice(0, 80) || 'today’s meeting';
     on.showToast({ kind: 'success', title: 'Added to the meeting', msg: `Your note is on “${meeting}” — one meeting, not two.` });
   } else {
-    const label = (activity.subject || activity.activityType || 'Activity').slice(0, 100);
-    neighbours._maybeShare?.({ accountId: id, kind: 'activities', entityType: 'activity', record: answer.activity, label, auto: true });
+    const label = activity.subject || activity.activityType || 'Activity';
+    offerToShare({ accountId: id, kind: 'activities', entityType: 'activity', record: answer.activity, label });
   }
   return answer.activity;
 }
@@ -79,6 +79,14 @@ export async function _activityAdd(button: HTMLButtonElement): Promise<void> {
   if (await add(button)) await refresh();
 }
 
+/** Where a video call is joined. The invitation goes out without a link when none can be had. */
+async function videoLink({ id }: Activity): Promise<string> {
+  const answer = await ask(videoMeeting, { activityId: id });
+  if (answer.ok) return answer.joinUrl;
+  on.showToast({ kind: 'warning', title: 'The invitation has no link to join', msg: answer.error });
+  return 'Video call';
+}
+
 /** Puts the meeting on the record and hands its invitation to the user's calendar program. */
 export async function _activityInvite(button: HTMLButtonElement): Promise<void> {
   if (!newSlot()) return void on.showToast({ kind: 'error', title: 'Choose a day and a time first' });
@@ -86,7 +94,7 @@ export async function _activityInvite(button: HTMLButtonElement): Promise<void> 
   const guests = peopleBy(chosenPeople());
   const meeting = await add(button);
   if (!meeting) return;
-  download('invite.ics', new Blob([inviteFile(meeting, guests, isVideo ? 'Video call' : '')], { type: 'text/calendar' }));
+  download('invite.ics', new Blob([inviteFile(meeting, guests, isVideo ? await videoLink(meeting) : '')], { type: 'text/calendar' }));
   await refresh();
 }
 

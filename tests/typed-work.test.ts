@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { startApp } from './kit/app.ts';
+import { button, openFromList } from './kit/go.ts';
+
+test('what is typed outlives Escape, a click in the menu and Done', async () => {
+  await using app = await startApp({ companies: 10 });
+  const page = await app.open();
+  await openFromList(page, 'Companies', 'Marsvik Seafood');
+
+  await page.getByRole('textbox', { name: 'Add a note' }).fill('Wants three loggers');
+  await page.keyboard.press('Enter');
+  await page.locator('#entityNoteText').waitFor();
+  for (const _ of [1, 2]) {
+    await page.keyboard.press('Escape');
+    await page.getByText('Discard what you typed?').waitFor();
+    await page.keyboard.press('Escape');
+    await page.getByText('Discard what you typed?').waitFor({ state: 'detached' });
+  }
+  expect(await page.locator('#entityNoteText').inputValue()).toBe('Wants three loggers');
+  await page.keyboard.press('Escape');
+  await button(page, 'Discard').click();
+
+  await button(page, 'Edit fields').click();
+  const revenue = page.getByRole('textbox', { name: 'Revenue' });
+  await revenue.fill('12 months');
+  await button(page, 'Contacts').click();
+  await page.locator('.toast', { hasText: 'Your changes to Marsvik Seafood are not saved yet' }).waitFor();
+  await button(page, 'Back to it').click();
+  await expect.poll(() => revenue.inputValue()).toBe('12 months');
+  await revenue.press('Enter');
+  await page.getByText('“12 months” is no amount').waitFor();
+  await revenue.fill('1.500.000,00');
+  await revenue.press('Enter');
+  await page.locator('.card dd', { hasText: '$1,500,000' }).waitFor();
+
+  await button(page, /^Add a contact/).click();
+  await page.getByRole('textbox', { name: 'First name' }).fill('Ysolde');
+  await page.keyboard.press('Escape');
+  await page.locator('#confirmModal').getByRole('button', { name: 'Cancel' }).click();
+  await button(page, 'Done').click();
+  await page.getByText('Ysolde was added').first().waitFor();
+});
+
+test('a restore that waits is told in every window, also in one that opens later', async () => {
+  await using app = await startApp();
+  const page = await app.open();
+  const { path } = (await (await app.request('/api/backup/snapshot?dest=folder')).json()) as { path: string };
+  await page.waitForFunction('typeof _openEntityPage === "function"');
+  const body = JSON.stringify({ name: path.split(/[\\/]/).at(-1), includeConfig: false });
+  await app.request('/api/backup/restore-file', { method: 'POST', headers: { 'content-type': 'application/json' }, body });
+  for (const window of [page, await app.open()]) await window.locator('.toast', { hasText: 'A restore is waiting' }).waitFor();
+});
