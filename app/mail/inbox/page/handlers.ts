@@ -1,2 +1,4 @@
-export { _msgConvoBodyHtml } from './conversation.ts';
 export * from './conversation/handlers.ts';
+export * from './rail/handlers.ts';
+export * from './reader/handlers.ts';
+export * from './reply/handlers.ts';

@@ -1,6 +1,9 @@
 import './index.ts';
 import { expose } from '#core/page/handlers.ts';
-import './conversation.css';
+import './conversation/conversation.css';
+import './rail/rail.css';
+import './reader/reader.css';
+import './reply/reply.css';
 import * as handlers from './handlers.ts';
 
 type Own = typeof handlers;

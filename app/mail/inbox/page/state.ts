@@ -76,6 +76,10 @@ export interface InboxState {
   _inboxOpenMsgId: string;
   /** Asks the next drawing of a message to leave its original open. */
   _inboxKeepOrigOpen: boolean;
+  /** The message that the rail was last drawn for. */
+  _inboxRailLastMsg: InboxMessage | null;
+  /** How many documents the open account has; null until they are counted. */
+  _inboxAcctDocN: number | null;
   /** What the book knows of an address in lower case; null once it was asked for and nothing is known. */
   _zvPeopleInfo: Record<string, Partial<PersonInfo> | null>;
   /** When each was last asked for or answered; without a time it is asked for again. */
@@ -124,6 +128,8 @@ export const inbox: InboxState = {
   _inboxOpenMsgObj: null,
   _inboxOpenMsgId: '',
   _inboxKeepOrigOpen: false,
+  _inboxRailLastMsg: null,
+  _inboxAcctDocN: null,
   _zvPeopleInfo: {},
   _zvPeopleInfoAt: {},
   _mailNew: false,

@@ -1,3 +1,4 @@
+export { mailFrame } from './history/frame.ts';
 export { _ehPictures, _ehToggle } from './history/reader.ts';
 export { _ehOpen } from './history/section.ts';
 export { _ZV_MAIL_BANNER, _zvMailStripBanner, _zvMailTrimQuote } from './threads/own-words.ts';

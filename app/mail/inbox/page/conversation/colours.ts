@@ -38,13 +38,13 @@ export function _zvPal(own: string, other: string): ColourPair {
 const greys = (c: string, dim: string): Colours => ({ c, dim, bd: 'var(--border-bright)', chip: 'var(--surface3)' });
 
 /** `classic` has no pair: every company wears its own colour. */
-export const _ZV_BUBBLE_SCHEMES: Record<string, { label: string; pal?: ColourPair }> = {
-  classic: { label: 'Classic' },
-  ocean: { label: 'Ocean', pal: _zvPal('#2563eb', '#0d9488') },
-  forest: { label: 'Forest', pal: _zvPal('#15803d', '#a16207') },
-  sunset: { label: 'Sunset', pal: _zvPal('#db2777', '#ea580c') },
-  berry: { label: 'Berry', pal: _zvPal('#7c3aed', '#e11d48') },
-  mono: { label: 'Mono', pal: { out: greys('var(--text)', 'var(--surface2)'), in: greys('var(--muted)', 'var(--surface)') } },
+export const _ZV_BUBBLE_SCHEMES: Record<string, { pal?: ColourPair }> = {
+  classic: {},
+  ocean: { pal: _zvPal('#2563eb', '#0d9488') },
+  forest: { pal: _zvPal('#15803d', '#a16207') },
+  sunset: { pal: _zvPal('#db2777', '#ea580c') },
+  berry: { pal: _zvPal('#7c3aed', '#e11d48') },
+  mono: { pal: { out: greys('var(--text)', 'var(--surface2)'), in: greys('var(--muted)', 'var(--surface)') } },
 };
 
 export const lookKeys = { pal: 'zovira_inbox_bubbles', bs: 'zovira_inbox_bborder', corner: 'zovira_inbox_bcorner' } as const;
@@ -78,6 +78,10 @@ const forOthers = [otherCyan, '#f97316', '#16a34a', '#ec4899', '#3b82f6', '#d977
 );
 export const _INBOX_PAL: readonly Colours[] = [selfColours, ...forOthers];
 
+export function ownColours(): Colours {
+  return pairInForce()?.out ?? selfColours;
+}
+
 const bySeed = new Map<string, Colours>();
 /** How many seeds have wanted each slot; each later one moves one along. */
 const chain = new Map<number, number>();
@@ -85,7 +89,7 @@ const chain = new Map<number, number>();
 /** The colours of a domain, a company id or a name, the same for as long as the page lives. */
 export function _inboxDomColor(given: string): Colours {
   const seed = String(given ?? '').toLowerCase();
-  if (!seed.includes('@') && seed.indexOf('.') > 0 && isOwnDomain(seed)) return pairInForce()?.out ?? selfColours;
+  if (!seed.includes('@') && seed.indexOf('.') > 0 && isOwnDomain(seed)) return ownColours();
   if (!bySeed.has(seed)) {
     const wanted = [...seed].reduce((hash, mark) => (hash * 31 + mark.charCodeAt(0)) % 100_000, 0) % forOthers.length;
     const earlier = chain.get(wanted) ?? 0;

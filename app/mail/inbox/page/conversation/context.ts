@@ -1,6 +1,8 @@
 /** Every screen that acts on a conversation finds it by its hash, in the one map of thread contexts. */
 import type { InboxMessage } from '../../shared/message.ts';
+import { domainOf } from '../../shared/turns/names.ts';
 import { _inboxCleanSubject, _inboxHashKey, _mailGroupThreads, type Thread, threadOf } from '../../shared/turns/threads.ts';
+import { _mailCounterparty, accountOfDomain } from './identity.ts';
 import { inbox } from '../state.ts';
 
 export interface ThreadContext {
@@ -95,10 +97,27 @@ export function heldMessage(id: string): InboxMessage | undefined {
  */
 export function adoptConversation(messages: readonly InboxMessage[], listed?: ThreadContext): string {
   const filled = messages.map((message) => Object.assign(heldMessage(message.id) ?? {}, message));
-  const thread = { ...threadOf(filled), ...(listed && { key: listed.key }) };
+  const alongside = new Set(messages.map(({ id }) => listedThreads().get(id)));
+  const all = new Set([...filled, ...[...alongside].flatMap((thread) => thread?.msgs ?? [])]);
+  const thread = { ...threadOf([...all]), ...(listed && { key: listed.key }) };
   for (const id of thread.ids) loaded.set(id, thread);
   const hash = registerThread(thread);
   // What is done to a row's thread is done to the messages that the row stands for.
   if (listed?.ids) _inboxThreadData[hash]!.ids = listed.ids;
   return hash;
+}
+
+/** Whether a bucket's key names an account, and no person, folder or virtual bucket. */
+export function isAccountKey(key = ''): boolean {
+  return key !== '' && !/^(?:__|em:|folder:)/.test(key);
+}
+
+/** The account whose mail is open; empty in the flat list and in the buckets of people, whose keys are contacts' ids. */
+export function openAccount(): string {
+  return inbox._inboxBox !== 'people' && isAccountKey(inbox._inboxCurKey) ? inbox._inboxCurKey : '';
+}
+
+/** The account that a message belongs to. The message says so itself; the bucket on screen is the last resort. */
+export function _inboxMsgCompanyId(message: Partial<InboxMessage>): string {
+  return (isAccountKey(message.companyId) && message.companyId) || accountOfDomain(domainOf(_mailCounterparty(message))) || openAccount();
 }

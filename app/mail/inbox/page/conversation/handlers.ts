@@ -1,6 +1,7 @@
 export { _inboxAttsFromMsgs, _inboxIsImgName, _inboxIsSigName, _inboxVisAtts } from '../../shared/turns/attachments.ts';
 export {
   _cleanEmailAddr,
+  _cleanEmailAddr as _emailBareAddr,
   _inboxAddrsIn,
   _msgvIsRobot,
   _ZV_GENERIC_LOCALS,
@@ -25,7 +26,7 @@ export {
   _zvTurnPrimeDom,
   _zvTurnsPrimeDom,
 } from './colours.ts';
-export { _inboxLiveHash, _inboxMsgThreadHash, _inboxThreadData } from './context.ts';
+export { _inboxLiveHash, _inboxMsgCompanyId, _inboxMsgThreadHash, _inboxThreadData } from './context.ts';
 export {
   _mailCounterparty,
   _msgDisplayName,
@@ -40,3 +41,28 @@ export {
 export { _inboxPeopleFromMsgs, _zvEnrichPeople } from './people.ts';
 export * from './row-marks.ts';
 export { _mailThreadTurns } from './turns.ts';
+export {
+  _inboxQuotedHtml,
+  _inboxToggleQuoted,
+  _inboxTurnHtml,
+  _msgBubble,
+  _msgConvoBodyHtml,
+  _msgDayLabel,
+  _msgRichUpgrade,
+  _msgTime,
+  _msgvPinToEnd,
+  _msgvScrollToEnd,
+  _turnCutHtml,
+} from './bubbles.ts';
+export {
+  _inboxBubblePicker,
+  _inboxBubbleSet,
+  _inboxBubbleStyle,
+  _msgBubbleLook,
+  _msgScheme,
+  _zvBubbleBorderCss,
+  _zvBubbleBorderEmail,
+} from './looks.ts';
+export { _zvDropDeadDecor, _zvMailBodyText, _zvNlToBr, _zvNoteIsRich, _zvRichNormalize, _zvStripEmbeddedHistoryHtml } from './mail-html.ts';
+export * from './summary.ts';
+export { _emailImgBar, _emailImgLoadOnce, _emailImgOnce, _emailSenderTrusted, _emailTrustList, _emailTrustSender } from './trust.ts';

@@ -105,6 +105,9 @@ function isEcho({ key, lower }: Said, others: readonly Said[]): boolean {
   );
 }
 
+/** The bubbles under one of the app's own replies, come back as text: nobody's words, each above its stamp. */
+const isOwnHistory = ({ who, text }: Turn): boolean => !who && /^\d{4}-\d\d-\d\d \d\d:\d\d$/m.test(text);
+
 /** A message that is only quoted, but by several others, is kept once; two people may both have said "Yes". */
 function withoutEchoes(turns: Turn[]): Turn[] {
   const told = turns.filter(({ si }) => si === 0).map(said);
@@ -113,7 +116,7 @@ function withoutEchoes(turns: Turn[]): Turn[] {
     if (turn.si === 0) return true;
     const quote = said(turn);
     const bySpeaker = `${nameKey(turn.who) || turn.email} ${quote.key}`;
-    if (!quote.key || short.has(bySpeaker) || isEcho(quote, told)) return false;
+    if (!quote.key || isOwnHistory(turn) || short.has(bySpeaker) || isEcho(quote, told)) return false;
     if (quote.key.length < telling) short.add(bySpeaker);
     else told.push(quote);
     return true;

@@ -7,14 +7,14 @@ function lookOf(content: string): string {
   const theme = getComputedStyle(document.documentElement);
   const [paper, ink] = isDesigned(content) ? ['#ffffff', '#1c1c22'] : ['--bg', '--text'].map((name) => theme.getPropertyValue(name));
   const { fontFamily, fontSize } = getComputedStyle(document.body);
-  return `html{overflow-y:hidden}body{display:flow-root;margin:0;padding:${isDesigned(content) ? 12 : 0}px;background:${paper};color:${ink};font:${fontSize}/1.55 ${fontFamily};overflow-wrap:anywhere}img{max-width:100%;height:auto}a{color:inherit}`;
+  return `body{display:flow-root;margin:0;padding:${isDesigned(content) ? 12 : 0}px;background:${paper};color:${ink};font:${fontSize}/1.55 ${fontFamily};overflow-wrap:anywhere}img{max-width:100%;height:auto}a{color:inherit}`;
 }
 
 /**
  * A mail's cleaned HTML in a frame of its own: nothing in it runs, its styles end at its edge, and it reaches for the web
- * only when `pictures` lets it.
+ * only when `pictures` lets it. `more` are further attributes of the frame.
  */
-export function mailFrame(content: string, pictures: boolean): Html {
+export function mailFrame(content: string, pictures: boolean, more: Record<string, unknown> = {}): Html {
   const policy = `default-src 'none'; style-src 'unsafe-inline'; img-src data:${pictures ? ' https: http:' : ''}`;
   const page = html`<!doctype html><meta charset="utf-8" /><meta http-equiv="content-security-policy" content="${policy}" /><style>${trusted(lookOf(content))}</style>${trusted(content)}`;
   // Without scripts the same origin gives the mail no power; it lets this page measure how tall it is.
@@ -24,6 +24,7 @@ export function mailFrame(content: string, pictures: boolean): Html {
     sandbox: 'allow-same-origin allow-popups allow-popups-to-escape-sandbox',
     scrolling: 'no',
     srcdoc: trusted(escape(page.text)),
+    ...more,
   };
   return html`<iframe${attributes(own)}></iframe>`;
 }

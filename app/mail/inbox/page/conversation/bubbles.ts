@@ -1,0 +1,192 @@
+/** Turns as bubbles: a chat with the oldest on top, or the threaded view's turns in their companies' colours. */
+import { call } from '#core/page/handlers.ts';
+import { attributes, html, type Html, trusted } from '#core/page/html.ts';
+import { avatar } from '#core/page/kit.ts';
+import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
+import { turnTime } from '../../shared/turns/turns.ts';
+import { _inboxDomColor, _msgColorFor, _zvTurnPrimeDom, type Colours, pairInForce, ownColours } from './colours.ts';
+import { _msgDisplayName, photoOf, userName } from './identity.ts';
+import { _inboxBubbleStyle, _msgBubbleLook, _zvBubbleBorderCss, type BubbleLook } from './looks.ts';
+import { _zvDropDeadDecor, _zvNoteIsRich, _zvRichNormalize, _zvStripEmbeddedHistoryHtml, linked, namesRemote } from './mail-html.ts';
+import { neighbours } from './neighbours.ts';
+import { _emailImgBar, showsPictures } from './trust.ts';
+import type { NamedTurn } from './turns.ts';
+
+/** A turn of the pipeline, or as much of one as another screen knows. */
+export interface ShownTurn extends Partial<NamedTurn> {
+  dir: 'in' | 'out';
+  text: string;
+  /** Who wrote a mail that went out, where it was not the user. */
+  whoOut?: string;
+  /** The address of the speaker's photograph. */
+  picture?: string | undefined;
+  /** Stands under the text: the files that came along. */
+  files?: Html | false;
+  /** Stands in the place of the time. */
+  state?: string;
+}
+
+const dayMs = 86_400_000;
+const longDay = new Intl.DateTimeFormat('en', { weekday: 'long', month: 'short', day: 'numeric' });
+const clock = new Intl.DateTimeFormat('en-GB', { hour: 'numeric', minute: '2-digit' });
+
+export function _msgDayLabel(date: string | number): string {
+  const day = new Date(date || NaN);
+  if (Number.isNaN(day.getTime())) return '';
+  const isDay = (time: number): boolean => new Date(time).toDateString() === day.toDateString();
+  return isDay(Date.now()) ? 'Today' : isDay(Date.now() - dayMs) ? 'Yesterday' : longDay.format(day);
+}
+
+export function _msgTime(date: string | number): string {
+  const time = new Date(date || NaN);
+  return Number.isNaN(time.getTime()) ? '' : clock.format(time);
+}
+
+/** The note under a turn that the server shortened. */
+export function _turnCutHtml({ cut, mId }: Pick<ShownTurn, 'cut' | 'mId'>): Html {
+  if (!cut) return html``;
+  const way = mId
+    ? html`<button type="button" class="text-link" onclick="${call('_inboxOpenOriginal', mId)}">open the full message</button>`
+    : 'open the message to read the rest';
+  return html`<div class="bub-cut">✂ Cut for length — ${way}</div>`;
+}
+
+function nameOf({ dir, who = '', whoOut, _name }: ShownTurn): string {
+  if (dir !== 'out') return _name || _msgDisplayName(who) || 'Unknown';
+  return whoOut || (who && who.toLowerCase() !== 'you' && userName()) || 'You';
+}
+
+interface Dress extends BubbleLook {
+  /** Of the speaker's name. */
+  ink: string;
+  time: string;
+  company?: string | undefined;
+}
+
+function bubble(turn: ShownTurn, { bg, bd, tx, ink, time, company }: Dress): Html {
+  const { dir, mId, si, text, files } = turn;
+  const [name, address] = [nameOf(turn), turn._email || _zvBareAddr(turn.who)];
+  const { bs, br } = _inboxBubbleStyle();
+  const corners = dir === 'out' ? `${br} ${br} min(4px,${br}) ${br}` : `${br} ${br} ${br} min(4px,${br})`;
+  const style = `--p:${ink};background:${bg};color:${tx};border-radius:${corners};${_zvBubbleBorderCss(bs, bd)}`;
+  const rich = mId && !si && { 'data-msgrich': mId, 'data-from': turn.mFrom };
+  return html`<div class="${dir === 'out' ? 'turn mine' : 'turn'}">
+    ${avatar({ name, picture: turn.picture ?? photoOf(address) })}
+    <div class="bub" style="${style}">
+      <header><b${attributes({ title: address || undefined })}>${name}</b>${company && html`<span class="bub-org cut">${company}</span>`}<time>${turn.state ?? time}</time></header>
+      <div${attributes({ class: 'bub-text', ...rich })}>${linked(text)}</div>${_turnCutHtml(turn)}${files}
+    </div>
+  </div>`;
+}
+
+export function _msgBubble(turn: ShownTurn): Html {
+  const isMine = turn.dir === 'out';
+  return bubble(turn, { ..._msgBubbleLook(isMine), ink: isMine ? '#5ed6a4' : _msgColorFor(nameOf(turn)), time: _msgTime(turnTime(turn)) });
+}
+
+/** A picked palette paints the thread's main counterparty; every other party wears its company's colour. */
+function partyColours({ dir, _email = '', _company, who }: ShownTurn): Colours {
+  const domain = domainOf(_email);
+  if (dir === 'out') return ownColours();
+  return (domain === _zvTurnPrimeDom && pairInForce()?.in) || _inboxDomColor(domain || _company || who || '?');
+}
+
+/** One turn of the threaded view. */
+export function _inboxTurnHtml(turn: ShownTurn): Html {
+  const { c, dim, bd } = partyColours(turn);
+  const time = [_msgDayLabel(turnTime(turn)), _msgTime(turnTime(turn))].filter(Boolean).join(', ');
+  const ink = turn.dir === 'out' ? c : _msgColorFor(nameOf(turn));
+  return bubble(turn, { bg: dim, bd, tx: 'var(--text)', ink, time, company: turn.dir === 'out' ? '' : turn._company });
+}
+
+/** The column of a thread's bubbles, whose designed mails get their HTML once it stands in the page. */
+export function column(hash: string, content: Html[]): Html {
+  if (!content.length) return html`<p class="muted">No readable content.</p>`;
+  setTimeout(() => void _msgRichUpgrade(hash));
+  return html`<div class="convo" data-msgconvo="${hash}">${content}</div>`;
+}
+
+/** A conversation with its oldest turn first; `turns` come with the newest first. */
+export function _msgConvoBodyHtml(turns: readonly ShownTurn[], hash: string): Html {
+  let shown = '';
+  const withDay = (turn: ShownTurn): Html => {
+    const day = _msgDayLabel(turnTime(turn));
+    const pill = day && day !== shown && html`<span class="day" data-msgday="${day}">${day}</span>`;
+    shown = day || shown;
+    return html`${pill}${_msgBubble(turn)}`;
+  };
+  return column(hash, turns.toReversed().map(withDay));
+}
+
+const longestRich = 120_000;
+
+/** A message's own part as HTML, where it is designed and leaves something to see. */
+async function designOf(id: string): Promise<{ markup: string; mine: boolean } | undefined> {
+  const { html: fetched = '', own = false, mine = false } = (await neighbours._zvQuoteFetchHtmlX?.(id)) ?? {};
+  const measured = fetched.replace(/data:image\/[\w.+-]+;base64,[\w+/=]+/g, '');
+  const isDesigned = own || mine ? _zvNoteIsRich(fetched) : neighbours._zvHtmlIsRich?.(fetched);
+  if (!isDesigned || measured.length > longestRich) return undefined;
+  const markup = _zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(fetched));
+  return markup ? { markup, mine } : undefined;
+}
+
+async function upgrade(id: string, bodies: HTMLElement[]): Promise<void> {
+  const design = await designOf(id);
+  if (!design) return;
+  const from = bodies[0]?.dataset['from'] ?? '';
+  const pictures = design.mine || showsPictures({ id, from }) ? 'shown' : 'blocked';
+  const bar = pictures === 'blocked' && namesRemote(design.markup) && _emailImgBar(id, from, '_inboxBubbleRepaint');
+  const card = html`${bar}<div data-msgrichcard="1" tabindex="0">${trusted(_zvRichNormalize(design.markup, pictures))}</div>`;
+  for (const body of bodies.filter(({ isConnected }) => isConnected)) {
+    body.innerHTML = card.text;
+    body.closest('.turn')?.classList.add('whole');
+  }
+}
+
+/** Puts the HTML of a thread's designed messages in the place of their text. One that fails keeps its text. */
+export async function _msgRichUpgrade(hash: string): Promise<void> {
+  const bodies = document.querySelectorAll<HTMLElement>(`[data-msgconvo="${CSS.escape(hash)}"] [data-msgrich]`);
+  const byMessage = Map.groupBy(bodies, ({ dataset }) => dataset['msgrich'] ?? '');
+  await Promise.allSettled([...byMessage].map(([id, ofMessage]) => upgrade(id, ofMessage)));
+}
+
+export function _msgvScrollToEnd(scroller: Element): void {
+  scroller.scrollTop = scroller.scrollHeight;
+}
+
+const pins = new WeakMap<Element, AbortController>();
+
+/** Holds a column at its end while bodies and pictures land in it. The moment the user touches it, it is let go. */
+export function _msgvPinToEnd(scroller: Element | null, holdMs = 2000): void {
+  if (!scroller) return;
+  pins.get(scroller)?.abort();
+  const pin = new AbortController();
+  pins.set(scroller, pin);
+  const stop = (): void => pin.abort();
+  for (const touch of ['wheel', 'touchstart', 'keydown', 'mousedown']) {
+    scroller.addEventListener(touch, stop, { passive: true, signal: pin.signal });
+  }
+  const sizes = new ResizeObserver(() => _msgvScrollToEnd(scroller));
+  for (const element of [scroller, ...scroller.children]) sizes.observe(element);
+  const timer = setTimeout(stop, holdMs);
+  pin.signal.addEventListener('abort', () => {
+    sizes.disconnect();
+    clearTimeout(timer);
+  });
+  _msgvScrollToEnd(scroller);
+}
+
+const quotedLabel = (isShown: boolean): string => `⋯ ${isShown ? 'hide' : 'show'} quoted history`;
+
+/** What was trimmed off a message, behind a press, so that nothing is lost. */
+export function _inboxQuotedHtml(id: string, quoted: string): Html {
+  return html`<button type="button" class="quoted-toggle" id="qt_${id}" aria-expanded="false" onclick="${call('_inboxToggleQuoted', id)}">${quotedLabel(false)}</button>
+    <div class="quoted-block" id="qh_${id}" hidden>${quoted}</div>`;
+}
+
+export function _inboxToggleQuoted(id: string): void {
+  const [toggle, block] = [document.getElementById(`qt_${id}`), document.getElementById(`qh_${id}`)];
+  if (!block || !toggle) return;
+  block.hidden = !block.hidden;
+  Object.assign(toggle, { textContent: quotedLabel(!block.hidden), ariaExpanded: String(!block.hidden) });
+}

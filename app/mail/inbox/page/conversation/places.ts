@@ -1,0 +1,14 @@
+import type { Html } from '#core/page/html.ts';
+import { type Anchor, openFloat } from '#core/page/kit/float.ts';
+
+/** Opens a popover under its one fixed id, in the place of an open one. */
+export function openPop(id: string, anchor: Anchor, label: string, content: Html): HTMLElement {
+  document.getElementById(id)?.remove();
+  return Object.assign(openFloat(anchor, { content, label, side: 'end' }), { id });
+}
+
+/** Writes into an element that may have left the page meanwhile. */
+export function fill(id: string, content: Html | ''): void {
+  const place = document.getElementById(id);
+  if (place) place.innerHTML = String(content);
+}

@@ -1,0 +1,61 @@
+/** A conversation's living summary in its slot. The server's cache is the only store; reading it spends no AI call. */
+import { ask, noServer } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { icon, iconButton, pill } from '#core/page/kit.ts';
+import { messageSummary, threadSummary } from '../../shared/summaries.ts';
+import { _inboxThreadData, threadIds } from './context.ts';
+import { fill } from './places.ts';
+
+const box = /^\[([ x])\]\s*/i;
+const internalTag = /\s*\(internal\)[.\s]*$/i;
+
+function itemHtml(line: string): Html {
+  const isDone = box.exec(line)?.[1] !== ' ';
+  const words = line.replace(box, '');
+  const tag = html`<span title="From an internal note — removed if you share this summary">${pill('internal', 'amber')}</span>`;
+  return html`<div class="${isDone ? 'sum-item done' : 'sum-item'}"><span role="img" aria-label="${isDone ? 'Done' : 'Open'}">${isDone ? '✓' : '○'}</span><span>${words.replace(internalTag, '')}</span>${internalTag.test(words) && tag}</div>`;
+}
+
+/** A summary's lead as one paragraph, then its open and done items. */
+export function _threadSumLinesHtml(summary: string): Html {
+  const lines = summary.split('\n').flatMap((line) => line.trim() || []);
+  const lead = lines.filter((line) => !box.test(line)).join(' ');
+  return html`${lead && html`<p class="sum-lead">${lead}</p>`}${lines.filter((line) => box.test(line)).map(itemHtml)}`;
+}
+
+export function _inboxThreadSumHtml(summary: string, isStale: boolean, hash: string): Html {
+  return html`<div class="sum-box">
+    ${icon('sparkle', 's')}<div class="grow">${_threadSumLinesHtml(summary)}${isStale && html`<p class="muted">A new reply came in since.</p>`}</div>
+    ${iconButton({ label: 'Summarize again', icon: 'refresh', small: true, press: call('_inboxGenThreadSummary', hash) })}
+  </div>`;
+}
+
+const note = (words: string): Html => html`<span class="muted">${words}</span>`;
+const failure = (error?: string): Html =>
+  html`<span class="sum-failed" role="alert">${error === noServer ? 'Failed' : error || 'Could not summarize'}</span>`;
+
+export async function _inboxGenThreadSummary(hash: string): Promise<void> {
+  const [slot, context] = [`thsum_${hash}`, _inboxThreadData[hash]];
+  if (!context || !document.getElementById(slot)) return;
+  const messageIds = threadIds(context);
+  if (!messageIds.length) return fill(slot, note('No messages to summarize.'));
+  fill(slot, note('Summarizing thread…'));
+  const answer = await ask(threadSummary, { messageIds, threadKey: context.key, generate: true });
+  fill(slot, answer.ok && answer.summary ? _inboxThreadSumHtml(answer.summary, false, hash) : failure(answer.ok ? '' : answer.error));
+}
+
+/** Shows the stored summary; one that is missing or stale is written anew, where there is an AI to write it. */
+export async function _inboxLoadThreadSummary(hash: string): Promise<void> {
+  const context = _inboxThreadData[hash];
+  if (!context) return;
+  const answer = await ask(threadSummary, { messageIds: threadIds(context), threadKey: context.key, generate: false });
+  if (answer.ok && answer.summary && !answer.stale) fill(`thsum_${hash}`, _inboxThreadSumHtml(answer.summary, false, hash));
+  else if (!answer.ok || !answer.needsSetup) await _inboxGenThreadSummary(hash);
+}
+
+export async function _inboxSummarize(messageId: string): Promise<void> {
+  fill(`sum_${messageId}`, note('Summarizing…'));
+  const answer = await ask(messageSummary, { messageId });
+  fill(`sum_${messageId}`, answer.ok && answer.summary ? html`${answer.summary}` : failure(answer.ok ? '' : answer.error));
+}

@@ -1,0 +1,101 @@
+/** Facts about an account, read from a conversation or a marked passage, reviewed by the user and then stored. */
+import { ask, noServer } from '#core/page/ask.ts';
+import { _zvCardRefresh } from '#core/page/card-refresh.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, openDialog, sectionHead } from '#core/page/kit.ts';
+import { applyEnrichment, type ContactProposal, type Enrichment, type FieldProposal, type Proposals, scanForFacts } from '../../shared/enrichment.ts';
+import { messagesOf } from '../conversation/context.ts';
+import { inbox } from '../state.ts';
+
+/** A press on a button takes the marking away before its handler runs. */
+export let _zvLastSel = { text: '', at: 0 };
+const rememberedMs = 15_000;
+
+const markedIn = (inside: Document | null): string => String(inside?.getSelection() ?? '').trim();
+
+export function _zvRememberSelection(inside: Document): void {
+  if (markedIn(inside)) _zvLastSel = { text: markedIn(inside), at: Date.now() };
+}
+document.addEventListener('selectionchange', () => _zvRememberSelection(document));
+
+/** What the user marked, in the page or in a mail's frame, or a moment ago. */
+export function _zvSelectionText(): string {
+  const documents = [document, ...Array.from(document.querySelectorAll('iframe'), (frame) => frame.contentDocument)];
+  return documents.map(markedIn).find(Boolean) ?? (Date.now() - _zvLastSel.at < rememberedMs ? _zvLastSel.text : '');
+}
+
+const shortestPassage = 12;
+
+export function _zvEnrichFromThread(hash: string, companyId: string): Promise<void> {
+  const marked = _zvSelectionText();
+  if (marked.length >= shortestPassage) return on._zvEnrichScan(marked, companyId, 'highlighted text');
+  const msgs = messagesOf(hash).length ? messagesOf(hash) : [inbox._inboxOpenMsgObj ?? []].flat();
+  // The whole text, for it is the signatures that tell titles and numbers.
+  const text = msgs.map(({ subject, bodyText, body = '' }) => `${subject}\n${(bodyText || body).slice(0, 3000)}`).join('\n\n');
+  return on._zvEnrichScan(text.slice(0, 12_000), companyId, 'this email thread');
+}
+
+/** What the open review offers. */
+export let _zvEnrichState: Proposals & { companyId: string; source: string } = { companyId: '', source: '', proposals: [], contactProposals: [] };
+
+function choice(mark: string, at: number, words: string, detail: string, isTicked: boolean): Html {
+  return html`<label class="enrich-choice"><input${attributes({ type: 'checkbox', class: 'chk', [mark]: at, checked: isTicked })} /><span>${words}<small>${detail}</small></span></label>`;
+}
+
+/** What would replace a value on file waits for the user's own tick. */
+function changeChoice(mark: string, { label, shown, was }: FieldProposal, at: number): Html {
+  return choice(mark, at, shown, was ? `${label}, in place of ${was}` : label, !was);
+}
+
+function contactChoice(proposal: ContactProposal, at: number): Html {
+  if (!proposal.create) return changeChoice('data-enrichct', proposal, at);
+  const { firstName, lastName, jobTitle, email, phone } = proposal.person;
+  const details = ['New contact', jobTitle, email, phone].filter(Boolean).join(' · ');
+  return choice('data-enrichct', at, [firstName, lastName].filter(Boolean).join(' '), details, true);
+}
+
+/** Reads a text for what the account's records lack, and opens the review when it finds anything. */
+export async function _zvEnrichScan(text: string, companyId: string, source: string): Promise<void> {
+  const id = on.showToast({ kind: 'loading', title: `Reading ${source}…`, persistent: true });
+  const answer = await ask(scanForFacts, { companyId, text });
+  on.dismissToast(id);
+  const { proposals = [], contactProposals = [] } = answer.ok ? answer : {};
+  document.getElementById('zvEnrichPop')?.remove();
+  _zvEnrichState = { companyId, source, proposals, contactProposals };
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not enrich', msg: answer.error });
+  if (!proposals.length && !contactProposals.length) return void on.showToast({ kind: 'info', title: `Nothing new in ${source}` });
+  const group = (title: string, choices: Html[]): Html => html`${choices.length > 0 && sectionHead({ title })}${choices}`;
+  openDialog({
+    id: 'zvEnrichPop',
+    title: `Found in ${source}`,
+    width: 520,
+    body: [group('Account', proposals.map((one, at) => changeChoice('data-enrich', one, at))), group('People', contactProposals.map(contactChoice))],
+    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Apply', kind: 'primary', press: call('_zvEnrichApplyGo') })],
+  });
+}
+
+function ticked<Proposal>(mark: string, offered: readonly Proposal[]): Proposal[] {
+  return offered.filter((_, at) => document.querySelector(`#zvEnrichPop [${mark}="${at}"]:checked`));
+}
+
+export async function _zvEnrichApplyGo(): Promise<void> {
+  const { companyId, source, proposals, contactProposals } = _zvEnrichState;
+  const fields = Object.fromEntries(ticked('data-enrich', proposals).map(({ field, value }) => [field, value]));
+  const people = ticked('data-enrichct', contactProposals);
+  const { contacts, creates }: Required<Pick<Enrichment, 'contacts' | 'creates'>> = { contacts: {}, creates: [] };
+  for (const one of people) {
+    if (one.create) creates.push(one.person);
+    else (contacts[one.contactId] ??= {})[one.field] = one.value;
+  }
+  document.querySelector<HTMLDialogElement>('#zvEnrichPop')?.close();
+  if (!people.length && !Object.keys(fields).length) return;
+  const answer = await ask(applyEnrichment, { companyId, fields, contacts, creates, source: source || 'AI run' });
+  if (!answer.ok) return void on.showToast({ kind: 'error', ...(answer.error === noServer ? { title: 'Apply failed', msg: answer.error } : { title: answer.error || 'Apply failed' }) });
+  on.showToast({ kind: 'success', title: 'Account enriched', msg: answer.applied.map((name) => name.replace(/^company/, '')).join(', ') });
+  inbox._zvPeopleInfoAt = {};
+  const page = on._entityDetailState;
+  if (page?.id !== companyId) return;
+  Object.assign(page.record, fields);
+  await _zvCardRefresh(['company_details', 'life_details', ...(people.length ? ['contacts'] : [])]);
+}

@@ -1,0 +1,172 @@
+/** The people of a conversation in the rail, and what can be done about each. */
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { avatar, button, empty, iconButton, type MenuEntry, openMenu, row, select } from '#core/page/kit.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import { moveContact } from '#book/contacts/shared/people-routes.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { addContact } from '../../shared/routes.ts';
+import { _msgvIsRobot, _zvRicherName, domainOf } from '../../shared/turns/names.ts';
+import { messagesOf, openAccount } from '../conversation/context.ts';
+import { _mailCounterparty, _zvOrgOfDomain, _zvPrettyLocal, accountOfDomain, isOwnDomain, photoOf } from '../conversation/identity.ts';
+import { neighbours } from '../conversation/neighbours.ts';
+import { _inboxPeopleFromMsgs, _zvEnrichPeople, type ThreadPerson } from '../conversation/people.ts';
+import { openPop } from '../conversation/places.ts';
+import { inbox } from '../state.ts';
+
+const addToRoster: Route<{ name: string; email: string; role: string; secret: string }, { ok: true }> = route('POST', '/api/org/roster/add');
+const listSequences: Route<object, { sequences: { id: string; name: string }[] }> = route('GET', '/api/sequences');
+
+const standings: Record<string, string> = { 'opt-out': 'Opted out', inactive: 'Left the company' };
+
+/** The one button that a person's row offers first: to the team for a colleague, to the contacts for anybody new. */
+function offerFor({ email, jobTitle, inDb }: ThreadPerson, name: string): Html | false {
+  const { contactId, team } = inbox._zvPeopleInfo[email] ?? {};
+  const account = openAccount();
+  if (isOwnDomain(domainOf(email))) {
+    const press = call('_inboxAddToTeam', email, name, account, element);
+    return Boolean(account && neighbours._accountTeamSaveOp && !team) && button({ label: '+ team', small: true, press });
+  }
+  const press = call('_inboxAddContact', email, name, accountOfDomain(domainOf(email)) || account, element, jobTitle);
+  return !contactId && !inDb && !_msgvIsRobot(email) && iconButton({ label: `Add ${name} as a contact`, icon: 'useradd', small: true, press });
+}
+
+function personRow(person: ThreadPerson): Html {
+  const { email, jobTitle } = person;
+  const { name: filed = '', title, contactId, status = '', team } = inbox._zvPeopleInfo[email] ?? {};
+  const name = _zvRicherName(person.name, filed) || _zvPrettyLocal(email);
+  const more = iconButton({ label: `More about ${name}`, icon: 'more', small: true, press: call('_inboxPersonMenu', element, email, name) });
+  return row({
+    mark: avatar({ name, picture: photoOf(email) }),
+    title: name,
+    detail: standings[status] || title || jobTitle || (team ? 'Your team' : email),
+    ...(contactId && { press: call('_entityOpenLinked', 'contact', contactId) }),
+    actions: html`<span class="rail-tools">${offerFor(person, name)}${more}</span>`,
+    more: { title: email, 'data-person': email },
+  });
+}
+
+export function _inboxPeopleColHtml(people: Record<string, ThreadPerson>): Html {
+  const others = Object.values(people).filter(({ own }) => !own);
+  return others.length ? html`${others.map(personRow)}` : empty({ text: 'Only you.' });
+}
+
+/** Asks the server again about somebody whose record has changed; the rail follows. */
+function relearn(email: string): Promise<void> | undefined {
+  delete inbox._zvPeopleInfoAt[email];
+  return _zvEnrichPeople([email]);
+}
+
+async function moveHere(email: string, contactId: string): Promise<void> {
+  const answer = await ask(moveContact, { contactId, toCompanyId: openAccount() });
+  on.showToast(answer.ok ? { kind: 'success', title: `Moved to ${answer.company.name}` } : { kind: 'error', title: 'Could not move', msg: answer.error });
+  await relearn(email);
+}
+
+function mayMoveHere(email: string): boolean {
+  const [domain, filedUnder = ''] = [domainOf(email), inbox._zvPeopleInfo[email]?.companyId];
+  const colleagues = Object.values(_inboxPeopleFromMsgs(messagesOf(inbox._inboxCurThreadHash))).filter((one) => domainOf(one.email) === domain);
+  const isElsewhere = openAccount() !== '' && filedUnder !== openAccount();
+  return isElsewhere && neighbours._zvMoveHereOk?.(colleagues, accountOfDomain(domain), filedUnder, openAccount()) === true;
+}
+
+export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: string): void {
+  const { contactId = '', status } = inbox._zvPeopleInfo[email] ?? {};
+  const org = isFreeMail(domainOf(email)) ? '' : _zvOrgOfDomain(domainOf(email));
+  const entries: MenuEntry[] = [
+    { label: 'Write a mail', icon: 'mail', run: () => neighbours._inboxComposeTo?.(email) },
+    { label: 'Find on LinkedIn', icon: 'search', run: () => _zvLinkedInFind(name, org, 'person') },
+  ];
+  if (contactId) entries.push({ label: 'Rename…', icon: 'pencil', run: () => neighbours._inboxRenameContact?.(contactId, name) });
+  if (contactId && mayMoveHere(email)) entries.push({ label: 'Move to this account', icon: 'move', run: () => moveHere(email, contactId) });
+  if (contactId && on._zvUiMode() !== 'life') entries.push({ label: 'Enroll in a sequence…', icon: 'steps', run: () => offerSequences(anchor, contactId, name) });
+  if (status !== 'opt-out') entries.push('line', { label: 'Opt out', icon: 'ban', danger: true, run: () => neighbours._inboxOptOut?.(email) });
+  openMenu(anchor, entries, name, 'end');
+}
+
+export async function _inboxAddContact(email: string, name: string, companyId: string, pressed?: HTMLButtonElement, jobTitle = ''): Promise<boolean> {
+  if (pressed) pressed.disabled = true;
+  const answer = await ask(addContact, { email, name, companyId, jobTitle });
+  if (!answer.ok) {
+    if (pressed) pressed.disabled = false;
+    on.showToast({ kind: 'error', title: 'Could not add the contact', msg: answer.error });
+    return false;
+  }
+  pressed?.replaceChildren('✓');
+  const { company } = answer.contact;
+  const msg = `${name || email}${company && ` — filed under ${company}`}`;
+  on.showToast({ kind: 'success', title: answer.already ? 'Already a contact' : 'Contact added', msg });
+  await relearn(email);
+  return true;
+}
+
+/** Adds a colleague to the organization and to the account's team. The button says so at once, and goes back when it fails. */
+export function _inboxAddToTeam(email: string, given: string, companyId: string, pressed: HTMLButtonElement): void {
+  if (!companyId) return;
+  const name = given.trim() || _zvPrettyLocal(email);
+  const show = (isAdded: boolean): void => {
+    Object.assign(pressed, { textContent: isAdded ? '✓ team' : '+ team', disabled: isAdded });
+    pressed.classList.toggle('rail-done', isAdded);
+  };
+  show(true);
+  void ask(addToRoster, { name, email, role: 'Internal', secret: neighbours._ownerGetSecret?.() ?? '' });
+  (inbox._zvPeopleInfo[email] ??= {}).team = true;
+  const member = { name, email, role: 'Internal', source: 'people-on-email' };
+  neighbours._accountTeamSaveOp?.('company', companyId, { op: 'add', member }, (answer) => {
+    show(answer?.ok === true);
+    on.showToast(answer?.ok ? { kind: 'success', title: 'Added to team & org', msg: name } : { kind: 'error', title: answer?.error || 'Could not add to team' });
+  });
+}
+
+async function offerSequences(anchor: Element, contactId: string, name: string): Promise<void> {
+  const answer = await ask(listSequences, {});
+  if (!('sequences' in answer)) return void on.showToast({ kind: 'error', title: 'Could not load the sequences', msg: answer.error });
+  if (!answer.sequences.length) return void on.showToast({ kind: 'info', title: 'No sequences yet', msg: 'Make one under Sequences first.' });
+  const choices = answer.sequences.map(({ id, name: label }) => ({ value: id, label }));
+  const form = html`<h3>Enroll ${name}</h3>${select({ label: 'Sequence', choices, more: { id: 'zvEnrollSeq' } })}
+    <p class="rail-note">${button({ label: 'Enroll', kind: 'primary', small: true, press: call('_inboxEnrollPressed', contactId, element) })}</p>`;
+  if (anchor.isConnected) openPop('zvEnrollPop', anchor, `Enroll ${name}`, form);
+}
+
+export function _inboxEnrollPressed(contactId: string, pressed: HTMLButtonElement): void {
+  neighbours._inboxEnrollGo?.(contactId, pressed);
+}
+
+/** Offers the sequences for whom a conversation is with. */
+export async function _inboxEnrollThread(hash: string, anchor: HTMLElement): Promise<void> {
+  const email = messagesOf(hash).map(_mailCounterparty).findLast(Boolean) ?? '';
+  await _zvEnrichPeople([email]);
+  const { contactId, name } = inbox._zvPeopleInfo[email] ?? {};
+  if (contactId) return offerSequences(anchor, contactId, name || email);
+  on.showToast({ kind: 'warning', title: 'Only a contact can be enrolled', msg: email && `Add ${email} under People first.` });
+}
+
+/** The last search for a person, which the web may do better. */
+export let _zvLiLast = { name: '', org: '' };
+
+function search(site: string, query: Record<string, string>): void {
+  window.open(`${site}?${new URLSearchParams(query)}`, '_blank', 'noopener');
+}
+const searchWeb = (q: string): void => search('https://www.google.com/search', { q });
+
+export function _zvLinkedInFind(given: string, firm = '', kind: 'person' | 'company' = 'person'): void {
+  const [name, org] = [given.trim(), firm.trim()];
+  if (!name) return;
+  if (kind === 'company') return searchWeb(`"${name}" site:linkedin.com/company`);
+  _zvLiLast = { name, org };
+  search('https://www.linkedin.com/search/results/people/', { keywords: `${name} ${org}`.trim() });
+  const narrowed = org ? `Searching name + "${org}".` : 'Name only — no company on this record to narrow it.';
+  on.showToast({
+    title: `LinkedIn people search: ${name}`,
+    msg: `${narrowed} Not there? A web search reaches profiles LinkedIn hides from search.`,
+    duration: 8000,
+    actionLabel: 'Try a web search',
+    onclickJs: call('_zvLinkedInFindWeb'),
+  });
+}
+
+export function _zvLinkedInFindWeb(): void {
+  const { name, org } = _zvLiLast;
+  if (name) searchWeb([`"${name}"`, org, 'site:linkedin.com/in'].filter(Boolean).join(' '));
+}

@@ -1,0 +1,87 @@
+/** A mail as it was sent, in a frame that runs nothing and is as tall as what it holds. */
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import type { InboxMessage } from '../../shared/message.ts';
+import { _zvBareAddr } from '../../shared/turns/names.ts';
+import { linked, namesRemote } from '../conversation/mail-html.ts';
+import { neighbours } from '../conversation/neighbours.ts';
+import { _emailImgBar, showsPictures } from '../conversation/trust.ts';
+import { inbox } from '../state.ts';
+
+export function frameHtml(message: InboxMessage, rerender: string): Html {
+  const { id, dir, from, bodyHtml = '', bodyText, body, remote } = message;
+  const pictures = showsPictures(message);
+  const content = bodyHtml || html`<div style="white-space:pre-wrap">${linked(bodyText || body || '(no body stored)')}</div>`.text;
+  const own = {
+    sandbox: 'allow-same-origin',
+    scrolling: undefined,
+    'data-from': dir === 'out' ? '' : _zvBareAddr(from),
+    'data-dir': dir,
+    onload: call('_inboxSizeFrame', element),
+  };
+  return html`${!pictures && (remote || namesRemote(bodyHtml)) && _emailImgBar(id, from, rerender)}${on.mailFrame(content, pictures, own)}`;
+}
+
+/** A picture that can't be shown leaves its words, and no broken frame. */
+export function _inboxWireFrameImages({ contentDocument }: HTMLIFrameElement): void {
+  for (const picture of contentDocument?.images ?? []) {
+    const giveWay = (): void => picture.replaceWith(picture.alt);
+    if (picture.complete && !picture.naturalWidth) queueMicrotask(giveWay);
+    else picture.addEventListener('error', giveWay, { once: true });
+  }
+}
+
+/** The frame may open no window, so the page opens its links. It listens last: a guard on the document has its say first. */
+function followLink(press: MouseEvent): void {
+  const link = (press.target as Element).closest?.<HTMLAnchorElement>('a[href]');
+  if (!link || press.defaultPrevented || press.button > 1) return;
+  press.preventDefault();
+  if (link.protocol === 'mailto:') neighbours._inboxComposeTo?.(link.href);
+  else if (/^(?:https?|tel):/i.test(link.getAttribute('href') ?? '')) window.open(link.href, '_blank', 'noopener');
+}
+
+/** What happens in a frame never reaches the page's own listeners. */
+function listenInside(frame: HTMLIFrameElement, inside: Document): void {
+  for (const kind of ['click', 'auxclick'] as const) frame.contentWindow?.addEventListener(kind, followLink);
+  inside.addEventListener('selectionchange', () => on._zvRememberSelection(inside));
+  inside.addEventListener('contextmenu', (press) => {
+    const { left, top } = frame.getBoundingClientRect();
+    const isOffered = neighbours._evtCtxFromSelection?.(inside.getSelection(), left + press.clientX, top + press.clientY, inbox._inboxOpenMsgId);
+    if (isOffered) press.preventDefault();
+  });
+}
+
+const prepared = new WeakSet<Document>();
+const measuredAgainMs = [250, 900];
+
+/** Makes a frame as tall as its mail, up to 72 % of the window. Pictures decode after the load, so it measures again, and only grows. */
+export function _inboxSizeFrame(frame: HTMLIFrameElement): void {
+  const inside = frame.contentDocument;
+  if (!inside?.body) return void (frame.style.height = '340px');
+  // The root is never less tall than the frame, so it would grow with every look.
+  const content = (): number => inside.body.scrollHeight;
+  const fitted = (height: number): number => Math.round(Math.min(height + 22, 0.72 * innerHeight));
+  frame.style.height = `${fitted(content() || 300)}px`;
+  if (prepared.has(inside)) return;
+  prepared.add(inside);
+  _inboxWireFrameImages(frame);
+  listenInside(frame, inside);
+  const grow = (): void => {
+    if (content() && fitted(content()) > parseInt(frame.style.height)) frame.style.height = `${fitted(content())}px`;
+  };
+  for (const ms of measuredAgainMs) setTimeout(grow, ms);
+  for (const picture of inside.images) if (!picture.complete) picture.addEventListener('load', grow);
+}
+
+/** Opens or closes the block that holds a message's original under its conversation. */
+export function _inboxToggleOrigMsg(header: HTMLElement): void {
+  const body = header.parentElement?.querySelector<HTMLElement>('[data-origbody]');
+  if (!body) return;
+  body.hidden = !body.hidden;
+  header.ariaExpanded = String(!body.hidden);
+  header.querySelector('[data-caret]')?.replaceChildren(body.hidden ? '▸' : '▾');
+  if (body.hidden) return;
+  // It could not be measured while it was hidden.
+  for (const frame of body.querySelectorAll('iframe')) on._inboxSizeFrame(frame);
+  header.scrollIntoView({ block: 'start' });
+}

@@ -1,0 +1,188 @@
+/** Opens a conversation or a message in the reading pane: at once from what the lists hold, then whole. */
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { type Call, html, type Html } from '#core/page/html.ts';
+import { button, empty, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { request } from '#core/shared/route.ts';
+import type { Attachment, InboxMessage } from '../../shared/message.ts';
+import { matchCompany, readAttachment, readConversation, readMessage } from '../../shared/routes.ts';
+import { domainOf } from '../../shared/turns/names.ts';
+import { _msgvPinToEnd } from '../conversation/bubbles.ts';
+import { _inboxLiveHash, _inboxMsgThreadHash, _inboxThreadData, adoptConversation, heldMessage, messagesOf } from '../conversation/context.ts';
+import { _mailCounterparty, _zvOrgOfDomain, accountOfDomain } from '../conversation/identity.ts';
+import { readerView } from '../conversation/looks.ts';
+import { neighbours } from '../conversation/neighbours.ts';
+import { _inboxPeopleFromMsgs, _zvEnrichPeople } from '../conversation/people.ts';
+import { fill } from '../conversation/places.ts';
+import { _inboxLoadThreadSummary } from '../conversation/summary.ts';
+import { mountReply } from '../reply/box.ts';
+import { inbox } from '../state.ts';
+import { _inboxRenderMsgFull, messageHeadHtml, threadHtml } from './views.ts';
+
+declare global {
+  interface DocumentEventMap {
+    /** The pane was drawn for a conversation, or for the message `id`. */
+    'inbox-opened': CustomEvent<{ id: string; hash: string }>;
+  }
+}
+
+/** The message that was opened by itself; empty while the pane shows a whole conversation. */
+export let _inboxCurMsgId = '';
+export let _inboxCurMsgFrom = '';
+
+/** Counts the openings: an answer that comes after the user moved on is dropped. */
+let openings = 0;
+/** What was marked read last. Drawing it again leaves a "Mark unread" alone. */
+let lastRead = '';
+
+function readingPane(): HTMLElement | null {
+  return document.getElementById('inboxMsgPane') ?? document.getElementById('inbReadPane');
+}
+
+/** Replaces all but the quick reply, which may be being written in. A reader who scrolled back stays where they are. */
+function paint(pane: HTMLElement, shows: string, content: Html): void {
+  const before = pane.dataset['shows'] === shows ? pane.querySelector('.reader-body') : null;
+  const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = before ?? {};
+  const wasAtEnd = scrollHeight - clientHeight - scrollTop < 8;
+  for (const part of pane.querySelectorAll(':scope > :not(.zvMsgvBox)')) part.remove();
+  pane.insertAdjacentHTML('afterbegin', content.text);
+  pane.dataset['shows'] = shows;
+  const body = pane.querySelector('.reader-body');
+  const original = body?.querySelector('.original:has(> [aria-expanded="true"])');
+  if (original) original.scrollIntoView({ block: 'start' });
+  else if (wasAtEnd && readerView() === 'messages' && body?.querySelector('.convo')) _msgvPinToEnd(body);
+  else body?.scrollTo(0, scrollTop);
+}
+
+/** Draws the pane and all that follows it: the reply, the action bar, the rail. `id` is empty for a whole conversation. */
+function show(pane: HTMLElement, hash: string, message: InboxMessage, id: string, content: Html): void {
+  Object.assign(inbox, { _inboxOpenMsgObj: message, _inboxOpenMsgId: message.id, _inboxCurThreadHash: hash });
+  [_inboxCurMsgId, _inboxCurMsgFrom] = [id, message.from];
+  mountReply(pane, readerView() === 'messages' && !message.mailClass ? hash : '');
+  paint(pane, `${id || hash} ${readerView()}`, content);
+  if (neighbours._inboxBarMount?.(hash, id) === false) fill('inbThreadBarFallback', neighbours._inboxActionBarHtml?.(hash, id) ?? '');
+  void _inboxThreadCompany(hash, messagesOf(hash).map(_mailCounterparty), message.subject);
+  on._inboxRefreshRail(message);
+  document.dispatchEvent(new CustomEvent('inbox-opened', { detail: { id, hash } }));
+}
+
+function markRead(hash: string, opened: string): void {
+  const unread = messagesOf(hash).filter((message) => message.unread || message.inboxUnread);
+  if (opened !== lastRead && unread.length) neighbours._inboxMarkMsgsQuietly?.(unread.map(({ id }) => id));
+  lastRead = opened;
+}
+
+/** What a drawing depends on, beyond the looks. */
+function stateOf(hash: string): string {
+  const people = Object.keys(_inboxPeopleFromMsgs(messagesOf(hash))).map((address) => inbox._zvPeopleInfo[address]);
+  const messages = messagesOf(hash).map(({ id, segments, bodyHtml }) => [id, segments?.length, bodyHtml?.length]);
+  return JSON.stringify([hash, messages, people.map((person) => [person?.name, person?.photo])]);
+}
+
+function learnPeople(msgs: readonly InboxMessage[]): Promise<void> | undefined {
+  return _zvEnrichPeople(Object.keys(_inboxPeopleFromMsgs(msgs)));
+}
+
+function showThread(pane: HTMLElement, hash: string): void {
+  const context = _inboxThreadData[hash]!;
+  show(pane, hash, context.msgs.at(-1)!, '', threadHtml(hash, context.title));
+}
+
+export async function _inboxOpenThread(given: string): Promise<void> {
+  const [pane, hash] = [readingPane(), _inboxLiveHash(given)];
+  const newest = messagesOf(hash).at(-1);
+  if (!pane || !newest) return;
+  const opening = ++openings;
+  const loading = Promise.all([ask(readConversation, { id: newest.id }), learnPeople(messagesOf(hash))]);
+  showThread(pane, hash);
+  const drawn = stateOf(hash);
+  const [answer] = await loading;
+  if (opening !== openings || !pane.isConnected) return;
+  if (answer.ok && answer.messages.length) adoptConversation(answer.messages, _inboxThreadData[hash]);
+  if (stateOf(hash) !== drawn) showThread(pane, hash);
+  if (!answer.ok) pane.querySelector('.zvR-head')?.insertAdjacentHTML('afterend', failure(answer.error, call('_inboxOpenThread', hash)).text);
+  markRead(hash, hash);
+  if (document.getElementById(`thsum_${hash}`)) await _inboxLoadThreadSummary(hash);
+}
+
+function failure(error: string, again: Call): Html {
+  return empty({ text: error, alert: true, action: tryAgain(again) });
+}
+
+/** Opens a message in the reading pane, or draws it again. Does nothing while there is no pane. */
+export async function _inboxOpenMsg(id: string): Promise<void> {
+  const pane = readingPane();
+  if (!pane) return;
+  const opening = ++openings;
+  const isOriginalOpen = inbox._inboxKeepOrigOpen;
+  const draw = (message: InboxMessage): string => {
+    const hash = _inboxMsgThreadHash(message);
+    const waiting = (): Html => html`${messageHeadHtml(message)}<div class="reader-body">${waitingRows({ rows: 3, marks: false })}</div>`;
+    inbox._inboxKeepOrigOpen = isOriginalOpen;
+    show(pane, hash, message, id, message.bodyHtml === undefined ? waiting() : _inboxRenderMsgFull(message));
+    inbox._inboxKeepOrigOpen = false;
+    return stateOf(hash);
+  };
+  const held = heldMessage(id);
+  const loading = Promise.all([
+    held?.bodyHtml === undefined ? ask(readMessage, { id }) : { ok: true as const, message: held },
+    ask(readConversation, { id }),
+    held && learnPeople([held]),
+  ]);
+  const drawn = held && draw(held);
+  const [one, conversation] = await loading;
+  if (opening !== openings || !pane.isConnected) return;
+  if (!one.ok) {
+    mountReply(pane, '');
+    return paint(pane, '', failure(one.error, call('_inboxOpenMsg', id)));
+  }
+  const others = conversation.ok ? conversation.messages.filter((message) => message.id !== id) : [];
+  const hash = adoptConversation([...others, Object.assign(one.message, { bodyHtml: one.message.bodyHtml ?? '' })]);
+  if (stateOf(hash) !== drawn) draw(heldMessage(id)!);
+  else _inboxMsgThreadHash(heldMessage(id)!);
+  markRead(hash, id);
+}
+
+/** Opens a message as it was sent. */
+export function _inboxOpenOriginal(id: string): Promise<void> {
+  inbox._inboxKeepOrigOpen = true;
+  return on._inboxOpenMsg(id);
+}
+
+/** Draws the open message again, after its sender was trusted or it was linked. Its original stays open. */
+export function _inboxRerenderOpenMsg(): Promise<void> | undefined {
+  return inbox._inboxOpenMsgObj ? _inboxOpenOriginal(inbox._inboxOpenMsgObj.id) : undefined;
+}
+
+/** Draws again whatever the pane shows, with the looks in force and what the server holds now. */
+export function _inboxBubbleRepaint(): Promise<void> {
+  return _inboxCurMsgId ? on._inboxOpenMsg(_inboxCurMsgId) : on._inboxOpenThread(inbox._inboxCurThreadHash);
+}
+
+/** Puts a link to the conversation's account into its head; without an account the place stays empty. */
+export async function _inboxThreadCompany(hash: string, emails: readonly string[], subject = ''): Promise<void> {
+  const from = emails.find(domainOf) ?? '';
+  const link = (id: string, name: string): void => {
+    const more = { title: 'Open the company record' };
+    fill(`thco_${hash}`, button({ label: `↗ ${name || 'View company'}`, small: true, kind: 'quiet', press: call('openCompanyById', id), more }));
+  };
+  const filed = accountOfDomain(domainOf(from));
+  if (filed) return link(filed, _zvOrgOfDomain(domainOf(from), 16));
+  if (!document.getElementById(`thco_${hash}`) || !(from || subject)) return;
+  const answer = await ask(matchCompany, { from, to: '', subject, direction: 'inbound' });
+  if (answer.ok && answer.companyId) link(answer.companyId, answer.companyName);
+}
+
+export function _inboxAttFind(emailId: string, idx: number): Attachment | null {
+  const contexts = Object.values(_inboxThreadData).flatMap(({ msgs }) => msgs);
+  const held = [...inbox._inboxThreadMsgs, ...inbox._inboxFlatMsgs, inbox._inboxOpenMsgObj, ...contexts];
+  const files = held.flatMap((message) => (message?.id === emailId && message.attachments) || []);
+  return files.find((file) => file.idx === Number(idx)) ?? null;
+}
+
+/** Shows a mail's file in the viewer. The server finds the message itself, so a file that the page doesn't know opens too. */
+export async function _inboxAttOpen(emailId: string, idx: number): Promise<void> {
+  const file = _inboxAttFind(emailId, idx);
+  if (file) await on._mailFileOpen(emailId, idx, file.name, file.mime);
+  else window.open(request(readAttachment, { id: emailId, i: idx }).path, '_blank', 'noopener');
+}

@@ -1,0 +1,247 @@
+/**
+ * The quick reply under a conversation. Each is made once and kept, so what was typed outlives a redraw, another
+ * conversation, and a new mail in its own, which gives the thread another hash.
+ */
+import { call, element, event, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { avatar, button, iconButton } from '#core/page/kit.ts';
+import { _inboxAddrsIn, _zvBareAddr } from '../../shared/turns/names.ts';
+import { _inboxCleanSubject } from '../../shared/turns/threads.ts';
+import { messagesOf, openAccount } from '../conversation/context.ts';
+import { photoOf } from '../conversation/identity.ts';
+import { _zvNlToBr, wordsOf } from '../conversation/mail-html.ts';
+import { neighbours } from '../conversation/neighbours.ts';
+import { _zvEnrichPeople } from '../conversation/people.ts';
+import { _zvCoLogoPrefetch } from './logos.ts';
+import { _msgFirstNames, _msgRecipients, _msgvPerson, newestOf, type Recipient } from './recipients.ts';
+
+interface Reply {
+  /** The messages that its thread had when it was last shown. */
+  ids: string[];
+  to: Recipient[];
+  /** The user changed who it goes to. */
+  isAddressed: boolean;
+  form?: HTMLElement;
+}
+
+const replies = new Map<string, Reply>();
+/** The conversation whose quick reply is on screen. */
+export let _msgvHash = '';
+let isComposerOpen = false;
+
+function replyOf(hash: string): Reply {
+  if (!replies.has(hash)) replies.set(hash, { ids: [], to: startingList(hash), isAddressed: false });
+  return replies.get(hash)!;
+}
+
+const startingList = (hash: string): Recipient[] => _msgRecipients(hash).map((address) => _msgvPerson(address, hash));
+
+/** A part of a quick reply, also while another conversation is on screen. */
+export function partOf<Part extends HTMLElement = HTMLElement>(hash: string, prefix: string): Part | null {
+  return replies.get(hash)?.form?.querySelector<Part>(`#${CSS.escape(prefix + hash)}`) ?? null;
+}
+
+/** The live list of a quick reply's recipients. */
+export function _msgvToList(hash: string): Recipient[] {
+  return replyOf(hash).to;
+}
+
+export function _msgvSubject(hash: string): string {
+  return `Re: ${_inboxCleanSubject(newestOf(hash)?.subject)}`;
+}
+
+export function _msgvLineLead(): string {
+  const leads = { threaded: 'Replies with the conversation', messages: 'Replies as a bubble', raw: 'Replies plainly' };
+  return leads[neighbours._zvReplyStyle?.() ?? 'threaded'];
+}
+
+export function say(hash: string, words: string, tone: 'muted' | 'red' | 'green' | 'amber' = 'muted'): void {
+  const line = partOf(hash, 'msgvst_');
+  if (!line) return;
+  Object.assign(line, { textContent: words, title: words });
+  line.style.color = `var(--${tone})`;
+}
+
+export function _msgvStatus(hash: string): void {
+  const addresses = _msgvToList(hash).map(({ email }) => email);
+  say(hash, `↳ ${_msgvLineLead()} · ${_msgvSubject(hash)} · ${addresses.length ? `to ${addresses.join(', ')}` : 'no recipient — add one with +'}`);
+}
+
+function pillOf(hash: string, { email, name, title, company, known }: Recipient): Html {
+  const tip = [email, title, company, !known && 'becomes a contact when you send'].filter(Boolean).join(' · ');
+  return html`<span class="reply-pill" title="${tip}">${avatar({ name, size: 20, picture: photoOf(email) })}${name}${iconButton({ label: `Remove ${name}`, icon: 'close', small: true, press: call('_msgvRemove', hash, email) })}</span>`;
+}
+
+export function _msgvRepaint(hash: string): void {
+  const pills = partOf(hash, 'msgvto_');
+  if (pills) pills.innerHTML = html`${_msgvToList(hash).map((person) => pillOf(hash, person))}`.text;
+  _msgvStatus(hash);
+}
+
+/** Adds a recipient; false when the text holds no address. */
+export function _msgvAdd(hash: string, text: string): boolean {
+  const email = _zvBareAddr(text);
+  const reply = replyOf(hash);
+  if (!email) return false;
+  if (reply.to.some((person) => person.email === email)) return true;
+  reply.to.push(_msgvPerson(email, hash));
+  reply.isAddressed = true;
+  void _zvEnrichPeople([email]);
+  _msgvRepaint(hash);
+  return true;
+}
+
+export function _msgvRemove(hash: string, email: string): void {
+  const reply = replyOf(hash);
+  const at = reply.to.findIndex((person) => person.email === email);
+  if (at >= 0) reply.to.splice(at, 1);
+  reply.isAddressed = true;
+  _msgvRepaint(hash);
+  partOf(hash, 'msgvadd_')?.focus();
+}
+
+/** Takes the addresses that a comma has finished; what is still being typed stays. */
+export function _msgvAddTake(hash: string, field: HTMLInputElement): void {
+  const end = field.value.lastIndexOf(',');
+  const finished = _inboxAddrsIn(field.value.slice(0, Math.max(0, end)));
+  for (const address of finished) _msgvAdd(hash, address);
+  if (finished.length) field.value = field.value.slice(end + 1).trim();
+}
+
+/** Takes all that stands in the field; false when that is no address. */
+export function _msgvAddRest(hash: string): boolean {
+  const field = partOf<HTMLInputElement>(hash, 'msgvadd_');
+  if (!field?.value.trim()) return true;
+  const addresses = _inboxAddrsIn(field.value);
+  for (const address of addresses) _msgvAdd(hash, address);
+  if (addresses.length) field.value = '';
+  else say(hash, `“${field.value.trim()}” is not an email address.`, 'red');
+  return addresses.length > 0;
+}
+
+/** What stands in the box. A picture or a table alone counts as content. */
+export function _msgvBody(hash: string): { text: string; html: string } {
+  const box = partOf(hash, 'msgv_');
+  if (!box) return { text: '', html: '' };
+  const markup = _zvNlToBr(box.innerHTML.trim());
+  const text = wordsOf(markup);
+  return text || box.querySelector('img, table') ? { text, html: markup } : { text: '', html: '' };
+}
+
+export function _msgvClear(hash: string): void {
+  partOf(hash, 'msgv_')?.replaceChildren();
+  neighbours._msgvAttList?.(hash).splice(0);
+  neighbours._msgvAttRender?.(hash);
+}
+
+export function _msgvKey(press: KeyboardEvent, hash: string): void {
+  if (press.key !== 'Enter' || press.isComposing) return;
+  if (press.ctrlKey || press.metaKey) {
+    press.preventDefault();
+    void on._msgvSend(hash);
+  } else if (press.target instanceof HTMLInputElement) _msgvAddRest(hash);
+}
+
+/** Opens the composer's insert menu at the pointer, aimed at the box. */
+export function _msgvCtx(press: MouseEvent, hash: string): void {
+  press.preventDefault();
+  neighbours._evtInsertMenuAt?.(press, `msgv_${hash}`);
+}
+
+/** Hands the recipients to the full composer, in a window of its own where it can; what was typed stays here. */
+export function _msgvOpenComposer(hash: string): void {
+  const to = _msgvToList(hash)
+    .map(({ email }) => email)
+    .join(', ');
+  if (!on._zvComposeFrame && on._zvComposeReplyPopOut(hash, 'reply', to)) return;
+  neighbours._mailCompose?.({ hash, mode: 'reply', companyId: openAccount(), ...(to && { to }) });
+}
+
+/** The quick replies step aside while the composer is open. */
+export function _msgvBoxes(show: boolean): void {
+  isComposerOpen = !show;
+  for (const form of document.querySelectorAll<HTMLElement>('.zvMsgvBox')) form.hidden = !show;
+}
+
+function formOf(hash: string): HTMLElement {
+  const add = {
+    id: `msgvadd_${hash}`,
+    placeholder: '+ Add',
+    'aria-label': 'Add a recipient',
+    autocomplete: 'off',
+    oninput: call('_msgvAddTake', hash, element),
+    onchange: call('_msgvAddRest', hash),
+  };
+  const box = {
+    id: `msgv_${hash}`,
+    class: 'text zvMsgvEd',
+    contenteditable: 'true',
+    role: 'textbox',
+    'aria-multiline': 'true',
+    'aria-label': 'Your reply',
+    'data-hint': `Reply to ${_msgFirstNames(hash)}…`,
+    oncontextmenu: call('_msgvCtx', event, hash),
+  };
+  const tools = [
+    iconButton({ label: 'Attach files', icon: 'paperclip', press: call('_msgvTool', 'attach', hash) }),
+    iconButton({ label: 'Insert…', icon: 'plus', press: call('_msgvCtx', event, hash) }),
+    iconButton({ label: 'AI draft', icon: 'sparkle', press: call('_msgvTool', 'draft', hash), more: { id: `msgvai_${hash}` } }),
+    iconButton({ label: 'Open in composer', icon: 'external', press: call('_msgvOpenComposer', hash) }),
+    iconButton({ label: 'Save as .eml', icon: 'download', press: call('_msgvEml', hash) }),
+  ];
+  const holder = document.createElement('template');
+  holder.innerHTML = html`<section class="reply zvMsgvBox" aria-label="Quick reply" onkeydown="${call('_msgvKey', event, hash)}">
+    <div class="to"><span class="muted">To</span><span class="reply-pills" id="msgvto_${hash}"></span><input${attributes(add)} /></div>
+    <div${attributes(box)}></div>
+    <div class="reply-files" id="msgvatts_${hash}"></div>
+    <div class="bar">
+      ${tools}<span class="reply-status cut" id="msgvst_${hash}" role="status"></span>
+      ${button({ label: 'Send', kind: 'primary', press: call('_msgvSend', hash), more: { id: `msgvsend_${hash}` } })}
+    </div>
+  </section>`.text;
+  return document.adoptNode(holder.content.firstElementChild as HTMLElement);
+}
+
+/** Takes over what was begun for the same conversation under an earlier hash. */
+function carryOver(hash: string, ids: string[]): void {
+  const [old, earlier] = [...replies].find(([other, reply]) => other !== hash && reply.ids.some((id) => ids.includes(id))) ?? [];
+  if (!old || !earlier) return;
+  const isBegun = _msgvBody(old).html !== '';
+  const [from, to] = [partOf(old, 'msgv_'), partOf(hash, 'msgv_')];
+  to?.append(...(from?.childNodes ?? []));
+  neighbours._msgvAttList?.(hash).push(...(neighbours._msgvAttList(old).splice(0) ?? []));
+  // Words that were written for some people don't go to others unasked.
+  if (isBegun || earlier.isAddressed) Object.assign(replyOf(hash), { to: earlier.to, isAddressed: true });
+  replies.delete(old);
+}
+
+/** Puts a conversation's quick reply at the foot of the pane; an empty hash takes it away. */
+export function mountReply(pane: HTMLElement, hash: string): void {
+  const shown = pane.querySelector('.zvMsgvBox');
+  const wasWriting = shown?.contains(document.activeElement) && replies.get(_msgvHash)?.ids.some((id) => messagesOf(hash).some((one) => one.id === id));
+  _msgvHash = hash;
+  if (!hash) return shown?.remove();
+  const reply = replyOf(hash);
+  const form = (reply.form ??= formOf(hash));
+  reply.ids = messagesOf(hash).map(({ id }) => id);
+  carryOver(hash, reply.ids);
+  const addresses = reply.isAddressed || _msgvBody(hash).html ? reply.to.map(({ email }) => email) : _msgRecipients(hash);
+  const isSame = shown === form && String(addresses) === String(reply.to.map(({ email }) => email));
+  reply.to.splice(0, Infinity, ...addresses.map((address) => _msgvPerson(address, hash)));
+  form.hidden = isComposerOpen;
+  // The status may be telling how a send went.
+  if (isSame) return;
+  _msgvRepaint(hash);
+  if (shown === form) return;
+  shown?.remove();
+  pane.append(form);
+  neighbours._msgvAttRender?.(hash);
+  void _zvCoLogoPrefetch(messagesOf(hash));
+  const box = partOf(hash, 'msgv_');
+  if (wasWriting && box) getSelection()?.setPosition(box, box.childNodes.length);
+}
+
+/** The composer's tools for a quick reply. */
+export function _msgvTool(tool: 'attach' | 'draft', hash: string): void {
+  (tool === 'attach' ? neighbours._msgvAttPick : neighbours._msgvAiDraft)?.(hash);
+}

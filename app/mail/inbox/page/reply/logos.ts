@@ -1,0 +1,111 @@
+/** Logos in the form that survives a mail program: as data addresses, and never as SVG. */
+import { ask } from '#core/page/ask.ts';
+import { route, request, type Route } from '#core/shared/route.ts';
+import { tableName } from '#core/shared/records.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import type { InboxMessage } from '../../shared/message.ts';
+import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
+import { accountOfDomain, isOwnDomain } from '../conversation/identity.ts';
+import { _inboxPeopleFromMsgs } from '../conversation/people.ts';
+import { inbox } from '../state.ts';
+
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** A PNG copy of an organization's logo that is an SVG. */
+    orgLogoPng: string;
+  }
+}
+const orgLogoBytes: Route<object, Blob> = route('GET', '/api/org/logo-bytes');
+
+/** By company id; the empty text for a company that was asked for and has no usable logo. */
+export const _zvCoLogos: Record<string, string> = {};
+/** `from` is `site` for a website's icon; a size of 0 could not be measured. */
+export const _zvCoLogoMeta: Record<string, { from: string; mime: string; w: number; h: number }> = {};
+
+const mostAtOnce = 8;
+const longestLogo = 200_000;
+const measuringMs = 1500;
+
+async function fetchLogo(id: string): Promise<void> {
+  _zvCoLogos[id] = '';
+  const answer = await ask(oneRecord, { type: tableName('company'), id });
+  const logo = answer.ok ? String(answer.record['companyLogo'] ?? '').trim() : '';
+  const mime = /^data:(image\/[\w.+-]+)/i.exec(logo)?.[1];
+  if (!answer.ok || !mime || logo.length >= longestLogo) return;
+  _zvCoLogos[id] = logo;
+  const image = Object.assign(new Image(), { src: logo });
+  await Promise.race([image.decode().catch(() => {}), new Promise((done) => setTimeout(done, measuringMs))]);
+  _zvCoLogoMeta[id] = { from: String(answer.record['companyLogoFrom'] ?? ''), mime, w: image.naturalWidth, h: image.naturalHeight };
+}
+
+/** Fetches and measures at most eight of the logos that are not cached. */
+export async function _zvCoLogoFetch(cids: readonly string[]): Promise<void> {
+  const missing = [...new Set(cids)].filter((id) => id && !Object.hasOwn(_zvCoLogos, id));
+  await Promise.all(missing.slice(0, mostAtOnce).map(fetchLogo));
+}
+
+/** Whether a domain's logo is an icon, which needs its company's name beside it, and no wide wordmark. */
+export function _zvCoLogoIconLike(domain: string): boolean {
+  const id = accountOfDomain(domain);
+  if (!_zvCoLogos[id]) return false;
+  const { from = '', mime = '', w = 0, h = 0 } = _zvCoLogoMeta[id] ?? {};
+  const isTiny = h <= 48 && w <= 96;
+  return from === 'site' || /x-icon|vnd\.microsoft\.icon|\/ico$/i.test(mime) || !w || !h || isTiny || w / h < 2.2;
+}
+
+/** The logo that a mail shows: the hosted one, else the uploaded one. */
+export function _zvLogoSrc(): string {
+  const { orgLogoUrl = '', orgLogo = '' } = inbox._zvCfgCache ?? {};
+  return orgLogoUrl.trim() || orgLogo;
+}
+
+export function _zvOrgLogoIsSvg(): boolean {
+  return /^data:image\/svg|^[^?#]*\.svg(?:[?#]|$)/i.test(_zvLogoSrc());
+}
+
+function pngCopy(): string {
+  const stored = inbox._zvCfgCache?.orgLogoPng;
+  return stored?.startsWith('data:image/png') ? stored : '';
+}
+
+export function _zvOrgLogoForMail(): string {
+  return _zvOrgLogoIsSvg() ? pngCopy() : _zvLogoSrc();
+}
+
+const pngHeight = 72;
+const longestPng = 400_000;
+let isDrawing = false;
+
+async function drawPng(): Promise<string> {
+  // A hosted logo comes through the server: a canvas doesn't give back what another site sent.
+  const source = _zvLogoSrc();
+  const image = Object.assign(new Image(), { src: source.startsWith('data:') ? source : request(orgLogoBytes, {}).path });
+  await image.decode();
+  const width = Math.max(1, Math.round((pngHeight * (image.naturalWidth || 277)) / (image.naturalHeight || 150)));
+  const canvas = Object.assign(document.createElement('canvas'), { width, height: pngHeight });
+  canvas.getContext('2d')?.drawImage(image, 0, 0, width, pngHeight);
+  return canvas.toDataURL('image/png');
+}
+
+/** The PNG copy of an SVG organization logo, made once and kept in the configuration; empty while there is none. */
+export async function _zvOrgLogoRaster(): Promise<string> {
+  if (pngCopy() || !_zvOrgLogoIsSvg() || isDrawing) return pngCopy();
+  isDrawing = true;
+  const orgLogoPng = await drawPng().catch(() => '');
+  isDrawing = false;
+  if (!orgLogoPng.startsWith('data:image/png') || orgLogoPng.length > longestPng) return '';
+  Object.assign(inbox._zvCfgCache ?? {}, { orgLogoPng });
+  void ask(writeConfig, { orgLogoPng });
+  return orgLogoPng;
+}
+
+export function _zvCoLogoForDomain(domain: string): string {
+  return _zvCoLogos[accountOfDomain(domain)] || (isOwnDomain(domain) ? _zvOrgLogoForMail() : '');
+}
+
+/** Caches the logos that the People footer of a reply to these messages will want. */
+export async function _zvCoLogoPrefetch(msgs: readonly Partial<InboxMessage>[]): Promise<void> {
+  const addresses = [...Object.keys(_inboxPeopleFromMsgs(msgs)), ...msgs.map(({ addr }) => _zvBareAddr(addr))];
+  await Promise.all([_zvCoLogoFetch(addresses.map(domainOf).map(accountOfDomain)), _zvOrgLogoRaster()]);
+}

@@ -1,0 +1,88 @@
+/** Whom a quick reply goes to: the people of the newest mail, never the user and never a machine. */
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import type { InboxMessage } from '../../shared/message.ts';
+import { addContact } from '../../shared/routes.ts';
+import { _inboxAddrsIn, _msgvIsRobot, domainOf } from '../../shared/turns/names.ts';
+import { _mailDirOf, timeOf } from '../../shared/turns/threads.ts';
+import { isAccountKey, messagesOf, openAccount } from '../conversation/context.ts';
+import { _msgDisplayName, _zvMsgPersonOf, _zvOrgOfDomain, accountOfDomain, isOwnDomain, ownAddresses } from '../conversation/identity.ts';
+import { _inboxPeopleFromMsgs } from '../conversation/people.ts';
+import { inbox } from '../state.ts';
+
+export interface Recipient {
+  email: string;
+  name: string;
+  title: string;
+  company: string;
+  companyId: string;
+  /** They need no filing: a contact, a colleague, or somebody whose details are known. */
+  known: boolean;
+}
+
+const mostRecipients = 12;
+
+/** Of equal times the later in the list. */
+export function newestOf(hash: string): InboxMessage | undefined {
+  return messagesOf(hash)
+    .toSorted((a, b) => timeOf(a.at) - timeOf(b.at))
+    .at(-1);
+}
+
+/** Only the envelope counts: a quoted notice that lists three mailboxes puts nobody on the reply. */
+export function _msgRecipients(hash: string): string[] {
+  const newest = newestOf(hash);
+  if (!newest) return [];
+  const sent = messagesOf(hash).filter((message) => _mailDirOf(message) === 'out');
+  const own = [...ownAddresses(), ...sent.flatMap(({ from }) => _inboxAddrsIn(from))];
+  const people = (addresses: string[]): string[] => [...new Set(addresses)].filter((one) => !own.includes(one) && !_msgvIsRobot(one));
+  const envelope = people([newest.from, newest.to, newest.cc].flatMap(_inboxAddrsIn));
+  return (envelope.length ? envelope : people(Object.keys(_inboxPeopleFromMsgs(messagesOf(hash))))).slice(0, mostRecipients);
+}
+
+export function _msgvPerson(address: string, hash: string = inbox._inboxCurThreadHash): Recipient {
+  const email = address.trim().toLowerCase();
+  const domain = domainOf(email);
+  const filed = inbox._zvPeopleInfo[email];
+  const met = _inboxPeopleFromMsgs(messagesOf(hash))[email];
+  const title = filed?.title || met?.jobTitle || '';
+  return {
+    email,
+    name: filed?.name || met?.name || _msgDisplayName(email),
+    title,
+    company: _zvOrgOfDomain(domain),
+    companyId: accountOfDomain(domain),
+    known: Boolean(filed?.contactId || met?.inDb || isOwnDomain(domain) || title || filed?.phone),
+  };
+}
+
+/** The account that a reply is filed under: a real one, never a virtual bucket. */
+export function _msgvCompanyId(hash: string = inbox._inboxCurThreadHash): string {
+  const msgs = messagesOf(hash).toReversed();
+  const own = ownAddresses();
+  const others = msgs.flatMap(({ dir, from, addr, to }) => _inboxAddrsIn(dir === 'in' ? from || addr : to)).filter((one) => !own.includes(one));
+  return [...msgs.map(({ companyId }) => companyId), ...others.map(domainOf).map(accountOfDomain)].find(isAccountKey) ?? openAccount();
+}
+
+/** Makes a contact of every recipient who is none yet. One who can't be filed is tried again the next time. */
+export async function fileNewPeople(recipients: readonly Recipient[]): Promise<void> {
+  for (const person of recipients) {
+    const { email, name, companyId, known } = person;
+    if (known || ownAddresses().includes(email)) continue;
+    const answer = await ask(addContact, { email, name, companyId });
+    if (!answer.ok) continue;
+    person.known = true;
+    delete inbox._zvPeopleInfoAt[email];
+    const company = answer.contact.company || person.company;
+    const msg = `${name || email}${company && ` — filed under ${company}`}`;
+    if (!answer.already) on.showToast({ kind: 'success', title: 'Contact added', msg });
+  }
+}
+
+/** Who wrote in, as a short phrase. */
+export function _msgFirstNames(hash: string): string {
+  const received = messagesOf(hash).filter(({ dir }) => dir === 'in');
+  const written = received.map((message) => _msgDisplayName(message.contactName || _zvMsgPersonOf(message).name || message.from));
+  const names = [...new Set(written.flatMap((name) => name.split(' ')[0] || []))];
+  return (names.slice(0, 2).join(' and ') || 'the thread') + (names.length > 2 ? ` +${names.length - 2}` : '');
+}
