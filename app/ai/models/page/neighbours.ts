@@ -2,8 +2,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 
 /** What the cards of the AI call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
-  /** Reads a text for facts about a record, and lets the user tick what to keep. */
-  _zvEnrichScan(text: string, recordId: string, source: string): unknown;
   _mailCompose(mail: {
     mode: 'new';
     to: string;

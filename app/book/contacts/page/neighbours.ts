@@ -4,8 +4,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 interface Neighbours {
   /** The composer for a mail to several people, or their enrolment in a sequence. */
   _openEntityEngageModal(mode: 'email' | 'enroll', to: string[], roomId?: string): unknown;
-  /** Searches LinkedIn in a window of its own. */
-  _zvLinkedInFind(name: string, org: string, kind: 'person' | 'company'): unknown;
   /** From a contact's page to the one of its company. */
   drillBack(): unknown;
   /** Closes what the duplicates flow shows beside its own dialog. */

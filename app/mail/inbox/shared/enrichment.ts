@@ -8,7 +8,7 @@ export interface FieldProposal {
   /** How the review names the field and the value, and what the value would replace. */
   label: string;
   shown: string;
-  was: string;
+  current: string;
 }
 
 export interface NewPerson {

@@ -1,12 +1,12 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 
-/** The living summary of a conversation. Its id names the latest message that it tells of. */
+/** The living summary of a conversation. It is stored under the latest message that it tells of. */
 export interface ThreadSummary extends BaseRecord {
   threadKey: string;
   /** A lead, then items that begin with `[ ]` or `[x]`. */
   summary: string;
-  companyId?: string;
+  latestId: string;
   /** Of what the account had on file when it was written. */
   factsHash?: string;
 }

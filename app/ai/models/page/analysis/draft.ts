@@ -150,19 +150,13 @@ export async function _aiaEmailDownload(): Promise<void> {
   }
 }
 
-/** What the user marked, in the page or in a mail that shows. */
-function selected(): string {
-  const frames = [...document.querySelectorAll('iframe')].map((frame) => frame.contentDocument?.getSelection());
-  return [document.getSelection(), ...frames].map((selection) => String(selection ?? '').trim()).find((text) => text.length >= 12) ?? '';
-}
-
 /** Looks for facts about the record in what is marked, else in the newest run of an analysis. */
 export function _aiaEnrichScan(index: number): void {
   const data = on._aiaData;
   const entry = data?.prompts[index];
   if (!data || !entry) return;
-  const marked = selected();
-  if (marked) return void neighbours._zvEnrichScan?.(marked, data.entityId, 'highlighted text');
+  const marked = on._zvSelectionText();
+  if (marked.length >= 12) return void on._zvEnrichScan(marked, data.entityId, 'highlighted text');
   const [newest] = data.runsByKey[entry.key] ?? [];
-  if (newest) neighbours._zvEnrichScan?.(textOf(newest), data.entityId, entry.label || 'AI run');
+  if (newest) void on._zvEnrichScan(textOf(newest), data.entityId, entry.label || 'AI run');
 }

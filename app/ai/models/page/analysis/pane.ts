@@ -6,7 +6,6 @@ import { empty } from '#core/page/kit/waiting.ts';
 import { counted } from '#core/shared/counted.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { answerText } from '../answer-text.ts';
-import { neighbours } from '../neighbours.ts';
 import type { Entry } from './entries.ts';
 
 const times = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric', hour: 'numeric', minute: '2-digit' });
@@ -57,7 +56,7 @@ export function _aiaPaneHtml(index: number): Html | '' {
 function actions(index: number): Html | '' {
   const entry = on._aiaData?.prompts[index];
   const hasRuns = entry && on._aiaData?.runsByKey[entry.key]?.length;
-  return hasRuns && neighbours._zvEnrichScan
+  return hasRuns
     ? button({ label: 'Fill in the record from this', icon: 'wand', small: true, press: call('_aiaEnrichScan', index) })
     : '';
 }

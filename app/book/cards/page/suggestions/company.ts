@@ -2,7 +2,6 @@ import { companyCore } from '#book/companies/shared/company-core.ts';
 import { siteText, type SiteText } from '#book/companies/shared/site-text.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** Sets a company's website from a domain. */
 export async function _zvSetCompanyUrl(companyId: string, domain: string): Promise<void> {
@@ -31,11 +30,5 @@ export async function _zvDeepEnrich(companyId: string): Promise<void> {
   on.showToast({ kind: 'info', title: 'Reading the website…', msg: 'Homepage, careers page and mail records.' });
   const found = await ask(siteText, { companyId });
   if (!found.ok) return void on.showToast({ kind: 'warning', title: 'Could not gather evidence', msg: found.error || 'site unreachable' });
-  if (!neighbours._zvEnrichScan)
-    return void on.showToast({
-      kind: 'warning',
-      title: 'Nothing was changed',
-      msg: 'What was found can’t be reviewed yet: the review comes with the inbox.',
-    });
-  neighbours._zvEnrichScan(evidenceOf(found), companyId, 'website + careers + MX');
+  await on._zvEnrichScan(evidenceOf(found), companyId, 'website + careers + MX');
 }

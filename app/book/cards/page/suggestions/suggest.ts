@@ -10,7 +10,6 @@ import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { neighbours } from '../neighbours.ts';
 import { _zvNaSharedCtx } from './context.ts';
 import { dismissed } from './dismissed.ts';
 
@@ -54,7 +53,7 @@ const forCompany: Maker = async ({ id, record }) => {
       : [];
   }
   const missing = ['companyIndustry', 'companyDescription', 'companyEmployees', 'companyTechStack'].some((field) => !record[field]);
-  if (!missing || !neighbours._zvEnrichScan) return [];
+  if (!missing) return [];
   return [
     {
       key: 'enrich',

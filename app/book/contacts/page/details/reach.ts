@@ -6,7 +6,6 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
 import { normalizeLinkedinUrl, normalizeUrl } from '#book/records/shared/web-address.ts';
 import type { EmailCandidate } from '../../shared/contact.ts';
-import { neighbours } from '../neighbours.ts';
 import { _ctV } from './values.ts';
 
 const isShown = (key: string): boolean => !on._cardFieldHidden('contact', key);
@@ -45,7 +44,7 @@ function linkedIn(record: Fields): Html | '' {
   if (!isShown('linkedinProfile')) return '';
   if (address) return html`<b>${outside(normalizeLinkedinUrl(address), 'in ↗', 'LinkedIn')}</b>`;
   const name = displayName('contact', record);
-  if (!name || !neighbours._zvLinkedInFind) return '';
+  if (!name) return '';
   const firm = firstText(record, 'company') || (/@([^.]+)\./.exec(firstText(record, 'email'))?.[1] ?? '');
   const title = 'No LinkedIn on file — search for this person (paste the real URL into the LinkedIn field to replace this)';
   return html`<button${attributes({ type: 'button', class: 'chip', title, onclick: call('_ctFindLinkedIn', name.replaceAll('"', ''), firm) })}>in? ↗</button>`;
@@ -53,7 +52,7 @@ function linkedIn(record: Fields): Html | '' {
 
 /** Looks for a person on LinkedIn. */
 export function _ctFindLinkedIn(name: string, firm: string): void {
-  neighbours._zvLinkedInFind?.(name, firm, 'person');
+  on._zvLinkedInFind(name, firm, 'person');
 }
 
 /** How to reach a person, each way a press away. */

@@ -7,7 +7,6 @@ import { showToast } from '#core/page/toast.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { searchAll, type SearchHit } from '#book/search/shared/search-all.ts';
-import { neighbours } from '../neighbours.ts';
 import { makeRow, marked, type Row } from './row.ts';
 
 const most = 6;
@@ -43,7 +42,7 @@ export async function _cmdkRemoteHits(term: string, seq: number): Promise<Row[] 
 
 /** Opens a mail as soon as the inbox has its reading pane. */
 function openMail(id: string, looks = 21): void {
-  if (document.getElementById('inboxMsgPane') || looks <= 1) neighbours._inboxOpenMsg?.(id);
+  if (document.getElementById('inboxMsgPane') || looks <= 1) void on._inboxOpenMsg(id);
   else setTimeout(() => openMail(id, looks - 1), 300);
 }
 

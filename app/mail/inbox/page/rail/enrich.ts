@@ -44,8 +44,8 @@ function choice(mark: string, at: number, words: string, detail: string, isTicke
 }
 
 /** What would replace a value on file waits for the user's own tick. */
-function changeChoice(mark: string, { label, shown, was }: FieldProposal, at: number): Html {
-  return choice(mark, at, shown, was ? `${label}, in place of ${was}` : label, !was);
+function changeChoice(mark: string, { label, shown, current }: FieldProposal, at: number): Html {
+  return choice(mark, at, shown, current ? `${label}, in place of ${current}` : label, !current);
 }
 
 function contactChoice(proposal: ContactProposal, at: number): Html {

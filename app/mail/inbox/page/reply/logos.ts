@@ -12,6 +12,8 @@ import { inbox } from '../state.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
+    orgLogo: string;
+    orgLogoUrl: string;
     /** A PNG copy of an organization's logo that is an SVG. */
     orgLogoPng: string;
   }
