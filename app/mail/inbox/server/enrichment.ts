@@ -48,7 +48,8 @@ companyDescription is one or two plain sentences. The categories of tech are ${t
 }
 
 const textOf = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '');
-const fieldsIn = (value: unknown): Record<string, unknown> => (value && typeof value === 'object' ? (value as Record<string, unknown>) : {});
+const fieldsIn = (value: unknown): Record<string, unknown> =>
+  value && typeof value === 'object' ? (value as Record<string, unknown>) : {};
 
 /** Facts that are copied and not worded: one that doesn't stand in the text was made up. */
 const quoted = /phone|mobile|email|url|linkedin|zip|address|lastName/i;
@@ -130,35 +131,42 @@ const applied = {
   source: text,
 };
 
-const answerApply = answer(applyEnrichment, applied, async ({ companyId, fields = {}, contacts = {}, creates = [], source = 'AI run' }, app) => {
-  const { store } = app;
-  const { table, account } = accountOf(app, companyId) ?? {};
-  if (!table || !account) return refuse(404, notAnAccount);
-  const stray = [
-    ...Object.keys(fields).filter((key) => key !== techField && !keysOf(accountFields).includes(key)),
-    ...Object.values(contacts).flatMap((change) => Object.keys(change).filter((key) => !keysOf(personFields).includes(key))),
-  ];
-  if (stray.length) return refuse(400, `“${stray[0]}” is not a field that an enrichment fills.`);
-  // All is read before anything is written: a value that is refused leaves nothing half done.
-  const read = <Typed extends object>(type: string, typed: Typed): Typed | string => app.use(fieldFormats).readTyped(type, typed);
-  const ofAccount = read(table, fields);
-  const ofContacts = Object.entries(contacts).map(([id, change]) => [id, read('contact', change)] as const);
-  const newPeople = creates.map((person) => read('contact', person));
-  const refusal = [ofAccount, ...ofContacts.map(([, change]) => change), ...newPeople].find((one) => typeof one === 'string');
-  if (refusal) return refuse(400, refusal);
+const answerApply = answer(
+  applyEnrichment,
+  applied,
+  async ({ companyId, fields = {}, contacts = {}, creates = [], source = 'AI run' }, app) => {
+    const { store } = app;
+    const { table, account } = accountOf(app, companyId) ?? {};
+    if (!table || !account) return refuse(404, notAnAccount);
+    const stray = [
+      ...Object.keys(fields).filter((key) => key !== techField && !keysOf(accountFields).includes(key)),
+      ...Object.values(contacts).flatMap((change) => Object.keys(change).filter((key) => !keysOf(personFields).includes(key))),
+    ];
+    if (stray.length) return refuse(400, `“${stray[0]}” is not a field that an enrichment fills.`);
+    // All is read before anything is written: a value that is refused leaves nothing half done.
+    const read = <Typed extends object>(type: string, typed: Typed): Typed | string => app.use(fieldFormats).readTyped(type, typed);
+    const ofAccount = read(table, fields);
+    const ofContacts = Object.entries(contacts).map(([id, change]) => [id, read('contact', change)] as const);
+    const newPeople = creates.map((person) => read('contact', person));
+    const refusal = [ofAccount, ...ofContacts.map(([, change]) => change), ...newPeople].find((one) => typeof one === 'string');
+    if (refusal) return refuse(400, refusal);
 
-  const why = { reason: `enriched from ${source}` };
-  if (Object.keys(fields).length) await store.patch(table, companyId, ofAccount as Partial<Company>, why);
-  let [changed, made] = [0, 0];
-  for (const [id, change] of ofContacts) if (await store.patch('contact', id, change as Partial<Contact>, why)) changed++;
-  const home = table === 'company' ? { companyId, company: account.companyName } : { partnerId: companyId, partnerName: account.companyName };
-  for (const person of newPeople as NewPerson[]) {
-    if (await app.use(duplicates).findRepeated(tableName('contact'), { ...person, ...home })) continue;
-    await store.put('contact', { id: newId('Contact'), ...person, ...home, source: 'enrichment' }, why);
-    made++;
-  }
-  const touched = [changed > 0 && `${counted(changed, 'contact')} updated`, made > 0 && counted(made, 'new contact')].filter((one) => one !== false);
-  return { ok: true, applied: [...Object.keys(fields), ...touched] };
-});
+    const why = { reason: `enriched from ${source}` };
+    if (Object.keys(fields).length) await store.patch(table, companyId, ofAccount as Partial<Company>, why);
+    let [changed, made] = [0, 0];
+    for (const [id, change] of ofContacts) if (await store.patch('contact', id, change as Partial<Contact>, why)) changed++;
+    const home =
+      table === 'company' ? { companyId, company: account.companyName } : { partnerId: companyId, partnerName: account.companyName };
+    for (const person of newPeople as NewPerson[]) {
+      if (await app.use(duplicates).findRepeated(tableName('contact'), { ...person, ...home })) continue;
+      await store.put('contact', { id: newId('Contact'), ...person, ...home, source: 'enrichment' }, why);
+      made++;
+    }
+    const touched = [changed > 0 && `${counted(changed, 'contact')} updated`, made > 0 && counted(made, 'new contact')].filter(
+      (one) => one !== false,
+    );
+    return { ok: true, applied: [...Object.keys(fields), ...touched] };
+  },
+);
 
 export const enrichmentRoutes: Answered[] = [answerScan, answerApply];

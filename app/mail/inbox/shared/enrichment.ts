@@ -19,7 +19,9 @@ export interface NewPerson {
   phone?: string;
 }
 
-export type ContactProposal = ({ create?: undefined; contactId: string; value: string } & FieldProposal) | { create: true; person: NewPerson };
+export type ContactProposal =
+  | ({ create?: undefined; contactId: string; value: string } & FieldProposal)
+  | { create: true; person: NewPerson };
 
 export interface Proposals {
   proposals: FieldProposal[];

@@ -85,6 +85,8 @@ export const findAccounts: Route<{ q: string }, { ok: true; companies: AccountCh
 export const readMessage: Route<{ id: string }, { ok: true; message: InboxMessage }> = route('GET', '/api/inbox/message');
 /** The whole of a conversation's messages, in the order asked; ids that name none are left out. */
 export const readMessages: Route<{ ids: string[] }, { ok: true; messages: InboxMessage[] }> = route('POST', '/api/inbox/messages');
+/** The whole conversation of a message, the oldest first, without `bodyHtml`. */
+export const readConversation: Route<{ id: string }, { ok: true; messages: InboxMessage[] }> = route('GET', '/api/inbox/conversation');
 /** The bytes of a message's file. */
 export const readAttachment: Route<{ id: string; i: number }, Blob> = route('GET', '/api/inbox/attachment');
 export const todaysMail: Route<MailboxFilter, { ok: true; in: number; out: number; unread: number }> = route('GET', '/api/inbox/today');

@@ -56,9 +56,7 @@ export function _aiaPaneHtml(index: number): Html | '' {
 function actions(index: number): Html | '' {
   const entry = on._aiaData?.prompts[index];
   const hasRuns = entry && on._aiaData?.runsByKey[entry.key]?.length;
-  return hasRuns
-    ? button({ label: 'Fill in the record from this', icon: 'wand', small: true, press: call('_aiaEnrichScan', index) })
-    : '';
+  return hasRuns ? button({ label: 'Fill in the record from this', icon: 'wand', small: true, press: call('_aiaEnrichScan', index) }) : '';
 }
 
 export function _aiaLoadActions(index: number): void {

@@ -23,7 +23,10 @@ interface Neighbours {
 
   _mailCompose(options: { hash: string; mode: 'reply'; companyId: string; to?: string }): unknown;
   _inboxComposeTo(address: string): unknown;
-  _mailSend(request: SendRequest, options: { answers?: { id: string; mode: 'reply' } }): Promise<{ ok: true } | (Partial<Refused> & { ok: false; declined?: true })>;
+  _mailSend(
+    request: SendRequest,
+    options: { answers?: { id: string; mode: 'reply' } },
+  ): Promise<{ ok: true } | (Partial<Refused> & { ok: false; declined?: true })>;
   _mailSignatureHtml(): Promise<string>;
   _mailFromSel: string;
   _mailAtts: MailFile[];
@@ -56,7 +59,13 @@ interface Neighbours {
   _ddState: { companyId?: string; record?: Partial<AnyRecord> } | null;
   _ddAddOpp(): unknown;
   _ddAddTask(): unknown;
-  _zvAccountHeaderChips(id: string, name: string, record: Partial<AnyRecord>, type: string, options: { mailOnly: boolean }): Promise<Html | string>;
+  _zvAccountHeaderChips(
+    id: string,
+    name: string,
+    record: Partial<AnyRecord>,
+    type: string,
+    options: { mailOnly: boolean },
+  ): Promise<Html | string>;
   _ddBuildAndDownloadEml(to: string, subject: string, html: string, text: string, options: { reply: boolean }): Promise<unknown>;
   _zvReplyRef: { messageId: string; references: string } | null;
 }

@@ -46,7 +46,13 @@ export const _ZV_RAIL_ACTIONS: RailAction[] = [
     needs: 'msgOrHash',
     fn: ({ hash, msgId }) => (hash ? call('_inboxLinkThread', hash) : call('_inboxLinkContact', msgId)),
   },
-  { key: 'enroll', label: 'Enroll in a sequence', icon: 'steps', workOnly: true, fn: ({ hash }) => call('_inboxEnrollThread', hash, element) },
+  {
+    key: 'enroll',
+    label: 'Enroll in a sequence',
+    icon: 'steps',
+    workOnly: true,
+    fn: ({ hash }) => call('_inboxEnrollThread', hash, element),
+  },
   {
     key: 'pin',
     label: 'Pin thread here',

@@ -26,7 +26,9 @@ export function _inboxDocsColHtml(files: readonly ListedFile[], canFile: boolean
     const { name, emailId, idx, from, at, hasFile } = file;
     const filing = isFiled(file)
       ? html`<span class="rail-done">✓ in account</span>`
-      : canFile && hasFile && html`<button type="button" class="text-link" onclick="${call('_inboxFileDoc', emailId, idx, hash, element)}">${fileLabel}</button>`;
+      : canFile &&
+        hasFile &&
+        html`<button type="button" class="text-link" onclick="${call('_inboxFileDoc', emailId, idx, hash, element)}">${fileLabel}</button>`;
     const sender = from.startsWith('you →') ? 'You' : _msgDisplayName(from);
     return html`<div class="li"><span class="two">
       <span><button type="button" class="cut" title="${name} · ${from}" onclick="${call('_inboxAttOpen', emailId, idx)}">${name}</button></span>
@@ -34,7 +36,8 @@ export function _inboxDocsColHtml(files: readonly ListedFile[], canFile: boolean
     </span></div>`;
   };
   const unfiled = files.filter((file) => file.hasFile && !isFiled(file));
-  const all = canFile && unfiled.length > 1 && button({ label: 'File all', icon: 'folder', small: true, press: call('_inboxFileAllDocs', hash) });
+  const all =
+    canFile && unfiled.length > 1 && button({ label: 'File all', icon: 'folder', small: true, press: call('_inboxFileAllDocs', hash) });
   return html`${files.toReversed().map(one)}${all && html`<p class="rail-note">${all}</p>`}`;
 }
 

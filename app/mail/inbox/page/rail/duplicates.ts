@@ -52,7 +52,8 @@ export async function loadDuplicates(companyId: string): Promise<void> {
   _zvDupPairs = pairsAmong(read.answer.links.map(({ record }) => record)).filter((pair) => !_zvDupIgnore[keyOf(pair)]);
   const label = `Review ${counted(_zvDupPairs.length, 'possible duplicate')}`;
   read.slot.dataset['account'] = companyId;
-  read.slot.innerHTML = html`${_zvDupPairs.length > 0 && button({ label, icon: 'merge', small: true, press: call('_contactsMergeReview') })}`.text;
+  read.slot.innerHTML =
+    html`${_zvDupPairs.length > 0 && button({ label, icon: 'merge', small: true, press: call('_contactsMergeReview') })}`.text;
 }
 
 export function _contactsMergeReview(): void {

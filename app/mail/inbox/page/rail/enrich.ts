@@ -4,7 +4,14 @@ import { _zvCardRefresh } from '#core/page/card-refresh.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, openDialog, sectionHead } from '#core/page/kit.ts';
-import { applyEnrichment, type ContactProposal, type Enrichment, type FieldProposal, type Proposals, scanForFacts } from '../../shared/enrichment.ts';
+import {
+  applyEnrichment,
+  type ContactProposal,
+  type Enrichment,
+  type FieldProposal,
+  type Proposals,
+  scanForFacts,
+} from '../../shared/enrichment.ts';
 import { messagesOf } from '../conversation/context.ts';
 import { inbox } from '../state.ts';
 
@@ -37,7 +44,12 @@ export function _zvEnrichFromThread(hash: string, companyId: string): Promise<vo
 }
 
 /** What the open review offers. */
-export let _zvEnrichState: Proposals & { companyId: string; source: string } = { companyId: '', source: '', proposals: [], contactProposals: [] };
+export let _zvEnrichState: Proposals & { companyId: string; source: string } = {
+  companyId: '',
+  source: '',
+  proposals: [],
+  contactProposals: [],
+};
 
 function choice(mark: string, at: number, words: string, detail: string, isTicked: boolean): Html {
   return html`<label class="enrich-choice"><input${attributes({ type: 'checkbox', class: 'chk', [mark]: at, checked: isTicked })} /><span>${words}<small>${detail}</small></span></label>`;
@@ -70,8 +82,17 @@ export async function _zvEnrichScan(text: string, companyId: string, source: str
     id: 'zvEnrichPop',
     title: `Found in ${source}`,
     width: 520,
-    body: [group('Account', proposals.map((one, at) => changeChoice('data-enrich', one, at))), group('People', contactProposals.map(contactChoice))],
-    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Apply', kind: 'primary', press: call('_zvEnrichApplyGo') })],
+    body: [
+      group(
+        'Account',
+        proposals.map((one, at) => changeChoice('data-enrich', one, at)),
+      ),
+      group('People', contactProposals.map(contactChoice)),
+    ],
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Apply', kind: 'primary', press: call('_zvEnrichApplyGo') }),
+    ],
   });
 }
 
@@ -91,7 +112,11 @@ export async function _zvEnrichApplyGo(): Promise<void> {
   document.querySelector<HTMLDialogElement>('#zvEnrichPop')?.close();
   if (!people.length && !Object.keys(fields).length) return;
   const answer = await ask(applyEnrichment, { companyId, fields, contacts, creates, source: source || 'AI run' });
-  if (!answer.ok) return void on.showToast({ kind: 'error', ...(answer.error === noServer ? { title: 'Apply failed', msg: answer.error } : { title: answer.error || 'Apply failed' }) });
+  if (!answer.ok)
+    return void on.showToast({
+      kind: 'error',
+      ...(answer.error === noServer ? { title: 'Apply failed', msg: answer.error } : { title: answer.error || 'Apply failed' }),
+    });
   on.showToast({ kind: 'success', title: 'Account enriched', msg: answer.applied.map((name) => name.replace(/^company/, '')).join(', ') });
   inbox._zvPeopleInfoAt = {};
   const page = on._entityDetailState;

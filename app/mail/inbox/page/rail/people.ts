@@ -15,7 +15,10 @@ import { _inboxPeopleFromMsgs, _zvEnrichPeople, type ThreadPerson } from '../con
 import { openPop } from '../conversation/places.ts';
 import { inbox } from '../state.ts';
 
-const addToRoster: Route<{ name: string; email: string; role: string; secret: string }, { ok: true }> = route('POST', '/api/org/roster/add');
+const addToRoster: Route<{ name: string; email: string; role: string; secret: string }, { ok: true }> = route(
+  'POST',
+  '/api/org/roster/add',
+);
 const listSequences: Route<object, { sequences: { id: string; name: string }[] }> = route('GET', '/api/sequences');
 
 const standings: Record<string, string> = { 'opt-out': 'Opted out', inactive: 'Left the company' };
@@ -29,14 +32,21 @@ function offerFor({ email, jobTitle, inDb }: ThreadPerson, name: string): Html |
     return Boolean(account && neighbours._accountTeamSaveOp && !team) && button({ label: '+ team', small: true, press });
   }
   const press = call('_inboxAddContact', email, name, accountOfDomain(domainOf(email)) || account, element, jobTitle);
-  return !contactId && !inDb && !_msgvIsRobot(email) && iconButton({ label: `Add ${name} as a contact`, icon: 'useradd', small: true, press });
+  return (
+    !contactId && !inDb && !_msgvIsRobot(email) && iconButton({ label: `Add ${name} as a contact`, icon: 'useradd', small: true, press })
+  );
 }
 
 function personRow(person: ThreadPerson): Html {
   const { email, jobTitle } = person;
   const { name: filed = '', title, contactId, status = '', team } = inbox._zvPeopleInfo[email] ?? {};
   const name = _zvRicherName(person.name, filed) || _zvPrettyLocal(email);
-  const more = iconButton({ label: `More about ${name}`, icon: 'more', small: true, press: call('_inboxPersonMenu', element, email, name) });
+  const more = iconButton({
+    label: `More about ${name}`,
+    icon: 'more',
+    small: true,
+    press: call('_inboxPersonMenu', element, email, name),
+  });
   return row({
     mark: avatar({ name, picture: photoOf(email) }),
     title: name,
@@ -60,13 +70,19 @@ function relearn(email: string): Promise<void> | undefined {
 
 async function moveHere(email: string, contactId: string): Promise<void> {
   const answer = await ask(moveContact, { contactId, toCompanyId: openAccount() });
-  on.showToast(answer.ok ? { kind: 'success', title: `Moved to ${answer.company.name}` } : { kind: 'error', title: 'Could not move', msg: answer.error });
+  on.showToast(
+    answer.ok
+      ? { kind: 'success', title: `Moved to ${answer.company.name}` }
+      : { kind: 'error', title: 'Could not move', msg: answer.error },
+  );
   await relearn(email);
 }
 
 function mayMoveHere(email: string): boolean {
   const [domain, filedUnder = ''] = [domainOf(email), inbox._zvPeopleInfo[email]?.companyId];
-  const colleagues = Object.values(_inboxPeopleFromMsgs(messagesOf(inbox._inboxCurThreadHash))).filter((one) => domainOf(one.email) === domain);
+  const colleagues = Object.values(_inboxPeopleFromMsgs(messagesOf(inbox._inboxCurThreadHash))).filter(
+    (one) => domainOf(one.email) === domain,
+  );
   const isElsewhere = openAccount() !== '' && filedUnder !== openAccount();
   return isElsewhere && neighbours._zvMoveHereOk?.(colleagues, accountOfDomain(domain), filedUnder, openAccount()) === true;
 }
@@ -80,12 +96,20 @@ export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: strin
   ];
   if (contactId) entries.push({ label: 'Rename…', icon: 'pencil', run: () => neighbours._inboxRenameContact?.(contactId, name) });
   if (contactId && mayMoveHere(email)) entries.push({ label: 'Move to this account', icon: 'move', run: () => moveHere(email, contactId) });
-  if (contactId && on._zvUiMode() !== 'life') entries.push({ label: 'Enroll in a sequence…', icon: 'steps', run: () => offerSequences(anchor, contactId, name) });
-  if (status !== 'opt-out') entries.push('line', { label: 'Opt out', icon: 'ban', danger: true, run: () => neighbours._inboxOptOut?.(email) });
+  if (contactId && on._zvUiMode() !== 'life')
+    entries.push({ label: 'Enroll in a sequence…', icon: 'steps', run: () => offerSequences(anchor, contactId, name) });
+  if (status !== 'opt-out')
+    entries.push('line', { label: 'Opt out', icon: 'ban', danger: true, run: () => neighbours._inboxOptOut?.(email) });
   openMenu(anchor, entries, name, 'end');
 }
 
-export async function _inboxAddContact(email: string, name: string, companyId: string, pressed?: HTMLButtonElement, jobTitle = ''): Promise<boolean> {
+export async function _inboxAddContact(
+  email: string,
+  name: string,
+  companyId: string,
+  pressed?: HTMLButtonElement,
+  jobTitle = '',
+): Promise<boolean> {
   if (pressed) pressed.disabled = true;
   const answer = await ask(addContact, { email, name, companyId, jobTitle });
   if (!answer.ok) {
@@ -115,14 +139,19 @@ export function _inboxAddToTeam(email: string, given: string, companyId: string,
   const member = { name, email, role: 'Internal', source: 'people-on-email' };
   neighbours._accountTeamSaveOp?.('company', companyId, { op: 'add', member }, (answer) => {
     show(answer?.ok === true);
-    on.showToast(answer?.ok ? { kind: 'success', title: 'Added to team & org', msg: name } : { kind: 'error', title: answer?.error || 'Could not add to team' });
+    on.showToast(
+      answer?.ok
+        ? { kind: 'success', title: 'Added to team & org', msg: name }
+        : { kind: 'error', title: answer?.error || 'Could not add to team' },
+    );
   });
 }
 
 async function offerSequences(anchor: Element, contactId: string, name: string): Promise<void> {
   const answer = await ask(listSequences, {});
   if (!('sequences' in answer)) return void on.showToast({ kind: 'error', title: 'Could not load the sequences', msg: answer.error });
-  if (!answer.sequences.length) return void on.showToast({ kind: 'info', title: 'No sequences yet', msg: 'Make one under Sequences first.' });
+  if (!answer.sequences.length)
+    return void on.showToast({ kind: 'info', title: 'No sequences yet', msg: 'Make one under Sequences first.' });
   const choices = answer.sequences.map(({ id, name: label }) => ({ value: id, label }));
   const form = html`<h3>Enroll ${name}</h3>${select({ label: 'Sequence', choices, more: { id: 'zvEnrollSeq' } })}
     <p class="rail-note">${button({ label: 'Enroll', kind: 'primary', small: true, press: call('_inboxEnrollPressed', contactId, element) })}</p>`;

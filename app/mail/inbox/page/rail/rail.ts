@@ -81,7 +81,12 @@ export function _inboxWorkColFill(key: string): void {
   const account = openAccount() === key ? key : '';
   // A person's deals and tasks are those of their account.
   const about = account || (inbox._inboxBox === 'people' && inbox._inboxThreadMsgs.map(_inboxMsgCompanyId).find(Boolean)) || '';
-  fill('inbAcctHdr', account ? accountHead(account, inbox._inboxCurName) : html`<div class="mhead rail-head"><b class="cut">${inbox._inboxCurName}</b></div>`);
+  fill(
+    'inbAcctHdr',
+    account
+      ? accountHead(account, inbox._inboxCurName)
+      : html`<div class="mhead rail-head"><b class="cut">${inbox._inboxCurName}</b></div>`,
+  );
   fill('inbWorkCol', sectionsHtml(about, 'inbOppsCol', true));
   if (account) void _inboxAcctHeaderFill(account);
   void Promise.all([_inboxLoadOpps(about), _inboxLoadTasks(about), loadDuplicates(account)]);
@@ -104,7 +109,10 @@ export function _inboxRefreshRail(message: InboxMessage): void {
   const others = Object.keys(people).filter((address) => !people[address]?.own);
   fill('insec_wcppl', _inboxPeopleColHtml(people));
   fill('insec_wcdoc', _inboxDocsColHtml(files, openAccount() !== '', hash));
-  fill('insec_wcact', _zvRailActionsHtml({ hash, msgId: message.id, companyId: openAccount() || account, bucket: openAccount() }, _zvRailBtn));
+  fill(
+    'insec_wcact',
+    _zvRailActionsHtml({ hash, msgId: message.id, companyId: openAccount() || account, bucket: openAccount() }, _zvRailBtn),
+  );
   _inboxSecCount('wcppl', others.length || '');
   _inboxSecCount('wcdoc', files.length || '');
   void Promise.all([_zvEnrichPeople([...others, ...ownAddresses()]), _inboxLoadDrafts(others, account)]);

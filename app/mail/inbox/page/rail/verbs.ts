@@ -24,7 +24,12 @@ export function _inboxAddNote(companyId: string): void {
     { value: 'call', label: 'Call' },
     { value: 'meeting', label: 'Meeting' },
   ];
-  const box = { id: 'zvNoteTxt', autofocus: true, placeholder: 'Type @ to name a person or a record', onfocus: call('_mentionAttach', 'zvNoteTxt', 'zvNoteTxt') };
+  const box = {
+    id: 'zvNoteTxt',
+    autofocus: true,
+    placeholder: 'Type @ to name a person or a record',
+    onfocus: call('_mentionAttach', 'zvNoteTxt', 'zvNoteTxt'),
+  };
   const dialog = openDialog({
     id: 'zvNotePop',
     title: 'Add a note to the account',
@@ -88,7 +93,11 @@ export async function _inboxLinkThread(hash: string): Promise<void> {
 export async function _inboxLinkContact(messageId: string): Promise<void> {
   const message = heldMessage(messageId) ?? {};
   const ids = _inboxLinkThreadIds;
-  const picked = await on._zvContactPick({ title: 'Link to a contact', guess: _zvMsgPersonOf(message).name, companyId: _inboxMsgCompanyId(message) });
+  const picked = await on._zvContactPick({
+    title: 'Link to a contact',
+    guess: _zvMsgPersonOf(message).name,
+    companyId: _inboxMsgCompanyId(message),
+  });
   if (!picked) return void (_inboxLinkThreadIds = []);
   if (await _inboxLinkContactPick(messageId, picked.id)) return;
   _inboxLinkThreadIds = ids;
@@ -98,7 +107,10 @@ export async function _inboxLinkContact(messageId: string): Promise<void> {
 export async function _inboxLinkContactPick(emailId: string, contactId: string): Promise<boolean> {
   const emailIds = _inboxLinkThreadIds;
   _inboxLinkThreadIds = [];
-  const answer = await ask(linkContact, emailIds.length > 1 && emailIds.includes(emailId) ? { emailIds, contactId } : { emailId, contactId });
+  const answer = await ask(
+    linkContact,
+    emailIds.length > 1 && emailIds.includes(emailId) ? { emailIds, contactId } : { emailId, contactId },
+  );
   if (!answer.ok) {
     on.showToast({ kind: 'error', title: 'Could not link', msg: answer.error || 'link failed' });
     return false;
@@ -109,7 +121,11 @@ export async function _inboxLinkContactPick(emailId: string, contactId: string):
   const title = `Linked to ${contactName || 'contact'}`;
   const bounce = contactEmailIsGuess ? 'the guessed email was wrong. Fix it on their record.' : 'the address looks dead.';
   const history = linkedCount > 1 ? `${linkedCount} messages now appear in their email history.` : 'It now appears in their email history.';
-  on.showToast(bouncedGuess ? { kind: 'warning', title, msg: `This is a bounce for their address — ${bounce}` } : { kind: 'success', title, msg: history });
+  on.showToast(
+    bouncedGuess
+      ? { kind: 'warning', title, msg: `This is a bounce for their address — ${bounce}` }
+      : { kind: 'success', title, msg: history },
+  );
   if (open) void on._inboxBubbleRepaint();
   return true;
 }

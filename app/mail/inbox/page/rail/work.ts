@@ -9,10 +9,10 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { _fmtApply } from '#book/records/shared/card-field.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import { activitiesFor, activityList, settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { autoDrafts } from '#frame/windows/shared/auto-drafts.ts';
 import { _zvBareAddr } from '../../shared/turns/names.ts';
@@ -57,7 +57,12 @@ export function _inboxTasksHtml(activities: readonly Activity[], cid: string): H
   const one = ({ id, subject = '', dueDate = '' }: Activity): Html => {
     const tick = { type: 'checkbox', class: 'chk', 'aria-label': `Done: ${subject}`, onchange: call('_inboxTaskDone', id, checked) };
     const due = dueDate && figure(nearDay(dueDate), dueDate.slice(0, 10) < localDay(new Date()) ? 'late' : '');
-    return row({ mark: html`<input${attributes(tick)} />`, title: subject || 'Task', detail: due || 'No date', press: call('openCompanyById', cid) });
+    return row({
+      mark: html`<input${attributes(tick)} />`,
+      title: subject || 'Task',
+      detail: due || 'No date',
+      press: call('openCompanyById', cid),
+    });
   };
   const open = activities.filter(isPending).toSorted((a, b) => (a.dueDate || '9').localeCompare(b.dueDate || '9'));
   return open.length ? html`${open.map(one)}` : empty({ text: 'No open tasks.' });
@@ -79,8 +84,6 @@ export async function _inboxTaskDone(activityId: string, isDone: boolean): Promi
   await _inboxLoadTasks(document.getElementById('inbTasksCol')?.dataset['account'] ?? '');
 }
 
-const money = (amount: number): string => _fmtApply('currency', amount);
-
 /** The largest first, under their sum. */
 export function _inboxOppsHtml(opps: readonly Opportunity[]): Html {
   if (!opps.length) return empty({ text: 'No open opportunities.' });
@@ -88,13 +91,13 @@ export function _inboxOppsHtml(opps: readonly Opportunity[]): Html {
   const one = (deal: Opportunity): Html =>
     row({
       title: deal.name || 'Opportunity',
-      figure: amountOf(deal) ? money(amountOf(deal)) : '',
+      figure: amountOf(deal) ? fullMoney(amountOf(deal)) : '',
       detail: deal.stage ? stage(deal.stage, OPP_STAGES.indexOf(deal.stage) + 1) : '',
       detailFigure: deal.closeDate ? `closes ${nearDay(deal.closeDate.slice(0, 10))}` : '',
       press: call('_entityOpenLinked', 'opportunity', deal.id),
       more: { title: 'Open this opportunity' },
     });
-  const sum = opps.length > 1 && total > 0 && html`<p class="rail-note">${opps.length} open · ${money(total)} pipeline</p>`;
+  const sum = opps.length > 1 && total > 0 && html`<p class="rail-note">${opps.length} open · ${fullMoney(total)} pipeline</p>`;
   return html`${sum}${opps.toSorted((a, b) => amountOf(b) - amountOf(a)).map(one)}`;
 }
 

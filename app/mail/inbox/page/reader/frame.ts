@@ -46,7 +46,12 @@ function listenInside(frame: HTMLIFrameElement, inside: Document): void {
   inside.addEventListener('selectionchange', () => on._zvRememberSelection(inside));
   inside.addEventListener('contextmenu', (press) => {
     const { left, top } = frame.getBoundingClientRect();
-    const isOffered = neighbours._evtCtxFromSelection?.(inside.getSelection(), left + press.clientX, top + press.clientY, inbox._inboxOpenMsgId);
+    const isOffered = neighbours._evtCtxFromSelection?.(
+      inside.getSelection(),
+      left + press.clientX,
+      top + press.clientY,
+      inbox._inboxOpenMsgId,
+    );
     if (isOffered) press.preventDefault();
   });
 }

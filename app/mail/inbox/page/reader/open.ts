@@ -8,7 +8,14 @@ import type { Attachment, InboxMessage } from '../../shared/message.ts';
 import { matchCompany, readAttachment, readConversation, readMessage } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { _msgvPinToEnd } from '../conversation/bubbles.ts';
-import { _inboxLiveHash, _inboxMsgThreadHash, _inboxThreadData, adoptConversation, heldMessage, messagesOf } from '../conversation/context.ts';
+import {
+  _inboxLiveHash,
+  _inboxMsgThreadHash,
+  _inboxThreadData,
+  adoptConversation,
+  heldMessage,
+  messagesOf,
+} from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, accountOfDomain } from '../conversation/identity.ts';
 import { readerView } from '../conversation/looks.ts';
 import { neighbours } from '../conversation/neighbours.ts';
@@ -100,7 +107,8 @@ export async function _inboxOpenThread(given: string): Promise<void> {
   if (opening !== openings || !pane.isConnected) return;
   if (answer.ok && answer.messages.length) adoptConversation(answer.messages, _inboxThreadData[hash]);
   if (stateOf(hash) !== drawn) showThread(pane, hash);
-  if (!answer.ok) pane.querySelector('.zvR-head')?.insertAdjacentHTML('afterend', failure(answer.error, call('_inboxOpenThread', hash)).text);
+  if (!answer.ok)
+    pane.querySelector('.zvR-head')?.insertAdjacentHTML('afterend', failure(answer.error, call('_inboxOpenThread', hash)).text);
   markRead(hash, hash);
   if (document.getElementById(`thsum_${hash}`)) await _inboxLoadThreadSummary(hash);
 }
@@ -164,7 +172,10 @@ export async function _inboxThreadCompany(hash: string, emails: readonly string[
   const from = emails.find(domainOf) ?? '';
   const link = (id: string, name: string): void => {
     const more = { title: 'Open the company record' };
-    fill(`thco_${hash}`, button({ label: `↗ ${name || 'View company'}`, small: true, kind: 'quiet', press: call('openCompanyById', id), more }));
+    fill(
+      `thco_${hash}`,
+      button({ label: `↗ ${name || 'View company'}`, small: true, kind: 'quiet', press: call('openCompanyById', id), more }),
+    );
   };
   const filed = accountOfDomain(domainOf(from));
   if (filed) return link(filed, _zvOrgOfDomain(domainOf(from), 16));

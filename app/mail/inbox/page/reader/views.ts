@@ -6,7 +6,15 @@ import type { InboxMessage } from '../../shared/message.ts';
 import { _inboxVisAtts } from '../../shared/turns/attachments.ts';
 import { _zvBareAddr } from '../../shared/turns/names.ts';
 import { _inboxCleanSubject } from '../../shared/turns/threads.ts';
-import { _inboxQuotedHtml, _inboxTurnHtml, _msgConvoBodyHtml, _msgDayLabel, _msgTime, column, type ShownTurn } from '../conversation/bubbles.ts';
+import {
+  _inboxQuotedHtml,
+  _inboxTurnHtml,
+  _msgConvoBodyHtml,
+  _msgDayLabel,
+  _msgTime,
+  column,
+  type ShownTurn,
+} from '../conversation/bubbles.ts';
 import { _zvTurnsPrimeDom } from '../conversation/colours.ts';
 import { _inboxMsgThreadHash, messagesOf } from '../conversation/context.ts';
 import { _msgDisplayName, _zvMsgPersonOf } from '../conversation/identity.ts';
@@ -129,6 +137,7 @@ export function _inboxRenderMsgFull(message: InboxMessage, rerender = ''): Html 
     html`<section class="original"><button${attributes(toggle)}><span data-caret aria-hidden="true">${isOpen ? '▾' : '▸'}</span>Original message</button><div data-origbody ${!isOpen && 'hidden'}>${original}</div></section>`,
   ];
   // The original stands where the newest turn does.
-  const body = turns.length < 2 ? html`<div class="original alone">${original}</div>` : readerView() === 'messages' ? folded() : folded().reverse();
+  const body =
+    turns.length < 2 ? html`<div class="original alone">${original}</div>` : readerView() === 'messages' ? folded() : folded().reverse();
   return html`${head}<div class="reader-body" tabindex="0" role="region" aria-label="Message">${body}</div>`;
 }

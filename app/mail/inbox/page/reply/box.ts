@@ -64,7 +64,10 @@ export function say(hash: string, words: string, tone: 'muted' | 'red' | 'green'
 
 export function _msgvStatus(hash: string): void {
   const addresses = _msgvToList(hash).map(({ email }) => email);
-  say(hash, `↳ ${_msgvLineLead()} · ${_msgvSubject(hash)} · ${addresses.length ? `to ${addresses.join(', ')}` : 'no recipient — add one with +'}`);
+  say(
+    hash,
+    `↳ ${_msgvLineLead()} · ${_msgvSubject(hash)} · ${addresses.length ? `to ${addresses.join(', ')}` : 'no recipient — add one with +'}`,
+  );
 }
 
 function pillOf(hash: string, { email, name, title, company, known }: Recipient): Html {
@@ -218,7 +221,8 @@ function carryOver(hash: string, ids: string[]): void {
 /** Puts a conversation's quick reply at the foot of the pane; an empty hash takes it away. */
 export function mountReply(pane: HTMLElement, hash: string): void {
   const shown = pane.querySelector('.zvMsgvBox');
-  const wasWriting = shown?.contains(document.activeElement) && replies.get(_msgvHash)?.ids.some((id) => messagesOf(hash).some((one) => one.id === id));
+  const wasWriting =
+    shown?.contains(document.activeElement) && replies.get(_msgvHash)?.ids.some((id) => messagesOf(hash).some((one) => one.id === id));
   _msgvHash = hash;
   if (!hash) return shown?.remove();
   const reply = replyOf(hash);

@@ -74,7 +74,11 @@ function _qBubble({ who, col, org, bodyHtml, when, mine, note }: Bubble): Html {
     when && html`<div style="font-size:9px;color:#888;margin-top:4px">${when}</div>`,
   ];
   const words = html`<td style="background:${_qMix(col)};border:1px solid ${col};border-radius:14px;padding:9px 13px;text-align:left;${font}">${lines}</td>`;
-  const bubble = table(mine ? html`${face}${words}` : html`${words}${face}`, { width: '82%', align: side, style: 'border-collapse:separate' });
+  const bubble = table(mine ? html`${face}${words}` : html`${words}${face}`, {
+    width: '82%',
+    align: side,
+    style: 'border-collapse:separate',
+  });
   return table(html`<td align="${side}">${bubble}</td>`, { width: '100%', style: 'margin-bottom:10px' });
 }
 
@@ -128,7 +132,9 @@ function personRow(email: string, written: string, isSelf: boolean): Html {
  */
 export function _zvPeopleFooterHtml(msgs: Messages, fields: readonly string[], from = ''): string {
   const self = _zvBareAddr(from) || _zvSelfEmailFor(msgs);
-  const members = new Map([self, ...fields.flatMap(_inboxAddrsIn)].filter(Boolean).map((email) => [email, email === self ? userName() : '']));
+  const members = new Map(
+    [self, ...fields.flatMap(_inboxAddrsIn)].filter(Boolean).map((email) => [email, email === self ? userName() : '']),
+  );
   for (const { email, name } of [...fields, ...msgs.flatMap((mail) => [mail.from, mail.to, mail.cc])].flatMap(_emailHeaderAddrs)) {
     const known = members.get(email);
     if (known !== undefined && name.length > known.length && !name.includes('@')) members.set(email, name);

@@ -60,7 +60,9 @@ export function _msgvPerson(address: string, hash: string = inbox._inboxCurThrea
 export function _msgvCompanyId(hash: string = inbox._inboxCurThreadHash): string {
   const msgs = messagesOf(hash).toReversed();
   const own = ownAddresses();
-  const others = msgs.flatMap(({ dir, from, addr, to }) => _inboxAddrsIn(dir === 'in' ? from || addr : to)).filter((one) => !own.includes(one));
+  const others = msgs
+    .flatMap(({ dir, from, addr, to }) => _inboxAddrsIn(dir === 'in' ? from || addr : to))
+    .filter((one) => !own.includes(one));
   return [...msgs.map(({ companyId }) => companyId), ...others.map(domainOf).map(accountOfDomain)].find(isAccountKey) ?? openAccount();
 }
 

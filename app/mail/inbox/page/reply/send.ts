@@ -38,7 +38,8 @@ export interface BuiltReply {
 
 function plainQuote({ at, from, body = '' }: InboxMessage): string {
   const style = 'margin:0;padding-left:12px;border-left:2px solid #ccc;white-space:pre-wrap';
-  return html`<div>On ${_qLocalStamp(at)}, ${_msgDisplayName(from) || 'them'} wrote:</div><blockquote data-zvqbody="1" style="${style}">${body}</blockquote>`.text;
+  return html`<div>On ${_qLocalStamp(at)}, ${_msgDisplayName(from) || 'them'} wrote:</div><blockquote data-zvqbody="1" style="${style}">${body}</blockquote>`
+    .text;
 }
 
 /** Builds exactly what Send posts, in the reply style in force. */
@@ -74,7 +75,13 @@ export async function _msgvBuild(hash: string): Promise<BuiltReply | { ok: false
 /** Shows a note as the user's newest bubble, before the server has it. */
 export function _msgvPopSent(hash: string, noteText: string, { handedOff = false }: { handedOff?: boolean } = {}): void {
   const column = document.querySelector(`.reader-body > [data-msgconvo="${CSS.escape(hash)}"]`);
-  const bubble = _msgBubble({ dir: 'out', who: userName(), text: noteText, _email: _zvSelfEmailFor(messagesOf(hash)), state: handedOff ? 'handed off' : 'sent' });
+  const bubble = _msgBubble({
+    dir: 'out',
+    who: userName(),
+    text: noteText,
+    _email: _zvSelfEmailFor(messagesOf(hash)),
+    state: handedOff ? 'handed off' : 'sent',
+  });
   column?.insertAdjacentHTML('beforeend', bubble.text);
   _msgvPinToEnd(column?.parentElement ?? null);
 }
@@ -97,7 +104,8 @@ async function dispatch(hash: string, handedOff: boolean, deliver: (reply: Built
   form.inert = true;
   try {
     const reply = await _msgvBuild(hash);
-    if (!reply.ok) return say(hash, reply.err === 'norecipient' ? 'No recipient on this reply — add one with +.' : 'Write a message first', 'red');
+    if (!reply.ok)
+      return say(hash, reply.err === 'norecipient' ? 'No recipient on this reply — add one with +.' : 'Write a message first', 'red');
     if (!(await deliver(reply))) return;
     _msgvClear(hash);
     _msgvPopSent(hash, reply.noteText, { handedOff });

@@ -61,9 +61,9 @@ test('a conversation names who wrote: the user, a colleague, the other side', as
   ];
   const [thread] = on._zvMailThreads(msgs.toReversed());
   const read = Object.assign(document.createElement('div'), { innerHTML: on._zvMailThreadDetailHtml(thread!).text });
-  const turns = [...read.querySelectorAll('.letter')].map((turn) => [
+  const turns = [...read.querySelectorAll('.turn')].map((turn) => [
     turn.querySelector('b')?.textContent,
-    turn.querySelector('.letter-text')?.textContent,
+    turn.querySelector('.bub-text')?.textContent,
   ]);
   expect(turns).toEqual([
     ['Dana Castell', 'Hi'],
