@@ -74,7 +74,7 @@ test('the form sends what was changed beside the address that was typed', async 
     email: 'ada@x.example',
     updates: { email: '', phone: '5035550100', linkedinProfile: '' },
   });
-  expect([on._ctEdit, reach()]).toEqual([false, ['☎ +1 503 555 0100']]);
+  expect([on._ctEdit, reach()]).toEqual([false, ['☎ +1 503 555 0100', 'in? ↗']]);
 });
 
 test('what is hidden is offered also where the record no longer holds it', () => {
