@@ -5,7 +5,7 @@ import { settingsCard } from '#core/page/settings-cards.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
-const { asked } = serve({ 'GET /api/config': { userName: 'Elin Hale', companyName: 'Quill' }, 'POST /api/config': { ok: true } });
+const { asked, answers } = serve({ 'GET /api/config': { userName: 'Elin Hale', companyName: 'Quill' }, 'POST /api/config': { ok: true } });
 await import('./index.ts');
 Object.assign(window, { _navDrawMe: vi.fn() });
 const email = vi.fn<(place: HTMLElement) => unknown>((place) => (place.innerHTML = '<input />'));
@@ -50,4 +50,16 @@ test('the user’s name and company reach every key under which they are known',
     orgName: 'Quill',
   });
   expect(on._navDrawMe).toHaveBeenCalledOnce();
+});
+
+test('the whole database can be exported from here, and no icon is promised where the shell has none', async () => {
+  const pick = vi.fn();
+  Object.assign(window, { _exportAllPick: pick });
+  await on.switchConfigTab('backup');
+  document.querySelector<HTMLElement>('[onclick^=_exportAllPick]')?.click();
+  expect(pick).toHaveBeenCalled();
+  answers['/api/version'] = { version: '1', packaged: true, noTray: true };
+  await on.switchConfigTab('system');
+  expect(words('.hint')).toEqual([expect.stringContaining('has no icon by the clock')]);
+  expect([...document.querySelectorAll('[onchange^=_cfgKeepRunning]')].map((one) => one.matches(':disabled:not(:checked)'))).toEqual([true]);
 });
