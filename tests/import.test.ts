@@ -84,7 +84,7 @@ test('a list of people and one of companies come in one after the other, with wh
   await button(page, 'Import').click();
   await page.setInputFiles('#uploadFileInput', accounts);
   await button(page, 'Bring in companies').click();
-  await page.getByText('Row 4: Company is empty').waitFor();
+  await page.getByText('Row 4: it has no name, and is left out').waitFor();
   await page.getByLabel('Destination of Town').selectOption('(ignore)');
   expect(await save(page)).toContain('2 new');
   await openFromList(page, 'Companies', 'Marsvik Seafood');

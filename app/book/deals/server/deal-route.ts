@@ -5,10 +5,11 @@ import { listOf, listReply } from '#core/server/list-reply.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
 import { companies } from '#book/companies/server/door.ts';
-import { _cfDayIn } from '#book/records/shared/calendar-day.ts';
+import { readDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { dayAndTime } from '#book/records/shared/typed-field.ts';
 import { clean } from '../shared/close-reason.ts';
 import { createDeal, type DealFields, dealList, type Updated } from '../shared/deal-routes.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
@@ -36,12 +37,12 @@ function readFields(sent: DealFields, now: string, stored?: Opportunity): DealFi
   const fields = { ...sent };
   const typed = (key: keyof DealFields): string => (sent[key] === stored?.[key] ? '' : String(sent[key] ?? '').trim());
   if (typed('amount')) {
-    const amount = readAmount(typed('amount'));
+    const amount = readAmount(sent.amount);
     if (amount === undefined) return `“${typed('amount')}” is no amount of money.`;
     fields.amount = amount;
   }
   if (typed('closeDate')) {
-    fields.closeDate = _cfDayIn(typed('closeDate'));
+    fields.closeDate = readDay(dayAndTime(typed('closeDate'))[0]);
     if (!fields.closeDate) return `“${typed('closeDate')}” is no date.`;
   }
   if (typed('stage')) fields.stage = OPP_STAGES.find((stage) => comparable(stage) === comparable(sent.stage)) ?? typed('stage');
