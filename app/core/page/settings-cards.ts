@@ -38,6 +38,8 @@ export interface SettingsCard {
   icon: IconKey;
   /** Draws one or more cards of the kit into its place, once each time Settings is opened. */
   open(place: HTMLElement): unknown;
+  /** Called when the user comes back to its tab while Settings stays open. */
+  shownAgain?(place: HTMLElement): unknown;
 }
 
 const added: SettingsCard[] = [];

@@ -1,7 +1,9 @@
+import type { IncomingMessage } from 'node:http';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Refused } from '#core/shared/route.ts';
+import type { AuditFailed, SiteAudit, Strategy } from '#insight/research/shared/site-audit.ts';
 import type { AssistantAnswer, Question } from '../shared/assistant.ts';
 import type { AiAuditLine, ModelCall } from '../shared/audit-log.ts';
 import type { AiCall, Generation, NotGenerated } from '../shared/call.ts';
@@ -140,3 +142,21 @@ export interface AiAudit {
   newestFirst(): AsyncIterable<AiAuditLine>;
 }
 export const aiAudit: Service<AiAudit> = service('AI audit log');
+
+/** What the product's AI service does beside generations, which go through `providers`. Nothing here throws. */
+export interface ManagedAi {
+  /** `status` and `data` are those of the service behind it. Refused while AI is kept local. */
+  ask<Data>(op: 'embeddings' | 'census' | 'pagespeed', fields: object): Promise<Outcome<Data> & { keyProblem?: boolean }>;
+  /** For an install without a PageSpeed key of its own. */
+  _managedPsiAudit(url: string, strategy?: Strategy): Promise<SiteAudit | AuditFailed>;
+  /** Relays one write of the owner console. The secret of the request goes along; the service checks it. */
+  _ownerSetViaProxy(
+    proxyUrl: string,
+    request: Pick<IncomingMessage, 'headers'>,
+    payload: { secret?: string },
+    path: string,
+    value: unknown,
+    merge?: boolean,
+  ): Promise<{ ok: true } | (Refused & { status: number })>;
+}
+export const managedAi: Service<ManagedAi> = service('managed AI');

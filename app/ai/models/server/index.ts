@@ -5,9 +5,11 @@ import { _aiMode, localBudget, previewRows, routePreview } from '../shared/routi
 import { makeAccountInsights } from './account-insight.ts';
 import { answerAuditLog, makeAiAudit } from './audit-log.ts';
 import { makeCardContext } from './card-context.ts';
-import { accountInsights, ai, aiAudit, assistant, cardContext, providers, recordContext, type Assistant } from './door.ts';
+import { accountInsights, ai, aiAudit, assistant, cardContext, managedAi, providers, recordContext, type Assistant } from './door.ts';
 import { answerDraftType } from './draft-type.ts';
 import { makeAi } from './generate.ts';
+import { makeManagedAi } from './managed.ts';
+import { answerMix, makeMix, mix } from './mix.ts';
 import { makeProviders } from './providers.ts';
 import { makeRecordContext } from './record-context.ts';
 import { answerRunPrompt } from './run-prompt.ts';
@@ -40,12 +42,14 @@ export const models: ServerFeature = {
     provide(ai, makeAi),
     provide(aiAudit, makeAiAudit),
     provide(assistant, makeAssistant),
+    provide(managedAi, makeManagedAi),
+    provide(mix, (app) => makeMix(app)),
     provide(providers, (app) => makeProviders(app)),
     provide(recordContext, makeRecordContext),
     provide(cardContext, makeCardContext),
     provide(accountInsights, makeAccountInsights),
   ],
-  routes: [answerAuditLog, answerDraftType, answerRoutePreview, answerRunPrompt],
+  routes: [...answerMix, answerAuditLog, answerDraftType, answerRoutePreview, answerRunPrompt],
   config: {
     secrets: ['aiApiKey', 'aiCustomKey', 'aiAnthropicKey', 'aiOpenaiKey', 'aiGeminiKey'],
     defaults: ({ aiProvider = '', aiApiKey = '', aiModel = '' }) => ({ aiProvider, aiApiKey, aiModel }),

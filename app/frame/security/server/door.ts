@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import type { Refused } from '#core/shared/route.ts';
 import { service, type Service } from '#core/server/feature.ts';
 
 /** The identity of this install; its id is made once and outlives a lost configuration. */
@@ -9,3 +10,22 @@ export const installIdentity: Service<InstallIdentity> = service('install identi
 
 /** Tells whether a request without the launch key carries the ingest token; routes that take pushed data admit it. */
 export const _ingestTokenOk: Service<(req: IncomingMessage) => boolean> = service('ingest token check');
+
+export interface Posted {
+  status: number;
+  body: string;
+}
+
+/** Gets the sign-in through the network of a managed work computer: its proxy, and a firewall that inspects TLS. */
+export interface WorkNetwork {
+  /** The system's proxy, and the address of its automatic configuration; empty where there is none. */
+  _sysProxy(): Promise<{ url: string; pac: string }>;
+  /** The root certificates that the computer's administrator installed. */
+  _systemCaPems(): Promise<string[]>;
+  /**
+   * Posts JSON to each address of a service in turn, then by way of the system's proxy and roots. Where none answers, the
+   * error gives the network's reason and one thing to do.
+   */
+  post(purpose: string, addresses: readonly string[], body: object): Promise<(Posted & { ok: true }) | Refused>;
+}
+export const workNetwork: Service<WorkNetwork> = service('the network of a work computer');

@@ -3,18 +3,19 @@ import type { App } from '#core/server/app.ts';
 import { mintedKey } from '#core/server/config/minted.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { rotateKey } from '../shared/key-rotation.ts';
-import { _ingestTokenOk, installIdentity } from './door.ts';
+import { _ingestTokenOk, installIdentity, workNetwork } from './door.ts';
 import { makeIngestCheck } from './ingest-token.ts';
 import { makeInstallIdentity } from './install-identity.ts';
 import { rotate } from './key-rotation.ts';
 import { lockRoutes } from './lock-routes.ts';
+import { makeWorkNetwork } from './work-network.ts';
 
 export const security: ServerFeature = {
   config: {
     secrets: ['ingestToken', 'vaultKey', 'orgSec.sso.clientSecret'],
     mintedOnce: ['installId', 'ingestToken'],
   },
-  services: [provide(installIdentity, makeInstallIdentity), provide(_ingestTokenOk, makeIngestCheck)],
+  services: [provide(installIdentity, makeInstallIdentity), provide(_ingestTokenOk, makeIngestCheck), provide(workNetwork, makeWorkNetwork)],
   routes: [...lockRoutes, answer(rotateKey, { key: z.string() }, ({ key }, app) => rotate(key, app))],
   start(app) {
     app.after('the install identity', 0, () => app.use(installIdentity)._ensureInstallId());

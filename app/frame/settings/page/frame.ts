@@ -94,6 +94,7 @@ function cardsInView(): [HTMLElement, Place][] {
 }
 
 function draw(element: HTMLElement, place: Place): Promise<unknown> {
+  void place.drawn?.then(() => place.drawn && place.card.shownAgain?.(element));
   return (place.drawn ??= Promise.resolve(element)
     .then(place.card.open)
     .catch((error: unknown) => {

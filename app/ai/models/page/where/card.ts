@@ -1,0 +1,110 @@
+import './where.css';
+import { ask, noServer } from '#core/page/ask.ts';
+import { rememberFocus } from '#core/page/focus-again.ts';
+import { expose } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { showToast } from '#core/page/toast.ts';
+import { misfit, type Choice } from '../../shared/machine.ts';
+import { applyMix, mixState, pullState, startPull, testSpeed, type Applied, type MixState, type Pull } from '../../shared/mix.ts';
+import { neighbours } from '../neighbours.ts';
+import { choiceNames, mixCard, pullLine, type Tested } from './view.ts';
+
+let state: MixState | undefined;
+let picked: Choice | undefined;
+let tested: Tested | undefined;
+let pull: Pull | undefined;
+let isApplying = false;
+let pollTimer: number | undefined;
+
+const modeToSel = (mode: string): Choice => (mode === 'auto' ? 'hybrid' : mode === 'local' ? 'local' : 'cloud');
+
+function draw(): void {
+  const place = document.getElementById('aiMixCard');
+  if (!place || !state) return;
+  const hadFocus = place.contains(document.activeElement);
+  const focusAgain = rememberFocus();
+  place.innerHTML = mixCard({ state, choice: picked ?? modeToSel(state.mode), tested, pull }).text;
+  if (hadFocus) focusAgain(place);
+}
+
+/** Draws the card "Where your AI runs" into Settings. */
+export async function openMix(place: HTMLElement): Promise<void> {
+  place.innerHTML = html`<div id="aiMixCard"></div>`.text;
+  draw();
+  await _aiMixLoad();
+  if (!state) throw new Error('this computer could not be looked at');
+}
+
+export async function _aiMixLoad(): Promise<void> {
+  if (!document.getElementById('aiMixCard')) return;
+  const answer = await ask(mixState, {});
+  if (!answer.ok) return;
+  state = answer;
+  draw();
+}
+
+function _aiMixPick(choice: Choice): void {
+  picked = choice;
+  draw();
+}
+
+/** The form below edits the same settings, and must not write the old choice back. */
+function tellSettingsForm({ aiMode, localTasks }: Applied): void {
+  const radio = document.querySelector<HTMLInputElement>(`#cfgAiMode${aiMode[0]?.toUpperCase()}${aiMode.slice(1)}`);
+  if (radio) radio.checked = true;
+  if (neighbours._cfgCache) Object.assign(neighbours._cfgCache, { aiMode, aiLocalTasks: localTasks });
+  neighbours._aiModeChanged?.();
+}
+
+async function _aiMixApply(): Promise<void> {
+  if (!state || isApplying) return;
+  const mode = picked ?? modeToSel(state.mode);
+  const force = Boolean(misfit(state.machine, mode));
+  const question = `This computer is not a good fit for this. ${state.machine.say} Use it anyway?`;
+  if (force && !(await showConfirm(choiceNames[mode], [question], 'Use it anyway'))) return;
+  isApplying = true;
+  const answer = await ask(applyMix, { mode, force });
+  isApplying = false;
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'AI', msg: answer.error || 'could not apply' });
+  state.mode = answer.aiMode;
+  picked = undefined;
+  tellSettingsForm(answer);
+  showToast({ kind: 'success', title: 'AI', msg: `${choiceNames[mode]}${mode !== 'cloud' && answer.model ? ` with ${answer.model}` : ''}.` });
+  draw();
+}
+
+async function poll(model: string): Promise<void> {
+  const again = (ms: number): void => {
+    clearTimeout(pollTimer);
+    pollTimer = window.setTimeout(poll, ms, model);
+  };
+  clearTimeout(pollTimer);
+  const answer = await ask(pullState, { model });
+  if (!answer.ok) return again(3000);
+  pull = answer.pull?.state === 'done' ? undefined : (answer.pull ?? undefined);
+  if (answer.pull?.state === 'done') return _aiMixLoad();
+  const line = document.getElementById('aiMixPull');
+  if (line && pull) line.innerHTML = pullLine(pull).text;
+  if (pull?.state === 'pulling') again(1500);
+}
+
+async function _aiMixPull(model: string): Promise<void> {
+  if ((await ask(startPull, { model })).ok) await poll(model);
+}
+
+async function _aiMixTest(model: string): Promise<void> {
+  tested = { wordsPerSecond: '…', say: 'Testing — the first run also loads the model, give it a moment.' };
+  draw();
+  const answer = await ask(testSpeed, { model });
+  if (answer.ok) tested = answer;
+  else tested = answer.error === noServer ? undefined : { wordsPerSecond: 0, feel: 'slow', say: answer.error || 'The test did not finish.' };
+  draw();
+}
+
+export const handlers = { _aiMixLoad, _aiMixPick, _aiMixApply, _aiMixPull, _aiMixTest };
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
