@@ -1,6 +1,8 @@
+import { ai } from './ai/index.ts';
 import type { CloudService } from './cloud.ts';
 
 /** Every service of the cloud, one folder each. */
 export const services: CloudService[] = [
   // In the order of their names.
+  ai,
 ];

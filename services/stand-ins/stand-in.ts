@@ -82,3 +82,5 @@ export async function startStandIn(
     },
   };
 }
+
+export { trustedCertificate };

@@ -27,9 +27,16 @@ test('a verified install is answered on the cloud’s key, until its allowance i
 });
 
 test('a website is audited and an area looked up through the cloud, but not while AI is kept local', async () => {
-  const lighthouseResult = { finalUrl: 'https://www.harlow.example/', categories: { performance: { score: 0.876 } }, audits: { interactive: { numericValue: 2100 } } };
+  const lighthouseResult = {
+    finalUrl: 'https://www.harlow.example/',
+    categories: { performance: { score: 0.876 } },
+    audits: { interactive: { numericValue: 2100 } },
+  };
   const others = await startStandIn([
-    [/^GET \/runPagespeed$/, ({ query }) => (query.get('url') === 'https://harlow.example' ? { json: { lighthouseResult } } : { status: 429 })],
+    [
+      /^GET \/runPagespeed$/,
+      ({ query }) => (query.get('url') === 'https://harlow.example' ? { json: { lighthouseResult } } : { status: 429 }),
+    ],
     [/^GET \/2024\/acs\/acs5$/, () => ({ bytes: Buffer.from('<h1>Invalid Key</h1>') })],
   ]);
   onTestFinished(() => others.close());
@@ -55,10 +62,18 @@ test('a website is audited and an area looked up through the cloud, but not whil
 
 test('a write of the owner console carries the request’s secret, and its refusal comes back whole', async () => {
   const proxy = await startStandIn([
-    [/^POST \/$/, ({ body }) => (JSON.parse(body).ownerSecret === 'right' ? { json: { ok: true } } : { status: 403, json: { error: 'Not the owner.' } })],
+    [
+      /^POST \/$/,
+      ({ body }) =>
+        JSON.parse(body).ownerSecret === 'right' ? { json: { ok: true } } : { status: 403, json: { error: 'Not the owner.' } },
+    ],
   ]);
   onTestFinished(() => proxy.close());
   await using world = await startWorld(features, ['ann@quill.example']);
-  const write = (headers: object) => world.installs[0].use(managedAi)._ownerSetViaProxy(proxy.url, { headers: { ...headers } }, { secret: 'wrong' }, 'messages/1', {});
-  expect([await write({ 'x-owner-secret': 'right' }), await write({})]).toEqual([{ ok: true }, { ok: false, status: 403, error: 'Not the owner.' }]);
+  const write = (headers: object) =>
+    world.installs[0].use(managedAi)._ownerSetViaProxy(proxy.url, { headers: { ...headers } }, { secret: 'wrong' }, 'messages/1', {});
+  expect([await write({ 'x-owner-secret': 'right' }), await write({})]).toEqual([
+    { ok: true },
+    { ok: false, status: 403, error: 'Not the owner.' },
+  ]);
 });

@@ -41,7 +41,8 @@ async function askModel(cloud: Cloud, caller: Caller, api: string, body: { model
   const key = cloud.setting('AI_KEY');
   if (!key) throw new Refusal(503, 'This zovira cloud offers no AI. Add a key of your own in Settings → AI.');
   const offered = (cloud.setting('AI_MODELS') ?? usualModels).split(/\s*,\s*/);
-  if (!offered.includes(body.model)) throw new Refusal(400, `The zovira AI service does not offer ${body.model}. Choose ${offered[0]} in Settings → AI.`);
+  if (!offered.includes(body.model))
+    throw new Refusal(400, `The zovira AI service does not offer ${body.model}. Choose ${offered[0]} in Settings → AI.`);
   if (spend(cloud, caller, 0) >= Number(cloud.setting('AI_MONTHLY_TOKENS') ?? usualAllowance))
     throw new Refusal(402, 'This month’s allowance of the zovira AI service is used up. Add a key of your own in Settings → AI.');
 
@@ -57,7 +58,10 @@ async function askModel(cloud: Cloud, caller: Caller, api: string, body: { model
     // The account is ours: what the vendor says of it is nothing that a user could act on, and may quote the key.
     if (status === 401 || status === 403 || JSON.stringify(data?.error ?? '').includes('insufficient_quota')) {
       cloud.log(`[ai] the vendor refuses this cloud's account (${status})`);
-      throw new Refusal(503, 'The zovira AI service is not available right now. Try again later, or add a key of your own in Settings → AI.');
+      throw new Refusal(
+        503,
+        'The zovira AI service is not available right now. Try again later, or add a key of your own in Settings → AI.',
+      );
     }
     return { status, data };
   } finally {
@@ -92,6 +96,7 @@ const pagespeed = forInstalls(operation(path, 'pagespeed'), site, (sent, cloud) 
 });
 
 export const ai: CloudService = {
-  tables: 'CREATE TABLE IF NOT EXISTS ai_use (email TEXT NOT NULL, month TEXT NOT NULL, tokens INTEGER NOT NULL, PRIMARY KEY (email, month))',
+  tables:
+    'CREATE TABLE IF NOT EXISTS ai_use (email TEXT NOT NULL, month TEXT NOT NULL, tokens INTEGER NOT NULL, PRIMARY KEY (email, month))',
   endpoints: [generation('openai-chat', 'chat/completions'), generation('openai-responses', 'responses'), embeddings, census, pagespeed],
 };

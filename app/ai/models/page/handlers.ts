@@ -11,3 +11,4 @@ export { _aiaResolvePrompt, _aiaRunKey } from './analysis/keys.ts';
 export { _aiaLoadActions, _aiaPaneHtml, _aiaRunCardHtml, _aiaSelect } from './analysis/pane.ts';
 export { _aiaRun, _aiaRunAll, _aiaRunCompetitor } from './analysis/run.ts';
 export { _aiaMenu } from './analysis/section.ts';
+export { _aiMixApply, _aiMixLoad, _aiMixPick, _aiMixPull, _aiMixTest } from './where/card.ts';

@@ -33,7 +33,11 @@ test('a choice that does not suit the computer needs force, and the next call ob
   const { app, model } = await startOn({ ramGB: 8 });
   expect(await app.api(applyMix, { mode: 'local' })).toEqual({ ok: false, error: expect.stringMatching(/^All local needs 16 GB/) });
   expect(await app.api(applyMix, { mode: 'both' as never })).toEqual({ ok: false, error: 'choose cloud, hybrid or local' });
-  expect(await app.api(applyMix, { mode: 'hybrid' })).toMatchObject({ aiMode: 'auto', model: 'qwen2.5:3b', localTasks: ['extract', 'classify'] });
+  expect(await app.api(applyMix, { mode: 'hybrid' })).toMatchObject({
+    aiMode: 'auto',
+    model: 'qwen2.5:3b',
+    localTasks: ['extract', 'classify'],
+  });
   expect(await app.api(routePreview, { aiLocalTasks: ['draft'] })).toMatchObject({
     rows: ['cloud', 'cloud', 'cloud', 'local', 'cloud', 'cloud'].map((dest) => ({ dest, bigDest: 'cloud', overridden: false })),
   });

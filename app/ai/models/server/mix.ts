@@ -60,8 +60,12 @@ const ollamaPlaces = (): string[] => [
 
 function feelOf(wordsPerSecond: number): Pick<Speed, 'feel' | 'say'> {
   if (wordsPerSecond >= 15) return { feel: 'good', say: 'Comfortable: background work will run without you noticing.' };
-  if (wordsPerSecond >= 6) return { feel: 'ok', say: 'Usable for background work (sorting, summaries). Keep drafts and briefs in the cloud.' };
-  return { feel: 'slow', say: 'Too slow on this computer: requests would queue and the machine would feel busy. Stay on the cloud for everything.' };
+  if (wordsPerSecond >= 6)
+    return { feel: 'ok', say: 'Usable for background work (sorting, summaries). Keep drafts and briefs in the cloud.' };
+  return {
+    feel: 'slow',
+    say: 'Too slow on this computer: requests would queue and the machine would feel busy. Stay on the cloud for everything.',
+  };
 }
 
 function settingsFor(mode: Choice, { verdict, model, lightModel }: Machine): Config {
@@ -83,7 +87,9 @@ async function usageOf(app: App): Promise<TaskUse[]> {
     sum.local += Number(details.local);
     sum.chars += details.promptChars ?? 0;
   }
-  return [...sums].flatMap(([task, { requests, local, chars }]) => (requests ? [{ task, requests, local, typicalTokens: Math.round(chars / requests / 4) }] : []));
+  return [...sums].flatMap(([task, { requests, local, chars }]) =>
+    requests ? [{ task, requests, local, typicalTokens: Math.round(chars / requests / 4) }] : [],
+  );
 }
 
 export function makeMix(app: App, probe: () => Promise<Computer> = thisComputer): Mix {
@@ -93,7 +99,10 @@ export function makeMix(app: App, probe: () => Promise<Computer> = thisComputer)
   async function askOllama(path: string, { body, limitMs }: { body?: object; limitMs?: number }): Promise<Response> {
     const post = body && { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) };
     try {
-      return await app.fetch('Setting up a model on your Ollama server', base() + path, { ...post, signal: limitMs ? AbortSignal.timeout(limitMs) : null });
+      return await app.fetch('Setting up a model on your Ollama server', base() + path, {
+        ...post,
+        signal: limitMs ? AbortSignal.timeout(limitMs) : null,
+      });
     } catch (error) {
       throw new Error((error as Error).name === 'TimeoutError' ? 'Ollama did not answer in time.' : ollamaIsDown(base()), { cause: error });
     }
@@ -103,7 +112,12 @@ export function makeMix(app: App, probe: () => Promise<Computer> = thisComputer)
     const { ok, status, body } = await askOllama('/api/pull', { body: { name: pull.model, stream: true } });
     if (!ok || !body) throw new Error(`Ollama answered ${status}`);
     for await (const line of createInterface({ input: Readable.fromWeb(body) })) {
-      const { error, status = pull.status, total, completed = 0 } = jsonIn<{ error?: string; status?: string; total?: number; completed?: number }>(line) ?? {};
+      const {
+        error,
+        status = pull.status,
+        total,
+        completed = 0,
+      } = jsonIn<{ error?: string; status?: string; total?: number; completed?: number }>(line) ?? {};
       if (error) throw new Error(error);
       pull.status = status;
       if (total) pull.pct = Math.max(pull.pct, Math.min(100, Math.round((completed * 100) / total)));
@@ -135,13 +149,18 @@ export function makeMix(app: App, probe: () => Promise<Computer> = thisComputer)
       if (running?.state === 'pulling') return running;
       const pull: Pull = { model, state: 'pulling', pct: 0, status: 'starting', error: '' };
       pulls.set(model, pull);
-      download(pull).catch((error: Error) => Object.assign(pull, { state: 'error', error: error instanceof TypeError ? causeOf(error) : error.message }));
+      download(pull).catch((error: Error) =>
+        Object.assign(pull, { state: 'error', error: error instanceof TypeError ? causeOf(error) : error.message }),
+      );
       return pull;
     },
     async test(model) {
       const since = performance.now();
       const prompt = 'In two sentences, what makes a good follow-up email after a sales meeting?';
-      const response = await askOllama('/api/generate', { body: { model, prompt, stream: false, options: { num_predict: 80 } }, limitMs: 180_000 });
+      const response = await askOllama('/api/generate', {
+        body: { model, prompt, stream: false, options: { num_predict: 80 } },
+        limitMs: 180_000,
+      });
       type Generated = { error?: string; response?: string; eval_count?: number; eval_duration?: number; load_duration?: number };
       const said = jsonIn<Generated>(await response.text()) ?? {};
       if (!response.ok || said.error) throw new Error(said.error || `Ollama answered ${response.status}`);
@@ -186,7 +205,9 @@ export const answerMix: Answered[] = [
   answer(startPull, named, ({ model }, app) => orRefusal(() => ({ ok: true as const, pull: app.use(mix).pull(model) }))),
   answer(pullState, named, ({ model }, app) => ({ ok: true, pull: app.use(mix).pulls.get(model) ?? null })),
   answer(testSpeed, named, ({ model }, app) => orRefusal(() => app.use(mix).test(model))),
-  answer(applyMix, { mode: z.enum(['cloud', 'hybrid', 'local'], 'choose cloud, hybrid or local'), force: z.boolean().optional() }, (choice, app) =>
-    orRefusal(() => app.use(mix).apply(choice)),
+  answer(
+    applyMix,
+    { mode: z.enum(['cloud', 'hybrid', 'local'], 'choose cloud, hybrid or local'), force: z.boolean().optional() },
+    (choice, app) => orRefusal(() => app.use(mix).apply(choice)),
   ),
 ];

@@ -27,7 +27,12 @@ export type Machine = Computer & Verdict;
 
 /** From the weakest up. */
 const levels = [
-  { verdict: 'none', ramGB: 0, model: '', say: 'A local model would slow this computer down. Stay on the cloud AI, which needs nothing from this machine.' },
+  {
+    verdict: 'none',
+    ramGB: 0,
+    model: '',
+    say: 'A local model would slow this computer down. Stay on the cloud AI, which needs nothing from this machine.',
+  },
   {
     verdict: 'light',
     ramGB: 8,
@@ -53,7 +58,8 @@ export function verdictFor({ platform, appleSilicon, ramGB, freeDiskGB }: Comput
   const isIntelMac = platform === 'darwin' && !appleSilicon;
   let level = isIntelMac ? Number(ramGB >= 16) : levels.findLastIndex((one) => ramGB >= one.ramGB);
   if (isIntelMac) notes.push('This Mac has an Intel chip, so a model runs on the processor alone and answers slowly.');
-  if (platform !== 'darwin' && level) notes.push('On Windows and Linux the speed depends on the graphics card; the speed test below tells you for sure.');
+  if (platform !== 'darwin' && level)
+    notes.push('On Windows and Linux the speed depends on the graphics card; the speed test below tells you for sure.');
 
   const wanted = levels[level]!.model;
   const neededGB = wanted ? MODELS[wanted].gb + 2 : 0;

@@ -33,7 +33,14 @@ test.each<[Config, string[]]>([
 });
 
 test('a report that loops says each thing once, in any script', () => {
-  const looped = ['Intro', '## Risks\nPrice.\n\nprice\n\nЦена.\n\n価格', '## Риски\nСрок.', '## Rivals\n[Company A] leads.', '## RISKS!\nAgain.', '## Next'];
+  const looped = [
+    'Intro',
+    '## Risks\nPrice.\n\nprice\n\nЦена.\n\n価格',
+    '## Риски\nСрок.',
+    '## Rivals\n[Company A] leads.',
+    '## RISKS!\nAgain.',
+    '## Next',
+  ];
   expect(_reportDedupe(looped.join('\n'))).toBe(
     'Intro\n\n## Risks\nPrice.\n\nЦена.\n\n価格\n\n## Риски\nСрок.\n\n## Rivals\nNothing in the CRM data names a competitor on this account yet.',
   );

@@ -15,7 +15,11 @@ export const security: ServerFeature = {
     secrets: ['ingestToken', 'vaultKey', 'orgSec.sso.clientSecret'],
     mintedOnce: ['installId', 'ingestToken'],
   },
-  services: [provide(installIdentity, makeInstallIdentity), provide(_ingestTokenOk, makeIngestCheck), provide(workNetwork, makeWorkNetwork)],
+  services: [
+    provide(installIdentity, makeInstallIdentity),
+    provide(_ingestTokenOk, makeIngestCheck),
+    provide(workNetwork, makeWorkNetwork),
+  ],
   routes: [...lockRoutes, answer(rotateKey, { key: z.string() }, ({ key }, app) => rotate(key, app))],
   start(app) {
     app.after('the install identity', 0, () => app.use(installIdentity)._ensureInstallId());

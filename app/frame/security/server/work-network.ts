@@ -34,11 +34,17 @@ export async function _httpsPostJson(
   const dispatcher = proxy ? new ProxyAgent({ uri: proxy, requestTls: trust }) : new Agent({ connect: trust });
   const signal = AbortSignal.timeout(timeoutMs);
   try {
-    const answer = await request(targetUrl, { method: 'POST', headers: { 'content-type': 'application/json', ...headers }, body, dispatcher, signal });
+    const answer = await request(targetUrl, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...headers },
+      body,
+      dispatcher,
+      signal,
+    });
     return { status: answer.statusCode, body: await answer.body.text() };
   } catch (error) {
     if (signal.aborted) throw failure(`no response after ${Math.round(timeoutMs / 1000)}s`, 'ETIMEDOUT');
-    throw /^Proxy response/.test((error as Error).message) ? failure('proxy refused', 'EPROXYREFUSED') : error;
+    throw (error as Error).message.startsWith('Proxy response') ? failure('proxy refused', 'EPROXYREFUSED') : error;
   } finally {
     await dispatcher.destroy();
   }
@@ -49,7 +55,8 @@ export function _signInHint(reason: string, host?: string): string {
   const tail = host ? ` or ask IT to allow ${host}` : '';
   if (/CERT|SELF_SIGNED|UNABLE_TO_VERIFY|DEPTH_ZERO|ERR_TLS/i.test(reason))
     return ` This usually means a work laptop is inspecting secure traffic — try a personal network${tail}.`;
-  if (/ENOTFOUND|EAI_AGAIN/i.test(reason)) return ' This machine could not look the address up at all — check the connection, or a VPN that redirects DNS.';
+  if (/ENOTFOUND|EAI_AGAIN/i.test(reason))
+    return ' This machine could not look the address up at all — check the connection, or a VPN that redirects DNS.';
   if (/ETIMEDOUT|ECONNREFUSED|ECONNRESET|EPROXYREFUSED|EHOSTUNREACH|ENETUNREACH|no response|proxy refused/i.test(reason))
     return ` Usually a firewall, VPN or corporate proxy — try a personal network (a phone hotspot works)${tail}.`;
   return '';
@@ -92,7 +99,10 @@ export function makeWorkNetwork(app: App): WorkNetwork {
           if (posted) return { ok: true, ...posted };
         }
       const reason = _signInWhy(failures[0]);
-      return { ok: false, error: `The service could not be reached (${reason}).${_signInHint(reason, URL.parse(addresses[0] ?? '')?.hostname)}` };
+      return {
+        ok: false,
+        error: `The service could not be reached (${reason}).${_signInHint(reason, URL.parse(addresses[0] ?? '')?.hostname)}`,
+      };
     },
   };
 }

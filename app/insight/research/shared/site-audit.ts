@@ -58,10 +58,12 @@ export function psiReason(status: number, data: { error?: { message?: string } }
   const site = url || 'that address';
   const check = 'Check the website on the account.';
   if (status === 429 || /quota|rate limit/i.test(said)) return 'Lighthouse is at its limit with Google for now. Try again later.';
-  if (/(FAILED|ERRORED)_DOCUMENT_REQUEST|DNS_FAILURE|NO_FCP|net::ERR/i.test(said)) return `Google could not load ${site} to test it. ${check}`;
+  if (/(FAILED|ERRORED)_DOCUMENT_REQUEST|DNS_FAILURE|NO_FCP|net::ERR/i.test(said))
+    return `Google could not load ${site} to test it. ${check}`;
   if (status >= 500 || /unable to process request/i.test(said))
     return `Google could not test ${site} just now. Some large sites refuse to be tested; for any other, try again in a few minutes.`;
   if (status === 400) return said ? `Google would not test ${site}: ${said.slice(0, 180)}` : `Google would not test ${site}. ${check}`;
-  if (status === 401 || status === 403) return `The Lighthouse audit is not available for this sign-in right now${said && ` (${said.slice(0, 120)})`}.`;
+  if (status === 401 || status === 403)
+    return `The Lighthouse audit is not available for this sign-in right now${said && ` (${said.slice(0, 120)})`}.`;
   return `Lighthouse did not finish (${status || 'no answer'})${said && `: ${said.slice(0, 180)}`}.`;
 }

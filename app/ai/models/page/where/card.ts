@@ -1,7 +1,6 @@
 import './where.css';
 import { ask, noServer } from '#core/page/ask.ts';
 import { rememberFocus } from '#core/page/focus-again.ts';
-import { expose } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -44,7 +43,7 @@ export async function _aiMixLoad(): Promise<void> {
   draw();
 }
 
-function _aiMixPick(choice: Choice): void {
+export function _aiMixPick(choice: Choice): void {
   picked = choice;
   draw();
 }
@@ -57,7 +56,7 @@ function tellSettingsForm({ aiMode, localTasks }: Applied): void {
   neighbours._aiModeChanged?.();
 }
 
-async function _aiMixApply(): Promise<void> {
+export async function _aiMixApply(): Promise<void> {
   if (!state || isApplying) return;
   const mode = picked ?? modeToSel(state.mode);
   const force = Boolean(misfit(state.machine, mode));
@@ -70,7 +69,11 @@ async function _aiMixApply(): Promise<void> {
   state.mode = answer.aiMode;
   picked = undefined;
   tellSettingsForm(answer);
-  showToast({ kind: 'success', title: 'AI', msg: `${choiceNames[mode]}${mode !== 'cloud' && answer.model ? ` with ${answer.model}` : ''}.` });
+  showToast({
+    kind: 'success',
+    title: 'AI',
+    msg: `${choiceNames[mode]}${mode !== 'cloud' && answer.model ? ` with ${answer.model}` : ''}.`,
+  });
   draw();
 }
 
@@ -89,22 +92,16 @@ async function poll(model: string): Promise<void> {
   if (pull?.state === 'pulling') again(1500);
 }
 
-async function _aiMixPull(model: string): Promise<void> {
+export async function _aiMixPull(model: string): Promise<void> {
   if ((await ask(startPull, { model })).ok) await poll(model);
 }
 
-async function _aiMixTest(model: string): Promise<void> {
+export async function _aiMixTest(model: string): Promise<void> {
   tested = { wordsPerSecond: '…', say: 'Testing — the first run also loads the model, give it a moment.' };
   draw();
   const answer = await ask(testSpeed, { model });
   if (answer.ok) tested = answer;
-  else tested = answer.error === noServer ? undefined : { wordsPerSecond: 0, feel: 'slow', say: answer.error || 'The test did not finish.' };
+  else
+    tested = answer.error === noServer ? undefined : { wordsPerSecond: 0, feel: 'slow', say: answer.error || 'The test did not finish.' };
   draw();
 }
-
-export const handlers = { _aiMixLoad, _aiMixPick, _aiMixApply, _aiMixPull, _aiMixTest };
-type Own = typeof handlers;
-declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
-}
-expose(handlers);

@@ -50,7 +50,13 @@ function computer(machine: Machine): Html {
 }
 
 function choiceLine(machine: Machine, choice: Choice, picked: Choice): Html {
-  const tick = radio({ label: choiceNames[choice], name: 'aiMixChoice', value: choice, checked: choice === picked, change: call('_aiMixPick', choice) });
+  const tick = radio({
+    label: choiceNames[choice],
+    name: 'aiMixChoice',
+    value: choice,
+    checked: choice === picked,
+    change: call('_aiMixPick', choice),
+  });
   const against = misfit(machine, choice);
   return html`<div class="mix-choice">
     <div class="row">${tick}${machine.recommend === choice && pill('Fits this computer', 'green')}</div>
@@ -59,7 +65,9 @@ function choiceLine(machine: Machine, choice: Choice, picked: Choice): Html {
 }
 
 export function pullLine({ state, pct, status, error }: Pull): Html {
-  return state === 'error' ? html`<span class="late">${error}</span>` : html`${progress('Download', pct / 100)}<span class="cut">${pct}% · ${status}</span>`;
+  return state === 'error'
+    ? html`<span class="late">${error}</span>`
+    : html`${progress('Download', pct / 100)}<span class="cut">${pct}% · ${status}</span>`;
 }
 
 function speedLines({ wordsPerSecond, feel, say, loadSeconds, totalSeconds, sample }: Tested): Html {
@@ -94,7 +102,12 @@ function localSteps({ state: { machine, ollama, models }, tested, pull }: Shown)
     ${row({
       title: '3. Test its speed',
       detail: 'One short question tells how it will feel.',
-      actions: button({ label: 'Test', small: true, disabled: !isHeld || tested?.wordsPerSecond === '…', press: call('_aiMixTest', model) }),
+      actions: button({
+        label: 'Test',
+        small: true,
+        disabled: !isHeld || tested?.wordsPerSecond === '…',
+        press: call('_aiMixTest', model),
+      }),
     })}
     ${tested && speedLines(tested)} ${row({ title: '4. Apply', detail: 'Nothing changes until you do.' })}`;
 }

@@ -1,0 +1,68 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { MODELS, verdictFor } from '../../shared/machine.ts';
+
+const computer = { platform: 'darwin', arch: 'arm64', cpuModel: 'Apple M1', cores: 8, ramGB: 8, freeDiskGB: 90, appleSilicon: true };
+const ollama = { installed: true, running: true, version: '0.9.2', models: [] as object[], url: '' };
+const served = serve({
+  '/api/ai/mix': () => ({ ok: true, machine: { ...computer, ...verdictFor(computer) }, ollama, usage: [], mode: 'auto', models: MODELS }),
+  '/api/ai/mix/apply': ({ mode }: { mode: string }) => ({ ok: true, mode, aiMode: mode, model: 'qwen2.5:3b', localTasks: ['extract'] }),
+  'POST /api/ai/mix/pull': { ok: true },
+});
+await import('../second-half.ts');
+const { _aiMixApply, _aiMixPick, _aiMixPull, _aiMixTest, openMix } = await import('./card.ts');
+
+const find = <Found extends HTMLElement>(selector: string): Found => document.querySelector<Found>(selector)!;
+const applied = () => served.asked.filter(({ path }) => path.endsWith('/apply')).map(({ body }) => body);
+async function open(): Promise<void> {
+  openFrame();
+  await openMix(document.body.appendChild(document.createElement('div')));
+}
+afterEach(() => void vi.useRealTimers());
+
+test('the stored mode is selected; a choice that does not suit the computer asks first', async () => {
+  await open();
+  expect(find<HTMLInputElement>('[name=aiMixChoice]:checked').value).toBe('hybrid');
+  _aiMixPick('local');
+  const declined = _aiMixApply();
+  find<HTMLDialogElement>('#confirmModal').close();
+  await declined;
+  expect(applied()).toEqual([]);
+
+  const forced = _aiMixApply();
+  find('#confirmOkBtn').click();
+  await forced;
+  _aiMixPick('cloud');
+  await _aiMixApply();
+  expect(applied()).toEqual([
+    { mode: 'local', force: true },
+    { mode: 'cloud', force: false },
+  ]);
+  expect([...document.querySelectorAll('.toast-msg')].map((toast) => toast.textContent).sort()).toEqual([
+    'All cloud.',
+    'All local with qwen2.5:3b.',
+  ]);
+});
+
+test('a download shows its progress, outlives a failed poll and a redraw, and ends with the model at hand', async () => {
+  await open();
+  _aiMixPick('hybrid');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const polls: unknown[] = [
+    { ok: true, pull: { state: 'pulling', pct: 40, status: 'pulling layers' } },
+    { ok: false },
+    { ok: true, pull: { state: 'done' } },
+  ];
+  served.answers['GET /api/ai/mix/pull'] = () => polls.shift();
+  await _aiMixPull('qwen2.5:3b');
+  _aiMixPick('local');
+  expect(find('#aiMixPull').textContent).toBe('40% · pulling layers');
+
+  ollama.models = [{ name: 'qwen2.5:3b', gb: 1.9 }];
+  await vi.waitFor(() => (vi.advanceTimersByTime(3000), expect(find('#aiMixPull').textContent).toBe('')), 10_000);
+  expect(find('#aiMixCard').textContent).not.toMatch(/Download\s*$/m);
+
+  served.answers['/api/ai/mix/test'] = { ok: false, error: 'Ollama did not answer in time.' };
+  await _aiMixTest('qwen2.5:3b');
+  expect(find('.mix-speed').textContent).toContain('0 words a second. Ollama did not answer in time.');
+});

@@ -1,0 +1,61 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { connect, type AddressInfo } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { startStandIn, trustedCertificate } from '../../../../services/stand-ins/stand-in.ts';
+import { imitatePrograms } from '../../../../services/stand-ins/system-programs.ts';
+import { workNetwork } from './door.ts';
+import { _httpsPostJson, _signInHint } from './work-network.ts';
+
+async function networkOf(settings: string, platform?: string) {
+  const programs = imitatePrograms(
+    { scutil: () => `<dictionary> {\n${settings.replaceAll(', ', '\n  ')}\n}`, security: () => trustedCertificate().cert },
+    platform,
+  );
+  const app = await startTestApp([...features, programs.feature]);
+  onTestFinished(() => app.close());
+  return { network: app.use(workNetwork), calls: programs.calls };
+}
+
+test.each([
+  ['HTTPSEnable : 1, HTTPSProxy : gate.example, HTTPEnable : 1, HTTPProxy : old.example', 'darwin', 'http://gate.example:443', ''],
+  ['HTTPSEnable : 0, HTTPSProxy : gate.example, HTTPEnable : 1, HTTPProxy : old.example', 'darwin', 'http://old.example:80', ''],
+  ['ProxyAutoConfigEnable : 1, ProxyAutoConfigURLString : http://it.example/a.pac', 'darwin', '', 'http://it.example/a.pac'],
+  ['ProxyAutoConfigEnable : 0, ProxyAutoConfigURLString : http://it.example/a.pac', 'darwin', '', ''],
+  ['HTTPSEnable : 1, HTTPSProxy : gate.example', 'linux', '', ''],
+])('%s on %s', async (settings, platform, url, pac) => {
+  expect(await (await networkOf(settings, platform)).network._sysProxy()).toEqual({ url, pac });
+});
+
+test('a service that only the system’s proxy reaches is reached through it, by the administrator’s roots', async () => {
+  const service = await startStandIn([[/^POST \/verify$/, ({ body }) => ({ json: JSON.parse(body) })]], undefined, { tls: true });
+  let isOpen = true;
+  const proxy = createServer().on('connect', (_, caller) => {
+    if (!isOpen) return void caller.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+    const beyond = connect(Number(new URL(service.url).port), '127.0.0.1', () => caller.write('HTTP/1.1 200 OK\r\n\r\n'));
+    for (const end of [caller, beyond]) end.on('error', () => {});
+    caller.pipe(beyond).pipe(caller);
+  });
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(async () => void (await Promise.all([proxy.close(), service.close()])));
+  const { network, calls } = await networkOf(
+    `HTTPSEnable : 1, HTTPSProxy : 127.0.0.1, HTTPSPort : ${(proxy.address() as AddressInfo).port}`,
+  );
+
+  const post = () => network.post('Signing in', ['https://localhost:2/verify'], { name: 'Zoë' });
+  expect(await post()).toEqual({ ok: true, status: 200, body: '{"name":"Zoë"}' });
+  isOpen = false;
+  expect(await post()).toEqual({ ok: false, error: expect.stringMatching(/\(ECONNREFUSED\)\. Usually a firewall.* allow localhost\.$/) });
+  expect(calls).toHaveLength(2);
+});
+
+test('a direct post fails with a code, and a hint names the host only where that helps', async () => {
+  const silent = await startStandIn([[/^POST/, () => new Promise(() => {})]]);
+  onTestFinished(() => silent.close());
+  await expect(_httpsPostJson('no address', '{}')).rejects.toMatchObject({ code: 'ERR_INVALID_URL' });
+  await expect(_httpsPostJson(silent.url, '{}', {}, 20)).rejects.toMatchObject({ code: 'ETIMEDOUT' });
+  const hints = ['UNABLE_TO_VERIFY_LEAF_SIGNATURE', 'ENOTFOUND', 'odd'].map((reason) => _signInHint(reason, 'cloud.example'));
+  expect(hints).toEqual([expect.stringMatching(/inspecting.*allow cloud\.example\.$/), expect.stringMatching(/redirects DNS\.$/), '']);
+});
