@@ -21,11 +21,24 @@ export interface Google extends StandIn {
   busy: object[];
   /** What the token endpoint refuses a sign-in with. */
   refusal: string;
+  /** The Gmail API is not switched on for the project. */
+  isOff: boolean;
   /** What was sent from the mailbox, with the conversation it was sent to. */
   sent: { source: string; threadId?: string }[];
 }
 
 const signedIn = { access_token: 'google-access', refresh_token: 'google-refresh', expires_in: 3600 };
+
+const switchedOff: Given = {
+  status: 403,
+  json: {
+    error: {
+      message: 'Gmail API has not been used in project 1234 before or it is disabled.',
+      status: 'PERMISSION_DENIED',
+      errors: [{ reason: 'accessNotConfigured' }],
+    },
+  },
+};
 
 export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
   const messages = new Map<string, Message>();
@@ -91,7 +104,10 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     [/^GET \/calendar\/calendars\/primary\/events$/, () => ({ json: { items: google.events } })],
   ];
   const unknown = { status: 401, json: { error: { message: 'Invalid authentication credentials' } } };
-  const standIn = await startStandIn(routes, ({ token, path }) => (token || path === '/token' ? undefined : unknown));
+  const standIn = await startStandIn(routes, ({ token, path }) => {
+    if (!token && path !== '/token') return unknown;
+    return google.isOff && path.startsWith('/gmail/') ? switchedOff : undefined;
+  });
   const google: Google = Object.assign(standIn, {
     settings: {
       googleTokenUrl: `${standIn.url}/token`,
@@ -109,6 +125,7 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     events: [],
     busy: [],
     refusal: '',
+    isOff: false,
     sent: [],
   });
   return google;

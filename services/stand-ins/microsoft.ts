@@ -7,6 +7,9 @@ interface Message {
   folder: string;
   /** As it travelled; empty for one that Graph lists and can't give out. */
   source: string;
+  /** Of a message in `drafts`. */
+  subject?: string;
+  toRecipients?: { emailAddress: { address: string } }[];
   isRead?: boolean;
   flag?: { flagStatus: string };
   receivedDateTime: string;
@@ -52,6 +55,14 @@ export async function startMicrosoft(): Promise<Microsoft> {
     microsoft.sent.push(message);
     return { status: 202 };
   }
+  /** A draft that has left is in the Sent folder, under another id. */
+  function sendDraft(id: string): Given | undefined {
+    const draft = messages.get(id);
+    if (draft?.folder !== 'drafts') return undefined;
+    if (!draft.toRecipients?.length) return { status: 400, json: { error: { message: 'At least one recipient is required.' } } };
+    change(id, { id: `${id}'`, folder: 'sentitems' });
+    return send({ message: draft });
+  }
   function give(message: Message | undefined): Given | undefined {
     return message && (message.source ? { bytes: Buffer.from(message.source) } : { status: 500 });
   }
@@ -66,6 +77,7 @@ export async function startMicrosoft(): Promise<Microsoft> {
       /^POST \/v1\.0\/me\/onlineMeetings$/,
       () => microsoft.refusal ?? { status: 201, json: { id: 'meeting', joinWebUrl: 'https://teams.example/join' } },
     ],
+    [/^POST \/v1\.0\/me\/messages\/([^/]+)\/send$/, (_, id) => microsoft.refusal ?? sendDraft(id)],
     [/^GET \/v1\.0\/me\/mailFolders\/([^/]+)\/messages$/, list],
     [/^GET \/v1\.0\/me\/messages\/([^/]+)\/\$value$/, (_, id) => give(messages.get(id))],
     [/^PATCH \/v1\.0\/me\/messages\/([^/]+)$/, ({ body }, id) => change(id, JSON.parse(body) as Partial<Message>)],

@@ -21,14 +21,14 @@ declare module '#core/shared/config.ts' {
 
 const everySection = ['bills', 'orders', 'appointments'];
 const builtIn: [key: string, label: string, icon: string, sections: string[]][] = [
-  ['shop', 'Shop', 'package', ['orders', 'bills']],
-  ['provider', 'Care and services', 'heart', ['appointments', 'bills']],
-  ['utility', 'Utility', 'home', ['bills']],
-  ['finance', 'Bank and insurance', 'dollar', ['bills']],
-  ['travel', 'Travel', 'map', ['appointments', 'orders']],
-  ['venue', 'Venue', 'calendar', ['appointments', 'orders']],
-  ['dining', 'Dining', 'star', ['appointments', 'orders']],
-  ['school', 'School', 'book', ['appointments', 'bills']],
+  ['shop', 'Shop', 'store', ['orders', 'bills']],
+  ['provider', 'Care and services', 'stethoscope', ['appointments', 'bills']],
+  ['utility', 'Utility', 'zap', ['bills']],
+  ['finance', 'Bank and insurance', 'landmark', ['bills']],
+  ['travel', 'Travel', 'plane', ['appointments', 'orders']],
+  ['venue', 'Venue', 'ticket', ['appointments', 'orders']],
+  ['dining', 'Dining', 'utensils', ['appointments', 'orders']],
+  ['school', 'School', 'school', ['appointments', 'bills']],
   ['other', 'Other', 'building', everySection],
 ];
 

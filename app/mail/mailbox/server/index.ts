@@ -16,7 +16,10 @@ import {
   tokens,
   writeBack,
 } from './door.ts';
+import { draftTool } from './drafts/draft-tool.ts';
+import { draftSender, makeDraftSender, outlookDraftRoutes } from './drafts/outlook-drafts.ts';
 import { makeMailFiles } from './files/mail-files.ts';
+import { diagnosisRoutes } from './filing/diagnosis.ts';
 import { makeMailFiling } from './filing/filing.ts';
 import { freeBusy, listEvents } from './gmail/calendar.ts';
 import { gmailRoutes } from './gmail/connect.ts';
@@ -27,6 +30,7 @@ import { makeCrmSignIns, makeTokens, signInRoutes } from './oauth/sign-ins.ts';
 import { makeSending, sendingRoutes } from './send/sending.ts';
 import { importRoutes } from './import/routes.ts';
 import { recordMailRoutes } from './record-mail.ts';
+import { answerEmailDetail } from './reading/email-detail.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
 import { answerMailHtml } from './reading/mail-html.ts';
 import { makeNotPersons } from './reading/not-persons.ts';
@@ -47,6 +51,7 @@ export const mailbox: ServerFeature = {
     provide(indexKeeper, makeIndexKeeper),
     provide(mailIndex, (app) => app.use(indexKeeper)),
     provide(inboxLists, makeInboxLists),
+    provide(draftSender, makeDraftSender),
     provide(mailFiles, makeMailFiles),
     provide(mailReading, (app) => ({ _sanitizeEmailHtml, _emlBestBody, _noteNotPersonSet: makeNotPersons(app) })),
     provide(mailSync, makeMailSync),
@@ -64,10 +69,14 @@ export const mailbox: ServerFeature = {
     ...sendingRoutes,
     ...importRoutes,
     ...recordMailRoutes,
+    ...diagnosisRoutes,
+    ...outlookDraftRoutes,
+    answerEmailDetail,
     answerMailHtml,
   ],
+  aiTools: [draftTool],
   tables: {
-    indexed: { email: marks, email_send: marks },
+    indexed: { email: marks, email_send: [...marks, 'eventId'], contact: ['partnerId'] },
     heavy: {
       email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],
       email_send: ['body', 'bodyText', 'text', 'html', 'bodyHtml', 'attachments'],

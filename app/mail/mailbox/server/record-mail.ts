@@ -1,33 +1,25 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { pause } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import type { Store } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
-import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _mailHappened, otherAddress, wasSent, type Email, type EmailSend } from '../shared/message.ts';
-import { mailTexts, recordMail, type HistoryMail } from '../shared/record-mail.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
+import { _cAddrs } from '../shared/inbox-lists.ts';
+import { directionOf, timeOf, type AnyMail, type Email, type EmailSend, type MailTable } from '../shared/message.ts';
+import { mailTexts, noSubject, recordMail, type HistoryMail, type RecordMail } from '../shared/record-mail.ts';
 import { _zvAttMetaOf } from '../shared/slim-files.ts';
-
-/** The fields by which a mail is a record's, each with the values that it may hold. */
-type Marks = { [Field in 'companyId' | 'contactId' | 'contactEmail' | 'addr' | 'email']?: string[] };
-
-function marksOf({ store }: App, type: string, id: string): Marks {
-  if (type === 'company') return { companyId: [id] };
-  const record = isTableName(type) ? store.get(type, id) : null;
-  const linked = type === 'opportunity' ? [record?.['contactId'], ...store.getLinked(id)] : [id];
-  const people = linked.flatMap((one) => (typeof one === 'string' && store.get('contact', one)) || []) as AnyRecord[];
-  const addresses = [record ?? { id }, ...people].flatMap((one) => [firstText(one, 'email', 'contactEmail'), firstText(one, 'altEmail')]);
-  const known = addresses.flatMap((address) => address.toLowerCase() || []);
-  return { contactId: people.map((one) => one.id), contactEmail: known, addr: known, email: known };
-}
+import { counterpartOf } from './mail-index/describe.ts';
+import { mailTables } from './mail-index/mail-index.ts';
+import { leanMails } from './mail-index/sources.ts';
+import { keyOf } from './mail-index/tables.ts';
+import { eventTest, mailInScope, scopeOf, type ScopedMail } from './record-scope.ts';
 
 const most = 300;
-
-async function rowsOf({ store }: App, table: 'email' | 'email_send', marks: Marks): Promise<(Email & EmailSend)[]> {
-  const rows = (await store.findAny(table, marks)) as (Email & EmailSend)[];
-  return rows.filter((row) => !row.inboxHidden && !row.deletedAt);
-}
 
 function filesOf({ attMeta, attachments }: Email & EmailSend): HistoryMail['files'] {
   const files = attMeta ?? _zvAttMetaOf(attachments) ?? [];
@@ -35,55 +27,96 @@ function filesOf({ attMeta, attachments }: Email & EmailSend): HistoryMail['file
   return kept.length ? kept : undefined;
 }
 
-function shown(row: Email | EmailSend, isOut: boolean): HistoryMail {
-  const {
-    id,
-    subject = '',
-    kind,
-    status,
-    sequenceName,
-    snippet,
-    mailClass,
-    contactId,
-    from,
-    fromAddr,
-    date,
-    sentAt,
-    createdAt,
-  } = row as Email & EmailSend;
-  const [other] = _emailHeaderAddrs(isOut ? row.to : from);
-  const contactEmail = otherAddress(isOut ? { ...row, from: String(row.to ?? '') } : row);
-  const given = {
-    from: from || fromAddr,
-    kind,
-    status,
-    sequenceName,
-    snippet,
-    mailClass,
-    contactId,
-    contactName: (row as EmailSend).contactName || other?.name,
-    files: filesOf(row as Email & EmailSend),
-  };
-  const known = Object.fromEntries(Object.entries(given).filter(([, value]) => value));
-  return {
-    id,
-    subject,
-    sentAt: sentAt || date || createdAt || '',
-    direction: isOut ? 'outbound' : 'inbound',
-    ...(contactEmail && { contactEmail }),
-    ...known,
+/** Finds one of the page's contacts by id, else by address. */
+function contactFinder(contacts: readonly Contact[]): (id: string | undefined, address: string) => Contact | undefined {
+  const keyed = contacts.flatMap((contact) =>
+    [contact.id, ..._cAddrs(contact).map((one) => `email:${one}`)].map((key) => [key, contact] as const),
+  );
+  const byKey = new Map(keyed.toReversed());
+  return (id, address) => byKey.get(id ?? '') ?? byKey.get(`email:${address}`);
+}
+
+const tracks = tableName('email_track');
+const trackKey = (who: unknown, subject: unknown): string => `${who}|${String(subject ?? '').trim()}`.toLowerCase();
+
+/** Finds the tracking row of one of some sends: by its token, else by whom it went to and its subject. */
+async function trackFinder(store: Store, sends: readonly AnyMail[]): Promise<(send: AnyMail) => AnyRecord | undefined> {
+  const addressOf = (send: AnyMail): string => counterpartOf(send, 'out');
+  const rows = await store.findAny(tracks, {
+    contactId: sends.flatMap(({ contactId }) => contactId || []),
+    toKey: sends.flatMap((send) => addressOf(send) || []),
+  });
+  const byKey = new Map<string, AnyRecord>();
+  await eachInSteps(rows, (row) => [row['contactId'], row['toKey']].forEach((who) => who && byKey.set(trackKey(who, row['subject']), row)));
+  return function _trkFor(send) {
+    const own = send.trackId ? store.get(tracks, send.trackId) : null;
+    return own ?? byKey.get(trackKey(send.contactId, send.subject)) ?? byKey.get(trackKey(addressOf(send), send.subject));
   };
 }
 
-async function mailOf(app: App, type: string, id: string): Promise<HistoryMail[]> {
-  const marks = marksOf(app, type, id);
-  const [sent, synced] = await Promise.all([rowsOf(app, 'email_send', marks), rowsOf(app, 'email', marks)]);
-  const happened = sent.filter(_mailHappened);
-  // A message of the app's own also comes back from the mailbox, as a copy in its Sent folder.
-  const known = new Set(happened.flatMap(({ messageId }) => messageId || []));
-  const others = synced.filter(({ messageId }) => !messageId || !known.has(messageId));
-  const all = [...happened.map((row) => shown(row, row.kind !== 'inbound')), ...others.map((row) => shown(row, wasSent(row)))];
-  return all.toSorted((a, b) => b.sentAt.localeCompare(a.sentAt)).slice(0, most);
+function marksOf(track: AnyRecord): Pick<HistoryMail, 'opened' | 'openSuspect' | 'clicked' | 'clickScanned'> {
+  const clickScanned = Boolean(track['clickSuspect']);
+  const [opened, clicked] = [Number(track['openCount']) > 0, Number(track['clickCount']) > 0 && !clickScanned];
+  return { opened, openSuspect: _trackOpenSuspect(track as TrackedOpens), clicked, clickScanned };
+}
+
+const asStored = ['messageId', 'inReplyTo', 'references', 'cc', 'snippet', 'mailClass', 'sequenceName', 'stepNum', 'totalSteps'] as const;
+
+/** What is empty is left out: a page is sent hundreds of these. */
+function shown(row: AnyMail, table: MailTable, contactFor: ReturnType<typeof contactFinder>): HistoryMail {
+  const { id, subject } = row;
+  const dir = directionOf(row, table);
+  const address = counterpartOf(row, dir);
+  const contact = contactFor(row.contactId, address);
+  const contactEmail = address || contact?.email?.toLowerCase();
+  const { status, kind, source } =
+    table === 'email' ? { status: dir === 'in' ? 'received' : 'sent', kind: 'synced', source: 'inbox-sync' } : row;
+  const given = {
+    ...Object.fromEntries(asStored.map((field) => [field, row[field]])),
+    status,
+    kind,
+    source,
+    contactEmail,
+    contactId: row.contactId || contact?.id,
+    contactName:
+      (contact && displayName('contact', contact)) || row.contactName || _emailHeaderAddrs(dir === 'in' ? row.from : row.to)[0]?.name,
+    from: row.from || row.fromAddr || (dir === 'in' && row.addr),
+    to: [row.to || contactEmail || []].flat().join(', '),
+    archived: row.inboxArchived,
+    files: filesOf(row),
+  };
+  const known = Object.fromEntries(Object.entries(given).filter(([, value]) => value));
+  return { id, subject: subject || noSubject, sentAt: timeOf(row), dir, direction: dir === 'in' ? 'inbound' : 'outbound', ...known };
+}
+
+interface Stored {
+  table: MailTable;
+  row: AnyMail;
+}
+
+async function storedRows(store: Store, mails: readonly ScopedMail[]): Promise<Stored[]> {
+  const byKey = new Map<string, Stored>();
+  for (const table of mailTables) {
+    const ids = mails.flatMap(({ tbl, id }) => (tbl === table ? id : []));
+    for (const row of await leanMails(store, table, ids)) byKey.set(keyOf({ tbl: table, id: row.id }), { table, row });
+  }
+  return mails.flatMap((mail) => byKey.get(keyOf(mail)) ?? []);
+}
+
+async function mailOf(app: App, type: string, id: string): Promise<Pick<RecordMail, 'emails' | 'total'>> {
+  const scope = await scopeOf(app, type, id);
+  const inScope = await mailInScope(app, scope);
+  const _evRelevant = scope.eventSends && eventTest(id, scope.eventSends);
+  const ofEvent = _evRelevant && (await storedRows(app.store, inScope)).filter(({ row }) => _evRelevant(row));
+  const latest = ofEvent?.slice(0, most) ?? (await storedRows(app.store, inScope.slice(0, most)));
+  const sends = new Set(latest.flatMap(({ row, table }) => (directionOf(row, table) === 'out' ? row : [])));
+  const [contactFor, trackFor] = [contactFinder(scope.contacts), await trackFinder(app.store, [...sends])];
+  const emails: HistoryMail[] = [];
+  await eachInSteps(latest, ({ row, table }) => {
+    const track = sends.has(row) && trackFor(row);
+    emails.push({ ...shown(row, table, contactFor), ...(track && marksOf(track)) });
+  });
+  return { emails, total: (ofEvent ?? inScope).length };
 }
 
 /** The pictures of the people who are on file, by their address. */
@@ -110,9 +143,9 @@ async function textsOf({ store }: App, ids: readonly string[]): Promise<{ [id: s
 
 export const recordMailRoutes: Answered[] = [
   answer(recordMail, { id: z.string(), type: z.string().optional() }, async ({ id, type = 'company' }, app) => {
-    const emails = await mailOf(app, type, id);
+    const { emails, total } = await mailOf(app, type, id);
     const people = new Set(emails.flatMap(({ contactEmail }) => contactEmail || []));
-    return { emails, contactCount: people.size, photos: photosOf(app, emails) };
+    return { emails, total, contactCount: people.size, photos: photosOf(app, emails) };
   }),
   answer(mailTexts, { ids: z.string() }, async ({ ids }, app) => ({ texts: await textsOf(app, ids.split(',')) })),
 ];

@@ -123,11 +123,17 @@ export interface EmailSend extends MailRow {
   trackId?: string;
   /** The words without their marks. */
   bodyText?: string;
+  /** Of a draft: all that the editor holds. */
+  bodyHtml?: string | undefined;
+  /** The message file that it was written to, within the data folder. */
+  emlPath?: string;
   /** The step of a sequence that it was sent for. */
   sequenceId?: string;
   sequenceName?: string;
   stepNum?: number;
   totalSteps?: number;
+  /** The event that it was sent for. */
+  eventId?: string;
   followupId?: string;
   parentSendId?: string;
   /** The received mail that a reply answers. */

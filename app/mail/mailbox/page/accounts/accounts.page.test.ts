@@ -60,3 +60,19 @@ test('one sign-in window is watched, until it is closed or Outlook is connected'
   await expect.poll(() => words('cfgOutlookStatus')).toBe('✓ Connected as me@outlook.example');
   expect([vi.getTimerCount(), signInWindow.close.mock.calls.length]).toEqual([0, 1]);
 });
+
+test('only the ticked drafts are sent, and the card says how it went', async () => {
+  const drafts = ['a', 'b'].map((id) => ({ id, subject: `Offer ${id}`, to: 'ann@harlow.example' }));
+  const run = { total: 1, done: 0, failed: 1, errors: ['Offer b: Refused.'], running: false };
+  answers['GET /api/config'] = { outlookAccount: 'me@outlook.example' };
+  answers['/api/outlook/drafts'] = { ok: true, drafts };
+  answers['/api/outlook/drafts/send'] = { ok: true, run };
+  answers['/api/outlook/drafts/progress'] = { ok: true, run: null };
+  await settingsCards()[0]?.open(document.querySelector('.mail-accounts')!.parentElement!);
+  await on._outlookDraftsPick();
+  answers['/api/outlook/drafts/progress'] = { ok: true, run };
+  document.querySelector<HTMLElement>('#outlookDrafts [value=b]')!.click();
+  document.querySelector<HTMLElement>('#outlookDrafts [value=ok]')!.click();
+  await expect.poll(() => words('cfgOutlookDrafts')).toBe('0 of 1 draft sent, 1 failed. Offer b: Refused.');
+  expect(sent('/api/outlook/drafts/send')).toEqual([{ ids: ['b'] }]);
+});

@@ -6,6 +6,7 @@ import { button, card, field, icon, select } from '#core/page/kit.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { microsoftCallback } from '../../shared/sign-ins.ts';
+import { _outlookDraftsProgress } from './drafts.ts';
 import { refreshOutlookStatus } from './outlook.ts';
 import { _emailProviderChange, _zvMailProviderInit } from './provider.ts';
 
@@ -15,7 +16,7 @@ export async function openAccounts(place: HTMLElement): Promise<void> {
   place.innerHTML = drawAccounts(config).text;
   _emailProviderChange();
   _zvMailProviderInit(config);
-  await refreshOutlookStatus();
+  await Promise.all([refreshOutlookStatus(), config.outlookAccount && _outlookDraftsProgress()]);
 }
 
 function drawAccounts(config: Config): Html {
@@ -27,7 +28,8 @@ function drawAccounts(config: Config): Html {
         ${button({ label: 'Outlook', icon: 'mail', kind: 'line', press: call('_zvProvPick', 'outlook'), more: { id: 'zvProvBtnOutlook' } })}
       </div>
     </div>`;
-  return html`<div class="mail-accounts">${card({ title: 'Mail accounts', body: connected })} ${passwordCard(config)} ${outlookCard(config)}</div>`;
+  return html`<div class="mail-accounts">${card({ title: 'Mail accounts', body: connected })} ${passwordCard(config)} ${outlookCard(config)}
+    ${config.outlookAccount && draftsCard()} ${partnersCard()}</div>`;
 }
 
 /** One line below a card's fields: what can be done, and how it went. */
@@ -110,5 +112,24 @@ function outlookCard({ outlookClientId, outlookTenant, outlookClientSecret }: Co
         button({ label: 'Save', press: call('saveOutlookOAuth') }),
         button({ label: 'Send a test message', press: call('sendTestEmail', 'outlook') }),
       )}`,
+  });
+}
+
+function draftsCard(): Html {
+  return card({
+    title: 'Drafts in Outlook',
+    body: html`<p class="hint">Drafts that wait in your Outlook mailbox can be sent from here, spaced out as you would send them by hand.</p>
+      ${foot('cfgOutlookDrafts', button({ label: 'Choose drafts to send…', kind: 'line', press: call('_outlookDraftsPick') }))}`,
+  });
+}
+
+function partnersCard(): Html {
+  return card({
+    title: 'Partners’ mail',
+    body: html`<p class="hint">
+        A partner writes about many customers, so each mail goes to the customer who is on it. What was filed before a firm became your partner can be
+        set right.
+      </p>
+      ${foot('cfgPartnerMail', button({ label: 'Look for misfiled mail', kind: 'line', press: call('_partnerMailTidy') }))}`,
   });
 }

@@ -5,6 +5,7 @@ import { empty, icon } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { type MailThread, type RecordMail, recordMail } from '../../shared/record-mail.ts';
 import { readerOf, showMessage } from './reader.ts';
@@ -14,6 +15,8 @@ declare module '#core/page/sections.ts' {
     /** The conversations of the Mail page; absent when they could not be read. */
     mailHistory?: readonly MailThread[];
     mailPhotos?: RecordMail['photos'];
+    /** Said below the conversations where the record has more mail than is listed. */
+    mailCut?: string;
   }
 }
 
@@ -38,9 +41,9 @@ function threadRow({ key, subject, msgs, n, last }: MailThread): Html {
   </button></div>`;
 }
 
-function panes(): Html {
+function panes(cut: string | undefined): Html {
   const open = openThread();
-  return html`<div class="mail-list">${lateRows(threads, threadRow)}</div><div class="mail-reader">${open && readerOf(open, photos)}</div>`;
+  return html`<div class="mail-list">${lateRows(threads, threadRow)}${cut && html`<p class="hint">${cut}</p>`}</div><div class="mail-reader">${open && readerOf(open, photos)}</div>`;
 }
 
 function showNewest(): void {
@@ -87,14 +90,17 @@ registerSection({
   tables: ['email', 'email_send'],
   async loadEntity({ type, id }) {
     const [answer] = await Promise.all([ask(recordMail, { type, id }), on._zvCfgEnsure()]);
-    return 'emails' in answer ? { mailHistory: on._zvMailThreads(answer.emails), mailPhotos: answer.photos } : {};
+    if (!('emails' in answer)) return {};
+    const { emails, total, photos: mailPhotos } = answer;
+    const mailCut = total > emails.length ? `The latest ${emails.length} of ${counted(total, 'email')}. The inbox has the older ones.` : '';
+    return { mailHistory: on._zvMailThreads(emails), mailPhotos, mailCut };
   },
   count: ({ mailHistory }) => mailHistory?.length || undefined,
-  renderEntity({ mailHistory, mailPhotos = {} }) {
+  renderEntity({ mailHistory, mailPhotos = {}, mailCut }) {
     if (!mailHistory) return unread('Mail', 'email_history');
     threads = mailHistory;
     photos = mailPhotos;
-    return threads.length ? html`<div class="mail-page">${panes()}</div>` : empty({ text: 'No mail with these people yet.' });
+    return threads.length ? html`<div class="mail-page">${panes(mailCut)}</div>` : empty({ text: 'No mail with these people yet.' });
   },
   afterRender: (_context, root) => showNewestWhenSeen(root),
 });

@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
-import type { HistoryMail, MailThread, RecordMail } from '../../shared/record-mail.ts';
+import { noSubject, type HistoryMail, type MailThread, type RecordMail } from '../../shared/record-mail.ts';
 import { _zvMailTrimQuote } from './own-words.ts';
 
 const prefixes = /^(?:\s*(?:re|fwd?)\s*:\s*)+/i;
@@ -34,7 +34,7 @@ function threadOf(key: string, given: HistoryMail[]): MailThread {
 export function _zvMailThreads(emails: readonly HistoryMail[]): MailThread[] {
   const timed = emails.filter((mail) => mail.sentAt && _zvMailIsCorrespondence(mail));
   // Mails without a subject have nothing in common.
-  const threads = Map.groupBy(timed, ({ id, subject }) => _zvMailThreadKey(subject) || `no subject ${id}`);
+  const threads = Map.groupBy(timed, ({ id, subject }) => (subject !== noSubject && _zvMailThreadKey(subject)) || `no subject ${id}`);
   return [...threads].map(([key, mails]) => threadOf(key, mails));
 }
 

@@ -24,12 +24,32 @@ export interface GmailMessage {
 export type Ask = Pick<App, 'fetch' | 'loadConfig'>;
 const purpose = 'Your Google mailbox and calendar';
 
+export interface GoogleRefusal {
+  error?: { message?: string; status?: string };
+}
+
+export const apiOffSentence =
+  'The Gmail API is not switched on for the Google project that this sign-in belongs to. Its administrator can switch it on in the Google Cloud console; then try again.';
+const noAccessSentence =
+  'Google does not let the app use this mailbox. Connect it again in the settings, and allow it to read and send mail.';
+/** Google says this with the status of a refusal, and means the moment only. */
+export const throttled: RegExp = /rate limit|quota/i;
+
+/** Why Gmail refused, in a sentence. */
+export function gmailRefusal(status: number, { error }: GoogleRefusal): string {
+  const said = error?.message || error?.status || `Gmail HTTP ${status}`;
+  if (status === 403 && /accessNotConfigured|SERVICE_DISABLED|has not been used in project/.test(JSON.stringify(error ?? '')))
+    return apiOffSentence;
+  return (status === 401 || status === 403) && !throttled.test(said) ? noAccessSentence : said.slice(0, 300);
+}
+
 /** Reads what a Google service answers; a refusal ends with its status in parentheses. */
 export async function _get<Answer>({ fetch, loadConfig }: Ask, service: OutsideService, path: string, token: string): Promise<Answer> {
   const headers = { authorization: `Bearer ${token}`, accept: 'application/json' };
   const response = await fetch(purpose, address(loadConfig(), service) + path, { headers });
-  const answer = parseAnswer<Answer & { error?: { message?: string } }>(await response.text());
+  const answer = parseAnswer<Answer & GoogleRefusal>(await response.text());
   if (response.status < 400) return answer;
+  if (service === 'gmailUrl') throw new Error(`${gmailRefusal(response.status, answer)} (${response.status})`);
   const reason = answer.error?.message ?? (answer.error ? JSON.stringify(answer.error) : `HTTP ${response.status}`);
   throw new Error(`${reason} (${response.status})`);
 }

@@ -5,6 +5,7 @@ import { gmailAuthUrl } from '../../shared/sign-ins.ts';
 import { syncRoute } from '../../shared/sync.ts';
 import { googleCalendar, writeBack } from '../door.ts';
 import { mailbox } from '../index.ts';
+import { gmailRefusal } from './api.ts';
 
 let app: TestApp;
 let google: Google;
@@ -122,6 +123,17 @@ test('a connection that Google has ended is left alone until the next sign-in', 
   expect(await app.api(syncRoute, {})).toMatchObject({ ok: false, error: expect.stringMatching(/Connect it again/) });
   expect(google.received).toHaveLength(0);
   expect(app.lines).toContain('[gmail] auth error — stopping poller. Disconnect and reconnect in Settings.');
+});
+
+test('a switched-off API is said in a sentence, and the mailbox is read once it is on', async () => {
+  await signIn();
+  google.put(letter('one', ['INBOX']));
+  google.isOff = true;
+  expect(await app.api(syncRoute, {})).toMatchObject({ ok: false, error: expect.stringMatching(/^The Gmail API is not switched on/) });
+  google.isOff = false;
+  expect(await app.api(syncRoute, {})).toMatchObject({ ok: true, added: 1 });
+  expect([401, 403].map((status) => gmailRefusal(status, {}))).toEqual(Array(2).fill(expect.stringMatching(/Connect it again/)));
+  expect(gmailRefusal(403, { error: { message: 'Quota exceeded' } })).toBe('Quota exceeded');
 });
 
 test('the calendar tells busy times and events', async () => {

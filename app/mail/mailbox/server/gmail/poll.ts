@@ -4,13 +4,12 @@ import { tokens } from '../door.ts';
 import type { Intake } from '../sync/intake.ts';
 import type { Places } from '../sync/place.ts';
 import { depthOf, type Rail } from '../sync/rail.ts';
+import { apiOffSentence, throttled } from './api.ts';
 import { syncGmail } from './mailbox.ts';
 import { gmailToken } from './sign-in.ts';
 
 /** Asking again can't help: Google has ended the connection. */
 const ended = /\((?:401|403)\)|insufficient authentication|invalid authentication credentials|invalid_grant/i;
-/** Google says this with the same status, and means the moment only. */
-const throttled = /rate limit|quota/i;
 
 /** The Gmail mailboxes that are connected by a sign-in: the user's own client, and the company's. */
 export function makeGmailRails(app: App, places: Places): (config: Config) => Rail[] {
@@ -23,7 +22,7 @@ export function makeGmailRails(app: App, places: Places): (config: Config) => Ra
     try {
       await syncGmail(app, places, await token(), intake, depthOf(config));
     } catch (error) {
-      if (ended.test(String(error)) && !throttled.test(String(error))) {
+      if (ended.test(String(error)) && !throttled.test(String(error)) && !String(error).includes(apiOffSentence)) {
         refused.add(signIn);
         app.log('[gmail] auth error — stopping poller. Disconnect and reconnect in Settings.');
       }

@@ -1,16 +1,10 @@
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Accepted, NotSent, OutgoingMessage } from '../../shared/outgoing.ts';
 import { tokens } from '../door.ts';
+import { messageIdForms } from '../mail-index/sources.ts';
 import { compose } from '../send/compose.ts';
-import { bareMessageId } from '../sync/stored-mail.ts';
-import { _postJson } from './api.ts';
-
-interface GmailSent {
-  id?: string;
-  error?: { message?: string; status?: string };
-}
+import { _postJson, gmailRefusal, type GoogleRefusal } from './api.ts';
 
 /** Sends through the Gmail API of the company sign-in. A reply stays in its conversation. */
 export async function sendByGmail(app: App, message: OutgoingMessage): Promise<Accepted | NotSent> {
@@ -21,8 +15,8 @@ export async function sendByGmail(app: App, message: OutgoingMessage): Promise<A
   mail.keepBcc = true;
   const raw = (await mail.build()).toString('base64url');
   const threadId = await threadOf(app, message);
-  const send = (body: object): ReturnType<typeof _postJson<GmailSent>> =>
-    _postJson<GmailSent>(app, 'gmailUrl', '/users/me/messages/send', body, token);
+  const send = (body: object): ReturnType<typeof _postJson<GoogleRefusal>> =>
+    _postJson<GoogleRefusal>(app, 'gmailUrl', '/users/me/messages/send', body, token);
 
   let { status, answer } = await send({ raw, ...(threadId && { threadId }) });
   if (threadId && (status === 400 || status === 404)) {
@@ -30,23 +24,22 @@ export async function sendByGmail(app: App, message: OutgoingMessage): Promise<A
     ({ status, answer } = await send({ raw }));
   }
   if (status < 300) return { ok: true, messageId };
-  const error = answer.error?.message || answer.error?.status || `Gmail HTTP ${status}`;
+  const error = gmailRefusal(status, answer);
   app.log(`[gmail-api] send refused: ${error}`);
   return { ok: false, error };
 }
 
-const threadFields = ['messageId', 'gmailThreadId', 'accountEmail'] as const;
-
 /** The conversation under which the answered message was read from the same mailbox. */
-async function threadOf({ store }: App, { from, headers }: OutgoingMessage): Promise<string> {
-  const wanted = bareMessageId(headers?.['In-Reply-To'] ?? '');
-  if (!wanted) return '';
+async function threadOf({ store, log }: App, { from, headers }: OutgoingMessage): Promise<string> {
+  const messageId = messageIdForms(headers?.['In-Reply-To']);
+  if (!messageId.length) return '';
   const sender = _emailHeaderAddrs(from)[0]?.email ?? '';
-  let found = '';
-  await store.findLiteWarm('email', threadFields);
-  await eachInSteps(store.findLite('email', threadFields), ({ messageId, gmailThreadId, accountEmail }) => {
-    if (found || !gmailThreadId || bareMessageId(String(messageId ?? '')) !== wanted) return;
-    if (!accountEmail || !sender || String(accountEmail).toLowerCase() === sender) found = String(gmailThreadId);
-  });
-  return found;
+  const answered = await store.findAny('email', { messageId });
+  const threadId = answered.find(
+    ({ gmailThreadId, accountEmail }) => gmailThreadId && (!accountEmail || !sender || accountEmail.toLowerCase() === sender),
+  )?.gmailThreadId;
+  log(
+    `[gmail-api] a reply ${threadId ? `goes into the conversation ${threadId}` : 'has no known conversation; sent on its headers alone'}`,
+  );
+  return threadId ?? '';
 }

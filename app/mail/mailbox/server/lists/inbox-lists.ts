@@ -8,6 +8,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { accountFilter, primaryMailbox } from '../../shared/account-query.ts';
+import type { AccountCounts } from '../../shared/diagnosis.ts';
 import { bulkKey, leadsKey, type DayCount, type InboxBucket, type IndexedMail, type LiteMail } from '../../shared/inbox-lists.ts';
 import type { MailTable } from '../../shared/message.ts';
 import { indexKeeper } from '../mail-index/keeper.ts';
@@ -25,6 +26,8 @@ export interface InboxLists {
   /** What the flat list draws of some mails of a table, in the order of the ids. */
   _thLiteRows(table: MailTable, ids: readonly string[]): Promise<LiteMail[]>;
   today(acctQ?: string): Promise<DayCount>;
+  /** How much mail each of some accounts has. */
+  accountCounts(ids: Iterable<string>): Promise<Record<string, AccountCounts>>;
   noteWrite(write: Write): void;
 }
 
@@ -169,6 +172,16 @@ export function makeInboxLists(app: App): InboxLists {
         if (_cfDayOf(at) === day) count[dir === 'in' ? 'received' : 'sent'] += 1;
       });
       return count;
+    },
+    async accountCounts(ids) {
+      const counts = new Map([...ids].map((id) => [id, { received: 0, sent: 0, lastAt: '' }]));
+      await eachInSteps(await mails(), function scan({ acct, dir, at }) {
+        const count = counts.get(acct);
+        if (!count) return;
+        count[dir === 'in' ? 'received' : 'sent'] += 1;
+        if (at > count.lastAt) count.lastAt = at;
+      });
+      return Object.fromEntries(counts);
     },
     noteWrite: watch.noteWrite,
   };

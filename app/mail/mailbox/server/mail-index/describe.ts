@@ -46,6 +46,14 @@ function bucketOf(mail: AnyMail, acct: string, leadId: string | undefined): stri
   return mail.mailClass || mail.listUnsub ? bulkKey : unmatchedKey;
 }
 
+const isUnsent = (mail: AnyMail, tbl: MailTable): boolean =>
+  tbl === 'email_send' && directionOf(mail, tbl) === 'out' && _zvSendClass(mail) === 'unsent';
+
+/** Lists show what went out or came in and was not put away, and the user's own sends once. */
+export function isListed(mail: SourceMail, tbl: MailTable): boolean {
+  return !mail.inboxHidden && !mail.deletedAt && !mail.isOwnCopy && !isUnsent(mail, tbl);
+}
+
 /** Files one message: the one rule behind the index and behind the lists that are worked out without it. */
 export function describe(mail: SourceMail, tbl: MailTable, context: IndexContext): IndexedMail {
   const dir = directionOf(mail, tbl);
@@ -53,8 +61,7 @@ export function describe(mail: SourceMail, tbl: MailTable, context: IndexContext
   const acct = companyOf(mail, dir, context);
   const addr = counterpartOf(mail, dir);
   const gone = mail.inboxHidden || mail.deletedAt;
-  const isUnsent = !isSynced && !isIn && _zvSendClass(mail) === 'unsent';
-  const isListed = !gone && !isUnsent && !mail.isOwnCopy;
+  const listed = isListed(mail, tbl);
   const bk = bucketOf(mail, acct, context._mxLd.get(addr));
   const pty = text(mail.contactId) || context.ctByEmail.get(addr)?.id || (addr && `em:${addr}`);
   return {
@@ -71,13 +78,13 @@ export function describe(mail: SourceMail, tbl: MailTable, context: IndexContext
     contact: text(mail.contactId),
     bk,
     bun: flag(isIn && mail.inboxUnread),
-    bok: flag(isListed),
+    bok: flag(listed),
     ...mailboxOf(mail),
     pty,
-    pok: flag(isListed && pty && bk !== bulkKey),
-    tri: flag(isSynced && isIn && isListed && !mail.triaged && context._mxPeople.has(addr) && !noAnswerMail(mail)),
+    pok: flag(listed && pty && bk !== bulkKey),
+    tri: flag(isSynced && isIn && listed && !mail.triaged && context._mxPeople.has(addr) && !noAnswerMail(mail)),
     imp: flag(!isSynced && isIn && !gone),
-    drf: flag(isUnsent && mail.status !== 'scheduled'),
+    drf: flag(isUnsent(mail, tbl) && mail.status !== 'scheduled'),
     acc: isSynced && isIn ? plainAddress(mail.accountEmail) : '',
     folder: text(mail.inboxFolder),
     flag: text(mail.flagColor),

@@ -27,6 +27,8 @@ export interface ReadSet {
   sync: string[];
   /** The keys of what is filed under the record itself. */
   acct: ReadonlySet<string>;
+  /** What the index knows of each. */
+  mails: IndexedMail[];
 }
 export interface TriageRows {
   inbox: Email[];
@@ -50,6 +52,8 @@ export interface MailIndexReaders extends Shadows {
   walk(): Promise<readonly IndexedMail[]>;
 }
 export interface IndexKeeper extends MailIndexReaders {
+  /** The context that mail is filed by now. */
+  context(): Promise<IndexContext>;
   start(): void;
   noteWrite(write: Write): void;
 }
@@ -181,6 +185,7 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     ...makeShadows(app, log, { current, filled: () => filled && index }),
     _mxTick,
     walk,
+    context: contexts.now,
     mails: async () => (await readable())?.mails() ?? walk(),
     async _mxInboxRead() {
       const from = await readable();
@@ -210,8 +215,9 @@ export function makeIndexKeeper(app: App): IndexKeeper {
         const served = `${counts.pages} pages served from the index since start, ${counts.behind} the old way because the index was behind`;
         log(`read ${accId}: ${keys.size} messages named in ${since(began)} ms (${served})`);
       }
+      const mails = found.flatMap((key) => from.get(key) ?? []);
       const acct = new Set(found.filter(({ a }) => a).map(keyOf));
-      return { has: (key) => keys.has(key), size: keys.size, send: idsIn('email_send'), sync: idsIn('email'), acct };
+      return { has: (key) => keys.has(key), size: keys.size, send: idsIn('email_send'), sync: idsIn('email'), acct, mails };
     },
     noteWrite(write) {
       contexts.noteWrite(write);

@@ -57,6 +57,7 @@ export interface MailIndex<Context> extends Pick<IndexTables, 'size' | 'idsScope
   check(): Promise<Checked>;
   /** The filing signature of the last completed fill. */
   signature(): string;
+  get(key: MailKey): IndexedMail | undefined;
   /** Every row, the newest first. */
   mails(): Promise<readonly KeptMail[]>;
   bucketGroups(): Promise<Group[]>;
@@ -73,7 +74,7 @@ const answers = keptFields.filter((field) => field !== 'sig' && field !== 'ord')
 const signatureOf = (mail: SourceMail): string => hash('sha1', JSON.stringify(mail), 'base64url').slice(0, 12);
 const differences = (a: IndexedMail, b: IndexedMail): (keyof IndexedMail)[] => answers.filter((field) => a[field] !== b[field]);
 
-export function newestFirst(a: IndexedMail, b: IndexedMail): number {
+export function newestFirst(a: Pick<IndexedMail, 'at' | 'id'>, b: typeof a): number {
   if (a.at !== b.at) return a.at > b.at ? -1 : 1;
   return a.id < b.id ? -1 : 1;
 }
@@ -185,6 +186,7 @@ export function makeMailIndex<Context extends { sig: string }>({
     catchUp: (keys, now) => pass(now, false, keys),
     check,
     signature: () => signature,
+    get: kept.get,
     mails: kept.sorted,
     bucketGroups: kept.derived((mails) => groupsOf(mails, (mail) => (mail.bok ? mail.bk : ''))),
     partyGroups: kept.derived((mails) => groupsOf(mails, (mail) => (mail.pok ? mail.pty : ''))),

@@ -1,0 +1,86 @@
+import { join } from 'node:path';
+import { ToolRefusal, type AiTool } from '#ai/tools/server/door.ts';
+import { aText, inputOf } from '#ai/tools/shared/tool.ts';
+import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Store } from '#core/server/store.ts';
+import { newId } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { plainAddress } from '../../shared/account-query.ts';
+import { signatureHtml } from '../../shared/signature.ts';
+import { normalName, write, type Person } from './chat-draft.ts';
+
+/** Within the data folder. */
+const folder = 'out/ai_drafts';
+
+/** The contacts whose address or name stands in what the model said of the recipients. */
+async function peopleIn(store: Store, said: string): Promise<(Person & { id: string })[]> {
+  const words = new Set(normalName(said).split(' '));
+  const addresses = new Set(said.toLowerCase().split(/[\s,;]+/));
+  const found: (Person & { id: string })[] = [];
+  await eachInSteps(await store.findLiteSoon('contact', ['email', 'firstName', 'lastName', 'name']), (person) => {
+    const [firstWord] = normalName(firstText(person, 'firstName', 'lastName', 'name')).split(' ');
+    if (person.email && (addresses.has(plainAddress(person.email)) || words.has(firstWord!))) found.push(person);
+  });
+  return found;
+}
+
+/** The draft is a file for the mail program, and waits among the inbox's drafts as well. Nothing is sent. */
+export const draftTool: AiTool = {
+  name: 'draft_email',
+  description:
+    'Draft one email and save it as a draft ready to open in the mail program. One call per email: when asked for several emails, call this once for each of them. Use when the user asks to draft, write, create or generate an email.',
+  input_schema: inputOf(
+    {
+      subject: aText('The subject.'),
+      body: aText(
+        'The email body in plain text. Start with the greeting, leave a blank line between paragraphs, and end with a sign-off line such as "Best regards," with nothing after it: the sender name and signature are added automatically, so never write a name, a title or a placeholder in brackets. Write any web address in full (https://...).',
+      ),
+      contact_email: aText(
+        'Recipient email address, only when it is known from a record or from what the user said. Never make one up: leave it empty and give contact_name.',
+      ),
+      contact_name: aText(
+        'Recipient full name. Used for the greeting and, when contact_email is empty, to find their address among the contacts.',
+      ),
+      cc: aText('Optional. Addresses to copy, separated by commas; only real, known addresses.'),
+    },
+    'subject',
+    'body',
+  ),
+  async run(input, { app, entityType, entityId }) {
+    const given = (name: string): string => firstText(input, name);
+    const [subject, toEmail, toName, cc] = [given('subject'), given('contact_email'), given('contact_name'), given('cc')];
+    if (!given('body')) throw new ToolRefusal('The email has no body. Call draft_email again with one.');
+    const contacts = await peopleIn(app.store, `${toName} ${toEmail} ${cc}`);
+    const draft = await write({
+      subject,
+      body: given('body'),
+      toEmail,
+      toName,
+      cc,
+      contacts,
+      sigHtml: signatureHtml(app.loadConfig()),
+      now: new Date(app.now()),
+      fallbackName: entityId,
+      outDir: join(app.dataDir, folder),
+    });
+    const contactEmail = plainAddress(draft.toEmail);
+    await app.store.put('email_send', {
+      id: newId('snd_', 8),
+      status: 'draft',
+      kind: 'auto_draft',
+      source: 'chat',
+      to: draft.toEmail,
+      cc: draft.cc.join(', '),
+      contactEmail,
+      contactId: contacts.find(({ email }) => plainAddress(email) === contactEmail)?.id ?? '',
+      companyId: entityType === 'company' ? entityId : '',
+      subject,
+      body: draft.text,
+      bodyHtml: _sanitizeHtmlAllow(draft.html),
+      emlPath: `${folder}/${draft.fileName}`,
+    });
+    const recipient = draft.toEmail ? `to ${draft.toEmail}` : `without an address, for none is known${toName && ` for ${toName}`}`;
+    return `✓ Drafted "${subject}" ${recipient}. It waits under Drafts in the inbox, and as the file ${draft.fileName}; nothing was sent.`;
+  },
+};

@@ -1,0 +1,128 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { people as peopleOfAccounts } from '#book/contacts/server/door.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { plainAddress } from '../shared/account-query.ts';
+import { _cAddrs, type IndexedMail } from '../shared/inbox-lists.ts';
+import { directionOf, timeOf, type AnyMail, type MailTable } from '../shared/message.ts';
+import { _ownMailIdentity } from '../shared/own-mail.ts';
+import type { MailContext } from './filing/context.ts';
+import { addressesOn, companyOf, isListed, recipientsOf } from './mail-index/describe.ts';
+import { indexKeeper } from './mail-index/keeper.ts';
+import { mailTables, newestFirst } from './mail-index/mail-index.ts';
+import { mailRows, type SourceMail } from './mail-index/sources.ts';
+import { bareMessageId } from './sync/stored-mail.ts';
+
+// Which mail a record's page counts as its own.
+
+export interface RecordScope {
+  type: string;
+  accId: string;
+  /** Mail is filed under accounts, never under a person or a deal. */
+  isAccount: boolean;
+  contacts: Contact[];
+  idSet: ReadonlySet<string>;
+  emailSet: ReadonlySet<string>;
+  /** For an event: what was sent for it. Of its people's mail only what answers that is the event's. */
+  eventSends?: AnyMail[];
+}
+export type ScopedMail = Pick<IndexedMail, 'tbl' | 'id' | 'at'>;
+
+const noAccounts = new Set(['contact', 'lead', 'opportunity']);
+
+function isEvent({ use }: App, type: string): boolean {
+  return type === 'event' || type === 'marketing_event' || Boolean(use(customTypes).all().get(type)?.capabilities?.includes('event'));
+}
+
+async function contactsOf({ store, use }: App, type: string, record: AnyRecord): Promise<Contact[]> {
+  if (type === 'contact') return store.findLeanIds('contact', [record.id]);
+  if (type === 'company') return (await use(peopleOfAccounts).of({ companyId: record.id })).map((member) => member.record as Contact);
+  const working = type === 'partner' ? await store.find('contact', { partnerId: record.id }) : [];
+  const linked = type === 'lead' ? [] : store.getLinked(record.id);
+  return store.findLeanIds('contact', [firstText(record, 'contactId'), ...linked, ...working.map(({ id }) => id)]);
+}
+
+export async function scopeOf(app: App, type: string, id: string): Promise<RecordScope> {
+  const { store } = app;
+  const record = ((isTableName(type) && store.get(type, id)) || { id }) as AnyRecord;
+  const contacts = await contactsOf(app, type, record);
+  const eventSends = isEvent(app, type) ? await store.find('email_send', { eventId: id }) : undefined;
+  const addresses = [
+    ...[firstText(record, 'email', 'contactEmail'), firstText(record, 'altEmail')].map(plainAddress),
+    ...contacts.flatMap(_cAddrs),
+    ...(eventSends ?? []).flatMap(recipientsOf),
+  ];
+  // The user may be on file as a contact too, and is on every mail.
+  const own = _ownMailIdentity(app.loadConfig()).emails;
+  return {
+    type,
+    accId: id,
+    isAccount: !noAccounts.has(type),
+    contacts,
+    idSet: new Set(contacts.map((contact) => contact.id)),
+    emailSet: new Set(addresses.filter((address) => address && !own.includes(address))),
+    ...(eventSends && { eventSends }),
+  };
+}
+
+type Candidate = SourceMail & { tbl: MailTable };
+
+/** The test of a page that has no index to ask. Without a context, for a person, a mail's company is not worked out. */
+function scopeTest({ accId, idSet, emailSet }: RecordScope, context: MailContext | undefined): (mail: Candidate) => boolean {
+  const domains = [...new Set([...emailSet].map((address) => address.slice(address.lastIndexOf('@'))))];
+  /** Header lines are dear to take apart, so only those are that name one of the record's domains. */
+  function carriesAddress(mail: Candidate): boolean {
+    const { from, fromAddr, addr, contactEmail, email, to, cc, bcc } = mail;
+    const lines = [from, fromAddr, addr, contactEmail, email, to, cc, bcc].join(' ').toLowerCase();
+    return domains.some((domain) => lines.includes(domain)) && addressesOn(mail).some((address) => emailSet.has(address));
+  }
+  return function _scopeHit(mail) {
+    if (idSet.has(mail.contactId ?? '') || mail.companyId === accId || carriesAddress(mail)) return true;
+    return context !== undefined && companyOf(mail, directionOf(mail, mail.tbl), context) === accId;
+  };
+}
+
+async function walkFor(app: App, scope: RecordScope): Promise<ScopedMail[]> {
+  const keeper = app.use(indexKeeper);
+  const _scopeHit = scopeTest(scope, scope.isAccount ? await keeper.context() : undefined);
+  const candidates: Candidate[] = [];
+  const found: ScopedMail[] = [];
+  for (const tbl of mailTables) {
+    await eachInSteps(await mailRows(app.store, tbl), (row) => {
+      const mail = Object.assign(row, { tbl });
+      candidates.push(mail);
+      if (isListed(mail, tbl) && _scopeHit(mail)) found.push({ tbl, id: mail.id, at: timeOf(mail) });
+    });
+  }
+  keeper._mxShadowAccount(scope.type, { acct: scope.accId, contacts: scope.idSet, addrs: scope.emailSet }, candidates, _scopeHit);
+  return found;
+}
+
+/** What went out or came in, the user's own sends once; the newest first. */
+export async function mailInScope(app: App, scope: RecordScope): Promise<ScopedMail[]> {
+  const readSet = await app.use(indexKeeper)._mxReadSet(scope.accId, scope.emailSet, scope.idSet);
+  return sortInSteps<ScopedMail>(readSet ? readSet.mails.filter(({ bok }) => bok) : await walkFor(app, scope), newestFirst);
+}
+
+const plainSubject = ({ subject = '' }: AnyMail): string =>
+  subject
+    .toLowerCase()
+    .replace(/^(?:\s*(?:re|fwd?|aw)\s*:)+/, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+/** A mail is an event's when it was sent for it, answers what was, or has the subject of that. */
+export function eventTest(eventId: string, sends: readonly AnyMail[]): (mail: AnyMail) => boolean {
+  const messageIds = new Set(sends.flatMap(({ messageId = '' }) => bareMessageId(messageId) || []));
+  const subjects = new Set(sends.flatMap((send) => plainSubject(send) || []));
+  return function _evRelevant(mail) {
+    const answered = `${mail.references ?? ''} ${mail.inReplyTo ?? ''}`.split(/\s+/).map(bareMessageId);
+    return (
+      [mail.eventId, mail.companyId].includes(eventId) || answered.some((id) => messageIds.has(id)) || subjects.has(plainSubject(mail))
+    );
+  };
+}

@@ -1,0 +1,31 @@
+import type { Config } from '#core/shared/config.ts';
+
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** HTML or plain text; `{{org_logo}}` stands for the logo. */
+    signature: string;
+    /** The organization's logo as a data address, and the address of one that is hosted. */
+    orgLogo: string;
+    orgLogoUrl: string;
+  }
+}
+export type Signing = Pick<Config, 'signature' | 'orgLogo' | 'orgLogoUrl'>;
+
+export const logoToken = '{{org_logo}}';
+
+/** The logo that a mail shows; empty when there is none. */
+export function logoOf({ orgLogo, orgLogoUrl }: Signing): string {
+  return orgLogoUrl?.trim() || orgLogo || '';
+}
+
+/** The saved signature with the logo in its place, or above it where it names none; empty when none is saved. */
+export function signatureHtml(config: Signing): string {
+  const saved = config.signature?.trim() ?? '';
+  if (!saved) return '';
+  // An address in angle brackets is no tag.
+  const isHtml = /<[a-z][a-z0-9]*[\s/>]/i.test(saved);
+  const written = isHtml ? saved : saved.replaceAll('<', '&lt;').replace(/\r?\n/g, '<br>');
+  const source = logoOf(config).replaceAll('"', '%22');
+  const logo = source && `<img src="${source}" alt="Logo" style="max-height:60px;border:0;display:block;margin-bottom:6px">`;
+  return saved.includes(logoToken) ? written.replaceAll(logoToken, () => logo) : logo + written;
+}
