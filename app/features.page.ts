@@ -20,6 +20,7 @@ import '#frame/settings/page/index.ts';
 import '#frame/themes/page/index.ts';
 import '#frame/windows/page/index.ts';
 import '#mail/capture/page/index.ts';
+import '#mail/composer/page/index.ts';
 import '#mail/inbox/page/index.ts';
 import '#mail/mailbox/page/index.ts';
 import '#packs/showings/page/index.ts';

@@ -30,6 +30,7 @@ import { reports } from '#insight/reports/server/index.ts';
 import { capture } from '#mail/capture/server/index.ts';
 import { inbox } from '#mail/inbox/server/index.ts';
 import { filing } from '#mail/filing/server/index.ts';
+import { composer } from '#mail/composer/server/index.ts';
 import { life } from '#mail/life/server/index.ts';
 import { mailbox } from '#mail/mailbox/server/index.ts';
 import { engagement } from '#outreach/engagement/server/index.ts';
@@ -78,6 +79,7 @@ export const features: ServerFeature[] = [
   maps,
   reports,
   capture,
+  composer,
   inbox,
   filing,
   life,

@@ -6,14 +6,5 @@ interface Neighbours {
   /** The settings form's copy of the configuration, and what makes the form follow a new mode. */
   _cfgCache: Config;
   _aiModeChanged(): unknown;
-  _mailCompose(mail: {
-    mode: 'new';
-    to: string;
-    subject: string;
-    bodyHtml: string;
-    companyId: string;
-    kind: 'oneoff';
-    source: string;
-  }): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -19,3 +19,8 @@ export function contactStatusOf(text: string): ContactStatus | undefined {
   const wanted = text.trim().toLowerCase();
   return contactStatuses.find((status) => status.toLowerCase() === wanted);
 }
+
+/** Whether a status says that the person asked not to be written to, in any of the ways it was ever stored. */
+export function isOptedOut(status: string | undefined): boolean {
+  return /^(opt[^a-z]?out|remove)$/i.test(status?.trim() ?? '');
+}

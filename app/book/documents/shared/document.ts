@@ -42,6 +42,11 @@ declare module '#core/shared/config.ts' {
 
 /** The file itself: with `inline` in a form that a window can show, and that runs nothing. */
 export const documentFile: Route<{ id: string; inline?: 1 }, unknown> = route('GET', '/api/documents/:id/download');
+/** The file in base64, to be attached to a mail. */
+export const readDocument: Route<{ docId: string }, { ok: true; name: string; mime: string; size: number; data: string }> = route(
+  'GET',
+  '/api/documents/read',
+);
 export interface NewDocument {
   /** The record that it is filed on. */
   entityType: string;

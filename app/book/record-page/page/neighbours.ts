@@ -34,14 +34,11 @@ interface Neighbours {
   _edCreateRoom(type: string, id: string, name: string): unknown;
   /** Walks through the publishing of an account's zone. */
   _zvZoneLaunch(companyId: string): unknown;
-  _mailCompose(mail: { to: string; subject: string; source: string; [option: string]: string }): unknown;
   /** Whether maps are switched on; while they are off no address leaves this computer. */
   _mkOn(): boolean;
   _mkPlace(elementId: string, address: string, options: { padLeft?: number; noZoom?: boolean }): unknown;
   _openEntityEngageModal(mode: 'email', to: string[], roomId?: string): unknown;
   /** The user's own addresses, the first one before all others. */
-  /** The mail that is being answered; null for a new one. */
-  _zvReplyRef: { messageId?: string; references?: string } | null;
   /** The records of the older contact and company pages. */
   currentContactDetail: Fields | null;
   currentCompany: Fields | null;

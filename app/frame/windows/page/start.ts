@@ -2,6 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { followPages, panelOf, shownPanel } from '#core/page/panels.ts';
+import { completePage } from '#core/page/whole-page.ts';
 import { announce, joinBus } from './bus.ts';
 import { composerOptions } from './composer/window.ts';
 import { neighbours } from './neighbours.ts';
@@ -22,13 +23,17 @@ async function openFirst(): Promise<void> {
   await on._openEntityPage(first.type, first.id);
 }
 
-function openComposer(given: { to: string; reply: string }): void {
+async function openComposer(given: { to: string; reply: string }): Promise<void> {
   document.title = 'New email — zovira';
-  if (neighbours._mailCompose) return void neighbours._mailCompose(composerOptions(given));
-  const close = button({ label: 'Close this window', small: true, press: call('_zvWinClose') });
-  document
-    .querySelector('.app')
-    ?.insertAdjacentHTML('afterend', empty({ text: 'The composer could not be opened.', action: close, alert: true }).text);
+  try {
+    await Promise.all([completePage(), on._zvCfgEnsure()]);
+    await on._mailCompose(composerOptions(given));
+  } catch (error) {
+    console.error('[composer]', error);
+    const close = button({ label: 'Close this window', small: true, press: call('_zvWinClose') });
+    const failed = empty({ text: 'The composer could not be opened.', action: close, alert: true });
+    document.querySelector('.app')?.insertAdjacentHTML('afterend', failed.text);
+  }
 }
 
 export function _zvWinClose(): void {

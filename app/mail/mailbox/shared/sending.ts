@@ -6,7 +6,7 @@ export interface SendRequest {
   cc?: string | string[] | undefined;
   bcc?: string | string[] | undefined;
   subject?: string | undefined;
-  /** Its pictures may be `data:` addresses. */
+  /** Its pictures may be `data:` addresses; `{{signature}}` becomes the saved signature. */
   html?: string | undefined;
   text?: string | undefined;
   /** Files, each with `name`, `mime` and its content as `data` in base64: 5 MB each, 10 MB in all. */
@@ -22,6 +22,8 @@ export interface SendRequest {
   inReplyTo?: string | undefined;
   references?: string | undefined;
   fromAccount?: string | undefined;
+  /** The draft that the mail was written in; it leaves the drafts once the mail has gone. */
+  draftId?: string | undefined;
   method?: string | undefined;
   /** The test message of the settings. */
   test?: boolean | undefined;
@@ -32,6 +34,8 @@ export interface SendResult {
   ok: true;
   /** The way that the message took. */
   via?: string;
+  /** It stands on an account's page now. */
+  filed?: boolean;
   /** What did not go with it: files that were too large, recipients that the mail server refused. */
   warning?: string;
   dryRun?: true;

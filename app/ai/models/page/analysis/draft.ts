@@ -9,7 +9,6 @@ import { openDialog } from '#core/page/kit/dialog.ts';
 import { field, textArea } from '#core/page/kit/field.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
-import { neighbours } from '../neighbours.ts';
 
 function runWith(id: string): Note | undefined {
   return Object.values(on._aiaData?.runsByKey ?? {})
@@ -51,7 +50,7 @@ export function _aiaEmailOpen(runId: string): void {
         press: call('_aiaEmailDownload'),
         more: { title: 'As a draft for your mail program' },
       }),
-      ...(neighbours._mailCompose ? [button({ label: 'Open in the composer', kind: 'primary', press: call('_aiaEmailSend') })] : []),
+      button({ label: 'Open in the composer', kind: 'primary', press: call('_aiaEmailSend') }),
     ],
   });
 }
@@ -98,15 +97,9 @@ export async function _aiaEmailSend(): Promise<void> {
   const { subject, body } = draft();
   const { email: to } = await _aiaEmailResolveTo(body);
   const { entityType, entityId = '' } = on._aiaData ?? {};
-  if (!neighbours._mailCompose)
-    return void on.showToast({
-      kind: 'error',
-      title: 'The composer is not available here',
-      msg: 'Download the draft and open it in your mail program.',
-    });
   document.querySelector<HTMLDialogElement>('#aiaEmailOverlay')?.close();
   const bodyHtml = html`${body}`.text.replaceAll('\n', '<br>');
-  neighbours._mailCompose({
+  await on._mailCompose({
     mode: 'new',
     to,
     subject,

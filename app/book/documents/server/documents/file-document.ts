@@ -11,7 +11,8 @@ import { safeFileName } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { isTableName, newId, tableName } from '#core/shared/records.ts';
 import { _docCategoryOf } from '../../shared/document-category.ts';
-import { documentFile, fileDocument, removeDocument, type Document, type NewDocument } from '../../shared/document.ts';
+import { largestFile } from '#mail/composer/shared/compose.ts';
+import { documentFile, fileDocument, readDocument, removeDocument, type Document, type NewDocument } from '../../shared/document.ts';
 import { isText } from '../../shared/file-kind.ts';
 import { asDownload, asShown } from './inline.ts';
 import { searchable } from './searchable.ts';
@@ -76,6 +77,14 @@ export const answerFiling: Answered[] = [
     const found = await findFile(app, id);
     if (found instanceof Reply) return found;
     return inline ? asShown(found.path, found.name, found.document.mimeType) : asDownload(found.name, createReadStream(found.path));
+  }),
+  answer(readDocument, { docId: z.string() }, async ({ docId }, app) => {
+    const found = await findFile(app, docId);
+    if (found instanceof Reply) return found;
+    const { name, path, document } = found;
+    if ((await stat(path)).size > largestFile) return refuse(413, `${name} is over 5 MB`);
+    const bytes = await readFile(path);
+    return { ok: true, name, mime: document.mimeType || 'application/octet-stream', size: bytes.length, data: bytes.toString('base64') };
   }),
   answer(
     fileDocument,

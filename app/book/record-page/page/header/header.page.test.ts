@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from '../neighbours.ts';
 import { openBoard, section } from '../testing.ts';
 
 const toasts = (): string[] => [...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent);
@@ -123,16 +122,14 @@ test('a lead’s head tells what became of the mail to them, and writes to them'
   expect(line()).toBe('5 1 click · 2 sent');
 
   on._entityDetailState!.record['email'] = 'ann@sea.example';
+  const compose = vi.spyOn(on, '_mailCompose').mockResolvedValue().mockRejectedValueOnce(new Error('broken'));
   await on._zvLeadEmail('b-1');
   expect(toasts().at(-1)).toBe('The email could not be opened');
-  const compose = (neighbours._mailCompose = vi.fn());
+  compose.mockClear();
   await on._zvLeadEmail('b-1');
   await on._zvLeadEmail('other');
-  delete neighbours._mailCompose;
-  expect(compose.mock.calls.map(([{ to, leadId }]) => [to, leadId])).toEqual([
-    ['ann@sea.example', 'b-1'],
-    ['', 'other'],
-  ]);
+  expect(compose.mock.calls.map(([mail]) => mail?.to)).toEqual(['ann@sea.example', '']);
+  compose.mockRestore();
   await on._entityDetailRefresh();
   await vi.waitFor(() => expect(line()).toBe('— nothing sent yet'));
 });

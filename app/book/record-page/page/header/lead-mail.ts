@@ -6,7 +6,6 @@ import { counted } from '#core/shared/counted.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { trackingSummary, type TrackingSummary } from '#outreach/tracking/shared/tracking.ts';
 import { leadAge } from '../marks/age.ts';
-import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
 
 type Known = Partial<Pick<TrackingSummary, 'sends' | 'opens' | 'clicks'>>;
@@ -41,9 +40,9 @@ export function leadStats(record: Fields): Html {
     ${age && html`<div data-rc-stat="1"><dt>Came in</dt><dd><span class="cut">${age}</span></dd></div>`}`;
 }
 
-/** Offers to write to the lead, where there is a composer. */
+/** Offers to write to the lead. */
 export function leadButton({ type, id }: Pick<PageState, 'type' | 'id'>): Html | '' {
-  return type === 'lead' && neighbours._mailCompose ? button({ label: 'Email', icon: 'mail', press: call('_zvLeadEmail', id) }) : '';
+  return type === 'lead' ? button({ label: 'Email', icon: 'mail', press: call('_zvLeadEmail', id) }) : '';
 }
 
 /** Has the lead's mail counted anew when the page is next drawn. */
@@ -56,8 +55,7 @@ export async function _zvLeadEmail(id: string): Promise<void> {
   const open = on._entityDetailState;
   const to = open?.type === 'lead' && open.id === id ? firstText(open.record, 'email') : '';
   try {
-    if (!neighbours._mailCompose) throw new Error('the composer is not loaded');
-    await neighbours._mailCompose({ to, subject: '', entityType: 'lead', entityId: id, leadId: id, source: 'lead_page' });
+    await on._mailCompose({ to, subject: '', source: 'lead_page' });
     _zvLeadTrkReset(id);
   } catch (error) {
     on.showToast({ kind: 'error', title: 'The email could not be opened', msg: (error as Error).message });

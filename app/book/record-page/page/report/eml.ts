@@ -1,7 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { ask } from '#core/page/ask.ts';
 import { saveEml } from '../../shared/report-routes.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** The id of the mail that was built last, by which its file is known again when it is imported. */
 export let _zvLastEmlMid = '';
@@ -20,7 +19,7 @@ function from(): string[] {
 
 /** Ties the mail to the one it answers; nothing for a new mail. */
 function thread(): string[] {
-  const { messageId = '', references = '' } = neighbours._zvReplyRef ?? {};
+  const { messageId = '', references = '' } = on._zvReplyRef ?? {};
   const id = inOneLine(messageId);
   if (!id) return [];
   const parent = id.startsWith('<') ? id : `<${id}>`;

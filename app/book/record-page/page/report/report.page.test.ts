@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from '../neighbours.ts';
 import { openBoard } from '../testing.ts';
 
 const text = (): string => document.querySelector('#companyReport .dialog-body')?.textContent ?? '';
@@ -36,13 +35,13 @@ test('a built mail says who it is from, and which mail it answers', () => {
 
   on._inboxMeEmails = ['Me@harlow.example'];
   on._zvPeopleInfo = { 'me@harlow.example': { name: 'Ada "Ace" King\r\nBcc: x@x.example' } };
-  neighbours._zvReplyRef = { messageId: 'a@b', references: '<first@b>\r\n <a@b>' };
+  on._zvReplyRef = { messageId: 'a@b', references: '<first@b>\r\n <a@b>' };
   expect(headers().filter((line) => /^(From|In-Reply|Refer|Bcc)/.test(line))).toEqual([
     'From: Ada Ace King Bcc: x@x.example <Me@harlow.example>',
     'In-Reply-To: <a@b>',
     'References: <first@b>  <a@b>',
   ]);
-  neighbours._zvReplyRef = { messageId: '<c@d>' };
+  on._zvReplyRef = { messageId: '<c@d>' };
   expect(headers().at(-2)).toBe('References: <c@d>');
   vi.useRealTimers();
 });

@@ -3,7 +3,6 @@ import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { mailtoAddress } from '#mail/mailbox/shared/mailto.ts';
-import { neighbours } from '../neighbours.ts';
 import { lines } from './card-lines.ts';
 
 export interface NewMail {
@@ -11,22 +10,12 @@ export interface NewMail {
   bodyHtml: string;
 }
 
-/** Opens a new mail in the composer, filed with the company that is open; false when there is no composer, or it fails. */
-export function composeShare(mail: NewMail): boolean {
-  if (!neighbours._mailCompose) return false;
+/** Opens a new mail in the composer, filed with the company that is open; false when the composer fails. */
+export async function composeShare(mail: NewMail): Promise<boolean> {
   const open = on._entityDetailState;
   const companyId = open?.type === 'company' ? open.id : '';
-  neighbours._zvReplyRef = null;
   try {
-    neighbours._mailCompose({
-      hash: `__compose__${Date.now().toString(36)}`,
-      mode: 'new',
-      to: '',
-      ...mail,
-      companyId,
-      kind: 'oneoff',
-      source: 'share',
-    });
+    await on._mailCompose({ mode: 'new', to: '', ...mail, companyId, kind: 'oneoff', source: 'share' });
     return true;
   } catch (error) {
     console.warn('[share] the composer did not open:', error);
@@ -35,12 +24,12 @@ export function composeShare(mail: NewMail): boolean {
 }
 
 /** Writes the open record's card into a new mail; without the composer in the system's mail program. */
-export function _zvShareEmail(): void {
+export async function _zvShareEmail(): Promise<void> {
   const card = lines(on._entityDetailState?.record ?? {});
   const [subject] = card;
   if (!subject) return;
   const bodyHtml = html`<p>${card.map((line, at) => html`${at > 0 && html`<br>`}${line}`)}</p>`.text;
-  if (composeShare({ subject, bodyHtml })) return;
+  if (await composeShare({ subject, bodyHtml })) return;
   Object.assign(document.createElement('a'), { href: mailtoAddress({ subject, body: card.join('\n') }) }).click();
   // No page can tell whether there is such a program.
   showToast({

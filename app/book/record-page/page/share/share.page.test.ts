@@ -58,10 +58,11 @@ test('a record’s card is written into a new mail', () => {
   expect(mails).toHaveLength(1);
 });
 
-test('where the composer does not open, the text can be copied in case no mail program does either', () => {
+test('where the composer does not open, the text can be copied in case no mail program does either', async () => {
   const open = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementationOnce(() => {});
-  delete neighbours['_mailCompose'];
-  on._zvShareEmail();
+  vi.spyOn(console, 'warn').mockReturnValueOnce();
+  neighbours['_mailCompose'] = () => Promise.reject(new Error('broken'));
+  await on._zvShareEmail();
   expect(open).toHaveBeenCalled();
   expect(document.querySelector('#toasts')?.textContent).toContain('Copy the text');
 });

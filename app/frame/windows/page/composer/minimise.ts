@@ -1,8 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { ask } from '#core/page/ask.ts';
 import { showToast } from '#core/page/toast.ts';
-import { autoDrafts } from '../../shared/auto-drafts.ts';
-import { neighbours } from '../neighbours.ts';
+import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { _zvDockAdd, _zvDockRemove } from '../shelf/shelf.ts';
 
 const hiddenDrawer = 'compose-live';
@@ -32,8 +31,8 @@ export function _composeRestore(): void {
 /** A reply is written in a pane that is drawn again as the user moves on, so its draft is saved and waits on the shelf. */
 export async function _composeMinimizeInline(): Promise<void> {
   const label = composerLabel();
-  const id = (await neighbours._mailDraftAutosave?.()) ?? neighbours._mailDraftId;
-  neighbours._inboxComposeClose?.();
+  const id = await on._mailDraftAutosave();
+  if (!(await on._inboxComposeClose())) return;
   if (id) _zvDockAdd(`draft-${id}`, 'pencil', label, () => _zvDockOpenDraft(id));
   else showToast({ kind: 'info', title: 'Nothing to keep', msg: 'The draft was empty, so there is nothing to dock.' });
 }
@@ -47,7 +46,7 @@ export async function _zvDockOpenDraft(id: string): Promise<boolean> {
   }
   const pending = answer.drafts.filter(({ status }) => status === 'pending');
   on._inboxDraftsCache = pending;
-  if (pending.some((draft) => String(draft.id) === String(id))) neighbours._inboxOpenDraft?.(id);
+  if (pending.some((draft) => String(draft.id) === String(id))) await on._inboxOpenDraft(id);
   else showToast({ kind: 'info', title: 'Draft not found', msg: 'It may have been sent or deleted — check the Drafts tab.' });
   return true;
 }

@@ -1,6 +1,8 @@
 import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { showToast } from '#core/page/toast.ts';
+import type { ComposeMode, ComposeOptions } from '#mail/composer/shared/compose.ts';
+import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { randomText } from '../bus.ts';
 import { _zvPopWindow } from '../pop-window.ts';
 
@@ -11,11 +13,11 @@ const composerAddress = '/?zvwin=inbox&zvrole=composer&zvcompose=1';
 /** The thread and the recipients that travel to the composer's window; what was typed stays. */
 interface Reply {
   hash: string;
-  mode: string;
+  mode: ComposeMode;
   to: string;
   companyId: string;
   title: string;
-  msgs: unknown[];
+  msgs: InboxMessage[];
   ids: string[];
   meEmails: string[];
   peopleInfo: object;
@@ -25,7 +27,7 @@ interface Reply {
   at: number;
 }
 
-function replyOf(hash: string, mode: string, to: string): Reply {
+function replyOf(hash: string, mode: ComposeMode, to: string): Reply {
   const { title = '', msgs = [], ids = [] } = on._inboxThreadData[hash] ?? {};
   return {
     hash,
@@ -62,7 +64,7 @@ function sweep(except: string): void {
 }
 
 /** Opens a reply in a window of its own; false when it must be written here. */
-export function _zvComposeReplyPopOut(hash: string, mode = 'reply', to = ''): boolean {
+export function _zvComposeReplyPopOut(hash: string, mode: ComposeMode = 'reply', to = ''): boolean {
   const token = `r${Date.now().toString(36)}${randomText(5)}`;
   const key = keyStart + token;
   keep(key, JSON.stringify(replyOf(hash, mode, to)));
@@ -86,7 +88,7 @@ export function _zvComposePopOut(_button?: Element): void {
 }
 
 /** What the composer of a window of its own begins with. */
-export function composerOptions({ to, reply: token }: { to: string; reply: string }): Record<string, unknown> {
+export function composerOptions({ to, reply: token }: { to: string; reply: string }): ComposeOptions {
   const reply = token ? read(keyStart + token) : undefined;
   const fresh = `__compose__${Date.now().toString(36)}`;
   if (!reply) return { mode: 'new', hash: fresh, to, title: '', companyId: '', kind: 'oneoff', source: 'popout' };

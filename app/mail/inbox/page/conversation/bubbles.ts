@@ -1,5 +1,5 @@
 /** Turns as bubbles: a chat with the oldest on top, or the threaded view's turns in their companies' colours. */
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html, trusted } from '#core/page/html.ts';
 import { avatar } from '#core/page/kit.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
@@ -8,7 +8,6 @@ import { _inboxDomColor, _msgColorFor, _zvTurnPrimeDom, type Colours, pairInForc
 import { _msgDisplayName, photoOf, userName } from './identity.ts';
 import { _inboxBubbleStyle, _msgBubbleLook, _zvBubbleBorderCss, type BubbleLook } from './looks.ts';
 import { _zvDropDeadDecor, _zvNoteIsRich, _zvRichNormalize, _zvStripEmbeddedHistoryHtml, linked, namesRemote } from './mail-html.ts';
-import { neighbours } from './neighbours.ts';
 import { _emailImgBar, showsPictures } from './trust.ts';
 import type { NamedTurn } from './turns.ts';
 
@@ -122,9 +121,9 @@ const longestRich = 120_000;
 
 /** A message's own part as HTML, where it is designed and leaves something to see. */
 async function designOf(id: string): Promise<{ markup: string; mine: boolean } | undefined> {
-  const { html: fetched = '', own = false, mine = false } = (await neighbours._zvQuoteFetchHtmlX?.(id)) ?? {};
+  const { html: fetched, own, mine = false } = await on._zvQuoteFetchHtmlX(id);
   const measured = fetched.replace(/data:image\/[\w.+-]+;base64,[\w+/=]+/g, '');
-  const isDesigned = own || mine ? _zvNoteIsRich(fetched) : neighbours._zvHtmlIsRich?.(fetched);
+  const isDesigned = own || mine ? _zvNoteIsRich(fetched) : on._zvHtmlIsRich(fetched);
   if (!isDesigned || measured.length > longestRich) return undefined;
   const markup = _zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(fetched));
   return markup ? { markup, mine } : undefined;

@@ -91,15 +91,14 @@ export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: strin
   const { contactId = '', status } = inbox._zvPeopleInfo[email] ?? {};
   const org = isFreeMail(domainOf(email)) ? '' : _zvOrgOfDomain(domainOf(email));
   const entries: MenuEntry[] = [
-    { label: 'Write a mail', icon: 'mail', run: () => neighbours._inboxComposeTo?.(email) },
+    { label: 'Write a mail', icon: 'mail', run: () => on._inboxComposeTo(email) },
     { label: 'Find on LinkedIn', icon: 'search', run: () => _zvLinkedInFind(name, org, 'person') },
   ];
   if (contactId) entries.push({ label: 'Rename…', icon: 'pencil', run: () => neighbours._inboxRenameContact?.(contactId, name) });
   if (contactId && mayMoveHere(email)) entries.push({ label: 'Move to this account', icon: 'move', run: () => moveHere(email, contactId) });
   if (contactId && on._zvUiMode() !== 'life')
     entries.push({ label: 'Enroll in a sequence…', icon: 'steps', run: () => offerSequences(anchor, contactId, name) });
-  if (status !== 'opt-out')
-    entries.push('line', { label: 'Opt out', icon: 'ban', danger: true, run: () => neighbours._inboxOptOut?.(email) });
+  if (status !== 'opt-out') entries.push('line', { label: 'Opt out', icon: 'ban', danger: true, run: () => on._inboxOptOut(email) });
   openMenu(anchor, entries, name, 'end');
 }
 
@@ -159,7 +158,7 @@ async function offerSequences(anchor: Element, contactId: string, name: string):
 }
 
 export function _inboxEnrollPressed(contactId: string, pressed: HTMLButtonElement): void {
-  neighbours._inboxEnrollGo?.(contactId, pressed);
+  on._inboxEnrollGo(contactId, pressed);
 }
 
 /** Offers the sequences for whom a conversation is with. */

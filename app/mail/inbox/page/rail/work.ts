@@ -14,7 +14,7 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { activitiesFor, activityList, settleActivity } from '#day/calendar/shared/activity-routes.ts';
-import { autoDrafts } from '#frame/windows/shared/auto-drafts.ts';
+import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { _zvBareAddr } from '../../shared/turns/names.ts';
 import { isAccountKey } from '../conversation/context.ts';
 import { _mailCounterparty } from '../conversation/identity.ts';

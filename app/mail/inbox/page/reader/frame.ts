@@ -36,7 +36,7 @@ function followLink(press: MouseEvent): void {
   const link = (press.target as Element).closest?.<HTMLAnchorElement>('a[href]');
   if (!link || press.defaultPrevented || press.button > 1) return;
   press.preventDefault();
-  if (link.protocol === 'mailto:') neighbours._inboxComposeTo?.(link.href);
+  if (link.protocol === 'mailto:') on._mailComposeLink(link.href);
   else if (/^(?:https?|tel):/i.test(link.getAttribute('href') ?? '')) window.open(link.href, '_blank', 'noopener');
 }
 

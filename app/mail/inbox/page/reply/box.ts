@@ -10,7 +10,6 @@ import { _inboxCleanSubject } from '../../shared/turns/threads.ts';
 import { messagesOf, openAccount } from '../conversation/context.ts';
 import { photoOf } from '../conversation/identity.ts';
 import { _zvNlToBr, wordsOf } from '../conversation/mail-html.ts';
-import { neighbours } from '../conversation/neighbours.ts';
 import { _zvEnrichPeople } from '../conversation/people.ts';
 import { _zvCoLogoPrefetch } from './logos.ts';
 import { _msgFirstNames, _msgRecipients, _msgvPerson, newestOf, type Recipient } from './recipients.ts';
@@ -52,7 +51,7 @@ export function _msgvSubject(hash: string): string {
 
 export function _msgvLineLead(): string {
   const leads = { threaded: 'Replies with the conversation', messages: 'Replies as a bubble', raw: 'Replies plainly' };
-  return leads[neighbours._zvReplyStyle?.() ?? 'threaded'];
+  return leads[on._zvReplyStyle()];
 }
 
 export function say(hash: string, words: string, tone: 'muted' | 'red' | 'green' | 'amber' = 'muted'): void {
@@ -133,8 +132,8 @@ export function _msgvBody(hash: string): { text: string; html: string } {
 
 export function _msgvClear(hash: string): void {
   partOf(hash, 'msgv_')?.replaceChildren();
-  neighbours._msgvAttList?.(hash).splice(0);
-  neighbours._msgvAttRender?.(hash);
+  on._msgvAttList(hash).splice(0);
+  on._msgvAttRender(hash);
 }
 
 export function _msgvKey(press: KeyboardEvent, hash: string): void {
@@ -148,7 +147,7 @@ export function _msgvKey(press: KeyboardEvent, hash: string): void {
 /** Opens the composer's insert menu at the pointer, aimed at the box. */
 export function _msgvCtx(press: MouseEvent, hash: string): void {
   press.preventDefault();
-  neighbours._evtInsertMenuAt?.(press, `msgv_${hash}`);
+  on._evtInsertMenuAt(press, `msgv_${hash}`);
 }
 
 /** Hands the recipients to the full composer, in a window of its own where it can; what was typed stays here. */
@@ -157,7 +156,7 @@ export function _msgvOpenComposer(hash: string): void {
     .map(({ email }) => email)
     .join(', ');
   if (!on._zvComposeFrame && on._zvComposeReplyPopOut(hash, 'reply', to)) return;
-  neighbours._mailCompose?.({ hash, mode: 'reply', companyId: openAccount(), ...(to && { to }) });
+  on._mailCompose({ hash, mode: 'reply', companyId: openAccount(), ...(to && { to }) });
 }
 
 /** The quick replies step aside while the composer is open. */
@@ -212,7 +211,7 @@ function carryOver(hash: string, ids: string[]): void {
   const isBegun = _msgvBody(old).html !== '';
   const [from, to] = [partOf(old, 'msgv_'), partOf(hash, 'msgv_')];
   to?.append(...(from?.childNodes ?? []));
-  neighbours._msgvAttList?.(hash).push(...(neighbours._msgvAttList(old).splice(0) ?? []));
+  on._msgvAttList(hash).push(...on._msgvAttList(old).splice(0));
   // Words that were written for some people don't go to others unasked.
   if (isBegun || earlier.isAddressed) Object.assign(replyOf(hash), { to: earlier.to, isAddressed: true });
   replies.delete(old);
@@ -239,7 +238,7 @@ export function mountReply(pane: HTMLElement, hash: string): void {
   if (shown === form) return;
   shown?.remove();
   pane.append(form);
-  neighbours._msgvAttRender?.(hash);
+  on._msgvAttRender(hash);
   void _zvCoLogoPrefetch(messagesOf(hash));
   const box = partOf(hash, 'msgv_');
   if (wasWriting && box) getSelection()?.setPosition(box, box.childNodes.length);
@@ -247,5 +246,5 @@ export function mountReply(pane: HTMLElement, hash: string): void {
 
 /** The composer's tools for a quick reply. */
 export function _msgvTool(tool: 'attach' | 'draft', hash: string): void {
-  (tool === 'attach' ? neighbours._msgvAttPick : neighbours._msgvAiDraft)?.(hash);
+  void (tool === 'attach' ? on._msgvAttPick : on._msgvAiDraft)(hash);
 }

@@ -2,6 +2,7 @@
  * The conversation that a reply carries under it, and the footer of its people. It goes out by mail: inline styles and
  * presentation tables, no scripts and no SVG.
  */
+import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html, trusted } from '#core/page/html.ts';
 import { initials } from '#core/page/kit.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
@@ -15,7 +16,6 @@ import { _inboxDomColor, _zvTurnPrimeDom, _zvTurnsPrimeDom, channelsOf, pairInFo
 import { messagesOf } from '../conversation/context.ts';
 import { _zvOrgOfDomain, _zvSelfEmailFor, isOwnDomain, userName } from '../conversation/identity.ts';
 import { _zvDropDeadDecor, _zvRichNormalize, _zvStripEmbeddedHistoryHtml } from '../conversation/mail-html.ts';
-import { neighbours } from '../conversation/neighbours.ts';
 import { showsPictures } from '../conversation/trust.ts';
 import { _mailThreadTurns, type NamedTurn } from '../conversation/turns.ts';
 import { inbox } from '../state.ts';
@@ -168,6 +168,6 @@ export function _zvThreadQuoteHtml(msgs: Messages, richMap: Record<string, strin
 export function _zvQuoteRefreshPeople(hash: string): void {
   const footer = document.querySelector('#inbCmpBody2 [data-zv-pplfooter]');
   const valueOf = (id: string): string => (document.getElementById(id) as HTMLInputElement | null)?.value ?? '';
-  const from = valueOf('inbCmpFrom2') || neighbours._mailFromSel;
+  const from = valueOf('inbCmpFrom2') || on._mailFromSel;
   if (footer) footer.innerHTML = _zvPeopleFooterHtml(messagesOf(hash), [valueOf('inbCmpTo2'), valueOf('inbCmpCc2')], from);
 }

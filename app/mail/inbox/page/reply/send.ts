@@ -18,7 +18,7 @@ import { _msgvCompanyId, fileNewPeople, newestOf } from './recipients.ts';
 
 /** The saved signature as the composer inserts it, and its plain twin. */
 export async function _msgvSigParts(): Promise<{ html: string; text: string }> {
-  const block = (await neighbours._mailSignatureHtml?.()) ?? '';
+  const block = await on._mailSignatureHtml();
   return { html: block, text: wordsOf(block) };
 }
 
@@ -48,12 +48,12 @@ export async function _msgvBuild(hash: string): Promise<BuiltReply | { ok: false
   const [note, context, newest] = [_msgvBody(hash), _inboxThreadData[hash], newestOf(hash)];
   if (!to.length) return { ok: false, err: 'norecipient' };
   if (!note.html || !context || !newest) return { ok: false, err: 'empty' };
-  const style = neighbours._zvReplyStyle?.() ?? 'threaded';
+  const style = on._zvReplyStyle();
   // In the Messages look the user's details ride in the footer.
   const isSigned = style !== 'messages' && !note.html.includes('data-zv-sig');
   const [signature, richMap] = await Promise.all([
     isSigned ? _msgvSigParts() : { html: '', text: '' },
-    style === 'raw' ? {} : neighbours._zvQuoteRichMap?.(context, 8),
+    style === 'raw' ? {} : on._zvQuoteRichMap(context, 8),
     _zvCoLogoPrefetch(context.msgs),
     _zvEnrichPeople([...to, _zvSelfEmailFor(context.msgs)]),
   ]);
@@ -120,10 +120,10 @@ async function dispatch(hash: string, handedOff: boolean, deliver: (reply: Built
 export function _msgvSend(hash: string): Promise<void> {
   return dispatch(hash, false, async ({ to, subject, html: markup, text, answers, inReplyTo, references }) => {
     say(hash, 'Sending…', 'amber');
-    const mail = { to, subject, html: markup, text, inReplyTo, references, attachments: neighbours._msgvAttList?.(hash) };
+    const mail = { to, subject, html: markup, text, inReplyTo, references, attachments: on._msgvAttList(hash) };
     const filing = { companyId: _msgvCompanyId(hash), contactEmail: to[0], kind: 'reply', source: 'quick-reply' };
     const fromAccount = _zvSelfEmailFor(messagesOf(hash));
-    const answer = await neighbours._mailSend?.({ ...mail, ...filing, fromAccount }, { answers: { id: answers, mode: 'reply' } });
+    const answer = await on._mailSend({ ...mail, ...filing, fromAccount }, { answers: { id: answers, mode: 'reply' } });
     if (answer?.ok) say(hash, `Sent to ${to.join(', ')}`, 'green');
     else if (answer?.declined) _msgvStatus(hash);
     else say(hash, answer?.error || 'Send failed', 'red');
@@ -132,13 +132,13 @@ export function _msgvSend(hash: string): Promise<void> {
 }
 
 async function saveFile(hash: string, { to, subject, html: markup, inReplyTo, references }: BuiltReply): Promise<void> {
-  const composers = neighbours._mailAtts;
-  neighbours._zvReplyRef = inReplyTo ? { messageId: inReplyTo, references } : null;
-  neighbours._mailAtts = neighbours._msgvAttList?.(hash);
+  const composers = on._mailAtts;
+  on._zvReplyRef = inReplyTo ? { messageId: inReplyTo, references } : null;
+  on._mailAtts = on._msgvAttList(hash);
   try {
     await neighbours._ddBuildAndDownloadEml!(to.join(', '), subject, markup, '', { reply: true });
   } finally {
-    neighbours._mailAtts = composers;
+    on._mailAtts = composers;
   }
 }
 

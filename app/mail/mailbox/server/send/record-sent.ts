@@ -15,7 +15,7 @@ export async function recordSent(
   { kind, source, companyId, contactId, ...asked }: SendRequest,
   message: MailToSend,
   sent: Sent,
-): Promise<void> {
+): Promise<EmailSend> {
   const { store, use } = app;
   const context = await use(mailFiling)._mailCtxCached(app.loadConfig());
   const email = _emailHeaderAddrs(asked.contactEmail || message.to.join())[0]?.email ?? '';
@@ -49,6 +49,7 @@ export async function recordSent(
   row.attachments = await keepFiles(app, row.id, message);
   await store.put('email_send', row);
   app.broadcast({ type: 'mail_changed' });
+  return row;
 }
 
 /** The files lie beside the record; pictures of the text stay in its HTML. */

@@ -1,8 +1,12 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import type { Config } from '#core/shared/config.ts';
+import { _mailHappened } from '../../shared/message.ts';
 import type { MailToSend, Sent } from '../../shared/outgoing.ts';
 import { sendEmail, sendReady, type SendRequest, type SendResult } from '../../shared/sending.ts';
+import { signatureHtml } from '../../shared/signature.ts';
+import { textOfHtml } from '../mime/parse-message.ts';
 import { bareMessageId } from '../sync/stored-mail.ts';
 import { accountEmail } from './account-email.ts';
 import { _sanitizeAtts } from './attachments.ts';
@@ -28,6 +32,7 @@ const request = z.object({
   inReplyTo: text,
   references: text,
   fromAccount: text,
+  draftId: text,
   method: text,
   test: z.boolean().optional(),
   dryRun: z.boolean().optional(),
@@ -50,15 +55,30 @@ function wouldSend(app: App, { method: asked }: SendRequest): SendResult {
 }
 
 async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: false; error: string }> {
-  const message = messageOf(asked);
-  const sent = await _sendEmailDirect(app, app.loadConfig(), message);
+  const config = app.loadConfig();
+  const message = messageOf({ ...asked, ...withSignature(asked, config) });
+  const sent = await _sendEmailDirect(app, config, message);
   if (!sent.ok) return sent;
   // The mail has gone: whatever happens now must not make the user send it again.
-  await recordSent(app, asked, message, sent).catch((error: Error) =>
-    app.log(`[mail] a sent mail could not be put on file: ${error.message}`),
-  );
+  const [filed] = await Promise.all([
+    recordSent(app, asked, message, sent).catch((error: Error) => app.log(`[mail] a sent mail could not be put on file: ${error.message}`)),
+    consumeDraft(app, asked.draftId).catch((error: Error) => app.log(`[mail] a sent draft could not be removed: ${error.message}`)),
+  ]);
   const warning = missing(asked, message, sent);
-  return { ok: true, via: sent.via, ...(warning && { warning }) };
+  return { ok: true, via: sent.via, filed: Boolean(filed?.companyId), ...(warning && { warning }) };
+}
+
+const signatureToken = /\{\{\s*signature\s*\}\}/gi;
+
+function withSignature({ html, text }: SendRequest, config: Config): Pick<SendRequest, 'html' | 'text'> {
+  const signature = signatureHtml(config);
+  return { html: html?.replace(signatureToken, () => signature), text: text?.replace(signatureToken, () => textOfHtml(signature)) };
+}
+
+/** The sent mail has a row of its own; the draft that it was written in goes. */
+async function consumeDraft({ store }: App, id = ''): Promise<void> {
+  const draft = id ? store.get('email_send', id) : null;
+  if (draft && !_mailHappened(draft)) await store.remove('email_send', id);
 }
 
 function messageOf({

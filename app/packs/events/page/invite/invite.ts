@@ -3,11 +3,9 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { openDialog, row } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { route, type Route } from '#core/shared/route.ts';
+import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { changeProspects, type InvitableEvent, invitableEvents } from '../../shared/invites.ts';
 
-const enroll: Route<{ contactIds: string[]; sequenceId: string; force: boolean }, { ok?: true; enrolled?: number; blocked?: number }> =
-  route('POST', '/api/sequence/enroll');
 const dialogId = 'inviteToEvent';
 
 /** Who is being invited, and the events on offer in the order shown. */
@@ -46,7 +44,7 @@ export async function _zvInviteToEvent(contactIds: readonly string[]): Promise<v
 
 /** Sends the invitations to people who are on the event's list by now. */
 async function sendInvites(ids: string[], { name, inviteSeqId }: InvitableEvent): Promise<string> {
-  const answer = await ask(enroll, { contactIds: ids, sequenceId: inviteSeqId, force: true });
+  const answer = await ask(enrollContacts, { contactIds: ids, sequenceId: inviteSeqId, force: true });
   if ('error' in answer && answer.error) throw new Error(answer.error === noServer ? 'enroll failed' : answer.error);
   const { enrolled = ids.length, blocked = 0 } = answer as { enrolled?: number; blocked?: number };
   return `${enrolled} enrolled in ${name} invites${blocked > 0 ? ` · ${blocked} blocked` : ''}`;

@@ -26,10 +26,10 @@ async function savePdf(note: Note, full: boolean): Promise<void> {
   }
 }
 
-function mailSummary(note: Note): void {
+async function mailSummary(note: Note): Promise<void> {
   const day = when(note);
   const subject = [accountName(), 'meeting summary'].filter(Boolean).join(' — ');
-  const opened = composeShare({ subject: `${subject}${day && ` (${day})`}`, bodyHtml: summaryHtml(note).text });
+  const opened = await composeShare({ subject: `${subject}${day && ` (${day})`}`, bodyHtml: summaryHtml(note).text });
   if (!opened) on.showToast({ kind: 'error', title: 'The composer is not available here' });
 }
 

@@ -88,19 +88,15 @@ test('a meeting without a summary shares its words alone', () => {
 });
 
 test('a mail carries the summary without heading and footer; what can’t be done is said', async () => {
-  await on._zvTxShareDo('n1', 'email');
   await on._zvTxShareDo('gone', 'pdf');
   const fetched = vi.spyOn(window, 'fetch').mockResolvedValue(new Response('', { status: 500 }));
   await on._zvTxShareDo('n1', 'pdf');
   fetched.mockRestore();
-  expect(toasts().join(' | ')).toMatch(
-    /composer is not available here.*Could not find that transcript.*No PDF.*the PDF could not be made \(500\)/,
-  );
+  expect(toasts().join(' | ')).toMatch(/Could not find that transcript.*No PDF.*the PDF could not be made \(500\)/);
   const mails: { subject: string; bodyHtml: string }[] = [];
   neighbours['_mailCompose'] = (mail: (typeof mails)[0]) => mails.push(mail);
   await on._zvTxShareDo('n1', 'email');
   expect(mails[0]?.subject).toBe('Marsvik — meeting summary (Jul 30, 2026)');
   expect(mails[0]?.bodyHtml).toMatch(/^<p style="[^"]+">Meeting summary · /);
   expect(mails[0]?.bodyHtml).not.toMatch(/<h1|From zovira/);
-  delete neighbours['_mailCompose'];
 });

@@ -1,0 +1,122 @@
+/** Nothing typed is lost: the open mail is saved after each pause in typing, before it is left, and when its window goes. */
+import { ask } from '#core/page/ask.ts';
+import { unblockPictures } from '#core/page/clean-html.ts';
+import { say } from '#core/page/form-lines.ts';
+import { on } from '#core/page/handlers.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import { showToast } from '#core/page/toast.ts';
+import { discardDraft } from '#mail/inbox/shared/routes.ts';
+import { saveDraft, type WrittenDraft } from '../../shared/routes.ts';
+import { byId } from '../editor/dom.ts';
+import { _zvHtmlToPlain } from '../editor/plain.ts';
+import { _zvComposeStyleHint, noteOf } from '../quote/island.ts';
+import { composer, envelopeOf, inTurn, statusLine, type Writing } from '../state.ts';
+
+const pauseMs = 2000;
+const unsavedKey = 'zovira_unsaved_draft_';
+const notSaved = 'The draft could not be saved';
+
+/** Whether there is anything to keep. A signature counts only where the user asked for the mail to be kept. */
+export function holdsWork({ editor }: Writing, { signed }: { signed?: boolean } = {}): boolean {
+  if (on._mailJustSent) return false;
+  const hasFiles = on._mailAtts.length > 0 || noteOf(editor).querySelector('img') !== null;
+  return hasFiles || noteOf(editor, { signed }).textContent.trim().length >= 3;
+}
+
+function draftOf(writing: Writing): WrittenDraft {
+  const { editor, context, answers, style } = writing;
+  return {
+    ...envelopeOf(writing),
+    body: _zvHtmlToPlain(noteOf(editor, { signed: true }).innerHTML),
+    bodyHtml: unblockPictures(editor.innerHTML),
+    companyId: context.companyId,
+    answers,
+    replyStyle: style,
+  };
+}
+
+/** What the server doesn't have yet; nothing when it has it all. */
+function unsaved(writing: Writing): { draft: WrittenDraft & { id: string }; state: NonNullable<Writing['saved']> } | undefined {
+  const written = draftOf(writing);
+  const state = { text: JSON.stringify(written), files: [...on._mailAtts] };
+  const before = writing.saved?.files;
+  const hasSameFiles = before?.length === state.files.length && before.every((file, at) => file === state.files[at]);
+  if (hasSameFiles && writing.saved?.text === state.text) return undefined;
+  return { draft: { ...written, id: on._mailDraftId || writing.newId, ...(!hasSameFiles && { attachments: state.files }) }, state };
+}
+
+/** Saves until the server has what stands in the composer. False when it can't, which is said there. */
+function save(writing: Writing): Promise<boolean> {
+  clearTimeout(writing.pause);
+  return inTurn(writing, async () => {
+    while (composer.writing === writing && !on._mailJustSent) {
+      const change = unsaved(writing);
+      if (!change) break;
+      const answer = await ask(saveDraft, change.draft);
+      if (composer.writing !== writing) return answer.ok;
+      if (!answer.ok) {
+        say(statusLine, `${notSaved}: ${answer.error}`, 'late');
+        return false;
+      }
+      // Under another id the files are not there yet.
+      writing.saved = answer.id === change.draft.id || change.draft.attachments ? change.state : { ...change.state, files: [] };
+      on._mailDraftId = answer.id;
+      on._inboxDraftsN = null;
+    }
+    if (byId(statusLine)?.textContent.startsWith(notSaved)) say(statusLine, '');
+    _zvComposeStyleHint();
+    return true;
+  });
+}
+
+export function saveAfterPause(writing: Writing): void {
+  clearTimeout(writing.pause);
+  writing.pause = setTimeout(() => composer.writing === writing && holdsWork(writing) && void save(writing), pauseMs);
+}
+
+/** Saves and says how it went. */
+export async function saveAloud(writing: Writing): Promise<boolean> {
+  const isSaved = await save(writing);
+  const id = 'draft-saved';
+  if (!isSaved) showToast({ id, kind: 'error', title: notSaved, msg: 'Your text is still in the composer.' });
+  else if (!on._mailJustSent) showToast({ id, kind: 'success', title: 'Draft saved', msg: 'Find it under Drafts in the Inbox.' });
+  return isSaved;
+}
+
+/** Saves the open mail; gives its draft's id, or the empty text when nothing was saved. */
+export async function _mailDraftAutosave(): Promise<string> {
+  const { writing } = composer;
+  return writing && holdsWork(writing, { signed: true }) && (await saveAloud(writing)) ? on._mailDraftId : '';
+}
+
+/** Removes the draft that the mail was saved into; false when it stays. */
+export function dropDraft(writing: Writing): Promise<boolean> {
+  clearTimeout(writing.pause);
+  return inTurn(writing, async () => {
+    const answer = on._mailDraftId && !on._mailJustSent ? await ask(discardDraft, { id: on._mailDraftId }) : undefined;
+    if (answer && !answer.ok) say(statusLine, `The draft could not be discarded: ${answer.error}`, 'late');
+    on._inboxDraftsN = null;
+    return answer?.ok !== false;
+  });
+}
+
+/** A window that goes can't wait for the server. It leaves what is unsaved for the next window that is open. */
+export function leaveUnsaved(): void {
+  const { writing } = composer;
+  const draft = writing && holdsWork(writing) && unsaved(writing)?.draft;
+  if (!draft) return;
+  // The words first: the storage may have no room for the files.
+  keep(unsavedKey + draft.id, JSON.stringify({ ...draft, attachments: undefined }));
+  if (draft.attachments) keep(unsavedKey + draft.id, JSON.stringify(draft));
+}
+
+/** Saves what closed windows left, one window at a time. */
+export async function saveLeftDrafts(): Promise<void> {
+  for (const key of Object.keys(localStorage).filter((one) => one.startsWith(unsavedKey))) {
+    await navigator.locks.request(key, async () => {
+      const left = kept(key);
+      const isSaved = left && (await ask(saveDraft, JSON.parse(left) as WrittenDraft)).ok;
+      if (isSaved && kept(key) === left) localStorage.removeItem(key);
+    });
+  }
+}

@@ -1,0 +1,241 @@
+/** The one composer: opening it for a new mail, an answer or a draft, and closing it. */
+import { ask } from '#core/page/ask.ts';
+import { takeDropped } from '#core/page/dropped-files.ts';
+import { rememberFocus } from '#core/page/focus-again.ts';
+import { on } from '#core/page/handlers.ts';
+import { showToast } from '#core/page/toast.ts';
+import { newId } from '#core/shared/records.ts';
+import type { InboxMessage } from '#mail/inbox/shared/message.ts';
+import { readConversation } from '#mail/inbox/shared/routes.ts';
+import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
+import { _inboxCleanSubject } from '#mail/inbox/shared/turns/threads.ts';
+import type { AnsweredMail, ComposeMode, ComposeOptions } from '../../shared/compose.ts';
+import { newDraftPrefix, readDraft, type WholeDraft } from '../../shared/routes.ts';
+import { _inboxTextToHtml } from '../../shared/text.ts';
+import { caretAtEnd, composerBody } from '../editor/dom.ts';
+import { openOnBraces } from '../insert/menu.ts';
+import { _inboxQuoteToggle, _zvComposeStyleHint, _zvQuoteLatestMsg, _zvReplyStyle, editorHtml } from '../quote/island.ts';
+import { composer, drawerId, fieldOf, isReply, type MailContext, type ThreadContext, type Writing } from '../state.ts';
+import { draftIntoComposer } from './ai.ts';
+import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './attachments.ts';
+import { dropDraft, holdsWork, saveAfterPause, saveAloud } from './drafts.ts';
+import { _mailEnsureModalHost, bringForward, hostFor, leaveHost } from './host.ts';
+import { _mailFromPickerHtml } from './recipients.ts';
+import { _mailAutoSignature } from './signature.ts';
+import { viewHtml } from './view.ts';
+
+const titles: Record<ComposeMode, string> = { new: 'New email', reply: 'Reply', replyall: 'Reply', forward: 'Forward' };
+
+/** The hash of a blank mail. */
+export const blankHash = (): string => `__compose__${Date.now().toString(36)}`;
+
+/** Opens the composer. A mail that is being written is saved first; while it can't be, it stays and this one doesn't open. */
+export function _mailCompose(options: ComposeOptions = {}): Promise<void> {
+  return open(options);
+}
+
+async function open(options: ComposeOptions, draft?: WholeDraft): Promise<void> {
+  const before = composer.writing;
+  if (before && holdsWork(before) && !(await saveAloud(before))) return bringForward(before);
+
+  const {
+    mode = 'new',
+    title = '',
+    msgs = [],
+    to,
+    cc,
+    subject,
+    companyId = '',
+    kind = '',
+    source = '',
+    mount = '',
+    draftId = '',
+  } = options;
+  const hash = options.hash || `__mc_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`;
+  on._inboxThreadData[hash] ??= { key: hash, title, msgs, _composeTo: to ?? '' };
+  if (composer.writing) leaveHost(composer.writing, { keepHost: composer.writing.host === hostFor(mount) });
+  on._mailCtx = {
+    hash,
+    companyId,
+    kind,
+    source,
+    onSent: options.onSent,
+    onClose: options.onClose,
+    toOverride: to,
+    ccOverride: cc,
+    subjectOverride: subject,
+    mountId: mount,
+    draftId,
+    bodyHtmlOverride: options.bodyHtml || _inboxTextToHtml(options.body ?? ''),
+  };
+  on._composeRestore();
+  _inboxThreadCompose(hash, mode, Boolean(options.ai), draft);
+  for (const id of options.attachDocIds ?? []) void _mailDocPick(String(id));
+}
+
+function recipientsFor(mode: ComposeMode, thread: ThreadContext, answered: InboxMessage | undefined): { to: string; cc: string } {
+  if (mode === 'new') return { to: thread._composeTo ?? '', cc: '' };
+  if (mode === 'forward' || !answered) return { to: '', cc: '' };
+  if (mode === 'reply') return { to: on._mailCounterparty(answered), cc: '' };
+  const own = on._zvMeSet();
+  const others = (line: string): string[] => _inboxAddrsIn(line).filter((address) => !own[address]);
+  const to = others([answered.dir === 'in' ? answered.from : '', answered.to].join());
+  const cc = others(answered.cc ?? '').filter((address) => !to.includes(address));
+  return { to: to.join(', '), cc: cc.join(', ') };
+}
+
+function subjectFor(mode: ComposeMode, title: string): string {
+  return mode === 'new' || !title ? title : `${mode === 'forward' ? 'Fwd' : 'Re'}: ${_inboxCleanSubject(title)}`;
+}
+
+let focusAgain: ((within: Document) => unknown) | undefined;
+
+/** Draws the composer for the context in `_mailCtx`. */
+export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai = false, draft?: WholeDraft): void {
+  const [context, thread] = [on._mailCtx, on._inboxThreadData[hash]];
+  if (!context || !thread) return;
+  const answered = mode === 'new' ? undefined : (thread.msgs.find(({ id }) => id === thread.replyToId) ?? _zvQuoteLatestMsg(thread));
+  const answers = draft
+    ? draft.answers
+    : answered && { id: answered.id, mode, messageId: answered.messageId, references: answered.references };
+  const style = draft?.replyStyle ?? _zvReplyStyle();
+  const fromAccount = draft?.fromAccount || undefined;
+  resetState(context, answers, mode, draft);
+
+  focusAgain = rememberFocus();
+  const host = hostFor(context.mountId) ?? _mailEnsureModalHost(titles[mode]);
+  const derived = recipientsFor(mode, thread, answered);
+  host.hidden = false;
+  host.innerHTML = viewHtml({
+    hash,
+    title: titles[mode],
+    inDrawer: host.parentElement?.id === drawerId,
+    to: context.toOverride ?? derived.to,
+    cc: context.ccOverride ?? derived.cc,
+    bcc: draft?.bcc ?? '',
+    subject: context.subjectOverride ?? subjectFor(mode, thread.title || answered?.subject || ''),
+    fromAccount,
+    style,
+  }).text;
+  const [view, editor] = [host.firstElementChild as HTMLElement, host.querySelector(`#${composerBody}`) as HTMLElement];
+  const writing: Writing = {
+    context,
+    thread,
+    answers,
+    style,
+    host,
+    view,
+    editor,
+    turn: Promise.resolve(),
+    newId: newId(newDraftPrefix, 8),
+  };
+  composer.writing = writing;
+  listen(writing);
+  on._msgvBoxes(false);
+
+  editor.innerHTML = editorHtml(context.bodyHtmlOverride) || '<div><br></div>';
+  focusFirstMissing(writing);
+  if (context.source !== 'drafts') _inboxQuoteToggle(hash);
+  _zvComposeStyleHint();
+  _mailAttRender();
+  if (mode !== 'new') void _mailAutoSignature();
+  if (mode === 'forward' && answered && !draft) void attachFilesOf(answered);
+  if (!on._zvCfgCache) void addFromPicker(writing, fromAccount);
+  if (ai) void draftIntoComposer(writing);
+}
+
+function resetState(context: MailContext, answers: AnsweredMail | undefined, mode: ComposeMode, draft: WholeDraft | undefined): void {
+  on._zvReplyRef = answers && isReply(mode) ? { messageId: answers.messageId, references: answers.references } : null;
+  on._zvReplyTargetId = answers?.id ?? '';
+  on._zvReplyMode = mode;
+  on._mailDraftId = context.draftId;
+  on._mailJustSent = false;
+  on._mailAtts = [...(draft?.attachments ?? [])];
+}
+
+function focusFirstMissing(writing: Writing): void {
+  const missing = (['To', 'Subj'] as const).map((name) => fieldOf(writing, name)).find((field) => !field?.value);
+  if (missing) missing.focus();
+  else if (writing.context.bodyHtmlOverride) caretAtEnd(writing.editor);
+  else writing.editor.focus();
+}
+
+/** In a window that has not read the configuration yet. */
+async function addFromPicker({ view }: Writing, wanted: string | undefined): Promise<void> {
+  await on._zvCfgEnsure();
+  view.querySelector('.composer-fields')?.insertAdjacentHTML('afterbegin', _mailFromPickerHtml('', wanted).text);
+}
+
+function listen(writing: Writing): void {
+  const { view, editor } = writing;
+  view.addEventListener('input', () => saveAfterPause(writing));
+  editor.addEventListener('input', (typed) => typed instanceof InputEvent && typed.data?.endsWith('{') && openOnBraces(editor));
+  takeDropped(view, _mailAttachAll);
+  view.addEventListener('keydown', (press) => {
+    const sends = press.key === 'Enter' && (press.ctrlKey || press.metaKey);
+    const closes = press.key === 'Escape' && !document.querySelector(':open, .float:popover-open');
+    if (press.defaultPrevented || press.isComposing || (!sends && !closes)) return;
+    press.preventDefault();
+    press.stopPropagation();
+    void (sends ? on._mailComposeSend() : _inboxComposeClose());
+  });
+}
+
+function close(writing: Writing): void {
+  if (composer.writing !== writing) return;
+  leaveHost(writing);
+  if (on._zvComposeFrame) on._zvComposeSoloClose();
+  else if (document.activeElement === document.body) focusAgain?.(document);
+}
+
+/** Saves what was written and closes. False when it could not be saved: the composer stays open then. */
+export async function _inboxComposeClose(): Promise<boolean> {
+  const { writing } = composer;
+  if (!writing) return true;
+  if (holdsWork(writing, { signed: true })) {
+    if (!(await saveAloud(writing))) {
+      bringForward(writing);
+      return false;
+    }
+  } else if (on._mailDraftId === writing.newId && !on._mailJustSent) {
+    // What a pause in typing saved has been taken out again since.
+    await dropDraft(writing);
+  }
+  close(writing);
+  return true;
+}
+
+export async function _mailComposeDiscard(): Promise<void> {
+  const { writing } = composer;
+  if (writing && (await dropDraft(writing))) close(writing);
+}
+
+/** A pane that held the composer shows another message now. */
+export function closeIfDrawnOver(): void {
+  const { writing } = composer;
+  if (!writing || writing.view.isConnected) return;
+  if (holdsWork(writing)) void _inboxComposeClose();
+  else close(writing);
+}
+
+/** Opens a draft as it was left: with its copies, its files and the message that it answers. */
+export async function _inboxOpenDraft(id: string): Promise<void> {
+  if (composer.writing && on._mailDraftId === id) return bringForward(composer.writing);
+  const answer = await ask(readDraft, { id });
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not open the draft', msg: answer.error });
+  const { draft } = answer;
+  const { answers, to = '', cc = '', subject = '', companyId, bodyHtml, body } = draft;
+  const conversation = answers?.id ? await ask(readConversation, { id: answers.id }) : undefined;
+  const hash = `draft_${id}`;
+  on._inboxThreadData[hash] = {
+    key: hash,
+    title: subject,
+    msgs: conversation?.ok ? conversation.messages : [],
+    replyToId: answers?.id ?? '',
+  };
+  const kind = draft.kind === 'user_draft' ? 'draft' : 'reply';
+  await open(
+    { mode: answers?.mode ?? 'new', hash, to, cc, subject, companyId, kind, source: 'drafts', draftId: id, bodyHtml, body },
+    draft,
+  );
+}

@@ -1,0 +1,145 @@
+/** Who a mail is from and to: the From picker, suggestions while an address is typed, and the user's team. */
+import { ask } from '#core/page/ask.ts';
+import { call, event, on, value } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { select } from '#core/page/kit.ts';
+import { typedSearch } from '#core/page/typing-pause.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
+import { orgRoster, type Teammate } from '../../shared/inserts.ts';
+import { announceInput, byId } from '../editor/dom.ts';
+
+/** The mailboxes that can send, the primary first. */
+export function _mailFromOptions(): { email: string; label: string }[] {
+  const { gmailEmail, gmailAppPassword, outlookAccount, extraInboxes = [], sendMethod = '' } = on._zvCfgCache ?? {};
+  const primary = gmailEmail?.trim() || outlookAccount?.trim();
+  const options = primary ? [{ email: primary, label: `${primary} (primary)` }] : [];
+  // A linked mailbox sends by its own password, which only counts while mail leaves by SMTP.
+  if (!gmailAppPassword || /^(outlook|graph)$/i.test(sendMethod)) return options;
+  for (const { email, label, appPassword } of on._extraInboxes ?? extraInboxes) {
+    const isListed = options.some((option) => option.email.toLowerCase() === email?.toLowerCase());
+    if (email && appPassword && !isListed) options.push({ email, label: label ? `${label} — ${email}` : email });
+  }
+  return options;
+}
+
+/** Nothing while there is no choice. */
+export function _mailFromPickerHtml(style = '', wanted: string = on._mailFromSel || on._inboxAcct): Html {
+  const choices = _mailFromOptions().map(({ email, label }) => ({ value: email, label }));
+  if (choices.length < 2) return html``;
+  const more = { id: 'inbCmpFrom2', title: 'Which of your mailboxes to send from', style: style || undefined };
+  const chosen = choices.find((choice) => choice.value.toLowerCase() === wanted.toLowerCase());
+  return select({ label: 'From', choices, value: chosen?.value, change: call('_mailFromPicked', value), more });
+}
+
+export function _mailFromPicked(address: string): void {
+  on._mailFromSel = address;
+  refreshPeople();
+}
+
+function refreshPeople(): void {
+  if (on._mailCtx) on._zvQuoteRefreshPeople(on._mailCtx.hash);
+}
+
+const popup = 'inbEmailACPop';
+export let _inbACHits: Contact[] = [];
+export let _inbACActive = 0;
+
+async function findPeople(q: string): Promise<Contact[]> {
+  const answer = await ask(contactSearch, { q, page: 1, pageSize: 12, includePartner: 1, sort: 'name' });
+  return 'contacts' in answer ? answer.contacts : [];
+}
+
+function offer(people: Contact[]): void {
+  _inbEmailACHide();
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement) || field.role !== 'combobox') return;
+  const chosen = _inboxAddrsIn(field.value);
+  _inbACHits = people.filter(({ email }) => email && !chosen.includes(email.toLowerCase())).slice(0, 8);
+  if (!_inbACHits.length) return;
+  const row = ({ name, email, company }: Contact, at: number): Html => {
+    const own = { id: `${popup}-${at}`, class: 'inbACRow', role: 'option', onclick: call('_inbEmailACPick', field.id, at) };
+    return html`<div${attributes(own)}><span class="mid">${name}</span><span class="muted cut grow">${email}</span><span class="muted sm cut">${company}</span></div>`;
+  };
+  const list = { id: popup, class: 'pop offers', role: 'listbox', 'aria-label': 'People', onmousedown: call('_rteKeepFocus', event) };
+  field.insertAdjacentHTML('afterend', html`<div${attributes(list)}>${_inbACHits.map(row)}</div>`.text);
+  field.ariaExpanded = 'true';
+  _inbEmailACPaintSel();
+}
+
+const suggestions = typedSearch(160, findPeople, offer);
+
+/** After each change of a recipient field. */
+export function _inbEmailAC(field: HTMLInputElement): void {
+  if (field.id !== 'inbCmpBcc2') refreshPeople();
+  const begun = field.value.split(',').at(-1)?.trim() ?? '';
+  // Enter must not take somebody who was offered for an earlier text.
+  _inbEmailACHide();
+  if (begun.length >= 2) suggestions.search(begun);
+}
+
+export function _inbEmailACHide(): void {
+  suggestions.cancel();
+  const field = byId(popup)?.previousElementSibling;
+  field?.setAttribute('aria-expanded', 'false');
+  field?.removeAttribute('aria-activedescendant');
+  byId(popup)?.remove();
+  _inbACHits = [];
+  _inbACActive = 0;
+}
+
+export function _inbEmailACPaintSel(): void {
+  const list = byId(popup);
+  for (const [at, row] of [...(list?.children ?? [])].entries()) row.ariaSelected = String(at === _inbACActive);
+  list?.children[_inbACActive]?.scrollIntoView({ block: 'nearest' });
+  list?.previousElementSibling?.setAttribute('aria-activedescendant', `${popup}-${_inbACActive}`);
+}
+
+/** Ends the address that is being typed, ready for the next. */
+export function _inbEmailACCommit(field: HTMLInputElement): void {
+  const typed = field.value.trim().replace(/[,;]$/, '');
+  field.value = typed && `${typed}, `;
+  announceInput(field);
+}
+
+export function _inbEmailACPick(fieldId: string, index: number): void {
+  const [field, address] = [byId<HTMLInputElement>(fieldId), _inbACHits[index]?.email];
+  if (!field || !address) return;
+  field.value = field.value.split(',').with(-1, ` ${address}`).join(',');
+  field.focus();
+  _inbEmailACCommit(field);
+}
+
+export function _inbEmailACKey(press: KeyboardEvent, field: HTMLInputElement): void {
+  const move = (step: number) => (): void => {
+    _inbACActive = Math.max(0, Math.min(_inbACHits.length - 1, _inbACActive + step));
+    _inbEmailACPaintSel();
+  };
+  const pick = (): void => _inbEmailACPick(field.id, _inbACActive);
+  const keys: { [key: string]: () => void } = _inbACHits.length
+    ? { ArrowDown: move(1), ArrowUp: move(-1), Enter: pick, Tab: pick, Escape: _inbEmailACHide }
+    : { Enter: () => _inbEmailACCommit(field) };
+  const act = keys[press.key];
+  if (!act || press.ctrlKey || press.metaKey) return;
+  press.preventDefault();
+  act();
+}
+
+const rosterFreshMs = 5 * 60_000;
+export let _zvOrgRoster: Teammate[] = [];
+export let _zvOrgByEmail: { [address: string]: Teammate } = {};
+export let _zvOrgRosterAt = 0;
+
+/** The user's teammates. A failed read leaves the last ones, and is tried again at the next call. */
+export async function _zvOrgPeople(force = false): Promise<Teammate[]> {
+  if (!force && Date.now() - _zvOrgRosterAt < rosterFreshMs) return _zvOrgRoster;
+  const answer = await ask(orgRoster, {});
+  if (!('people' in answer)) return _zvOrgRoster;
+  _zvOrgRoster = answer.people.flatMap(({ email, name, role, isSelf = false }) =>
+    email?.trim() ? [{ email: email.trim().toLowerCase(), name: name?.trim() ?? '', role: role?.trim() ?? '', isSelf }] : [],
+  );
+  _zvOrgByEmail = Object.fromEntries(_zvOrgRoster.map((one) => [one.email, one]));
+  _zvOrgRosterAt = Date.now();
+  return _zvOrgRoster;
+}

@@ -1,0 +1,80 @@
+import { ask } from '#core/page/ask.ts';
+import { cleanHtml } from '#core/page/clean-html.ts';
+import { on } from '#core/page/handlers.ts';
+import { showToast } from '#core/page/toast.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { logoOf, logoToken, signatureHtml, type Signing } from '#mail/mailbox/shared/signature.ts';
+import { announceInput, byId, composerBody } from '../editor/dom.ts';
+import { _zvComposerLook } from '../quote/island.ts';
+
+declare module '#core/page/handlers.ts' {
+  interface Handlers {
+    /** The signature and the logo as this window last read or saved them. */
+    _cachedSignature?: string;
+    _cachedOrgLogo?: string;
+    _cachedOrgLogoUrl?: string;
+  }
+}
+
+/** Read anew for each insert; what can't be read stays as it was. */
+export async function readSigning(): Promise<Signing> {
+  const config = await ask(readConfig, {});
+  if (!('error' in config)) {
+    on._cachedSignature = config.signature ?? '';
+    on._cachedOrgLogo = config.orgLogo ?? '';
+    on._cachedOrgLogoUrl = config.orgLogoUrl ?? '';
+  }
+  return { signature: on._cachedSignature ?? '', orgLogo: on._cachedOrgLogo ?? '', orgLogoUrl: on._cachedOrgLogoUrl ?? '' };
+}
+
+function blockOf(signing: Signing): string {
+  const signature = signatureHtml(signing);
+  return signature && `<div data-zv-sig="1"><br>${cleanHtml(signature).text}</div>`;
+}
+
+/** The signature block as it stands in a mail; empty when no signature is saved. */
+export async function _mailSignatureHtml(): Promise<string> {
+  return blockOf(await readSigning());
+}
+
+/** The editor's own; a quoted mail may hold one too. */
+export function signatureIn(editor: Element): Element | null {
+  return editor.querySelector('[data-zv-sig]:not([contenteditable=false] *)');
+}
+
+function addAboveQuote(editor: HTMLElement, block: string): void {
+  let below: Element | null = editor.querySelector('[contenteditable=false]');
+  while (below?.previousSibling instanceof HTMLBRElement) below = below.previousSibling;
+  if (below) below.insertAdjacentHTML('beforebegin', block);
+  else editor.insertAdjacentHTML('beforeend', editor.hasChildNodes() ? block : `<div><br></div>${block}`);
+}
+
+/** Signs a reply or a forward that has just opened. */
+export async function _mailAutoSignature(): Promise<void> {
+  const [editor, context] = [byId(composerBody), on._mailCtx];
+  if (!editor || !context || context.source === 'drafts' || _zvComposerLook(on._inboxThreadData[context.hash]) === 'messages') return;
+  const block = await _mailSignatureHtml();
+  if (block && !signatureIn(editor)) addAboveQuote(editor, block);
+}
+
+export let _zvLogoHintShown = false;
+
+export async function _mailInsertSignature(editorId?: string): Promise<void> {
+  const editor = byId(editorId || composerBody);
+  if (!editor) return;
+  const signing = await readSigning();
+  const block = blockOf(signing);
+  if (!block)
+    return void showToast({ kind: 'warning', title: 'No signature saved', msg: 'Add one in Settings → My Info → Email signature.' });
+  const earlier = signatureIn(editor);
+  if (earlier) earlier.outerHTML = block;
+  else addAboveQuote(editor, block);
+  announceInput(editor);
+  if (_zvLogoHintShown || !logoOf(signing) || signing.signature?.includes(logoToken)) return;
+  _zvLogoHintShown = true;
+  showToast({
+    kind: 'info',
+    title: 'Logo added above your signature',
+    msg: 'Put {{org_logo}} in your signature (Settings → My Info) to choose exactly where it sits.',
+  });
+}

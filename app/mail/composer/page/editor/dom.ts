@@ -1,0 +1,64 @@
+import type { Html } from '#core/page/html.ts';
+import { type Anchor, openFloat, openMenu, type MenuEntry } from '#core/page/kit.ts';
+
+export const composerBody = 'inbCmpBody2';
+
+export function byId<Type extends HTMLElement = HTMLElement>(id: string): Type | null {
+  return document.getElementById(id) as Type | null;
+}
+
+/** HTML as elements that are not in the page: nothing in them loads or runs. */
+export function inert(content: string): HTMLElement {
+  const { body } = document.implementation.createHTMLDocument('');
+  body.innerHTML = content;
+  return body;
+}
+
+export function currentRange(): Range | null {
+  const selection = getSelection();
+  return selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null;
+}
+
+export function select(range: Range): void {
+  getSelection()?.removeAllRanges();
+  getSelection()?.addRange(range);
+}
+
+/** Puts the caret where the writing ends: above the signature and the quote, where there are any. */
+export function caretAtEnd(editor: HTMLElement): void {
+  const below = editor.querySelector(':scope > :is([data-zv-sig], [contenteditable=false])');
+  const range = document.createRange();
+  range.selectNodeContents(editor);
+  if (below) range.setEndBefore(below);
+  range.collapse(false);
+  editor.focus();
+  select(range);
+}
+
+/** Gives an editor the focus back, with the selection that it had before a popover took it. */
+export function focusAt(editor: HTMLElement, range: Range | null): void {
+  if (!range || !editor.contains(range.commonAncestorContainer)) return caretAtEnd(editor);
+  editor.focus();
+  select(range);
+}
+
+export function announceInput(editor: HTMLElement | null): void {
+  editor?.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+export function closePopover(id: string): void {
+  const open = byId(id);
+  if (open?.matches(':popover-open')) open.hidePopover();
+  open?.remove();
+}
+
+/** A popover of which there is one at a time. */
+export function openPopover(id: string, anchor: Anchor, label: string, content: Html): HTMLElement {
+  closePopover(id);
+  return Object.assign(openFloat(anchor, { label, content }), { id });
+}
+
+export function openOneMenu(id: string, anchor: Anchor, label: string, entries: MenuEntry[]): HTMLElement {
+  closePopover(id);
+  return Object.assign(openMenu(anchor, entries, label), { id });
+}

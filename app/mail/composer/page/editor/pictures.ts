@@ -1,0 +1,102 @@
+/** Pictures in a mail's body: picked, pasted or dropped, and made small enough to travel. */
+import { dataAddress } from '#core/page/data-address.ts';
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { showToast } from '#core/page/toast.ts';
+import { aimAt, insertAtCaret, insertMenu } from '../insert/caret.ts';
+import { byId, closePopover, composerBody, select } from './dom.ts';
+
+export const _IMG_INS_MAX_W = 1200;
+export const _IMG_INS_MAX_H = 1600;
+/** Well under what the send turns into an inline part. */
+export const _IMG_INS_BYTES: number = 600 * 1024;
+
+const isLight = (address: string): boolean => address.length * 0.75 <= _IMG_INS_BYTES;
+const isPicture = ({ type }: File): boolean => /^image\//i.test(type);
+
+/** Opens the system's file picker. */
+export function pickFiles(take: (files: File[]) => unknown, accept = ''): void {
+  const input = Object.assign(document.createElement('input'), { type: 'file', multiple: true, accept });
+  input.onchange = () => take([...(input.files ?? [])]);
+  input.click();
+}
+
+export function _imgInsFrom(press: Event, editorId: string): void {
+  press.preventDefault();
+  const editor = byId(editorId);
+  if (!editor) return;
+  aimAt(editor);
+  _imgInsPick();
+}
+
+export function _imgInsPick(editorId?: string): void {
+  if (editorId) on._evtTargetRte = editorId;
+  closePopover(insertMenu);
+  pickFiles(_imgInsFiles, 'image/*');
+}
+
+/** One after another, so that they stand in the order in which they were chosen. */
+export async function _imgInsFiles(files: Iterable<File>): Promise<void> {
+  const pictures = [...files].filter(isPicture);
+  if (!pictures.length) return void showToast({ kind: 'warning', title: 'Not an image', msg: 'Pick a PNG, JPEG, GIF or WebP.' });
+  for (const file of pictures) {
+    const address = await dataAddress(file).catch(() => '');
+    if (address) await _imgInsFit(address, (fitted) => _imgInsHtml(fitted, file.name));
+  }
+}
+
+async function fitted(address: string): Promise<string> {
+  if (/^data:image\/(svg|gif)/i.test(address)) return address;
+  const picture = Object.assign(new Image(), { src: address });
+  await picture.decode();
+  const [width, height] = [picture.naturalWidth || 1, picture.naturalHeight || 1];
+  const scale = Math.min(1, _IMG_INS_MAX_W / width, _IMG_INS_MAX_H / height);
+  if (scale === 1 && isLight(address)) return address;
+
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.max(1, Math.round(width * scale));
+  canvas.height = Math.max(1, Math.round(height * scale));
+  const surface = canvas.getContext('2d');
+  if (!surface) return address;
+  surface.imageSmoothingQuality = 'high';
+  surface.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  let smaller = /^data:image\/png/i.test(address) ? canvas.toDataURL('image/png') : '';
+  if (smaller && isLight(smaller)) return smaller;
+
+  // A JPEG would show what is transparent as black.
+  Object.assign(surface, { globalCompositeOperation: 'destination-over', fillStyle: '#fff' });
+  surface.fillRect(0, 0, canvas.width, canvas.height);
+  for (const quality of [0.86, 0.76, 0.66, 0.56, 0.46]) {
+    smaller = canvas.toDataURL('image/jpeg', quality);
+    if (isLight(smaller)) break;
+  }
+  return smaller;
+}
+
+/** Hands on a picture in a size that fits a mail; one that can't be drawn, as it is. */
+export async function _imgInsFit(address: string, take: (fitted: string) => unknown): Promise<void> {
+  take(await fitted(address).catch(() => address));
+}
+
+export function _imgInsHtml(address: string, fileName = ''): void {
+  const words = fileName.replace(/\.[^.]*$/, '').replace(/[^\p{L}\p{N}_ .-]/gu, ' ');
+  const look = 'max-width:100%;height:auto;display:block;margin:6px 0;border-radius:4px';
+  insertAtCaret('insertHTML', html`<img src="${address}" alt="${words.trim().slice(0, 80) || 'image'}" style="${look}"><br>`.text);
+}
+
+/** Takes the pictures that are pasted or dropped into the composer or a quick reply. */
+export function takePictures(given: ClipboardEvent | DragEvent): void {
+  const editor = given.target instanceof Element ? given.target.closest<HTMLElement>(`#${composerBody}, .zvMsgvEd`) : null;
+  const carried = given instanceof DragEvent ? given.dataTransfer : given.clipboardData;
+  const pictures = [...(carried?.files ?? [])].filter(isPicture);
+  if (!editor || !pictures.length) return;
+  given.preventDefault();
+  given.stopPropagation();
+  editor.closest('.takes-file')?.classList.remove('takes-file');
+  const dropped = given instanceof DragEvent && document.caretRangeFromPoint(given.clientX, given.clientY);
+  if (dropped) select(dropped);
+  aimAt(editor);
+  void _imgInsFiles(pictures);
+  const others = [...(carried?.files ?? [])].filter((file) => !isPicture(file));
+  if (editor.id === composerBody) void on._mailAttachAll(others);
+}

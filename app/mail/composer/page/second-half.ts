@@ -1,0 +1,29 @@
+import './index.ts';
+import { addToContextMenu } from '#core/page/context-menu.ts';
+import { expose } from '#core/page/handlers.ts';
+import { leaveUnsaved, saveLeftDrafts } from './compose/drafts.ts';
+import { closeIfDrawnOver } from './compose/open.ts';
+import { composeFromLink } from './compose/ways-in.ts';
+import './composer.css';
+import { cleanPaste } from './editor/commands.ts';
+import { takePictures } from './editor/pictures.ts';
+import * as handlers from './handlers.ts';
+import { offerAsList } from './lists/saved-lists.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+addToContextMenu(offerAsList);
+document.addEventListener('click', composeFromLink, true);
+// Pictures first: what they take, the cleaner and the list of attachments leave alone.
+document.addEventListener('paste', takePictures, true);
+document.addEventListener('drop', takePictures, true);
+document.addEventListener('paste', cleanPaste);
+document.addEventListener('inbox-opened', closeIfDrawnOver);
+
+addEventListener('pagehide', leaveUnsaved);
+addEventListener('storage', () => void saveLeftDrafts());
+void saveLeftDrafts();

@@ -1,0 +1,110 @@
+import { type Handlers, on } from '#core/page/handlers.ts';
+import type { AnsweredMail, ComposeMode, ComposeOptions, MailAttachment, ReplyStyle } from '../shared/compose.ts';
+import type { OpenDeals, SavedEvent } from '../shared/inserts.ts';
+
+export type ThreadContext = Handlers['_inboxThreadData'][string];
+
+/** What the open composer was opened for. */
+export interface MailContext extends Pick<ComposeOptions, 'onSent' | 'onClose'> {
+  hash: string;
+  companyId: string;
+  kind: string;
+  source: string;
+  toOverride?: string | undefined;
+  ccOverride?: string | undefined;
+  subjectOverride?: string | undefined;
+  mountId: string;
+  draftId: string;
+  bodyHtmlOverride: string;
+}
+
+/** What other features read and set of this window's composer, through `on`. */
+interface ComposerState {
+  _mailCtx: MailContext | null;
+  _mailAtts: MailAttachment[];
+  /** The draft that the open mail is saved into. */
+  _mailDraftId: string;
+  _mailJustSent: boolean;
+  /** The mailbox that the user chose to send from; it holds for every later mail of this window. */
+  _mailFromSel: string;
+  /** The identity of the answered message, for mails that are built as files. */
+  _zvReplyRef: Pick<AnsweredMail, 'messageId' | 'references'> | null;
+  _zvReplyTargetId: string;
+  _zvReplyMode: string;
+  /** The addresses that were opted out in this window. */
+  _inboxOptedOut: { [address: string]: true };
+
+  /** The editor that inserts go into; the composer's when empty. */
+  _evtTargetRte: string;
+  _evtEventsOnly: boolean;
+  _evtSavedRange: Range | null;
+  /** The saved events and the open deals, as the insert menu last read them. */
+  _evtCache: { [id: string]: SavedEvent };
+  _zvOppTbl: OpenDeals | null;
+}
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends ComposerState {}
+}
+const atStart: ComposerState = {
+  _mailCtx: null,
+  _mailAtts: [],
+  _mailDraftId: '',
+  _mailJustSent: false,
+  _mailFromSel: '',
+  _zvReplyRef: null,
+  _zvReplyTargetId: '',
+  _zvReplyMode: '',
+  _inboxOptedOut: {},
+  _evtTargetRte: '',
+  _evtEventsOnly: false,
+  _evtSavedRange: null,
+  _evtCache: {},
+  _zvOppTbl: null,
+};
+Object.assign(on, atStart);
+
+/** The mail that is being written. It holds its own elements, so it can still be saved after its host was drawn over. */
+export interface Writing {
+  context: MailContext;
+  thread: ThreadContext;
+  answers: AnsweredMail | undefined;
+  style: ReplyStyle;
+  host: HTMLElement;
+  view: HTMLElement;
+  editor: HTMLElement;
+  /** Saves and the send take turns. */
+  turn: Promise<unknown>;
+  /** What the last save held. */
+  saved?: { text: string; files: readonly MailAttachment[] };
+  /** The id under which it is first saved. */
+  newId: string;
+  pause?: ReturnType<typeof setTimeout>;
+}
+
+export const composer: { writing: Writing | null } = { writing: null };
+
+export const statusLine = 'inbCmpStatus2';
+export const drawerId = 'inbComposeOverlay';
+
+export const isReply = (mode: ComposeMode | undefined): boolean => mode === 'reply' || mode === 'replyall';
+
+export function fieldOf({ view }: Writing, name: 'From' | 'To' | 'Cc' | 'Bcc' | 'Subj'): HTMLInputElement | null {
+  return view.querySelector<HTMLInputElement>(`#inbCmp${name}2`);
+}
+
+export function envelopeOf(writing: Writing): { to: string; cc: string; bcc: string; subject: string; fromAccount: string } {
+  const line = (name: 'To' | 'Cc' | 'Bcc'): string => fieldOf(writing, name)?.value.trim().replace(/[,;]$/, '') ?? '';
+  return {
+    to: line('To'),
+    cc: line('Cc'),
+    bcc: line('Bcc'),
+    subject: fieldOf(writing, 'Subj')?.value.trim() ?? '',
+    fromAccount: fieldOf(writing, 'From')?.value || on._mailFromSel,
+  };
+}
+
+export function inTurn<Result>(writing: Writing, work: () => Promise<Result>): Promise<Result> {
+  const done = writing.turn.then(work);
+  writing.turn = done.catch(() => {});
+  return done;
+}

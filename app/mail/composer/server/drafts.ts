@@ -1,0 +1,121 @@
+/** Unsent mail. A draft is a row of `email_send` that waits, with its files beside it. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { refuse } from '#core/server/reply.ts';
+import { newId } from '#core/shared/records.ts';
+import { mailFiles } from '#mail/mailbox/server/door.ts';
+import type { EmailSend, StoredFile } from '#mail/mailbox/shared/message.ts';
+import { type MailAttachment, replyStyles } from '../shared/compose.ts';
+import {
+  autoDrafts,
+  newDraftPrefix,
+  readDraft,
+  saveDraft,
+  type WaitingDraft,
+  type WholeDraft,
+  type WrittenDraft,
+} from '../shared/routes.ts';
+
+const waiting = ['pending', 'generated', 'draft'];
+/** A mail that was written to a file is in the hands of the user's mail program. */
+const isDraft = (row: EmailSend): boolean => waiting.includes(row.status ?? '') && !row.emlPath;
+
+/** The composer names a new draft itself, so that a save which is sent twice makes one draft. */
+function idFor({ store }: App, given = ''): string {
+  const row = given ? store.get('email_send', given) : null;
+  const mayWrite = row ? isDraft(row) : new RegExp(`^${newDraftPrefix}\\w+$`).test(given);
+  return mayWrite ? given : newId(newDraftPrefix, 8);
+}
+
+/** A multiple of four, so that each piece is base64 of its own. */
+const pieceLength = 512 * 1024;
+
+async function* bytesOf(base64: string): AsyncGenerator<Uint8Array> {
+  for (let at = 0; at < base64.length; at += pieceLength) {
+    yield Buffer.from(base64.slice(at, at + pieceLength), 'base64');
+    await pause();
+  }
+}
+
+async function keepFiles({ use }: App, id: string, files: readonly MailAttachment[]): Promise<StoredFile[]> {
+  const kept: StoredFile[] = [];
+  use(mailFiles).forget(id);
+  for (const [at, { name, mime, data }] of files.entries())
+    kept.push({ name, mime: mime.toLowerCase(), size: await use(mailFiles).keep(id, at, bytesOf(data)), hasFile: true });
+  return kept;
+}
+
+async function save(app: App, id: string, { attachments, ...written }: WrittenDraft): Promise<void> {
+  const files = attachments && { attachments: await keepFiles(app, id, attachments) };
+  const given = Object.fromEntries(Object.entries(written).filter(([, value]) => value !== undefined));
+  await app.store.put('email_send', { ...app.store.get('email_send', id), ...given, ...files, id, kind: 'user_draft', status: 'pending' });
+}
+
+async function filesOf({ use }: App, row: EmailSend): Promise<MailAttachment[]> {
+  const files: MailAttachment[] = [];
+  for (const [at, { name, mime }] of (row.attachments ?? []).entries()) {
+    const pieces: Uint8Array[] = [];
+    await eachInSteps(use(mailFiles).read(row, at) ?? [], (piece) => pieces.push(piece));
+    const bytes = Buffer.concat(pieces);
+    if (bytes.length) files.push({ name, mime, size: bytes.length, data: bytes.toString('base64') });
+  }
+  return files;
+}
+
+const recipientsOf = ({ to, contactEmail }: EmailSend): string => [to ?? contactEmail ?? ''].flat().join(', ');
+
+async function whole(app: App, row: EmailSend): Promise<WholeDraft> {
+  const { id, kind = '', cc, bcc, subject, body, companyId, fromAccount, replyStyle, inReplyTo, references, inReplyToEmailId = '' } = row;
+  // A reply that the app prepared names what it answers in the fields of a sent mail.
+  const prepared =
+    inReplyTo || inReplyToEmailId ? ({ id: inReplyToEmailId, mode: 'reply', messageId: inReplyTo, references } as const) : undefined;
+  const written = { to: recipientsOf(row), cc, bcc, subject, body, bodyHtml: row.bodyHtml || row.html, companyId, fromAccount, replyStyle };
+  return { id, kind, ...written, answers: row.answers ?? prepared, attachments: await filesOf(app, row) };
+}
+
+function listed(row: EmailSend): WaitingDraft {
+  const { id, status = '', kind = '', subject = '', companyId = '', body = '', updatedAt = '' } = row;
+  return { id, status, kind, to: recipientsOf(row), subject, companyId, body, updatedAt };
+}
+
+const text = z.string().optional();
+const written = {
+  id: text,
+  to: text,
+  cc: text,
+  bcc: text,
+  subject: text,
+  body: text,
+  bodyHtml: text,
+  companyId: text,
+  fromAccount: text,
+  answers: z
+    .object({ id: z.string(), mode: z.enum(['new', 'reply', 'replyall', 'forward']), messageId: text, references: text })
+    .optional(),
+  replyStyle: z.enum(replyStyles).optional(),
+  attachments: z.array(z.object({ name: z.string(), mime: z.string(), size: z.number(), data: z.string() })).optional(),
+};
+
+export const draftRoutes: Answered[] = [
+  answer(
+    saveDraft,
+    written,
+    async ({ id: given, ...draft }, app) => {
+      const id = idFor(app, given);
+      await save(app, id, draft);
+      return { ok: true, id };
+    },
+    { maxBytes: 40 * 1024 * 1024 },
+  ),
+  answer(readDraft, { id: z.string() }, async ({ id }, app) => {
+    const row = app.store.get('email_send', id);
+    return row && isDraft(row) ? { ok: true, draft: await whole(app, row) } : refuse(404, 'That draft was sent or discarded.');
+  }),
+  answer(autoDrafts, {}, async (_, { store }) => {
+    const drafts: WaitingDraft[] = [];
+    await eachInSteps(await store.findAny('email_send', { status: waiting }), (row) => isDraft(row) && drafts.push(listed(row)));
+    return { ok: true, drafts: drafts.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt)) };
+  }),
+];

@@ -1,0 +1,46 @@
+/** What the insert menu reads of other features. It offers each once that feature answers. */
+import { route, type Route } from '#core/shared/route.ts';
+
+export interface OpenDeal {
+  id: string;
+  companyId: string;
+  company: string;
+  /** The deal's fields as its grid shows them. */
+  vals?: { [field: string]: string };
+  closeDate?: string;
+  /** The day of the newest thing on file about the account. */
+  knownAt?: string;
+  brief?: { summary?: string; priorities?: string[]; signals?: string[]; risks?: string[]; updatedAt?: string };
+  meetingEval?: { at?: string; highlights?: string[]; nextSteps?: string[]; text?: string };
+  /** One item a line; a next step begins with an arrow. */
+  summary?: string;
+  summaryAt?: string;
+  [field: string]: unknown;
+}
+export interface OpenDeals {
+  ok: true;
+  rows: OpenDeal[];
+  /** The columns of the deals' grid. */
+  fields: { key: string; label?: string }[];
+}
+export const openDeals: Route<object, OpenDeals> = route('GET', '/api/opps/open-table');
+export const refreshBrief: Route<{ companyId: string; full: boolean }, { ok: true; started?: boolean }> = route(
+  'POST',
+  '/api/account/brief/refresh',
+);
+
+export interface SavedEvent {
+  id: string;
+  name?: string;
+  startsAt?: string;
+}
+export const savedEvents: Route<object, { events: SavedEvent[] }> = route('GET', '/api/events');
+export const areaOverview: Route<{ id: string }, { ok: true; html?: string }> = route('GET', '/api/area/html');
+
+export interface Teammate {
+  email: string;
+  name: string;
+  role: string;
+  isSelf: boolean;
+}
+export const orgRoster: Route<object, { people: Partial<Teammate>[] }> = route('GET', '/api/org/roster');

@@ -1,0 +1,84 @@
+/** Rules for what of a message goes into a quote. */
+
+/** Texts by which a quote of the app's own is known where it carries no mark. */
+export const quoteMarkers: RegExp = /Conversation history|CONVERSATION HISTORY|Threading provided by|Threaded by zovira|Messages by zovira/;
+
+/** Whether a mail went out in the app's own look: a note above bubbles, or in one. */
+export function _zvOwnLookHtml(content: string): boolean {
+  return /(Threaded|Messages|Threading provided) by zovira/.test(content.replace(/<[^<>]*>/g, '')) && /width="?82%/.test(content);
+}
+
+/** Whether a received mail is designed. One table alone is a signature. */
+export function _zvHtmlIsRich(content: string): boolean {
+  const count = (text: string): number => content.toLowerCase().split(text).length - 1;
+  return count('<img') + count('<table') >= 2 || (content.length > 4000 && count('style=') >= 12);
+}
+
+export function _zvQuoteNameOf(given = ''): string {
+  const written = given.trim();
+  const bracket = written.indexOf('<');
+  if (bracket > 0) return written.slice(0, bracket).replaceAll('"', '').trim();
+  const address = bracket === 0 ? (written.slice(1).split('>', 1)[0] ?? '') : written;
+  return address.indexOf('@') > 0 ? address.slice(0, address.indexOf('@')).replace(/[._]/g, ' ') : address;
+}
+
+const closing = /^(?:(?:best|kind|warm|many) )?(?:regards|wishes|thanks|thank you|best|cheers|sincerely)\b[,.! ]*/i;
+
+/** A text without its sign-off: a closing word, one of the names, and the few lines of a signature under it. */
+export function _mailCutSignoff(text: string, names: string | readonly string[]): string {
+  const firstNames = [names].flat().flatMap((name) => name.toLowerCase().match(/\p{L}+/u) ?? []);
+  const lines = text.split('\n');
+  const at = lines.findLastIndex((line, index) => {
+    if (!closing.test(line.trim())) return false;
+    const [signed = '', ...below] = [line.trim().replace(closing, ''), ...lines.slice(index + 1)].filter((one) => one.trim());
+    const words = signed.toLowerCase().match(/\p{L}+/gu) ?? [];
+    return words.length <= 4 && firstNames.includes(words[0] ?? '') && below.length <= 8 && !below.some((one) => /^\s*p\.?s\b/i.test(one));
+  });
+  return at > 0 ? lines.slice(0, at).join('\n').trim() : text;
+}
+
+const rule = '________';
+const lastLines = [
+  'reset dial-in pin',
+  'meeting options',
+  'find a local number',
+  'more info',
+  'video id',
+  'phone conference id',
+  'passcode',
+];
+
+/** Text or HTML without the join link, dial-in numbers and ids of a Teams invitation. */
+export function _mailStripMeetingBoiler(text: string): string {
+  // Only these letters: others may change their length in lower case.
+  const lower = text.replace(/[A-Z]/g, (letter) => letter.toLowerCase());
+  const phrase = lower.indexOf('microsoft teams meeting');
+  const near = phrase < 0 ? '' : lower.slice(phrase, phrase + 6000);
+  if (!near.includes('teams.microsoft.com/') && !near.includes('meeting id')) return text;
+  const ends = lastLines.flatMap((marker) => {
+    const at = lower.indexOf(marker, phrase);
+    return at >= 0 && at < phrase + 6000 ? [at + marker.length] : [];
+  });
+  if (!ends.length) return text;
+
+  const isHtml = /<[a-z][a-z0-9]*[\s/>]/.test(lower);
+  const ruleAbove = lower.lastIndexOf(rule, phrase);
+  let start = ruleAbove >= 0 && phrase - ruleAbove < 800 ? ruleAbove : phrase;
+  while (lower[start - 1] === '_') start--;
+  if (isHtml) start = lower.lastIndexOf('>', start) + 1;
+
+  let end = Math.max(...ends);
+  const pass = (mark: string, within: number): void => {
+    const at = lower.indexOf(mark, end);
+    if (at >= 0 && at - end < within) end = at + mark.length;
+  };
+  pass('</a>', 250);
+  pass('>', 120);
+  pass(rule, 500);
+  while (lower[end] === '_') end++;
+
+  const note = isHtml
+    ? '<div style="color:#888;font-size:11px;font-style:italic">[Teams meeting details removed from quote — the invite is on the thread]</div>'
+    : '[Teams meeting details removed from quote]';
+  return text.slice(0, start) + note + text.slice(end);
+}
