@@ -7,7 +7,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
-import { newId, tableName } from '#core/shared/records.ts';
+import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { COMPANY_CORE_FIELDS } from '#book/companies/shared/core-fields.ts';
@@ -17,7 +17,7 @@ import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import { _contactDupScore } from '#book/contacts/shared/same-person.ts';
-import { duplicates, fieldFormats } from '#book/records/server/door.ts';
+import { fieldFormats } from '#book/records/server/door.ts';
 import type { CardField } from '#book/records/shared/card-field.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
@@ -37,6 +37,14 @@ function accountOf({ store }: App, id: string): { table: 'company' | 'partner'; 
   const table = store.get('company', id) ? 'company' : 'partner';
   const account = store.get(table, id);
   return account ? { table, account } : undefined;
+}
+
+async function peopleOf(app: App, companyId: string): Promise<Contact[]> {
+  return (await app.use(people).of({ companyId })).map(({ record }) => record);
+}
+
+function sameAs(person: NewPerson, onFile: readonly Contact[]): Contact | undefined {
+  return onFile.find((contact) => _contactDupScore(person, contact) >= 0.92);
 }
 
 function instructions({ companyName = '' }: Company, seller: string): string {
@@ -95,7 +103,7 @@ function contactChanges(app: App, found: Record<string, unknown>, onFile: Contac
   const { emails, domains } = _ownMailIdentity(config);
   const isUser = lettersOf(`${firstName}${lastName}`) === lettersOf(ownName(config)) && ownName(config) !== '';
   if (isUser || emails.includes(person.email) || domains.includes(_domainFromEmail(person.email))) return [];
-  const contact = onFile.find((one) => _contactDupScore(person, one) >= 0.92);
+  const contact = sameAs(person, onFile);
   if (!contact) return firstName && lastName ? [{ create: true, person }] : [];
   return changes(app, 'contact', contact, personFields, (key) => (key === 'email' ? person.email : read(found, key))).map((change) => {
     return { ...change, value: change.shown, contactId: contact.id, label: `${change.label} of ${contact.name ?? contact.email}` };
@@ -113,7 +121,7 @@ const answerScan = answer(scanForFacts, { companyId: z.string(), text: z.string(
   const found = answerObject(said.text);
   if (!found) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
   const read = readerOf(prompt);
-  const onFile = (await app.use(people).of({ companyId })).map(({ record }) => record);
+  const onFile = await peopleOf(app, companyId);
   const fields = changes(app, 'company', account, accountFields, (key) => read(fieldsIn(found['fields']), key));
   return {
     ok: true,
@@ -157,9 +165,10 @@ const answerApply = answer(
     for (const [id, change] of ofContacts) if (await store.patch('contact', id, change as Partial<Contact>, why)) changed++;
     const home =
       table === 'company' ? { companyId, company: account.companyName } : { partnerId: companyId, partnerName: account.companyName };
+    const onFile = await peopleOf(app, companyId);
     for (const person of newPeople as NewPerson[]) {
-      if (await app.use(duplicates).findRepeated(tableName('contact'), { ...person, ...home })) continue;
-      await store.put('contact', { id: newId('Contact'), ...person, ...home, source: 'enrichment' }, why);
+      if (sameAs(person, onFile)) continue;
+      onFile.push(await store.put('contact', { id: newId('Contact'), ...person, ...home, source: 'enrichment' }, why));
       made++;
     }
     const touched = [changed > 0 && `${counted(changed, 'contact')} updated`, made > 0 && counted(made, 'new contact')].filter(

@@ -109,7 +109,7 @@ export function adoptConversation(messages: readonly InboxMessage[], listed?: Th
 
 /** Whether a bucket's key names an account, and no person, folder or virtual bucket. */
 export function isAccountKey(key = ''): boolean {
-  return key !== '' && !/^(?:__|em:|folder:)/.test(key);
+  return key !== '' && !/^(?:__|em:|folder:|lead:|grp:)/.test(key);
 }
 
 /** The account whose mail is open; empty in the flat list and in the buckets of people, whose keys are contacts' ids. */

@@ -90,11 +90,16 @@ export function _zvTurnCutIndex(text: string): number {
   return signature < 0 ? history : signature;
 }
 
-/** A turn's own words, without the rule of dashes that stood over its history. */
-export function _zvStripEmbeddedHistory(text: string): string {
-  const lines = _zvDropBanners(before(text, _zvTurnCutIndex(text))).split('\n');
+/** Without the rule of dashes that stood over the history which was cut off. */
+export function withoutLastRule(text: string): string {
+  const lines = text.trim().split('\n');
   if (lines.length > 1 && /^[-—_]{2,}$/.test(lines.at(-1)!.trim())) lines.pop();
   return lines.join('\n').trim();
+}
+
+/** A turn's own words. */
+export function _zvStripEmbeddedHistory(text: string): string {
+  return withoutLastRule(_zvDropBanners(before(text, _zvTurnCutIndex(text))));
 }
 
 /** Without the sender's signature, by the rule by which mail is cut into segments; possibly empty. */

@@ -1,7 +1,7 @@
 /** A thread as the things its people said, each once, however often the mails quote one another. */
 import { _zvBareAddr, _zvNameFlip, lettersOf, writtenName } from './names.ts';
 import { _mailDirOf, timeOf } from './threads.ts';
-import { _zvStripSignature, _zvTopOf } from './trimming.ts';
+import { _zvStripSignature, _zvTopOf, withoutLastRule } from './trimming.ts';
 
 interface Piece {
   who?: string;
@@ -72,7 +72,7 @@ function flatten(messages: readonly Spoken[], self: Self): Turn[] {
       const { who = '', date = '' } = piece;
       const whole = piece.text?.trim();
       if (!whole) return [];
-      const top = (si === 0 && _zvTopOf(whole)) || whole;
+      const top = withoutLastRule((si === 0 && _zvTopOf(whole)) || whole);
       const email = addressOf(piece, si, message);
       // An address outranks a name, which anybody may borrow.
       const isOwn = email ? addresses.has(email) : nameKey(who) ? names.has(nameKey(who)) : way === 'out';

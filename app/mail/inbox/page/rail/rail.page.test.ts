@@ -1,0 +1,120 @@
+import { beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import type { Attachment } from '../../shared/message.ts';
+import { lastToast, layOut, mail, openThread, posted, startPage, texts } from '../reader/testing.ts';
+import type { RailContext } from './actions.ts';
+
+const served = await startPage();
+const { answers } = served;
+
+const file = (idx: number, name: string): Attachment => ({ idx, name, mime: '', size: 9000, inline: false, hasFile: true, filed: false });
+const press = (selector: string, words = ''): void =>
+  [...document.querySelectorAll<HTMLElement>(selector)].find(({ textContent }) => textContent.includes(words))!.click();
+
+beforeEach(async () => {
+  served.asked.length = 0;
+  const deals = [
+    { id: 'o1', name: 'Small', stage: 'Proposal', amount: '5,000' },
+    { id: 'o2', name: 'Large', stage: 'Negotiation', amount: 9000 },
+    { id: 'o3', name: 'Done', stage: 'Closed Won ', amount: 1 },
+  ];
+  const contacts = [
+    { id: 'p1', firstName: 'Robert', lastName: 'Lind', name: 'Robert Lind', createdAt: '2025' },
+    { id: 'p2', firstName: 'Bob', lastName: 'Lind', name: 'Bob Lind', email: 'bob@marsvik.example', createdAt: '2026' },
+  ];
+  const drafts = ['pending', 'sent'].map((status) => ({ status, to: 'Dana@marsvik.example', subject: status }));
+  Object.assign(answers, {
+    '/api/entity-opportunities/sea': { ok: true, links: deals.map((record) => ({ record })) },
+    '/api/company-contacts': { ok: true, links: contacts.map((record) => ({ record })) },
+    '/api/auto-drafts': { drafts },
+  });
+  const attachments = [file(0, 'Quote.pdf'), file(1, 'logo.png'), file(2, 'Plan.pdf')];
+  layOut(served, [mail('a', 1, { attachments }), mail('a', 2), mail('b', 1, { from: 'tomas.whitlock@marsvik.example' })]);
+  on._inboxWorkColFill('sea');
+  await openThread('a1');
+});
+
+test('the column shows the account’s open deals, says what failed, and follows the conversation', async () => {
+  await expect.poll(() => texts('#inbOppsCol :is(.rail-note, .cut)')).toEqual(['2 open · $14,000 pipeline', 'Large', 'Small']);
+  await expect.poll(() => texts('#inbTasksCol, #inbDraftsAction .cut')).toEqual(['pending', 'To Dana@marsvik.example', 'Could not load tasks.']);
+  expect(texts('#insec_wcdoc button.cut')).toEqual(['Plan.pdf', 'Quote.pdf']);
+  on._inboxToggleSec('wcdoc');
+  on._inboxWorkColFill('sea');
+  await openThread('b1');
+  expect([texts('#insec_wcppl .cut')[0], texts('#insec_wcdoc[hidden]')]).toEqual(['Tomas Whitlock', ['No files in this conversation.']]);
+  on._inboxToggleSec('wcdoc');
+});
+
+test.each([
+  [{ hash: 'h', companyId: 'sea', bucket: 'sea' }, 'note enrich link enroll pin '],
+  [{ msgId: 'm', companyId: '__unmatched__' }, 'link '],
+  [{ companyId: 'dd', enrollNoHash: true }, 'note enroll '],
+])('%j is offered: %s', (given: Partial<RailContext>, keys) => {
+  expect(on._zvRailActionsHtml({ hash: '', msgId: '', companyId: '', ...given }, ({ key }) => html`${key} `).text).toBe(keys);
+});
+
+test('a pin takes the conversation, and no other mail of the account', async () => {
+  answers['/api/inbox/pin-company'] = { ok: true, company: 'Marsvik', count: 2 };
+  press('.rail-btn', 'Pin thread here');
+  await expect.poll(lastToast).toBe('Pinned to Marsvik — 2 messages will stay filed here through re-syncs.');
+  expect(posted(served, '/api/inbox/pin-company')).toEqual([{ companyId: 'sea', msgIds: ['a1', 'a2'] }]);
+});
+
+test('files go to the account without the signature’s artwork, and only where there is an account', async () => {
+  answers['/api/inbox/file-docs'] = { ok: true, filed: 1, already: 1 };
+  press('#insec_wcdoc button', 'File all');
+  await expect.poll(lastToast).toBe('Filed 1 to account (1 already there)');
+  expect(texts('#insec_wcdoc .rail-done')).toHaveLength(2);
+  on._inboxCurKey = '__unmatched__';
+  await on._inboxFileAllDocs(on._inboxCurThreadHash);
+  expect(lastToast()).toBe('File this thread to a company first');
+  expect(posted(served, '/api/inbox/file-docs')).toMatchObject([{ companyId: 'sea', items: [{ idx: 0 }, { idx: 2 }] }]);
+});
+
+test('a note keeps its text and its day through a failed save', async () => {
+  press('.rail-btn', 'Add a note');
+  const typed = { zvNoteTxt: 'Rang them', zvNoteType: 'call', zvNoteDate: '2026-02-03' };
+  for (const [id, value] of Object.entries(typed)) Object.assign(document.getElementById(id)!, { value });
+  answers['/api/entity/note'] = { ok: false, error: 'The disk is full.' };
+  await on._inboxAddNoteGo('sea');
+  expect([lastToast(), texts('#zvNotePop[open]').length]).toEqual(['Note failed — The disk is full.', 1]);
+  answers['/api/entity/note'] = { ok: true };
+  await on._inboxAddNoteGo('sea');
+  const record = { entityId: 'sea', text: 'Rang them', noteType: 'call', createdAt: new Date('2026-02-03T12:00').toISOString() };
+  expect([posted(served, '/api/entity/note')[1], texts('#zvNotePop[open]')]).toMatchObject([{ record }, []]);
+});
+
+test('a conversation is linked in one request, and a bounce says so', async () => {
+  answers['/api/entity-search'] = { ok: true, results: [{ id: 'p1', name: 'Robert Lind' }] };
+  answers['/api/emails/link-contact'] = { ok: true, contactName: 'Robert Lind', bouncedGuess: true };
+  press('.rail-btn', 'Link to a contact');
+  await expect.poll(() => texts('[role=option]')).toHaveLength(1);
+  press('[role=option]');
+  await expect.poll(lastToast).toBe('Linked to Robert Lind — This is a bounce for their address — the address looks dead.');
+  expect(posted(served, '/api/emails/link-contact')).toEqual([{ emailIds: ['a1', 'a2'], contactId: 'p1' }]);
+});
+
+test('a review applies what is ticked, and leaves what would replace a value to the user', async () => {
+  const proposal = (field: string, current: string): object => ({ field, value: 'New', shown: 'New', label: field, current });
+  const person = { firstName: 'Ann', lastName: 'Lee' };
+  const proposals = [proposal('companyCity', ''), proposal('companyIndustry', 'Fish')];
+  answers['/api/company/enrich-scan'] = { ok: true, proposals, contactProposals: [{ create: true, person }] };
+  answers['/api/company/enrich-apply'] = { ok: true, applied: ['companyCity'] };
+  await on._zvEnrichFromThread(on._inboxCurThreadHash, 'sea');
+  await on._zvEnrichApplyGo();
+  expect(posted(served, '/api/company/enrich-scan')).toEqual([{ companyId: 'sea', text: 'Sensors a\nWords 1\n\nSensors a\nWords 2' }]);
+  const applied = { companyId: 'sea', fields: { companyCity: 'New' }, contacts: {}, creates: [person], source: 'this email thread' };
+  expect([posted(served, '/api/company/enrich-apply'), lastToast()]).toEqual([[applied], 'Account enriched — City']);
+});
+
+test('a duplicate is merged into the older record, after a count and a yes', async () => {
+  answers['/api/contact/merge'] = { ok: true, movedRefs: 1, intoName: 'Robert Lind' };
+  await expect.poll(() => texts('#inbDupReview')).toEqual(['Review 1 possible duplicate']);
+  press('#inbDupReview button');
+  press('#zvDupRow0 button', 'Merge');
+  await expect.poll(() => texts('#confirmTitle')).toEqual(['Merge bob@marsvik.example into Robert Lind?']);
+  expect(posted(served, '/api/contact/merge')).toEqual([{ fromId: 'p2', intoId: 'p1', dry: true }]);
+  press('#confirmOkBtn');
+  await expect.poll(lastToast).toBe('Merged — 1 linked record moved.');
+});

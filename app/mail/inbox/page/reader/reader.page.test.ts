@@ -1,0 +1,102 @@
+import { afterEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { elin, layOut, mail, openThread, posted, startPage, texts } from './testing.ts';
+
+const served = await startPage();
+afterEach(() => localStorage.clear());
+
+test('a conversation reads as a chat, as turns with the newest first, or mail by mail', async () => {
+  const quoted = 'On Monday, Dana Castell <dana@marsvik.example> wrote:\n> Words 1';
+  layOut(served, [mail('a', 1), mail('a', 2, { from: elin, body: `<b>Two</b>\n\n${quoted}`, quoted }), mail('a', 3, { body: '' })]);
+  await openThread('a1');
+  expect(texts('.turn :is(b, .bub-text)')).toEqual(['Dana Castell', 'Words 1', 'Elin Hale', '<b>Two</b>', 'Dana Castell', '(no text)']);
+  expect([texts('.turn.mine b'), texts('[data-msgday]').length]).toEqual([['Elin Hale'], 3]);
+  on._inboxBubbleSet('view', 'threaded');
+  expect([texts('.bub-text'), texts('.zvMsgvBox')]).toEqual([['(no text)', '<b>Two</b>', 'Words 1'], []]);
+  on._inboxBubbleSet('view', 'mails');
+  document.getElementById('qt_a2')!.click();
+  expect([texts('.mail-card').length, texts('#qt_a2'), texts('#qh_a2:not([hidden])')]).toEqual([3, ['⋯ hide quoted history'], [quoted]]);
+});
+
+test('an answer that comes after the user moved on is dropped, and a failed one says so', async () => {
+  const messages = [mail('b', 1), mail('c', 1, { body: 'The other' })];
+  layOut(served, messages);
+  const slow = Promise.withResolvers();
+  served.answers['/api/inbox/conversation'] = () => slow.promise;
+  const first = openThread('b1');
+  served.answers['/api/inbox/conversation'] = { ok: false, error: 'The disk is away.' };
+  await openThread('c1');
+  slow.resolve({ ok: true, messages: [mail('b', 1), mail('b', 2)] });
+  await first;
+  expect([texts('.bub-text'), texts('#inbReadPane [role=alert]')[0]]).toEqual([['The other'], expect.stringContaining('The disk is away.')]);
+});
+
+test('a row of a paged list opens with the rest of its conversation, and a reply answers the row', async () => {
+  layOut(served, [mail('d', 1), mail('d', 2), mail('d', 3)]);
+  const { segments: _segments, bodyHtml: _html, ...slim } = mail('d', 2);
+  on._inboxThreadMsgs = [slim];
+  await on._inboxOpenMsg('d2');
+  const context = on._inboxThreadData[on._inboxMsgThreadHash(slim)];
+  expect(context).toMatchObject({ ids: ['d1', 'd2', 'd3'], replyToId: 'd2' });
+  expect([context?.msgs[1] === slim, texts('.bub-text').length, texts('[data-origbody][hidden]').length]).toEqual([true, 3, 1]);
+});
+
+const hostile = `<script>top.harmed = true</script><img src="x" onerror="top.harmed = true"><style>body{display:none}</style>
+  <div class="dialog toast" data-msgconvo="x" style="position:fixed;inset:0;background:url(https://evil.example/b.png)">Pay here</div>
+  <form action="https://evil.example"><input name="password"></form><a href="javascript:top.harmed=true">link</a>
+  <table background="https://evil.example/t.png"><tr><td>Invoice</td></tr></table><img src="https://evil.example/seen.png" alt="seen"><img src="/api/config">`;
+
+test('a hostile mail under a borrowed name harms nothing and loads nothing, until its real sender is trusted', async () => {
+  on._trustedSenders = ['dana@marsvik.example', '@marsvik.example'];
+  layOut(served, [mail('e', 1), mail('e', 2, { from: '"Dana <dana@marsvik.example>" <thief@evil.example>', bodyHtml: hostile })]);
+  await on._inboxOpenOriginal('e2');
+  const card = (): Element | null => document.querySelector('[data-msgrichcard]');
+  const policy = (): string => /img-src[^"]*/.exec(document.querySelector<HTMLIFrameElement>('#inbReadPane iframe')!.srcdoc)![0];
+  await expect.poll(card).not.toBeNull();
+  expect(card()!.innerHTML).not.toMatch(/evil\.example|\/api\/|script|onerror|<form|<input|<style|class=|fixed|data-/);
+  expect([policy(), texts('.img-bar').length, 'harmed' in window]).toEqual(['img-src data:', 2, false]);
+  expect(document.querySelector('#inbReadPane iframe')).toMatchObject({ sandbox: { value: 'allow-same-origin' }, dataset: { from: 'thief@evil.example' } });
+
+  document.querySelector<HTMLElement>('.original [data-trust]')!.click();
+  await expect.poll(() => card()?.querySelector('img')?.src).toBe('https://evil.example/seen.png');
+  expect([policy(), texts('.img-bar'), 'harmed' in window]).toEqual(['img-src data: https: http:', [], false]);
+  expect(posted(served, '/api/config')).toEqual([{ trustedSenders: ['dana@marsvik.example', '@marsvik.example', 'thief@evil.example'] }]);
+});
+
+test('a trusted domain is that domain alone', () => {
+  on._trustedSenders = ['@marsvik.example', ' QUILL.example', 'Bo <bo@x.example>'];
+  const trusted = ['a@marsvik.example', 'Ann <A@quill.example>', 'bo@x.example'];
+  expect([...trusted, 'a@news.marsvik.example', 'quill.example', 'ann@x.example', ''].filter(on._emailSenderTrusted)).toEqual(trusted);
+});
+
+test('a frame is as tall as its mail, and never taller than 72 % of the window', async () => {
+  layOut(served, [mail('f', 1, { bodyHtml: '<div style="height:100px"></div>' }), mail('g', 1, { bodyHtml: '<div style="height:9000px"></div>' })]);
+  const height = (): string => document.querySelector<HTMLElement>('#inbReadPane iframe')!.style.height;
+  await on._inboxOpenMsg('f1');
+  await expect.poll(height).toBe('122px');
+  await on._inboxOpenMsg('g1');
+  await expect.poll(height).toBe(`${Math.round(0.72 * innerHeight)}px`);
+});
+
+test('HTML loses its quoted history where its text would', () => {
+  const envelope = '<div><hr><p><b>From:</b> Ann<br><b>Sent:</b> Monday</p><p>Older</p></div>';
+  expect(on._zvDropDeadDecor(on._zvStripEmbeddedHistoryHtml(`<p>New <i>words</i></p>${envelope}`))).toBe('<p>New <i>words</i></p>');
+  expect(on._zvMailBodyText({ bodyHtml: '<style>p{}</style><p>Total&nbsp;&amp;  tax</p><table><tr><td>A</td><td>9</td></tr></table>' })).toBe('Total & tax\n\nA 9');
+});
+
+test('a stale summary is written anew, and tells open from done and internal', async () => {
+  layOut(served, [mail('h', 1), mail('h', 2)]);
+  const summary = 'Waits for us.\r\n[ ]Send the quote (Internal).\r\n[X] Call';
+  served.answers['/api/inbox/thread-summary'] = ({ generate }: { generate: boolean }) => ({ ok: true, summary: generate ? summary : 'Old', stale: !generate });
+  await openThread('h1');
+  expect([texts('.sum-lead'), texts('.sum-item:not(.done) > *'), texts('.sum-item.done')]).toEqual([['Waits for us.'], ['○', 'Send the quote', 'internal'], ['✓Call']]);
+});
+
+test('an old combined look is taken apart, and two domains never share a colour by chance', () => {
+  localStorage.setItem('zovira_inbox_bubbles', 'mono square dashed');
+  expect([on._inboxBubbleScheme(), on._inboxBubbleStyle()]).toMatchObject(['mono', { bs: 'dashed', brKey: 'square' }]);
+  expect(on._msgBubbleLook(true)).toMatchObject({ bd: '#4b5563', bg: 'rgba(75,85,99,0.16)' });
+  localStorage.clear();
+  const [first, second, again, own] = ['aa.example', 'ak.example', 'AA.example', 'quorvel.example'].map((seed) => on._inboxDomColor(seed).c);
+  expect([first === second, first === again, own]).toEqual([false, true, '#9333ea']);
+});

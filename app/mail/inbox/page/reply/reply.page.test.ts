@@ -1,0 +1,86 @@
+import { beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import type { SendRequest } from '#mail/mailbox/shared/sending.ts';
+import { dana, elin, layOut, mail, openThread, posted, startPage, texts } from '../reader/testing.ts';
+
+const served = await startPage();
+beforeEach(() => {
+  served.asked.length = 0;
+  served.answers['/api/email/send'] = { ok: true, via: 'smtp' };
+  served.answers['/api/inbox/add-contact'] = { ok: true, already: false, contact: { company: 'Marsvik' } };
+});
+
+const tomas = '"Whitlock, Tomas" <tomas@marsvik.example>';
+const box = (): HTMLElement => document.querySelector('.zvMsgvEd')!;
+const addresses = (hash: string): string[] => on._msgvToList(hash).map(({ email }) => email.split('@')[0]!);
+
+test.each([
+  ['the newest mail’s people', { from: tomas, to: `${elin}, alerts@marsvik.example`, cc: "o'brien@x.example" }, ['tomas', "o'brien"]],
+  ['those whom the user wrote to last', { from: elin, to: tomas }, ['tomas']],
+  ['the person whom a machine copied', { from: 'no-reply@x.example', cc: tomas }, ['tomas']],
+  ['the thread’s people when the newest mail has none', { from: 'dse@docusign.net' }, ['dana']],
+])('a reply goes to %s', async (name, newest, expected) => {
+  const thread = String.fromCharCode(0x100 + name.length);
+  layOut(served, [mail(thread, 1), mail(thread, 2, newest)]);
+  expect(addresses(await openThread(`${thread}1`))).toEqual(expected);
+});
+
+test('a reply leaves once, in its thread, signed and quoted, and its footer names only who it goes to', async () => {
+  layOut(served, [mail('a', 1, { cc: 'Gone Person <gone@marsvik.example>' }), mail('a', 2, { cc: tomas, references: '<a1@x>' })]);
+  const hash = await openThread('a1');
+  await on._msgvSend(hash);
+  expect(texts('.reply-status')).toEqual(['Write a message first']);
+  box().textContent = 'Line one\nLine <two>';
+  await Promise.all([on._msgvSend(hash), on._msgvSend(hash)]);
+  const sent = posted(served, '/api/email/send') as SendRequest[];
+  expect(sent).toMatchObject([{ subject: 'Re: Sensors a', inReplyTo: '<a2@x>', references: '<a1@x>', companyId: 'sea' }]);
+  expect([String(sent[0]?.to), sent[0]?.text]).toEqual(['dana@marsvik.example,tomas@marsvik.example', 'Line one\nLine <two>\n\nElin\nQuorvel']);
+  expect(sent[0]?.html).toMatch(/Line one<br>Line &lt;two&gt;.*data-zv-sig.*Conversation history.*Words 2.*Words 1.*People on this email.*Tomas Whitlock.*Threaded by zovira/s);
+  expect(sent[0]?.html).not.toMatch(/gone@|<svg|<script/);
+  expect([box().innerHTML, texts('.turn.mine .bub-text')]).toEqual(['', ['Line one\nLine <two>']]);
+  await expect.poll(() => posted(served, '/api/inbox/add-contact')).toMatchObject([{ name: 'Dana Castell' }, { name: 'Tomas Whitlock' }]);
+});
+
+test('what was typed outlives a refused send, another conversation and a new mail', async () => {
+  layOut(served, [mail('b', 1), mail('c', 1)]);
+  const hash = await openThread('b1');
+  box().textContent = 'Half a thought';
+  served.answers['/api/email/send'] = { ok: false, error: 'The mail server is away.' };
+  await on._msgvSend(hash);
+  expect(texts('.reply-status')).toEqual(['The mail server is away.']);
+  await openThread('c1');
+  expect(box().textContent).toBe('');
+  layOut(served, [mail('b', 1), mail('b', 2, { from: 'stranger@else.example' })]);
+  const later = await openThread('b1');
+  expect([later === hash, on._inboxLiveHash(hash), box().textContent, addresses(later)]).toEqual([false, later, 'Half a thought', ['dana']]);
+});
+
+test('commas finish addresses, and what is no address holds the send up', async () => {
+  layOut(served, [mail('d', 1)]);
+  const hash = await openThread('d1');
+  const field = Object.assign(document.getElementById(`msgvadd_${hash}`) as HTMLInputElement, { value: `ann@x.example, ${dana}, bo@` });
+  on._msgvAddTake(hash, field);
+  box().textContent = 'Hello';
+  await on._msgvSend(hash);
+  expect([addresses(hash), field.value, posted(served, '/api/email/send')]).toEqual([['dana', 'ann'], 'bo@', []]);
+});
+
+test('the footer in the composer follows To and Cc, and never reads Bcc', async () => {
+  layOut(served, [mail('e', 1, { cc: tomas })]);
+  const hash = await openThread('e1');
+  const fields = '<input id="inbCmpTo2" value="tomas@marsvik.example"><input id="inbCmpCc2" value="new@x.example"><input id="inbCmpBcc2" value="blind@x.example">';
+  const island = on._zvThreadQuoteHtml(on._inboxThreadMsgs, {}, { html: 'My note' });
+  document.getElementById('columns')!.insertAdjacentHTML('beforeend', `${fields}<div id="inbCmpBody2">${island}</div>`);
+  on._zvQuoteRefreshPeople(hash);
+  expect(texts('[data-zv-pplfooter] td:nth-child(2) div')).toEqual(['Elin Hale', 'elin@quorvel.example', 'Tomas Whitlock', 'tomas@marsvik.example', 'new@x.example']);
+  expect([texts('table[width="82%"][align=left] [data-zvnote]'), on._qMix('#9333ea')]).toEqual([['My note'], '#f2e7fc']);
+});
+
+test('a square logo is an icon, and a wide one a wordmark', async () => {
+  const logo = (width: number): string => Object.assign(document.createElement('canvas'), { width, height: 60 }).toDataURL();
+  served.answers['/api/entity/company/sea'] = { ok: true, record: { companyLogo: logo(120) } };
+  served.answers['/api/entity/company/wide'] = { ok: true, record: { companyLogo: logo(200) } };
+  on._inboxDomainCompanyId = { 'marsvik.example': 'sea', 'wide.example': 'wide' };
+  await on._zvCoLogoPrefetch([mail('f', 1, { cc: 'bo@wide.example' })]);
+  expect(['marsvik.example', 'wide.example', 'constructor'].map(on._zvCoLogoIconLike)).toEqual([true, false, false]);
+});

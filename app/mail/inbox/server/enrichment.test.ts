@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { scriptAi } from '../../../../services/stand-ins/ai.ts';
+import { applyEnrichment, scanForFacts } from '../shared/enrichment.ts';
+
+const text = `Dana Castell, Head of Purchasing, 503-555-0148
+Tomas Whitlock <tomas@marsvik.example>, Plant engineer. We run Fishbooks. Elin Hale, elin@quorvel.example`;
+
+test('a scan proposes what the text bears out and the records lack, and an apply stores it once', async () => {
+  const app = await startTestApp(features);
+  await app.saveConfig({ userName: 'Elin Hale', userEmail: 'elin@quorvel.example' });
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyIndustry: 'Seafood', companyTechStack: { CRM: 'Netbook' } });
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Castell', companyId: 'sea', phone: '5035550148' });
+  const tomas = { firstName: 'Tomas', lastName: 'Whitlock', email: 'tomas@marsvik.example', jobTitle: 'Plant engineer' };
+  const json = {
+    fields: { companyName: 'Evil Corp', companyIndustry: 'seafood', companyCity: 'Astoria', companyPhone: '212 555 0000' },
+    tech: { CRM: 'Netbook', 'Finance and ERP': 'Fishbooks' },
+    people: [
+      { firstName: 'Dana', lastName: 'Castell', jobTitle: 'Head of Purchasing', phone: '503-555-0148' },
+      tomas,
+      { firstName: 'Elin', lastName: 'Hale', email: 'elin@quorvel.example' },
+      { firstName: 'Made', lastName: 'Upperson' },
+    ],
+  };
+  await scriptAi(app, { json });
+  const stack = { CRM: 'Netbook', 'Finance and ERP': 'Fishbooks' };
+  expect(await app.api(scanForFacts, { companyId: 'sea', text })).toMatchObject({
+    proposals: [
+      { field: 'companyCity', value: 'Astoria' },
+      { field: 'companyTechStack', value: stack, shown: 'Fishbooks' },
+    ],
+    contactProposals: [
+      { contactId: 'dana', field: 'jobTitle', value: 'Head of Purchasing' },
+      { create: true, person: tomas },
+    ],
+  });
+
+  const ticked = { companyId: 'sea', fields: { companyCity: 'Astoria' }, contacts: { dana: { jobTitle: 'Buyer' } }, creates: [tomas] };
+  for (const fields of [{ companyCity: 'Astoria', id: 'other' }, { companyCity: 'Astoria', companyRevenue: 'plenty' }] as Record<string, string>[]) {
+    expect(await app.api(applyEnrichment, { ...ticked, fields })).toMatchObject({ ok: false });
+  }
+  expect([app.store.get('company', 'sea')?.companyCity, app.store.get('contact', 'dana')?.jobTitle].filter(Boolean)).toEqual([]);
+  expect(await app.api(applyEnrichment, ticked)).toEqual({ ok: true, applied: ['companyCity', '1 contact updated', '1 new contact'] });
+  await app.api(applyEnrichment, ticked);
+  const people = await app.store.find('contact', { companyId: 'sea' });
+  expect(people.map(({ name, jobTitle }) => `${name}, ${jobTitle}`).sort()).toEqual(['Dana Castell, Buyer', 'Tomas Whitlock, Plant engineer']);
+  await app.close();
+});
