@@ -25,7 +25,7 @@ function linesOf(root: Element): { text: string; starts: [Text, number][] } {
     const isBlock = blocks.test(name);
     if (name === 'br' || (isBlock && !text.endsWith('\n'))) text += '\n';
     node.childNodes.forEach(walk);
-    if (isBlock && (name === 'p' || !text.endsWith('\n'))) text += '\n';
+    if (isBlock && !text.endsWith('\n')) text += '\n';
     else if (/^t[dh]$/.test(name)) text += ' ';
   };
   walk(root);

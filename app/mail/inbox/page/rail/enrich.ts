@@ -19,7 +19,11 @@ import { inbox } from '../state.ts';
 export let _zvLastSel = { text: '', at: 0 };
 const rememberedMs = 15_000;
 
-const markedIn = (inside: Document | null): string => String(inside?.getSelection() ?? '').trim();
+/** What is marked inside a field counts as collapsed, and is no passage of a mail. */
+function markedIn(inside: Document | null): string {
+  const selection = inside?.getSelection();
+  return selection?.rangeCount ? String(selection.getRangeAt(0)) && String(selection).trim() : '';
+}
 
 export function _zvRememberSelection(inside: Document): void {
   if (markedIn(inside)) _zvLastSel = { text: markedIn(inside), at: Date.now() };

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, checkbox, field, openDialog, select, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { Note } from '#book/notes/shared/note.ts';
@@ -14,9 +15,6 @@ import { _zvMsgPersonOf } from '../conversation/identity.ts';
 import { inbox } from '../state.ts';
 
 const control = (id: string): HTMLInputElement | null => document.getElementById(id) as HTMLInputElement | null;
-
-/** Notes that were begun and closed unsaved, by account. */
-const unsaved = new Map<string, string>();
 
 export function _inboxAddNote(companyId: string): void {
   const kinds = [
@@ -33,7 +31,7 @@ export function _inboxAddNote(companyId: string): void {
   const dialog = openDialog({
     id: 'zvNotePop',
     title: 'Add a note to the account',
-    body: html`${textArea({ label: 'Note', bare: true, rows: 6, value: unsaved.get(companyId), more: box })}<div id="mchips_zvNoteTxt" class="note-tags"></div>
+    body: html`${textArea({ label: 'Note', bare: true, rows: 6, more: box })}<div id="mchips_zvNoteTxt" class="note-tags"></div>
       ${select({ label: 'Type', choices: kinds, more: { id: 'zvNoteType' } })}
       ${field({ label: 'Date', type: 'date', value: localDay(new Date()), more: { id: 'zvNoteDate' } })}
       ${checkbox({ label: 'This is the transcript of the call or meeting', more: { id: 'zvNoteTranscript' } })}`,
@@ -41,8 +39,8 @@ export function _inboxAddNote(companyId: string): void {
       button({ label: 'Cancel', press: call('_dialogClose', element) }),
       button({ label: 'Save', kind: 'primary', press: call('_inboxAddNoteGo', companyId), more: { id: 'zvNoteSave' } }),
     ],
-    closed: () => unsaved.set(companyId, dialog.querySelector('textarea')?.value ?? ''),
   });
+  keepsTyped(dialog, () => Boolean(control('zvNoteTxt')?.value.trim()));
 }
 
 /** Saves the form as a note on the account. The form closes once that has worked. */
@@ -51,7 +49,6 @@ export async function _inboxAddNoteGo(companyId: string): Promise<void> {
   if (!box || !save || save.disabled) return;
   const text = box.value.trim();
   const close = (): void => {
-    box.value = '';
     on._noteMentionsTake('zvNoteTxt');
     box.closest('dialog')?.close();
   };
@@ -73,7 +70,6 @@ export async function _inboxAddNoteGo(companyId: string): Promise<void> {
   save.disabled = false;
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Note failed', msg: answer.error });
   close();
-  unsaved.delete(companyId);
   const title = { call: 'Call logged on account', meeting: 'Meeting note added to account' }[kind] ?? 'Note added to account';
   on.showToast({ kind: 'success', title });
   await on._autoExtractContactsFromNote(text, companyId, '', { notify: false, entityType: 'company' });

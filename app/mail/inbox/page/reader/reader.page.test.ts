@@ -81,7 +81,7 @@ test('a frame is as tall as its mail, and never taller than 72 % of the window',
 test('HTML loses its quoted history where its text would', () => {
   const envelope = '<div><hr><p><b>From:</b> Ann<br><b>Sent:</b> Monday</p><p>Older</p></div>';
   expect(on._zvDropDeadDecor(on._zvStripEmbeddedHistoryHtml(`<p>New <i>words</i></p>${envelope}`))).toBe('<p>New <i>words</i></p>');
-  expect(on._zvMailBodyText({ bodyHtml: '<style>p{}</style><p>Total&nbsp;&amp;  tax</p><table><tr><td>A</td><td>9</td></tr></table>' })).toBe('Total & tax\n\nA 9');
+  expect(on._zvMailBodyText({ bodyHtml: '<style>p{}</style><p>Total&nbsp;&amp;  tax</p><table><tr><td>A</td><td>9</td></tr></table>' })).toBe('Total & tax\nA 9');
 });
 
 test('a stale summary is written anew, and tells open from done and internal', async () => {
