@@ -37,13 +37,19 @@ test('a scan proposes what the text bears out and the records lack, and an apply
   });
 
   const ticked = { companyId: 'sea', fields: { companyCity: 'Astoria' }, contacts: { dana: { jobTitle: 'Buyer' } }, creates: [tomas] };
-  for (const fields of [{ companyCity: 'Astoria', id: 'other' }, { companyCity: 'Astoria', companyRevenue: 'plenty' }] as Record<string, string>[]) {
+  for (const fields of [
+    { companyCity: 'Astoria', id: 'other' },
+    { companyCity: 'Astoria', companyRevenue: 'plenty' },
+  ] as Record<string, string>[]) {
     expect(await app.api(applyEnrichment, { ...ticked, fields })).toMatchObject({ ok: false });
   }
   expect([app.store.get('company', 'sea')?.companyCity, app.store.get('contact', 'dana')?.jobTitle].filter(Boolean)).toEqual([]);
   expect(await app.api(applyEnrichment, ticked)).toEqual({ ok: true, applied: ['companyCity', '1 contact updated', '1 new contact'] });
   await app.api(applyEnrichment, ticked);
   const people = await app.store.find('contact', { companyId: 'sea' });
-  expect(people.map(({ name, jobTitle }) => `${name}, ${jobTitle}`).sort()).toEqual(['Dana Castell, Buyer', 'Tomas Whitlock, Plant engineer']);
+  expect(people.map(({ name, jobTitle }) => `${name}, ${jobTitle}`).sort()).toEqual([
+    'Dana Castell, Buyer',
+    'Tomas Whitlock, Plant engineer',
+  ]);
   await app.close();
 });

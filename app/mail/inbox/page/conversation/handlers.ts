@@ -13,7 +13,16 @@ export {
   _zvRicherName,
 } from '../../shared/turns/names.ts';
 export { _inboxCleanSubject, _inboxHashKey, _mailDirOf, _mailGroupThreads, _mailMsgIds } from '../../shared/turns/threads.ts';
-export { _zvDropBanners, _zvHistoryCutIndex, _zvLooksLikeSigBlock, _zvSigCutIndex, _zvStripEmbeddedHistory, _zvStripSignature, _zvTopOf, _zvTurnCutIndex } from '../../shared/turns/trimming.ts';
+export {
+  _zvDropBanners,
+  _zvHistoryCutIndex,
+  _zvLooksLikeSigBlock,
+  _zvSigCutIndex,
+  _zvStripEmbeddedHistory,
+  _zvStripSignature,
+  _zvTopOf,
+  _zvTurnCutIndex,
+} from '../../shared/turns/trimming.ts';
 export {
   _INBOX_PAL,
   _inboxBubbleScheme,

@@ -35,6 +35,5 @@ interface Neighbours {
     type: string,
     options: { mailOnly: boolean },
   ): Promise<Html | string>;
-  _ddBuildAndDownloadEml(to: string, subject: string, html: string, text: string, options: { reply: boolean }): Promise<unknown>;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

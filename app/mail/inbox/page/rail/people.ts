@@ -6,6 +6,7 @@ import { avatar, button, empty, iconButton, type MenuEntry, openMenu, row, selec
 import { route, type Route } from '#core/shared/route.ts';
 import { moveContact } from '#book/contacts/shared/people-routes.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { addContact } from '../../shared/routes.ts';
 import { _msgvIsRobot, _zvRicherName, domainOf } from '../../shared/turns/names.ts';
 import { messagesOf, openAccount } from '../conversation/context.ts';
@@ -19,7 +20,6 @@ const addToRoster: Route<{ name: string; email: string; role: string; secret: st
   'POST',
   '/api/org/roster/add',
 );
-const listSequences: Route<object, { sequences: { id: string; name: string }[] }> = route('GET', '/api/sequences');
 
 const standings: Record<string, string> = { 'opt-out': 'Opted out', inactive: 'Left the company' };
 
@@ -98,7 +98,8 @@ export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: strin
   if (contactId && mayMoveHere(email)) entries.push({ label: 'Move to this account', icon: 'move', run: () => moveHere(email, contactId) });
   if (contactId && on._zvUiMode() !== 'life')
     entries.push({ label: 'Enroll in a sequence…', icon: 'steps', run: () => offerSequences(anchor, contactId, name) });
-  if (status !== 'opt-out') entries.push('line', { label: 'Opt out', icon: 'ban', danger: true, run: () => on._inboxOptOut(email) });
+  if (contactId && status !== 'opt-out')
+    entries.push('line', { label: 'Opt out', icon: 'ban', danger: true, run: () => on._inboxOptOut(email).then(() => relearn(email)) });
   openMenu(anchor, entries, name, 'end');
 }
 
@@ -147,18 +148,14 @@ export function _inboxAddToTeam(email: string, given: string, companyId: string,
 }
 
 async function offerSequences(anchor: Element, contactId: string, name: string): Promise<void> {
-  const answer = await ask(listSequences, {});
-  if (!('sequences' in answer)) return void on.showToast({ kind: 'error', title: 'Could not load the sequences', msg: answer.error });
+  const answer = await ask(sequenceList, {});
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not load the sequences', msg: answer.error });
   if (!answer.sequences.length)
     return void on.showToast({ kind: 'info', title: 'No sequences yet', msg: 'Make one under Sequences first.' });
-  const choices = answer.sequences.map(({ id, name: label }) => ({ value: id, label }));
+  const choices = answer.sequences.map(({ id, name: label = id }) => ({ value: id, label }));
   const form = html`<h3>Enroll ${name}</h3>${select({ label: 'Sequence', choices, more: { id: 'zvEnrollSeq' } })}
-    <p class="rail-note">${button({ label: 'Enroll', kind: 'primary', small: true, press: call('_inboxEnrollPressed', contactId, element) })}</p>`;
+    <p class="rail-note">${button({ label: 'Enroll', kind: 'primary', small: true, press: call('_inboxEnrollGo', contactId, element) })}</p>`;
   if (anchor.isConnected) openPop('zvEnrollPop', anchor, `Enroll ${name}`, form);
-}
-
-export function _inboxEnrollPressed(contactId: string, pressed: HTMLButtonElement): void {
-  on._inboxEnrollGo(contactId, pressed);
 }
 
 /** Offers the sequences for whom a conversation is with. */

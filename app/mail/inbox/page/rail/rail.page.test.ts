@@ -37,7 +37,9 @@ beforeEach(async () => {
 
 test('the column shows the account’s open deals, says what failed, and follows the conversation', async () => {
   await expect.poll(() => texts('#inbOppsCol :is(.rail-note, .cut)')).toEqual(['2 open · $14,000 pipeline', 'Large', 'Small']);
-  await expect.poll(() => texts('#inbTasksCol, #inbDraftsAction .cut')).toEqual(['pending', 'To Dana@marsvik.example', 'Could not load tasks.']);
+  await expect
+    .poll(() => texts('#inbTasksCol, #inbDraftsAction .cut'))
+    .toEqual(['pending', 'To Dana@marsvik.example', 'Could not load tasks.']);
   expect(texts('#insec_wcdoc button.cut')).toEqual(['Plan.pdf', 'Quote.pdf']);
   on._inboxToggleSec('wcdoc');
   on._inboxWorkColFill('sea');

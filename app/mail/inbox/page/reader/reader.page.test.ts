@@ -28,7 +28,10 @@ test('an answer that comes after the user moved on is dropped, and a failed one 
   await openThread('c1');
   slow.resolve({ ok: true, messages: [mail('b', 1), mail('b', 2)] });
   await first;
-  expect([texts('.bub-text'), texts('#inbReadPane [role=alert]')[0]]).toEqual([['The other'], expect.stringContaining('The disk is away.')]);
+  expect([texts('.bub-text'), texts('#inbReadPane [role=alert]')[0]]).toEqual([
+    ['The other'],
+    expect.stringContaining('The disk is away.'),
+  ]);
 });
 
 test('a row of a paged list opens with the rest of its conversation, and a reply answers the row', async () => {
@@ -55,7 +58,10 @@ test('a hostile mail under a borrowed name harms nothing and loads nothing, unti
   await expect.poll(card).not.toBeNull();
   expect(card()!.innerHTML).not.toMatch(/evil\.example|\/api\/|script|onerror|<form|<input|<style|class=|fixed|data-/);
   expect([policy(), texts('.img-bar').length, 'harmed' in window]).toEqual(['img-src data:', 2, false]);
-  expect(document.querySelector('#inbReadPane iframe')).toMatchObject({ sandbox: { value: 'allow-same-origin' }, dataset: { from: 'thief@evil.example' } });
+  expect(document.querySelector('#inbReadPane iframe')).toMatchObject({
+    sandbox: { value: 'allow-same-origin' },
+    dataset: { from: 'thief@evil.example' },
+  });
 
   document.querySelector<HTMLElement>('.original [data-trust]')!.click();
   await expect.poll(() => card()?.querySelector('img')?.src).toBe('https://evil.example/seen.png');
@@ -70,7 +76,10 @@ test('a trusted domain is that domain alone', () => {
 });
 
 test('a frame is as tall as its mail, and never taller than 72 % of the window', async () => {
-  layOut(served, [mail('f', 1, { bodyHtml: '<div style="height:100px"></div>' }), mail('g', 1, { bodyHtml: '<div style="height:9000px"></div>' })]);
+  layOut(served, [
+    mail('f', 1, { bodyHtml: '<div style="height:100px"></div>' }),
+    mail('g', 1, { bodyHtml: '<div style="height:9000px"></div>' }),
+  ]);
   const height = (): string => document.querySelector<HTMLElement>('#inbReadPane iframe')!.style.height;
   await on._inboxOpenMsg('f1');
   await expect.poll(height).toBe('122px');
@@ -81,15 +90,25 @@ test('a frame is as tall as its mail, and never taller than 72 % of the window',
 test('HTML loses its quoted history where its text would', () => {
   const envelope = '<div><hr><p><b>From:</b> Ann<br><b>Sent:</b> Monday</p><p>Older</p></div>';
   expect(on._zvDropDeadDecor(on._zvStripEmbeddedHistoryHtml(`<p>New <i>words</i></p>${envelope}`))).toBe('<p>New <i>words</i></p>');
-  expect(on._zvMailBodyText({ bodyHtml: '<style>p{}</style><p>Total&nbsp;&amp;  tax</p><table><tr><td>A</td><td>9</td></tr></table>' })).toBe('Total & tax\nA 9');
+  expect(
+    on._zvMailBodyText({ bodyHtml: '<style>p{}</style><p>Total&nbsp;&amp;  tax</p><table><tr><td>A</td><td>9</td></tr></table>' }),
+  ).toBe('Total & tax\nA 9');
 });
 
 test('a stale summary is written anew, and tells open from done and internal', async () => {
   layOut(served, [mail('h', 1), mail('h', 2)]);
   const summary = 'Waits for us.\r\n[ ]Send the quote (Internal).\r\n[X] Call';
-  served.answers['/api/inbox/thread-summary'] = ({ generate }: { generate: boolean }) => ({ ok: true, summary: generate ? summary : 'Old', stale: !generate });
+  served.answers['/api/inbox/thread-summary'] = ({ generate }: { generate: boolean }) => ({
+    ok: true,
+    summary: generate ? summary : 'Old',
+    stale: !generate,
+  });
   await openThread('h1');
-  expect([texts('.sum-lead'), texts('.sum-item:not(.done) > *'), texts('.sum-item.done')]).toEqual([['Waits for us.'], ['○', 'Send the quote', 'internal'], ['✓Call']]);
+  expect([texts('.sum-lead'), texts('.sum-item:not(.done) > *'), texts('.sum-item.done')]).toEqual([
+    ['Waits for us.'],
+    ['○', 'Send the quote', 'internal'],
+    ['✓Call'],
+  ]);
 });
 
 test('an old combined look is taken apart, and two domains never share a colour by chance', () => {
@@ -97,6 +116,8 @@ test('an old combined look is taken apart, and two domains never share a colour 
   expect([on._inboxBubbleScheme(), on._inboxBubbleStyle()]).toMatchObject(['mono', { bs: 'dashed', brKey: 'square' }]);
   expect(on._msgBubbleLook(true)).toMatchObject({ bd: '#4b5563', bg: 'rgba(75,85,99,0.16)' });
   localStorage.clear();
-  const [first, second, again, own] = ['aa.example', 'ak.example', 'AA.example', 'quorvel.example'].map((seed) => on._inboxDomColor(seed).c);
+  const [first, second, again, own] = ['aa.example', 'ak.example', 'AA.example', 'quorvel.example'].map(
+    (seed) => on._inboxDomColor(seed).c,
+  );
   expect([first === second, first === again, own]).toEqual([false, true, '#9333ea']);
 });

@@ -31,7 +31,18 @@ export function mail(thread: string, at: number, given: Partial<InboxMessage> = 
   const identity = { id: `${thread}${at}`, messageId: `<${thread}${at}@x>`, inReplyTo: at > 1 ? `<${thread}1@x>` : '' };
   const segments = _emailThreadSegments(body, from, sent, _zvBareAddr(from));
   const envelope = from === elin ? { dir: 'out' as const, to: dana } : { dir: 'in' as const, to: elin };
-  return { ...identity, ...envelope, from, subject: `Sensors ${thread}`, at: sent, body, segments, bodyHtml: '', companyId: 'sea', ...given };
+  return {
+    ...identity,
+    ...envelope,
+    from,
+    subject: `Sensors ${thread}`,
+    at: sent,
+    body,
+    segments,
+    bodyHtml: '',
+    companyId: 'sea',
+    ...given,
+  };
 }
 
 /** Lays out an account's columns as the inbox does, with these messages loaded for it. */
@@ -42,7 +53,10 @@ export function layOut({ answers, asked }: Served, messages: InboxMessage[]): vo
   Object.assign(on, { _inboxThreadMsgs: structuredClone(messages), _inboxCurKey: 'sea', _inboxCurName: 'Marsvik' });
   document.getElementById('columns')?.remove();
   const pane = '<section id="inbReadPane" style="height:600px"></section>';
-  document.body.insertAdjacentHTML('beforeend', `<div class="mail" id="columns"><div></div>${pane}<div><div id="inbAcctHdr"></div><div id="inbWorkCol"></div></div></div>`);
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    `<div class="mail" id="columns"><div></div>${pane}<div><div id="inbAcctHdr"></div><div id="inbWorkCol"></div></div></div>`,
+  );
   document.getElementById('toasts')?.remove();
 }
 

@@ -132,6 +132,7 @@ export function _msgvBody(hash: string): { text: string; html: string } {
 
 export function _msgvClear(hash: string): void {
   partOf(hash, 'msgv_')?.replaceChildren();
+  replyOf(hash).isAddressed = false;
   on._msgvAttList(hash).splice(0);
   on._msgvAttRender(hash);
 }
@@ -185,9 +186,9 @@ function formOf(hash: string): HTMLElement {
     oncontextmenu: call('_msgvCtx', event, hash),
   };
   const tools = [
-    iconButton({ label: 'Attach files', icon: 'paperclip', press: call('_msgvTool', 'attach', hash) }),
+    iconButton({ label: 'Attach files', icon: 'paperclip', press: call('_msgvAttPick', hash) }),
     iconButton({ label: 'Insert…', icon: 'plus', press: call('_msgvCtx', event, hash) }),
-    iconButton({ label: 'AI draft', icon: 'sparkle', press: call('_msgvTool', 'draft', hash), more: { id: `msgvai_${hash}` } }),
+    iconButton({ label: 'AI draft', icon: 'sparkle', press: call('_msgvAiDraft', hash), more: { id: `msgvai_${hash}` } }),
     iconButton({ label: 'Open in composer', icon: 'external', press: call('_msgvOpenComposer', hash) }),
     iconButton({ label: 'Save as .eml', icon: 'download', press: call('_msgvEml', hash) }),
   ];
@@ -207,7 +208,8 @@ function formOf(hash: string): HTMLElement {
 /** Takes over what was begun for the same conversation under an earlier hash. */
 function carryOver(hash: string, ids: string[]): void {
   const [old, earlier] = [...replies].find(([other, reply]) => other !== hash && reply.ids.some((id) => ids.includes(id))) ?? [];
-  if (!old || !earlier) return;
+  // One that is on its way out is not offered for sending again.
+  if (!old || !earlier || earlier.form?.inert) return;
   const isBegun = _msgvBody(old).html !== '';
   const [from, to] = [partOf(old, 'msgv_'), partOf(hash, 'msgv_')];
   to?.append(...(from?.childNodes ?? []));
@@ -242,9 +244,4 @@ export function mountReply(pane: HTMLElement, hash: string): void {
   void _zvCoLogoPrefetch(messagesOf(hash));
   const box = partOf(hash, 'msgv_');
   if (wasWriting && box) getSelection()?.setPosition(box, box.childNodes.length);
-}
-
-/** The composer's tools for a quick reply. */
-export function _msgvTool(tool: 'attach' | 'draft', hash: string): void {
-  void (tool === 'attach' ? on._msgvAttPick : on._msgvAiDraft)(hash);
 }

@@ -14,9 +14,9 @@ export {
   _msgvRepaint,
   _msgvStatus,
   _msgvSubject,
-  _msgvTool,
   _msgvToList,
 } from './box.ts';
+export * from './eml.ts';
 export * from './logos.ts';
 export * from './quote.ts';
 export { _msgFirstNames, _msgRecipients, _msgvCompanyId, _msgvPerson } from './recipients.ts';

@@ -4,6 +4,7 @@ import { route, request, type Route } from '#core/shared/route.ts';
 import { tableName } from '#core/shared/records.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { logoOf } from '#mail/mailbox/shared/signature.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { accountOfDomain, isOwnDomain } from '../conversation/identity.ts';
@@ -12,8 +13,6 @@ import { inbox } from '../state.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
-    orgLogo: string;
-    orgLogoUrl: string;
     /** A PNG copy of an organization's logo that is an SVG. */
     orgLogoPng: string;
   }
@@ -58,8 +57,7 @@ export function _zvCoLogoIconLike(domain: string): boolean {
 
 /** The logo that a mail shows: the hosted one, else the uploaded one. */
 export function _zvLogoSrc(): string {
-  const { orgLogoUrl = '', orgLogo = '' } = inbox._zvCfgCache ?? {};
-  return orgLogoUrl.trim() || orgLogo;
+  return logoOf(inbox._zvCfgCache ?? {});
 }
 
 export function _zvOrgLogoIsSvg(): boolean {

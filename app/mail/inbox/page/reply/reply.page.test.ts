@@ -34,8 +34,13 @@ test('a reply leaves once, in its thread, signed and quoted, and its footer name
   await Promise.all([on._msgvSend(hash), on._msgvSend(hash)]);
   const sent = posted(served, '/api/email/send') as SendRequest[];
   expect(sent).toMatchObject([{ subject: 'Re: Sensors a', inReplyTo: '<a2@x>', references: '<a1@x>', companyId: 'sea' }]);
-  expect([String(sent[0]?.to), sent[0]?.text]).toEqual(['dana@marsvik.example,tomas@marsvik.example', 'Line one\nLine <two>\n\nElin\nQuorvel']);
-  expect(sent[0]?.html).toMatch(/Line one<br>Line &lt;two&gt;.*data-zv-sig.*Conversation history.*Words 2.*Words 1.*People on this email.*Tomas Whitlock.*Threaded by zovira/s);
+  expect([String(sent[0]?.to), sent[0]?.text]).toEqual([
+    'dana@marsvik.example,tomas@marsvik.example',
+    'Line one\nLine <two>\n\nElin\nQuorvel',
+  ]);
+  expect(sent[0]?.html).toMatch(
+    /Line one<br>Line &lt;two&gt;.*data-zv-sig.*Conversation history.*Words 2.*Words 1.*People on this email.*Tomas Whitlock.*Threaded by zovira/s,
+  );
   expect(sent[0]?.html).not.toMatch(/gone@|<svg|<script/);
   expect([box().innerHTML, texts('.turn.mine .bub-text')]).toEqual(['', ['Line one\nLine <two>']]);
   await expect.poll(() => posted(served, '/api/inbox/add-contact')).toMatchObject([{ name: 'Dana Castell' }, { name: 'Tomas Whitlock' }]);
@@ -52,7 +57,12 @@ test('what was typed outlives a refused send, another conversation and a new mai
   expect(box().textContent).toBe('');
   layOut(served, [mail('b', 1), mail('b', 2, { from: 'stranger@else.example' })]);
   const later = await openThread('b1');
-  expect([later === hash, on._inboxLiveHash(hash), box().textContent, addresses(later)]).toEqual([false, later, 'Half a thought', ['dana']]);
+  expect([later === hash, on._inboxLiveHash(hash), box().textContent, addresses(later)]).toEqual([
+    false,
+    later,
+    'Half a thought',
+    ['dana'],
+  ]);
 });
 
 test('commas finish addresses, and what is no address holds the send up', async () => {
@@ -68,11 +78,18 @@ test('commas finish addresses, and what is no address holds the send up', async 
 test('the footer in the composer follows To and Cc, and never reads Bcc', async () => {
   layOut(served, [mail('e', 1, { cc: tomas })]);
   const hash = await openThread('e1');
-  const fields = '<input id="inbCmpTo2" value="tomas@marsvik.example"><input id="inbCmpCc2" value="new@x.example"><input id="inbCmpBcc2" value="blind@x.example">';
+  const fields =
+    '<input id="inbCmpTo2" value="tomas@marsvik.example"><input id="inbCmpCc2" value="new@x.example"><input id="inbCmpBcc2" value="blind@x.example">';
   const island = on._zvThreadQuoteHtml(on._inboxThreadMsgs, {}, { html: 'My note' });
   document.getElementById('columns')!.insertAdjacentHTML('beforeend', `${fields}<div id="inbCmpBody2">${island}</div>`);
   on._zvQuoteRefreshPeople(hash);
-  expect(texts('[data-zv-pplfooter] td:nth-child(2) div')).toEqual(['Elin Hale', 'elin@quorvel.example', 'Tomas Whitlock', 'tomas@marsvik.example', 'new@x.example']);
+  expect(texts('[data-zv-pplfooter] td:nth-child(2) div')).toEqual([
+    'Elin Hale',
+    'elin@quorvel.example',
+    'Tomas Whitlock',
+    'tomas@marsvik.example',
+    'new@x.example',
+  ]);
   expect([texts('table[width="82%"][align=left] [data-zvnote]'), on._qMix('#9333ea')]).toEqual([['My note'], '#f2e7fc']);
 });
 

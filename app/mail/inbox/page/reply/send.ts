@@ -8,10 +8,10 @@ import { _msgBubble, _msgvPinToEnd } from '../conversation/bubbles.ts';
 import { _inboxLiveHash, _inboxThreadData, messagesOf } from '../conversation/context.ts';
 import { _msgDisplayName, _zvSelfEmailFor, userName } from '../conversation/identity.ts';
 import { wordsOf } from '../conversation/mail-html.ts';
-import { neighbours } from '../conversation/neighbours.ts';
 import { _zvEnrichPeople } from '../conversation/people.ts';
 import { inbox } from '../state.ts';
 import { _msgvAddRest, _msgvBody, _msgvClear, _msgvStatus, _msgvSubject, _msgvToList, partOf, say } from './box.ts';
+import { _ddBuildAndDownloadEml } from './eml.ts';
 import { _zvCoLogoPrefetch } from './logos.ts';
 import { _qLocalStamp, _zvThreadQuoteHtml } from './quote.ts';
 import { _msgvCompanyId, fileNewPeople, newestOf } from './recipients.ts';
@@ -91,7 +91,7 @@ export function _msgvReloadSoon(hash: string, ms: number): void {
 }
 
 export function _msgvFileNewPeople(hash: string): Promise<void> {
-  return fileNewPeople(_msgvToList(hash));
+  return fileNewPeople([..._msgvToList(hash)]);
 }
 
 const reloadMs = 1200;
@@ -124,22 +124,20 @@ export function _msgvSend(hash: string): Promise<void> {
     const filing = { companyId: _msgvCompanyId(hash), contactEmail: to[0], kind: 'reply', source: 'quick-reply' };
     const fromAccount = _zvSelfEmailFor(messagesOf(hash));
     const answer = await on._mailSend({ ...mail, ...filing, fromAccount }, { answers: { id: answers, mode: 'reply' } });
-    if (answer?.ok) say(hash, `Sent to ${to.join(', ')}`, 'green');
-    else if (answer?.declined) _msgvStatus(hash);
-    else say(hash, answer?.error || 'Send failed', 'red');
-    return answer?.ok === true;
+    if (answer.ok) say(hash, `Sent to ${to.join(', ')}`, 'green');
+    else if (answer.declined) _msgvStatus(hash);
+    else say(hash, answer.error || 'Send failed', 'red');
+    return answer.ok;
   });
 }
 
-async function saveFile(hash: string, { to, subject, html: markup, inReplyTo, references }: BuiltReply): Promise<void> {
-  const composers = on._mailAtts;
-  on._zvReplyRef = inReplyTo ? { messageId: inReplyTo, references } : null;
-  on._mailAtts = on._msgvAttList(hash);
-  try {
-    await neighbours._ddBuildAndDownloadEml!(to.join(', '), subject, markup, '', { reply: true });
-  } finally {
-    on._mailAtts = composers;
-  }
+/** The builder reads the composer's attachments and reference; for that moment they are the quick reply's. */
+function saveFile(hash: string, { to, subject, html: markup, inReplyTo, references }: BuiltReply): Promise<void> {
+  const { _mailAtts, _zvReplyRef } = on;
+  Object.assign(on, { _mailAtts: on._msgvAttList(hash), _zvReplyRef: inReplyTo ? { messageId: inReplyTo, references } : null });
+  const saving = _ddBuildAndDownloadEml(to.join(', '), subject, markup, '', { reply: true });
+  Object.assign(on, { _mailAtts, _zvReplyRef });
+  return saving;
 }
 
 /** Saves the reply as a file for the mail program, and logs it on the thread. */

@@ -16,8 +16,14 @@ describe('twelve mails from four mail programs', () => {
   const writers: [from: string, quote: (from: string, at: number, text: string) => string][] = [
     [dana, (from, at, text) => `On Mon, ${day(at)} at 9:00\u202fAM ${from}\nwrote:\n\n${quoted(text)}`],
     [elin, (from, at, text) => `${'_'.repeat(32)}\nFrom: ${from}\nSent: ${day(at)} 9:00 AM\nTo: All\nSubject: RE: Sensors\n\n${text}`],
-    ['"Whitlock, Tomas" <tomas@marsvik.example>', (from, at, text) => `Sent from my iPhone\n\n${quoted(`On ${day(at)}, at 09:00, ${from} wrote:\n\n${text}`)}`],
-    ['Ирина Волкова <irina@volga.example>', (from, at, text) => `-----Original Message-----\nFrom: ${from}\nDate: ${day(at)} 09:00\nSubject: Sensors\n\n${text}`],
+    [
+      '"Whitlock, Tomas" <tomas@marsvik.example>',
+      (from, at, text) => `Sent from my iPhone\n\n${quoted(`On ${day(at)}, at 09:00, ${from} wrote:\n\n${text}`)}`,
+    ],
+    [
+      'Ирина Волкова <irina@volga.example>',
+      (from, at, text) => `-----Original Message-----\nFrom: ${from}\nDate: ${day(at)} 09:00\nSubject: Sensors\n\n${text}`,
+    ],
   ];
   const said = [
     'Can you quote two trucks and four dock doors?',
@@ -71,7 +77,12 @@ describe('a quoted turn', () => {
   test.each([
     ['that only begins like a short real one', 'Thanks', 'Thanks, and please send the second quote too', true],
     ['equal to a short real one', 'Thanks!', 'thanks', false],
-    ['behind a banner', 'The gateway serves all four dock doors at once.', 'External mail. The gateway serves all four dock doors at once.', false],
+    [
+      'behind a banner',
+      'The gateway serves all four dock doors at once.',
+      'External mail. The gateway serves all four dock doors at once.',
+      false,
+    ],
     ['that shares 13 of 15 words', long, `alpha bravo ${long.split(' ').reverse().join(' ')}`, false],
     ['that shares 12 of 15 words', long, `alpha bravo charlie ${long.split(' ').slice(1).reverse().join(' ')}`, true],
     ['beside a real one without letters', '👍', 'A thing of its own', true],
@@ -86,7 +97,8 @@ describe('a quoted turn', () => {
   });
 
   test('is none when it is the app’s own history come back', () => {
-    const body = 'Fine by me.\n\nConversation history\nDC\nDana Castell · Marsvik\nOK?\n2026-10-01 09:00\nPeople on this email\nDana\nThreaded by zovira';
+    const body =
+      'Fine by me.\n\nConversation history\nDC\nDana Castell · Marsvik\nOK?\n2026-10-01 09:00\nPeople on this email\nDana\nThreaded by zovira';
     const turns = threadTurns([{ dir: 'out', from: elin, segments: _emailThreadSegments(body, elin) }], self);
     expect(turns.map(({ who, text }) => [writtenName(who), text])).toEqual([['Elin Hale', 'Fine by me.']]);
   });

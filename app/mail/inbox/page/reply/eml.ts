@@ -1,0 +1,66 @@
+/** A mail as a file that the user's mail program opens for sending. */
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { saveEml } from '#book/record-page/shared/report-routes.ts';
+import { wordsOf } from '../conversation/mail-html.ts';
+
+const CRLF = '\r\n';
+
+function base64Of(text: string): string {
+  return btoa(Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte)).join(''));
+}
+
+/** A header's words: as they are where that is safe, else encoded in pieces short enough for a line. */
+function headerWords(text: string): string {
+  if (/^[ -~]{0,200}$/.test(text) && !text.includes('=?')) return text;
+  const pieces = text.replace(/\s+/g, ' ').match(/.{1,11}/gu) ?? [];
+  return pieces.map((piece) => `=?UTF-8?B?${base64Of(piece)}?=`).join(`${CRLF} `);
+}
+
+function part(headers: string[], base64: string): string {
+  return [...headers, 'Content-Transfer-Encoding: base64', '', ...(base64.match(/.{1,76}/g) ?? [])].join(CRLF);
+}
+
+function multipart(kind: string, parts: string[]): string {
+  const boundary = `zv-${kind}-${Date.now().toString(36)}`;
+  return [
+    `Content-Type: multipart/${kind}; boundary="${boundary}"`,
+    '',
+    ...parts.flatMap((one) => [`--${boundary}`, one]),
+    `--${boundary}--`,
+  ].join(CRLF);
+}
+
+function filePart({ name, mime, data }: { name: string; mime: string; data: string }): string {
+  const type = /^[\w.+-]+\/[\w.+-]+$/.test(mime) ? mime : 'application/octet-stream';
+  const encoded = encodeURIComponent(name.toWellFormed()).replace(/['()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16)}`);
+  return part([`Content-Type: ${type}`, `Content-Disposition: attachment; filename*=UTF-8''${encoded}`], data);
+}
+
+/**
+ * Saves a mail into the data folder's `out`, with the composer's attachments and, as a `reply`, in the thread that
+ * `_zvReplyRef` names. Throws when the file can't be saved.
+ */
+export async function _ddBuildAndDownloadEml(
+  to: string,
+  subject: string,
+  html: string,
+  text = '',
+  { reply }: { reply?: boolean } = {},
+): Promise<void> {
+  if (!reply) on._zvReplyRef = null;
+  const words = multipart('alternative', [
+    part(['Content-Type: text/plain; charset=utf-8'], base64Of(text || wordsOf(html))),
+    part(['Content-Type: text/html; charset=utf-8'], base64Of(html)),
+  ]);
+  const body = on._mailAtts.length ? multipart('mixed', [words, ...on._mailAtts.map(filePart)]) : words;
+  const head = ['X-Unsent: 1', `To: ${to.replace(/\s+/g, ' ')}`, `Subject: ${headerWords(subject)}`, 'MIME-Version: 1.0'];
+  const eml = on._zvEmlIdentityHeaders(CRLF) + [...head, body, ''].join(CRLF);
+  const name =
+    subject
+      .replace(/[^\p{L}\p{N}]+/gu, ' ')
+      .trim()
+      .slice(0, 60) || 'mail';
+  const saved = await ask(saveEml, { filename: `${name}.eml`, eml, openFolder: true });
+  if (!saved.ok) throw new Error(saved.error);
+}
