@@ -59,14 +59,11 @@ export function makeSideDoors(
         all: (...params) => statement.all(...params),
         run(...params) {
           const { changes } = statement.run(...params);
-          if (!db.inTransaction) wrote();
+          wrote();
           return changes;
         },
       };
     },
-    sideTransaction(work) {
-      db.transaction(work)();
-      wrote();
-    },
+    sideTransaction: (work) => db.transaction(work)(),
   };
 }

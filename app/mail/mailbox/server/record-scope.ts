@@ -81,7 +81,7 @@ function scopeTest({ accId, idSet, emailSet }: RecordScope, context: MailContext
     return domains.some((domain) => lines.includes(domain)) && addressesOn(mail).some((address) => emailSet.has(address));
   }
   return function _scopeHit(mail) {
-    if (idSet.has(mail.contactId ?? '') || mail.companyId === accId || carriesAddress(mail)) return true;
+    if (idSet.has(mail.contactId ?? '') || carriesAddress(mail)) return true;
     return context !== undefined && companyOf(mail, directionOf(mail, mail.tbl), context) === accId;
   };
 }
@@ -104,7 +104,7 @@ async function walkFor(app: App, scope: RecordScope): Promise<ScopedMail[]> {
 
 /** What went out or came in, the user's own sends once; the newest first. */
 export async function mailInScope(app: App, scope: RecordScope): Promise<ScopedMail[]> {
-  const readSet = await app.use(indexKeeper)._mxReadSet(scope.accId, scope.emailSet, scope.idSet);
+  const readSet = await app.use(indexKeeper)._mxReadSet(scope.isAccount ? scope.accId : '', scope.emailSet, scope.idSet);
   return sortInSteps<ScopedMail>(readSet ? readSet.mails.filter(({ bok }) => bok) : await walkFor(app, scope), newestFirst);
 }
 

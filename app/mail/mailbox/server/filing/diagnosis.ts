@@ -55,7 +55,7 @@ function notSentSample(row: AnyMail, sendClass: string): SentDiagnosis['sampleNo
     ...textsOf(row, 'id', 'kind', 'source', 'sequenceId', 'sentAt', 'via', 'emlExportedAt', 'createdAt'),
     sendClass,
     subject: firstText(row, 'subject').slice(0, 70),
-    to: firstText(row, 'to', 'contactEmail').slice(0, 60),
+    to: String(row.to || row.contactEmail || '').slice(0, 60),
     status: row.status || '(none)',
     messageId: row.messageId ? 'yes' : '',
   };

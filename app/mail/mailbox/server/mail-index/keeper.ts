@@ -45,6 +45,7 @@ export interface MailIndexReaders extends Shadows {
   /** The groups of the list of companies and of people; each is worked out when it is asked for. */
   _mxInboxRead(): Promise<{ bk(): Promise<Group[]>; pt(): Promise<Group[]> } | null>;
   _mxTriageRead(): Promise<TriageRows | null>;
+  /** `accId` is empty for a person or a deal, under which no mail is filed. */
   _mxReadSet(accId: string, emailSet: Iterable<string>, idSet: Iterable<string>): Promise<ReadSet | null>;
   /** Every mail of both tables, drafts and deleted ones too, the newest first: from the index, else worked out. Shared: change none. */
   mails(): Promise<readonly IndexedMail[]>;
@@ -81,13 +82,16 @@ export function makeIndexKeeper(app: App): IndexKeeper {
   /** What the last completed fill stands for; absent while one runs. */
   let filled: { unheard: number; filing: string } | undefined;
   let lastWrite: Promise<unknown> = Promise.resolve();
+  /** Those that run or wait for their turn. */
+  let passes = 0;
   let ticking: Promise<void> | undefined;
   let checked = { at: -Infinity, stamp: '' };
   let readSwitch = { at: -Infinity, isOn: false };
 
   /** The index is written by one pass at a time. */
   function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const done = lastWrite.then(work);
+    passes += 1;
+    const done = lastWrite.then(work).finally(() => (passes -= 1));
     lastWrite = done.catch(() => {});
     return done;
   }
@@ -174,9 +178,11 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     app.after('the mail index', 0, _mxTick);
     return undefined;
   }
-  async function readable(): Promise<MailIndex<IndexContext> | undefined> {
+  /** Who is on a mail does not depend on the filing: a reader that asks only that need not wait for a new context. */
+  async function readable(needsFiling = true): Promise<MailIndex<IndexContext> | undefined> {
     if (app.now() - readSwitch.at >= switchKeptMs) readSwitch = { at: app.now(), isOn: isMarked('read') };
-    return readSwitch.isOn ? current() : undefined;
+    if (!readSwitch.isOn) return undefined;
+    return !needsFiling && !passes && filled?.unheard === unheard.version() && written.isEmpty() ? index : current();
   }
 
   const walk = keptBy(app, 'walk over all mail', stampNow, async () => describeAll(store, await contexts.now()), walkKeptMs);
@@ -205,7 +211,7 @@ export function makeIndexKeeper(app: App): IndexKeeper {
       return rows;
     },
     async _mxReadSet(accId, emailSet, idSet) {
-      const from = await readable();
+      const from = await readable(accId !== '');
       if (!from) return null;
       const began = performance.now();
       const found = from.idsScope({ acct: accId, addrs: emailSet, contacts: idSet });
@@ -213,7 +219,7 @@ export function makeIndexKeeper(app: App): IndexKeeper {
       const idsIn = (table: MailTable): string[] => found.filter(({ tbl }) => tbl === table).map(({ id }) => id);
       if ((counts.pages += 1) % 25 === 1) {
         const served = `${counts.pages} pages served from the index since start, ${counts.behind} the old way because the index was behind`;
-        log(`read ${accId}: ${keys.size} messages named in ${since(began)} ms (${served})`);
+        log(`read ${accId || 'people'}: ${keys.size} messages named in ${since(began)} ms (${served})`);
       }
       const mails = found.flatMap((key) => from.get(key) ?? []);
       const acct = new Set(found.filter(({ a }) => a).map(keyOf));

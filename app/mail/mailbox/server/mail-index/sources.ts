@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { keptBy, watchFields, type TableWatch } from '#core/server/perf/table-watch.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
-import type { Lite, Store } from '#core/server/store.ts';
+import type { Store } from '#core/server/store.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { _mailHappened, type AnyMail, type MailTable } from '../../shared/message.ts';
 import { mailFiling } from '../door.ts';
@@ -29,23 +29,34 @@ export function messageIdForms(messageId: unknown): string[] {
   return bare ? [bare, `<${bare}>`] : [];
 }
 
-function sourceMail(row: Lite): SourceMail {
-  const mail: Record<string, unknown> = {};
-  for (const field in row) if (row[field] !== null) mail[field] = row[field];
-  if (String(row['to']).startsWith('["'))
-    mail['to'] = String(row['to'])
-      .replace(/^\["|"\]$|\\(?=")/g, '')
-      .replaceAll('","', ', ');
+/** A mail's light fields, in one order whichever way they were read; one that holds nothing is absent. */
+function sourceMail(id: string, valueOf: (field: string, at: number) => unknown): SourceMail {
+  const mail: Record<string, unknown> = { id };
+  for (const [at, field] of mailFields.entries()) {
+    const value = valueOf(field, at) ?? '';
+    if (value !== '') mail[field] = value;
+  }
   return mail as unknown as SourceMail;
 }
 
+/** Kept as one text a mail, the fields of a whole table take a fifth of the memory that objects would. */
+async function everyMail(store: Store, table: MailTable): Promise<Iterable<SourceMail>> {
+  const rows = await store.cellTexts(table, mailFields.map((field) => [field]));
+  return mapped(rows, ({ id, text }) => {
+    const cells = JSON.parse(text) as unknown[];
+    return sourceMail(id, (_, at) => cells[at + 1]);
+  });
+}
+
+function* mapped<From, To>(items: Iterable<From>, turn: (item: From) => To): Iterable<To> {
+  for (const item of items) yield turn(item);
+}
+
 /** The Message-IDs of the mail that the app has on file itself: of all of it, or of those among some. */
-async function ownSends(store: Store, among?: readonly Lite[]): Promise<Set<string>> {
-  const sends = among
-    ? await store.findAny('email_send', { messageId: among.flatMap((row) => messageIdForms(row['messageId'])) })
-    : await store.findLiteSoon('email_send', mailFields);
+async function ownSends(store: Store, among?: readonly AnyMail[]): Promise<Set<string>> {
+  const messageId = among?.flatMap((mail) => messageIdForms(mail.messageId));
   const known = new Set<string>();
-  await eachInSteps(sends as readonly AnyMail[], (send) => {
+  await eachInSteps<AnyMail>(await (messageId ? store.findAny('email_send', { messageId }) : everyMail(store, 'email_send')), (send) => {
     if (send.messageId && _mailHappened(send)) known.add(bareMessageId(String(send.messageId)));
   });
   return known;
@@ -53,16 +64,10 @@ async function ownSends(store: Store, among?: readonly Lite[]): Promise<Set<stri
 
 /** The mails of a table in its order, or those of them that have these ids. Each is made when it is asked for. */
 export async function mailRows(store: Store, table: MailTable, ids?: readonly string[]): Promise<Iterable<SourceMail>> {
-  const rows = await (ids ? readInSteps(ids, (some) => store.findLiteIds(table, mailFields, some)) : store.findLiteSoon(table, mailFields));
-  return sourceMails(rows, table === 'email' ? await ownSends(store, ids && rows) : new Set());
-}
-
-function* sourceMails(rows: readonly Lite[], sent: ReadonlySet<string>): Iterable<SourceMail> {
-  for (const row of rows) {
-    const mail = sourceMail(row);
-    if (mail.messageId && sent.has(bareMessageId(String(mail.messageId)))) mail.isOwnCopy = true;
-    yield mail;
-  }
+  const some = ids && (await leanMails(store, table, ids));
+  const sent = table === 'email' ? await ownSends(store, some) : new Set();
+  const mails = some ? mapped(some, (mail) => sourceMail(mail.id, (field) => mail[field as keyof AnyMail])) : await everyMail(store, table);
+  return mapped(mails, (mail) => (mail.messageId && sent.has(bareMessageId(String(mail.messageId))) ? { ...mail, isOwnCopy: true } : mail));
 }
 
 /** Each may be a mail with its whole text, which is read to get at its fields. */
