@@ -107,6 +107,7 @@ test('a partner’s mail lands on the one customer it is about, and the plan und
   const from = 'bo@agency.example';
   await store.put('email', { id: 'one', from, cc: 'ann@own.example', to: 'me@quill.example', companyId: 'orlick' });
   await store.put('email', { id: 'two', from, to: 'a@harlow.example, b@orlick.example', companyId: 'orlick' });
+  await store.put('email', { id: 'pinned', from, to: 'a@harlow.example', companyId: 'orlick', companyPinned: true });
   const imported = await app.api(importRoute, {
     from,
     cc: 'x@mail.harlow.example',

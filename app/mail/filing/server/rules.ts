@@ -52,7 +52,7 @@ export async function planForPartners({ store, use, loadConfig }: App): Promise<
   });
   await eachInSteps(await use(mailIndex).mails(), ({ tbl, id, addr, acct, gone }) => {
     const mail = !gone && isAtPartner(addr) && store.get(tbl, id);
-    const toId = mail && !('pinnedCompanyId' in mail && mail.pinnedCompanyId) && filing.aboutFor(mail, context);
+    const toId = mail && !mail.companyPinned && filing.aboutFor(mail, context);
     if (toId && toId !== acct) plan.mail.push({ table: tbl, id, toId });
   });
   return plan;

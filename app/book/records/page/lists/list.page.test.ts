@@ -113,3 +113,10 @@ test('a list that can not be read says so and can be asked for again', async () 
   find('#companyList button').click();
   await expect.poll(() => names().length).toBe(4);
 });
+
+test('the list of companies holds those that the server puts on this side, or on both', async () => {
+  const ids = on._entityFullRows['company']!.map(({ id }) => id);
+  served.answers['/api/company-sides'] = { ok: true, life: ids.slice(1), both: ids.slice(0, 1) };
+  await on.loadCompanyList();
+  await expect.poll(() => names().length).toBe(1);
+});

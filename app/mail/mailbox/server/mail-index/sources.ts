@@ -41,7 +41,10 @@ function sourceMail(id: string, valueOf: (field: string, at: number) => unknown)
 
 /** Kept as one text a mail, the fields of a whole table take a fifth of the memory that objects would. */
 async function everyMail(store: Store, table: MailTable): Promise<Iterable<SourceMail>> {
-  const rows = await store.cellTexts(table, mailFields.map((field) => [field]));
+  const rows = await store.cellTexts(
+    table,
+    mailFields.map((field) => [field]),
+  );
   return mapped(rows, ({ id, text }) => {
     const cells = JSON.parse(text) as unknown[];
     return sourceMail(id, (_, at) => cells[at + 1]);
