@@ -1,8 +1,9 @@
 import { route, type Route } from '#core/shared/route.ts';
+import { isTableName } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { sendDraft } from '#day/briefs/shared/send-draft.ts';
-import { createActivity } from '#day/calendar/shared/activity-routes.ts';
+import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
 import type { Executor } from './door.ts';
 
 const summaryOut: Route<{ recordId: string }, { ok: true; sent: number; note?: string }> = route('POST', '/api/showing-day/summary-out');
@@ -18,9 +19,6 @@ const sendTheDraft: Executor = async ({ draftId, alreadySent }, { how = '' }, { 
   return { ok: true, note: answer.already ? 'it had been sent already' : 'sent' };
 };
 
-/** The field of a task by which each type's page finds it. */
-const placeFields: { readonly [type: string]: string } = { company: 'companyId', contact: 'contactId', opportunity: 'opportunityId' };
-
 const createTask: Executor = async (action, _, { db, self }) => {
   const [subject = '', dueDate = '', entityType = '', entityId = '', source = ''] = [
     'subject',
@@ -33,12 +31,8 @@ const createTask: Executor = async (action, _, { db, self }) => {
   const task = { activityType: 'task', subject, dueDate, status: 'open', entityType, entityId, source };
   // Work that a crash cut short is taken up again, and must not leave the task twice.
   if (!(await db.find('activity', task)).length) {
-    const owner = entityType === 'contact' || entityType === 'opportunity' ? db.get(entityType, entityId) : null;
-    const place = placeFields[entityType];
-    await self(createActivity, {
-      action: 'create',
-      activity: { ...task, companyId: owner?.companyId, ...(place && { [place]: entityId }) },
-    });
+    const owner = isTableName(entityType) ? db.get(entityType, entityId) : null;
+    await self(createActivity, { action: 'create', activity: { ...task, ...(owner && placeOn(entityType, owner)) } });
   }
   return { ok: true, note: `task added: ${subject}` };
 };

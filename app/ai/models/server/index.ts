@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { toolLoops } from '#ai/tools/server/door.ts';
 import { _aiMode, localBudget, previewRows, routePreview } from '../shared/routing.ts';
 import { makeAccountInsights } from './account-insight.ts';
 import { answerAuditLog, makeAiAudit } from './audit-log.ts';
@@ -16,8 +17,10 @@ import { answerRunPrompt } from './run-prompt.ts';
 
 function makeAssistant(app: App): Assistant {
   return {
-    answer: ({ text, history, context, ...call }) =>
-      app.use(ai)._aiGen({ ...call, system: context, messages: [...history, { role: 'user', content: text }] }),
+    answer({ text, history, context, webSearch, ...call }) {
+      if (webSearch && !history.length) return app.use(toolLoops).aiSearch(context, text, call.maxTokens, call.task);
+      return app.use(ai)._aiGen({ ...call, system: context, messages: [...history, { role: 'user', content: text }] });
+    },
   };
 }
 

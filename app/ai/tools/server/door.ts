@@ -1,7 +1,10 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import type { Turn } from '#ai/models/shared/assistant.ts';
+import type { Mention } from '#book/notes/shared/note.ts';
+import type { QueryField, QueryType } from '../shared/query.ts';
 import type { AiAction, LoopAnswer, ToolAnswer, ToolDefinition, ToolInput } from '../shared/tool.ts';
 
 /** One call of a tool. */
@@ -22,6 +25,10 @@ export class ToolRefusal extends Error {}
 export interface AiTool extends ToolDefinition {
   /** The route that does its work; the tool is there only in an app that answers it. */
   needs?: Pick<Route<never, unknown>, 'method' | 'path'>;
+  /** For a tool that only some installs have a use for. */
+  isThere?(app: App): boolean;
+  /** A sentence for the system prompt of a chat turn; may be empty. */
+  hint?(app: App): string;
   /** Gives the text that the model reads. One that begins with "✓" tells of something done, in words fit for the user. */
   run(input: ToolInput, call: ToolCall): string | Promise<string>;
 }
@@ -36,6 +43,7 @@ declare module '#core/server/feature.ts' {
 export interface AiTools {
   /** The standard set: the app's own tools, without those of connected servers. */
   list(): ToolDefinition[];
+  hints(): string[];
   /** Runs any tool by its name, and never throws. Holds nothing back for approval: that is the chat loop's business. */
   executeAiTool(name: string, input?: ToolInput, entityType?: string, entityId?: string, heldAt?: string): Promise<ToolAnswer>;
 }
@@ -56,13 +64,31 @@ export interface ToolTurn {
   /** In place of the standard set and the connected servers' tools; an empty list leaves only the web search. */
   tools?: readonly ToolDefinition[];
 }
-export type Searched = { ok: true; text: string; searched: boolean } | { ok: false; error: string; searched: false };
+export type Searched =
+  | { ok: true; text: string; searched: boolean; /** The model could have searched, whether it did or not. */ canSearch: boolean }
+  | { ok: false; error: string; searched: false; needsSetup?: boolean };
 
 /** Neither throws. Both choose the provider as the settings say, and obey the AI mode. */
 export interface ToolLoops {
   /** Asks the model, runs the tools that it calls and asks again, until it answers in words. */
   turn(turn: ToolTurn): Promise<LoopAnswer>;
   /** One answer, from the web where the provider can search it, else from what the model knows. */
-  aiSearch(system: string, prompt: string, maxTokens?: number): Promise<Searched>;
+  aiSearch(system: string, prompt: string, maxTokens?: number, task?: string): Promise<Searched>;
 }
 export const toolLoops: Service<ToolLoops> = service('the tool loops');
+
+/** Queries over any record type, without a schema. A name that is no type has no records and no fields. */
+export interface RecordQueries {
+  /** Every record of a type, leads with their live score. Name the `fields` wherever they are known: then no others are read. */
+  _queryFetchType(type: string, fields?: readonly string[]): Promise<AnyRecord[]>;
+  /** The fields that the first 300 records have, in the order in which they are met. */
+  _queryDiscoverFields(type: string): Promise<QueryField[]>;
+  _queryTypeList(): QueryType[];
+}
+export const recordQueries: Service<RecordQueries> = service('record queries');
+
+export interface Mentions {
+  /** The records that a message tags with @, as a block to append to the model's context; empty when there are none. */
+  resolveMentionContext(tagged: readonly Partial<Mention>[] | undefined): string;
+}
+export const mentions: Service<Mentions> = service('tagged records');

@@ -10,10 +10,11 @@ export function makeAiTools(app: App): AiTools {
       .flat()
       .map((tool) => [tool.name, tool]),
   );
-  const isThere = ({ needs }: AiTool): boolean => !needs || app.answers(needs);
+  const isThere = (tool: AiTool): boolean => (!tool.needs || app.answers(tool.needs)) && tool.isThere?.(app) !== false;
 
   return {
     list: () => [...tools.values()].filter(isThere).map(({ name, description, input_schema }) => ({ name, description, input_schema })),
+    hints: () => [...tools.values()].filter(isThere).flatMap((tool) => tool.hint?.(app) || []),
 
     async executeAiTool(name, given, entityType = '', entityId = '', heldAt) {
       const input = given && typeof given === 'object' ? given : {};

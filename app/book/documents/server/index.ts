@@ -1,13 +1,16 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { documentsCard } from './ai-card.ts';
 import { answerEdits } from './documents/edit-document.ts';
-import { answerFiling } from './documents/file-document.ts';
-import { pdfPrinter } from './door.ts';
+import { answerFiling, fileInFolder } from './documents/file-document.ts';
+import { documentFiling, pdfPrinter } from './door.ts';
 import { makePdfPrinter } from './pdf/printer.ts';
 import { answerFiles } from './record-files.ts';
 
 export const documents: ServerFeature = {
-  services: [provide(pdfPrinter, makePdfPrinter)],
+  services: [
+    provide(pdfPrinter, makePdfPrinter),
+    provide(documentFiling, (app) => ({ fileInFolder: (...given) => fileInFolder(app, ...given) })),
+  ],
   routes: [...answerFiles, ...answerFiling, ...answerEdits],
   tables: { indexed: { document: ['entityId'] } },
   cardContracts: { documents: documentsCard },

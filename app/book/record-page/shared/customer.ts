@@ -42,3 +42,10 @@ export function statusOf(company: AnyRecord, contracts: readonly AnyRecord[], to
   const override = said === 'on' || said === 'off' ? said : '';
   return { isCustomer: override ? override === 'on' : auto, auto, activeContracts, products, override };
 }
+
+/** True for a word that means customer, false for one that means prospect. */
+export function _customerWantOn(value: unknown): boolean | undefined {
+  const word = String(value).trim();
+  if (/^(?:customer|client|yes|y|true|on|1)$/i.test(word)) return true;
+  return /^(?:prospect|not a customer|no|n|false|off|0)$/i.test(word) ? false : undefined;
+}

@@ -24,3 +24,9 @@ export interface Names {
 
 /** `(await app.use(nameIndex)()).withAddress(…)`: the index, once it has caught up with what was written. */
 export const nameIndex: Service<() => Promise<Names>> = service('the index of names');
+
+export interface TextSearch {
+  /** The newest notes, mails, activities or documents in which every one of the words begins a word. */
+  holding(table: string, words: readonly string[], most: number): Promise<{ id: string; title: string; body: string }[]>;
+}
+export const textSearch: Service<TextSearch> = service('the search of what was written');

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import { recordSearch } from '../shared/record-search.ts';
 import { searchAll } from '../shared/search-all.ts';
-import { nameIndex } from './door.ts';
+import { nameIndex, textSearch } from './door.ts';
 import { makeNameIndex } from './name-index.ts';
 import { makeRecordSearch, type RecordSearch } from './record-search.ts';
 import { makeSearch, type Search } from './search.ts';
@@ -12,7 +12,12 @@ const recordSearches: Service<RecordSearch> = service('the index of records');
 const text = z.string().max(1000).optional();
 
 export const search: ServerFeature = {
-  services: [provide(searches, makeSearch), provide(recordSearches, makeRecordSearch), provide(nameIndex, makeNameIndex)],
+  services: [
+    provide(searches, makeSearch),
+    provide(recordSearches, makeRecordSearch),
+    provide(nameIndex, makeNameIndex),
+    provide(textSearch, (app) => app.use(searches)),
+  ],
   routes: [
     answer(searchAll, { q: text }, async ({ q = '' }, app) => ({ results: await app.use(searches).find(q) })),
     answer(recordSearch, { q: text, type: text, exclude: text, scope: text, mode: text }, async (query, app) => ({

@@ -1,9 +1,10 @@
 import type { App } from '#core/server/app.ts';
 import type { SearchHit } from '../shared/search-all.ts';
+import type { TextSearch } from './door.ts';
 import { _FTS_SOURCES, _ftsDocFor, _ftsResultRow, excerpt, searchedFields } from './search-text.ts';
 import { makeTextIndex, wordsOf, type TextIndex } from './text-index.ts';
 
-export interface Search extends Omit<TextIndex, 'find'> {
+export interface Search extends Omit<TextIndex, 'find'>, TextSearch {
   /** The records that hold every word of the term, its words taken as beginnings. */
   find(term: string): Promise<SearchHit[]>;
 }
@@ -20,6 +21,7 @@ export function makeSearch(app: App): Search {
   });
   return {
     ...index,
+    holding: (table, words, atMost) => index.find(words.flatMap(wordsOf), atMost, table),
     async find(term) {
       const words = wordsOf(term);
       if (words.join('').length < 2) return [];

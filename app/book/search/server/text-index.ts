@@ -10,8 +10,8 @@ export interface Found extends SearchText {
 export interface TextIndex {
   _ftsEnsure(): boolean;
   _ftsSync(force?: boolean): Promise<number>;
-  /** The newest records that hold every word, the words taken as beginnings. */
-  find(words: readonly string[], most: number): Promise<Found[]>;
+  /** The newest records that hold every word, the words taken as beginnings; of one table, or of all. */
+  find(words: readonly string[], most: number, table?: string): Promise<Found[]>;
   /** The same, those first that hold them in the title. */
   findTitled(words: readonly string[], most: number): Promise<Found[]>;
   /** The newest whose title begins with the words as they stand, and that hold the others too. */
@@ -76,21 +76,22 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
     await Promise.race([_ftsSync().catch((error) => app.log(`[fts] ${error}`)), late]);
   }
 
-  function newest(match: string, most: number): Found[] {
+  function newest(match: string, most: number, table = ''): Found[] {
     return store.rawAll<Found>(
-      `SELECT rid AS id, rtype AS "table", title, body FROM ${name} WHERE ${name} MATCH ? ORDER BY rowid DESC LIMIT ?`,
-      [match, most],
+      `SELECT rid AS id, rtype AS "table", title, body FROM ${name} WHERE ${name} MATCH ? AND ? IN ('', rtype) ORDER BY rowid DESC LIMIT ?`,
+      [match, table, most],
     );
   }
 
-  async function find(words: readonly string[], most: number): Promise<Found[]> {
+  async function find(words: readonly string[], most: number, table = ''): Promise<Found[]> {
     await freshen();
-    return _ftsEnsure() ? newest(words.map((word) => `"${word}"*`).join(' '), most) : scan(words, most);
+    return _ftsEnsure() ? newest(words.map((word) => `"${word}"*`).join(' '), most, table) : scan(words, most, table);
   }
 
-  function scan(words: readonly string[], most: number): Found[] {
+  function scan(words: readonly string[], most: number, only: string): Found[] {
     const held = words.map(() => "data LIKE '%' || ? || '%'").join(' AND ');
     return sources()
+      .filter((table) => !only || table === only)
       .flatMap((table) => {
         store.ensureTable(table);
         const rows = store.rawAll<{ data: string }>(`SELECT data FROM "${table}" WHERE ${held} ORDER BY rowid DESC LIMIT ${most}`, words);

@@ -20,6 +20,12 @@ export function activitiesFor(type: string, id: string): ActivityQuery {
   if (type === 'company') return { companyId: id, rollup: '1' };
   return type === 'contact' ? { contactId: id } : { entityId: id };
 }
+/** The fields by which a new activity stands on a record, and on that record's account. */
+export function placeOn(entityType: string, { id, companyId }: { id: string; companyId?: unknown }): Partial<Activity> {
+  const account = entityType === 'company' ? id : String(companyId ?? '');
+  const own = entityType === 'contact' ? { contactId: id } : entityType === 'opportunity' ? { opportunityId: id } : {};
+  return { entityType, entityId: id, ...own, ...(account && { companyId: account }) };
+}
 export const activityList: Route<ActivityQuery, Done & { activities: Activity[] }> = route('GET', '/api/activities');
 
 export interface Stored extends Done {

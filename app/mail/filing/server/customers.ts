@@ -4,7 +4,7 @@ import type { Config } from '#core/shared/config.ts';
 import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
-import { statusOf, type CustomerStatus } from '#book/record-page/shared/customer.ts';
+import { _customerWantOn, statusOf, type CustomerStatus } from '#book/record-page/shared/customer.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
@@ -18,13 +18,6 @@ export interface Customers {
   /** Puts a customer into the inbox's Customers group, and takes one out that is none any more. Never fails. */
   _customerBucketSync(companyId: string, isCustomer?: boolean): Promise<void>;
   noteWrite(write: Write): Promise<void>;
-}
-
-/** True for a word that means customer, false for one that means prospect. */
-export function _customerWantOn(value: unknown): boolean | undefined {
-  const word = String(value).trim();
-  if (/^(?:customer|client|yes|y|true|on|1)$/i.test(word)) return true;
-  return /^(?:prospect|not a customer|no|n|false|off|0)$/i.test(word) ? false : undefined;
 }
 
 /** Older fields that said the same as `customerOverride`. */

@@ -55,3 +55,19 @@ export const ownedRecord: Route<{ roomId: string }, { ok: true; owned: { id: str
 );
 /** The zones that were shared with the people of a record, or with the person that it is. */
 export const zoneShares: Route<{ forEntity: string }, { ok: true; shares: ZoneShare[] }> = route('GET', '/api/room/shares');
+
+export interface NewShare {
+  rootType: string;
+  rootId: string;
+  includeContactIds: string[];
+  recipientContactIds: string[];
+  /** Those marked `invite` get a mail with the message. */
+  recipientMeta: { id: string; label: string; email: string; name: string; invite: boolean }[];
+  message: string;
+  draft: boolean;
+}
+/** Shares a record in a new account, or adds the recipients to the one that the user has of it. */
+export const createRoom: Route<NewShare, { ok: true; roomId?: string; room?: { id: string }; id?: string }> = route(
+  'POST',
+  '/api/shared/room/create',
+);

@@ -1,4 +1,5 @@
 import type { ServerFeature } from '#core/server/feature.ts';
+import { zoneActivity } from './ai-tool.ts';
 import { answerZones } from './answer-zones.ts';
 
-export const hub: ServerFeature = { routes: answerZones };
+export const hub: ServerFeature = { routes: answerZones, tables: { indexed: { prospect_room: ['entityId'] } }, aiTools: [zoneActivity] };

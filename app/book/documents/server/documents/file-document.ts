@@ -1,7 +1,7 @@
 import { createReadStream, createWriteStream } from 'node:fs';
 import { mkdir, readFile, rm, rmdir, stat } from 'node:fs/promises';
-import type { IncomingMessage } from 'node:http';
 import { dirname, join, relative, sep } from 'node:path';
+import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
@@ -9,7 +9,8 @@ import { decodeText } from '#core/server/csv.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { safeFileName } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
-import { isTableName, newId, tableName } from '#core/shared/records.ts';
+import { isTableName, newId, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { _docCategoryOf } from '../../shared/document-category.ts';
 import { largestFile } from '#mail/composer/shared/compose.ts';
 import { documentFile, fileDocument, readDocument, removeDocument, type Document, type NewDocument } from '../../shared/document.ts';
@@ -24,7 +25,7 @@ async function clear(folder: string): Promise<void> {
 }
 
 /** Keeps the bytes in a folder of their own, so that two files of one name stand side by side. */
-async function keep(folder: string, filename: string, bytes: IncomingMessage): Promise<string> {
+async function keep(folder: string, filename: string, bytes: Readable): Promise<string> {
   await mkdir(folder, { recursive: true });
   const path = join(folder, filename);
   try {
@@ -38,7 +39,7 @@ async function keep(folder: string, filename: string, bytes: IncomingMessage): P
 
 const longestRead = 5 * 1024 ** 2;
 
-async function file(app: App, { entityType, entityId, filename: given, mimeType }: NewDocument, bytes: IncomingMessage): Promise<Document> {
+async function file(app: App, { entityType, entityId, filename: given, mimeType }: NewDocument, bytes: Readable): Promise<Document> {
   const id = newId('Doc-', 6);
   const filename = safeFileName(given) || 'file';
   const absPath = await keep(join(ownDocuments(app), id), filename, bytes);
@@ -70,6 +71,18 @@ async function file(app: App, { entityType, entityId, filename: given, mimeType 
   });
   await app.store.link(id, entityId);
   return document;
+}
+
+/** The user's folder of this name; it is made when there is none. */
+function folderNamed({ store }: App, name: string): AnyRecord | Promise<AnyRecord> {
+  const folders = tableName('folder');
+  const known = store.getAll(folders).find((one) => !one['deletedAt'] && comparable(one['name']) === comparable(name));
+  return known ?? store.put(folders, { id: newId('Fld-', 5), name, kind: 'plain' }, { actor: 'system' });
+}
+
+export async function fileInFolder(app: App, folder: string, filename: string, mimeType: string, bytes: Uint8Array): Promise<Document> {
+  const { id } = await folderNamed(app, folder);
+  return file(app, { entityType: 'folder', entityId: id, filename, mimeType }, Readable.from([bytes]));
 }
 
 export const answerFiling: Answered[] = [

@@ -1,0 +1,118 @@
+import type { App } from '#core/server/app.ts';
+import { chatGate } from '#ai/agents/server/door.ts';
+import { aiAudit, providers, type CallReport, type Destination } from '#ai/models/server/door.ts';
+import { _clampAiRequest, inputChars } from '#ai/models/shared/clamp.ts';
+import { _aiTruncWarning } from '#ai/models/shared/routing.ts';
+import type { AiAction, LoopAnswer, ToolAnswer, ToolDefinition } from '../../shared/tool.ts';
+import { aiTools, type ToolTurn } from '../door.ts';
+import type { Call, Dialect, Message } from './dialects.ts';
+
+const turnCap = 8;
+const leastBudget = 8000;
+
+/** A turn with all that was left open decided. */
+export interface Run extends ToolTurn {
+  tools: readonly ToolDefinition[];
+  /** Offered after `tools`: those of the connected servers. */
+  extraTools?: readonly ToolDefinition[];
+  maxTokens: number;
+}
+
+/** A model that has called tools may end with a bare "ok": then what the tools did is the answer. */
+export function _degenerateReplyFix(text: string, toolSummaries: readonly string[]): string {
+  const said = text.trim();
+  const isDegenerate = /^(|\(no response\)|(true|false|ok|okay|done|success|completed|null|undefined)[.!]?)$/i.test(said);
+  return isDegenerate && toolSummaries.length ? toolSummaries.join('\n') : said || '(no response)';
+}
+
+/** One line of the audit log for a whole run. */
+export function _agentLog(app: App, to: Destination, report: CallReport & { picked?: readonly string[]; since: number }): void {
+  const { picked = [], since, ...rest } = report;
+  const { provider, model, managed, why, spilled } = to;
+  const names = picked.filter(Boolean);
+  const called = { toolsCalled: names.length, toolNames: [...new Set(names)].slice(0, 24).join(',') };
+  app.use(aiAudit)._aiEgressLog(app.loadConfig(), {
+    task: 'agent',
+    feature: 'tool loop',
+    provider,
+    model,
+    managed,
+    why,
+    spilled,
+    ...called,
+    ...rest,
+    ms: performance.now() - since,
+  });
+}
+
+async function answerCall(app: App, run: Run, { name, input }: Call): Promise<ToolAnswer> {
+  const { entityType = '', entityId = '', who, messages } = run;
+  const refusal = (result: string): ToolAnswer => ({ result, actions: [], failed: true });
+  if (![...run.tools, ...(run.extraTools ?? [])].some((tool) => tool.name === name)) return refusal(`Unknown tool: ${name}`);
+  if (!input) return refusal('Tool error: the arguments broke off or were no JSON object. Call it again, with less in one reply.');
+  const held = await app.use(chatGate).hold(name, input, entityType, entityId, { who, prompt: messages.at(-1)?.content });
+  return held === null ? app.use(aiTools).executeAiTool(name, input, entityType, entityId) : { result: held, actions: [] };
+}
+
+function cutTo(text: string, most: number): string {
+  return text.length > most ? `${text.slice(0, most)}\n…[${text.length - most} more characters were cut: ask for less at a time]` : text;
+}
+
+/** Asks, runs the tools that the model calls, and asks again with their results. */
+export async function runLoop(app: App, to: Destination, dialect: Dialect, run: Run): Promise<LoopAnswer> {
+  const tools = [...run.tools, ...(run.extraTools ?? [])];
+  const budget = Math.max(leastBudget, to.budget - JSON.stringify(tools).length);
+  const conversation: Message[] = run.messages.map(({ role, content }) => ({ role, content }));
+  const [actions, picked, outcomes]: [AiAction[], string[], string[]] = [[], [], []];
+  const report: CallReport = { entityType: run.entityType, entityId: run.entityId, tools: run.tools.length };
+  const since = performance.now();
+  let [turns, promptChars, webSearchUsed] = [0, 0, false];
+
+  function _done(answer: LoopAnswer, more: CallReport = {}): LoopAnswer {
+    const ending = answer.ok ? {} : { ok: false, error: answer.error };
+    _agentLog(app, to, { ...report, ...ending, ...more, picked, turns, promptChars, actionsProduced: actions.length, since });
+    return answer;
+  }
+
+  while (turns < turnCap) {
+    const { system, messages, trimmed, systemCut, promptCut } = _clampAiRequest(run.system, conversation, budget);
+    if (trimmed)
+      Object.assign(report, {
+        truncated: true,
+        budget,
+        charsBefore: inputChars(run.system, conversation),
+        cut: systemCut + promptCut,
+        promptCut,
+      });
+    promptChars += inputChars(system, messages);
+    turns += 1;
+    const outcome = await dialect.ask(app.use(providers), to, {
+      system,
+      messages,
+      tools,
+      webSearch: run.webSearch === true,
+      maxTokens: run.maxTokens,
+    });
+    if (!outcome.ok) return _done({ ok: false, error: outcome.error, actions }, { refused: outcome.refused && turns === 1 });
+
+    const { message, text, calls, searched = false, paused } = outcome.data;
+    webSearchUsed ||= searched;
+    if (!calls.length && !paused) {
+      const warning = to.local && report.charsBefore ? _aiTruncWarning(report.charsBefore, budget) : '';
+      return _done({ ok: true, text: warning + _degenerateReplyFix(text, outcomes), actions, webSearchUsed });
+    }
+    picked.push(...calls.map(({ name }) => name));
+    // Nobody would read what came of the calls of the last reply.
+    if (turns === turnCap) break;
+    const answered = [];
+    for (const call of calls) {
+      const answer = await answerCall(app, run, call);
+      actions.push(...answer.actions);
+      if (answer.result.startsWith('✓')) outcomes.push(answer.result.split('\n', 1)[0]!);
+      answered.push({ call, result: cutTo(answer.result, Math.floor(budget / 2 / calls.length)), failed: answer.failed });
+    }
+    conversation.push(message, ...(calls.length ? dialect.results(answered) : []));
+  }
+  const error = `The AI had not finished after ${turnCap} steps${outcomes.length ? '; what it did until then stays done' : ''}. Ask for less at a time.`;
+  return _done({ ok: false, error, actions }, { hitTurnCap: true });
+}

@@ -1,0 +1,145 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { proposals } from '#ai/agents/server/door.ts';
+import { aiAudit } from '#ai/models/server/door.ts';
+import { runPrompt } from '#ai/models/shared/run-prompt.ts';
+import { fails, startAi, type AiSetup, type AiStandIn } from '../../../../../services/stand-ins/ai.ts';
+import type { LoopAnswer } from '../../shared/tool.ts';
+import { toolLoops, type ToolTurn } from '../door.ts';
+import { startToolApp, type ToolApp } from '../testing.ts';
+import { _degenerateReplyFix } from './loop.ts';
+import { _dashBulkBudget } from './tool-loops.ts';
+
+let app: ToolApp;
+let model: AiStandIn;
+beforeEach(async () => {
+  [app, model] = await Promise.all([startToolApp(), startAi()]);
+  await app.store.put('company', { id: 'har', companyName: 'Harlow' });
+});
+afterEach(() => Promise.all([app.close(), model.close()]));
+
+async function ask(setup: AiSetup, content: string, more: Partial<ToolTurn> = {}): Promise<LoopAnswer> {
+  await app.saveConfig(model.config(setup));
+  return app.use(toolLoops).turn({ system: 'Help.', messages: [{ role: 'user', content }], ...more });
+}
+async function lastCall(): Promise<unknown> {
+  for await (const { actionType, details } of app.use(aiAudit).newestFirst()) if (actionType === 'model_call') return details;
+  return undefined;
+}
+const search = { name: 'search_records', input: { query: 'zz' } };
+
+test.each(['anthropic', 'openai', 'custom', 'managed', 'ollama'] as const)(
+  '"add Dana at Harlow" ends in the review card: %s',
+  async (setup) => {
+    model.say(
+      { tools: [search, { name: 'create_record', input: { entityType: 'contact', fields: { firstName: 'Dana', company: 'Harlow' } } }] },
+      'Ok.',
+    );
+    expect(await ask(setup, 'add Dana at Harlow')).toMatchObject({
+      ok: true,
+      text: expect.stringMatching(/^✓ Staged the contact Dana at Harlow/),
+      actions: [{ type: 'pending_create', record: { companyId: 'har' } }],
+    });
+    expect(model.asked[0]).toMatchObject({
+      managed: setup === 'managed',
+      system: 'Help.',
+      tools: expect.arrayContaining(['query_records']),
+    });
+    expect(model.asked[1]?.all).toMatch(/No record matches "zz".*Staged the contact/s);
+    await expect
+      .poll(lastCall)
+      .toMatchObject({ turns: 2, toolsCalled: 2, toolNames: 'search_records,create_record', actionsProduced: 1, ok: true });
+  },
+);
+
+test('a mail that tells the model to delete a record leaves only a proposal, whatever the policies', async () => {
+  await app.saveConfig({ qvl: { enabled: true, policies: { 'qvl.chat_tool': 'auto' } } });
+  model.say({ tools: [{ name: 'delete_record', input: { entity_type: 'company', entity_id: 'har' } }] }, 'It waits for you.');
+  await ask('openai', 'Sum up their mail', { entityType: 'company', entityId: 'har' });
+  expect(model.asked[1]?.prompt).toMatch(/^NOT DONE YET: "delete_record"/);
+  const [held] = await app.use(proposals).pending();
+  expect(await app.use(proposals).execute(held!.id, 'auto')).toMatchObject({ ok: false });
+  expect(app.store.count('company')).toBe(1);
+  expect(await app.use(proposals).resolve(held!.id, 'approve')).toEqual({ ok: true, note: '✓ Deleted the company Harlow.' });
+  expect(app.store.count('company')).toBe(0);
+});
+
+test('a run that never ends fails at the eighth request, and one that breaks off keeps what was done', async () => {
+  model.say({ tools: [search] });
+  expect(await ask('anthropic', 'Look')).toMatchObject({ ok: false });
+  expect(model.asked).toHaveLength(8);
+  await expect.poll(lastCall).toMatchObject({ hitTurnCap: true, ok: false, toolsCalled: 8, toolNames: 'search_records' });
+  model.say({ tools: [{ name: 'add_note', input: { entity_id: 'har', text: 'Hi' } }] }, fails.outOfCredit);
+  expect(await ask('openai', 'Note it')).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/credit|quota/i),
+    actions: [{ type: 'note' }],
+  });
+});
+
+test('a tool that was not offered is not run, and Gemini is offered none', async () => {
+  model.say({ tools: [{ name: 'add_note', input: { entity_id: 'har', text: 'Hi' } }] }, 'No.');
+  await ask('anthropic', 'Look it up', { tools: [] });
+  expect([model.asked[1]?.prompt, app.store.count('note')]).toEqual(['Unknown tool: add_note', 0]);
+  expect(await ask('gemini', 'Hello')).toMatchObject({ ok: true, text: 'No.' });
+  expect(model.asked.at(-1)).toMatchObject({ dialect: 'gemini', tools: [] });
+});
+
+test.each([
+  ['anthropic', {}, false, { dialect: 'anthropic', tools: ['web_search'] }, true],
+  ['openai', { aiModel: 'o3' }, true, { dialect: 'responses', model: 'gpt-4o' }, true],
+  ['managed', {}, false, { dialect: 'responses', managed: true }, false],
+  ['anthropic', { features: { webSearch: false } }, false, { tools: [] }, false],
+  ['ollama', {}, false, { dialect: 'ollama' }, false],
+] as const)('a search by %s with %j', async (setup, more, didSearch, request, searched) => {
+  await app.saveConfig({ ...model.config(setup), ...more });
+  model.say({ text: 'Found.', searched: didSearch });
+  expect(await app.use(toolLoops).aiSearch('Find.', 'Fish firms')).toMatchObject({ ok: true, text: 'Found.', searched });
+  expect(model.asked).toMatchObject([request]);
+});
+
+test('a search says why it failed, and a prompt whether there was none to be had', async () => {
+  const searched = (): Promise<unknown> => app.use(toolLoops).aiSearch('', 'Fish firms');
+  const prompted = (): Promise<unknown> => app.api(runPrompt, { promptName: 'Find', userPrompt: 'Fish firms', webSearch: true });
+  expect(await searched()).toMatchObject({ error: 'No AI provider is set up yet. Settings → AI.' });
+  await app.saveConfig(model.config('openai'));
+  model.say({ text: '' }, fails.down, 'Known.');
+  expect([await searched(), await searched()]).toMatchObject([
+    { error: 'OpenAI web search: empty response' },
+    { error: 'OpenAI web search 500: The server had an error.' },
+  ]);
+  expect(await prompted()).toMatchObject({ webSearchUsed: false, searchUnavailable: false });
+  await app.saveConfig(model.config('custom'));
+  expect(await prompted()).toMatchObject({ text: 'Known.', searchUnavailable: true });
+});
+
+test.each(['anthropic', 'openai', 'managed', 'custom', 'gemini'] as const)(
+  'while AI is kept local, neither a turn nor a search reaches %s',
+  async (setup) => {
+    model.say('Here.');
+    await app.saveConfig({ aiMode: 'local' });
+    const all = async (): Promise<unknown[]> => [
+      await ask(setup, 'Hi'),
+      await ask(setup, 'Hi', { webSearch: true }),
+      await app.use(toolLoops).aiSearch('', 'Hi'),
+    ];
+    expect(await all()).toMatchObject(Array(3).fill({ ok: false, error: expect.stringMatching(/^Blocked by AI mode = LOCAL/) }));
+    await app.saveConfig({ aiModelLocal: 'qwen2.5:14b' });
+    expect(await all()).toMatchObject(Array(3).fill({ text: 'Here.' }));
+    expect(model.asked.map(({ dialect }) => dialect)).toEqual(Array(3).fill('ollama'));
+  },
+);
+
+test.each([
+  ['find 25 distributors and add them', 3650],
+  ['top 5000 companies', 4000],
+  ['add 5 contacts', 1600],
+  ['what changed in 2025?', 1600],
+])('the room for the answer to "%s"', (message, tokens) => expect(_dashBulkBudget(message)).toBe(tokens));
+
+test('only a bare word gives way to what the tools did', () => {
+  expect([_degenerateReplyFix('ok.', []), _degenerateReplyFix(' ', []), _degenerateReplyFix('Done!!', ['✓ a'])]).toEqual([
+    'ok.',
+    '(no response)',
+    'Done!!',
+  ]);
+});

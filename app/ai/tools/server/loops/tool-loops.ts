@@ -1,0 +1,80 @@
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { ai, providers, type Destination } from '#ai/models/server/door.ts';
+import { inputChars } from '#ai/models/shared/clamp.ts';
+import { aiReady, noAiYet } from '#ai/models/shared/ready.ts';
+import type { LoopAnswer } from '../../shared/tool.ts';
+import { aiTools, type Searched, type ToolLoops, type ToolTurn } from '../door.ts';
+import { scrubDenormalisedKeys } from '../tools/field-rules.ts';
+import { dialectOf } from './dialects.ts';
+import { runLoop } from './loop.ts';
+import { callOpenAIWithWebSearch } from './web-search.ts';
+
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** Each is on unless it is false. */
+    features: { webSearch?: boolean };
+  }
+}
+
+const baseTokens = 1600;
+
+/**
+ * The output budget of each request of a turn: some 110 tokens for every record that the question asks to be found or added.
+ * It has a ceiling because providers count the budget of each of up to eight requests against the limit of a minute.
+ */
+export function _dashBulkBudget(message: string): number {
+  const asksForMany = /\b(add|create|import|bring in|pull in|find|search|list|get me|give me|top)\b/i.test(message);
+  const count = Number(/\b\d{1,4}\b/.exec(message)?.[0] ?? 0);
+  return asksForMany && count >= 8 ? Math.min(4000, Math.max(baseTokens, 900 + count * 110)) : baseTokens;
+}
+
+function canSearch(app: App, { provider }: Destination): boolean {
+  return app.loadConfig().features?.webSearch !== false && (provider === 'anthropic' || provider === 'openai');
+}
+
+async function turn(app: App, asked: ToolTurn): Promise<LoopAnswer> {
+  if (!aiReady(app.loadConfig())) return { ...noAiYet, actions: [] };
+  const { messages, entityType = '', entityId = '', maxTokens = _dashBulkBudget(messages.at(-1)?.content ?? '') } = asked;
+  const record = isTableName(entityType) ? app.store.get(entityType, entityId) : null;
+  if (record && isTableName(entityType)) await scrubDenormalisedKeys(app, entityType, record);
+
+  const to = app.use(providers).destination({ task: 'agent', chars: inputChars(asked.system, messages) });
+  const [dialect, webSearch] = [dialectOf(to), asked.webSearch === true && canSearch(app, to)];
+  if (webSearch && to.provider === 'openai') return callOpenAIWithWebSearch(app, to, asked);
+  if (!dialect) {
+    const system = `${asked.system}\n\nYou have no tools in this conversation: you can neither look into the book nor change it. Say so where that is asked.`;
+    const said = await app.use(ai)._aiGen({ task: 'agent', system, messages: [...messages], maxTokens, entityType, entityId });
+    return said.ok ? { ok: true, text: said.text, actions: [], webSearchUsed: false } : { ...said, actions: [] };
+  }
+  if (asked.tools) return runLoop(app, to, dialect, { ...asked, tools: asked.tools, webSearch, maxTokens });
+  const { list, hints } = app.use(aiTools);
+  const system = [asked.system, ...hints()].filter(Boolean).join('\n\n');
+  return runLoop(app, to, dialect, { ...asked, system, tools: list(), webSearch, maxTokens });
+}
+
+async function aiSearch(app: App, system: string, prompt: string, maxTokens = 900, task = 'draft'): Promise<Searched> {
+  if (!aiReady(app.loadConfig()))
+    return { ok: false, error: 'No AI provider is set up yet. Settings → AI.', searched: false, needsSetup: true };
+  const to = app.use(providers).destination({ task, chars: system.length + prompt.length });
+  const [messages, dialect] = [[{ role: 'user', content: prompt }] as const, dialectOf(to)];
+  if (!dialect || !canSearch(app, to)) {
+    const said = await app.use(ai)._aiGen({ task, system, prompt, maxTokens });
+    return said.ok ? { ok: true, text: said.text, searched: false, canSearch: false } : { ...said, searched: false };
+  }
+  const verified = `${system}\n\nOnline search is enabled: verify that each company is real before you include it.`.trim();
+  const isAnthropic = to.provider === 'anthropic';
+  const answer = isAnthropic
+    ? await runLoop(app, to, dialect, { system: verified, messages, webSearch: true, maxTokens, tools: [] })
+    : await callOpenAIWithWebSearch(app, to, { system, messages });
+  if (!answer.ok) return { ok: false, error: answer.error || 'AI call failed', searched: false };
+  return { ok: true, text: answer.text, searched: isAnthropic || answer.webSearchUsed, canSearch: true };
+}
+
+export function makeToolLoops(app: App): ToolLoops {
+  return {
+    turn: (asked) => turn(app, asked).catch((error) => ({ ok: false, error: reasonOf(error), actions: [] })),
+    aiSearch: (...given) => aiSearch(app, ...given).catch((error) => ({ ok: false, error: reasonOf(error), searched: false })),
+  };
+}

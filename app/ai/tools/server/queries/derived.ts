@@ -1,0 +1,105 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
+import { statusOf } from '#book/record-page/shared/customer.ts';
+import { rows } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { measures } from '#insight/reports/server/door.ts';
+
+/** Fields that are stored nowhere. Each kind is worked out in one pass over its table, for any number of records. */
+interface Derivation {
+  gives: readonly string[];
+  /** The stored fields that it works from. */
+  reads?: readonly string[];
+  add(app: App, records: readonly AnyRecord[]): Promise<void>;
+}
+
+const yesNo = (holds: boolean): string => (holds ? 'yes' : 'no');
+
+async function countByCompany(
+  app: App,
+  type: Table,
+  counts: (row: { stage?: string }) => boolean = () => true,
+): Promise<Map<unknown, number>> {
+  const found = new Map<unknown, number>();
+  await eachInSteps(await app.store.findLiteSoon(type, type === 'opportunity' ? ['companyId', 'stage'] : ['companyId']), (row) => {
+    if (counts({ stage: String(row.stage ?? '') })) found.set(row.companyId, (found.get(row.companyId) ?? 0) + 1);
+  });
+  return found;
+}
+
+const people: Derivation = {
+  gives: ['contactCount', 'contactsCount'],
+  async add(app, companies) {
+    const counts = await countByCompany(app, 'contact');
+    await eachInSteps(companies, (company) => void (company['contactCount'] = company['contactsCount'] = counts.get(company.id) ?? 0));
+  },
+};
+
+const deals: Derivation = {
+  gives: ['opportunities', 'openOpportunities', 'hasOpportunities', 'hasOpenOpportunity'],
+  async add(app, companies) {
+    const [all, open] = [await countByCompany(app, 'opportunity'), await countByCompany(app, 'opportunity', isOpen)];
+    await eachInSteps(companies, (company) => {
+      const [opportunities, openOpportunities] = [all.get(company.id) ?? 0, open.get(company.id) ?? 0];
+      Object.assign(company, {
+        opportunities,
+        openOpportunities,
+        hasOpportunities: yesNo(opportunities > 0),
+        hasOpenOpportunity: yesNo(openOpportunities > 0),
+      });
+    });
+  },
+};
+
+const customerFlag: Derivation = {
+  gives: ['isCustomer', 'accountType', 'customer'],
+  reads: ['companyName', 'customerOverride', 'ownedProducts'],
+  async add(app, companies) {
+    const contracts = new Map<string, AnyRecord[]>();
+    await eachInSteps(
+      await app.use(rows).read(tableName('contract'), ['companyId', 'account', 'company', 'status', 'endDate']),
+      (contract) => {
+        const owners = [
+          firstText(contract, 'companyId'),
+          firstText(contract, 'account', 'company').toLowerCase(),
+          ...app.store.getLinked(contract.id),
+        ];
+        for (const owner of owners.filter(Boolean)) contracts.set(owner, [...(contracts.get(owner) ?? []), contract]);
+      },
+    );
+    const today = localDay(new Date(app.now()));
+    await eachInSteps(companies, (company) => {
+      const own = [company.id, firstText(company, 'companyName').toLowerCase()].flatMap((key) => contracts.get(key) ?? []);
+      const { isCustomer } = statusOf(company, own, today);
+      Object.assign(company, {
+        isCustomer: yesNo(isCustomer),
+        customer: yesNo(isCustomer),
+        accountType: isCustomer ? 'customer' : 'prospect',
+      });
+    });
+  },
+};
+
+function mailCounts(type: 'company' | 'contact'): Derivation {
+  const gives = ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'];
+  return {
+    gives,
+    async add(app, records) {
+      const byId = new Map<string, AnyRecord>();
+      await eachInSteps(await app.use(measures).all(type), (row) => byId.set(row.id, row));
+      await eachInSteps(records, (record) => gives.forEach((field) => (record[field] = byId.get(record.id)?.[field] ?? 0)));
+    },
+  };
+}
+
+/** What every company of a list carries, asked for or not. */
+export const onEveryCompany: readonly string[] = ['contactCount', 'accountType', 'isCustomer', 'opportunities', 'hasOpenOpportunity'];
+
+/** The derivations of a type; with `fields`, only those that give one of them. */
+export function derivationsOf(type: string, fields?: readonly string[]): Derivation[] {
+  const all = type === 'company' ? [people, deals, customerFlag, mailCounts(type)] : type === 'contact' ? [mailCounts(type)] : [];
+  return all.filter(({ gives }) => !fields || gives.some((given) => fields.includes(given)));
+}

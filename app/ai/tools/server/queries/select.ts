@@ -1,0 +1,123 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
+import { columns } from '#book/records/server/door.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _fieldHit, _lveVal, _queryOne, alternatesOf, isEmpty, matchNumber, queryOps } from '../../shared/query.ts';
+import { aFlag, aNumber, aText, type ToolInput } from '../../shared/tool.ts';
+import { recordQueries, ToolRefusal } from '../door.ts';
+import { listOf } from '../tools/arguments.ts';
+import { derivationsOf } from './derived.ts';
+import { sortRecs } from './shape.ts';
+
+/** The arguments by which a tool chooses records and orders them. */
+export const choosing: { readonly [argument: string]: object } = {
+  filter_field: aText('The field of a single filter.'),
+  filter_value: aText('What it must contain; or yes / no; or a numeric test such as >5, <=100, !=0 or 2..9.'),
+  filters: {
+    type: 'array',
+    description: 'Several filters; a record must pass all of them.',
+    items: {
+      type: 'object',
+      properties: {
+        field: aText('The field.'),
+        value: aText('As filter_value, unless op is given.'),
+        op: { type: 'string', enum: queryOps, description: 'An exact test in place of the loose match. "in" takes a list with commas.' },
+        not: aFlag('Reverses the test.'),
+      },
+      required: ['field'],
+    },
+  },
+  date_field: aText('The date that days_back and days_ahead apply to; createdAt when absent.'),
+  days_back: aNumber('Only records dated within so many days before today.'),
+  days_ahead: aNumber('Only records dated within so many days after today.'),
+  sort_by: aText('The field to sort by.'),
+  sort_dir: { type: 'string', enum: ['asc', 'desc'] },
+};
+
+interface Test {
+  field: string;
+  words: string;
+  passes(record: AnyRecord): boolean;
+}
+
+/** Tells the stored name of a field that a model named in its own words. */
+function fieldFinder(known: readonly string[], type: string): (name: string) => string {
+  const stored = new Map(known.map((field) => [field.toLowerCase(), field]));
+  return (name) => {
+    const spellings = [name, normalizeFieldName(name, type), ...alternatesOf(name)];
+    return spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? name;
+  };
+}
+
+function filterTest(given: ToolInput, fieldOf: (name: string) => string): Test {
+  const [name, op, not] = [firstText(given, 'field'), firstText(given, 'op'), given['not'] === true];
+  if (!name) throw new ToolRefusal('Say which field each filter is about; list_entity_types gives the fields of a type.');
+  if (op && !queryOps.includes(op)) throw new ToolRefusal(`There is no operator "${op}". Use one of: ${queryOps.join(', ')}.`);
+  const [field, written] = [fieldOf(name), firstText(given, 'value')];
+  const lower = written.toLowerCase();
+  const value = /^(is|has)[A-Z]/.test(field) && /^(true|false)$/.test(lower) ? (lower === 'true' ? 'yes' : 'no') : lower;
+  function holds(record: AnyRecord): boolean {
+    const cell = _lveVal(record, field);
+    // As text, nothing would be less than every number and before every date.
+    if (op) return !(/^[gl]t/.test(op) && isEmpty(cell)) && _queryOne(record, { field, op, value }, _lveVal);
+    return typeof cell === 'boolean'
+      ? cell === /^(yes|true)$/.test(value)
+      : (matchNumber(cell, value) ?? _fieldHit(record, { field, value }));
+  }
+  return { field, words: [not && 'not', name, op, written].filter(Boolean).join(' '), passes: (record) => holds(record) !== not };
+}
+
+function windowTest(app: App, input: ToolInput, fieldOf: (name: string) => string): Test | undefined {
+  const [back, ahead] = [Number(input['days_back']) || 0, Number(input['days_ahead']) || 0];
+  if (!back && !ahead) return undefined;
+  const field = fieldOf(firstText(input, 'date_field') || 'createdAt');
+  const now = new Date(app.now());
+  const [first = '', last = ''] = [-back, ahead].map((days) => localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days)));
+  const isWithin = (day: string): boolean => day >= first && day <= last;
+  return {
+    field,
+    words: `${field} from ${first} to ${last}`,
+    passes: (record) => isWithin(_cfDayOf(String(_lveVal(record, field) ?? ''))),
+  };
+}
+
+export interface Selected {
+  /** With the fields that were named, and no others. */
+  records: AnyRecord[];
+  /** The stored name of a field. */
+  fieldOf(name: string): string;
+  /** The filters, and the window of days, in words. */
+  query: string;
+  dateNote: string;
+}
+
+/** The records that a tool's arguments choose, in their order. `shown` names the further fields that the caller will read. */
+export async function select(app: App, type: TableName, input: ToolInput, shown: readonly string[]): Promise<Selected> {
+  const derived = derivationsOf(type).flatMap(({ gives }) => gives);
+  const known = [...app.use(columns).getEntityAvailableFields(type), ...derived];
+  const fieldOf = fieldFinder(known, type);
+  const single = firstText(input, 'filter_field', 'filter_value')
+    ? [{ field: firstText(input, 'filter_field') || 'name', value: input['filter_value'] }]
+    : [];
+  const filters = [...single, ...listOf(input['filters'])].map((filter) => filterTest(Object(filter), fieldOf));
+  const window = windowTest(app, input, fieldOf);
+  const tests = window ? [...filters, window] : filters;
+  const sortBy = fieldOf(firstText(input, 'sort_by'));
+
+  const named = [...tests.map(({ field }) => field), sortBy, ...shown.map(fieldOf)].filter(Boolean);
+  const derivations = derivationsOf(type, named);
+  const alternates = new Set(named.flatMap(alternatesOf));
+  const read = [...named, ...known.filter((field) => alternates.has(field.toLowerCase()))].filter((field) => !derived.includes(field));
+  const all = await app
+    .use(recordQueries)
+    ._queryFetchType(type, [...new Set([...read, ...derivations.flatMap(({ reads = [] }) => reads)])].toSorted());
+  for (const { add } of derivations) await add(app, all);
+
+  const found: AnyRecord[] = [];
+  await eachInSteps(all, (record) => void (tests.every(({ passes }) => passes(record)) && found.push(record)));
+  const records = sortBy ? await sortRecs(found, sortBy, input['sort_dir'], _lveVal) : found;
+  return { records, fieldOf, query: filters.map(({ words }) => words).join(', '), dateNote: window?.words ?? '' };
+}

@@ -1,0 +1,106 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { pluralLabel } from '#book/records/shared/type-label.ts';
+import { aText, type ToolInput } from '../../shared/tool.ts';
+import { ToolRefusal, type ToolCall } from '../door.ts';
+
+/** A model may give one item where a list is asked for. */
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : value ? [value] : [];
+}
+
+/** Names or ids, also when they come in one text with commas. */
+export function textsOf(value: unknown): string[] {
+  return (typeof value === 'string' ? value.split(',') : listOf(value)).map(text).filter(Boolean);
+}
+
+/** The types that tools read and write. Rules, queued mail and approvals are not among them: those have tools that wait for a yes. */
+export function bookTypes(app: App): TableName[] {
+  return [...new Set([...app.use(customTypes).withGrid(), 'partner', 'note', 'activity'])].filter(isTableName);
+}
+
+const otherWords: { readonly [type: string]: readonly string[] } = {
+  company: ['account', 'accounts'],
+  contact: ['person', 'people'],
+  opportunity: ['deal', 'deals'],
+  activity: ['task', 'tasks'],
+};
+
+/** The type that a model named, by its key or by what people call it. */
+export function typeNamed(app: App, name: string): TableName {
+  const word = name.toLowerCase();
+  const types = bookTypes(app);
+  const isCalled = (type: string): boolean => {
+    const definition = app.use(customTypes).all().get(type);
+    return [pluralLabel(type, definition), definition?.labelSingular, ...(otherWords[type] ?? [])].some(
+      (one) => one?.toLowerCase() === word,
+    );
+  };
+  const type = types.find((one) => one === word) ?? types.find(isCalled);
+  if (!type) throw new ToolRefusal(`There is no record type "${name}". These exist: ${types.join(', ')}.`);
+  return type;
+}
+
+export const typeIn = (input: ToolInput): string => firstText(input, 'entity_type', 'entityType', 'record_type');
+
+/** The arguments by which a tool is told its record. */
+export const aRecord: { readonly [argument: string]: object } = {
+  entity_type: aText('The record’s type: company, contact, opportunity, lead, or one from list_entity_types.'),
+  entity_id: aText('The record’s id, as search_records gave it.'),
+};
+
+export interface Target {
+  type: TableName;
+  record: AnyRecord;
+  /** Its name, else its id. */
+  label: string;
+}
+
+export function recordWith(app: App, typeName: string, id: string): Target {
+  const types = typeName ? [typeNamed(app, typeName)] : bookTypes(app);
+  for (const type of id ? types : []) {
+    const record = app.store.get(type, id);
+    if (record) return { type, record, label: displayName(type, record) || id };
+  }
+  throw new ToolRefusal(`Not found: no ${typeName || 'record'} with id ${id || '(none)'}. Find it with search_records first.`);
+}
+
+/** The record that the arguments name; where they name none, the one that the conversation is about. */
+export function recordIn(input: ToolInput, { app, entityType, entityId }: ToolCall): Target {
+  const [type, id] = [typeIn(input), firstText(input, 'entity_id', 'entityId', 'id')];
+  return id ? recordWith(app, type, id) : recordWith(app, type || entityType, entityId);
+}
+
+/** The one row that goes by a name, or whose name holds it; `what` is the word for such a row. */
+export function _aiResolveByName<Row extends { id: string; name?: string }>(rows: readonly Row[], q: string, what: string): Row {
+  const wanted = q.trim().toLowerCase();
+  if (!wanted) throw new ToolRefusal(`Say which ${what} — by name.`);
+  const named = rows.filter(({ id, name }) => id && name?.trim());
+  const nameOf = (row: Row): string => row.name!.trim().toLowerCase();
+  const [exact, holding] = [named.filter((row) => nameOf(row) === wanted), named.filter((row) => nameOf(row).includes(wanted))];
+  if (exact.length === 1 || holding.length === 1) return exact.length === 1 ? exact[0]! : holding[0]!;
+  const names = (some: Row[], most: number): string =>
+    some
+      .slice(0, most)
+      .map(({ name }) => name)
+      .join(', ');
+  if (holding.length) throw new ToolRefusal(`Several ${what}s match “${q}” — which one? ${names(holding, 6)}`);
+  throw new ToolRefusal(`No ${what} is named anything like “${q}”. These exist: ${names(named, 8) || '(none)'}`);
+}
+
+/** The id of the first company with this name, else of the first whose name holds it; empty for none. */
+export async function findCompany({ store }: App, name: string): Promise<string> {
+  const wanted = name.trim().toLowerCase();
+  let [exact, holding] = ['', ''];
+  await eachInSteps(wanted ? await store.findLiteSoon('company', ['companyName']) : [], ({ id, companyName }) => {
+    const own = text(companyName).toLowerCase();
+    if (own === wanted) exact = id;
+    else if (!holding && own.includes(wanted)) holding = id;
+    return !exact;
+  });
+  return exact || holding;
+}

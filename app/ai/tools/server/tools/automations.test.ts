@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest';
+import { withCallerMark } from '#core/server/caller-mark.ts';
+import { draftFromOutside } from '#ai/agents/shared/queue-routes.ts';
+import type { ToolInput } from '../../shared/tool.ts';
+import { startToolApp } from '../testing.ts';
+import { _pendLabel, previewText } from './automations.ts';
+
+const sequences = [
+  { id: 's1', name: 'Pricing' },
+  { id: 's2', name: 'Pricing follow-up' },
+];
+const rules = [
+  { id: 'r1', name: 'Hot on reply', enabled: true, trigger: { type: 'replied' }, actions: ['flag_hot'] },
+  { id: 'r2', name: 'Merge on Mondays', trigger: { type: 'schedule' }, actions: [{ type: 'find_duplicates' }] },
+];
+
+test('a rule is found by its name, and saved with the ids of what its actions name', async () => {
+  const posted: ToolInput[] = [];
+  await using app = await startToolApp({
+    'GET /api/automations': () => ({ ok: true, rules, sequences }),
+    'POST /api/automations': (sent) => (
+      posted.push(sent),
+      { ok: true, rule: sent['rule'], merged: [{ keepId: 'a', mergedNames: ['A', 'B'] }] }
+    ),
+  });
+  expect(await app.read('run_automation', { name: 'nope' })).toBe(
+    'No automation is named anything like “nope”. These exist:\n- Hot on reply (id: r1) [on]: when someone replies → flag_hot\n- Merge on Mondays (id: r2) [off]: when schedule → find_duplicates',
+  );
+  expect(await app.read('run_automation', { name: ' ON ' })).toMatch(/^Several match “ON”/);
+  expect(await app.call('run_automation', { id: 'r1' })).toMatchObject({ failed: true });
+  expect(await app.read('run_automation', { name: 'merge' })).toBe('✓ Ran “Merge on Mondays”: 1 group merged: 1. a ← A, B.');
+  const enrol = (sequence: string): Promise<string> =>
+    app.read('update_automation', { id: 'r1', actions: [{ type: 'enroll_sequence', sequence }] });
+  expect(await enrol('pric')).toBe('Several sequences match “pric” — which one? Pricing, Pricing follow-up');
+  await enrol('pricing');
+  await app.read('create_automation', { name: 'Won', trigger: { type: 'opp.won' }, actions: ['task'] });
+  expect(posted).toEqual([
+    { op: 'run', id: 'r2' },
+    { op: 'save', rule: { ...rules[0], actions: [{ type: 'enroll_sequence', sequenceId: 's1' }] } },
+    { op: 'save', rule: { name: 'Won', enabled: true, approve: true, trigger: { type: 'opp.won' }, actions: [{ type: 'task' }] } },
+  ]);
+});
+
+test('sweeps and approvals are told in few words', () => {
+  const verb = { merge: 'merged', ask: 'asked' };
+  const merged = Array.from({ length: 12 }, () => ({ keepId: 'k', mergedNames: ['m'] }));
+  expect(previewText({ merged, queued: [{ names: ['a', 'b'] }], skipped: [{ why: 'x' }, { why: 'y' }] }, verb)).toMatch(
+    /^12 groups merged: 1\. k ← m;.* 10\. k ← m; and 2 more\. 1 asked: 1\. a \/ b \[\?\]\. 2 skipped \(x, …\)$/,
+  );
+  expect(previewText({ skipped: [{ why: 'cap reached' }] }, verb)).toBe('nothing to act on — the book is clean for this rule');
+  expect(_pendLabel({ id: 'p', kind: 'field_sweep', changes: [{ et: 'contact', id: 'c', field: 'f' }] })).toBe('Update fields — 1 change');
+});
+
+test('an enrolment counts only when somebody was enrolled', async () => {
+  let answer = { ok: true, enrolled: 1, blocked: 0 };
+  await using app = await startToolApp({ 'POST /api/sequence/enroll': () => answer });
+  await Promise.all([app.store.put('contact', { id: 'ann' }), ...sequences.map((one) => app.store.put('sequence', one))]);
+  const enrol = (): Promise<unknown> => app.call('enroll_in_sequence', { contact_ids: ['ann'], sequence: 'follow' });
+  expect(await enrol()).toEqual({
+    result: '✓ Enrolled 1 person in Pricing follow-up.',
+    actions: [{ type: 'sequence_enroll', sequenceName: 'Pricing follow-up' }],
+  });
+  answer = { ok: true, enrolled: 0, blocked: 1 };
+  expect(await enrol()).toMatchObject({ failed: true, actions: [] });
+});
+
+test('by no tool can an outside assistant approve the mail that it drafted', async () => {
+  await using app = await startToolApp({ 'POST /api/brief/send-draft': () => ({ ok: true }) });
+  const drafted = await app.api(draftFromOutside, { to: 'ann@harlow.test', subject: 'Hi', body: 'Hello' });
+  const id = drafted.ok ? drafted.proposal.id : '';
+  for (const name of ['resolve_approval', 'zovira_qvl_act'])
+    expect(await withCallerMark('mcp', () => app.read(name, { id, verb: 'approve' }))).toMatch(/^Refused/);
+  expect(await app.read('list_pending_approvals')).toContain(id);
+  expect(await withCallerMark('mcp', () => app.read('zovira_qvl_act', { id, verb: 'skip' }))).toBe('✓ Declined: Email Claude drafted: Hi');
+});

@@ -1,0 +1,107 @@
+import type { App } from '#core/server/app.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { updateDeal } from '#book/deals/shared/deal-routes.ts';
+import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { readDay } from '#book/records/shared/calendar-day.ts';
+import { cellText } from '#book/records/shared/cell-value.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { text, type Fields } from '#book/records/shared/first-text.ts';
+import { isAiProtected } from '../../shared/protected-fields.ts';
+
+/** By a name's letters alone. The empty field is the reason, for a win or a loss as the stage has it. */
+const _OPP_FIELDS: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    name: 'name title dealname opportunityname',
+    stage: 'stage dealstage',
+    amount: 'amount value dealvalue dealsize',
+    closeDate: 'closedate close closingdate expectedclose expectedclosedate',
+    nextStep: 'nextstep nextsteps',
+    nextStepDate: 'nextstepdate',
+    probability: 'probability',
+    forecastCategory: 'forecast forecastcategory',
+    product: 'product products',
+    owner: 'owner',
+    source: 'source leadsource',
+    contactId: 'contactid',
+    wonReason: 'wonreason winreason',
+    lostReason: 'lostreason lossreason',
+    '': 'reason closereason winlossreason',
+  }).flatMap(([field, names]) => names.split(' ').map((name) => [name, field])),
+);
+
+/** The stage that a text names or begins to name; empty where that is none, or more than one as with "closed". */
+export function _oppStageOf(given: unknown): string {
+  const words = text(given)
+    .toLowerCase()
+    .replace(/[^\p{L}]+/gu, ' ')
+    .trim();
+  if (/^(won|closed? won|win)$/.test(words)) return 'Closed Won';
+  if (/^(lost|closed? lost|loss|dead)$/.test(words)) return 'Closed Lost';
+  const begun = words ? OPP_STAGES.filter((stage) => stage.toLowerCase().startsWith(words)) : [];
+  return begun.length > 1 && words.startsWith('c') ? '' : (begun[0] ?? '');
+}
+
+/** `YYYY-MM-DD`; empty for no text, null for one that is no date. A date without a year is this year's. */
+export function _oppDate(given: unknown, now: Date = new Date()): string | null {
+  const written = text(given);
+  if (!written) return '';
+  const year = now.getFullYear();
+  return (
+    readDay(/^\d{4}-\d\d-\d\d/.exec(written)?.[0] ?? written) || readDay(`${written} ${year}`) || readDay(`${written}/${year}`) || null
+  );
+}
+
+/** The value as it is to be stored; undefined for one that the field can't hold. */
+function valueFor(field: string, value: unknown, now: Date): unknown {
+  if (field === 'stage') return _oppStageOf(value) || undefined;
+  if (field === 'amount') return readAmount(value);
+  if (field === 'closeDate' || field === 'nextStepDate') return _oppDate(value, now) ?? undefined;
+  if (field !== 'probability') return typeof value === 'string' ? value.slice(0, 2000) : value;
+  const share = Number(text(value).replace('%', '') || NaN);
+  return Number.isFinite(share) ? Math.min(100, Math.max(0, share)) : undefined;
+}
+
+/** The fields of a deal as a model named and wrote them, and the words for those that can't be used. */
+export function readDealFields(input: Fields, stage: string | undefined, now: Date): { updates: Fields; refusals: string[] } {
+  const named = Object.entries(input).map(([name, value]) => ({
+    name,
+    value,
+    field: _OPP_FIELDS.get(name.toLowerCase().replace(/[^a-z]/g, '')) ?? name,
+  }));
+  const isLost = /lost/i.test(_oppStageOf(named.find(({ field }) => field === 'stage')?.value) || stage || '');
+  const updates: { [field: string]: unknown } = {};
+  const refusals: string[] = [];
+  for (const { name, value, field: mapped } of named) {
+    const field = mapped || (isLost ? 'lostReason' : 'wonReason');
+    const read = valueFor(field, value, now);
+    if (field !== 'contactId' && isAiProtected(field)) refusals.push(`${name} (protected)`);
+    else if (read !== undefined) updates[field] = read;
+    else refusals.push(`${field} "${cellText(value)}"${field === 'stage' ? ` (one of: ${OPP_STAGES.join(', ')})` : ''}`);
+  }
+  return { updates, refusals };
+}
+
+/** One change in words. */
+export function changeOf(field: string, before: unknown, after: unknown): string {
+  return `${field}: ${cellText(before) || '(empty)'} → ${cellText(after) || '(empty)'}`;
+}
+
+export async function _aiUpdateOpportunity(app: App, id: string, input: Fields): Promise<{ ok: boolean; msg: string; updates: Fields }> {
+  const deal = app.store.get('opportunity', id);
+  if (!deal)
+    return { ok: false, msg: `Opportunity not found: ${id} -- search_records with record_type "opportunity" gives the id.`, updates: {} };
+  const { updates, refusals } = readDealFields(input, deal.stage, new Date(app.now()));
+  const refused = refusals.join('; ');
+  if (!Object.keys(updates).length)
+    return { ok: false, msg: `Nothing to change on ${deal.name || id}${phrase(' -- could not use: ', refused)}`, updates };
+
+  const saved = await app.api(updateDeal, { action: 'update', oppId: id, updates }).catch(() => ({ ok: false as const, error: '' }));
+  if (!saved.ok) return { ok: false, msg: `Could not update ${deal.name || id}: ${saved.error || 'the save failed'}`, updates: {} };
+  const [before, after]: Fields[] = [{ ...deal }, { ...saved.opp }];
+  const changes = Object.keys(updates).map((field) => changeOf(field, before?.[field], after?.[field]));
+  return {
+    ok: true,
+    msg: `✓ Updated ${deal.name || 'the deal'}${phrase(' (', deal.company, ')')}: ${changes.join('; ')}${phrase('. Not changed: ', refused)}`,
+    updates,
+  };
+}

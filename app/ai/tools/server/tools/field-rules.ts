@@ -1,0 +1,55 @@
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
+import { columns, customTypes } from '#book/records/server/door.ts';
+import { CANONICAL_FIELDS_BY_TYPE } from '#book/records/shared/canonical-fields.ts';
+import { CUSTOM_LISTS } from '#book/records/shared/column-registry.ts';
+import { fieldsOf, SUPERSEDED, type FieldsByType } from '#book/records/shared/columns.ts';
+import { isAiProtected } from '../../shared/protected-fields.ts';
+import { isEmpty } from '../../shared/query.ts';
+
+/** Fields that the app keeps under a name which the maps would turn into another. */
+const ownNames: FieldsByType = {
+  contact: ['mobile'],
+  lead: ['mobile', 'title'],
+  opportunity: ['owner', 'title'],
+  company: SUPERSEDED['company'] ?? [],
+  note: ['title'],
+};
+
+/** The fields that a user or a pack gave the type, removed ones too: their values stay to be restored. */
+function registeredFields({ use }: App, type: string): string[] {
+  const registry = use(columns).loadCustomColumnRegistry();
+  const lists = Object.hasOwn(CUSTOM_LISTS, type) ? Object.values(CUSTOM_LISTS[type as keyof typeof CUSTOM_LISTS]) : [];
+  const defined = Object.keys(registry.fieldDefs).flatMap((key) => (key.startsWith(`${type}:`) ? key.slice(type.length + 1) : []));
+  return [...lists.flatMap((list) => registry[list]), ...defined, ...(use(customTypes).all().get(type)?.fields ?? [])];
+}
+
+/** Tells under which key a field is stored that a model named as people say it. The user's own Owner stays Owner. */
+export function storedKeys(app: App, type: string): (name: string) => string {
+  const kept = [...(type === 'company' ? [] : (fieldsOf(ownNames, type) ?? [])), ...registeredFields(app, type)];
+  const byName = new Map(kept.map((field) => [field.toLowerCase(), field]));
+  return (name) => byName.get(name.trim().toLowerCase()) ?? normalizeFieldName(name, type === 'partner' ? 'company' : type);
+}
+
+/** Takes away keys such as "First Name" that an earlier write left beside the stored one, which gets the value if it has none. */
+export async function scrubDenormalisedKeys(app: App, type: TableName, record: AnyRecord): Promise<void> {
+  try {
+    const known = [...(fieldsOf(CANONICAL_FIELDS_BY_TYPE, type) ?? []), ...registeredFields(app, type)];
+    // Of a type whose fields nobody listed, no key can be told to be a stray.
+    if (!known.length) return;
+    const kept = new Set([...known, ...(fieldsOf(ownNames, type) ?? []), 'mobile']);
+    const strays = Object.keys(record).filter((key) => !kept.has(key) && !isAiProtected(key) && normalizeFieldName(key) !== key);
+    const change: Partial<AnyRecord> = {};
+    for (const key of strays) {
+      const stored = normalizeFieldName(key);
+      if (isEmpty(record[stored]) && !isEmpty(record[key])) change[stored] = record[stored] = record[key];
+      change[key] = undefined;
+      delete record[key];
+    }
+    if (strays.length) await app.store.patch(type, record.id, change, { actor: 'system', reason: 'mis-named fields' });
+  } catch (error) {
+    app.log(`[ai] the fields of ${type} ${record.id} were not tidied: ${reasonOf(error)}`);
+  }
+}

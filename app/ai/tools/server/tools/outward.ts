@@ -1,0 +1,76 @@
+import { askSelf } from '#core/server/own-route.ts';
+import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { aText, inputOf, someTexts } from '../../shared/tool.ts';
+import { ToolRefusal, type AiTool } from '../door.ts';
+import { _aiResolveByName, recordWith, textsOf } from './arguments.ts';
+import { audit } from './writing.ts';
+
+const enroll: Route<{ contactIds: string[]; sequenceId: string }, { ok: true; enrolled?: number; blocked?: number }> = route(
+  'POST',
+  '/api/sequence/enroll',
+);
+
+const enrollInSequence: AiTool = {
+  name: 'enroll_in_sequence',
+  description: 'Enrols contacts in a sequence, whose mails then go out to them by themselves.',
+  input_schema: inputOf(
+    { contact_ids: someTexts('The contacts’ ids.'), sequence: aText('The sequence’s name or id.') },
+    'contact_ids',
+    'sequence',
+  ),
+  needs: enroll,
+  async run(input, { app, actions, entityType, entityId }) {
+    const ids = textsOf(input['contact_ids'] ?? (entityType === 'contact' ? entityId : ''));
+    const people = [...new Set(ids)].map((id) => recordWith(app, 'contact', id));
+    if (!people.length) throw new ToolRefusal('Say whom to enrol: contact_ids, from search_records or query_records.');
+    const [named, sequences] = [firstText(input, 'sequence'), (await app.store.find('sequence')).filter(({ archived }) => !archived)];
+    const { id, name = id } = sequences.find((one) => one.id === named) ?? _aiResolveByName(sequences, named, 'sequence');
+    const { enrolled = 0, blocked = 0 } = await askSelf(app, enroll, { contactIds: people.map(({ record }) => record.id), sequenceId: id });
+    const heldBack = phrase(' ', blocked || '', ' held back: in a sequence already, opted out, or without an address.');
+    if (!enrolled) throw new ToolRefusal(`Nobody was enrolled in ${name}.${heldBack}`);
+    audit(app, 'sequence_enroll', people[0]!, { sequence: name, enrolled, blocked });
+    actions.push({ type: 'sequence_enroll', sequenceName: name });
+    return `✓ Enrolled ${counted(enrolled, 'person', 'people')} in ${name}.${heldBack}`;
+  },
+};
+
+interface Ticket {
+  type: string;
+  subject: string;
+  details: string;
+  page: string;
+  includeLog: boolean;
+}
+const fileTicket: Route<Ticket, { ok: true; emailed?: boolean; ticket?: { id: string } }> = route('POST', '/api/support/ticket');
+
+const submitSupportTicket: AiTool = {
+  name: 'submit_support_ticket',
+  description: 'Files a request with zovira’s support: a bug, a question or a wish.',
+  input_schema: inputOf(
+    {
+      subject: aText('One line.'),
+      details: aText('What happened, or what is wanted.'),
+      type: { type: 'string', enum: ['bug', 'question', 'feature', 'other'] },
+    },
+    'subject',
+    'details',
+  ),
+  needs: fileTicket,
+  async run(input, { app }) {
+    const [subject, details] = [firstText(input, 'subject'), firstText(input, 'details')];
+    if (!subject) throw new ToolRefusal('Nothing was filed: give a subject.');
+    const { emailed, ticket } = await askSelf(app, fileTicket, {
+      type: firstText(input, 'type') || 'other',
+      subject,
+      details,
+      page: 'chat',
+      includeLog: false,
+    });
+    return `✓ Filed the request "${subject}"${phrase(' (', ticket?.id, ')')}. ${emailed ? 'It went to support.' : 'It is kept on this computer, but could not be mailed to support.'}`;
+  },
+};
+
+export const outwardTools: AiTool[] = [enrollInSequence, submitSupportTicket];

@@ -1,0 +1,172 @@
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { counted } from '#core/shared/counted.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { tableName } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import { apolloCompany } from '#book/companies/shared/enrich.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { aFlag, aText, inputOf, someTexts, type ToolInput } from '../../shared/tool.ts';
+import { ToolRefusal, type AiTool } from '../door.ts';
+import { findCompany, listOf, textsOf } from './arguments.ts';
+import { audit } from './writing.ts';
+
+const NO_PROVIDER = 'No enrichment provider is connected. Add one (e.g. an Apollo API key) in Config, Integrations.';
+const CO_FILLS = ['companyIndustry', 'companyEmployees', 'companyRevenue', 'companyCity', 'companyLinkedinUrl'];
+const CT_FILLS = ['email', 'jobTitle', 'linkedIn'];
+const most = { people: 200, companies: 50 };
+
+const enrichContacts: Route<{ companyId: string }, { ok: true; enriched: number }> = route('POST', '/api/apollo/contacts-enrich');
+
+const hasProvider = (app: App): boolean => Boolean(app.loadConfig().apolloApiKey);
+const lacksAny = (record: object, fields: readonly string[]): boolean => fields.some((field) => !firstText(record, field));
+const some = (names: readonly string[]): string =>
+  names.slice(0, 15).join(', ') + (names.length > 15 ? ` and ${names.length - 15} more` : '');
+
+/** A company by its id or its name. */
+async function resolveCompany(app: App, ref: string): Promise<Company | null> {
+  return app.store.get('company', ref) ?? app.store.get('company', await findCompany(app, ref));
+}
+
+/** Adds one person, unless they are on file; gives the reason when it did not. */
+async function addPerson(
+  app: App,
+  person: object,
+  account: Company | null,
+  companyName: string,
+): Promise<'' | 'known' | { error: string }> {
+  const named = splitName(firstText(person, 'name'));
+  const email = firstText(person, 'email').toLowerCase();
+  if (email && !isFullAddress(email)) return { error: `${email} is no address` };
+  if (email && app.use(notes).getContactIdByEmail(email)) return 'known';
+  const fields = {
+    firstName: firstText(person, 'firstName', 'first_name') || named.first,
+    lastName: firstText(person, 'lastName', 'last_name') || named.last,
+    email,
+    jobTitle: firstText(person, 'jobTitle', 'title'),
+    linkedIn: firstText(person, 'linkedIn', 'linkedin'),
+    company: account ? displayName('company', account) : companyName,
+    companyId: account?.id,
+    source: 'AI chat',
+  };
+  const label = displayName('contact', fields);
+  if (!label) return { error: 'no name' };
+  const saved = await app.api(saveRecord, {
+    type: 'contact',
+    record: Object.fromEntries(Object.entries(fields).filter(([, value]) => value)),
+  });
+  if (!saved.ok) return 'dupe' in saved ? 'known' : { error: saved.error };
+  audit(app, 'create', { type: tableName('contact'), record: saved.record, label });
+  return '';
+}
+
+async function addPeople(input: ToolInput, app: App): Promise<string> {
+  const people = listOf(input['people']).map((person): object => (typeof person === 'string' ? { name: person } : Object(person)));
+  if (!people.length) throw new ToolRefusal('Give people: a list, each with a name and a company.');
+  const accounts = new Map<string, Company | null>();
+  const [added, known, failed]: [string[], string[], string[]] = [[], [], []];
+  for (const person of people.slice(0, most.people)) {
+    const company = firstText(person, 'company') || firstText(input, 'company');
+    if (!accounts.has(company)) accounts.set(company, await resolveCompany(app, company));
+    const outcome = await addPerson(app, person, accounts.get(company) ?? null, company);
+    const name = displayName('contact', person) || '(unnamed)';
+    if (typeof outcome === 'object') failed.push(`${name} (${outcome.error})`);
+    else (outcome ? known : added).push(name);
+  }
+  const strangers = [...accounts].flatMap(([name, account]) => (name && !account ? name : []));
+  const said = [
+    `${added.length ? '✓ ' : ''}Added ${added.length} of ${counted(people.length, 'person', 'people')}${phrase(': ', some(added))}.`,
+    phrase(`${known.length} on file already: `, some(known), '.'),
+    phrase(`${failed.length} not added: `, some(failed), '.'),
+    phrase('No account on file for: ', some(strangers), '.'),
+    people.length > most.people ? `Only the first ${most.people} were taken: call again with the rest.` : '',
+  ];
+  return said.filter(Boolean).join(' ');
+}
+
+async function enrichMany(input: ToolInput, app: App): Promise<string> {
+  if (!hasProvider(app)) throw new ToolRefusal(NO_PROVIDER);
+  const refs = textsOf(listOf(input['companies']));
+  if (!refs.length) throw new ToolRefusal('Give companies: their ids or names, from query_records.');
+  const withPeople = input['include_contacts'] === true;
+  const [filled, unknown, unmatched]: [string[], string[], string[]] = [[], [], []];
+  let [people, stopped] = [0, ''];
+  for (const ref of refs.slice(0, most.companies)) {
+    const company = await resolveCompany(app, ref);
+    if (!company) {
+      unknown.push(ref);
+      continue;
+    }
+    // Every match costs credits, so only what lacks something is asked about; and a provider that refuses one refuses all.
+    const answer = lacksAny(company, CO_FILLS) ? await app.api(apolloCompany, { companyId: company.id }) : undefined;
+    const isWanted =
+      withPeople &&
+      app.answers(enrichContacts) &&
+      (await app.store.find('contact', { companyId: company.id })).some((one) => lacksAny(one, CT_FILLS));
+    const theirs = answer?.ok !== false && isWanted ? await app.api(enrichContacts, { companyId: company.id }) : undefined;
+    if (answer?.ok && !answer.matched) unmatched.push(displayName('company', company));
+    if (answer?.ok && Object.keys(answer.filled).length) filled.push(displayName('company', company));
+    if (theirs?.ok) people += theirs.enriched;
+    stopped = (answer?.ok === false && answer.error) || (theirs?.ok === false && theirs.error) || '';
+    if (stopped) break;
+  }
+  if (stopped && !filled.length && !people) throw new Error(stopped);
+  const said = [
+    `${filled.length || people ? '✓ ' : ''}Filled in ${filled.length} of ${counted(refs.length, 'company', 'companies')}${phrase(': ', some(filled))}.`,
+    withPeople && (app.answers(enrichContacts) ? `${counted(people, 'contact')} filled in.` : 'Contacts can’t be enriched in this app.'),
+    phrase('The provider does not know: ', some(unmatched), '.'),
+    phrase('Not on file: ', some(unknown), '.'),
+    phrase('The run stopped early: ', stopped),
+    refs.length > most.companies && `Only the first ${most.companies} were taken: call again with the rest.`,
+  ];
+  return said.filter(Boolean).join(' ');
+}
+
+function inBulk(work: (input: ToolInput, app: App) => Promise<string>): AiTool['run'] {
+  return (input, { app }) =>
+    work(input, app).catch((error) => {
+      throw error instanceof ToolRefusal ? error : new ToolRefusal(`The bulk run failed: ${reasonOf(error)}`);
+    });
+}
+
+const person = {
+  type: 'object',
+  properties: {
+    name: aText('First and last name.'),
+    title: aText('The job.'),
+    email: aText('Never a guess.'),
+    linkedin: aText('The profile.'),
+    company: aText('The account’s name or id.'),
+  },
+  required: ['name'],
+};
+
+export const prospectingTools: AiTool[] = [
+  {
+    name: 'prospect_add_people',
+    description:
+      'Adds many people as contacts in one call, at once and without a review card. People who are on file are passed over. For one or two, use create_record.',
+    input_schema: inputOf({ people: { type: 'array', items: person }, company: aText('The account of those who name none.') }, 'people'),
+    run: inBulk(addPeople),
+  },
+  {
+    name: 'prospect_enrich_many',
+    description:
+      'Fills the empty facts of many companies, and of their contacts, from the connected enrichment provider. Each match spends the user’s credits there.',
+    input_schema: inputOf(
+      { companies: someTexts('Ids or names; 50 at most.'), include_contacts: aFlag('Also their contacts’ address, title and LinkedIn.') },
+      'companies',
+    ),
+    hint: (app) =>
+      hasProvider(app)
+        ? 'An enrichment provider is connected: fill in missing facts with one call of prospect_enrich_many, never from memory.'
+        : '',
+    run: inBulk(enrichMany),
+  },
+];

@@ -1,0 +1,176 @@
+import { readFileSync } from 'node:fs';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { tableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { toolList, type ReportFile, type SearchResults, type ToolInput } from '../../shared/tool.ts';
+import { mentions, recordQueries } from '../door.ts';
+import { groupLines } from '../queries/shape.ts';
+import { startToolApp, type ToolApp } from '../testing.ts';
+import { _cellR, _colWords } from './report.ts';
+import { scoreText } from './search-documents.ts';
+
+let app: ToolApp;
+beforeAll(async () => {
+  app = await startToolApp();
+  const { put } = app.store;
+  await put('company', { id: 'sea', companyName: 'Marsvik Seafood', companyUrl: 'marsvik.test', customerOverride: 'on' });
+  await put('company', { id: 'har', companyName: 'Harlow & Sons' });
+  await put('company', { id: 'con', companyName: 'Contracted' });
+  await put(tableName('contract'), { id: 'k', account: 'contracted' });
+  const states = ['NY', 'NY', 'NY', 'NY', 'OR', 'OR', 'AR', '', '', ''];
+  for (const [at, personState] of states.entries())
+    await put('contact', { id: `c${at}`, firstName: `P${at}`, personState, companyId: at < 3 ? 'sea' : '' });
+  for (const [id, amount] of [
+    ['big', '$1.2m'],
+    ['none', ''],
+    ['small', '900k'],
+  ] as const)
+    await put('opportunity', { id, name: id, amount, companyId: 'har', stage: 'Proposal', closeDate: id === 'big' ? '2020-01-01' : '' });
+  await put('document', {
+    id: 'd1',
+    filename: 'terms.txt',
+    entityType: 'company',
+    entityId: 'sea',
+    extractedText: `Prices hold until May. ${'x'.repeat(7000)}`,
+  });
+  await put('document', { id: 'd2', filename: 'memo.txt', extractedText: 'We reprice yearly.' });
+  await put('note', { id: 'n', entityType: 'company', entityId: 'sea', text: 'The freezer drifts' });
+});
+afterAll(() => app.close());
+
+const ids = async (input: ToolInput): Promise<string[]> =>
+  ((await app.call('query_records', input)).actions[0] as SearchResults).records.map(({ id }) => id);
+
+test('groups count every record, those without a value apart, and page to the end', async () => {
+  const [words, json] = (await app.read('query_records', { entity_type: 'contacts', group_by: 'state', limit: 2 })).split('\nGROUPS_JSON ');
+  expect(words).toMatch(
+    /^Group by "state" \(contacts\): 3 distinct values across 10 records \(1 with 1, 2 with 2–4\); 3 with no value\. By count, showing 1–2 of 3: .+: 4, .+: 2\. Next page: offset=2\.$/,
+  );
+  expect(JSON.parse(json!)).toMatchObject({
+    total_groups: 3,
+    total_records: 10,
+    no_value: 3,
+    next_offset: 2,
+    rows: [{ count: 4 }, { count: 2 }],
+  });
+  expect(await app.read('query_records', { entity_type: 'contact', unique_field: 'State', offset: 2, limit: 'many' })).toMatch(
+    /3 distinct \(showing 3–3 of 3\).*"next_offset":null/s,
+  );
+  expect(
+    groupLines(
+      [
+        { key: 'a', count: 1 },
+        { key: 'b', count: 12 },
+      ],
+      1,
+    ),
+  ).toBe('2 groups (1 with 1, 1 with 10+); the 1 largest:\nb: 12\n… and 1 more — the report page has every group.');
+});
+
+test.each([
+  [{ entity_type: 'contact', filter_field: 'state', filter_value: 'Oregon' }, ['c4', 'c5']],
+  [{ entity_type: 'company', filter_field: 'contactCount', filter_value: '>2' }, ['sea']],
+  [{ entity_type: 'company', filter_field: 'account type', filter_value: 'customer' }, ['sea', 'con']],
+  [
+    {
+      entity_type: 'company',
+      filters: [
+        { field: 'hasOpenOpportunity', value: true },
+        { field: 'isCustomer', value: 'yes', not: true },
+      ],
+    },
+    ['har'],
+  ],
+  [{ entity_type: 'deal', sort_by: 'amount' }, ['small', 'big', 'none']],
+  [{ entity_type: 'deal', sort_by: 'amount', sort_dir: 'desc' }, ['big', 'small', 'none']],
+  [{ entity_type: 'deal', filters: [{ field: 'close date', op: 'lt', value: '2021-01-01' }] }, ['big']],
+  [{ entity_type: 'deal', date_field: 'closeDate', days_back: 30 }, []],
+])('a query chooses by %j', async (input, found) => expect(await ids(input)).toEqual(found));
+
+test('a list holds whole records with what is worked out, or the fields that were named', async () => {
+  const whole = (await app.call('query_records', { entity_type: 'company', limit: 1 })).actions[0] as SearchResults;
+  expect(whole).toMatchObject({
+    query: 'all',
+    records: [{ _type: 'company', companyUrl: expect.any(String), contactCount: 3, accountType: 'customer', opportunities: 0 }],
+  });
+  expect(await app.read('query_records', { entity_type: 'company', return_fields: ['name', 'city'], filter_value: 'harlow' })).toBe(
+    `${JSON.stringify([{ id: 'har', _type: 'company', name: 'Harlow & Sons' }], null, 1)}\n(1 total)`,
+  );
+  expect(await app.call('query_records', { entity_type: 'automation_pending' })).toMatchObject({
+    failed: true,
+    result: expect.stringContaining('These exist'),
+  });
+});
+
+test('a type’s fields are told by most of its first 300 records', async () => {
+  const queries = app.use(recordQueries);
+  await app.use(customTypes).change((types) => types.set('site', { type: 'site', label: 'Job sites' }));
+  for (let at = 0; at < 301; at++)
+    await app.store.put(tableName('site'), {
+      id: `s${at}`,
+      most: at < 151 ? at : 'x',
+      half: at < 150 ? '7' : 'x',
+      crew: [],
+      ...(at === 300 && { late: 1 }),
+    });
+  const types = Object.fromEntries((await queries._queryDiscoverFields('site')).map(({ key, dataType }) => [key, dataType]));
+  expect([types['most'], types['half'], types['crew'], types['late']]).toEqual(['number', 'string', 'object', undefined]);
+  expect([await queries._queryFetchType('Site"'), await queries._queryDiscoverFields('nothing')]).toEqual([[], []]);
+  expect(queries._queryTypeList()).toEqual(
+    expect.arrayContaining([
+      { type: 'company', label: 'Companies' },
+      { type: 'site', label: 'Job sites', custom: true },
+    ]),
+  );
+  expect(await app.read('query_records', { entity_type: 'Job sites' })).toMatch(
+    /\(showing 1–20 of 301\) Next page: offset=20\. Tip: pass return_fields/,
+  );
+});
+
+test('records, notes and documents are found by their words', async () => {
+  await expect.poll(() => app.read('search_records', { query: 'marsv', record_type: 'company' })).toContain('(id: sea)');
+  await expect.poll(() => app.read('search_records', { query: 'freezer', record_type: 'note' })).toContain('on the record sea');
+  expect(await app.read('search_documents', { query: 'price unheard' })).toMatch(
+    /^1 document .*\n- "terms.txt" \(document d1\) on company Marsvik Seafood \(id: sea\), 1 of 2 words: Prices hold.*…$/,
+  );
+  expect(scoreText(`${'a '.repeat(100)}Цена, цены`, ['цен'])).toMatchObject({ found: 1, hits: 2, snippet: expect.stringMatching(/^…a /) });
+});
+
+test('a report is filed under Reports, with its values as text and its addresses as links', async () => {
+  const report = (): Promise<unknown> =>
+    app.call('custom_report', { entity_type: 'company', title: '../Accounts', fields: ['name', 'website'], group_by: 'accountType' });
+  const {
+    actions: [filed],
+    result,
+  } = (await report()) as { actions: ReportFile[]; result: string };
+  expect(result).toContain('3 records.\n2 groups (1 with 1, 1 with 2–4):\ncustomer: 2');
+  expect(readFileSync(app.store.get('document', filed!.docId)!.absPath!, 'utf8')).toMatch(
+    /<th>Website<\/th>.*>marsvik\.test<\/a>.*Harlow &amp; Sons/s,
+  );
+  await report();
+  expect(app.store.getAll(tableName('folder'))).toMatchObject([{ id: filed!.folderId, name: 'Reports' }]);
+  expect(['dealScore', 'tech_stack', 'companyRevenue'].map(_colWords)).toEqual(['Deal Score', 'Tech stack', 'Revenue']);
+  expect([_cellR('www.x.test/', 'url'), _cellR('x.test', 'Notes')]).toEqual([
+    '<a href="https://www.x.test/" target="_blank" rel="noopener">x.test</a>',
+    'x.test',
+  ]);
+});
+
+test('tagged records reach the model once each, and one that is gone adds nothing', () => {
+  const { resolveMentionContext } = app.use(mentions);
+  expect(resolveMentionContext([{ type: 'company', id: 'gone' }, { type: 'bad name', id: 'x' }, { id: 'sea' }])).toBe('');
+  const har = { type: 'company', id: 'har', label: 'Harlow' };
+  expect(resolveMentionContext([har, har, { type: 'document', id: 'd1' }])).toMatch(
+    /^\n=== REFERENCED.*below\.\n\n@Harlow {2}\[company\]\n {2}name: Harlow & Sons\n {2}companyName: Harlow & Sons\n\n@terms.txt {2}\[document: terms.txt\]\nContent: .{6000} …\[truncated\]\n$/s,
+  );
+});
+
+test('a tool is listed, and known, only where the app has a use for it', async () => {
+  const names = async (): Promise<string> => JSON.stringify(await app.api(toolList, {}));
+  expect(await names()).not.toContain('get_buyer_interest');
+  expect(await app.call('get_buyer_interest')).toEqual({ result: 'Unknown tool: get_buyer_interest', actions: [], failed: true });
+  await app.use(customTypes).change((types) => types.set('buyer_zone', { type: 'buyer_zone' }));
+  await app.store.put(tableName('buyer_zone'), { id: 'z', starredHomes: { ann: ['a', 'b'], bo: ['a'] }, requestedHomes: { ann: ['a'] } });
+  expect(await names()).toContain('get_buyer_interest');
+  expect(await app.read('get_buyer_interest')).toContain('1 Rudi Zadu: favorited 3, asked_to_see 1.');
+});

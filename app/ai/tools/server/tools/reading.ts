@@ -1,0 +1,207 @@
+import type { App } from '#core/server/app.ts';
+import { askSelf } from '#core/server/own-route.ts';
+import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import { recordContext } from '#ai/models/server/door.ts';
+import { columns, customTypes } from '#book/records/server/door.ts';
+import { fieldsOf, isProtected, SUPERSEDED } from '#book/records/shared/columns.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { pluralLabel } from '#book/records/shared/type-label.ts';
+import { textSearch } from '#book/search/server/door.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
+import { _lveVal } from '../../shared/query.ts';
+import { aFlag, aNumber, aText, inputOf, someTexts } from '../../shared/tool.ts';
+import { recordQueries, ToolRefusal, type AiTool } from '../door.ts';
+import { derivationsOf, onEveryCompany } from '../queries/derived.ts';
+import { choosing, select } from '../queries/select.ts';
+import { shapeGroups, shapeList, shapeUnique } from '../queries/shape.ts';
+import { aRecord, bookTypes, recordIn, textsOf, typeIn, typeNamed } from './arguments.ts';
+import { scrubDenormalisedKeys } from './field-rules.ts';
+import { scoreText, termsOf } from './search-documents.ts';
+
+function wordsIn(input: object): string {
+  const words = firstText(input, 'query', 'q');
+  if (!words) throw new ToolRefusal('Say what to look for in query.');
+  return words;
+}
+
+/** What is found by the words that it holds, and not by a name. */
+const writings: { readonly [word: string]: readonly string[] } = { note: ['note'], activity: ['activity'], email: ['email', 'email_send'] };
+
+async function searchWritings(app: App, q: string, tables: readonly string[]): Promise<string> {
+  const [terms, lines] = [termsOf(q), [] as string[]];
+  for (const table of tables.filter(isTableName))
+    for (const { id, title, body } of await app.use(textSearch).holding(table, terms, 20 / tables.length)) {
+      const [record = {}] = app.store.findLeanIds(table, [id]);
+      const day = firstText(record, 'date', 'sentAt', 'createdAt').slice(0, 10);
+      const owner = firstText(record, 'entityId', 'contactId', 'companyId');
+      lines.push(
+        `- ${title}${phrase(' (', day, ')')}${phrase(', on the record ', owner)}${phrase(': ', scoreText(body, terms)?.snippet)} (id: ${id})`,
+      );
+    }
+  return [`${counted(lines.length, 'match', 'matches')} for "${q}", the newest first (a search shows 20 at most):`, ...lines].join('\n');
+}
+
+const searchRecords: AiTool = {
+  name: 'search_records',
+  description:
+    'Finds records by name, e-mail address, company or website, and gives the ids that every other tool takes. With record_type note, activity or email it searches their text. To count, filter or list by a field, use query_records.',
+  input_schema: inputOf(
+    { query: aText('The words to look for.'), record_type: aText('Only this type, such as company, contact or opportunity.') },
+    'query',
+  ),
+  async run(input, { app, actions }) {
+    const [q, named] = [wordsIn(input), typeIn(input).toLowerCase()];
+    const type = !named || named === 'all' || named === 'any' ? '' : named.startsWith('email') ? 'email' : typeNamed(app, named);
+    const tables = fieldsOf(writings, type);
+    if (tables) return searchWritings(app, q, tables);
+    const { results } = await askSelf(app, recordSearch, { q, type });
+    if (!results.length) return `No ${type || 'record'} matches "${q}". Try fewer or other words.`;
+    const records = results.map(({ id, entityType, name, sub, email, company }) => ({
+      id,
+      _type: entityType,
+      name,
+      detail: sub,
+      email,
+      company,
+    }));
+    actions.push({ type: 'search_results', query: q, records });
+    const lines = records.map(
+      ({ id, _type, name, detail, email = '' }) =>
+        `- ${_type} ${name}${phrase(' · ', detail)}${phrase(' · ', !detail.includes(email) && email)} (id: ${id})`,
+    );
+    return [`${counted(records.length, 'match', 'matches')} for "${q}", the best first (a search shows 20 at most):`, ...lines].join('\n');
+  },
+};
+
+const getRecordContext: AiTool = {
+  name: 'get_record_context',
+  description:
+    'Reads one record with all that is known of it: fields, people, deals, mail, notes, tasks and documents. Call it before you write about a record.',
+  input_schema: inputOf(aRecord, 'entity_type', 'entity_id'),
+  async run(input, call) {
+    const { type, record } = recordIn(input, call);
+    await scrubDenormalisedKeys(call.app, type, record);
+    return `${type} id: ${record.id}\n${await call.app.use(recordContext)(type, record.id)}`;
+  },
+};
+
+/** The records of one page, whole and with what is worked out for them. */
+async function complete(app: App, type: TableName, page: readonly AnyRecord[]): Promise<AnyRecord[]> {
+  const stored = new Map(
+    app.store
+      .findLeanIds(
+        type,
+        page.map(({ id }) => id),
+      )
+      .map((record) => [record.id, record]),
+  );
+  const records = page.map((row) => ({
+    ...stored.get(row.id),
+    ...Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined)),
+    id: row.id,
+  }));
+  for (const { add } of derivationsOf(type, onEveryCompany)) await add(app, records);
+  return records;
+}
+
+const queryRecords: AiTool = {
+  name: 'query_records',
+  description: `Filters, counts, groups, lists and sorts all records of one type, exactly. Use it for every "how many", "which" and "per" question. Take numbers from the answer and its GROUPS_JSON block, never from counting rows; page with offset until no next page is named. Companies also have ${onEveryCompany.join(', ')} (accountType is customer or prospect; the two flags are yes or no).`,
+  input_schema: inputOf(
+    {
+      entity_type: aRecord['entity_type'],
+      ...choosing,
+      group_by: aText('Counts the records for each value of this field.'),
+      unique_field: aText('Lists the distinct values of this field.'),
+      count_only: aFlag('Gives only the number of records.'),
+      return_fields: someTexts('The fields of each row; with them a page holds up to 200 rows.'),
+      limit: aNumber('Rows or groups on a page.'),
+      offset: aNumber('Where the page begins.'),
+    },
+    'entity_type',
+  ),
+  async run(input, { app, actions }) {
+    const type = typeNamed(app, typeIn(input));
+    const [groupBy, unique, fields] = [firstText(input, 'group_by'), firstText(input, 'unique_field'), textsOf(input['return_fields'])];
+    const { records, fieldOf, query, dateNote } = await select(app, type, input, [groupBy, unique, ...fields]);
+    const stored = new Map([groupBy, unique, ...fields].map((name) => [name, fieldOf(name)]));
+    const read = (record: object, name: string): unknown => _lveVal(record, stored.get(name) ?? name);
+    if (groupBy) return (await shapeGroups(records, groupBy, type, read, input)).result;
+    if (unique) return (await shapeUnique(records, unique, type, read, input)).result;
+    if (input['count_only'] === true)
+      return `Count of ${type} records${phrase(' where ', [query, dateNote].filter(Boolean).join(', '))}: ${records.length}.`;
+
+    const copies = [...(fieldsOf(SUPERSEDED, type) ?? []), 'customer', 'contactsCount'].filter((key) => key !== 'name');
+    const isPrivate = (key: string): boolean => key !== 'id' && (isProtected(key) || copies.includes(key) || /photo|logo/i.test(key));
+    const shaped = await shapeList(records, type, read, {
+      ...input,
+      fields,
+      isPrivate,
+      dateNote,
+      query,
+      complete: (page) => complete(app, type, page),
+    });
+    actions.push(...shaped.actions);
+    return shaped.result;
+  },
+};
+
+const listEntityTypes: AiTool = {
+  name: 'list_entity_types',
+  description:
+    'Lists the record types of this install, the user’s own and those of packs included. With entity_type it gives the fields of that type.',
+  input_schema: inputOf({ entity_type: aText('The type whose fields are wanted.') }),
+  async run(input, { app }) {
+    if (!typeIn(input)) {
+      const definitions = app.use(customTypes).all();
+      const lines = bookTypes(app).map(
+        (type) => `- ${type} (${pluralLabel(type, definitions.get(type))})${phrase(': ', definitions.get(type)?.fields?.join(', '))}`,
+      );
+      return [`${lines.length} record types:`, ...lines].join('\n');
+    }
+    const type = typeNamed(app, typeIn(input));
+    const found = new Map((await app.use(recordQueries)._queryDiscoverFields(type)).map(({ key, dataType }) => [key, dataType]));
+    const worked = derivationsOf(type).flatMap(({ gives }) => gives);
+    const stored = app
+      .use(columns)
+      .getEntityAvailableFields(type)
+      .filter((key) => !worked.includes(key));
+    const fields = stored.map((key) => key + phrase(' (', found.get(key) !== 'string' && found.get(key), ')'));
+    return `The fields of ${type}: ${fields.join(', ')}.${phrase(' Worked out, to be read and filtered but not set: ', worked.join(', '), '.')}`;
+  },
+};
+
+interface Recalled {
+  kind: string;
+  date?: string;
+  company?: string;
+  companyId?: string;
+  title?: string;
+  text: string;
+}
+const memorySearch: Route<{ q: string; k: number; mode: 'work' | 'life' }, { ok: true; hits: Recalled[]; note?: string }> = route(
+  'POST',
+  '/api/memory/search',
+);
+
+const searchMemory: AiTool = {
+  name: 'search_memory',
+  description:
+    'Searches by meaning all that the book remembers: mail, notes, transcripts, documents and account intel. Use it for "what did they say about…".',
+  input_schema: inputOf({ query: aText('The question or the subject.') }, 'query'),
+  needs: memorySearch,
+  async run(input, { app }) {
+    const { hits, note } = await askSelf(app, memorySearch, { q: wordsIn(input), k: 10, mode: 'work' });
+    const passages = hits.map(({ kind, date = '', company, companyId, title, text }, at) => {
+      return `[${at + 1}] ${kind}${phrase(' · ', date.slice(0, 10))}${phrase(' · ', company)}${phrase(' (id: ', companyId, ')')}${phrase(' · ', title)}\n${text.slice(0, 1200)}`;
+    });
+    return hits.length
+      ? [`${counted(hits.length, 'passage')}, the closest first:`, ...passages].join('\n\n')
+      : note || 'Nothing is remembered about that.';
+  },
+};
+
+export const readingTools: AiTool[] = [searchRecords, getRecordContext, queryRecords, listEntityTypes, searchMemory];

@@ -1,0 +1,148 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { tableName } from '#core/shared/records.ts';
+import { columns } from '#book/records/server/door.ts';
+import { confirmRecord } from '#book/records/shared/review-routes.ts';
+import type { PendingCreate, ToolInput } from '../../shared/tool.ts';
+import { startToolApp, type ToolApp } from '../testing.ts';
+import { _oppDate, _oppStageOf } from './deal-update.ts';
+
+let app: ToolApp;
+let enriched: unknown[];
+beforeEach(async () => {
+  enriched = [];
+  app = await startToolApp({
+    'POST /api/apollo/company-enrich': ({ companyId }) => (
+      enriched.push(companyId),
+      { ok: true, matched: true, filled: { companyCity: 'Leeds' } }
+    ),
+  });
+  await app.store.put('company', { id: 'har', companyName: 'Harlow & Sons' });
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee', email: 'ann@harlow.test', companyId: 'har' });
+  await app.store.put('opportunity', { id: 'deal', name: 'Loggers', company: 'Harlow & Sons', companyId: 'har', stage: 'Qualified' });
+});
+afterEach(() => app.close());
+const update = (entity_type: string, entity_id: string, fields: ToolInput): Promise<string> =>
+  app.read('update_record', { entity_type, entity_id, fields });
+
+test('a new record waits for its review, under its account and with what it may repeat', async () => {
+  const fields = { 'First Name': 'Dana', last_name: 'Roe', title: 'Buyer', company: 'harlow', id: 'ann', _pendingConfirm: false };
+  const [staged] = (await app.call('create_record', { entityType: 'contact', fields })).actions as PendingCreate[];
+  expect(staged).toMatchObject({ type: 'pending_create', label: 'Dana Roe', duplicates: [] });
+  expect(app.store.get('contact', staged!.entityId)).toMatchObject({
+    jobTitle: 'Buyer',
+    companyId: 'har',
+    company: 'Harlow & Sons',
+    _pendingConfirm: true,
+  });
+  expect(
+    await app.api(confirmRecord, { entityType: 'contact', entityId: staged!.entityId, record: staged!.record, edits: {} }),
+  ).toMatchObject({ ok: true });
+
+  const again = await app.call('create_record', { entityType: 'contact', fields: { name: 'Ann Lee', email: 'ann@harlow.test' } });
+  expect(again.actions).toMatchObject([{ record: { firstName: 'Ann', lastName: 'Lee' }, duplicates: [{ id: 'ann' }] }]);
+  const account = await app.call('create_record', {
+    entityType: 'company',
+    fields: { name: 'Quill', State: 'OR', relationship: 'customer' },
+  });
+  expect(account.actions).toMatchObject([{ record: { companyName: 'Quill', companyState: 'Oregon', customerOverride: 'on' } }]);
+});
+
+test.each([
+  ['automation', { name: 'Mail everybody' }],
+  ['opportunity', { name: 'X', amount: 'plenty' }],
+  ['contact', { phone: '1' }],
+])('no %s is staged from %j', async (entityType, fields) => {
+  expect(await app.call('create_record', { entityType, fields })).toMatchObject({ failed: true, actions: [] });
+});
+
+test('an update says what changed and what did not', async () => {
+  expect(await update('contact', 'ann', { 'Job Title': 'Owner', mobile: '555', CONTACTID: 'x' })).toBe(
+    '✓ Updated Ann Lee: jobTitle: (empty) → Owner; mobile: (empty) → 555. Not changed: CONTACTID (protected)',
+  );
+  expect(await update('company', 'har', { 'account type': 'customer' })).toContain('is now a CUSTOMER');
+  expect(await update('company', 'har', { isCustomer: 'maybe' })).toMatch(/^Nothing to change/);
+  expect(app.store.get('company', 'har')?.customerOverride).toBe('on');
+});
+
+test('a deal takes what can be read of its fields', async () => {
+  expect(
+    await update('opportunity', 'deal', { Stage: 'neg', 'Deal value': '$1.5k', probability: '150%', closeDate: 'soon', id: 'x' }),
+  ).toBe(
+    '✓ Updated Loggers (Harlow & Sons): stage: Qualified → Negotiation; amount: (empty) → 1500; probability: (empty) → 100. Not changed: closeDate "soon"; id (protected)',
+  );
+  expect(await update('opportunity', 'deal', { stage: 'closed' })).toMatch(
+    /^Nothing to change on Loggers -- could not use: stage "closed" \(one of: Prospecting, /,
+  );
+  await update('opportunity', 'deal', { reason: 'Price', stage: 'dead' });
+  expect(app.store.get('opportunity', 'deal')).toMatchObject({ stage: 'Closed Lost', lostReason: 'Price' });
+  expect(await update('opportunity', 'deal', { stage: 'won' })).toMatch(/^Could not update Loggers: /);
+  expect(await update('opportunity', 'gone', { stage: 'won' })).toMatch(/^Opportunity not found: gone/);
+  expect(['', 'Stage 9', 'closed-won!', 'pro', 'c', 'cust'].map(_oppStageOf)).toEqual([
+    '',
+    '',
+    'Closed Won',
+    'Prospecting',
+    '',
+    'Customer Commit',
+  ]);
+  expect(['Oct 15', '10/15', '2027-03-04T10:00', '2027-13-01', ''].map((text) => _oppDate(text, new Date(2026, 0, 1)))).toEqual([
+    '2026-10-15',
+    '2026-10-15',
+    '2027-03-04',
+    null,
+    '',
+  ]);
+});
+
+test('what names no record is about that of the conversation, but a deletion never is', async () => {
+  await app.call('update_deal_summary', { risks: 'Price' }, 'company', 'har');
+  expect((await app.call('update_deal_summary', { budget: 'likely', need: 'huge' }, 'company', 'har')).result).toContain(
+    'Not changed: need "huge" (one of: Urgent',
+  );
+  expect(app.store.get('opportunity', 'deal')?.dealSummary).toEqual({ risks: 'Price', budget: 'Likely' });
+  await app.call('add_note', { text: 'Called' }, 'contact', 'ann');
+  await app.call('create_task', { subject: 'Call', due_date: '2030-01-02' }, 'contact', 'ann');
+  await app.call('log_email_send', { subject: 'Hello' }, 'contact', 'ann');
+  for (const table of ['note', 'activity', 'email_send'] as const)
+    expect(await app.store.find(table, { companyId: 'har' })).toHaveLength(1);
+  expect(await app.call('delete_record', {}, 'contact', 'ann')).toMatchObject({ failed: true });
+  await app.call('unlink_records', { from_id: 'ann', to_id: 'har' });
+  expect(app.store.get('contact', 'ann')?.companyId).toBeUndefined();
+  await app.call('delete_record', { entity_type: 'contact', entity_id: 'ann' });
+  expect(app.store.get('contact', 'ann')).toBeNull();
+});
+
+test('reading a record takes away mis-named keys, and no field that is somebody’s own', async () => {
+  const contact = tableName('contact');
+  await app.use(columns).saveCustomColumnRegistry({ customColumns: ['Owner'] });
+  await app.store.patch(contact, 'ann', { FirstName: 'Anne', 'Account Manager': 'Bo', mobile: '555', phone: '1', Owner: 'Cy' });
+  await app.store.patch('opportunity', 'deal', { owner: 'Cy' });
+  expect(await app.read('get_record_context', { entity_type: 'contact', entity_id: 'ann' })).toContain('Account manager: Bo');
+  await app.read('get_record_context', { entity_id: 'deal' });
+  const record = app.store.get(contact, 'ann');
+  expect(record).toMatchObject({ firstName: 'Ann', nam: 'Bo', mobile: '555', Owner: 'Cy' });
+  expect([record?.['FirstName'], record?.['Account Manager'], app.store.get('opportunity', 'deal')?.owner]).toEqual([
+    undefined,
+    undefined,
+    'Cy',
+  ]);
+});
+
+test('many people are added in one call, each once; enrichment needs its provider', async () => {
+  const people = [
+    { name: 'Bo Van Dyke' },
+    { name: 'Bo Van Dyke' },
+    { name: 'A. Lee', email: 'ANN@harlow.test' },
+    { name: 'Cy', email: 'cy@' },
+  ];
+  expect(await app.read('prospect_add_people', { company: 'Harlow', people })).toBe(
+    '✓ Added 1 of 4 people: Bo Van Dyke. 2 on file already: Bo Van Dyke, A. Lee. 1 not added: Cy (cy@ is no address).',
+  );
+  expect(await app.store.find('contact', { companyId: 'har' })).toHaveLength(2);
+  expect(await app.read('prospect_enrich_many', { companies: ['har'] })).toMatch(/^No enrichment provider is connected/);
+  await app.saveConfig({ apolloApiKey: 'key' });
+  expect(await app.read('prospect_enrich_many', { companies: ['harlow', 'Nobody, Inc.'] })).toBe(
+    '✓ Filled in 1 of 2 companies: Harlow & Sons. Not on file: Nobody, Inc..',
+  );
+  expect(enriched).toEqual(['har']);
+});

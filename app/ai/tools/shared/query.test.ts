@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import { _fieldHit, _lveVal, _queryOne, matchNumber } from './query.ts';
+
+test.each([
+  ['Fish', 'in', 'meat, FISH,', true],
+  ['', 'in', 'meat,', false],
+  ['10', 'gt', '9', true],
+  ['10 or so', 'gt', '9', false],
+  ['x', 'contains', '', true],
+  ['x', 'ncontains', '', false],
+  [0, 'exists', '', true],
+  [null, 'empty', '', true],
+  ['x', 'constructor', 'y', true],
+])('%j %s %j', (held, op, value, passes) => expect(_queryOne({ Held: held }, { field: 'held', op, value })).toBe(passes));
+
+test.each([
+  [{ personState: 'NY' }, 'state', 'new york', true],
+  [{ companyState: 'New York' }, 'state', 'ny', true],
+  [{ location: 'Albany, NY' }, 'location', 'new york', true],
+  [{ location: 'Germany' }, 'location', 'new york', false],
+  [{ location: 'Germany' }, 'location', 'ny', false],
+  [{ state: 'Arkansas' }, 'state', 'kansas', false],
+  [{ name: 'Coldstore' }, 'name', 'co', true],
+  [{ isCustomer: 'yes, since 2021' }, 'isCustomer', 'yes', false],
+  [{}, 'state', '', false],
+])('%j is hit by %s %s: %s', (record, field, value, hits) => {
+  expect([_fieldHit(record, { field, value }), _fieldHit(record, { field, value, not: true })]).toEqual([hits, !hits]);
+});
+
+test('a person’s own id and name never stand in for those of their company', () => {
+  expect(['companyId', 'companyName'].map((field) => _lveVal({ id: 'c', name: 'Ann' }, field))).toEqual([undefined, undefined]);
+});
+
+test.each([
+  [2, '2..9', true],
+  ['9', '2 to 9', true],
+  [5, '9-2', true],
+  ['$1,200.50', '>=1200.5', true],
+  [-3, '<-2', true],
+  [5, '<>5', false],
+  [4, '!=5', true],
+  [5, '5', true],
+  ['n/a', '>5', undefined],
+  [5, 'five', undefined],
+])('%j against %s', (value, filter, holds) => expect(matchNumber(value, filter)).toBe(holds));
