@@ -1,4 +1,6 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
+import { panel } from '#core/page/panels.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
 import { _zvCfgEnsure } from './config.ts';
 
 declare module '#core/page/handlers.ts' {
@@ -7,3 +9,14 @@ declare module '#core/page/handlers.ts' {
   }
 }
 expose({ _zvCfgEnsure });
+
+panel({
+  key: 'inbox',
+  label: 'Inbox',
+  icon: 'inbox',
+  tables: ['email', 'email_send', 'email_rule', 'company', 'partner', 'contact', 'lead'],
+  open: () => on._inboxOpenPanel(),
+  refresh: () => on.loadInboxPage(),
+});
+settingsCard({ tab: 'integrations', sub: 'email', label: 'Additional inboxes', icon: 'inbox', open: (place) => on._extraInboxOpen(place) });
+settingsCard({ tab: 'integrations', sub: 'calendar', label: 'Calendars', icon: 'calendar', open: (place) => on._calSettingsOpen(place) });

@@ -52,6 +52,8 @@ export interface InboxMessage {
   at: string;
   /** The sender's own words, as plain text; at most 3,000 characters in a slim row. */
   body?: string;
+  /** How it begins, on one line. */
+  snippet?: string;
   summary?: string;
   messageId?: string;
   inReplyTo?: string;

@@ -207,3 +207,15 @@ declare module '#core/shared/config.ts' {
     trustedSenders: string[];
   }
 }
+
+/** A mail that has just come. One whose mailbox is on both sides of the wall has no side. */
+export interface NewMail {
+  id: string;
+  side: 'work' | 'life' | '';
+}
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    /** The newest first. */
+    mail_new: { mails: NewMail[] };
+  }
+}

@@ -1,0 +1,43 @@
+/** A bucket's star. A company's is shared, by its name, with the star of its own page. */
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import { showToast } from '#core/page/toast.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { unmatchedKey } from '../../shared/bucket.ts';
+import { inbox } from '../state.ts';
+
+const favouritesKey = 'zovira_inbox_favs';
+
+/** A list that this browser keeps; empty when it can't be read. */
+export function keptList(key: string): unknown[] {
+  try {
+    const list: unknown = JSON.parse(kept(key) ?? '[]');
+    return Array.isArray(list) ? list : [];
+  } catch {
+    return [];
+  }
+}
+
+export function _inboxFavs(): string[] {
+  return keptList(favouritesKey).map(String);
+}
+
+export function _inboxStarredNames(): Record<string, 1> {
+  return Object.fromEntries((inbox._zvCfgCache?.starredCompanies ?? []).map((name) => [name.toLowerCase(), 1]));
+}
+
+export async function _inboxToggleFav(key: string, press: Event | null, name: string): Promise<void> {
+  press?.stopPropagation();
+  const favourites = _inboxFavs();
+  const wasFavourite = favourites.includes(key) || Object.hasOwn(_inboxStarredNames(), name.toLowerCase());
+  keep(favouritesKey, JSON.stringify(wasFavourite ? favourites.filter((one) => one !== key) : [...favourites, key]));
+  // Without the configuration in hand, the list would be written over every other star.
+  const config = name && key !== unmatchedKey ? inbox._zvCfgCache : null;
+  const others = (config?.starredCompanies ?? []).filter((one) => one.toLowerCase() !== name.toLowerCase());
+  const starredCompanies = wasFavourite ? others : [...others, name];
+  if (config) config.starredCompanies = starredCompanies;
+  on._inboxRender();
+  const answer = config && (await ask(writeConfig, { starredCompanies }));
+  if (answer && !answer.ok) showToast({ kind: 'error', title: 'The star was not saved', msg: answer.error });
+}

@@ -1,0 +1,96 @@
+/** Filing mail under a company by hand: from the assign bar, and from the popover of a row. */
+import { ask } from '#core/page/ask.ts';
+import { call, event, on, value } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { checkbox, field } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
+import { fileMessages, findAccounts, type Filed } from '../../shared/routes.ts';
+import { byId } from '../lists/frame.ts';
+import { neighbours } from '../lists/neighbours.ts';
+import { _inboxCtxIds } from '../lists/selection.ts';
+import { _inboxResolveCompany } from './company-lookup.ts';
+import { _inboxBulkRefresh, leave, tickedOrRefuse } from './mailbox.ts';
+import { below, closePopover, isTicked, openPopover } from './popover.ts';
+
+const popId = 'zvSetThisPop';
+/** What the open popover files, as it was when the popover opened. */
+let _zvSetThisIds: string[] | null = null;
+let searches = 0;
+
+async function finish(ids: string[], { partnerDomains }: Filed): Promise<void> {
+  const msg = 'That is a partner’s domain. A partner writes about many accounts, so each of its emails is filed by who else is on it.';
+  if (partnerDomains.length) showToast({ kind: 'info', title: `Not remembered: ${partnerDomains.join(', ')}`, msg, duration: 8000 });
+  if (byId('inboxThread')) leave(ids);
+  neighbours._zvInbAToFileReload?.();
+  await _inboxBulkRefresh();
+}
+
+const wentAlong = ({ alsoFiled }: Filed): string => (alsoFiled ? `${counted(alsoFiled, 'waiting email')} went along.` : '');
+
+/** Files these messages, or the ticked ones, under the company in the box. */
+export async function _inboxAssign(given?: string[]): Promise<void> {
+  const companyId = _inboxResolveCompany();
+  if (!companyId) return void showToast({ kind: 'error', title: 'Find and pick a company in the box first' });
+  const messageIds = tickedOrRefuse(given);
+  if (!messageIds.length) return;
+  const learnDomain = isTicked('inbAssignLearn');
+  const answer = await ask(fileMessages, { messageIds, companyId, learnDomain });
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Assign failed', msg: answer.error });
+  const learned = learnDomain && answer.learned ? ` · learned ${counted(answer.learned, 'sender')}` : '';
+  showToast({ kind: 'success', title: `Filed ${counted(answer.updated || messageIds.length, 'email')}${learned}`, msg: wentAlong(answer) });
+  await finish(messageIds, answer);
+}
+
+/** Asks under which company a row goes, with the selection that it is part of. */
+export function _inboxSetThis(press: MouseEvent | undefined, id: string): void {
+  _inboxFileIds(press, _inboxCtxIds(id));
+}
+
+export function _inboxFileIds(press: MouseEvent | undefined, ids: readonly string[]): void {
+  _zvSetThisIds = [...ids];
+  const title = ids.length > 1 ? `File ${ids.length} emails under` : 'File under';
+  const more = { placeholder: 'Type to find a company…', onkeydown: call('_inboxSetThisKey', event) };
+  const content = html`<h3>${title}</h3>${field({ label: 'Company', bare: true, input: call('_inboxSetThisFind', value), more })}
+    ${checkbox({ label: 'Remember this sender', more: { id: 'zvSetThisLearn' } })}
+    <div id="zvSetThisList" class="inb-choices"></div>`;
+  openPopover(popId, below(press, 300, 140), title, content);
+}
+
+export async function _inboxSetThisFind(text: string): Promise<void> {
+  const search = ++searches;
+  const answer = await ask(findAccounts, { q: text.trim() });
+  const list = byId('zvSetThisList');
+  if (!list || search !== searches) return;
+  const choices = (answer.ok ? answer.companies : []).map(
+    ({ id, name, partner = false }) =>
+      html`<button type="button" onclick="${call('_inboxTagOneGo', _zvSetThisIds?.[0] ?? '', id, partner)}"><span class="cut grow">${name}</span>${partner && html`<span class="muted sm">Partner</span>`}</button>`,
+  );
+  list.innerHTML = html`${choices.length || !text.trim() ? choices : html`<p class="muted">${answer.ok ? 'No match' : answer.error}</p>`}`.text;
+}
+
+export function _inboxSetThisKey(press: KeyboardEvent): void {
+  const first = document.querySelector<HTMLElement>('#zvSetThisList button');
+  if (press.key === 'Enter') first?.click();
+  else if (press.key === 'ArrowDown') first?.focus();
+}
+
+export async function _inboxTagOneGo(id: string, companyId: string, partner = false): Promise<void> {
+  const learnDomain = isTicked('zvSetThisLearn');
+  closePopover(popId);
+  const messageIds = _zvSetThisIds?.length ? _zvSetThisIds : [id];
+  _zvSetThisIds = null;
+  const answer = await ask(fileMessages, { messageIds, companyId, learnDomain, partner });
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Filing failed', msg: answer.error });
+  const learned = learnDomain && answer.learned ? `Learned ${counted(answer.learned, 'sender')}` : '';
+  const title = `Filed ${answer.updated || messageIds.length}${messageIds.length > 1 ? ' emails' : ''}`;
+  showToast({ kind: 'success', title, msg: [learned, wentAlong(answer)].filter(Boolean).join(' · ') });
+  await finish(messageIds, answer);
+}
+
+/** Waiting mail is placed by the rules at every read, so reading it again sorts it again. */
+export async function _inboxResort(pressed: HTMLButtonElement): Promise<void> {
+  pressed.disabled = true;
+  await on.loadInboxPage();
+  pressed.disabled = false;
+}

@@ -1,0 +1,65 @@
+/** A label belongs to a mail domain, so one rename relabels all its mail. Among people a bucket is a contact, which is renamed itself. */
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { checkbox } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { updateContact } from '#book/contacts/shared/contact-routes.ts';
+import { isAccountKey } from '../../shared/bucket.ts';
+import { renameLabel } from '../../shared/routes.ts';
+import { domainOf } from '../../shared/turns/names.ts';
+import { domainOfBucket } from '../lists/buckets.ts';
+import { inbox } from '../state.ts';
+import { closePopover, isTicked, nameForm, openPopover, typedIn } from './popover.ts';
+
+const popId = 'zvLblPop';
+/** The account that the open popover may rename. */
+let _zvLblRenCid = '';
+
+function open(label: string, content: Html): void {
+  openPopover(popId, { clientX: innerWidth / 2 - 165, clientY: innerHeight * 0.32 }, label, content);
+}
+
+export function _inboxRenameBucket(key: string, name: string): void {
+  if (inbox._inboxBox === 'people' && !key.startsWith('em:')) return _inboxRenameContact(key, name);
+  _inboxRenameLabel(key.startsWith('em:') ? domainOf(key.slice('em:'.length)) : domainOfBucket(key), name, key);
+}
+
+export function _inboxRenameLabel(domain: string, label: string, companyId = ''): void {
+  if (!domain && !companyId) return;
+  const openAccount = inbox._inboxBox === 'people' ? '' : inbox._inboxCurKey;
+  _zvLblRenCid = [companyId, inbox._inboxDomainCompanyId[domain], openAccount].find(isAccountKey) ?? '';
+  const more = checkbox({ label: 'Also rename the matching account to this', checked: true, more: { id: 'zvLblRenCo' } });
+  const form = nameForm({ id: 'zvLblInp', label: 'Label', value: label, longest: 80, ok: 'Save', save: call('_inboxRenameLabelGo', domain), more });
+  open('Rename label', html`<p>Label for ${domain} <span class="muted">(blank resets to default)</span></p>${form}`);
+}
+
+/** The popover stays until the label is saved. */
+export async function _inboxRenameLabelGo(domain: string): Promise<void> {
+  if (!document.getElementById('zvLblInp')) return;
+  const label = typedIn('zvLblInp').slice(0, 80);
+  const answer = await ask(renameLabel, { domain, label, renameCompany: isTicked('zvLblRenCo'), companyId: _zvLblRenCid });
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Rename failed', msg: answer.error });
+  closePopover(popId);
+  inbox._zvCfgCache = { ...inbox._zvCfgCache, domainLabels: answer.domainLabels };
+  if (answer.company && !answer.company.unchanged) {
+    showToast({ kind: 'success', title: 'Account renamed', msg: `The ${answer.company.name || label} account was renamed to match.` });
+  }
+  await on.loadInboxPage();
+}
+
+export function _inboxRenameContact(id: string, name: string): void {
+  const form = nameForm({ id: 'zvCtRenInp', label: 'Name', value: name, longest: 120, ok: 'Save', save: call('_inboxRenameContactGo', id) });
+  open('Rename contact', html`<h3>Rename contact</h3>${form}`);
+}
+
+export async function _inboxRenameContactGo(id: string): Promise<void> {
+  const name = typedIn('zvCtRenInp');
+  if (!name) return closePopover(popId);
+  const [firstName, ...rest] = name.split(/\s+/);
+  const answer = await ask(updateContact, { contactId: id, updates: { firstName, lastName: rest.join(' ') } });
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Rename failed', msg: answer.error });
+  closePopover(popId);
+  showToast({ kind: 'success', title: 'Contact renamed', msg: name });
+  await on.loadInboxPage();
+}

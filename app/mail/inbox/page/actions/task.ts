@@ -1,0 +1,46 @@
+/** A task from a message. */
+import { ask } from '#core/page/ask.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { button, field, openDialog } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { createActivity } from '#day/calendar/shared/activity-routes.ts';
+import { isAccountKey } from '../../shared/bucket.ts';
+import { byId } from '../lists/frame.ts';
+import { neighbours } from '../lists/neighbours.ts';
+import { inbox } from '../state.ts';
+import { typedIn } from './popover.ts';
+
+/** `who` is the address of the person it is about. */
+export function _inboxCreateTask(who: string, subject: string): void {
+  const save = button({ label: 'Create task', kind: 'primary', press: call('_inboxCreateTaskSave', who, element), more: { type: 'submit' } });
+  const dialog = openDialog({
+    id: 'zvTaskNewOv',
+    title: 'New task',
+    body: [
+      field({ label: 'Task', value: subject && `Follow up: ${subject}`, more: { id: 'zvTaskNewTitle', autofocus: true } }),
+      field({ label: 'Due', type: 'date', more: { id: 'zvTaskNewDue' } }),
+    ],
+    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), save],
+  });
+  // It closes once the task is saved, not before.
+  dialog.addEventListener('submit', (sent) => sent.preventDefault());
+}
+
+/** The open bucket's account; in the flat list and among people, the open message's. */
+function accountInView(): string {
+  const key = inbox._inboxCurKey && inbox._inboxBox !== 'people' ? inbox._inboxCurKey : inbox._inboxOpenMsgObj?.companyId;
+  return isAccountKey(key) ? key : '';
+}
+
+export async function _inboxCreateTaskSave(who: string, pressed: HTMLButtonElement): Promise<void> {
+  const [title, dueDate] = [typedIn('zvTaskNewTitle'), typedIn('zvTaskNewDue')];
+  if (!title) return;
+  Object.assign(pressed, { disabled: true, textContent: 'Creating…' });
+  const activity = { type: 'task', title: title.slice(0, 120), dueDate, status: 'open', contactEmail: who, companyId: accountInView() } as const;
+  const answer = await ask(createActivity, { action: 'create', activity });
+  Object.assign(pressed, { disabled: false, textContent: 'Create task' });
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not create task', msg: answer.error });
+  byId<HTMLDialogElement>('zvTaskNewOv')?.close();
+  showToast({ kind: 'success', title: 'Task created', msg: dueDate ? `${title} · due ${dueDate}` : title });
+  if (byId('inbTasksCol')) neighbours._inboxLoadTasks?.(inbox._inboxCurKey);
+}

@@ -1,0 +1,75 @@
+/** Opening a bucket: its mail is loaded, and drawn as conversations or as single messages. */
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, tryAgain } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { listMessages } from '../../shared/routes.ts';
+import { timeOf } from '../../shared/turns/threads.ts';
+import { _modeAcctCsv } from '../mailboxes/sides.ts';
+import { inbox } from '../state.ts';
+import { cardList, drawCards } from './cards.ts';
+import { _inboxFitHeight, byId, closeReader } from './frame.ts';
+import { refreshed, takeIdentities } from './loaded.ts';
+import { neighbours } from './neighbours.ts';
+import { pickFrom } from './selection.ts';
+import { _inboxRenderThreads } from './threads.ts';
+
+/** The conversations that a bucket opens with, and that each "Show older" adds. */
+const step = 150;
+let limit = step;
+let loads = 0;
+/** The bucket and the view that stand in the columns. */
+let drawn = '';
+
+function emptyColumns(): void {
+  for (const id of ['inbMsgHead', 'inbMsgListCol', 'inbAcctHdr', 'inbThrListCol', 'inbWorkCol']) byId(id)?.replaceChildren();
+  closeReader();
+}
+
+export function closeBucket(): void {
+  loads += 1;
+  drawn = '';
+  Object.assign(inbox, { _inboxCurKey: '', _inboxCurName: '', _inboxThreadMsgs: [], _inboxThreadOrder: [], _inboxOneWayOrder: [] });
+  if (!byId('inboxBuckets')) return;
+  pickFrom(undefined);
+  emptyColumns();
+}
+
+function olderHtml(left: number): Html {
+  const action = button({ label: 'Show older', small: true, press: call('_inboxLoadOlder') });
+  return left > 0 ? empty({ text: `${left.toLocaleString('en')} more`, action }) : html``;
+}
+
+export async function _inboxLoadOlder(): Promise<void> {
+  limit += step;
+  await on._inboxLoadThread(inbox._inboxCurKey);
+}
+
+/** Opens a bucket's mail, or reads the open one again and keeps the user's place. */
+export async function _inboxLoadThread(key: string): Promise<void> {
+  const load = ++loads;
+  if (key !== inbox._inboxCurKey) limit = step;
+  inbox._inboxCurKey = key;
+  inbox._inboxCurName = inbox._inboxBuckets.find((bucket) => bucket.key === key)?.name ?? '';
+  const by = inbox._inboxBox === 'people' ? 'people' : undefined;
+  const answer = await ask(listMessages, { companyId: key, by, acct: _modeAcctCsv(), lite: 1, threads: 1, limit });
+  const pane = byId('inbReadPane');
+  if (load !== loads || !pane) return;
+  const isCards = inbox._inboxView === 'messages';
+  const isSame = drawn === `${key} ${inbox._inboxView}`;
+  if (!answer.ok && isSame) return void showToast({ id: 'inbox-list', kind: 'error', title: 'The list could not be read', msg: answer.error });
+  if (!isSame) {
+    emptyColumns();
+    pickFrom(isCards ? cardList : undefined);
+  }
+  drawn = answer.ok ? `${key} ${inbox._inboxView}` : '';
+  if (!answer.ok) return void (pane.innerHTML = empty({ text: answer.error, action: tryAgain(call('_inboxLoadThread', key)), alert: true }).text);
+  takeIdentities(answer);
+  inbox._inboxThreadMsgs = refreshed(answer.messages, inbox._inboxThreadMsgs).sort((a, b) => timeOf(b.at) - timeOf(a.at));
+  if (!isSame) neighbours._inboxWorkColFill?.(key);
+  const older = olderHtml(answer.total - answer.rows.length);
+  if (isCards) drawCards(older);
+  else _inboxRenderThreads(older);
+  _inboxFitHeight();
+}

@@ -1,0 +1,50 @@
+/** The Drafts tab of the flat list. */
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { empty, icon, iconButton, row, tryAgain } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { autoDrafts } from '#frame/windows/shared/auto-drafts.ts';
+import { discardDraft } from '../../shared/routes.ts';
+import { type Draft, inbox } from '../state.ts';
+import { _inboxFmtDT } from './loaded.ts';
+import { neighbours } from './neighbours.ts';
+
+/** Reads the drafts that wait; gives the sentence of a failure. */
+export async function readDrafts(): Promise<string> {
+  const answer = await ask(autoDrafts, {});
+  if (!('drafts' in answer)) return answer.error;
+  inbox._inboxDraftsCache = answer.drafts.filter(({ status }) => status === 'pending');
+  inbox._inboxDraftsN = inbox._inboxDraftsCache.length;
+  return '';
+}
+
+function draftRow({ id, to, subject, kind, updatedAt }: Draft): Html {
+  return row({
+    mark: icon(kind === 'user_draft' ? 'pencil' : 'sparkle'),
+    title: subject || '(no subject)',
+    detail: `${kind === 'user_draft' ? 'To' : 'Prepared reply to'} ${to || 'nobody yet'}`,
+    figure: _inboxFmtDT(updatedAt),
+    press: call('_inboxDraftRowOpen', id),
+    actions: iconButton({ label: 'Discard draft', icon: 'trash', small: true, press: call('_inboxDeleteDraft', id, element) }),
+  });
+}
+
+export function _inboxDraftRowOpen(id: string): void {
+  neighbours._inboxOpenDraft?.(id);
+}
+
+export function draftsHtml(failure: string): Html {
+  if (failure) return empty({ text: failure, action: tryAgain(call('_inboxLoadInbox')), alert: true });
+  return inbox._inboxDraftsN ? html`${inbox._inboxDraftsCache.map(draftRow)}` : empty({ text: 'No drafts.' });
+}
+
+export async function _inboxDeleteDraft(id: string, pressed?: HTMLButtonElement): Promise<void> {
+  if (pressed) pressed.disabled = true;
+  const answer = await ask(discardDraft, { id });
+  if (pressed) pressed.disabled = false;
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'The draft was not discarded', msg: answer.error });
+  showToast({ kind: 'success', title: 'Draft discarded' });
+  inbox._inboxDraftsN = null;
+  await on._inboxLoadInbox();
+}

@@ -1,0 +1,35 @@
+/** What the inbox follows: the server's events, the mode, the footer's logo, and what the reader opens. */
+import { on, wrap } from '#core/page/handlers.ts';
+import { paintRows } from '../actions/read.ts';
+import { readConfigAgain } from '../config.ts';
+import { clearNewMail, fetchInBackground, paintNewMail, takeNewMail } from '../mailboxes/new-mail.ts';
+import { inbox } from '../state.ts';
+import { _zvSwipeInstall } from './swipe.ts';
+
+async function followConfig(): Promise<void> {
+  const { trustedSenders = [], extraInboxes = [] } = await readConfigAgain();
+  Object.assign(inbox, { _trustedSenders: trustedSenders, _extraInboxes: extraInboxes });
+}
+
+wrap('onEvent', 'inbox', (before) => (event) => {
+  if (event.type === 'mail_new') takeNewMail(event.mails);
+  else if (event.type === 'config_changed' && inbox._zvCfgCache) void followConfig();
+  else if (event.type === 'data' && event.tables['email_send']) inbox._inboxDraftsN = null;
+  before(event);
+});
+
+wrap('_zvModeApply', 'inbox', (before) => (mode) => {
+  before(mode);
+  if (on._activePanel === 'inbox') clearNewMail();
+  else paintNewMail();
+});
+
+wrap('_inboxFooterMailClick', 'inbox', (before) => () => {
+  // While shares wait, the click is theirs.
+  if (!on._zvLogoToShare.waiting()) clearNewMail();
+  before();
+});
+
+document.addEventListener('inbox-opened', paintRows);
+_zvSwipeInstall();
+fetchInBackground();

@@ -1,0 +1,86 @@
+/** The columns of the inbox. They are made when the layout changes and filled in place, so that a redraw takes nothing typed away. */
+import { html, type Html } from '#core/page/html.ts';
+import { icon } from '#core/page/kit.ts';
+import { inbox } from '../state.ts';
+
+export type Layout = 'flat' | 'buckets' | 'files';
+
+export const byId = <Kind extends HTMLElement = HTMLElement>(id: string): Kind | null => document.getElementById(id) as Kind | null;
+
+const written = new WeakMap<Element, string>();
+
+/** Writes an element's content unless it stands there already: the focus and a press in progress stay. */
+export function fill(id: string, content: Html): void {
+  const place = byId(id);
+  if (!place || (place.hasChildNodes() && written.get(place) === content.text)) return;
+  written.set(place, content.text);
+  place.innerHTML = content.text;
+}
+
+export function layoutOfView(): Layout {
+  if (inbox._inboxSearchQ || inbox._inboxBox === 'inbox') return 'flat';
+  return inbox._inboxBox === 'files' ? 'files' : 'buckets';
+}
+
+const nothingOpen = (): Html => html`<p class="inb-idle">${icon('mailopen', 28)}Choose a conversation to read it.</p>`;
+
+const layouts: Record<Layout, { id: string; columns(): Html }> = {
+  flat: {
+    id: 'inboxFlat',
+    columns: () => html`<section class="inb-list wide" aria-label="Messages"><div id="inbFlatHead"></div><div id="inbInboxListCol"></div></section>
+      <section class="inb-read" aria-label="Message"><div id="inbBarSlot" class="inb-bar"></div><div id="inboxMsgPane" class="inb-pane">${nothingOpen()}</div></section>
+      <section class="inb-rail" aria-label="About this message"><div id="inbInboxRailCol" class="inb-pane"></div></section>`,
+  },
+  buckets: {
+    id: 'inboxBuckets',
+    columns: () => html`<section class="inb-list" aria-label="Mail by account"><div id="inbBucketHead" class="mhead"></div><div id="inbBucketCol"></div></section>
+      <section class="inb-cards" aria-label="Messages"><div id="inbMsgHead"></div><div id="inbMsgListCol"></div></section>
+      <section id="inboxThread" class="inb-read" aria-label="Conversation">
+        <div id="inbConvCol" class="inb-pane"><div id="inbBarSlot" class="inb-bar"></div><div id="inbReadPane" class="inb-pane">${nothingOpen()}</div></div>
+      </section>
+      <section class="inb-rail" aria-label="About this account">
+        <div id="inbWorkColWrap" class="inb-pane"><div id="inbAcctHdr"></div><div id="inbThrListCol"></div><div id="inbWorkCol"></div></div>
+      </section>`,
+  },
+  files: { id: 'inboxFilesView', columns: () => html`<section id="inboxFiles" class="inb-read" aria-label="Files"></section>` },
+};
+
+/** Empties the reading pane and what stands beside it, once their message has left the list. */
+export function closeReader(): void {
+  Object.assign(inbox, { _inboxOpenMsgObj: null, _inboxOpenMsgId: '', _inboxCurThreadHash: '', _inboxBarLast: null });
+  for (const id of ['inbBarSlot', 'inbInboxRailCol']) byId(id)?.replaceChildren();
+  const pane = byId('inboxMsgPane') ?? byId('inbReadPane');
+  if (pane) pane.innerHTML = nothingOpen().text;
+}
+
+/** Puts a layout's empty columns in place; false when they stand there already. The composer's column outlives them all. */
+export function showLayout(panel: HTMLElement, layout: Layout): boolean {
+  if (!panel.querySelector('.mail')) {
+    panel.innerHTML = html`<div id="inbTopBar" class="views"></div><div class="mail"><section id="inbComposeCol"></section></div>`.text;
+  }
+  const columns = panel.querySelector('.mail')!;
+  const { id } = layouts[layout];
+  if (columns.id === id) return false;
+  columns.id = id;
+  for (const column of columns.querySelectorAll(':scope > :not(:last-child)')) column.remove();
+  columns.insertAdjacentHTML('afterbegin', layouts[layout].columns().text);
+  closeReader();
+  return true;
+}
+
+const fitted = `inbBucketCol inbMsgListCol inboxMsgPane inbInboxListCol inbInboxRailCol inbThrListCol inbReadPane inbConvCol inbComposeCol
+  inbWorkColWrap inbWorkCol zvFilesSplit`.split(/\s+/);
+
+/** Lets each column run from where it starts to just above the footer. Measured, since a window of its own has no top bar. */
+export function _inboxFitHeight(): void {
+  const foot = Math.round(document.querySelector('footer.foot')?.getBoundingClientRect().height ?? 0);
+  const shown = fitted.flatMap((id) => byId(id) ?? []).filter((column) => column.checkVisibility());
+  const tops = shown.map((column) => column.getBoundingClientRect().top);
+  shown.forEach((column, at) => {
+    const top = tops[at] ?? 0;
+    if (top <= 0) return;
+    const height = `${Math.round(Math.max(220, innerHeight - foot - top - 8) / column.currentCSSZoom)}px`;
+    column.style.maxHeight = height;
+    if (column.id === 'zvFilesSplit') column.style.height = height;
+  });
+}

@@ -1,0 +1,146 @@
+/** The Inbox panel: what it loads, how it is drawn from that, and the ways into it. */
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { empty, tryAgain } from '#core/page/kit.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import { listBuckets } from '../../shared/routes.ts';
+import { _zvCfgEnsure } from '../config.ts';
+import { clearNewMail } from '../mailboxes/new-mail.ts';
+import { _modeAcctCsv } from '../mailboxes/sides.ts';
+import { inbox } from '../state.ts';
+import { chosenBucket, drawBuckets, revealBucket } from './buckets.ts';
+import { closeBucket } from './bucket-mail.ts';
+import { flatList } from './flat.ts';
+import { _inboxFitHeight, byId, fill, layoutOfView, showLayout } from './frame.ts';
+import { takeIdentities } from './loaded.ts';
+import { neighbours } from './neighbours.ts';
+import { drawTopBar } from './top-bar.ts';
+
+let loads = 0;
+/** Why the buckets could not be read, the last time. */
+let failure = '';
+/** The list that the last draw set loading. */
+let listLoading: unknown;
+
+/** What showing the panel runs. */
+export async function _inboxOpenPanel(): Promise<void> {
+  clearNewMail();
+  await on.loadInboxPage();
+}
+
+/** Reads the buckets, groups and folders again, draws them, and reloads the list that is open. Pulls no mail. */
+export async function loadInboxPage(): Promise<void> {
+  if (shownPanel() !== 'inbox') return;
+  const load = ++loads;
+  await _zvCfgEnsure();
+  const answer = await ask(listBuckets, { acct: _modeAcctCsv(), by: inbox._inboxBox === 'people' ? 'people' : undefined });
+  if (load !== loads) return;
+  failure = answer.ok ? '' : answer.error;
+  if (answer.ok) {
+    takeIdentities(answer);
+    inbox._inboxBuckets = [...answer.buckets, ...answer.folderBuckets];
+    inbox._inboxGroups = answer.groups;
+    inbox._inboxFolders = answer.folders;
+  }
+  listLoading = undefined;
+  on._inboxRender();
+  await (listLoading ?? loadList());
+}
+
+function loadList(): unknown {
+  const layout = layoutOfView();
+  if (layout === 'flat') return on._inboxLoadInbox();
+  if (layout === 'files') return neighbours._inboxLoadFiles?.();
+  return chosenBucket() ? on._inboxLoadThread(inbox._inboxSel) : closeBucket();
+}
+
+/** Draws the inbox from the state in hand. A list that is not on screen yet is loaded; one that is stays as it stands. */
+export function _inboxRender(): void {
+  const panel = byId('panel-inbox');
+  if (!panel) return;
+  const layout = layoutOfView();
+  const isNew = showLayout(panel, layout);
+  if (isNew) closeBucket();
+  drawTopBar();
+  if (layout === 'buckets') drawBuckets();
+  if (failure) fill('inbBucketHead', empty({ text: failure, action: tryAgain(call('loadInboxPage')), alert: true }));
+  const isShown = layout === 'buckets' ? inbox._inboxCurKey && inbox._inboxCurKey === inbox._inboxSel : !isNew;
+  if (!isShown) listLoading = loadList();
+  _inboxFitHeight();
+}
+
+function leaveSearch(): void {
+  inbox._inboxSearchQ = '';
+  const box = byId<HTMLInputElement>('inbSearchQ');
+  if (box) box.value = '';
+}
+
+export async function _inboxSetBox(view: string): Promise<void> {
+  const regroups = (inbox._inboxBox === 'people') !== (view === 'people');
+  const reloads = view === 'files' && layoutOfView() === 'files' || (view === 'inbox' && Boolean(inbox._inboxSearchQ));
+  Object.assign(inbox, { _inboxCurKey: '', _inboxBox: view, _inboxSel: '' });
+  leaveSearch();
+  if (regroups) return on.loadInboxPage();
+  listLoading = undefined;
+  on._inboxRender();
+  await (listLoading ?? (reloads && loadList()));
+}
+
+/** Shows the inbox in a view, from wherever the user is; resolves once its list is drawn. */
+async function showView(view: string, key = ''): Promise<void> {
+  Object.assign(inbox, { _inboxBox: view, _inboxSel: key });
+  leaveSearch();
+  await (shownPanel() === 'inbox' ? on.loadInboxPage() : on.goPanel('inbox'));
+}
+
+/** Goes to the flat list and opens a message there. */
+export async function _inboxShowMessage(id: string): Promise<void> {
+  await showView('inbox');
+  flatList.reveal(id);
+  await neighbours._inboxOpenMsg?.(id);
+}
+
+/** Goes to an account's mail, in whichever view holds it. */
+export async function _inboxShowBucket(key: string): Promise<void> {
+  await showView('business', key);
+  const group = inbox._inboxBuckets.find((bucket) => bucket.key === key)?.group;
+  if (inbox._inboxGroups.some(({ id }) => id === group)) await showView(`grp:${group}`, key);
+  revealBucket(key);
+}
+
+/** A search finds every company by its name, but only one with mail has a bucket. */
+export async function _inboxSearchOpenCompany(companyId: string): Promise<void> {
+  if (!companyId) return;
+  await _inboxShowBucket(companyId);
+  const has = (key: string): boolean => inbox._inboxBuckets.some((bucket) => bucket.key === key);
+  if (has(companyId)) return;
+  const isWaiting = has('__unmatched__');
+  await _inboxShowBucket(isWaiting ? '__unmatched__' : '');
+  const msg = isWaiting
+    ? 'Showing Unmatched, where this mail is sitting. Assign the sender to file it here, or use ↻ Re-sort.'
+    : 'No mail is filed under it yet — assign the sender to it, or use ↻ Re-sort.';
+  on.showToast({ kind: 'info', title: 'Not filed to that company yet', msg });
+}
+
+/** Searches all mail for what stands in the search box; an empty box goes back to the view. */
+export async function _inboxRunSearch(): Promise<void> {
+  inbox._inboxSearchQ = byId<HTMLInputElement>('inbSearchQ')?.value.trim() ?? inbox._inboxSearchQ;
+  listLoading = undefined;
+  on._inboxRender();
+  await (listLoading ?? loadList());
+}
+
+async function openFiles(key: string, docId = ''): Promise<void> {
+  Object.assign(inbox, { _inboxFilesOpenKey: key, _zvFilesHighlightDoc: docId });
+  await (shownPanel() === 'inbox' ? on._inboxSetBox('files') : showView('files'));
+  const row = inbox._zvFilesHighlightDoc && document.querySelector(`#panel-inbox [data-doc-id="${CSS.escape(docId)}"]`);
+  inbox._zvFilesHighlightDoc = '';
+  if (!row) return;
+  row.scrollIntoView({ block: 'center' });
+  row.classList.add('inb-found');
+  setTimeout(() => row.classList.remove('inb-found'), 3200);
+}
+
+export const _zvDocsOpen = (): Promise<void> => openFiles('');
+export const _zvDocsOpenFor = (companyId: string): Promise<void> => openFiles(`c:${companyId}`);
+export const _zvDocsOpenFolder = (folderId: string, docId?: string): Promise<void> => openFiles(`f:${folderId}`, docId);

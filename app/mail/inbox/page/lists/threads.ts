@@ -1,0 +1,150 @@
+/** The conversations of the open bucket, above its people, documents and tasks. */
+import { _zvDragGuardEnd, _zvDragGuardStart } from '#core/page/drag-guard.ts';
+import { call, event } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import { button, iconButton } from '#core/page/kit.ts';
+import type { InboxMessage } from '../../shared/message.ts';
+import { _mailGroupThreads, type Thread } from '../../shared/turns/threads.ts';
+import { _inboxLiveHash, messagesOf, registerThread } from '../conversation/context.ts';
+import { _zvMsgPersonOf } from '../conversation/handlers.ts';
+import { inbox } from '../state.ts';
+import { barButton, viewSwitch } from './flat-head.ts';
+import { _inboxFitHeight, byId, closeReader } from './frame.ts';
+import { _inboxFmtDT } from './loaded.ts';
+import { rowClasses } from './message-row.ts';
+import { neighbours } from './neighbours.ts';
+import { listSection } from './sections.ts';
+import { showCount } from './selection.ts';
+
+const heightKey = 'zovira_inb_thrlist_h';
+const withinLimits = (height: number): number => Math.min(900, Math.max(160, Math.round(height)));
+
+/** The messages that each row stands for. The reader may add those of other buckets to a thread's context. */
+const rowMessages = new Map<string, InboxMessage[]>();
+const tickedHashes = (): string[] => [...document.querySelectorAll<HTMLInputElement>('[data-thrsel]:checked')].map(({ value }) => value);
+
+function threadRow(thread: Thread<InboxMessage>, hash: string, ticked: boolean): Html {
+  const { title, msgs, latest } = thread;
+  const { name, inb } = _zvMsgPersonOf(latest);
+  const isArchived = msgs.every(({ archived }) => archived);
+  const face = {
+    id: `throw_${hash}`,
+    class: `${rowClasses({ new: msgs.some(({ unread }) => unread), on: hash === inbox._inboxCurThreadHash })} zv-swipe-fg`,
+    'data-thread': hash,
+    onclick: call('_inboxThreadRowClick', event, hash),
+  };
+  const act = isArchived
+    ? ({ label: 'Back to inbox', icon: 'inbox', press: call('_inboxArchiveIds', thread.ids, false) } as const)
+    : ({ label: 'Archive this conversation — every message moves to Archived', icon: 'check', press: call('_inboxArchiveThread', hash) } as const);
+  return html`<div class="zv-swipe" role="listitem" data-swipe-kind="inbox_thread" data-swipe-id="${hash}"><div${attributes(face)}>
+    <input type="checkbox" class="chk"${attributes({ 'data-thrsel': hash, value: hash, checked: ticked, 'aria-label': `Select ${title}` })} />
+    <span class="two">
+      <span><span class="cut" role="button" tabindex="0">${title}</span><span class="inb-n">${msgs.length}</span></span>
+      <span><span class="cut">${inb ? name : `to ${name}`}</span><span class="num">${_inboxFmtDT(latest.at)}</span></span>
+    </span>
+    <span class="inb-acts">${iconButton({ ...act, small: true, more: { class: 'btn icon small zvRowArch' } })}</span>
+  </div></div>`;
+}
+
+export function _inboxThreadRowClick(press: Event, hash: string): void {
+  if (!(press.target as Element).closest('input, button')) neighbours._inboxOpenThread?.(hash);
+}
+
+function selectionBar(): Html {
+  const act = (kind: 'archive' | 'delete' | 'flag'): ReturnType<typeof call> => call('_inboxThrBulk', kind, event);
+  return html`<div id="inbThrSelBar" class="inb-selbar" style="display:none" role="toolbar" aria-label="Selected conversations">
+    <b id="inbThrSelN" role="status"></b>${button({ label: 'All', small: true, press: call('_zvSelSet', 'data-thrsel', true) })}
+    ${button({ label: 'None', small: true, press: call('_zvSelSet', 'data-thrsel', false) })}<span class="grow"></span>
+    ${barButton('Flag', 'flag', act('flag'))}${barButton('Archive', 'archive', act('archive'))}${barButton('Delete', 'trash', act('delete'))}
+  </div>`;
+}
+
+/** Draws the open bucket's conversations; `more` stands below them. The place in the list and its ticks stay. */
+export function _inboxRenderThreads(more: Html = html``): void {
+  const column = byId('inbThrListCol');
+  if (!column) return;
+  const ticked = new Set(tickedHashes().map(_inboxLiveHash));
+  const scrolled = byId('inbThrListScroll')?.scrollTop ?? 0;
+  const parts = Object.groupBy(_mailGroupThreads(inbox._inboxThreadMsgs), ({ msgs }) => {
+    if (msgs.every(({ archived }) => archived)) return 'archived';
+    return msgs.every(({ dir }) => dir === 'out') ? 'oneWay' : 'open';
+  });
+  rowMessages.clear();
+  const draw = (threads: Thread<InboxMessage>[] = []): { hashes: string[]; rows: Html[] } => {
+    const hashes = threads.map(registerThread);
+    threads.forEach(({ msgs }, at) => rowMessages.set(hashes[at]!, msgs));
+    return { hashes, rows: threads.map((thread, at) => threadRow(thread, hashes[at]!, ticked.has(hashes[at]!))) };
+  };
+  const [open, oneWay, archived] = [draw(parts.open), draw(parts.oneWay), draw(parts.archived)];
+  inbox._inboxThreadOrder = open.hashes;
+  inbox._inboxOneWayOrder = oneWay.hashes;
+  column.innerHTML = html`<div class="inb-chips">${viewSwitch()}${selectionBar()}</div>
+    <div id="inbThrListScroll" style="max-height:${withinLimits(Number(kept(heightKey)) || 220)}px">
+      ${open.rows.length > 0 && html`<div role="list">${open.rows}</div>`}
+      ${oneWay.rows.length > 0 && listSection({ key: 'throne', title: 'Sent, no answer yet', rows: oneWay.rows, open: true })}
+      ${archived.rows.length > 0 && listSection({ key: 'thrarch', title: 'Archived', rows: archived.rows, open: !open.rows.length && !oneWay.rows.length })}${more}
+    </div>
+    <div class="inb-handle" title="Drag to change the height of the list" onmousedown="${call('_inboxThrListResize', event)}"></div>`.text;
+  byId('inbThrListScroll')!.scrollTop = scrolled;
+  _inboxThrToggleSel();
+  _inboxOpenFirstThread();
+}
+
+/** Shows on the rows which conversation is open and which are unread. */
+export function paintThreads(): void {
+  for (const [hash, msgs] of rowMessages) {
+    const { classList } = byId(`throw_${hash}`) ?? {};
+    classList?.toggle('on', hash === inbox._inboxCurThreadHash);
+    classList?.toggle('new', msgs.some(({ unread }) => unread));
+  }
+}
+
+/** After a draw: the conversation that was open, else the newest. One that is on screen as it is stays, with what is typed under it. */
+export function _inboxOpenFirstThread(): void {
+  const before = inbox._inboxCurThreadHash;
+  const same = [before, _inboxLiveHash(before)].find((hash) => rowMessages.has(hash));
+  const hash = same ?? inbox._inboxThreadOrder[0] ?? inbox._inboxOneWayOrder[0] ?? [...rowMessages.keys()][0];
+  if (!hash) return closeReader();
+  if (hash === before) return;
+  neighbours._inboxOpenThread?.(hash);
+  if (same) byId(`throw_${hash}`)?.scrollIntoView({ block: 'center' });
+}
+
+export function _inboxThrToggleSel(): void {
+  showCount(byId('inbThrSelBar'), 'inbThrSelN', tickedHashes().length);
+}
+
+export function _inboxThrSelMsgIds(): string[] {
+  return tickedHashes().flatMap((hash) => (rowMessages.get(hash) ?? messagesOf(hash)).map(({ id }) => id));
+}
+
+/** Trades the height of the list against what stands below it. */
+export function _inboxThrListResize(press: MouseEvent): void {
+  press.preventDefault();
+  const list = byId('inbThrListScroll');
+  if (!list) return;
+  const start = list.offsetHeight;
+  const frames = _zvDragGuardStart('row-resize');
+  const over = new AbortController();
+  const { signal } = over;
+  const move = ({ clientY }: MouseEvent): void => {
+    list.style.maxHeight = `${withinLimits(start + (clientY - press.clientY) / list.currentCSSZoom)}px`;
+    _inboxFitHeight();
+  };
+  const stop = (): void => {
+    over.abort();
+    _zvDragGuardEnd(frames);
+    keep(heightKey, String(Math.round(list.offsetHeight)));
+  };
+  addEventListener('mousemove', move, { signal });
+  addEventListener('mouseup', stop, { signal });
+  addEventListener('blur', stop, { signal });
+}
+
+document.addEventListener('keydown', (press) => {
+  const title = press.target as HTMLElement;
+  if ((press.key !== 'Enter' && press.key !== ' ') || !title.matches?.('[data-thread] [role=button]')) return;
+  press.preventDefault();
+  title.click();
+});

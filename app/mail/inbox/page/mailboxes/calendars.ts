@@ -1,0 +1,86 @@
+/** Connecting the user's calendars in Settings: by Google's consent page, or by the address of a feed. */
+import { ask } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, card, field } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { busyTimes, type BusyEvent } from '#day/calendar/shared/activity-routes.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { googleAuthUrl, googleStatus } from '#mail/mailbox/shared/sign-ins.ts';
+import { typedIn } from '../actions/popover.ts';
+
+function say(id: string, text: string, tone: 'muted' | 'good' | 'late' | 'soon' = 'muted'): void {
+  const line = document.getElementById(id);
+  if (line) Object.assign(line, { textContent: text, className: `inb-says ${tone}` });
+}
+
+const connectedAs = (email: string): void => say('googleConnStatus', `✓ Connected as ${email || 'Google'}`, 'good');
+
+export async function _calSettingsOpen(place: HTMLElement): Promise<void> {
+  const [config, status] = await Promise.all([ask(readConfig, {}), ask(googleStatus, {})]);
+  if ('error' in config) throw new Error(String(config.error));
+  const line = (id: string): Html => html`<p id="${id}" class="inb-says" role="status"></p>`;
+  const body = html`${field({ label: 'Google client', value: config.googleClientId, more: { id: 'cfgGoogleClientId', placeholder: 'The client ID of your Google project' } })}
+    ${field({ label: 'Its secret', type: 'password', value: config.googleClientSecret, more: { id: 'cfgGoogleClientSecret' } })}
+    ${field({ label: 'Google feed', type: 'url', value: config.calIcsGoogle, more: { id: 'cfgCalIcsGoogle', placeholder: 'Its secret address in iCal format' } })}
+    ${field({ label: 'Outlook feed', type: 'url', value: config.calIcsOutlook, more: { id: 'cfgCalIcsOutlook', placeholder: 'The ICS link of the published calendar' } })}
+    <div class="acts">
+      ${button({ label: 'Save sync settings', kind: 'primary', press: call('saveCalendarSettings') })}
+      ${button({ label: 'Connect Google', press: call('_googleConnect') })}${button({ label: 'Test the feeds', press: call('_calFeedTest') })}
+    </div>
+    ${['cfgCalStatus', 'googleConnStatus', 'calFeedStatus'].map(line)}`;
+  place.innerHTML = card({ title: 'Calendars', body }).text;
+  if ('connected' in status && status.connected) connectedAs(status.email);
+}
+
+export async function saveCalendarSettings(): Promise<boolean> {
+  say('cfgCalStatus', 'Saving...');
+  const answer = await ask(writeConfig, {
+    googleClientId: typedIn('cfgGoogleClientId'),
+    googleClientSecret: typedIn('cfgGoogleClientSecret'),
+    calIcsGoogle: typedIn('cfgCalIcsGoogle'),
+    calIcsOutlook: typedIn('cfgCalIcsOutlook'),
+  });
+  if (answer.ok) say('cfgCalStatus', '✓ Saved', 'good');
+  else say('cfgCalStatus', `Save failed: ${answer.error}`, 'late');
+  return answer.ok;
+}
+
+const mostLooks = 61;
+
+/** The client is stored first: Google calls back with a code that only it can redeem. */
+export async function _googleConnect(): Promise<void> {
+  if (document.getElementById('cfgGoogleClientId') && !(await saveCalendarSettings())) return;
+  const answer = await ask(googleAuthUrl, {});
+  if (!answer.ok) return say('googleConnStatus', `✗ ${answer.error || 'no auth url'}`, 'late');
+  open(answer.url, '_blank', 'noopener');
+  say('googleConnStatus', 'Complete the Google consent in the new tab, then come back…');
+  for (let look = 0; look < mostLooks; look++) {
+    await new Promise((next) => setTimeout(next, 2000));
+    const status = await ask(googleStatus, {});
+    if ('connected' in status && status.connected) return connectedAs(status.email);
+  }
+}
+
+function feedReport({ events, errors = [], skippedRecurrences }: { events: BusyEvent[]; errors?: string[]; skippedRecurrences?: number }): string {
+  const next = events.filter(({ start }) => Date.parse(start) > Date.now()).slice(0, 3);
+  return [
+    `✓ ${counted(events.length, 'event')} in the next 7 days`,
+    next.length > 0 && ` — next: ${next.map(({ summary, start }) => `${summary} (${start.slice(5, 16).replace('T', ' ')})`).join(' · ')}`,
+    errors.length > 0 && ` · ⚠ ${errors.join('; ')}`,
+    skippedRecurrences && ` · ${skippedRecurrences} complex recurrence(s) not expanded`,
+  ]
+    .filter(Boolean)
+    .join('');
+}
+
+export async function _calFeedTest(): Promise<void> {
+  if (!document.getElementById('calFeedStatus')) return;
+  say('calFeedStatus', 'Fetching your calendars…');
+  const to = new Date(Date.now() + 7 * 86_400_000).toISOString().slice(0, 10);
+  const answer = await ask(busyTimes, { from: localDay(new Date()), to });
+  if (!answer.ok) return say('calFeedStatus', `✗ ${answer.error || 'failed'}`, 'late');
+  if (!answer.configured) return say('calFeedStatus', 'No feed URLs saved yet — paste one above and Save sync settings first.', 'soon');
+  say('calFeedStatus', feedReport(answer), 'good');
+}

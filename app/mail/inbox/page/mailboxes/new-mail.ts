@@ -1,0 +1,87 @@
+/** The signal of new mail: the server names what came, each window lights its logo, and one of them sounds. */
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { icon } from '#core/page/kit.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
+import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
+import { syncRoute, type SyncAnswer } from '#mail/mailbox/shared/sync.ts';
+import type { NewMail } from '../../shared/routes.ts';
+import { _zvCfgEnsure } from '../config.ts';
+import { neighbours } from '../lists/neighbours.ts';
+import { inbox } from '../state.ts';
+
+const fetchEveryMs = 2 * 60_000;
+const shownSide = (): Side => (on._zvUiMode() === 'life' ? 'life' : 'work');
+
+/** Works the signal out for the side that shows, and repaints the logos and the pill beside the footer's. */
+export function paintNewMail(): void {
+  inbox._mailCount = inbox._mailSideCounts[shownSide()];
+  inbox._mailNew = inbox._mailCount > 0;
+  document.getElementById('footerMailPill')?.remove();
+  const pill = html`<button id="footerMailPill" type="button" class="btn small" onclick="${call('_inboxNewMailClick')}">${icon('mail', 's')}${counted(inbox._mailCount, 'new email')}</button>`;
+  if (inbox._mailNew) document.getElementById('footerHome')?.insertAdjacentHTML('afterend', pill.text);
+  on._footerLogoSignal();
+  neighbours._heroLogoSignal?.();
+}
+
+/** The other side's mail is not seen yet, and stays counted. */
+export function clearNewMail(): void {
+  inbox._mailSideCounts[shownSide()] = 0;
+  inbox._mailSideIds[shownSide()] = [];
+  paintNewMail();
+}
+
+/** Every window hears of a mail; the first to claim it sounds, and holds its claim until the others have heard. */
+function soundOnce(id: string): Promise<void> {
+  return navigator.locks.request(`zovira-new-mail-${id}`, { ifAvailable: true }, async (claim) => {
+    if (!claim) return;
+    await _zvCfgEnsure();
+    on._playNotifySound();
+    await new Promise((done) => setTimeout(done, 60_000));
+  });
+}
+
+/** An inbox that is on screen follows the mail by itself, like any page whose records change. */
+export function takeNewMail(mails: readonly NewMail[]): void {
+  const before = inbox._mailCount;
+  for (const side of ['work', 'life'] as const) {
+    if (shownPanel() === 'inbox' && side === shownSide()) continue;
+    const ids = mails.flatMap((mail) => (!mail.side || mail.side === side ? mail.id : []));
+    inbox._mailSideIds[side] = [...ids, ...inbox._mailSideIds[side]];
+    inbox._mailSideCounts[side] += ids.length;
+  }
+  paintNewMail();
+  if (inbox._mailCount > before) void soundOnce(mails[0]?.id ?? '');
+}
+
+export async function _inboxNewMailClick(): Promise<void> {
+  const [newest] = inbox._mailSideIds[shownSide()];
+  const count = inbox._mailCount;
+  await (newest ? on._inboxShowMessage(newest) : on.goPanel('inbox'));
+  if (count > 1) showToast({ kind: 'info', title: `${count} new emails`, msg: 'The newest is open; the others are at the top of your inbox.' });
+}
+
+/** One window asks for all; when it closes, the next takes its place. What the sync brings, the server announces. */
+export function fetchInBackground(): void {
+  void navigator.locks.request('zovira-mail-fetch', () => new Promise(() => setInterval(() => void ask(syncRoute, {}), fetchEveryMs)));
+}
+
+function syncReport({ added, filled, skipped, error }: Partial<SyncAnswer>): string {
+  const parts = [`+${added ?? 0} new`, filled && `${filled} updated`, skipped && `${skipped} skipped (not a contact)`];
+  return parts.filter(Boolean).join(', ') + (error ? ` (${error})` : '');
+}
+
+export async function _inboxSync(): Promise<void> {
+  const say = (text: string, tone = 'muted'): void => {
+    const line = document.getElementById('inboxSyncMsg');
+    if (line) Object.assign(line, { textContent: text, title: text, className: `cut sm ${tone}` });
+  };
+  say('Syncing…');
+  const answer = await ask(syncRoute, {});
+  if (!answer.ok) return say(answer.error || 'Sync failed.', 'late');
+  say(syncReport(answer));
+  await on.loadInboxPage();
+}

@@ -1,0 +1,73 @@
+/** Which mailboxes the inbox lists. There is no picker: each mailbox is on a side, and the mode chooses the side. */
+import { ask } from '#core/page/ask.ts';
+import { call, event, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { chip, icon } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { presync } from '#mail/mailbox/shared/account-query.ts';
+import { _modeTagOf, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
+import { below, openPopover, refillPopover } from '../actions/popover.ts';
+import { inbox } from '../state.ts';
+
+export function _modeAcctMap(): Record<string, string> {
+  return inbox._zvCfgCache?.modeAccounts ?? {};
+}
+
+/** Empty for a mailbox on both sides. Imported mail is work until the user says otherwise. */
+export function _modeAcctTag(email: string): Side | '' {
+  const tags = _modeAcctMap();
+  return _modeTagOf(email, tags) || (email === presync && tags[presync] !== 'both' ? 'work' : '');
+}
+
+function mailboxes(): string[] {
+  const { gmailEmail, outlookAccount, extraInboxes = [] } = inbox._zvCfgCache ?? {};
+  const all = [gmailEmail, outlookAccount, ...(inbox._extraInboxes ?? extraInboxes).map(({ email }) => email)];
+  return [...new Set(all.flatMap((email) => email?.trim().toLowerCase() || []))];
+}
+
+export function _modeAcctList(): string[] {
+  return [...mailboxes(), presync];
+}
+
+export function _inboxHasAccount(): boolean {
+  return mailboxes().length > 0;
+}
+
+/** The filter of the current mode: empty for every mailbox, `__none__` where this side has none. */
+export function _modeAcctCsv(): string {
+  const known = _modeAcctList();
+  const admitted = known.filter((email) => ['', on._zvUiMode()].includes(_modeAcctTag(email)));
+  return admitted.length === known.length ? '' : admitted.join(',') || '__none__';
+}
+
+export async function _modeAcctSet(email: string, tag: Side | 'both'): Promise<void> {
+  const modeAccounts = { ..._modeAcctMap(), [email.toLowerCase()]: tag };
+  const answer = await ask(writeConfig, { modeAccounts });
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'The side was not saved', msg: answer.error });
+  if (inbox._zvCfgCache) inbox._zvCfgCache.modeAccounts = modeAccounts;
+  _modeAcctPopup(null, true);
+  await on.loadInboxPage();
+}
+
+export function _modeAcctPopup(press: MouseEvent | null, inPlace = false): void {
+  const line = (email: string, at: number): Html => {
+    const side = _modeAcctTag(email) || 'both';
+    const choice = (tag: Side | 'both', label: string): Html =>
+      chip({ label, on: tag === side, press: call('_modeAcctSet', email, tag), more: { id: `zvModeAcct${at}_${tag}` } });
+    const name = email === presync ? 'Imported mail' : email;
+    return html`<div class="row" role="group" aria-label="${name}"><span class="cut grow">${name}</span>${choice('work', 'Quorvel.')}${choice('life', 'zovira')}${choice('both', 'Both')}</div>`;
+  };
+  const content = html`<h3>Which side each inbox is on</h3>${_modeAcctList().map(line)}`;
+  if (inPlace) refillPopover('zvModeAcctPop', content);
+  else openPopover('zvModeAcctPop', (press?.currentTarget as Element | null) ?? below(press, 300, 100), 'Inbox filter', content);
+}
+
+const filterTip =
+  'Assign each inbox to Quorvel., zovira, or Both — this is the wall between the two sides. Accounts classify themselves (work domain → Quorvel., personal mail → zovira, imported → Quorvel.); use this to override.';
+
+export function _inboxAcctPicker(): Html {
+  // No stored pick may narrow the list unseen.
+  inbox._inboxAcct = '';
+  return html`<button type="button" class="btn" title="${filterTip}" onclick="${call('_modeAcctPopup', event)}">Inbox filter${icon('down', 's')}</button>`;
+}
