@@ -1,5 +1,6 @@
+import type { Readable } from 'node:stream';
 import { service, type Service } from '#core/server/feature.ts';
-import type { Document } from '../shared/document.ts';
+import type { Document, NewDocument } from '../shared/document.ts';
 
 export interface PdfPrinter {
   /** Prints a complete HTML page on A4. No script in it runs, and it loads nothing from elsewhere. */
@@ -8,6 +9,8 @@ export interface PdfPrinter {
 export const pdfPrinter: Service<PdfPrinter> = service('the printing of pages as PDF');
 
 export interface DocumentFiling {
+  /** Keeps the bytes as a document of a record. */
+  file(document: NewDocument, bytes: Readable): Promise<Document>;
   /** Files what the app made itself, such as a report, in the user's folder of this name. The document's `entityId` is the folder's id. */
   fileInFolder(folder: string, filename: string, mimeType: string, bytes: Uint8Array): Promise<Document>;
 }

@@ -27,6 +27,9 @@ export interface Document extends BaseRecord {
   textExtractedAt?: string;
   extractMethod?: string;
   docCategory?: string;
+  /** The mail that it came with, and its place among that mail's files. */
+  emailId?: string;
+  emailIdx?: number;
 }
 declare module '#core/shared/records.ts' {
   interface RecordTypes {

@@ -28,5 +28,7 @@ export const nameIndex: Service<() => Promise<Names>> = service('the index of na
 export interface TextSearch {
   /** The newest notes, mails, activities or documents in which every one of the words begins a word. */
   holding(table: string, words: readonly string[], most: number): Promise<{ id: string; title: string; body: string }[]>;
+  /** The same without their texts, of several tables at once. */
+  idsHolding(words: readonly string[], tables: readonly string[], most: number): Promise<string[]>;
 }
 export const textSearch: Service<TextSearch> = service('the search of what was written');

@@ -5,7 +5,7 @@ import type { SearchHit } from '../shared/search-all.ts';
 export const searchedFields = {
   note: ['title', 'subject', 'text', 'content', 'body'],
   email: ['subject', 'from', 'to', 'body', 'snippet'],
-  email_send: ['subject', 'contactEmail', 'to', 'from', 'body', 'text'],
+  email_send: ['subject', 'contactEmail', 'to', 'from', 'bodyText', 'body', 'text'],
   activity: ['title', 'subject', 'activityType', 'notes', 'description', 'text'],
   document: ['name', 'title', 'filename', 'text', 'summary', 'extractedText'],
 } as const;
@@ -30,7 +30,7 @@ export function _ftsDocFor(table: string, record: Fields): SearchText {
     case 'email_send':
       return {
         title: first('subject') || '(no subject)',
-        body: [first('contactEmail'), first('to'), first('from'), first('body', 'text')].join(' '),
+        body: [first('contactEmail'), first('to'), first('from'), first('bodyText', 'body', 'text')].join(' '),
       };
     case 'activity':
       return { title: first('title', 'subject', 'activityType') || 'Activity', body: first('notes', 'description', 'text') };

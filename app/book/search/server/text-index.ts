@@ -16,6 +16,8 @@ export interface TextIndex {
   findTitled(words: readonly string[], most: number): Promise<Found[]>;
   /** The newest whose title begins with the words as they stand, and that hold the others too. */
   begin(words: readonly string[], others: readonly string[], most: number): Promise<Found[]>;
+  /** The ids of the newest records of some tables that hold every word. */
+  idsHolding(words: readonly string[], tables: readonly string[], most: number): Promise<string[]>;
   forget(table: string, id: string): void;
 }
 
@@ -114,6 +116,15 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
     async begin(words, others, most) {
       await freshen();
       return _ftsEnsure() ? newest([`title : ^ "${words.join(' ')}" *`, ...others.map((word) => `"${word}"`)].join(' AND '), most) : [];
+    },
+    async idsHolding(words, tables, most) {
+      await freshen();
+      if (!_ftsEnsure()) return tables.flatMap((table) => scan(words, most, table)).map(({ id }) => id);
+      const found = store.rawAll<{ id: string }>(
+        `SELECT rid AS id FROM ${name} WHERE ${name} MATCH ? AND rtype IN (SELECT value FROM json_each(?)) ORDER BY rowid DESC LIMIT ?`,
+        [words.map((word) => `"${word}"*`).join(' '), JSON.stringify(tables), most],
+      );
+      return found.map(({ id }) => id);
     },
     forget(table, id) {
       if (sources().some((source) => source === table) && _ftsEnsure()) theSyncer().forget(table, id);

@@ -2,7 +2,6 @@ import { on } from '#core/page/handlers.ts';
 import { kept } from '#core/page/kept.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import type { Mode } from '../shared/nav-item.ts';
-import { neighbours } from './neighbours.ts';
 
 const storedUnder = 'zovira_mode';
 
@@ -83,7 +82,7 @@ export function _zvModeApply(next: Mode): void {
   attempt(_zvModePaint);
   attempt(() => on.applyNav());
   const shown = shownPanel();
-  if (shown === 'inbox') attempt(() => neighbours.loadInboxPage?.());
+  if (shown === 'inbox') attempt(() => on.loadInboxPage());
   if (next === 'life' && _ZV_LIFE_HIDE.has(shown)) attempt(() => on.goPanel('home'));
   if (next === 'work' && _ZV_WORK_HIDE.has(shown)) attempt(() => on.goPanel('summary'));
 }

@@ -1,5 +1,5 @@
+import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { neighbours } from './neighbours.ts';
 
 export const FONT_SIZE_STEPS: readonly number[] = [80, 90, 100, 110, 125, 150];
 export let _currentFontSize = 100;
@@ -9,7 +9,7 @@ export function setFontSize(percent: number): void {
   _currentFontSize = FONT_SIZE_STEPS.reduce((best, step) => (Math.abs(step - percent) < Math.abs(best - percent) ? step : best));
   document.documentElement.style.setProperty('--app-font-scale', (_currentFontSize / 100).toFixed(2));
   // The inbox measures its columns, which have their new size by then.
-  setTimeout(() => neighbours._inboxFitHeight?.(), 60);
+  if (document.getElementById('panel-inbox')) requestAnimationFrame(() => on._inboxFitHeight());
   const indicator = document.getElementById('fontSizeIndicator');
   if (indicator) indicator.textContent = `${_currentFontSize}%`;
   keep('zovira_font_size', String(_currentFontSize));

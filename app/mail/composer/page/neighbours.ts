@@ -3,7 +3,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 /** What the composer calls of features that may be absent: the step is left out then. */
 interface Neighbours {
   _inboxCloseCompose(): void;
-  _inboxFitHeight(): void;
 
   _evtInsertEvent(id: string): unknown;
   /** The insert menu's section of questions and answers. */

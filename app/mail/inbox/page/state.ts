@@ -1,8 +1,8 @@
 import type { Config } from '#core/shared/config.ts';
-import type { ExtraInbox, InboxFolder } from '#mail/mailbox/shared/config.ts';
+import type { ExtraInbox, InboxFolder, InboxGroup } from '#mail/mailbox/shared/config.ts';
 import type { InboxBucket } from '../shared/bucket.ts';
 import type { InboxMessage } from '../shared/message.ts';
-import type { InboxGroup, PersonInfo } from '../shared/routes.ts';
+import type { PersonInfo } from '../shared/routes.ts';
 
 /** A mail that waits under Drafts. */
 export interface Draft {

@@ -1,7 +1,39 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { conversations, makeConversations } from './conversations.ts';
+import { attachmentFiling, documentRoutes, makeAttachmentFiling } from './documents.ts';
 import { enrichmentRoutes } from './enrichment.ts';
+import { filingRoutes } from './filing.ts';
+import { folderRoutes } from './folders.ts';
+import { listRoutes, lists, makeLists } from './lists.ts';
+import { messageRoutes } from './messages.ts';
+import { makeNewMail, newMail } from './new-mail.ts';
+import { peopleRoutes } from './people.ts';
+import { stateRoutes } from './states.ts';
 import { summaryRoutes } from './summaries.ts';
 
 export const inbox: ServerFeature = {
-  routes: [...summaryRoutes, ...enrichmentRoutes],
+  services: [
+    provide(lists, makeLists),
+    provide(conversations, makeConversations),
+    provide(attachmentFiling, makeAttachmentFiling),
+    provide(newMail, makeNewMail),
+  ],
+  routes: [
+    ...listRoutes,
+    ...messageRoutes,
+    ...stateRoutes,
+    ...filingRoutes,
+    ...folderRoutes,
+    ...documentRoutes,
+    ...peopleRoutes,
+    ...summaryRoutes,
+    ...enrichmentRoutes,
+  ],
+  mail: { onInbound: (mail, app) => app.use(newMail)(mail) },
+  onWrite: (write, app) => app.use(conversations).noteWrite(write),
+  start(app) {
+    // What was there before this moment is no news.
+    app.use(newMail);
+    app.every('the lists of the inbox', 10_000, () => app.use(lists).refresh());
+  },
 };

@@ -1,37 +1,20 @@
+import type { InboxBucket as Counted } from '#mail/mailbox/shared/inbox-lists.ts';
+
+export { unmatchedKey } from '#mail/mailbox/shared/inbox-lists.ts';
+
 /** The mail of one account, person or folder, as a row of the inbox. */
-export interface InboxBucket {
-  key: string;
-  /** Empty without an account. Among people it is the contact's id. */
-  companyId: string;
-  name: string;
-  url?: string;
-  partner?: boolean;
-  etype?: string;
-  /** The id of the company's inbox group; empty for none. */
-  group?: string;
-  placeKind?: string;
-  hasLogo?: boolean;
-  inCount: number;
-  outCount: number;
-  total: number;
-  unread: number;
-  lastAt: string;
-  lastInAt: string;
-  leadId?: string;
-  leadName?: string;
+export interface InboxBucket extends Counted {
   /** How its newest message begins. */
   preview?: string;
 }
 
-/** The bucket of the mail that is filed under no company. */
-export const unmatchedKey = '__unmatched__';
 /** In place of a bucket's key: all mail, for the flat list. */
 export const allMailKey = '__all__';
 /** In place of a folder's id: the flagged messages. */
 export const flaggedFolder = '__flagged__';
 export const folderKey = (id: string): string => `folder:${id}`;
 
-/** Whether a key names a record, and neither a special bucket, an address nor a folder. */
+/** Whether a bucket's key names an account, and no address, folder, lead, group or special bucket. */
 export function isAccountKey(key: string | undefined): key is string {
-  return Boolean(key) && !/^(?:__|em:|folder:)/.test(key ?? '');
+  return Boolean(key) && !/^(?:__|(?:em|folder|lead|grp):)/.test(key ?? '');
 }

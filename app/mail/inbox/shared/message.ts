@@ -45,6 +45,9 @@ export interface InboxMessage {
   contactName?: string;
   /** The account it is filed under, by hand or by the rules; empty for none. */
   companyId?: string;
+  /** The keys of the buckets that count it, among companies and among people. */
+  bucket?: string;
+  party?: string;
   /** Which of the user's mailboxes holds it. */
   accountEmail?: string;
   subject: string;
@@ -59,6 +62,8 @@ export interface InboxMessage {
   inReplyTo?: string;
   references?: string;
   mailClass?: string;
+  /** "via events@" on what one of the app's services sent for the user. */
+  relay?: string;
 
   /** Both say the same, and are set together. */
   unread?: boolean;
@@ -67,11 +72,9 @@ export interface InboxMessage {
   _thrUnread?: number;
   replied?: boolean;
   forwarded?: boolean;
-  noReply?: boolean;
+  noreply?: boolean;
   archived?: boolean;
   done?: boolean;
-  /** It stays with its account through every sync. */
-  pinned?: boolean;
   flagColor?: string;
   inboxFolder?: string;
   attMeta?: SlimFile[];
@@ -94,12 +97,15 @@ export interface InboxMessage {
   inlineImgs?: InlineImage[];
 }
 
+/** What a flag's colour may be made of: it is written into styles. */
+export const flagColour: RegExp = /^[\w .:@#(),%+-]{0,40}$/;
+
 declare module '#mail/mailbox/shared/message.ts' {
   interface MailRow {
     replied?: boolean;
     forwarded?: boolean;
     /** The user said that it needs no answer. */
-    noReply?: boolean;
+    noreply?: boolean;
     /** The user pinned it to its `companyId`. */
     companyPinned?: boolean;
     /** When it was reported as spam; it is hidden like deleted mail. */

@@ -1,14 +1,7 @@
 import { route, type Route } from '#core/shared/route.ts';
-import type { InboxFolder } from '#mail/mailbox/shared/config.ts';
+import type { InboxFolder, InboxGroup } from '#mail/mailbox/shared/config.ts';
 import type { InboxBucket } from './bucket.ts';
 import type { InboxMessage } from './message.ts';
-
-export interface InboxGroup {
-  id: string;
-  name: string;
-  /** `entity`: it holds companies. */
-  kind: string;
-}
 
 /** Whose mail a list shows: nothing for every mailbox, addresses between commas, or `__none__`. */
 interface MailboxFilter {
@@ -201,6 +194,11 @@ declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     /** What the inbox calls a mail domain. */
     domainLabels: Record<string, string>;
+    /** The names of the companies that the user starred, in any case. */
+    starredCompanies: string[];
+    /** The addresses of the user's calendar feeds. */
+    calIcsGoogle: string;
+    calIcsOutlook: string;
     /** The name of the sound for new mail. */
     notifySound: string;
     /** Addresses, `@domain`s and bare domains whose remote pictures are shown. */

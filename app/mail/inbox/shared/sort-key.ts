@@ -17,7 +17,13 @@ export function partyAddress(message: Sorted): string {
 /** The text by which a row of the flat list sorts. `accountOf` names the account that a domain is filed under. */
 export function sortKeyOf(message: Sorted, key: string, accountOf: (domain: string) => string | undefined): string {
   if (key === 'date') return message.at ?? '';
-  if (key === 'subject') return (message.subject ?? '').toLowerCase().replace(/^(?:\s*(?:re|fwd?):)+/, '').trim() || last;
+  if (key === 'subject')
+    return (
+      (message.subject ?? '')
+        .toLowerCase()
+        .replace(/^(?:\s*(?:re|fwd?):)+/, '')
+        .trim() || last
+    );
   const address = partyAddress(message);
   const firm = (): string => accountOf(domainOf(address)) || _domainBrand(domainOf(address)).brand;
   if (key === 'company') return (firm() || last).toLowerCase();

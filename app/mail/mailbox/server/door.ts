@@ -2,8 +2,9 @@ import type { Config } from '#core/shared/config.ts';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Company } from '#book/companies/shared/company.ts';
-import type { Email, EmailSend } from '../shared/message.ts';
+import type { AnyMail, Email, EmailSend } from '../shared/message.ts';
 import type { MailToSend, SendAnswer, SendChoice, Sent } from '../shared/outgoing.ts';
+import type { MailHtml } from '../shared/mail-html.ts';
 import type { LoginTest } from '../shared/sending.ts';
 import type { SyncAnswer } from '../shared/sync.ts';
 import type { MailFiles } from './files/mail-files.ts';
@@ -64,6 +65,9 @@ export const mailIndex: Service<MailIndexReaders> = service('mail index');
 export interface MailReading {
   /** A mail's text or HTML, safe to stand in the app's own page. */
   _sanitizeEmailHtml(body: string): string;
+  /** A stored mail as a window may show it, with the pictures that came along. */
+  shownHtml(mail: AnyMail): MailHtml;
+  textOfHtml(html: string): string;
   /** What a message file of the app's own says, without the history it carries. */
   _emlBestBody(raw: string): { body: string; html: boolean };
   /** Names of firms and products, in lower case, which no note or mail means as a person's. May be empty at first. */

@@ -31,8 +31,9 @@ import { makeSending, sendingRoutes } from './send/sending.ts';
 import { importRoutes } from './import/routes.ts';
 import { recordMailRoutes } from './record-mail.ts';
 import { answerEmailDetail } from './reading/email-detail.ts';
+import { textOfHtml } from './mime/parse-message.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
-import { answerMailHtml } from './reading/mail-html.ts';
+import { answerMailHtml, shownHtml } from './reading/mail-html.ts';
 import { makeNotPersons } from './reading/not-persons.ts';
 import { _sanitizeEmailHtml } from './reading/safe-html.ts';
 import { makeMailSync } from './sync/driver.ts';
@@ -53,7 +54,13 @@ export const mailbox: ServerFeature = {
     provide(inboxLists, makeInboxLists),
     provide(draftSender, makeDraftSender),
     provide(mailFiles, makeMailFiles),
-    provide(mailReading, (app) => ({ _sanitizeEmailHtml, _emlBestBody, _noteNotPersonSet: makeNotPersons(app) })),
+    provide(mailReading, (app) => ({
+      _sanitizeEmailHtml,
+      _emlBestBody,
+      textOfHtml,
+      shownHtml: (mail) => shownHtml(app, mail),
+      _noteNotPersonSet: makeNotPersons(app),
+    })),
     provide(mailSync, makeMailSync),
     provide(recentWrites, makeRecentWrites),
     provide(googleCalendar, (app) => ({ freeBusy: freeBusy.bind(null, app), listEvents: listEvents.bind(null, app) })),

@@ -39,7 +39,7 @@ async function keep(folder: string, filename: string, bytes: Readable): Promise<
 
 const longestRead = 5 * 1024 ** 2;
 
-async function file(app: App, { entityType, entityId, filename: given, mimeType }: NewDocument, bytes: Readable): Promise<Document> {
+export async function file(app: App, { entityType, entityId, filename: given, mimeType }: NewDocument, bytes: Readable): Promise<Document> {
   const id = newId('Doc-', 6);
   const filename = safeFileName(given) || 'file';
   const absPath = await keep(join(ownDocuments(app), id), filename, bytes);

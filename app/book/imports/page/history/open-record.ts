@@ -5,8 +5,7 @@ import { neighbours } from '../neighbours.ts';
 async function open(type: string, id: string, email: string): Promise<void> {
   if (type === 'email') {
     if (neighbours._emlRevealImported) return void (await neighbours._emlRevealImported(id));
-    await on.goPanel('inbox');
-    return void (await on._inboxOpenMsg(id));
+    return on._inboxShowMessage(id);
   }
   if ((type === 'contact' || type === 'company') && on._ceOpenLinkedRecord) return void (await on._ceOpenLinkedRecord(type, id, email));
   await on._openEntityPage(type || 'company', id);

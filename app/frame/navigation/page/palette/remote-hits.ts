@@ -40,17 +40,8 @@ export async function _cmdkRemoteHits(term: string, seq: number): Promise<Row[] 
   return seq === on._cmdkSeq ? rows.flat() : undefined;
 }
 
-/** Opens a mail as soon as the inbox has its reading pane. */
-function openMail(id: string, looks = 21): void {
-  if (document.getElementById('inboxMsgPane') || looks <= 1) void on._inboxOpenMsg(id);
-  else setTimeout(() => openMail(id, looks - 1), 300);
-}
-
 export function _cmdkOpenContentHit(hit: SearchHit): void {
-  if (hit.type === 'email' && panelOf('inbox')) {
-    void on.goPanel('inbox');
-    return openMail(hit.id);
-  }
+  if (hit.type === 'email' && panelOf('inbox')) return void on._inboxShowMessage(hit.id);
   if (hit.entityType && hit.entityId) return void on._openEntityPage(hit.entityType, hit.entityId);
   if (hit.type === 'activity' && panelOf('activities')) return void on.goPanel('activities');
   showToast({ kind: 'error', title: 'No destination', msg: `This ${hit.type} is not linked to a record.` });

@@ -1,7 +1,6 @@
 /** Where the composer is drawn: in the element that its caller names, in the inbox's compose column, or in a drawer. */
 import { on } from '#core/page/handlers.ts';
 import { byId } from '../editor/dom.ts';
-import { neighbours } from '../neighbours.ts';
 import { composer, drawerId, type Writing } from '../state.ts';
 
 const column = 'inbComposeCol';
@@ -55,7 +54,7 @@ export function leaveHost(writing: Writing, { keepHost }: { keepHost?: boolean }
   host.hidden = true;
   if (host.id !== column) return;
   for (const divider of document.querySelectorAll<HTMLElement>('#inbComposeDivider, #inbConvDivider')) divider.hidden = true;
-  neighbours._inboxFitHeight?.();
+  on._inboxFitHeight();
 }
 
 const squeezed = { inbThrListCol: { flex: '0 0 168px', minWidth: '140px' }, inbWorkColWrap: { flex: '0 1 186px', minWidth: '160px' } };

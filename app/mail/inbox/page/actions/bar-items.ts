@@ -34,8 +34,7 @@ export interface BarItem {
 const compose = (label: string, icon: IconKey, mode: 'reply' | 'replyall' | 'forward', ai = false): BarItem => ({
   label,
   icon,
-  needs: '_inboxBarCompose',
-  run: ({ hash }) => neighbours._inboxBarCompose?.(hash, mode, ai),
+  run: ({ hash }) => on._inboxBarCompose(hash, mode, ai),
 });
 
 export const barItems: Record<string, BarItem> = {
@@ -43,7 +42,13 @@ export const barItems: Record<string, BarItem> = {
   replyall: compose('Reply all', 'replyall', 'replyall'),
   forward: compose('Forward', 'forward', 'forward'),
   ai: { ...compose('AI draft', 'sparkle', 'reply', true), tip: 'Reply, starting from an AI draft' },
-  qa: { label: 'Q&A', icon: 'table', tip: 'Answer this mail’s questions in a table', needs: '_inboxQaTable', run: ({ hash }) => neighbours._inboxQaTable?.(hash) },
+  qa: {
+    label: 'Q&A',
+    icon: 'table',
+    tip: 'Answer this mail’s questions in a table',
+    needs: '_inboxQaTable',
+    run: ({ hash }) => neighbours._inboxQaTable?.(hash),
+  },
   invite: {
     label: 'Invite',
     icon: 'calendarday',
@@ -51,15 +56,42 @@ export const barItems: Record<string, BarItem> = {
     needs: '_zvInviteNew',
     run: ({ title, message }) => neighbours._zvInviteNew?.({ subject: title, guests: [_mailCounterparty(message)].filter(Boolean) }),
   },
-  task: { label: 'Task', icon: 'task', tip: 'Make a task from this', run: ({ title, message }) => _inboxCreateTask(_mailCounterparty(message), title) },
-  enroll: { label: 'Enroll', icon: 'steps', tip: 'Enroll in a sequence', workOnly: true, needs: '_inboxEnroll', run: ({ hash }, press) => neighbours._inboxEnroll?.(hash, press) },
+  task: {
+    label: 'Task',
+    icon: 'task',
+    tip: 'Make a task from this',
+    run: ({ title, message }) => _inboxCreateTask(_mailCounterparty(message), title),
+  },
+  enroll: {
+    label: 'Enroll',
+    icon: 'steps',
+    tip: 'Enroll in a sequence',
+    workOnly: true,
+    run: ({ hash }, press) => on._inboxEnrollThread(hash, (press.target as Element).closest('button')!),
+  },
   archive: { label: 'Archive', icon: 'archive', tip: 'Archive this conversation', run: ({ ids }) => _inboxArchiveIds(ids, true) },
   del: { label: 'Delete', icon: 'trash', tip: 'Delete this message', danger: true, run: ({ message }) => deleteAndRefresh([message.id]) },
-  delthr: { label: 'Delete thread', icon: 'layers', tip: 'Delete the whole conversation', danger: true, run: ({ hash }) => _inboxDeleteThread(hash) },
-  done: { label: 'Done', icon: 'check', tip: 'Hide from the inbox; it stays with its company', run: ({ ids }) => _inboxDoneIds(ids.join(','), true) },
+  delthr: {
+    label: 'Delete thread',
+    icon: 'layers',
+    tip: 'Delete the whole conversation',
+    danger: true,
+    run: ({ hash }) => _inboxDeleteThread(hash),
+  },
+  done: {
+    label: 'Done',
+    icon: 'check',
+    tip: 'Hide from the inbox; it stays with its company',
+    run: ({ ids }) => _inboxDoneIds(ids.join(','), true),
+  },
   unread: { label: 'Mark unread', icon: 'mail', run: ({ ids }) => _inboxMarkMsgs(ids, true) },
   flag: { label: 'Flag', icon: 'flag', run: ({ message }, press) => _inboxFlagPick(press, message.id, message.flagColor ?? '') },
-  file: { label: 'File under…', icon: 'building', tip: 'File this conversation under a company', run: ({ ids }, press) => _inboxFileIds(press, ids) },
+  file: {
+    label: 'File under…',
+    icon: 'building',
+    tip: 'File this conversation under a company',
+    run: ({ ids }, press) => _inboxFileIds(press, ids),
+  },
   spam: { label: 'Spam', icon: 'ban', tip: 'Report as spam', danger: true, run: ({ message }) => spamAndRefresh([message.id]) },
 };
 

@@ -34,7 +34,12 @@ export function _inboxActionBarHtml(hash: string, msgId: string): Html {
   const style = _inboxBarStyle();
   const one = ({ k }: Arranged): Html => {
     const { label, tip, danger, icon: key } = barItems[k]!;
-    const own = { class: danger ? 'btn small danger' : 'btn small', title: tip ?? label, 'aria-label': label, onclick: call('_inboxBarRun', k, hash, msgId, event) };
+    const own = {
+      class: danger ? 'btn small danger' : 'btn small',
+      title: tip ?? label,
+      'aria-label': label,
+      onclick: call('_inboxBarRun', k, hash, msgId, event),
+    };
     return html`<button type="button"${attributes(own)}>${style !== 'text' && icon(key, 's')}${style !== 'icons' && html`<span class="zvAbLbl">${label}</span>`}</button>`;
   };
   const pinned = _inboxBarItems().filter((item) => item.on && isOffered(item));
@@ -83,7 +88,13 @@ export function _inboxBarCustomize(press?: MouseEvent | null, inPlace = false): 
   const line = ({ k, on }: Arranged): Html => {
     const { label } = barItems[k]!;
     const move = (step: -1 | 1, way: 'up' | 'down'): Html =>
-      iconButton({ label: `Move ${label} ${way}`, icon: way, small: true, press: call('_inboxBarMove', k, step, event), more: { id: `inbBar_${k}_${way}` } });
+      iconButton({
+        label: `Move ${label} ${way}`,
+        icon: way,
+        small: true,
+        press: call('_inboxBarMove', k, step, event),
+        more: { id: `inbBar_${k}_${way}` },
+      });
     const pin = checkbox({ label, checked: on, change: call('_inboxBarPin', k, checked) });
     return html`<div class="row">${pin}<span class="grow"></span>${move(-1, 'up')}${move(1, 'down')}</div>`;
   };

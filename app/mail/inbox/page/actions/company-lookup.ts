@@ -41,7 +41,13 @@ export function _inboxCompRender(): void {
   const list = byId('inbCompDD');
   if (!list) return;
   const entries = _inboxCompShown.map(({ id, name }, at) => {
-    const own = { id: `inbComp${at}`, 'data-i': at, 'data-cid': id, onmousedown: call('_inboxCompPick', id, event), onmouseenter: call('_inboxCompHover', at) };
+    const own = {
+      id: `inbComp${at}`,
+      'data-i': at,
+      'data-cid': id,
+      onmousedown: call('_inboxCompPick', id, event),
+      onmouseenter: call('_inboxCompHover', at),
+    };
     return html`<div class="inbCompItem cut" role="option"${attributes(own)}>${name}</div>`;
   });
   list.innerHTML = html`${entries}`.text;

@@ -66,7 +66,8 @@ export async function _inboxSetThisFind(text: string): Promise<void> {
     ({ id, name, partner = false }) =>
       html`<button type="button" onclick="${call('_inboxTagOneGo', _zvSetThisIds?.[0] ?? '', id, partner)}"><span class="cut grow">${name}</span>${partner && html`<span class="muted sm">Partner</span>`}</button>`,
   );
-  list.innerHTML = html`${choices.length || !text.trim() ? choices : html`<p class="muted">${answer.ok ? 'No match' : answer.error}</p>`}`.text;
+  list.innerHTML =
+    html`${choices.length || !text.trim() ? choices : html`<p class="muted">${answer.ok ? 'No match' : answer.error}</p>`}`.text;
 }
 
 export function _inboxSetThisKey(press: KeyboardEvent): void {

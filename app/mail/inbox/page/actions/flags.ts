@@ -22,13 +22,23 @@ export function _zvFlagSvg(color = '', size = 13): Html {
 
 export function flagControl({ id, flagColor = '' }: InboxMessage): Html {
   const title = flagColor ? 'Flagged — click to change or clear' : 'Flag this message';
-  const own = { class: flagColor ? 'inb-flag set' : 'inb-flag', title, 'aria-label': title, onclick: call('_inboxFlagPick', event, id, flagColor) };
+  const own = {
+    class: flagColor ? 'inb-flag set' : 'inb-flag',
+    title,
+    'aria-label': title,
+    onclick: call('_inboxFlagPick', event, id, flagColor),
+  };
   return html`<button type="button" tabindex="-1"${attributes(own)}>${_zvFlagSvg(flagColor, 12)}</button>`;
 }
 
 function openPicker(press: MouseEvent | undefined, choose: (color: string) => Call, clear: string, current = ''): void {
   const swatch = (color: string, at: number): Html => {
-    const own = { title: 'Flag', 'aria-label': `Flag in colour ${at + 1}`, 'aria-pressed': String(color === current), onclick: choose(color) };
+    const own = {
+      title: 'Flag',
+      'aria-label': `Flag in colour ${at + 1}`,
+      'aria-pressed': String(color === current),
+      onclick: choose(color),
+    };
     return html`<button type="button"${attributes(own)}>${_zvFlagSvg(color, 16)}</button>`;
   };
   const none = html`<button type="button" class="muted" title="${clear}" aria-label="${clear}" onclick="${choose('')}">✕</button>`;

@@ -38,7 +38,14 @@ export async function _inboxFolderCreate(): Promise<void> {
 }
 
 export function _inboxFolderRename(press: MouseEvent | undefined, id: string, name: string): void {
-  const form = nameForm({ id: 'zvFldRen', label: 'Folder name', value: name, longest: 60, ok: 'Save', save: call('_inboxFolderRenameGo', id) });
+  const form = nameForm({
+    id: 'zvFldRen',
+    label: 'Folder name',
+    value: name,
+    longest: 60,
+    ok: 'Save',
+    save: call('_inboxFolderRenameGo', id),
+  });
   popAt(below(press, 300, 140), 'Rename folder', form);
 }
 
@@ -54,7 +61,8 @@ export async function _inboxFolderRenameGo(id: string): Promise<void> {
 
 export async function _inboxFolderDelete(id: string): Promise<void> {
   closePopover(popId);
-  if (!(await agree('Delete this folder? Its mail returns to the normal company/Unmatched buckets (nothing is deleted).', 'Delete'))) return;
+  if (!(await agree('Delete this folder? Its mail returns to the normal company/Unmatched buckets (nothing is deleted).', 'Delete')))
+    return;
   const answer = await ask(changeFolders, { action: 'delete', id });
   if (!answer.ok) return failed('Delete failed', answer.error);
   inbox._inboxFolders = answer.folders;

@@ -5,7 +5,26 @@ export { _inboxFavs, _inboxStarredNames, _inboxToggleFav } from './favourites.ts
 export * from './filing.ts';
 export { _inboxFlagPick, _inboxFlagPickBulk, _inboxFlagSet, _inboxFlagSetBulk, _ZV_FLAG_COLORS, _zvFlagSvg } from './flags.ts';
 export * from './folders.ts';
-export { _inboxArchiveIds, _inboxArchiveThread, _inboxBulkArchive, _inboxBulkDone, _inboxBulkRefresh, _inboxDeleteIds, _inboxDeleteIdsCsv, _inboxDeleteRefresh, _inboxDeleteThread, _inboxDoneIds, _inboxFlatBulk, _inboxSpamIds, _inboxSrchArchiveSel, _inboxThrBulk, _inboxUndoClear, _inboxUndoDelete, _zvCtxArchive, _zvCtxDone } from './mailbox.ts';
+export {
+  _inboxArchiveIds,
+  _inboxArchiveThread,
+  _inboxBulkArchive,
+  _inboxBulkDone,
+  _inboxBulkRefresh,
+  _inboxDeleteIds,
+  _inboxDeleteIdsCsv,
+  _inboxDeleteRefresh,
+  _inboxDeleteThread,
+  _inboxDoneIds,
+  _inboxFlatBulk,
+  _inboxSpamIds,
+  _inboxSrchArchiveSel,
+  _inboxThrBulk,
+  _inboxUndoClear,
+  _inboxUndoDelete,
+  _zvCtxArchive,
+  _zvCtxDone,
+} from './mailbox.ts';
 export { _inboxPopClose, _inboxPopEnter } from './popover.ts';
 export { _inboxMarkMsgs, _inboxMarkMsgsQuietly, _inboxMarkReadLocal } from './read.ts';
 export * from './rename.ts';

@@ -6,7 +6,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { archiveMessages, deleteMessages, markDone } from '../../shared/routes.ts';
-import { _inboxLiveHash, _inboxThreadData, threadIds } from '../conversation/context.ts';
+import { _inboxLiveHash, _inboxThreadData, forgetConversations, threadIds } from '../conversation/context.ts';
 import { _inboxSelectedIds } from '../lists/cards.ts';
 import { byId, closeReader } from '../lists/frame.ts';
 import { _inboxCtxIds, _inboxFlatSelIds, _zvSelSet, clearSelection, idsIn } from '../lists/selection.ts';
@@ -25,6 +25,7 @@ export function leave(ids: readonly string[]): void {
   const open = _inboxThreadData[inbox._inboxCurThreadHash];
   const shown = open && byId('inbThrListScroll') ? threadIds(open) : [inbox._inboxOpenMsgId];
   if (shown.every((id) => ids.includes(id))) closeReader();
+  forgetConversations(ids);
 }
 
 /** How many messages an answer counts; 0 for a failure, which is shown under its title. */
@@ -104,7 +105,8 @@ export async function _inboxDeleteIdsCsv(csv: string): Promise<void> {
 /** Makes a change and refreshes; `tell` is given the count of one that the server took. */
 async function change(state: 'done' | 'archived', value: boolean, ids: string[], tell?: (count: number) => unknown): Promise<void> {
   if (!ids.length) return;
-  const asked = state === 'done' ? ask(markDone, { messageIds: ids, done: value }) : ask(archiveMessages, { messageIds: ids, archived: value });
+  const asked =
+    state === 'done' ? ask(markDone, { messageIds: ids, done: value }) : ask(archiveMessages, { messageIds: ids, archived: value });
   const count = countOf(await asked, ids, state === 'done' ? 'Mark done failed' : 'Archive failed');
   if (!count) return;
   // What is done stays in its company's own list.

@@ -69,5 +69,6 @@ export async function _inboxMarkMsgs(given: readonly string[], unread: boolean):
   if (!ids.length) return;
   _zvCtxClose();
   clearSelection();
-  if (await mark(ids, unread)) showToast({ kind: 'success', title: unread ? 'Marked unread' : 'Marked read', msg: counted(ids.length, 'message') });
+  if (await mark(ids, unread))
+    showToast({ kind: 'success', title: unread ? 'Marked unread' : 'Marked read', msg: counted(ids.length, 'message') });
 }

@@ -30,7 +30,15 @@ export function _inboxRenameLabel(domain: string, label: string, companyId = '')
   const openAccount = inbox._inboxBox === 'people' ? '' : inbox._inboxCurKey;
   _zvLblRenCid = [companyId, inbox._inboxDomainCompanyId[domain], openAccount].find(isAccountKey) ?? '';
   const more = checkbox({ label: 'Also rename the matching account to this', checked: true, more: { id: 'zvLblRenCo' } });
-  const form = nameForm({ id: 'zvLblInp', label: 'Label', value: label, longest: 80, ok: 'Save', save: call('_inboxRenameLabelGo', domain), more });
+  const form = nameForm({
+    id: 'zvLblInp',
+    label: 'Label',
+    value: label,
+    longest: 80,
+    ok: 'Save',
+    save: call('_inboxRenameLabelGo', domain),
+    more,
+  });
   open('Rename label', html`<p>Label for ${domain} <span class="muted">(blank resets to default)</span></p>${form}`);
 }
 
@@ -49,7 +57,14 @@ export async function _inboxRenameLabelGo(domain: string): Promise<void> {
 }
 
 export function _inboxRenameContact(id: string, name: string): void {
-  const form = nameForm({ id: 'zvCtRenInp', label: 'Name', value: name, longest: 120, ok: 'Save', save: call('_inboxRenameContactGo', id) });
+  const form = nameForm({
+    id: 'zvCtRenInp',
+    label: 'Name',
+    value: name,
+    longest: 120,
+    ok: 'Save',
+    save: call('_inboxRenameContactGo', id),
+  });
   open('Rename contact', html`<h3>Rename contact</h3>${form}`);
 }
 

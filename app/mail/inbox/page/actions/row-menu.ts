@@ -23,7 +23,12 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
   const done = (): unknown => (isThread ? _inboxDoneIds(ids.join(','), !head.done) : _zvCtxDone(head.id, !head.done));
   const archive = (): unknown => (isThread ? _inboxArchiveIds(ids, !head.archived) : _zvCtxArchive(head.id, !head.archived));
   return [
-    { group: 10, label: hasUnread ? 'Mark read' : 'Mark unread', icon: hasUnread ? 'mailopen' : 'mail', run: () => _inboxMarkMsgs(ids, !hasUnread) },
+    {
+      group: 10,
+      label: hasUnread ? 'Mark read' : 'Mark unread',
+      icon: hasUnread ? 'mailopen' : 'mail',
+      run: () => _inboxMarkMsgs(ids, !hasUnread),
+    },
     { group: 10, label: 'Flag…', icon: 'flag', run: () => _inboxFlagPickBulk(at, ids) },
     { group: 20, label: 'File under…', icon: 'building', run: () => _inboxFileIds(at, ids) },
     { group: 20, label: 'Rename label…', icon: 'pencil', disabled: !label, run: () => _inboxRenameLabel(domain, label) },

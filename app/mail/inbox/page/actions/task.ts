@@ -1,18 +1,22 @@
 /** A task from a message. */
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
 import { byId } from '../lists/frame.ts';
-import { neighbours } from '../lists/neighbours.ts';
 import { inbox } from '../state.ts';
 import { typedIn } from './popover.ts';
 
 /** `who` is the address of the person it is about. */
 export function _inboxCreateTask(who: string, subject: string): void {
-  const save = button({ label: 'Create task', kind: 'primary', press: call('_inboxCreateTaskSave', who, element), more: { type: 'submit' } });
+  const save = button({
+    label: 'Create task',
+    kind: 'primary',
+    press: call('_inboxCreateTaskSave', who, element),
+    more: { type: 'submit' },
+  });
   const dialog = openDialog({
     id: 'zvTaskNewOv',
     title: 'New task',
@@ -36,11 +40,18 @@ export async function _inboxCreateTaskSave(who: string, pressed: HTMLButtonEleme
   const [title, dueDate] = [typedIn('zvTaskNewTitle'), typedIn('zvTaskNewDue')];
   if (!title) return;
   Object.assign(pressed, { disabled: true, textContent: 'Creating…' });
-  const activity = { type: 'task', title: title.slice(0, 120), dueDate, status: 'open', contactEmail: who, companyId: accountInView() } as const;
+  const activity = {
+    type: 'task',
+    title: title.slice(0, 120),
+    dueDate,
+    status: 'open',
+    contactEmail: who,
+    companyId: accountInView(),
+  } as const;
   const answer = await ask(createActivity, { action: 'create', activity });
   Object.assign(pressed, { disabled: false, textContent: 'Create task' });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not create task', msg: answer.error });
   byId<HTMLDialogElement>('zvTaskNewOv')?.close();
   showToast({ kind: 'success', title: 'Task created', msg: dueDate ? `${title} · due ${dueDate}` : title });
-  if (byId('inbTasksCol')) neighbours._inboxLoadTasks?.(inbox._inboxCurKey);
+  if (byId('inbTasksCol')) on._inboxLoadTasks(inbox._inboxCurKey);
 }

@@ -1,4 +1,5 @@
 /** Every screen that acts on a conversation finds it by its hash, in the one map of thread contexts. */
+import { isAccountKey } from '../../shared/bucket.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { _inboxCleanSubject, _inboxHashKey, _mailGroupThreads, type Thread, threadOf } from '../../shared/turns/threads.ts';
@@ -107,9 +108,9 @@ export function adoptConversation(messages: readonly InboxMessage[], listed?: Th
   return hash;
 }
 
-/** Whether a bucket's key names an account, and no person, folder or virtual bucket. */
-export function isAccountKey(key = ''): boolean {
-  return key !== '' && !/^(?:__|em:|folder:|lead:|grp:)/.test(key);
+/** Messages have left their conversations, which must be loaded again to be whole. */
+export function forgetConversations(ids: readonly string[]): void {
+  for (const id of ids.flatMap((one) => loaded.get(one)?.ids ?? [])) loaded.delete(id);
 }
 
 /** The account whose mail is open; empty in the flat list and in the buckets of people, whose keys are contacts' ids. */

@@ -4,13 +4,6 @@ import type { AnyRecord } from '#core/shared/records.ts';
 
 /** What the reader, its rail and the quick reply call of other features. Each may be absent: what leads there is left out then. */
 interface Neighbours {
-  _inboxBarMount(hash: string, msgId: string): boolean;
-  _inboxActionBarHtml(hash: string, msgId: string): Html;
-  _inboxMarkMsgsQuietly(ids: string[]): unknown;
-  _inboxCreateTask(who: string, subject: string): unknown;
-  _inboxRenameContact(id: string, name: string): unknown;
-  _zvDocsOpenFor(companyId: string): unknown;
-
   /** Redraws the list of trusted senders in the settings. */
   _trustRenderList(): unknown;
   /** Offers what can be done with a marked passage; false when it is too short. */

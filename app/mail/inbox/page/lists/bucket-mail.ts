@@ -11,7 +11,6 @@ import { inbox } from '../state.ts';
 import { cardList, drawCards } from './cards.ts';
 import { _inboxFitHeight, byId, closeReader } from './frame.ts';
 import { refreshed, takeIdentities } from './loaded.ts';
-import { neighbours } from './neighbours.ts';
 import { pickFrom } from './selection.ts';
 import { _inboxRenderThreads } from './threads.ts';
 
@@ -58,16 +57,18 @@ export async function _inboxLoadThread(key: string): Promise<void> {
   if (load !== loads || !pane) return;
   const isCards = inbox._inboxView === 'messages';
   const isSame = drawn === `${key} ${inbox._inboxView}`;
-  if (!answer.ok && isSame) return void showToast({ id: 'inbox-list', kind: 'error', title: 'The list could not be read', msg: answer.error });
+  if (!answer.ok && isSame)
+    return void showToast({ id: 'inbox-list', kind: 'error', title: 'The list could not be read', msg: answer.error });
   if (!isSame) {
     emptyColumns();
     pickFrom(isCards ? cardList : undefined);
   }
   drawn = answer.ok ? `${key} ${inbox._inboxView}` : '';
-  if (!answer.ok) return void (pane.innerHTML = empty({ text: answer.error, action: tryAgain(call('_inboxLoadThread', key)), alert: true }).text);
+  if (!answer.ok)
+    return void (pane.innerHTML = empty({ text: answer.error, action: tryAgain(call('_inboxLoadThread', key)), alert: true }).text);
   takeIdentities(answer);
   inbox._inboxThreadMsgs = refreshed(answer.messages, inbox._inboxThreadMsgs).sort((a, b) => timeOf(b.at) - timeOf(a.at));
-  if (!isSame) neighbours._inboxWorkColFill?.(key);
+  if (!isSame) on._inboxWorkColFill(key);
   const older = olderHtml(answer.total - answer.rows.length);
   if (isCards) drawCards(older);
   else _inboxRenderThreads(older);

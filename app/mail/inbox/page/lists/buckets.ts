@@ -2,7 +2,19 @@
 import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { avatar, button, chip, empty, icon, iconButton, type IconKey, logoTile, openList, type Rows, type RowsView } from '#core/page/kit.ts';
+import {
+  avatar,
+  button,
+  chip,
+  empty,
+  icon,
+  iconButton,
+  type IconKey,
+  logoTile,
+  openList,
+  type Rows,
+  type RowsView,
+} from '#core/page/kit.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';

@@ -10,7 +10,6 @@ import { inbox } from '../state.ts';
 import { barButton, viewSwitch } from './flat-head.ts';
 import { byId, fill } from './frame.ts';
 import { messageCard } from './message-row.ts';
-import { neighbours } from './neighbours.ts';
 import { listSection } from './sections.ts';
 import { _inboxFlatSelIds, _inboxRowSelPaint, isPicked, type Pickable, pickRows, showCount } from './selection.ts';
 
@@ -64,7 +63,10 @@ export function _inboxSelCount(): void {
 
 export function _inboxSecSelAll(press: Event, key: string): void {
   press.stopPropagation();
-  pickRows(boxesIn(byId(`insec_${key}`)).map((box) => box.value), (press.target as HTMLInputElement).checked);
+  pickRows(
+    boxesIn(byId(`insec_${key}`)).map((box) => box.value),
+    (press.target as HTMLInputElement).checked,
+  );
 }
 
 export function _inboxCkAll(ticked: boolean): void {
@@ -103,7 +105,12 @@ function headHtml(): Html {
     onkeydown: call('_inboxCompKey', event),
     onblur: call('_inboxCompHide'),
   };
-  const resort = button({ label: '↻ Re-sort', small: true, press: call('_inboxResort', element), more: { title: 'File this mail again by the rules as they are now' } });
+  const resort = button({
+    label: '↻ Re-sort',
+    small: true,
+    press: call('_inboxResort', element),
+    more: { title: 'File this mail again by the rules as they are now' },
+  });
   return html`<div class="mhead">${viewSwitch()}<span class="grow"></span>${inbox._inboxCurKey === unmatchedKey && resort}
       <div id="inbMsgSelBar" class="inb-selbar" style="display:none" role="toolbar" aria-label="Selected mail">
         <b id="inbMsgSelN" role="status"></b><span class="grow"></span>
@@ -130,7 +137,10 @@ export function drawCards(more: Html): void {
     html`<div id="inbSecWrap_${part}">${listSection({ key: `msg${part}`, title: parts[part], rows: (byPart[part] ?? []).map(messageCard), open: true, ticks: true })}</div>`;
   fill('inbMsgHead', headHtml());
   const { scrollTop } = list;
-  fill('inbMsgListCol', html`<div id="inbMsgSecTabs" class="inb-chips"></div><div>${section('in')}${section('out')}${section('arch')}</div>${more}`);
+  fill(
+    'inbMsgListCol',
+    html`<div id="inbMsgSecTabs" class="inb-chips"></div><div>${section('in')}${section('out')}${section('arch')}</div>${more}`,
+  );
   showPart(([kept(partKey), 'in', 'out', 'arch'] as Part[]).find((part) => byPart[part]) ?? 'in');
   list.scrollTop = scrollTop;
 }
@@ -138,8 +148,4 @@ export function drawCards(more: Html): void {
 /** "Set this": files the one card under the company in the box, or asks which. */
 export function _inboxCardFile(press: MouseEvent, id: string): unknown {
   return _inboxResolveCompany() ? on._inboxAssign([id]) : on._inboxSetThis(press, id);
-}
-
-export function _inboxCardSummarize(id: string): void {
-  neighbours._inboxSummarize?.(id);
 }

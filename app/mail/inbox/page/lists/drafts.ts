@@ -4,17 +4,16 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, icon, iconButton, row, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { autoDrafts } from '#frame/windows/shared/auto-drafts.ts';
+import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { discardDraft } from '../../shared/routes.ts';
 import { type Draft, inbox } from '../state.ts';
 import { _inboxFmtDT } from './loaded.ts';
-import { neighbours } from './neighbours.ts';
 
 /** Reads the drafts that wait; gives the sentence of a failure. */
 export async function readDrafts(): Promise<string> {
   const answer = await ask(autoDrafts, {});
   if (!('drafts' in answer)) return answer.error;
-  inbox._inboxDraftsCache = answer.drafts.filter(({ status }) => status === 'pending');
+  inbox._inboxDraftsCache = answer.drafts.filter(({ status }) => status === 'pending' || status === 'draft');
   inbox._inboxDraftsN = inbox._inboxDraftsCache.length;
   return '';
 }
@@ -25,13 +24,9 @@ function draftRow({ id, to, subject, kind, updatedAt }: Draft): Html {
     title: subject || '(no subject)',
     detail: `${kind === 'user_draft' ? 'To' : 'Prepared reply to'} ${to || 'nobody yet'}`,
     figure: _inboxFmtDT(updatedAt),
-    press: call('_inboxDraftRowOpen', id),
+    press: call('_inboxOpenDraft', id),
     actions: iconButton({ label: 'Discard draft', icon: 'trash', small: true, press: call('_inboxDeleteDraft', id, element) }),
   });
-}
-
-export function _inboxDraftRowOpen(id: string): void {
-  neighbours._inboxOpenDraft?.(id);
 }
 
 export function draftsHtml(failure: string): Html {

@@ -39,7 +39,12 @@ export function flatQuery(): ListQuery {
   const { tab, sort, reverse } = chosen;
   const order = { companyId: allMailKey, acct: _modeAcctCsv(), sort, reverse: reverse ? (1 as const) : undefined };
   if (inbox._inboxSearchQ) return { ...order, q: inbox._inboxSearchQ };
-  return { ...order, tab: tab === 'drafts' ? 'all' : tab, folder: _inboxFolderSel(), threads: inbox._inboxView === 'threads' ? 1 : undefined };
+  return {
+    ...order,
+    tab: tab === 'drafts' ? 'all' : tab,
+    folder: _inboxFolderSel(),
+    threads: inbox._inboxView === 'threads' ? 1 : undefined,
+  };
 }
 
 export function _inboxFlatSortKey(message: InboxMessage, key: string): string {
@@ -47,7 +52,11 @@ export function _inboxFlatSortKey(message: InboxMessage, key: string): string {
 }
 
 export function _inboxSortMenu(press: MouseEvent): void {
-  const by = Object.entries(orders).map(([key, label]) => ({ label, on: key === chosen.sort, run: () => choose({ sort: key as SortKey }) }));
+  const by = Object.entries(orders).map(([key, label]) => ({
+    label,
+    on: key === chosen.sort,
+    run: () => choose({ sort: key as SortKey }),
+  }));
   const turn = { label: 'Reverse order', on: chosen.reverse, run: () => choose({ reverse: !chosen.reverse }) };
   openMenu(press.currentTarget as Element, [{ heading: 'Sort by' }, ...by, 'line', turn], 'Sort', 'end');
 }
@@ -98,12 +107,28 @@ export function searchHeadHtml(total: number, companies: readonly AccountChoice[
 
 export function flatHeadHtml(): Html {
   const tab = ([key, label]: [string, string]): Html =>
-    chip({ label, on: key === chosen.tab, press: call('_inboxSetTab', key as Tab), ...(key === 'drafts' && inbox._inboxDraftsN && { figure: inbox._inboxDraftsN }) });
+    chip({
+      label,
+      on: key === chosen.tab,
+      press: call('_inboxSetTab', key as Tab),
+      ...(key === 'drafts' && inbox._inboxDraftsN && { figure: inbox._inboxDraftsN }),
+    });
   const cleared = inbox._inboxLastCleared;
-  const undo = cleared.length > 0 && button({ label: 'Undo', icon: 'undo', small: true, press: call('_inboxUndoClear'), more: { title: `Bring back ${counted(cleared.length, 'message')}` } });
+  const undo =
+    cleared.length > 0 &&
+    button({
+      label: 'Undo',
+      icon: 'undo',
+      small: true,
+      press: call('_inboxUndoClear'),
+      more: { title: `Bring back ${counted(cleared.length, 'message')}` },
+    });
   return html`<div class="mhead">${Object.entries(tabs).map(tab)}<span class="grow"></span>${!showsDrafts() && sortButton()}${selectionBar(false)}</div>
-    ${!showsDrafts() && html`<div class="inb-chips">
+    ${
+      !showsDrafts() &&
+      html`<div class="inb-chips">
       ${undo}${viewSwitch()}<span class="vr"></span>${folderChip(flaggedFolder, 'Flagged', _zvFlagSvg(_ZV_FLAG_COLORS[0], 12))}
       ${inbox._inboxFolders.map(({ id, name }) => folderChip(id, name, icon('folder', 's')))}
-    </div>`}`;
+    </div>`
+    }`;
 }

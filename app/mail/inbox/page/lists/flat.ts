@@ -13,7 +13,17 @@ import { flatHeadHtml, flatQuery, searchHeadHtml, showsDrafts } from './flat-hea
 import { _inboxFitHeight, byId, fill } from './frame.ts';
 import { flatRow } from './message-row.ts';
 import { emptyList, type Paged, readRowIds, readRows } from './paged.ts';
-import { _inboxCtxIds, _inboxRowClick, _inboxRowSelPaint, _zvSelSet, isPicked, pick, type Pickable, pickedCount, pickFrom } from './selection.ts';
+import {
+  _inboxCtxIds,
+  _inboxRowClick,
+  _inboxRowSelPaint,
+  _zvSelSet,
+  isPicked,
+  pick,
+  type Pickable,
+  pickedCount,
+  pickFrom,
+} from './selection.ts';
 
 type Row = [InboxMessage, ...InboxMessage[]];
 
@@ -31,7 +41,10 @@ async function readMore(paged: Paged, from: number, to: number): Promise<void> {
   if (isReading) return;
   const { total } = paged;
   isReading = true;
-  const failed = await readRows(paged, from, to).then(() => false, (error) => (tell(error), true));
+  const failed = await readRows(paged, from, to).then(
+    () => false,
+    (error) => (tell(error), true),
+  );
   isReading = false;
   if (failed) return;
   // Mail came or went since the other pages were read, so their places have moved.
@@ -75,7 +88,8 @@ function pressKey(press: KeyboardEvent): void {
   const withCommand = press.ctrlKey || press.metaKey;
   if (press.key === ' ') void pick(id, !isPicked(id), press.shiftKey);
   else if (press.key === 'a' && withCommand) void _zvSelSet('data-flatsel', true);
-  else if (press.key === 'Delete' || press.key === 'Backspace') void (isPicked(id) ? on._inboxFlatBulk('delete') : on._inboxDeleteIdsCsv(_inboxCtxIds(id).join(',')));
+  else if (press.key === 'Delete' || press.key === 'Backspace')
+    void (isPicked(id) ? on._inboxFlatBulk('delete') : on._inboxDeleteIdsCsv(_inboxCtxIds(id).join(',')));
   else if (press.key === 'e' && !withCommand) void on._inboxArchiveIds(_inboxCtxIds(id), true);
   else return;
   press.preventDefault();

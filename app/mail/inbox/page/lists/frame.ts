@@ -1,6 +1,7 @@
 /** The columns of the inbox. They are made when the layout changes and filled in place, so that a redraw takes nothing typed away. */
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
+import { mountReply } from '../reply/box.ts';
 import { inbox } from '../state.ts';
 
 export type Layout = 'flat' | 'buckets' | 'files';
@@ -27,20 +28,20 @@ const nothingOpen = (): Html => html`<p class="inb-idle">${icon('mailopen', 28)}
 const layouts: Record<Layout, { id: string; columns(): Html }> = {
   flat: {
     id: 'inboxFlat',
-    columns: () => html`<section class="inb-list wide" aria-label="Messages"><div id="inbFlatHead"></div><div id="inbInboxListCol"></div></section>
+    columns:
+      () => html`<section class="inb-list wide" aria-label="Messages"><div id="inbFlatHead"></div><div id="inbInboxListCol"></div></section>
       <section class="inb-read" aria-label="Message"><div id="inbBarSlot" class="inb-bar"></div><div id="inboxMsgPane" class="inb-pane">${nothingOpen()}</div></section>
       <section class="inb-rail" aria-label="About this message"><div id="inbInboxRailCol" class="inb-pane"></div></section>`,
   },
   buckets: {
     id: 'inboxBuckets',
-    columns: () => html`<section class="inb-list" aria-label="Mail by account"><div id="inbBucketHead" class="mhead"></div><div id="inbBucketCol"></div></section>
+    columns:
+      () => html`<section class="inb-list" aria-label="Mail by account"><div id="inbBucketHead" class="mhead"></div><div id="inbBucketCol"></div></section>
       <section class="inb-cards" aria-label="Messages"><div id="inbMsgHead"></div><div id="inbMsgListCol"></div></section>
       <section id="inboxThread" class="inb-read" aria-label="Conversation">
         <div id="inbConvCol" class="inb-pane"><div id="inbBarSlot" class="inb-bar"></div><div id="inbReadPane" class="inb-pane">${nothingOpen()}</div></div>
       </section>
-      <section class="inb-rail" aria-label="About this account">
-        <div id="inbWorkColWrap" class="inb-pane"><div id="inbAcctHdr"></div><div id="inbThrListCol"></div><div id="inbWorkCol"></div></div>
-      </section>`,
+      <section id="inbWorkColWrap" class="inb-rail" aria-label="About this account"><div id="inbAcctHdr"></div><div id="inbThrListCol"></div><div id="inbWorkCol"></div></section>`,
   },
   files: { id: 'inboxFilesView', columns: () => html`<section id="inboxFiles" class="inb-read" aria-label="Files"></section>` },
 };
@@ -50,21 +51,25 @@ export function closeReader(): void {
   Object.assign(inbox, { _inboxOpenMsgObj: null, _inboxOpenMsgId: '', _inboxCurThreadHash: '', _inboxBarLast: null });
   for (const id of ['inbBarSlot', 'inbInboxRailCol']) byId(id)?.replaceChildren();
   const pane = byId('inboxMsgPane') ?? byId('inbReadPane');
-  if (pane) pane.innerHTML = nothingOpen().text;
+  if (!pane) return;
+  // Puts aside what was typed as a quick reply.
+  mountReply(pane, '');
+  pane.innerHTML = nothingOpen().text;
 }
 
 /** Puts a layout's empty columns in place; false when they stand there already. The composer's column outlives them all. */
 export function showLayout(panel: HTMLElement, layout: Layout): boolean {
   if (!panel.querySelector('.mail')) {
-    panel.innerHTML = html`<div id="inbTopBar" class="views"></div><div class="mail"><section id="inbComposeCol"></section></div>`.text;
+    panel.innerHTML =
+      html`<div id="inbTopBar" class="views"></div><div class="mail"><section id="inbComposeCol" hidden></section></div>`.text;
   }
   const columns = panel.querySelector('.mail')!;
   const { id } = layouts[layout];
   if (columns.id === id) return false;
+  closeReader();
   columns.id = id;
   for (const column of columns.querySelectorAll(':scope > :not(:last-child)')) column.remove();
   columns.insertAdjacentHTML('afterbegin', layouts[layout].columns().text);
-  closeReader();
   return true;
 }
 

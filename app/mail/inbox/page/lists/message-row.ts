@@ -47,7 +47,7 @@ export function flatRow(messages: readonly [InboxMessage, ...InboxMessage[]], ac
   return html`<div${attributes(own)}>
     <label class="inb-pick">${avatar({ name })}<input type="checkbox" class="chk" tabindex="-1" data-flatsel${attributes(box)} /></label>
     <span class="two">
-      <span><span class="cut">${inb ? name : `to ${name}`}</span>${ids.length > 1 && html`<span class="inb-n">${ids.length}</span>`}${labelHtml(domainOf(email), account)}<span class="num">${_inboxFmtDT(head.at)}</span></span>
+      <span><span class="cut">${inb ? name : `to ${name}`}</span>${ids.length > 1 && html`<span class="inb-n">${ids.length}</span>`}${labelHtml(domainOf(email), account)}${head.relay && html`<span class="muted sm">${head.relay}</span>`}<span class="num">${_inboxFmtDT(head.at)}</span></span>
       <span>${_inboxArrow(head)}<span class="cut grow"><span class="inb-subject">${head.subject || '(no subject)'}</span> ${head.snippet}</span>${_zvRowClipHtml(head)}${flagControl(messages.find(({ flagColor }) => flagColor) ?? head)}</span>
     </span>
     <span class="inb-acts">${actionsOf(head, ids)}</span>
@@ -72,7 +72,7 @@ export function messageCard(message: InboxMessage): Html {
         <span><span class="cut grow">${name}: ${snippet}</span>${_zvRowClipHtml(message)}${flagControl(message)}</span>
       </span>
       <span class="inb-acts">
-        ${rowAction('Set this', 'building', call('_inboxCardFile', event, id))}${rowAction('Summarize', 'sparkle', call('_inboxCardSummarize', id))}${actionsOf(message, [id])}
+        ${rowAction('Set this', 'building', call('_inboxCardFile', event, id))}${rowAction('Summarize', 'sparkle', call('_inboxSummarize', id))}${actionsOf(message, [id])}
       </span>
     </div>
     <div id="sum_${id}" class="inb-sum"></div>`;

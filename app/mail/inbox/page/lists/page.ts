@@ -77,7 +77,7 @@ function leaveSearch(): void {
 
 export async function _inboxSetBox(view: string): Promise<void> {
   const regroups = (inbox._inboxBox === 'people') !== (view === 'people');
-  const reloads = view === 'files' && layoutOfView() === 'files' || (view === 'inbox' && Boolean(inbox._inboxSearchQ));
+  const reloads = (view === 'files' && layoutOfView() === 'files') || (view === 'inbox' && Boolean(inbox._inboxSearchQ));
   Object.assign(inbox, { _inboxCurKey: '', _inboxBox: view, _inboxSel: '' });
   leaveSearch();
   if (regroups) return on.loadInboxPage();
@@ -87,7 +87,7 @@ export async function _inboxSetBox(view: string): Promise<void> {
 }
 
 /** Shows the inbox in a view, from wherever the user is; resolves once its list is drawn. */
-async function showView(view: string, key = ''): Promise<void> {
+export async function _inboxShowView(view: string, key = ''): Promise<void> {
   Object.assign(inbox, { _inboxBox: view, _inboxSel: key });
   leaveSearch();
   await (shownPanel() === 'inbox' ? on.loadInboxPage() : on.goPanel('inbox'));
@@ -95,16 +95,16 @@ async function showView(view: string, key = ''): Promise<void> {
 
 /** Goes to the flat list and opens a message there. */
 export async function _inboxShowMessage(id: string): Promise<void> {
-  await showView('inbox');
+  await _inboxShowView('inbox');
   flatList.reveal(id);
-  await neighbours._inboxOpenMsg?.(id);
+  await on._inboxOpenMsg(id);
 }
 
 /** Goes to an account's mail, in whichever view holds it. */
 export async function _inboxShowBucket(key: string): Promise<void> {
-  await showView('business', key);
+  await _inboxShowView('business', key);
   const group = inbox._inboxBuckets.find((bucket) => bucket.key === key)?.group;
-  if (inbox._inboxGroups.some(({ id }) => id === group)) await showView(`grp:${group}`, key);
+  if (inbox._inboxGroups.some(({ id }) => id === group)) await _inboxShowView(`grp:${group}`, key);
   revealBucket(key);
 }
 
@@ -132,7 +132,7 @@ export async function _inboxRunSearch(): Promise<void> {
 
 async function openFiles(key: string, docId = ''): Promise<void> {
   Object.assign(inbox, { _inboxFilesOpenKey: key, _zvFilesHighlightDoc: docId });
-  await (shownPanel() === 'inbox' ? on._inboxSetBox('files') : showView('files'));
+  await (shownPanel() === 'inbox' ? on._inboxSetBox('files') : _inboxShowView('files'));
   const row = inbox._zvFilesHighlightDoc && document.querySelector(`#panel-inbox [data-doc-id="${CSS.escape(docId)}"]`);
   inbox._zvFilesHighlightDoc = '';
   if (!row) return;

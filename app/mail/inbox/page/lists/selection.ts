@@ -5,7 +5,6 @@
 import { on } from '#core/page/handlers.ts';
 import { inbox } from '../state.ts';
 import { byId } from './frame.ts';
-import { neighbours } from './neighbours.ts';
 
 /** A list whose rows can be picked. A row is the ids of its messages, the one that heads it first. */
 export interface Pickable {
@@ -47,7 +46,10 @@ function setRows(rows: readonly (readonly string[] | undefined)[], picked: boole
 }
 
 export function pickRows(ids: readonly string[], picked: boolean): void {
-  setRows(ids.map((id) => list?.rowOf(id)), picked);
+  setRows(
+    ids.map((id) => list?.rowOf(id)),
+    picked,
+  );
   _inboxRowSelPaint();
 }
 
@@ -66,7 +68,7 @@ export async function _inboxRowClick(press: MouseEvent | KeyboardEvent, id: stri
   if (press.shiftKey || press.metaKey || press.ctrlKey) return pick(id, press.shiftKey || !isPicked(id), press.shiftKey);
   clearSelection();
   _inboxRowAnchor = id;
-  await neighbours._inboxOpenMsg?.(id);
+  await on._inboxOpenMsg(id);
 }
 
 /** A press on a card opens it, unless it landed on one of the card's own controls. */
@@ -92,7 +94,9 @@ export function showCount(bar: HTMLElement | null, labelId: string, count: numbe
   if (label) label.textContent = `${count} selected`;
 }
 
-const boxesOf = (selector: string): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>(`input[type=checkbox]${selector}`)];
+const boxesOf = (selector: string): HTMLInputElement[] => [
+  ...document.querySelectorAll<HTMLInputElement>(`input[type=checkbox]${selector}`),
+];
 const rowIdOf = (box: Element): string => box.closest<HTMLElement>('[data-rowid]')?.dataset['rowid'] ?? '';
 
 /** Takes the drawn boxes into the selection, for whoever has set them without a click. */

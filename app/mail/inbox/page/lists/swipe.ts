@@ -59,8 +59,11 @@ function layerAt({ target }: Event): HTMLElement | undefined {
   const layer = target instanceof Element ? target.closest<HTMLElement>('.zv-swipe > .zv-swipe-fg') : null;
   const kind = layer && kindOf(layer);
   if (!layer || !kind) return undefined;
-  if (layer.previousElementSibling) return layer;
-  for (const [side, edge] of [['right', 'l'], ['left', 'r']] as const) {
+  if (layer.parentElement?.querySelector('.zv-swipe-act')) return layer;
+  for (const [side, edge] of [
+    ['right', 'l'],
+    ['left', 'r'],
+  ] as const) {
     const { label, icon: key, bg } = kind[side];
     const made = html`<div class="zv-swipe-act zv-swipe-act-${edge}" style="background:${bg}"><button type="button" title="${label}">${icon(key, 's')}${label}</button></div>`;
     layer.insertAdjacentHTML('beforebegin', made.text);

@@ -1,6 +1,6 @@
 /** The conversations of the open bucket, above its people, documents and tasks. */
 import { _zvDragGuardEnd, _zvDragGuardStart } from '#core/page/drag-guard.ts';
-import { call, event } from '#core/page/handlers.ts';
+import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, iconButton } from '#core/page/kit.ts';
@@ -13,7 +13,6 @@ import { barButton, viewSwitch } from './flat-head.ts';
 import { _inboxFitHeight, byId, closeReader } from './frame.ts';
 import { _inboxFmtDT } from './loaded.ts';
 import { rowClasses } from './message-row.ts';
-import { neighbours } from './neighbours.ts';
 import { listSection } from './sections.ts';
 import { showCount } from './selection.ts';
 
@@ -36,7 +35,11 @@ function threadRow(thread: Thread<InboxMessage>, hash: string, ticked: boolean):
   };
   const act = isArchived
     ? ({ label: 'Back to inbox', icon: 'inbox', press: call('_inboxArchiveIds', thread.ids, false) } as const)
-    : ({ label: 'Archive this conversation — every message moves to Archived', icon: 'check', press: call('_inboxArchiveThread', hash) } as const);
+    : ({
+        label: 'Archive this conversation — every message moves to Archived',
+        icon: 'check',
+        press: call('_inboxArchiveThread', hash),
+      } as const);
   return html`<div class="zv-swipe" role="listitem" data-swipe-kind="inbox_thread" data-swipe-id="${hash}"><div${attributes(face)}>
     <input type="checkbox" class="chk"${attributes({ 'data-thrsel': hash, value: hash, checked: ticked, 'aria-label': `Select ${title}` })} />
     <span class="two">
@@ -48,7 +51,7 @@ function threadRow(thread: Thread<InboxMessage>, hash: string, ticked: boolean):
 }
 
 export function _inboxThreadRowClick(press: Event, hash: string): void {
-  if (!(press.target as Element).closest('input, button')) neighbours._inboxOpenThread?.(hash);
+  if (!(press.target as Element).closest('input, button')) on._inboxOpenThread(hash);
 }
 
 function selectionBar(): Html {
@@ -96,7 +99,10 @@ export function paintThreads(): void {
   for (const [hash, msgs] of rowMessages) {
     const { classList } = byId(`throw_${hash}`) ?? {};
     classList?.toggle('on', hash === inbox._inboxCurThreadHash);
-    classList?.toggle('new', msgs.some(({ unread }) => unread));
+    classList?.toggle(
+      'new',
+      msgs.some(({ unread }) => unread),
+    );
   }
 }
 
@@ -107,7 +113,7 @@ export function _inboxOpenFirstThread(): void {
   const hash = same ?? inbox._inboxThreadOrder[0] ?? inbox._inboxOneWayOrder[0] ?? [...rowMessages.keys()][0];
   if (!hash) return closeReader();
   if (hash === before) return;
-  neighbours._inboxOpenThread?.(hash);
+  on._inboxOpenThread(hash);
   if (same) byId(`throw_${hash}`)?.scrollIntoView({ block: 'center' });
 }
 

@@ -8,7 +8,7 @@ import type { InboxBucket } from '../../shared/bucket.ts';
 import { _inboxAcctPicker } from '../mailboxes/sides.ts';
 import { inbox } from '../state.ts';
 import { _inboxFitHeight, byId, fill } from './frame.ts';
-import { callNeighbour, neighbours } from './neighbours.ts';
+import { callNeighbour, hasFilesView } from './neighbours.ts';
 
 const iconsOnlyKey = 'zovira_inbox_iconsonly';
 const viewIcons: Record<string, IconKey> = { inbox: 'inbox', business: 'building', people: 'users', folders: 'folder', files: 'paperclip' };
@@ -51,7 +51,7 @@ function tabsHtml(): Html {
   return html`<div class="tabs" role="tablist" aria-label="Views of the inbox">
       ${_inboxTabBtn('inbox', 'Inbox', unread(buckets.filter((bucket) => !inFolders(bucket))))}${_inboxTabBtn('business', 'Companies')}
       ${_inboxTabBtn('people', 'People')}${_inboxTabBtn('folders', 'Folders', unread(buckets.filter(inFolders)))}
-      ${neighbours._inboxLoadFiles && _inboxTabBtn('files', 'Files')}${groups.length > 0 && html`<span class="vr"></span>`}
+      ${hasFilesView() && _inboxTabBtn('files', 'Files')}${groups.length > 0 && html`<span class="vr"></span>`}
       ${groups.map(({ id, name }) => _inboxTabBtn(`grp:${id}`, name, unread(buckets.filter(({ group }) => group === id))))}
     </div>
     ${iconButton({ label: 'New group', icon: 'plus', small: true, press: call('_inboxGroupNew', event) })}`;
@@ -68,12 +68,19 @@ export function _inboxPopOutBtn(): Html {
   return action('Pop out', 'external', call('_zvInboxWinOpen', element), title);
 }
 
-const eventsTip = 'Events — captured from your mail; highlight details in a message and right-click to save; right-click in the composer to insert';
+const eventsTip =
+  'Events — captured from your mail; highlight details in a message and right-click to save; right-click in the composer to insert';
 
 function actionsHtml(): Html {
-  const iconsOnly = { label: 'Icons only', icon: 'grid', small: true, on: _inboxTabsIconsOnly(), press: call('_inboxTabsIconsToggle') } as const;
+  const iconsOnly = {
+    label: 'Icons only',
+    icon: 'grid',
+    small: true,
+    on: _inboxTabsIconsOnly(),
+    press: call('_inboxTabsIconsToggle'),
+  } as const;
   return html`${_inboxAcctPicker()}${_inboxPopOutBtn()}
-    ${action('Compose', 'mail', callNeighbour('_inboxComposeNew'), 'New blank email, in its own window', 'btn-primary')}
+    ${action('Compose', 'mail', call('_inboxComposeNew'), 'New blank email, in its own window', 'btn-primary')}
     ${action('Refresh', 'refresh', call('loadInboxPage'), 'Refresh — reload the inbox view; no mail pull, just re-read what zovira already has')}
     ${action('Sync', 'download', call('_inboxSync'), 'Sync — pull new mail from your connected account')}
     ${action('Invite', 'calendarday', callNeighbour('_zvInviteNew'), 'New calendar invite: pick the time, add guests, send')}
@@ -111,7 +118,9 @@ export function _inboxBarAutoCompact(): void {
   const bar = byId('inbTopBar');
   if (!bar) return;
   const wraps = (): boolean => {
-    const [first = 0, ...others] = [...bar.children].filter((child) => child.checkVisibility()).map((child) => child.getBoundingClientRect().top);
+    const [first = 0, ...others] = [...bar.children]
+      .filter((child) => child.checkVisibility())
+      .map((child) => child.getBoundingClientRect().top);
     return others.some((top) => top > first + 6);
   };
   delete bar.dataset['compact'];

@@ -63,7 +63,15 @@ export async function _googleConnect(): Promise<void> {
   }
 }
 
-function feedReport({ events, errors = [], skippedRecurrences }: { events: BusyEvent[]; errors?: string[]; skippedRecurrences?: number }): string {
+function feedReport({
+  events,
+  errors = [],
+  skippedRecurrences,
+}: {
+  events: BusyEvent[];
+  errors?: string[];
+  skippedRecurrences?: number;
+}): string {
   const next = events.filter(({ start }) => Date.parse(start) > Date.now()).slice(0, 3);
   return [
     `✓ ${counted(events.length, 'event')} in the next 7 days`,

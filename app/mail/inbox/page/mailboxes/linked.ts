@@ -36,12 +36,17 @@ export async function _extraInboxPaint(): Promise<void> {
   const list = byId('extraInboxList');
   if (!list) return;
   const config = await readNow();
-  if (typeof config === 'string') return void (list.innerHTML = empty({ text: config, action: tryAgain(call('_extraInboxPaint')), alert: true }).text);
+  if (typeof config === 'string')
+    return void (list.innerHTML = empty({ text: config, action: tryAgain(call('_extraInboxPaint')), alert: true }).text);
   const primary = (config.gmailEmail || config.outlookAccount)?.trim();
   const managed = html`<span class="muted sm" title="Your main connected account, managed in the section above">managed above</span>`;
   const title = 'Unlink (already-synced mail stays)';
   const rows = (config.extraInboxes ?? []).map(({ label, email }, at) =>
-    row({ title: label || email, detail: email, actions: button({ label: '✕', small: true, press: call('_extraInboxRemove', at), more: { title, 'aria-label': title } }) }),
+    row({
+      title: label || email,
+      detail: email,
+      actions: button({ label: '✕', small: true, press: call('_extraInboxRemove', at), more: { title, 'aria-label': title } }),
+    }),
   );
   const none = empty({ text: 'No additional inboxes linked yet — add one below to sync and send from a second account.' });
   list.innerHTML = html`${primary && row({ title: 'Primary', detail: primary, actions: managed })}${rows.length ? rows : none}`.text;
@@ -65,7 +70,8 @@ export async function _extraInboxAdd(): Promise<void> {
   if (typeof config === 'string') return refuse(notSaved, config);
   const linked = config.extraInboxes ?? [];
   if (linked.some((one) => one.email.toLowerCase() === email)) return refuse('That inbox is already linked');
-  if (!(await _extraInboxSave([...linked, { id: `inb_${Date.now()}`, label: label.trim(), email, appPassword, provider: 'gmail' }]))) return;
+  if (!(await _extraInboxSave([...linked, { id: `inb_${Date.now()}`, label: label.trim(), email, appPassword, provider: 'gmail' }])))
+    return;
   for (const input of inputs) if (input) input.value = '';
   showToast({ kind: 'success', title: 'Inbox linked', msg: 'It joins the next sync.' });
 }

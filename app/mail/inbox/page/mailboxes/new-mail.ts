@@ -61,7 +61,8 @@ export async function _inboxNewMailClick(): Promise<void> {
   const [newest] = inbox._mailSideIds[shownSide()];
   const count = inbox._mailCount;
   await (newest ? on._inboxShowMessage(newest) : on.goPanel('inbox'));
-  if (count > 1) showToast({ kind: 'info', title: `${count} new emails`, msg: 'The newest is open; the others are at the top of your inbox.' });
+  if (count > 1)
+    showToast({ kind: 'info', title: `${count} new emails`, msg: 'The newest is open; the others are at the top of your inbox.' });
 }
 
 /** One window asks for all; when it closes, the next takes its place. What the sync brings, the server announces. */

@@ -2,7 +2,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/kit.ts';
-import { isAccountKey } from '../conversation/context.ts';
+import { isAccountKey } from '../../shared/bucket.ts';
 
 /** An empty text means that it is not to be had here. */
 export interface RailContext {

@@ -94,7 +94,7 @@ export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: strin
     { label: 'Write a mail', icon: 'mail', run: () => on._inboxComposeTo(email) },
     { label: 'Find on LinkedIn', icon: 'search', run: () => _zvLinkedInFind(name, org, 'person') },
   ];
-  if (contactId) entries.push({ label: 'Rename…', icon: 'pencil', run: () => neighbours._inboxRenameContact?.(contactId, name) });
+  if (contactId) entries.push({ label: 'Rename…', icon: 'pencil', run: () => on._inboxRenameContact(contactId, name) });
   if (contactId && mayMoveHere(email)) entries.push({ label: 'Move to this account', icon: 'move', run: () => moveHere(email, contactId) });
   if (contactId && on._zvUiMode() !== 'life')
     entries.push({ label: 'Enroll in a sequence…', icon: 'steps', run: () => offerSequences(anchor, contactId, name) });

@@ -14,6 +14,7 @@ import { _mailCounterparty, _zvOrgOfDomain, ownAddresses } from '../conversation
 import { neighbours } from '../conversation/neighbours.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown } from '../conversation/people.ts';
 import { fill } from '../conversation/places.ts';
+import { hasFilesView } from '../lists/neighbours.ts';
 import { inbox } from '../state.ts';
 import { _zvRailActionsHtml, _zvRailBtn } from './actions.ts';
 import { _inboxDocsColHtml, _zvRailAcctDocsHtml } from './documents.ts';
@@ -30,12 +31,8 @@ function accountHead(companyId: string, name: string): Html {
       <span><button type="button" class="cut" id="inbAcctHdrName" title="Open the company record" onclick="${call('openCompanyById', companyId)}">${name}</button></span>
       <span id="inbAcctHdrSub"></span>
     </span>
-    ${neighbours._zvDocsOpenFor && iconButton({ label: 'The account’s files', icon: 'folder', press: call('_inboxOpenAcctFiles', companyId) })}
+    ${hasFilesView() && iconButton({ label: 'The account’s files', icon: 'folder', press: call('_zvDocsOpenFor', companyId) })}
   </div><div id="inbAcctHdrChips"></div>`;
-}
-
-export function _inboxOpenAcctFiles(companyId: string): void {
-  neighbours._zvDocsOpenFor?.(companyId);
 }
 
 /** Puts an account's name, website and scores into the head that stands for it, unless the user has moved on. */

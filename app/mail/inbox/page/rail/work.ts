@@ -16,7 +16,7 @@ import { fullMoney } from '#book/records/shared/short-money.ts';
 import { activitiesFor, activityList, settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { _zvBareAddr } from '../../shared/turns/names.ts';
-import { isAccountKey } from '../conversation/context.ts';
+import { isAccountKey } from '../../shared/bucket.ts';
 import { _mailCounterparty } from '../conversation/identity.ts';
 import { neighbours } from '../conversation/neighbours.ts';
 import { type Draft, inbox } from '../state.ts';
@@ -154,5 +154,5 @@ export async function _inboxWorkAdd(kind: 'opportunity' | 'task', cid: string): 
   const borrowed = kind === 'task' ? neighbours._ddAddTask : neighbours._ddAddOpp;
   const open = inbox._inboxOpenMsgObj ?? { subject: '' };
   if (borrowed) return void (await _inboxDdCtxPush(cid).then(borrowed));
-  await (kind === 'task' ? neighbours._inboxCreateTask?.(_mailCounterparty(open), open.subject) : on._entityAddOpp('company', cid));
+  await (kind === 'task' ? on._inboxCreateTask(_mailCounterparty(open), open.subject) : on._entityAddOpp('company', cid));
 }

@@ -18,7 +18,6 @@ import {
 } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, accountOfDomain } from '../conversation/identity.ts';
 import { readerView } from '../conversation/looks.ts';
-import { neighbours } from '../conversation/neighbours.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople } from '../conversation/people.ts';
 import { fill } from '../conversation/places.ts';
 import { _inboxLoadThreadSummary } from '../conversation/summary.ts';
@@ -67,7 +66,7 @@ function show(pane: HTMLElement, hash: string, message: InboxMessage, id: string
   [_inboxCurMsgId, _inboxCurMsgFrom] = [id, message.from];
   mountReply(pane, readerView() === 'messages' && !message.mailClass ? hash : '');
   paint(pane, `${id || hash} ${readerView()}`, content);
-  if (neighbours._inboxBarMount?.(hash, id) === false) fill('inbThreadBarFallback', neighbours._inboxActionBarHtml?.(hash, id) ?? '');
+  if (!on._inboxBarMount(hash, id)) fill('inbThreadBarFallback', on._inboxActionBarHtml(hash, id));
   void _inboxThreadCompany(hash, messagesOf(hash).map(_mailCounterparty), message.subject);
   on._inboxRefreshRail(message);
   document.dispatchEvent(new CustomEvent('inbox-opened', { detail: { id, hash } }));
@@ -75,7 +74,7 @@ function show(pane: HTMLElement, hash: string, message: InboxMessage, id: string
 
 function markRead(hash: string, opened: string): void {
   const unread = messagesOf(hash).filter((message) => message.unread || message.inboxUnread);
-  if (opened !== lastRead && unread.length) neighbours._inboxMarkMsgsQuietly?.(unread.map(({ id }) => id));
+  if (opened !== lastRead && unread.length) on._inboxMarkMsgsQuietly(unread.map(({ id }) => id));
   lastRead = opened;
 }
 

@@ -72,7 +72,7 @@ export function _inboxHashKey(key: string): string {
 }
 
 /** Some programs write an id with its angle brackets, some without. */
-const bare = (id: string): string => id.replace(/[<>]/g, '');
+export const bare = (id: string): string => id.replace(/[<>]/g, '');
 
 /** Subject and other party, where both are known: all that ties a mail without usable headers to its thread. */
 function topicOf(message: Groupable): string {
@@ -82,7 +82,7 @@ function topicOf(message: Groupable): string {
 }
 
 /** Disjoint sets of the numbers below `count`. */
-function sets(count: number): { find(one: number): number; join(one: number, other: number): void } {
+export function sets(count: number): { find(one: number): number; join(one: number, other: number): void } {
   const parents = Array.from({ length: count }, (_, at) => at);
   const find = (one: number): number => {
     let at = one;

@@ -47,8 +47,12 @@ function filesOf({ attachments = [] }: Email | EmailSend, html: string): MailHtm
 export const answerMailHtml: Answered = answer(mailHtml, { id: z.string() }, ({ id }, app) => {
   const mail = (app.store.get('email', id) ?? app.store.get('email_send', id)) as (Email & EmailSend & { bodyHtml?: string }) | null;
   if (!mail) return refuse(404, 'This mail is not there any more.');
+  return shownHtml(app, mail);
+});
+
+export function shownHtml(app: App, mail: Email & EmailSend & { bodyHtml?: string }): MailHtml {
   const html = _sanitizeEmailHtml(mail.html || mail.bodyHtml || mail.plainAll || mail.body || mail.bodyText || '');
   const isCut = !mail.html && mail.plainAll?.length === longestPlain;
   const shown = withPictures(app, mail, html) + (isCut ? '<p><i>This mail goes on in your mailbox.</i></p>' : '');
   return { ok: true, files: filesOf(mail, html), html: shown, remote: /(?:src="|url\(['"]?)https?:/i.test(html) };
-});
+}

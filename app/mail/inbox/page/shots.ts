@@ -1,0 +1,8 @@
+import type { Shot } from '#core/page/shot.ts';
+
+export const shots: Shot[] = [
+  { name: 'inbox', call: ['_inboxShowBucket', 'company-1'] },
+  { name: 'inbox-flat', call: ['_inboxShowView', 'inbox'] },
+  { name: 'inbox-people', call: ['_inboxShowView', 'people'] },
+  { name: 'calendar-settings', call: ['_handleCmdNavigation', { page: 'config', tab: 'integrations', sub: 'calendar' }] },
+];

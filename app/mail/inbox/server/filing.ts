@@ -1,0 +1,97 @@
+/** Filing mail under an account by hand, and what the inbox learns from that. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
+import { newId } from '#core/shared/records.ts';
+import { filingRules } from '#mail/filing/server/door.ts';
+import { mailFiling } from '#mail/mailbox/server/door.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
+import { fileMessages, matchCompany, pinMessages, renameLabel, type Filed } from '../shared/routes.ts';
+import { domainOf } from '../shared/turns/names.ts';
+import { filingContext } from './lists.ts';
+import { changeMail, findAccount, messageIds, noAccount, noMail } from './mail.ts';
+import { placesOf } from './messages.ts';
+
+type Learned = Pick<Filed, 'learned' | 'partnerDomains' | 'alsoFiled'>;
+
+/** A new rule for a domain takes the place of its old one. */
+async function teach({ store }: App, domain: string, companyId: string, isPartner: boolean): Promise<void> {
+  const old = store.getAll('email_rule').find((rule) => rule.companyId && rule.domain?.toLowerCase() === domain);
+  await store.put('email_rule', { id: old?.id ?? newId('rule_'), domain, companyId, ...(isPartner && { kind: 'partner' }) });
+}
+
+/** Remembers the other parties of some mail. A domain where anybody has an address, or the user's own, tells no account. */
+async function remember(app: App, ids: string[], companyId: string, isPartner: boolean): Promise<Learned> {
+  const rules = app.use(filingRules);
+  const [own, partners] = [_ownMailDomains(app.loadConfig()), await rules.partnerDomains()];
+  const learned: Learned = { learned: 0, partnerDomains: [], alsoFiled: 0 };
+  for (const domain of new Set((await placesOf(app, ids)).map(({ addr }) => domainOf(addr)))) {
+    const names = [domain, _domainBrand(domain).dom];
+    if (!domain || names.some((name) => isFreeMail(name) || own.has(name))) continue;
+    if (names.some((name) => partners.has(name))) {
+      learned.partnerDomains.push(domain);
+      continue;
+    }
+    // Before the rule: once that stands, this mail no longer counts as waiting.
+    learned.alsoFiled += (await rules.fileDomain(domain, companyId)).filed;
+    await teach(app, domain, companyId, isPartner);
+    learned.learned += 1;
+  }
+  return learned;
+}
+
+async function renameAccount({ store }: App, id: string, name: string): Promise<{ name: string; unchanged: boolean } | undefined> {
+  const account = findAccount(store, id);
+  if (account && account.name !== name) await store.patch(account.table, id, { companyName: name, name });
+  return account && { name, unchanged: account.name === name };
+}
+
+const flag = z.boolean().optional();
+
+export const filingRoutes: Answered[] = [
+  answer(fileMessages, { messageIds, companyId: z.string(), learnDomain: flag, partner: flag }, async (sent, app) => {
+    const { messageIds: ids, companyId } = sent;
+    const account = findAccount(app.store, companyId);
+    if (!account) return noAccount();
+    // A pin to another account gives way to the user's newer word.
+    const { found } = await changeMail(app, ids, (mail) => mail.companyId !== companyId && { companyId, companyPinned: undefined });
+    if (!found) return noMail();
+    const isPartner = sent.partner === true || account.table === 'partner';
+    const learned = sent.learnDomain ? await remember(app, ids, companyId, isPartner) : { learned: 0, partnerDomains: [], alsoFiled: 0 };
+    return { ok: true, updated: found, ...learned };
+  }),
+  answer(pinMessages, { companyId: z.string(), msgIds: messageIds }, async ({ companyId, msgIds }, app) => {
+    const account = findAccount(app.store, companyId);
+    if (!account) return noAccount();
+    const { found } = await changeMail(app, msgIds, () => ({ companyId, companyPinned: true }));
+    return found ? { ok: true, company: account.name, count: found } : noMail();
+  }),
+  answer(
+    renameLabel,
+    { domain: z.string(), label: z.string().trim().max(80), renameCompany: z.boolean(), companyId: z.string() },
+    async (sent, app) => {
+      const [domain, { label }] = [sent.domain.trim().toLowerCase(), sent];
+      // A blank label resets the label, and never takes an account's name away.
+      const company = label && sent.renameCompany ? await renameAccount(app, sent.companyId, label) : undefined;
+      if (!domain && !company && label)
+        return refuse(400, 'This account has no mail domain to label. Tick the box to rename the account itself.');
+      const { domainLabels = {} } = await app.saveConfig(({ domainLabels: before = {} }) => {
+        const others = Object.entries(before).filter(([one]) => one !== domain);
+        return { domainLabels: Object.fromEntries(domain && label ? [...others, [domain, label]] : others) };
+      });
+      return { ok: true, domainLabels, ...(company && { company }) };
+    },
+  ),
+  answer(
+    matchCompany,
+    { from: z.string(), to: z.string(), subject: z.string(), direction: z.enum(['inbound', 'outbound']) },
+    async ({ direction, ...mail }, app) => {
+      const context = await filingContext(app);
+      const companyId = app.use(mailFiling)._mailResolveCompanyMemo({ id: '', ...mail }, direction === 'inbound' ? 'in' : 'out', context);
+      return { ok: true, companyId, companyName: context.maps.byId.get(companyId)?.name ?? '' };
+    },
+  ),
+];

@@ -1,0 +1,201 @@
+/** The inbox's lists: the buckets, a page of messages, and the accounts to file under. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, service, type Answered, type Service, type Shape } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { makeRespCache } from '#core/server/perf/resp-cache.ts';
+import { storedJson } from '#core/server/reply.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { inboxLists, mailFiling, type MailFiling } from '#mail/mailbox/server/door.ts';
+import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { folderKey, type InboxBucket } from '../shared/bucket.ts';
+import {
+  findAccounts,
+  listBuckets,
+  listMessages,
+  listRowIds,
+  todaysMail,
+  type AccountChoice,
+  type BucketList,
+  type Identities,
+  type ListQuery,
+} from '../shared/routes.ts';
+import { domainOf } from '../shared/turns/names.ts';
+import { _inboxCleanSubject } from '../shared/turns/threads.ts';
+import { slimMessages, wholeMessages } from './messages.ts';
+import { selectRows } from './select.ts';
+
+type Context = Awaited<ReturnType<MailFiling['_mailCtxCached']>>;
+export const filingContext = (app: App): Promise<Context> => app.use(mailFiling)._mailCtxCached(app.loadConfig());
+
+/** The account that a domain's mail goes to: by what the user taught, else by the account's site. */
+export function accountAt({ ruleMap, maps, ownDoms }: Context, domain: string): string {
+  const { dom } = _domainBrand(domain);
+  const id = ruleMap.get(domain) ?? ruleMap.get(dom) ?? maps.domainMap.get(domain) ?? maps.domainMap.get(dom) ?? '';
+  return !ownDoms.has(domain) && maps.byId.has(id) ? id : '';
+}
+
+function identitiesFor(app: App, context: Context, domains: Iterable<string>): Identities {
+  const { emails, domains: meDomains } = _ownMailIdentity(app.loadConfig());
+  const filed = [...new Set(domains)].map((domain) => [domain, accountAt(context, domain)] as const).filter(([, id]) => id);
+  const named = filed.map(([domain, id]) => [domain, context.maps.byId.get(id)?.name ?? '']);
+  return { meEmails: emails, meDomains, domainCompanyId: Object.fromEntries(filed), domainCompany: Object.fromEntries(named) };
+}
+
+/** So many of the newest buckets show how their last mail begins; the others its subject, which the index holds. */
+const mostPreviews = 80;
+
+async function withPreviews(app: App, buckets: InboxBucket[], acct: string, byPeople: boolean): Promise<void> {
+  const newest = new Map<string, IndexedMail>();
+  await eachInSteps(await app.use(inboxLists).mails(acct), (mail) => {
+    const key = byPeople ? mail.pty : mail.bk;
+    if (!newest.has(key)) newest.set(key, mail);
+  });
+  const read = await slimMessages(
+    app,
+    buckets.slice(0, mostPreviews).flatMap(({ key }) => newest.get(key) ?? []),
+  );
+  const beginnings = new Map(read.map(({ id, dir, snippet }) => [id, snippet && dir === 'out' ? `You: ${snippet}` : snippet]));
+  await eachInSteps(buckets, (bucket) => {
+    const mail = newest.get(bucket.key);
+    bucket.preview = beginnings.get(mail?.id ?? '') || _inboxCleanSubject(mail?.subject);
+  });
+}
+
+function emptyFolder(key: string, name: string): InboxBucket {
+  const facts = { companyId: '', url: '', partner: false, etype: '', group: '', placeKind: '', hasLogo: false };
+  return { key, name, ...facts, inCount: 0, outCount: 0, total: 0, unread: 0, lastAt: '', lastInAt: '' };
+}
+
+/** The answer as JSON in pieces: a large book has tens of thousands of buckets. */
+async function bucketListText(app: App, acct: string, byPeople: boolean): Promise<string[]> {
+  const { inboxFolders: folders = [], inboxGroups: groups = [], domainLabels = {} } = app.loadConfig();
+  const all: InboxBucket[] = await (byPeople ? app.use(inboxLists).parties(acct) : app.use(inboxLists).buckets(acct));
+  await withPreviews(app, all, acct, byPeople);
+  const folderBuckets = folders.map(({ id, name }) => all.find(({ key }) => key === folderKey(id)) ?? emptyFolder(folderKey(id), name));
+  const buckets = all.filter((bucket) => !folderBuckets.includes(bucket));
+  const rest: Omit<BucketList, 'buckets'> = {
+    ok: true,
+    folders,
+    groups,
+    folderBuckets,
+    ...identitiesFor(app, await filingContext(app), Object.keys(domainLabels)),
+  };
+  const pieces = [`${JSON.stringify(rest).slice(0, -1)},"buckets":[`];
+  const starts = Array.from({ length: Math.ceil(buckets.length / 500) }, (_, at) => at * 500);
+  await eachInSteps(starts, (from) => pieces.push((from ? ',' : '') + JSON.stringify(buckets.slice(from, from + 500)).slice(1, -1)));
+  return [...pieces, ']}'];
+}
+
+export interface Lists {
+  /** `warm` builds it anew without counting as a reader. */
+  buckets(acct: string, byPeople: boolean, warm: boolean): Promise<string[]>;
+  rows(query: ListQuery): Promise<IndexedMail[][]>;
+  /** Builds the bucket lists that are in use again, where what they were made of has changed. */
+  refresh(): void;
+}
+export const lists: Service<Lists> = service('the lists of the inbox');
+
+export function makeLists(app: App): Lists {
+  const _inboxCache = makeRespCache<string[]>({
+    db: app.store,
+    config: app.config,
+    tables: ['email', 'email_send', 'company', 'contact', 'lead', 'email_rule', 'partner'],
+    warm: (key) => buckets(...(JSON.parse(key) as [string, boolean]), true),
+  });
+  /** The list that is being scrolled through. */
+  let last: { key: string; rows: IndexedMail[][] } | undefined;
+
+  async function buckets(acct: string, byPeople: boolean, warm: boolean): Promise<string[]> {
+    const [key, stamp] = [JSON.stringify([acct, byPeople]), _inboxCache.stampNow()];
+    const kept = _inboxCache.get(key, warm);
+    const text = kept ?? (await bucketListText(app, acct, byPeople));
+    if (!kept) _inboxCache.set(key, text, stamp);
+    return text;
+  }
+  return {
+    buckets,
+    refresh: _inboxCache.refresh,
+    async rows({ offset, limit: _limit, lite: _lite, ...query }) {
+      const key = _inboxCache.stampNow() + JSON.stringify(query);
+      if (offset && last?.key === key) return last.rows;
+      const { byId } = (await filingContext(app)).maps;
+      last = { key, rows: await selectRows(app, query, (id) => byId.get(id)?.name) };
+      return last.rows;
+    },
+  };
+}
+
+const mostAccounts = 10;
+
+/** Those whose name begins with the text come first. Only the best are held, so nothing long is sorted. */
+async function accountsNamed({ maps }: Context, text: string): Promise<AccountChoice[]> {
+  const best: { rank: string; choice: AccountChoice }[] = [];
+  await eachInSteps(text ? maps.byId : [], ([id, { name, isPartner }]) => {
+    const lower = name.toLowerCase();
+    const at = lower.indexOf(text);
+    const rank = (at ? '1' : '0') + lower;
+    if (at < 0 || (best.length === mostAccounts && rank >= best.at(-1)!.rank)) return;
+    best.splice(best.findLastIndex((one) => one.rank <= rank) + 1, 0, { rank, choice: { id, name, partner: isPartner } });
+    best.length = Math.min(best.length, mostAccounts);
+  });
+  return best.map(({ choice }) => choice);
+}
+
+const text = z.string().optional();
+const one = z.coerce.number().pipe(z.literal(1)).optional();
+const count = z.coerce.number().int().min(0).optional();
+const by = z.enum(['company', 'people']).optional();
+const listQuery: Shape<ListQuery> = {
+  companyId: z.string(),
+  acct: text,
+  by,
+  lite: one,
+  tab: z.enum(['received', 'sent', 'all', 'archived']).optional(),
+  folder: text,
+  q: z.string().max(1000).optional(),
+  sort: z.enum(['date', 'sender', 'subject', 'company']).optional(),
+  reverse: one,
+  threads: one,
+  offset: count,
+  limit: count,
+};
+
+/** For a caller that names no limit. */
+const usualRows = 500;
+const idsOf = (rows: IndexedMail[][]): string[][] => rows.map((row) => row.map(({ id }) => id));
+
+export const listRoutes: Answered[] = [
+  answer(listBuckets, { acct: text, by }, async ({ acct = '', by }, app, { req }) =>
+    storedJson(await app.use(lists).buckets(acct, by === 'people', req.headers['x-zv-warm'] === '1')),
+  ),
+  answer(listMessages, listQuery, async (query, app) => {
+    const { offset = 0, limit = usualRows } = query;
+    const [all, context] = await Promise.all([app.use(lists).rows(query), filingContext(app)]);
+    const rows = all.slice(offset, offset + limit);
+    const messages = await (query.lite ? slimMessages(app, rows.flat()) : wholeMessages(app, rows.flat(), false));
+    const domains = new Set<string>();
+    await eachInSteps(messages, ({ from, to, cc }) =>
+      [from, to, cc].flatMap(_emailHeaderAddrs).forEach(({ email }) => domains.add(domainOf(email))),
+    );
+    const companies = [...new Set(messages.map(({ companyId = '' }) => companyId))].flatMap((id) => {
+      const account = context.maps.byId.get(id);
+      return account ? { id, name: account.name, partner: account.isPartner } : [];
+    });
+    return { ok: true, messages, rows: idsOf(rows), total: all.length, companies, ...identitiesFor(app, context, domains) };
+  }),
+  answer(listRowIds, listQuery, async (query, app) => {
+    const { offset = 0, limit = Infinity } = query;
+    return { ok: true, rows: idsOf((await app.use(lists).rows(query)).slice(offset, offset + limit)) };
+  }),
+  answer(findAccounts, { q: z.string().max(200) }, async ({ q }, app) => ({
+    ok: true,
+    companies: await accountsNamed(await filingContext(app), q.trim().toLowerCase()),
+  })),
+  answer(todaysMail, { acct: text }, async ({ acct }, app) => {
+    const { received, sent, unread } = await app.use(inboxLists).today(acct);
+    return { ok: true, in: received, out: sent, unread };
+  }),
+];

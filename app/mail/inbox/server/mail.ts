@@ -1,0 +1,75 @@
+/** Finding and changing stored mail, whichever of the two tables holds it. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import type { Store } from '#core/server/store.ts';
+import type { AnyMail, MailTable } from '#mail/mailbox/shared/message.ts';
+
+export interface Stored {
+  table: MailTable;
+  mail: AnyMail;
+}
+
+export const messageIds: z.ZodType<string[]> = z.array(z.string()).min(1);
+export const noMail = (): Reply => refuse(404, 'This mail is not there any more.');
+export const noAccount = (): Reply => refuse(404, 'That company is not on file any more.');
+
+export function findMail(store: Store, id: string): Stored | undefined {
+  const synced = store.get('email', id);
+  const mail = synced ?? store.get('email_send', id);
+  return mail ? { table: synced ? 'email' : 'email_send', mail } : undefined;
+}
+
+/** A company or a partner: mail is filed under either. */
+export function findAccount(store: Store, id: string): { table: 'company' | 'partner'; name: string } | undefined {
+  const company = store.get('company', id);
+  const record = company ?? store.get('partner', id);
+  return record ? { table: company ? 'company' : 'partner', name: record.companyName || record.name || '' } : undefined;
+}
+
+/** A message of the app's own also comes back from its mailbox. Lists leave that copy out, but only it can be written back. */
+async function copiesOf(store: Store, { table, mail }: Stored): Promise<string[]> {
+  const bare = table === 'email_send' && mail.messageId?.replace(/[<>]/g, '').trim();
+  const copies = bare ? await store.findAny('email', { messageId: [bare, `<${bare}>`] }) : [];
+  return copies.map(({ id }) => id);
+}
+
+/** The fields to write, or nothing to leave a mail as it is. A field that is undefined goes. */
+export type Change = (mail: AnyMail) => { [Field in keyof AnyMail]?: AnyMail[Field] | undefined } | undefined | false;
+
+export interface Changed {
+  /** How many of the ids name a mail. */
+  found: number;
+  /** How many of those were written. */
+  updated: number;
+}
+
+/** Changes messages in steps, each with its copy from the mailbox; `written` is told of every record, as it was before. */
+export async function changeMail(
+  { store }: App,
+  ids: readonly string[],
+  change: Change,
+  written?: (mail: AnyMail) => void,
+): Promise<Changed> {
+  const changed: Changed = { found: 0, updated: 0 };
+  const write = async ({ table, mail }: Stored): Promise<boolean> => {
+    const fields = change(mail);
+    if (!fields) return false;
+    await store.patch(table, mail.id, fields as Partial<AnyMail>);
+    written?.(mail);
+    return true;
+  };
+  for (const id of new Set(ids)) {
+    await pause();
+    const stored = findMail(store, id);
+    if (!stored) continue;
+    changed.found += 1;
+    if (await write(stored)) changed.updated += 1;
+    for (const copy of await copiesOf(store, stored)) {
+      const mail = store.get('email', copy);
+      if (mail) await write({ table: 'email', mail });
+    }
+  }
+  return changed;
+}

@@ -1,0 +1,148 @@
+/** The people on mail: what the book knows of them, making them contacts, and linking mail to them. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { refuse } from '#core/server/reply.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
+import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
+import { newId, type AnyRecord } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import { ownName } from '#core/shared/self.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { personName } from '#book/records/shared/record-name.ts';
+import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { AnyMail } from '#mail/mailbox/shared/message.ts';
+import { _ownMailDomains, _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { addContact, enrichPeople, linkContact, type PersonInfo } from '../shared/routes.ts';
+import { domainOf, nameFromLocal } from '../shared/turns/names.ts';
+import { accountAt, filingContext } from './lists.ts';
+import { changeMail, findAccount, findMail, messageIds, noAccount, noMail } from './mail.ts';
+
+const roster: Route<object, { people: { email: string; name?: string }[] }> = route('GET', '/api/org/roster');
+
+/** The names of the user's teammates by their address; none outside an organization. */
+async function teammates(app: App): Promise<Map<string, string>> {
+  const listed = app.answers(roster) ? await app.api(roster, {}) : { people: [] };
+  return new Map('people' in listed ? listed.people.map(({ email, name = '' }) => [email.toLowerCase(), name]) : []);
+}
+
+function named(name: string): PersonInfo {
+  const { first, last } = splitName(name);
+  return { name, firstName: first, lastName: last, title: '', phone: '', status: '', contactId: '', companyId: '', team: false };
+}
+
+/** Of several records with one address the first speaks, but whichever of them must not be mailed holds a send up. */
+function onFile({ store }: App, names: Names, email: string): PersonInfo | undefined {
+  const known = names.withAddress(email);
+  const records = known.flatMap(({ type, id }) => (store.get(type, id) as AnyRecord | null) ?? []);
+  const [record] = records;
+  if (!record) return undefined;
+  const statuses = records.map((one) => firstText(one, 'status'));
+  const name = personName(record);
+  const photo = store.get('contact_photo', record.id)?.photo || firstText(record, 'photo', 'photoUrl');
+  return {
+    name: name.includes('@') ? '' : name,
+    firstName: firstText(record, 'firstName'),
+    lastName: firstText(record, 'lastName'),
+    title: firstText(record, 'jobTitle', 'title'),
+    phone: firstText(record, 'phone', 'mobile', 'directPhone', 'workPhone'),
+    status: ['opt-out', 'inactive'].find((status) => statuses.includes(status)) ?? statuses[0] ?? '',
+    contactId: known[0]?.type === 'contact' ? record.id : '',
+    companyId: firstText(record, 'companyId', 'partnerId'),
+    team: false,
+    ...(photo && { photo }),
+  };
+}
+
+async function whoIs(app: App, emails: string[]): Promise<Record<string, PersonInfo | null>> {
+  const config = app.loadConfig();
+  const [names, team, own] = [await app.use(nameIndex)(), await teammates(app), _ownMailIdentity(config).emails];
+  const user = { ...named(ownName(config)), ...(config.avatar && { photo: config.avatar }) };
+  const people = new Map<string, PersonInfo | null>();
+  for (const email of emails.map((one) => one.trim().toLowerCase())) {
+    const teammate = team.get(email);
+    const person = onFile(app, names, email) ?? (own.includes(email) ? user : teammate === undefined ? null : named(teammate));
+    people.set(email, person && { ...person, team: team.has(email) });
+    await pause();
+  }
+  return Object.fromEntries(people);
+}
+
+/** The user's own choice counts first, then the address's domain, then the account in view. A firm that is not on file is made. */
+async function accountFor(app: App, email: string, hint: string, isChosen: boolean): Promise<string> {
+  const domain = domainOf(email);
+  const { dom, brand } = _domainBrand(domain);
+  const isOwn = _ownMailDomains(app.loadConfig()).has(dom) && !isFreeMail(dom);
+  const known = (isChosen && hint) || accountAt(await filingContext(app), domain) || (isOwn ? '' : hint);
+  if (known || isOwn || isFreeMail(dom)) return known;
+  return (await app.store.put('company', { id: newId('Comp-', 8), companyName: brand, companyUrl: dom, source: 'inbox' })).id;
+}
+
+function summaryOf({ store }: App, contact: Contact): { id: string; name: string; companyId: string; company: string } {
+  const companyId = contact.companyId || contact.partnerId || '';
+  return { id: contact.id, name: personName(contact), companyId, company: findAccount(store, companyId)?.name ?? contact.company ?? '' };
+}
+
+/** Whether a mail reports that one to this address could not be delivered. */
+function isBounceFor(mail: AnyMail, email: string): boolean {
+  const isReport = mail.isBounce || mail.dsnText || /^(?:mailer-daemon|postmaster)@/.test(firstAddress(mail.from ?? ''));
+  return Boolean(isReport && `${mail.dsnText ?? ''} ${mail.body ?? ''}`.toLowerCase().match(everyAddress)?.includes(email.toLowerCase()));
+}
+
+const newContact = {
+  email: z.string(),
+  name: z.string(),
+  companyId: z.string().optional(),
+  jobTitle: z.string().optional(),
+  explicitHint: z.boolean().optional(),
+};
+const linked = z.union([z.object({ emailIds: messageIds }), z.object({ emailId: z.string() })]).and(z.object({ contactId: z.string() }));
+
+export const peopleRoutes: Answered[] = [
+  answer(enrichPeople, { emails: z.array(z.string()).max(2000) }, async ({ emails }, app) => ({
+    ok: true,
+    people: await whoIs(app, emails),
+  })),
+  answer(addContact, newContact, async (sent, app) => {
+    const { store } = app;
+    const email = firstAddress(sent.email);
+    if (!email) return refuse(400, `“${sent.email}” is no email address.`);
+    const hint = findAccount(store, sent.companyId ?? '') ? (sent.companyId ?? '') : '';
+    if (sent.explicitHint && sent.companyId && !hint) return noAccount();
+    const existing = async (): Promise<Contact | null> =>
+      store.get('contact', (await app.use(nameIndex)()).withAddress(email).find(({ type }) => type === 'contact')?.id ?? '');
+    const accountId = (await existing()) ? '' : await accountFor(app, email, hint, sent.explicitHint === true);
+    // Asked again: a second press may have made the contact meanwhile.
+    const before = await existing();
+    if (before) return { ok: true, already: true, contact: summaryOf(app, before) };
+    const { first, last } = splitName(sent.name.trim() || nameFromLocal(email));
+    const account = findAccount(store, accountId);
+    const home = account && { company: account.name, [account.table === 'partner' ? 'partnerId' : 'companyId']: accountId };
+    const contact = await store.put('contact', {
+      id: newId('Cont-', 8),
+      firstName: first,
+      lastName: last,
+      email,
+      jobTitle: sent.jobTitle ?? '',
+      source: 'inbox',
+      ...home,
+    });
+    if (account) await store.link(accountId, contact.id);
+    return { ok: true, already: false, contact: summaryOf(app, contact) };
+  }),
+  answer(linkContact, linked, async (sent, app) => {
+    const contact = app.store.get('contact', sent.contactId);
+    if (!contact) return refuse(404, 'That contact is not on file any more.');
+    const ids = 'emailIds' in sent ? sent.emailIds : [sent.emailId];
+    const bouncedGuess = ids.some((id) => isBounceFor(findMail(app.store, id)?.mail ?? { id }, contact.email ?? ''));
+    const companyId = contact.companyId || contact.partnerId;
+    const { found } = await changeMail(app, ids, (mail) => ({ contactId: contact.id, ...(!mail.companyId && companyId && { companyId }) }));
+    if (!found) return noMail();
+    const contactEmailIsGuess = Boolean(contact.emailIsGuess || contact.emailGuessed);
+    return { ok: true, contactName: personName(contact), linkedCount: found, bouncedGuess, contactEmailIsGuess };
+  }),
+];
