@@ -6,6 +6,7 @@ import '#book/companies/page/index.ts';
 import '#book/contacts/page/index.ts';
 import '#book/deals/page/index.ts';
 import '#book/imports/page/index.ts';
+import '#book/crm-sync/page/index.ts';
 import '#book/lists/page/index.ts';
 import '#book/record-page/page/index.ts';
 import '#book/records/page/index.ts';

@@ -6,6 +6,7 @@ import { tools } from '#ai/tools/server/index.ts';
 import { backup } from '#book/backup/server/index.ts';
 import { companies } from '#book/companies/server/index.ts';
 import { contacts } from '#book/contacts/server/index.ts';
+import { crmSync } from '#book/crm-sync/server/index.ts';
 import { deals } from '#book/deals/server/index.ts';
 import { documents } from '#book/documents/server/index.ts';
 import { imports } from '#book/imports/server/index.ts';
@@ -57,6 +58,7 @@ export const features: ServerFeature[] = [
   backup,
   companies,
   contacts,
+  crmSync,
   deals,
   documents,
   imports,

@@ -5,8 +5,13 @@ export interface HubspotObject {
   properties: Record<string, string | null>;
   associations?: Record<string, { results: { id: string }[] }>;
 }
-/** A HubSpot account, its objects by type. */
+/** A HubSpot account, its objects by type. It keeps what is written to it. */
 export interface Hubspot extends StandIn {
+  /** By standard object, its properties; and the schemas of the custom ones. */
+  properties: Record<string, object[]>;
+  schemas: object[];
+  /** Off for a private app without the write scopes. */
+  mayWrite: boolean;
   objects: Record<string, HubspotObject[]>;
 }
 
@@ -15,11 +20,25 @@ export async function startHubspot(token: string, objects: Record<string, Hubspo
     { id: '11', label: 'qualified', metadata: { isClosed: 'false', probability: '0.4' } },
     { id: '12', label: 'Gewonnen', metadata: { isClosed: 'true', probability: '1.0' } },
   ];
+  const renewals = [{ id: '21', label: 'Presentation scheduled' }];
+  const objectAt = (path: string): HubspotObject | undefined =>
+    objects[path.split('/')[0] ?? '']?.find(({ id }) => path.endsWith(`/${id}`));
   const standIn = await startStandIn(
     [
-      [/^GET \/crm\/v3\/pipelines\/deals$/, () => ({ json: { results: [{ stages }] } })],
+      [/^GET \/crm\/v3\/pipelines\/deals$/, () => ({ json: { results: [{ stages }, { stages: renewals }] } })],
+      [/^GET \/crm\/v3\/properties\/(\w+)$/, (_, type) => ({ json: { results: account.properties[type] ?? [] } })],
+      [/^GET \/crm\/v3\/schemas$/, () => ({ json: { results: account.schemas } })],
+      [/^GET \/crm\/v3\/objects\/([\w-]+\/\w+)$/, (_, path) => objectAt(path) && { json: objectAt(path) }],
       [
-        /^GET \/crm\/v3\/objects\/(\w+)$/,
+        /^PATCH \/crm\/v3\/objects\/([\w-]+\/\w+)$/,
+        ({ body }, path) => {
+          if (!account.mayWrite) return { status: 403, json: { message: 'This app hasn’t been granted all required scopes' } };
+          Object.assign(objectAt(path)?.properties ?? {}, (JSON.parse(body) as HubspotObject).properties);
+          return { json: objectAt(path) };
+        },
+      ],
+      [
+        /^GET \/crm\/v3\/objects\/([\w-]+)$/,
         ({ query }, type) => {
           const [from, limit] = [Number(query.get('after') ?? 0), Number(query.get('limit'))];
           const all = objects[type] ?? [];
@@ -30,5 +49,6 @@ export async function startHubspot(token: string, objects: Record<string, Hubspo
     ],
     (asked) => (asked.token === token ? undefined : { status: 401, json: { message: 'Authentication credentials not found' } }),
   );
-  return Object.assign(standIn, { objects });
+  const account: Hubspot = Object.assign(standIn, { objects, properties: {}, schemas: [], mayWrite: true });
+  return account;
 }

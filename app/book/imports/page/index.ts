@@ -18,3 +18,17 @@ settingsCard({
   icon: 'search',
   open: async (place) => (await import('./mac/spotlight.ts')).openSpotlight(place),
 });
+settingsCard({
+  tab: 'integrations',
+  sub: 'crm',
+  label: 'HubSpot',
+  icon: 'import',
+  open: async (place) => (await import('./crm/hubspot.ts')).openHubspot(place),
+});
+settingsCard({
+  tab: 'integrations',
+  sub: 'crm',
+  label: 'Pipeline CRM',
+  icon: 'import',
+  open: async (place) => (await import('./crm/pipeline-crm.ts')).openPipelineCrm(place),
+});

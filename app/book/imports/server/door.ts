@@ -75,3 +75,9 @@ export interface ListAccounts {
   forRows(settings: RowSettings): Promise<RowCompanies>;
 }
 export const listAccounts: Service<ListAccounts> = service('accounts of a list');
+
+export interface HubspotClient {
+  /** One request with the saved token; it waits and tries again while HubSpot says that it is asked too often. */
+  send(path: string, method?: string, body?: object): Promise<Response>;
+}
+export const hubspotClient: Service<HubspotClient> = service('HubSpot');

@@ -1,9 +1,10 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { readImportProgress } from '../shared/import-progress.ts';
 import { makeRowCompanies } from './accounts/company-for-row.ts';
-import { importLog, importProgress, listAccounts, recordImports } from './door.ts';
+import { hubspotClient, importLog, importProgress, listAccounts, recordImports } from './door.ts';
 import { answerAccounts } from './accounts/answer-accounts.ts';
 import { answerHubspot } from './hubspot/answer-hubspot.ts';
+import { makeHubspotClient } from './hubspot/client.ts';
 import { answerImportLog, makeImportLog } from './import-log.ts';
 import { makeImportProgress } from './import-progress.ts';
 import { answerPipeline, pipelineJob } from './pipeline-crm/answer-pipeline.ts';
@@ -20,6 +21,7 @@ export const imports: ServerFeature = {
     provide(importProgress, makeImportProgress),
     provide(importLog, makeImportLog),
     provide(recordImports, (app) => ({ take: (given) => takeRows(app, given) })),
+    provide(hubspotClient, makeHubspotClient),
     provide(workerRuns, makeRuns),
     provide(pipelineJob, makePipelineJob),
     provide(listAccounts, (app) => ({ forRows: (settings) => makeRowCompanies(app, settings) })),

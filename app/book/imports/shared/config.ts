@@ -9,7 +9,7 @@ declare module '#core/shared/config.ts' {
     /** The user's own choice of fields; an object without a list uses the default one. */
     sfFieldMap: Partial<Record<SalesforceObject, Partial<FieldPair>[]>>;
     sfOAuth: SignIn & { instanceUrl?: string };
-    dynOAuth: SignIn;
+    dynOAuth: SignIn & { account?: string };
     pipelineCrmToken: string;
     pipelineCrmAppKey: string;
     apolloApiKey: string;

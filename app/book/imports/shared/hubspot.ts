@@ -1,9 +1,9 @@
 import { route, type Route } from '#core/shared/route.ts';
 
-const hubspotKinds = ['companies', 'contacts', 'deals'] as const;
+export const hubspotKinds = ['companies', 'contacts', 'deals'] as const;
 export type HubspotKind = (typeof hubspotKinds)[number];
-/** What a run made, and what it found on file and left as it was. */
-export type HubspotReport = { [Kind in HubspotKind]: { created: number; matched: number } };
+/** What a run made, and what it found on file and left as it was. `cut`: HubSpot has more than one run reads. */
+export type HubspotReport = { [Kind in HubspotKind]: { created: number; matched: number; cut?: boolean } };
 
 /** Tries the saved token. */
 export const hubspotTest: Route<object, { ok: true }> = route('GET', '/api/hubspot/test');

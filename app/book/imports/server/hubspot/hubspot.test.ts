@@ -54,7 +54,8 @@ test('an account comes in once, its people and deals under their companies; what
 
 test('a run reads thirty pages, and a token that is refused is told in a sentence', async () => {
   const { app, hubspot } = await connect({ contacts: Array.from({ length: 3050 }, (_, at) => ({ id: String(at), properties: {} })) });
-  expect(await makeHubspot(app).page('contacts', 'email', 'companies')).toHaveLength(3000);
+  const { found, cut } = await makeHubspot(app).page('contacts', 'email', 'companies');
+  expect([found.length, cut]).toEqual([3000, true]);
   expect(hubspot.received.at(-1)?.query.toString()).toBe('limit=100&properties=email&associations=companies&after=2900');
   expect(await app.api(hubspotTest, {})).toEqual({ ok: true });
   await app.saveConfig({ hubspotToken: 'old' });

@@ -103,11 +103,11 @@ export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?
   for (const name of Object.keys(report) as HubspotKind[]) {
     if (!what[name]) continue;
     const kind = kinds[name];
-    const objects = await hubspot.page(name, Object.keys(kind.fields).join(','), kind.associations);
+    const { found: objects, cut } = await hubspot.page(name, Object.keys(kind.fields).join(','), kind.associations);
     const rows = objects.map((object) => rowOf(object, kind, known, stages));
     const taken = await app.use(recordImports).take({ type: kind.type, matchKey: kind.matchKey, rows, onFile: 'keep' });
     for (const [at, { id }] of objects.entries()) known.set(`${name} ${id}`, { id: taken.ids[at]!, name: rows[at]!['companyName'] ?? '' });
-    report[name] = { created: taken.summary.created, matched: taken.summary.duplicate + taken.summary.updated };
+    report[name] = { created: taken.summary.created, matched: taken.summary.duplicate + taken.summary.updated, ...(cut && { cut }) };
     items.push(...taken.items);
   }
   const count = (outcome: ImportItem['outcome']): number => items.filter((item) => item.outcome === outcome).length;

@@ -24,14 +24,24 @@ const dynamics: OutsideSignIn = {
   provider: 'dynamics',
   name: 'Dynamics',
   async finish(app, code, verifier) {
-    const { refresh_token: refreshToken = '' } = await exchange(app, code, verifier, dynamicsScopes(app));
-    await app.saveConfig({ dynOAuth: { refreshToken, clientId: _outlookClientId(app.loadConfig()) } });
+    const { refresh_token: refreshToken = '', id_token = '' } = await exchange(app, code, verifier, dynamicsScopes(app));
+    await app.saveConfig({ dynOAuth: { refreshToken, clientId: _outlookClientId(app.loadConfig()), account: nameIn(id_token) } });
   },
 };
 
+/** Who signed in, only to be shown. */
+function nameIn(idToken: string): string {
+  try {
+    const claims = JSON.parse(Buffer.from(idToken.split('.')[1] ?? '', 'base64url').toString()) as Record<string, string>;
+    return claims['preferred_username'] ?? claims['name'] ?? '';
+  } catch {
+    return '';
+  }
+}
+
 /** The list of the environments that an account can reach; each environment's own token follows from this sign-in. */
 function dynamicsScopes(app: App): string {
-  return `${new URL(address(app.loadConfig(), 'dynamicsDiscoveryUrl')).origin}/user_impersonation openid offline_access`;
+  return `${new URL(address(app.loadConfig(), 'dynamicsDiscoveryUrl')).origin}/user_impersonation openid profile offline_access`;
 }
 
 async function exchange(app: App, code: string, verifier: string, scope: string): Promise<TokenAnswer> {

@@ -56,14 +56,14 @@ export type DynamicsToken = (config: Config | undefined, environmentUrl: string)
 export function makeDynamicsToken(app: App): DynamicsToken {
   const cache = new Map<string, { accessToken: string; expiresAt: number }>();
   return async function _dynToken(config = app.loadConfig(), environmentUrl) {
-    const { refreshToken, clientId } = config.dynOAuth ?? {};
+    const { refreshToken, clientId, account } = config.dynOAuth ?? {};
     if (!refreshToken) throw new Error('Dynamics is not connected -- sign in from Settings -> Migrate & sync');
     const environment = environmentUrl.replace(/\/+$/, '');
-    const usable = usableToken(cache.get(environment) ?? {}, app.now());
+    const usable = usableToken(cache.get(`${account} ${environment}`) ?? {}, app.now());
     if (usable) return usable;
     const answer = await refresh(app, config, refreshToken, clientId, `${environment}/user_impersonation offline_access`);
     const { access_token: accessToken = '', refresh_token: renewed } = answer;
-    cache.set(environment, { accessToken, expiresAt: expiryOf(answer, app.now()) });
+    cache.set(`${account} ${environment}`, { accessToken, expiresAt: expiryOf(answer, app.now()) });
     if (renewed && renewed !== refreshToken) await keepTokens(app, 'dynOAuth', refreshToken, { refreshToken: renewed }).catch(() => {});
     return accessToken;
   };

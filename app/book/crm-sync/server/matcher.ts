@@ -1,0 +1,40 @@
+import { LargeMap } from '#core/server/large-map.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Store } from '#core/server/store.ts';
+import type { TableName } from '#core/shared/records.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
+import { normalForm } from '../shared/plan.ts';
+
+const read = {
+  company: ['companyUrl', 'url', 'website', 'domain', 'companyName', 'name'],
+  person: ['email'],
+  other: ['name', 'title', 'label', 'companyId'],
+};
+
+/** What a record is recognised by, the surest first. */
+function keysOf(kind: keyof typeof read, record: object): string[] {
+  const key = (mark: string, value: string, more = ''): string[] => (value ? [`${mark}:${value}${more}`] : []);
+  if (kind === 'person') return key('e', comparable(firstText(record, 'email')));
+  if (kind === 'other') return key('n', normalForm(firstText(record, 'name', 'title', 'label')), `|${firstText(record, 'companyId')}`);
+  const site = websiteOf({ url: firstText(record, 'companyUrl', 'url', 'website', 'domain') });
+  return [...key('d', site), ...key('n', normalForm(firstText(record, 'companyName', 'name')))];
+}
+
+/** Finds the record on file that an incoming one is; of two with the same key, the first. `isFree` rules some out. */
+export async function matcher(
+  store: Store,
+  type: TableName,
+  isFree: (id: string) => boolean,
+): Promise<(incoming: object) => string | undefined> {
+  const kind = type === 'company' ? 'company' : type === 'contact' || type === 'lead' ? 'person' : 'other';
+  const firsts = new LargeMap<string>();
+  await eachInSteps(await store.findLiteSoon(type, read[kind]), (row) => {
+    for (const key of keysOf(kind, row)) if (!firsts.has(key)) firsts.set(key, row.id);
+  });
+  return (incoming) =>
+    keysOf(kind, incoming)
+      .flatMap((key) => firsts.get(key) ?? [])
+      .find(isFree);
+}

@@ -1,0 +1,214 @@
+/** Reads another system's records into the book: each is found or made, and what changed on both sides is decided. */
+import { isDeepStrictEqual } from 'node:util';
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { fieldFormats } from '#book/records/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { stageOf } from '../shared/plan.ts';
+import type { ObjectMap, Pair, RunSummary, SyncLink, SyncMap, Values } from '../shared/sync.ts';
+import type { Adapter, SourceRow } from './adapters/adapter.ts';
+import { matcher } from './matcher.ts';
+import { isSame, linkId, linksOf, queue, withdraw } from './outbox.ts';
+
+const idPrefixes: Record<string, string> = { company: 'Comp-', contact: 'Cont-', opportunity: 'Op-', lead: 'Lead-' };
+/** A system that refuses every record would fill the summary. */
+const mostErrors = 50;
+
+type Match = Awaited<ReturnType<typeof matcher>>;
+
+/** Runs a write on behalf of a system, so that it is not queued to go back there. */
+export type WriteFrom = <Result>(system: string, write: () => Result) => Result;
+
+/** A source's value in the form in which the app stores it. */
+export function ownValue({ use }: App, { ztype, fields, types }: ObjectMap, source: string, value: unknown): unknown {
+  const key = fields[source] ?? '';
+  if (value === null || value === undefined || value === '') return '';
+  if (ztype === 'opportunity' && key === 'stage') return stageOf(value);
+  if (types[source] === 'date') return String(value).slice(0, 10);
+  return Array.isArray(value) ? value : use(fieldFormats)._fieldFmtNormValueFor(ztype, key, value);
+}
+
+export class Pass {
+  readonly summary: RunSummary = { created: 0, matched: 0, updated: 0, linked: 0, fieldsMade: 0, typesMade: [], conflicts: 0, errors: [] };
+  /** References to records that had not come yet. */
+  private readonly waiting: { id: string; references: Values }[] = [];
+  private readonly app: App;
+  private readonly adapter: Adapter;
+  private readonly map: SyncMap;
+  private readonly writeFrom: WriteFrom;
+
+  constructor(app: App, adapter: Adapter, map: SyncMap, writeFrom: WriteFrom) {
+    [this.app, this.adapter, this.map, this.writeFrom] = [app, adapter, map, writeFrom];
+  }
+
+  /** Every page of every object. Accounts come first: the others are matched within theirs. */
+  async readAll(): Promise<void> {
+    const objects = Object.entries(this.map.objects).toSorted(
+      ([, a], [, b]) => Number(b.ztype === 'company') - Number(a.ztype === 'company'),
+    );
+    for (const [name, object] of objects) await this.readObject(name, object).catch((error: unknown) => this.note(name, error));
+    for (const { id, references } of this.waiting.splice(0)) {
+      await pause();
+      await this.linkReferences(id, references);
+    }
+  }
+
+  note(where: string, error: unknown): void {
+    if (this.summary.errors.length < mostErrors) this.summary.errors.push(`${where}: ${reasonOf(error)}`);
+  }
+
+  private async readObject(name: string, { ztype }: ObjectMap): Promise<void> {
+    const isFree = (id: string): boolean => !linksOf(this.app, ztype, id).some(({ system }) => system === this.adapter.id);
+    const match = await matcher(this.app.store, tableName(ztype), isFree);
+    let cursor: string | null = null;
+    do {
+      const page: Awaited<ReturnType<Adapter['list']>> = await this.adapter.list(this.app.loadConfig(), name, { cursor });
+      for (const row of page.rows) {
+        await pause();
+        await this.take(name, row, match).catch((error: unknown) => this.note(`${name} ${row.id}`, error));
+      }
+      cursor = page.next;
+    } while (cursor);
+  }
+
+  /** Brings one record in step. Between reading the book and writing to it nothing is awaited. */
+  async take(name: string, row: SourceRow, match?: Match): Promise<void> {
+    const { store } = this.app;
+    const object = this.map.objects[name];
+    if (!object) return;
+    const type = tableName(object.ztype);
+    const place = { system: this.adapter.id, object: name, extId: row.id };
+    const link = store.get('sync_link', linkId(place));
+    const theirs = this.valuesOf(object, row);
+    const linked = link && store.get(type, link.zid);
+    const found = linked ?? store.get(type, match?.(theirs) ?? '');
+    // What the user deleted here does not come back.
+    if (link && !found) return;
+    const pair = { ...place, ztype: object.ztype, zid: found?.id ?? newId(idPrefixes[type] ?? `${type}-`, 6) };
+    if (!found) await this.create(pair, type, theirs);
+    else await this.reconcile(pair, type, object, found, linked ? link : null, theirs);
+    const references = Object.fromEntries(Object.entries(row.fields).filter(([source]) => source in object.references));
+    if (!(await this.linkReferences(linkId(pair), references))) this.waiting.push({ id: linkId(pair), references });
+  }
+
+  private recordOf(object: string, extId: unknown): SyncLink | null {
+    return extId ? this.app.store.get('sync_link', linkId({ system: this.adapter.id, object, extId: String(extId) })) : null;
+  }
+
+  /** A row under the app's keys; its first reference to an account is its company. */
+  private valuesOf(object: ObjectMap, { fields }: SourceRow): Values {
+    const carried = Object.entries(object.fields).filter(([source]) => source in fields);
+    const values = Object.fromEntries(carried.map(([source, key]) => [key, ownValue(this.app, object, source, fields[source])]));
+    const accounts = Object.entries(object.references).flatMap(([source, refTo]) => this.recordOf(refTo, fields[source]) ?? []);
+    const account =
+      object.ztype !== 'company' && this.app.store.get('company', accounts.find(({ ztype }) => ztype === 'company')?.zid ?? '');
+    if (!account) return values;
+    delete values['company'];
+    return { ...values, companyId: account.id };
+  }
+
+  private write(type: TableName, record: AnyRecord, change: Values): Promise<AnyRecord> {
+    const { store } = this.app;
+    const account = store.get('company', String(change['companyId'] ?? ''));
+    if (account) this.summary.linked += 1;
+    const written = { ...record, ...change, ...(account && { company: firstText(account, 'companyName', 'name') }) };
+    return this.writeFrom(this.adapter.id, () => store.put(type, written, { actor: 'sync', reason: `from ${this.adapter.label}` }));
+  }
+
+  private async create(pair: Pair, type: TableName, theirs: Values): Promise<void> {
+    const given = Object.fromEntries(Object.entries(theirs).filter(([, value]) => !isSame(value, '')));
+    const saving = this.write(type, { id: pair.zid, source: this.adapter.label }, given);
+    const stored = this.app.store.get(type, pair.zid);
+    await Promise.all([saving, stored && this.remember(pair, null, theirs, stored)]);
+    this.summary.created += 1;
+  }
+
+  private async reconcile(
+    pair: Pair,
+    type: TableName,
+    object: ObjectMap,
+    ours: AnyRecord,
+    link: SyncLink | null,
+    theirs: Values,
+  ): Promise<void> {
+    const { store, now } = this.app;
+    const { vals = {}, readsAs = {} } = link ?? {};
+    const news = Object.entries(theirs).filter(
+      ([key, value]) => !isSame(value, vals[key]) && !(key in readsAs && isSame(value, readsAs[key])),
+    );
+    const [taken, kept]: [Values, Values] = [{}, {}];
+    const writes: unknown[] = [];
+    for (const [key, value] of news.filter(([key, value]) => !isSame(value, ours[key]))) {
+      const isConflict = !isSame(ours[key], vals[key]);
+      const side = isConflict ? (object.authority[key] ?? 'source') : 'source';
+      if (side === 'source') taken[key] = value;
+      else kept[key] = ours[key] ?? null;
+      if (!isConflict) continue;
+      const conflict = { ztype: pair.ztype, zid: pair.zid, field: key, ours: ours[key] ?? '', theirs: value, kept: side };
+      writes.push(store.put('sync_conflict', { id: newId('Conflict-', 6), at: new Date(now()).toISOString(), ...conflict }));
+      this.summary.conflicts += 1;
+    }
+    if (!link) this.summary.matched += 1;
+    if (Object.keys(taken).length) {
+      const saving = this.write(type, ours, taken);
+      // A write that failed must not count as an exchange.
+      if (isDeepStrictEqual(store.get(type, pair.zid), ours)) await saving;
+      writes.push(
+        saving,
+        withdraw(
+          this.app,
+          pair,
+          Object.keys(object.fields).filter((source) => (object.fields[source] ?? '') in taken),
+        ),
+      );
+      this.summary.updated += 1;
+    }
+    if (this.map.push && link) writes.push(queue(this.app, pair, this.map, kept));
+    const stored = { ...store.get(type, pair.zid), ...Object.fromEntries(Object.keys(kept).map((key) => [key, theirs[key]])) };
+    if (news.length || !link) writes.push(this.remember(pair, link, Object.fromEntries(news), stored));
+    await Promise.all(writes);
+  }
+
+  private remember(pair: Pair, link: SyncLink | null, theirs: Values, ours: Values): Promise<unknown> {
+    return rememberExchange(this.app, { ...link, ...pair }, theirs, ours);
+  }
+
+  /** Links a record to those that its references name, and lets go of those they named before. False while one has not come. */
+  private async linkReferences(id: string, references: Values): Promise<boolean> {
+    const { store } = this.app;
+    const link = store.get('sync_link', id);
+    if (!link) return true;
+    const refs = { ...link.refs };
+    let isWhole = true;
+    for (const [source, extId] of Object.entries(references)) {
+      const target = this.recordOf(this.map.objects[link.object]?.references[source] ?? '', extId);
+      const before = refs[source];
+      if (extId && !target) isWhole = false;
+      // The account of a person or a deal stands in the record itself.
+      else if (target?.zid === before || (target?.ztype === 'company' && /^(?:contact|lead|opportunity)$/.test(link.ztype))) continue;
+      else {
+        delete refs[source];
+        if (before && !Object.values(refs).includes(before)) await store.unlink(link.zid, before);
+        if (!target) continue;
+        refs[source] = target.zid;
+        await store.link(link.zid, target.zid);
+        if (target.ztype !== 'company' || link.ztype === 'company') this.summary.linked += 1;
+      }
+    }
+    if (!isDeepStrictEqual(refs, link.refs ?? {})) await store.patch('sync_link', id, { refs });
+    return isWhole;
+  }
+}
+
+/** Notes that both sides agree on the keys of `theirs`, each side in its own form. */
+export function rememberExchange({ store, now }: App, link: Pair & Partial<SyncLink>, theirs: Values, ours: Values): Promise<unknown> {
+  const [vals, readsAs] = [{ ...link.vals }, { ...link.readsAs }];
+  for (const [key, value] of Object.entries(theirs)) {
+    vals[key] = ours[key] ?? '';
+    if (isSame(value, vals[key])) delete readsAs[key];
+    else readsAs[key] = value;
+  }
+  return store.put('sync_link', { ...link, id: linkId(link), vals, readsAs, syncedAt: new Date(now()).toISOString() });
+}

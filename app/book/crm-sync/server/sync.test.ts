@@ -1,0 +1,250 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { Config } from '#core/shared/config.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { startDataverse } from '../../../../services/stand-ins/dataverse.ts';
+import { startHubspot } from '../../../../services/stand-ins/hubspot.ts';
+import { startSalesforce, type SalesforceObject } from '../../../../services/stand-ins/salesforce.ts';
+import type { PlanEdits } from '../shared/plan.ts';
+import { dynamicsEnvironment, syncApply, syncPlan, syncPrefs, syncStatus, type RunSummary } from '../shared/sync.ts';
+import { _syncCore } from './index.ts';
+
+async function started(config: Config, dataDir?: string): Promise<TestApp> {
+  const app = await startTestApp(features, dataDir ? { dataDir } : {});
+  if (!dataDir) onTestFinished(() => app.close());
+  await app.saveConfig(config);
+  return app;
+}
+
+async function bringOver(app: TestApp, system: string, edits: PlanEdits = {}): Promise<RunSummary> {
+  const planned = await app.api(syncPlan, { system });
+  const applied = planned.ok ? await app.api(syncApply, { planId: planned.plan.id, edits }) : planned;
+  if (!applied.ok) throw new Error(applied.error);
+  await app.api(syncPrefs, { system, push: true, pull: 'manual' });
+  return applied.run;
+}
+
+const first = (app: TestApp, type: string): AnyRecord => app.store.getAll(tableName(type))[0]!;
+const nothing = { created: 0, matched: 0, updated: 0, linked: 0, fieldsMade: 0, typesMade: [], conflicts: 0, errors: [] };
+
+async function salesforceOrg() {
+  const text = (name: string, label = name) => ({ name, label, type: 'string' });
+  const lookup = (name: string, to: string) => ({ name, type: 'reference', referenceTo: [to] });
+  const choices = (...labels: string[]) => labels.map((label) => ({ label, value: label.toUpperCase() }));
+  const object = (label: string, fields: SalesforceObject['fields'], records: SalesforceObject['records']): SalesforceObject => ({
+    label,
+    labelPlural: `${label}s`,
+    fields: [{ name: 'Id', type: 'id' }, ...fields],
+    records,
+  });
+  const harlow = {
+    Id: 'A1',
+    Name: 'Harlow & Sons',
+    Website: 'https://www.harlow.example/about',
+    Phone: '5035550100',
+    Tier__c: 'GOLD',
+    Secret__c: 'x',
+    ParentId: 'A3',
+  };
+  const deal = { Id: 'O1', Name: 'Loggers', Amount: 5000 as number | null, StageName: 'PRICE QUOTE', AccountId: 'A1' };
+  const org = await startSalesforce({
+    Account: object(
+      'Account',
+      [
+        text('Name'),
+        text('Website'),
+        text('Phone'),
+        text('Secret__c', 'Secret'),
+        { name: 'Tier__c', label: 'Tier', type: 'picklist', picklistValues: choices('Gold', 'Silver') },
+        lookup('ParentId', 'Account'),
+        lookup('OwnerId', 'User'),
+      ],
+      [harlow, { Id: 'A2', Name: 'Orme' }, { Id: 'A3', Name: 'ORME' }],
+    ),
+    Contact: object(
+      'Contact',
+      [text('FirstName'), text('LastName'), text('Email'), lookup('AccountId', 'Account')],
+      [{ Id: 'C1', FirstName: 'Ann', LastName: 'Lee', Email: 'Ann@harlow.example', AccountId: 'A1' }],
+    ),
+    Opportunity: object(
+      'Opportunity',
+      [
+        text('Name'),
+        { name: 'Amount', type: 'currency' },
+        { name: 'StageName', type: 'picklist', picklistValues: choices('Price quote', 'Contract sent') },
+        lookup('AccountId', 'Account'),
+      ],
+      [deal],
+    ),
+    Vessel__c: object(
+      'Vessel',
+      [
+        text('Name', 'Vessel Name'),
+        { name: 'Gear__c', label: 'Gear', type: 'multipicklist', picklistValues: choices('Net', 'Line') },
+        lookup('Skipper__c', 'Contact'),
+      ],
+      [{ Id: 'V1', Name: 'Tern', Gear__c: 'NET;LINE', Skipper__c: 'C1' }],
+    ),
+  });
+  onTestFinished(() => org.close());
+  const config = { sfLoginHost: org.url, sfOAuth: { refreshToken: 'refresh', accessToken: 'access-1', instanceUrl: org.url } };
+  return { org, config, harlow, deal };
+}
+
+test('an org comes over with its custom object and links; the dry run and a second run write nothing', async () => {
+  const { org, config } = await salesforceOrg();
+  const app = await started(config);
+  await app.store.put('company', { id: 'own', companyName: 'Orme' });
+  const audited = (): number => app.store.count(tableName('audit_log'));
+  const before = audited();
+  expect(await app.api(syncPlan, { system: 'salesforce' })).toMatchObject({ ok: true });
+  expect(audited()).toBe(before);
+
+  org.endToken();
+  const run = await bringOver(app, 'salesforce', { 'Account.Secret__c': { action: 'skip' } });
+  expect(run).toEqual({ ...nothing, created: 5, matched: 1, linked: 4, fieldsMade: 2, typesMade: ['Vessels'] });
+  const [, harlow, parent] = app.store.getAll('company');
+  expect(harlow).toMatchObject({ companyName: 'Harlow & Sons', tier: 'Gold' });
+  expect(harlow).not.toHaveProperty('secret');
+  expect(app.store.getLinked(harlow!.id)).toContain(parent!.id);
+  expect(first(app, 'opportunity')).toMatchObject({ stage: 'Proposal', amount: 5000, companyId: harlow!.id, company: 'Harlow & Sons' });
+  expect(first(app, 'vessel')).toMatchObject({ name: 'Tern', gear: ['Net', 'Line'] });
+  expect(app.store.getLinked(first(app, 'vessel').id)).toEqual([first(app, 'contact').id]);
+
+  await app.store.remove('contact', first(app, 'contact').id);
+  const written = audited();
+  expect(await bringOver(app, 'salesforce')).toEqual(nothing);
+  expect(audited()).toBe(written);
+  expect(org.received.filter(({ method }) => method === 'PATCH')).toEqual([]);
+});
+
+test.for(['pull', 'push'])(
+  'changed on both sides, the source keeps the amount and the app the phone, when the %s comes first',
+  async (pass) => {
+    const { config, harlow, deal } = await salesforceOrg();
+    const app = await started(config);
+    await bringOver(app, 'salesforce');
+    await app.store.patch('opportunity', first(app, 'opportunity').id, { amount: 6000 });
+    await app.store.patch('company', first(app, 'company').id, { companyPhone: '5035550111' });
+    [deal.Amount, harlow.Phone] = [7000, '5035550122'];
+    if (pass === 'pull') await bringOver(app, 'salesforce');
+    await app.use(_syncCore).drain();
+    expect(await bringOver(app, 'salesforce')).toEqual(nothing);
+    expect([deal.Amount, first(app, 'opportunity')['amount']]).toEqual([7000, 7000]);
+    expect([harlow.Phone, first(app, 'company')['companyPhone']]).toEqual(['5035550111', '5035550111']);
+    const { conflicts } = app.use(_syncCore).status();
+    expect(conflicts.map(({ field, kept }) => `${field} ${kept}`).toSorted()).toEqual(['amount source', 'companyPhone local']);
+  },
+);
+
+test('an edit made while its record is being sent arrives too, and one that could not be sent is not undone', async () => {
+  const { org, config, deal } = await salesforceOrg();
+  const app = await started(config);
+  await bringOver(app, 'salesforce');
+  const { id } = first(app, 'opportunity');
+  await app.store.patch('opportunity', id, { name: 'Ten loggers', stage: 'Customer Commit' });
+  org.whilePatching = () => app.store.patch('opportunity', id, { amount: '' });
+  await app.use(_syncCore).drain();
+  await app.use(_syncCore).drain();
+  expect(deal).toMatchObject({ Name: 'Ten loggers', Amount: null, StageName: 'PRICE QUOTE' });
+  await bringOver(app, 'salesforce');
+  expect(first(app, 'opportunity')['stage']).toBe('Customer Commit');
+});
+
+test('with the CRM down the queue waits ever longer, survives a restart, and empties when it is back', async () => {
+  const { org, config, harlow } = await salesforceOrg();
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-sync-'));
+  let app = await started(config, dataDir);
+  onTestFinished(() => app.close().then(() => rmSync(dataDir, { recursive: true })));
+  await bringOver(app, 'salesforce');
+  await app.store.patch(tableName('company'), first(app, 'company').id, { tier: 'silver' });
+  org.isDown = true;
+  const drainAfter = (minutes: number): Promise<unknown> => ((app.now = () => Date.now() + minutes * 60_000), app.use(_syncCore).drain());
+  expect([await drainAfter(0), await drainAfter(3), await drainAfter(5)]).toMatchObject([{ retry: 1 }, { retry: 0 }, { retry: 1 }]);
+  expect(first(app, 'sync_outbox')).toMatchObject({ tries: 2, error: 'Salesforce 503: Down for maintenance' });
+  await app.close();
+  app = await started({}, dataDir);
+  org.isDown = false;
+  expect(await drainAfter(22)).toEqual({ sent: 1, failed: 0, retry: 0 });
+  expect([harlow.Tier__c, await app.api(syncStatus, {})]).toMatchObject(['SILVER', { outbox: { sent: 1 } }]);
+});
+
+test('a Dynamics deal keeps a stage that only reads back otherwise, and is lost by its action, with the reason', async () => {
+  const deal = { opportunityid: 'o1', name: 'Loggers', estimatedvalue: 900, salesstage: 1, statecode: 0, _customerid_value: 'a3' };
+  const dataverse = await startDataverse({
+    account: {
+      set: 'accounts',
+      columns: { name: 'String', ownerid: 'Owner' },
+      rows: ['a1', 'a2', 'a3'].map((id) => ({ accountid: id, name: `Firm ${id}` })),
+    },
+    opportunity: {
+      set: 'opportunities',
+      columns: {
+        name: 'String',
+        estimatedvalue: 'Money',
+        salesstage: ['Qualify', 'Develop', 'Propose', 'Close'],
+        statecode: 'State',
+        customerid: '>account',
+      },
+      rows: [deal],
+    },
+  });
+  onTestFinished(() => dataverse.close());
+  const app = await started({
+    microsoftSignInUrl: dataverse.url,
+    dynamicsDiscoveryUrl: `${dataverse.url}/discovery`,
+    dynOAuth: { refreshToken: 'refresh' },
+  });
+  expect(await app.api(syncPlan, { system: 'dynamics' })).toEqual({ ok: false, error: 'pick your Dynamics environment first' });
+  expect(await app.api(dynamicsEnvironment, { url: 'https://elsewhere.example', name: '' })).toMatchObject({ ok: false });
+  await app.api(dynamicsEnvironment, { url: dataverse.url, name: 'Sales' });
+  await bringOver(app, 'dynamics');
+  const { id, ...brought } = first(app, 'opportunity');
+  expect(brought).toMatchObject({ stage: 'Qualified', amount: 900, company: 'Firm a3' });
+
+  await app.store.patch('opportunity', id, { stage: 'Customer Commit' });
+  await app.use(_syncCore).drain();
+  await bringOver(app, 'dynamics');
+  expect([deal.salesstage, first(app, 'opportunity')['stage']]).toEqual([3, 'Customer Commit']);
+  await app.store.patch('opportunity', id, { stage: 'Closed Lost', lostReason: 'Too dear' });
+  await app.use(_syncCore).drain();
+  expect(dataverse.closed).toMatchObject([{ outcome: 'Lose', description: 'Too dear' }]);
+
+  deal.statecode = 0;
+  await app.api(syncPrefs, { system: 'dynamics', push: true, pull: 'hourly' });
+  app.now = () => Date.now() + 3_600_000;
+  await app.use(_syncCore).pullDue();
+  expect([first(app, 'opportunity')['stage'], app.use(_syncCore).status().outbox]).toEqual(['Negotiation', { sent: 1 }]);
+});
+
+test('HubSpot gives stages of any pipeline and custom objects, and says which scope a refused write lacks', async () => {
+  const associations = { companies: { results: [{ id: '1' }] } };
+  const deal = { id: '8', properties: { dealname: 'Loggers', dealstage: '11', hs_num_visits: '4' }, associations };
+  const hubspot = await startHubspot('pat', {
+    companies: [{ id: '1', properties: { name: 'Harlow' } }],
+    deals: [deal],
+    '2-7': [{ id: '3', properties: { hull: 'Tern' }, associations }],
+  });
+  onTestFinished(() => hubspot.close());
+  hubspot.properties = { companies: [{ name: 'name' }], deals: [{ name: 'dealname' }, { name: 'hs_num_visits', hubspotDefined: true }] };
+  hubspot.schemas = [{ name: 'boats', objectTypeId: '2-7', labels: { singular: 'Boat', plural: 'Boats' }, properties: [{ name: 'hull' }] }];
+  const app = await started({ hubspotUrl: hubspot.url, hubspotToken: 'pat' });
+  expect(await bringOver(app, 'hubspot')).toEqual({ ...nothing, created: 3, linked: 2, typesMade: ['Boats'] });
+  expect([first(app, 'opportunity'), first(app, 'boat')]).toMatchObject([
+    { stage: 'Qualified' },
+    { name: 'Tern', companyId: first(app, 'company').id },
+  ]);
+
+  hubspot.mayWrite = false;
+  await app.store.patch('opportunity', first(app, 'opportunity').id, { stage: 'Proposal' });
+  await app.use(_syncCore).drain();
+  expect(first(app, 'sync_outbox')['error']).toContain('needs the write scope');
+  hubspot.mayWrite = true;
+  await app.store.patch('opportunity', first(app, 'opportunity').id, { name: 'Ten loggers' });
+  await app.use(_syncCore).drain();
+  expect(deal.properties).toMatchObject({ dealstage: '21', dealname: 'Ten loggers' });
+});

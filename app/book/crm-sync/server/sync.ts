@@ -1,0 +1,216 @@
+import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { newId, tableName } from '#core/shared/records.ts';
+import { edit, type Plan, type PlanEdits } from '../shared/plan.ts';
+import {
+  pullEvery,
+  type OutboxRow,
+  type PullEvery,
+  type PushCounts,
+  type RunSummary,
+  type SyncMap,
+  type SyncRun,
+  type SyncStatus,
+  type Values,
+} from '../shared/sync.ts';
+import type { Adapter, Pushed } from './adapters/adapter.ts';
+import { makeFields, makePlan, makeType, mapOf } from './make-plan.ts';
+import { dueIds, isSame, linkId, linksOf, markFailed, markSent, queue } from './outbox.ts';
+import { ownValue, Pass, rememberExchange, type WriteFrom } from './pass.ts';
+
+/** Brings another CRM over and keeps the two in step. It knows no single system: each is an adapter. */
+export interface Sync {
+  adapters: Map<string, Adapter>;
+  register(adapter: Adapter): void;
+  plan(system: string): Promise<Plan>;
+  apply(planId: string, edits: PlanEdits): Promise<RunSummary>;
+  prefsOf(system: string): { push: boolean; pull: PullEvery };
+  savePrefs(system: string, push: boolean, pull: PullEvery): Promise<void>;
+  /** Queues a change of a record for the systems that it is linked to; gives the number of rows written. */
+  enqueue(ztype: string, zid: string, updates: Values, options?: { systems?: string[] }): Promise<number>;
+  /** Queues what a write changed for the systems that take the app's changes. */
+  follow(write: Write): Promise<number> | undefined;
+  drain(options?: { max?: number }): Promise<PushCounts>;
+  /** Reads again each system whose time has come. */
+  pullDue(): Promise<void>;
+  status(): SyncStatus;
+}
+
+export function makeSync(app: App): Sync {
+  const { store } = app;
+  const adapters = new Map<string, Adapter>();
+  const mapFor = (system: string): SyncMap => store.get('sync_map', `map:${system}`) ?? { id: `map:${system}`, objects: {} };
+  const changeMap = (system: string, change: Partial<SyncMap>): Promise<SyncMap> => store.put('sync_map', { ...mapFor(system), ...change });
+  const pushing = new Set(store.getAll('sync_map').flatMap(({ id, push }) => (push ? id.slice('map:'.length) : [])));
+
+  let writer = '';
+  const writeFrom: WriteFrom = (system, write) => {
+    writer = system;
+    try {
+      return write();
+    } finally {
+      writer = '';
+    }
+  };
+
+  // One pass at a time: a page that was read before a change went out would take it back.
+  let last: Promise<unknown> = Promise.resolve();
+  function inTurn<Result>(pass: () => Promise<Result>): Promise<Result> {
+    const next = last.then(pass);
+    last = next.catch(() => {});
+    return next;
+  }
+
+  function adapterOf(system: string): Adapter {
+    const adapter = adapters.get(system);
+    if (!adapter) throw new Error(`There is no system called “${system}”.`);
+    return adapter;
+  }
+
+  async function noteRun(run: Omit<SyncRun, 'id' | 'at'>): Promise<void> {
+    await store.put('sync_run', { id: newId('Run-', 5), at: new Date(app.now()).toISOString(), ...run });
+  }
+
+  async function apply(planId: string, edits: PlanEdits): Promise<RunSummary> {
+    const stored = store.get('sync_plan', planId);
+    if (!stored) throw new Error('This dry run is not on file any more. Make a new one.');
+    const { system, objects } = edit(stored, edits);
+    const adapter = adapterOf(system);
+    const made = { typesMade: [] as string[], fieldsMade: 0 };
+    for (const object of objects) {
+      if (await makeType(app, object, adapter.label)) made.typesMade.push(object.label);
+      made.fieldsMade += await makeFields(app, object, system);
+    }
+    const map = await changeMap(system, {
+      objects: Object.fromEntries(objects.map((object) => [object.name, mapOf(app, object)])),
+      pulledAt: app.now(),
+    });
+    const pass = new Pass(app, adapter, map, writeFrom);
+    await pass.readAll();
+    await noteRun({ kind: 'import', system, ...pass.summary, ...made });
+    return { ...pass.summary, ...made };
+  }
+
+  async function pull(adapter: Adapter): Promise<void> {
+    const pass = new Pass(app, adapter, await changeMap(adapter.id, { pulledAt: app.now() }), writeFrom);
+    await pass.readAll();
+    await noteRun({ kind: 'pull', system: adapter.id, ...pass.summary });
+  }
+
+  async function enqueue(ztype: string, zid: string, updates: Values, { systems }: { systems?: string[] } = {}): Promise<number> {
+    const links = linksOf(app, ztype, zid).filter(({ system }) => adapters.get(system)?.push && (!systems || systems.includes(system)));
+    return (await Promise.all(links.flatMap((link) => queue(app, link, mapFor(link.system), updates) ?? []))).length;
+  }
+
+  /** Only what went out counts as agreed. */
+  function rememberSent(row: OutboxRow, sent: Values): Promise<unknown> | undefined {
+    const [link, object] = [store.get('sync_link', linkId(row)), mapFor(row.system).objects[row.object]];
+    if (!link || !object) return undefined;
+    const carried = Object.entries(object.fields).filter(([source]) => source in sent);
+    const theirs = Object.fromEntries(carried.map(([source, key]) => [key, ownValue(app, object, source, sent[source])]));
+    return rememberExchange(app, link, theirs, Object.fromEntries(carried.map(([source, key]) => [key, row.fields[source]])));
+  }
+
+  /** The record is read first, so that what changed there meanwhile is decided and not written over. */
+  async function send(id: string): Promise<keyof PushCounts | undefined> {
+    let row = store.get('sync_outbox', id);
+    if (!row) return undefined;
+    const { system, object, extId, ztype, zid } = row;
+    const adapter = adapterOf(system);
+    const config = app.loadConfig();
+    let result: Pushed | undefined;
+    try {
+      const there = await adapter.read?.(config, object, extId);
+      if (there) await new Pass(app, adapter, mapFor(system), writeFrom).take(object, there);
+      row = store.get('sync_outbox', id);
+      // A reason for closing a deal is often written just after its stage.
+      if (row) result = await adapter.push?.(config, object, extId, row.fields, { ...store.get(tableName(ztype), zid), ...row.values });
+    } catch (error) {
+      result = { ok: false, error: reasonOf(error) };
+    }
+    if (!row || !result) return undefined;
+    if (!result.ok) return (await markFailed(app, row, result.error)) ? 'failed' : 'retry';
+    await Promise.all([rememberSent(row, result.sent), markSent(app, row)]);
+    return 'sent';
+  }
+
+  async function drain(max: number): Promise<PushCounts> {
+    const counts = { sent: 0, failed: 0, retry: 0 };
+    const due = dueIds(
+      app,
+      [...pushing].filter((system) => adapters.get(system)?.push),
+      max,
+    );
+    for (const id of due) {
+      const outcome = await send(id);
+      if (outcome) counts[outcome] += 1;
+    }
+    if (due.length) await noteRun({ kind: 'push', ...counts });
+    return counts;
+  }
+
+  function countsBy(table: 'sync_link' | 'sync_outbox', field: string): Record<string, number> {
+    store.ensureTable(table);
+    const rows = store.rawAll<{ key: string; count: number }>(
+      `SELECT ${indexedValue(field)} AS key, count(*) AS count FROM ${table} GROUP BY 1`,
+    );
+    return Object.fromEntries(rows.map(({ key, count }) => [key, count]));
+  }
+
+  function newest<Row>(table: 'sync_conflict' | 'sync_run', most: number): Row[] {
+    store.ensureTable(table);
+    return store
+      .rawAll<{ data: string }>(`SELECT data FROM ${table} ORDER BY rowid DESC LIMIT ?`, [most])
+      .map(({ data }) => JSON.parse(data) as Row);
+  }
+
+  return {
+    adapters,
+    register: (adapter) => void adapters.set(adapter.id, adapter),
+    async plan(system) {
+      const plan = await makePlan(app, adapterOf(system), mapFor(system).objects);
+      for (const { id } of await store.find('sync_plan', { system })) await store.remove('sync_plan', id);
+      await store.put('sync_plan', plan);
+      return plan;
+    },
+    apply: (planId, edits) => inTurn(() => apply(planId, edits)),
+    prefsOf: (system) => ({ push: mapFor(system).push ?? false, pull: mapFor(system).pull ?? 'manual' }),
+    async savePrefs(system, push, pull) {
+      await changeMap(adapterOf(system).id, { push, pull });
+      if (push) pushing.add(system);
+      else pushing.delete(system);
+    },
+    enqueue,
+    follow({ action, table, record, previous }) {
+      if (!pushing.size || action !== 'update' || !previous) return undefined;
+      const changed = Object.keys({ ...previous, ...record }).filter((key) => !isSame(record[key], previous[key]));
+      const updates = Object.fromEntries(changed.map((key) => [key, record[key] ?? null]));
+      return enqueue(table, record.id, updates, { systems: [...pushing].filter((system) => system !== writer) });
+    },
+    drain: ({ max = 50 } = {}) => inTurn(() => drain(max)),
+    async pullDue() {
+      for (const adapter of adapters.values()) {
+        const { pull: every = 'manual', pulledAt = 0 } = mapFor(adapter.id);
+        const isDue = every !== 'manual' && app.now() - pulledAt >= pullEvery[every] * 60_000;
+        if (isDue && adapter.connected(app.loadConfig())) await inTurn(() => pull(adapter));
+      }
+    },
+    status() {
+      const linked = countsBy('sync_link', 'system');
+      return {
+        systems: [...adapters.values()].map(({ id, label, hint, push }) => ({
+          id,
+          label,
+          hint,
+          push: Boolean(push),
+          linked: linked[id] ?? 0,
+        })),
+        outbox: countsBy('sync_outbox', 'status'),
+        conflicts: newest('sync_conflict', 50),
+        runs: newest('sync_run', 20),
+      };
+    },
+  };
+}
