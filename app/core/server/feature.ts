@@ -76,11 +76,22 @@ export interface TableRules {
   indexed?: Record<string, string[]>;
 }
 
+/**
+ * Another program of the user's, which comes with a key of its own in the place of the launch key. That key opens these
+ * routes and no others, and whoever shows it bears the mark, whatever the request says.
+ */
+export interface Guest {
+  mark: string;
+  key(app: App): string;
+  routes: readonly Pick<Answered, 'method' | 'path'>[];
+}
+
 /** How a feature joins the server. */
 export interface ServerFeature {
   services?: Provided[];
   routes?: Answered[];
   hooks?: Hook[];
+  guest?: Guest;
   config?: ConfigRules;
   tables?: TableRules;
   /** Gives a record its shape, in place, before it is stored; called for every table, in the order of the features. May throw a `Refusal`. */

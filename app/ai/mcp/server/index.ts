@@ -1,5 +1,42 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { ConfigChange } from '#core/shared/config.ts';
+import { claudeDesktop, openClaudeDesktop } from './client/claude-desktop.ts';
+import { makeMcpClient, mcpClient } from './client/client.ts';
+import { answerConnections } from './client/routes.ts';
+import { connectedTools, outsideWriting } from './door.ts';
+import { answerGate, connector, connectorKey, leaveKey, newKey, switches } from './outside/gate.ts';
+import { answerPrompts } from './outside/prompts.ts';
+import { answerSummary, bookCounts, makeSummary } from './outside/summary.ts';
+import { _cfSweep, answerWritingJobs, makeOutsideWriting, resumeJobs } from './outside/writing-jobs.ts';
+
+/** Only their own route changes them. */
+function withoutSwitches(sent: ConfigChange): ConfigChange {
+  delete sent.mcpAllow;
+  return sent;
+}
 
 export const mcp: ServerFeature = {
-  config: { secrets: ['mcpServers[].env'] },
+  services: [
+    provide(mcpClient, makeMcpClient),
+    provide(connectedTools, (app) => app.use(mcpClient)),
+    provide(claudeDesktop, () => openClaudeDesktop()),
+    provide(connectorKey, newKey),
+    provide(bookCounts, makeSummary),
+    provide(outsideWriting, makeOutsideWriting),
+  ],
+  routes: [...answerConnections, ...answerGate, ...answerPrompts, answerSummary, ...answerWritingJobs],
+  hooks: [switches],
+  guest: connector,
+  config: { secrets: ['mcpServers[].env'], fromPage: withoutSwitches },
+  tables: { unaudited: ['claude_job'] },
+  start(app) {
+    try {
+      leaveKey(app);
+    } catch (error) {
+      app.log(`[mcp] an outside assistant can’t connect, for its key was not written: ${reasonOf(error)}`);
+    }
+    void resumeJobs(app).catch((error: unknown) => app.log(`[mcp] ${reasonOf(error)}`));
+    app.every('writing jobs that are due', 30_000, () => _cfSweep(app));
+  },
 };

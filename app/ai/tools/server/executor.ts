@@ -1,7 +1,16 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import type { AiAction } from '../shared/tool.ts';
+import { connectedTools } from '#ai/mcp/server/door.ts';
+import type { AiAction, ToolAnswer, ToolInput } from '../shared/tool.ts';
 import { ToolRefusal, type AiTool, type AiTools } from './door.ts';
+
+async function callConnected(app: App, name: string, input: ToolInput): Promise<ToolAnswer> {
+  try {
+    return { result: await app.use(connectedTools).call(name, input), actions: [] };
+  } catch (error) {
+    return { result: `That connected tool did not work: ${reasonOf(error)}`, actions: [], failed: true };
+  }
+}
 
 export function makeAiTools(app: App): AiTools {
   const tools = new Map(
@@ -18,6 +27,7 @@ export function makeAiTools(app: App): AiTools {
 
     async executeAiTool(name, given, entityType = '', entityId = '', heldAt) {
       const input = given && typeof given === 'object' ? given : {};
+      if (name.startsWith('mcp__')) return callConnected(app, name, input);
       const actions: AiAction[] = [];
       const tool = tools.get(name);
       if (!tool || !isThere(tool)) return { result: `Unknown tool: ${name}`, actions, failed: true };

@@ -28,6 +28,7 @@ test('an account is reported on from all that people put on file about it', asyn
     dealSummary: { competition: 'Frostly' },
   });
   await store.put('note', { id: 'n1', companyId: 'c1', text: 'Wants  ten.', date: '2026-10-01' });
+  await store.put('note', { id: 'n3', companyId: 'c1', text: 'Spoke with them.', mentions: [{ id: 'p1' }], speakers: [{ name: 'Ole' }], aiHighlights: ['Ten rooms'] } as never);
   await store.put('note', { id: 'n2', companyId: 'c1', text: 'Of an AI', promptName: 'Summary' });
   await store.put('email', {
     id: 'm1',
@@ -42,13 +43,15 @@ test('an account is reported on from all that people put on file about it', asyn
   expect(await ask('c1')).toMatchObject({
     ok: true,
     html: '<h3>Summary</h3><p>Well.</p>',
-    counts: { contacts: 1, opps: 1, notes: 1, emails: 1 },
+    counts: { contacts: 1, opps: 1, notes: 2, emails: 1 },
     generatedAt: expect.stringMatching(/^20/),
   });
   for (const known of [
     'City: Astoria',
     '- Dana Castell, Purchasing',
-    '- Loggers | stage: Proposal | amount: 4200\n  competition: Frostly',
+    '- Loggers | stage: Proposal | amount: 4200 | rating: ',
+    '  competition: Frostly\n  >> Competitors on this deal: Frostly.',
+    ' — attendees: Dana Castell, Ole\n    Spoke with them.\n    Highlights: Ten rooms',
     '- [2026-10-01] Wants ten.',
     'Offer — When can it come?',
   ])

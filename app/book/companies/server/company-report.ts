@@ -5,18 +5,23 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { dealRating } from '#book/deals/shared/rating-routes.ts';
+import { dealLines, inShort } from '#book/deals/shared/report-lines.ts';
 import { companyReport, type ReportLength } from '#book/record-page/shared/report-routes.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { type HistoryMail, mailTexts, recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { isAiNote } from '#book/notes/shared/ai-note.ts';
-import { type Note, textOf } from '#book/notes/shared/note.ts';
+import { itemTexts } from '#book/notes/shared/evaluation.ts';
+import { mentionsOf, type Note, textOf } from '#book/notes/shared/note.ts';
+import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
+import { _isMeetingNote, _ntPrefix } from '#book/notes/shared/summary-rules.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Company } from '../shared/company.ts';
 import { COMPANY_CORE_FIELDS } from '../shared/core-fields.ts';
 
-const most = { contacts: 60, opps: 40, notes: 30, emails: 40 };
+const most = { contacts: 60, opps: 40, notes: 50, emails: 40 };
 const longest = 600;
 
 const lengths: { readonly [Length in ReportLength]: string } = {
@@ -31,34 +36,52 @@ Use only what the context says; name people and give days and amounts. Where a d
 Answer in plain HTML made of h3, p, ul, li and strong, and nothing else.`;
 }
 
-function inShort(text: unknown, length = longest): string {
-  return String(text ?? '')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, length);
-}
-
 function personLine(person: Contact): string {
   return [`- ${displayName('contact', person)}`, person.jobTitle || person.title, person.email].filter(Boolean).join(', ');
 }
 
-/** A deal with how it is rated, and what its seller knows about it. */
-function dealLines({ name, stage, amount, closeDate, dealGrade, dealScore, dealSummary = {} }: Opportunity): string {
-  const facts = [
-    `stage: ${stage || 'n/a'}`,
-    amount && `amount: ${amount}`,
-    closeDate && `closes: ${closeDate}`,
-    dealGrade && `rating: ${dealGrade} (${dealScore}/100)`,
-  ];
-  const known = Object.entries(dealSummary).flatMap(([key, value]) => (inShort(value) ? [`  ${key}: ${inShort(value, 300)}`] : []));
-  return [[`- ${name || 'Opportunity'}`, ...facts.filter(Boolean)].join(' | '), ...known].join('\n');
+async function ratedLines({ api }: App, deal: Opportunity): Promise<string> {
+  const rating = await api(dealRating, { oppId: deal.id });
+  return dealLines(deal, rating.ok ? { ...rating, letter: rating.grade } : undefined);
 }
 
 const dayOf = ({ date, createdAt }: Note): string => _cfDayOf(String(date ?? createdAt));
 
-function noteLines(note: Note): string {
-  const steps = note.aiNextSteps?.length && `  Next steps noted: ${inShort(note.aiNextSteps.join('; '), 300)}`;
-  return [`- [${dayOf(note)}] ${inShort(textOf(note))}`, steps].filter(Boolean).join('\n');
+const noteLine = (note: Note): string => `- [${dayOf(note)}] ${_ntPrefix(note)}${inShort(textOf(note), longest)}`;
+
+function attendeesOf({ store }: App, note: Note & { speakers?: unknown }): string[] {
+  const nameOf = (id = ''): string => displayName('contact', store.get('contact', id) ?? {});
+  const tagged = mentionsOf(note).map((mention) => firstText(mention, 'name', 'label') || nameOf(mention.id)).filter(Boolean);
+  const own = !tagged.length && note.entityType === 'contact' ? nameOf(note.entityId) : '';
+  const speakers = (Array.isArray(note.speakers) ? note.speakers : []).map((one) => (typeof one === 'string' ? one : firstText(one ?? {}, 'name')));
+  return [...new Set([...tagged, own, ...speakers])].filter(Boolean);
+}
+
+function meetingLines(app: App, note: Note): string {
+  const kind = _zvNoteIsTx(note) ? 'Transcript' : (note.noteType || 'meeting').replace(/^./, (first) => first.toUpperCase());
+  const day = firstText(note, 'createdAt', 'date').slice(0, 10);
+  const labelled = (label: string, value: unknown): string => inShort(value, 300) && `${label}: ${inShort(value, 300)}`;
+  return [
+    `- ${kind}${day && ` (${day})`} — attendees: ${attendeesOf(app, note).join(', ') || 'not tagged'}`,
+    inShort(textOf(note), longest),
+    labelled('AI assessment', note.aiEvaluation),
+    labelled('Highlights', itemTexts(note.aiHighlights)),
+    labelled('Next steps noted', itemTexts(note.aiNextSteps)),
+  ]
+    .filter(Boolean)
+    .join('\n    ');
+}
+
+const entities: Record<string, string> = { nbsp: ' ', amp: '&', lt: '<', gt: '>' };
+
+/** A mail's body as plain text on one line. */
+function _emailText(mail: { body?: string; text?: string; bodyText?: string; segments?: { text?: string }[] }): string {
+  const whole = mail.segments?.length ? mail.segments.map(({ text }) => text).join('\n') : firstText(mail, 'body', 'text', 'bodyText');
+  return whole
+    .replace(/<style\b[^]*?<\/style>|<[^<>]*>/gi, ' ')
+    .replace(/&(nbsp|amp|lt|gt);/gi, (_, name: string) => entities[name.toLowerCase()]!)
+    .replace(/\s+/g, ' ')
+    .trim();
 }
 
 function mailLine(
@@ -66,7 +89,7 @@ function mailLine(
   texts: { [id: string]: string },
 ): string {
   const who = `${direction === 'inbound' ? 'from' : 'to'} ${contactName || contactEmail || 'them'}`;
-  return `- [${_cfDayOf(sentAt)}] ${who}: ${subject} — ${inShort(texts[id] || snippet)}`;
+  return `- [${_cfDayOf(sentAt)}] ${who}: ${subject} — ${inShort(_emailText({ text: texts[id] || snippet }), longest)}`;
 }
 
 /** The latest mails that people wrote to one another. */
@@ -80,6 +103,7 @@ async function mailLines({ api }: App, companyId: string): Promise<string[]> {
 interface Material {
   contacts: string[];
   opps: string[];
+  meetings: string[];
   notes: string[];
   emails: string[];
 }
@@ -94,11 +118,14 @@ async function materialOf(app: App, companyId: string): Promise<Material> {
   ]);
   const written = notes
     .filter((note) => !isAiNote(note) && !note.system && textOf(note).trim())
-    .toSorted((a, b) => dayOf(b).localeCompare(dayOf(a)));
+    .toSorted((a, b) => dayOf(b).localeCompare(dayOf(a)))
+    .slice(0, most.notes);
+  const { meetings = [], others = [] } = Object.groupBy(written, (note) => (_isMeetingNote(note) ? 'meetings' : 'others'));
   return {
     contacts: contacts.slice(0, most.contacts).map(personLine),
-    opps: opps.slice(0, most.opps).map(dealLines),
-    notes: written.slice(0, most.notes).map(noteLines),
+    opps: await Promise.all(opps.slice(0, most.opps).map((deal) => ratedLines(app, deal))),
+    meetings: meetings.map((note) => meetingLines(app, note)),
+    notes: others.map(noteLine),
     emails,
   };
 }
@@ -106,7 +133,7 @@ async function materialOf(app: App, companyId: string): Promise<Material> {
 function factLines(company: Company): string[] {
   return COMPANY_CORE_FIELDS.flatMap(({ key, label, or = [] }) => {
     const value = firstText(company, key, ...or);
-    return value ? [`${label}: ${inShort(value)}`] : [];
+    return value ? [`${label}: ${inShort(value, longest)}`] : [];
   });
 }
 
@@ -116,11 +143,12 @@ const sent = { companyId: z.string(), name: z.string(), mode: z.enum(['full', 'c
 export const answerCompanyReport: Answered = answer(companyReport, sent, async ({ companyId, name, mode }, app) => {
   const company = app.store.get('company', companyId);
   if (!company) return refuse(404, 'This company is not on file any more.');
-  const { contacts, opps, notes, emails } = await materialOf(app, companyId);
+  const { contacts, opps, meetings, notes, emails } = await materialOf(app, companyId);
   const sections = [
     ['The account', factLines(company)],
     ['People', contacts],
     ['Deals', opps],
+    ['Meetings, the newest first', meetings],
     ['Notes, the newest first', notes],
     ['Mail, the newest first', emails],
   ] as const;
@@ -135,6 +163,6 @@ export const answerCompanyReport: Answered = answer(companyReport, sent, async (
   });
   if (!said.ok) return { ok: false, error: said.error };
   const text = said.text.replace(/^\s*```\w*\n|\n?```\s*$/g, '');
-  const counts = { contacts: contacts.length, opps: opps.length, notes: notes.length, emails: emails.length };
+  const counts = { contacts: contacts.length, opps: opps.length, notes: meetings.length + notes.length, emails: emails.length };
   return { ok: true, html: app.use(mailReading)._sanitizeEmailHtml(text), counts, generatedAt: new Date(app.now()).toISOString() };
 });

@@ -49,3 +49,9 @@ export interface Deals {
   setMember(oppId: string, contactId: string, on: boolean): Promise<{ ok: true } | Refused>;
 }
 export const deals: Service<Deals> = service('deals');
+
+export interface DealReports {
+  /** Keeps a report that was written elsewhere, in the place of the deal's last one. */
+  keep(oppId: string, markdown: string): Promise<void>;
+}
+export const dealReports: Service<DealReports> = service('the reports of deals');

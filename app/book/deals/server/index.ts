@@ -10,7 +10,7 @@ import { makeReviewRun, rebuild, set } from './closed/review.ts';
 import { heal } from './deal-account-heal.ts';
 import { answerDealPeople, peopleOn, setMember } from './deal-people.ts';
 import { answerDeals } from './deal-route.ts';
-import { dealProducts, deals as dealsService } from './door.ts';
+import { dealProducts, dealReports, deals as dealsService } from './door.ts';
 import { keepInStep } from './keep-in-step.ts';
 import { answerOwnership } from './ownership.ts';
 import { answerPricing } from './pricing/answer-pricing.ts';
@@ -19,6 +19,7 @@ import { _pmInterpret } from './pricing/interpret.ts';
 import { _pmGridFromUpload } from './pricing/upload.ts';
 import { quotaProgress } from './quota.ts';
 import { answerRating } from './rating/answer-rating.ts';
+import { answerDealReport, makeDealReports } from './report.ts';
 import { makeStalling } from './stall-signals.ts';
 import { answerExtract } from './summary/extract.ts';
 
@@ -50,6 +51,7 @@ export const deals: ServerFeature = {
       _pmGridFromUpload,
       _pmInterpret,
     })),
+    provide(dealReports, makeDealReports),
     provide(reviewRun, makeReviewRun),
   ],
   routes: [
@@ -63,6 +65,7 @@ export const deals: ServerFeature = {
     answer(stallingDeals, {}, async (_, { use }) => ({ ok: true, deals: await use(dealsService).stalling() })),
     ...answerRating,
     answerExtract,
+    answerDealReport,
     ...answerPricing,
   ],
   beforeWrite: (incoming, app) => keepInStep(incoming, app.now()),

@@ -1,4 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import type { DealReport } from './report.ts';
 import type { AnsweredBy } from './pricing-routes.ts';
 import type { DealSummary } from './summary-fields.ts';
 
@@ -63,7 +64,7 @@ export interface Opportunity extends BaseRecord {
   people?: string[];
   competition?: string;
   competitor?: string;
-  dealReport?: { html?: string; markdown?: string; generatedAt?: string; savedAt?: string };
+  dealReport?: Partial<DealReport>;
   /** When the review of closed deals last tried to write the report by itself. */
   dealReportAutoAt?: string;
 

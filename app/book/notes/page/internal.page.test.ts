@@ -73,7 +73,7 @@ test('what an account’s notes come to is summed up from its own view, and stay
 test('an outside assistant may write the summary first', async () => {
   answers['/api/internal-summary'] = { ok: true, waiting: true, jobId: 'j1' };
   let end: (job: { status: string; summary?: string; error?: string }) => unknown = vi.fn();
-  neighbours._zvClaudeWait = (_job, _place, done) => (end = done);
+  on._zvClaudeWait = (_job, _place, done) => void (end = done as typeof end);
   await on._internalSummarize(sumUp());
   expect([sumUp().textContent, sumUp().disabled]).toEqual(['Waiting for your Claude…', true]);
   end({ status: 'failed', error: 'Nobody took it.' });

@@ -1,6 +1,5 @@
 import type { Html } from '#core/page/html.ts';
 import type { ToCome } from '#core/page/to-come.ts';
-import type { InternalSummary, WaitingJob } from '../shared/internal-routes.ts';
 
 /** What notes call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
@@ -18,12 +17,6 @@ interface Neighbours {
     type: string,
     id: string,
     change: { op: 'add'; member: { name: string; email: string; role: string; source: string } },
-  ): unknown;
-  /** Shows the wait for a text that an outside assistant writes; calls back when the job has ended. */
-  _zvClaudeWait(
-    job: WaitingJob,
-    place: Element | null,
-    done: (job: { status: string; summary?: InternalSummary | string; error?: string }) => unknown,
   ): unknown;
   /** The AI assistant of a record, its element ids beginning with `prefix`. */
   _aiInsightsCardHtml(prefix: string): Html | string;

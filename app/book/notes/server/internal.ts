@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { outsideWriting } from '#ai/mcp/server/door.ts';
 import { assistant } from '#ai/models/server/door.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
 import type { App } from '#core/server/app.ts';
@@ -22,6 +23,7 @@ import {
 import { textOf, type Note } from '../shared/note.ts';
 import { _noteTs, _sortNotesDesc, _zvNoteFirstLine } from '../shared/row.ts';
 import { _meetingScope } from '../shared/scope.ts';
+import { _ntPrefix, _zvSellerIdentityLines, _zvShapeSummary } from '../shared/summary-rules.ts';
 
 interface Found {
   meetings: Activity[];
@@ -64,10 +66,12 @@ async function find(app: App, companyId: string): Promise<Found> {
 
 const newest = (items: InternalItem[]): InternalItem[] => items.toSorted((a, b) => b.at.localeCompare(a.at));
 const longestText = 60_000;
-const task = `Below are a seller's internal notes about one account, the newest first. In three to six plain sentences, say what the seller's own side knows,
-has decided and does next, and who does it. Use only what the notes say.`;
-const accountTask = `Below are a seller's notes about one account, the newest first. Say where the account stands in two to four short lines that begin with "- ",
-then name one to three next steps in lines that begin with "→ ". Keep what differs between sites, divisions or people apart. Use only what the notes say.`;
+const shape = `Say where the account stands in two to four short lines that begin with "- ", then name one to three next steps in lines that begin with "→ ".
+Use only what the notes say.`;
+const tasks = {
+  internalSummary: `Below are a seller's internal notes about one account, the newest first: what their own side knows, has decided and does next. ${shape}`,
+  notesSummary: `Below are a seller's notes about one account, the newest first. ${shape}`,
+};
 
 /** Has notes summed up, and keeps that on their account. */
 async function sumUp(
@@ -76,13 +80,17 @@ async function sumUp(
   { companyId, name }: { companyId: string; name: string },
   notes: readonly Note[],
 ): Promise<WrittenSummary | Refused> {
-  const text = notes.map((note) => `${new Date(_noteTs(note)).toDateString()}: ${textOf(note)}`).join('\n\n');
-  const order = field === 'notesSummary' ? accountTask : task;
+  const text = notes.map((note) => `${new Date(_noteTs(note)).toDateString()}: ${_ntPrefix(note)}${textOf(note)}`).join('\n\n');
+  const order = [tasks[field], ..._zvSellerIdentityLines(app.loadConfig())].join('\n');
+  const since = app.now();
   const said = await app
     .use(assistant)
     .answer({ task: 'summarize', text: `${order}\n\nThe account: ${name}\n\n${text.slice(0, longestText)}`, history: [], context: '' });
   if (!said.ok) return said;
-  const written = { text: said.text.trim(), generatedAt: new Date(app.now()).toISOString() };
+  const wasOvertaken = field === 'internalSummary' && app.maybe(outsideWriting)?.savedSince('account_summary', companyId, since);
+  const theirs = wasOvertaken && app.store.get('company', companyId)?.internalSummary;
+  const written = theirs || { text: _zvShapeSummary(said.text), generatedAt: new Date(app.now()).toISOString() };
+  if (!written.text) return { ok: false, error: 'The AI gave no summary. Try again.' };
   await app.store.patch('company', companyId, { [field]: written }, { actor: 'system' });
   return { ok: true, summary: written.text, generatedAt: written.generatedAt };
 }
@@ -108,7 +116,9 @@ export const answerInternal: Answered[] = [
   }),
   answer(internalSummary, { ...account, claudeFirst: z.boolean().optional() }, async (about, app) => {
     const { notes } = await find(app, about.companyId);
-    return notes.length ? sumUp(app, 'internalSummary', about, notes) : refuse(400, 'There are no internal notes about this account yet.');
+    if (!notes.length) return refuse(400, 'There are no internal notes about this account yet.');
+    const held = about.claudeFirst && (await app.maybe(outsideWriting)?._cfHold('account_summary', about.companyId, about.name));
+    return held || sumUp(app, 'internalSummary', about, notes);
   }),
   answer(notesSummary, account, async (about, app) => {
     const found = await app.api(noteList, { about: about.companyId });

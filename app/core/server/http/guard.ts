@@ -1,5 +1,5 @@
 import type { App } from '../app.ts';
-import type { Answered } from '../feature.ts';
+import type { Answered, Guest } from '../feature.ts';
 import { refuse, type Asked, type Reply } from '../reply.ts';
 import type { BrowserDoor } from './browser.ts';
 import { plainPage } from './plain-page.ts';
@@ -7,7 +7,7 @@ import { isPackaged } from '../version.ts';
 import { sameSecret } from './secret.ts';
 
 /** Tells why a request may not enter; nothing when it may. Decided from memory, before anything waits. */
-export type Guard = (asked: Asked, entry: Answered | undefined) => Reply | undefined;
+export type Guard = (asked: Asked, entry: Answered | undefined, guest?: Guest) => Reply | undefined;
 
 /**
  * Lets in the app's own windows and processes. A re-bound name fails at the host, another site's page at the origin,
@@ -19,10 +19,11 @@ export function makeGuard(app: App, key: string, browser: BrowserDoor, lan: Guar
     if (!hosts.size && app.port) for (const name of ['127.0.0.1', 'localhost', '[::1]']) hosts.add(`${name}:${app.port}`);
     return hosts.has(host);
   };
-  return (asked, entry) => {
+  return (asked, entry, guest) => {
     if (asked.fromLan) return lan(asked, entry);
     const { host = '', origin } = asked.req.headers;
     if (!isOwn(host)) return refuse(403, 'This server answers only to its own address.');
+    if (guest) return asGuest(guest, entry);
     if (asked.req.method === 'OPTIONS' && entry?.anyOrigin) return undefined;
     const own = origin === undefined || isOwn(origin.replace('http://', ''));
     if (own && isFromOwnPage(asked) && (sameSecret(String(asked.req.headers['x-zv-key'] ?? ''), key) || browser.admits(asked.req)))
@@ -46,4 +47,10 @@ export function makeGuard(app: App, key: string, browser: BrowserDoor, lan: Guar
 function isFromOwnPage({ req }: Asked): boolean {
   const from = req.headers['sec-fetch-site'] ?? 'same-origin';
   return from === 'same-origin' || from === 'none';
+}
+
+function asGuest({ routes }: Guest, entry: Answered | undefined): Reply | undefined {
+  if (!entry) return refuse(404, 'There is nothing at this address.');
+  const isOpen = routes.some(({ method, path }) => method === entry.method && path === entry.path);
+  return isOpen ? undefined : refuse(403, 'This can be done only in zovira itself.');
 }

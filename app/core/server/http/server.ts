@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { App } from '../app.ts';
 import { markHeader, withCallerMark } from '../caller-mark.ts';
-import type { ServerFeature } from '../feature.ts';
+import type { Guest, ServerFeature } from '../feature.ts';
 import { isLoopback } from '../outbound/address.ts';
 import { inOrderOfArrival } from '../pause.ts';
 import { Refusal, refuse, Reply, type Asked } from '../reply.ts';
@@ -11,6 +11,7 @@ import { readObject } from './body.ts';
 import type { Guard } from './guard.ts';
 import type { Page } from './page.ts';
 import { makeRouter, type Found } from './router.ts';
+import { sameSecret } from './secret.ts';
 import { write } from './write.ts';
 
 export type HandleRequest = (req: IncomingMessage, res: ServerResponse) => void;
@@ -19,14 +20,15 @@ export type HandleRequest = (req: IncomingMessage, res: ServerResponse) => void;
 export function makeHandleRequest(features: ServerFeature[], app: App, guard: Guard, page: Page): HandleRequest {
   const find = makeRouter(features.flatMap((feature) => feature.routes ?? []));
   const hooks = features.flatMap((feature) => feature.hooks ?? []);
+  const guests = features.flatMap((feature) => feature.guest ?? []);
   const waiting = new Set<Found['entry']>();
 
-  function answer(asked: Asked): unknown {
+  function answer(asked: Asked, guest?: Guest): unknown {
     const { method = 'GET', headers } = asked.req;
     const preflight = method === 'OPTIONS' && headers['access-control-request-method'];
     const found = find(preflight || (method === 'HEAD' ? 'GET' : method), asked.url.pathname);
     if (found?.entry.anyOrigin) asked.res.setHeader('access-control-allow-origin', '*');
-    const refused = guard(asked, found?.entry);
+    const refused = guard(asked, found?.entry, guest);
     if (refused) return refused;
     if (preflight) return allowed(preflight, headers['access-control-request-headers']);
     const locked = app.config.isLocked();
@@ -69,7 +71,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     return said;
   }
 
-  function handle(req: IncomingMessage, res: ServerResponse): void {
+  function handle(req: IncomingMessage, res: ServerResponse, guest?: Guest): void {
     const url = addressOf(req.url ?? '');
     const fail = (error: unknown): void => {
       if (res.destroyed) return;
@@ -80,7 +82,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     };
     try {
       const said = url
-        ? answer({ req, res, url, fromLan: !isLoopback(req.socket.remoteAddress ?? '') })
+        ? answer({ req, res, url, fromLan: !isLoopback(req.socket.remoteAddress ?? '') }, guest)
         : refuse(400, 'This address can’t be read.');
       const written = follow(said, (ready) => (res.headersSent ? undefined : write(res, ready)));
       if (written instanceof Promise) written.catch(fail);
@@ -90,8 +92,9 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
   }
 
   return function handleRequest(req, res) {
-    const mark = req.headers[markHeader];
-    if (typeof mark === 'string') withCallerMark(mark, () => handle(req, res));
+    const guest = guests.find(({ key }) => sameSecret(String(req.headers['x-zv-key'] ?? ''), key(app)));
+    const mark = guest?.mark ?? req.headers[markHeader];
+    if (typeof mark === 'string') withCallerMark(mark, () => handle(req, res, guest));
     else handle(req, res);
   };
 }

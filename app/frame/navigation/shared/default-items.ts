@@ -22,6 +22,7 @@ export const defaultItems: readonly Readonly<NavItem>[] = [
   { id: 'shared-accounts', label: 'Shared accounts', icon: 'share', bar: 'left', hiddenLife: true },
   { id: 're-zones', label: 'Rudi Zadu', icon: 'globe', bar: 'left', hiddenLife: true },
   { id: 'privacy', label: 'Privacy', icon: 'shield', bar: 'footer' },
+  { id: 'connections', label: 'Connections', icon: 'link', bar: 'footer' },
   { id: 'config', label: 'Settings', icon: 'settings', bar: 'footer' },
 ];
 

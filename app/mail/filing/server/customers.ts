@@ -4,7 +4,7 @@ import type { Config } from '#core/shared/config.ts';
 import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
-import { _customerWantOn, statusOf, type CustomerStatus } from '#book/record-page/shared/customer.ts';
+import { _customerWantOn, isActive, statusOf, type CustomerStatus } from '#book/record-page/shared/customer.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
@@ -13,6 +13,8 @@ import type { InboxGroup } from '#mail/mailbox/shared/config.ts';
 export interface Customers {
   /** Whether a company is a customer, and what says so. */
   statusOf(company: Company): Promise<CustomerStatus>;
+  /** The ids of all customers, by the same rule. */
+  ids(): Promise<Set<string>>;
   /** Sets the one customer flag from a word that the assistant gave; `msg` is for it to pass on. */
   _aiSetAccountType(company: { id: string }, value: unknown): Promise<{ ok: true; on: boolean; msg: string } | { ok: false; msg: string }>;
   /** Puts a customer into the inbox's Customers group, and takes one out that is none any more. Never fails. */
@@ -37,6 +39,22 @@ async function contractsOf(store: Store, company: Company): Promise<AnyRecord[]>
     if (row.companyId === company.id || linked.has(row.id) || (name && nameOn(row) === name)) found.push(row);
   });
   return found;
+}
+
+async function customerIds({ store, now }: App): Promise<Set<string>> {
+  const today = localDay(new Date(now()));
+  const underContract = new Set<unknown>();
+  await eachInSteps(await store.findLiteSoon(contracts, ['companyId', 'account', 'company', 'status', 'endDate']), (row) => {
+    if (isActive(row, today)) for (const key of [row.companyId, nameOn(row), ...store.getLinked(row.id)]) if (key) underContract.add(key);
+  });
+  const ids = new Set<string>();
+  await eachInSteps(await store.findLiteSoon('company', ['name', 'companyName', 'customerOverride', 'ownedProducts']), (row) => {
+    const ownedProducts: unknown = row.ownedProducts && row.ownedProducts !== '[]' ? store.get('company', row.id)?.ownedProducts : [];
+    const { override, auto } = statusOf({ ...row, ownedProducts }, [], today);
+    const hasContract = underContract.has(row.id) || underContract.has(firstText(row, 'name', 'companyName').toLowerCase());
+    if (override ? override === 'on' : auto || hasContract) ids.add(row.id);
+  });
+  return ids;
 }
 
 function customersGroup({ inboxGroups = [] }: Config): InboxGroup | undefined {
@@ -94,6 +112,7 @@ export function makeCustomers(app: App): Customers {
 
   return {
     statusOf: status,
+    ids: () => customerIds(app),
     _customerBucketSync,
     async _aiSetAccountType({ id }, value) {
       const on = _customerWantOn(value);

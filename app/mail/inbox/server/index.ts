@@ -1,6 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { conversations, makeConversations } from './conversations.ts';
 import { attachmentFiling, documentRoutes, makeAttachmentFiling } from './documents.ts';
+import { mailSummaries } from './door.ts';
 import { enrichmentRoutes } from './enrichment.ts';
 import { filingRoutes } from './filing.ts';
 import { folderRoutes } from './folders.ts';
@@ -9,7 +10,7 @@ import { messageRoutes } from './messages.ts';
 import { makeNewMail, newMail } from './new-mail.ts';
 import { peopleRoutes } from './people.ts';
 import { stateRoutes } from './states.ts';
-import { summaryRoutes } from './summaries.ts';
+import { makeMailSummaries, summaryRoutes } from './summaries.ts';
 
 export const inbox: ServerFeature = {
   services: [
@@ -17,6 +18,7 @@ export const inbox: ServerFeature = {
     provide(conversations, makeConversations),
     provide(attachmentFiling, makeAttachmentFiling),
     provide(newMail, makeNewMail),
+    provide(mailSummaries, makeMailSummaries),
   ],
   routes: [
     ...listRoutes,

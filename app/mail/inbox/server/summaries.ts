@@ -23,6 +23,7 @@ import { _sumWords, _threadGroundingText, _threadSumClean, _threadSumGround, typ
 import { _inboxAddrsIn, writtenName } from '../shared/turns/names.ts';
 import { _inboxCleanSubject, _inboxHashKey, threadKey, threadOf, timeOf } from '../shared/turns/threads.ts';
 import { threadTurns, turnTime } from '../shared/turns/turns.ts';
+import type { MailSummaries } from './door.ts';
 
 const gone = 'This mail is not there any more.';
 const mostFacts = 12;
@@ -160,5 +161,17 @@ const answerMessageSummary = answer(messageSummary, { messageId: z.string() }, a
     ._aiGen({ task: 'summarize', tier: 'light', system, prompt: transcriptOf(app, msgs), maxTokens: 160, feature: 'message summary' });
   return said.ok ? { ok: true, summary: said.text.trim() } : { ok: false, error: said.error };
 });
+
+export function makeMailSummaries(app: App): MailSummaries {
+  return {
+    async keep(latestId, summary) {
+      const msgs = await messagesOf(app, [latestId]);
+      if (!msgs[0]) return undefined;
+      const factsHash = _inboxHashKey(await factsOf(app, msgs));
+      await app.store.put('thread_summary', { id: summaryId(latestId), threadKey: threadKey([latestId]), summary, latestId, factsHash }, { actor: 'system' });
+      return msgs[0].subject || '(no subject)';
+    },
+  };
+}
 
 export const summaryRoutes: Answered[] = [answerThreadSummary, answerMessageSummary];

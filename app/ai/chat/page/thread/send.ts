@@ -13,6 +13,10 @@ function refusal({ error, needsSetup }: Extract<AssistantAnswer, { ok: false }>)
   return html`${error}${needsSetup && hasSettings('ai') && html`<div class="acts">${button({ label: 'Open Settings', small: true, kind: 'line', press: call('_zvChatSetUp') })}</div>`}`;
 }
 
+async function withConnectButtons(reply: string): Promise<Html | string> {
+  return reply.includes('[[connect:') ? on._connMarker(html`${reply}`) : reply;
+}
+
 export function _zvChatSetUp(): void {
   void on.goPanel('config');
   on._cfgSub('integrations', 'ai');
@@ -25,7 +29,7 @@ async function askIt(text: string): Promise<void> {
   const answer = await ask(askAssistant, { text, history, context: on._zvChatCtxLine() });
   changeConversation((list) => list.querySelector('.loading')?.remove());
   if (answer.ok) _dashHistory.push({ role: 'user', content: text }, { role: 'assistant', content: answer.text });
-  _dashAddMsg('ai', answer.ok ? answer.text : refusal(answer));
+  _dashAddMsg('ai', answer.ok ? await withConnectButtons(answer.text) : refusal(answer));
 }
 
 /** Sends what the chat box holds to whoever the chat shows: a colleague, the help library or the assistant. */

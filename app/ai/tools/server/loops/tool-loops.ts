@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { connectedTools } from '#ai/mcp/server/door.ts';
 import { ai, providers, type Destination } from '#ai/models/server/door.ts';
 import { inputChars } from '#ai/models/shared/clamp.ts';
 import { aiReady, noAiYet } from '#ai/models/shared/ready.ts';
@@ -50,8 +51,9 @@ async function turn(app: App, asked: ToolTurn): Promise<LoopAnswer> {
   }
   if (asked.tools) return runLoop(app, to, dialect, { ...asked, tools: asked.tools, webSearch, maxTokens });
   const { list, hints } = app.use(aiTools);
-  const system = [asked.system, ...hints()].filter(Boolean).join('\n\n');
-  return runLoop(app, to, dialect, { ...asked, system, tools: list(), webSearch, maxTokens });
+  const connected = app.maybe(connectedTools);
+  const system = [asked.system, ...hints(), connected?.hint()].filter(Boolean).join('\n\n');
+  return runLoop(app, to, dialect, { ...asked, system, tools: list(), extraTools: await connected?.tools(), webSearch, maxTokens });
 }
 
 async function aiSearch(app: App, system: string, prompt: string, maxTokens = 900, task = 'draft'): Promise<Searched> {

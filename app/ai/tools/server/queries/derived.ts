@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
-import { statusOf } from '#book/record-page/shared/customer.ts';
+import { customers } from '#mail/filing/server/door.ts';
 import { rows } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -56,24 +56,10 @@ const deals: Derivation = {
 
 const customerFlag: Derivation = {
   gives: ['isCustomer', 'accountType', 'customer'],
-  reads: ['companyName', 'customerOverride', 'ownedProducts'],
   async add(app, companies) {
-    const contracts = new Map<string, AnyRecord[]>();
-    await eachInSteps(
-      await app.use(rows).read(tableName('contract'), ['companyId', 'account', 'company', 'status', 'endDate']),
-      (contract) => {
-        const owners = [
-          firstText(contract, 'companyId'),
-          firstText(contract, 'account', 'company').toLowerCase(),
-          ...app.store.getLinked(contract.id),
-        ];
-        for (const owner of owners.filter(Boolean)) contracts.set(owner, [...(contracts.get(owner) ?? []), contract]);
-      },
-    );
-    const today = localDay(new Date(app.now()));
+    const ids = await app.use(customers).ids();
     await eachInSteps(companies, (company) => {
-      const own = [company.id, firstText(company, 'companyName').toLowerCase()].flatMap((key) => contracts.get(key) ?? []);
-      const { isCustomer } = statusOf(company, own, today);
+      const isCustomer = ids.has(company.id);
       Object.assign(company, {
         isCustomer: yesNo(isCustomer),
         customer: yesNo(isCustomer),

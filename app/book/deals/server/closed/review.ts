@@ -15,7 +15,6 @@ import { happenedAt } from '../stall-signals.ts';
 import { make, openedOf, type ReviewRun } from './close-auto.ts';
 
 const day = 86_400_000;
-const dealReport: Route<{ oppId: string }, { ok: true }> = route('POST', '/api/opportunity/report');
 
 /** A meeting, a call or a mail that came in. */
 interface Touch {

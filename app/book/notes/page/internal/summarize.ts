@@ -1,7 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { internalSummary, type InternalSummary } from '../../shared/internal-routes.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** Shows a summary where its account is still the one that is open. */
 async function show(companyId: string, summary: InternalSummary | string): Promise<void> {
@@ -23,16 +22,16 @@ export async function _internalSummarize(button: HTMLButtonElement): Promise<voi
   button.disabled = true;
   button.textContent = 'Summarizing…';
   const answer = await ask(internalSummary, { companyId, name, claudeFirst: true });
-  if (answer.ok && 'waiting' in answer && neighbours._zvClaudeWait) {
+  if (answer.ok && 'waiting' in answer) {
     button.textContent = 'Waiting for your Claude…';
-    neighbours._zvClaudeWait(answer, null, ({ status, summary, error }) => {
+    on._zvClaudeWait(answer, null, ({ status, summary, error }) => {
       giveBack();
       if (summary) void show(companyId, summary);
       else if (status === 'failed') fail(error);
     });
     return;
   }
-  if (answer.ok && 'summary' in answer) return show(companyId, { text: answer.summary, generatedAt: answer.generatedAt });
+  if (answer.ok) return show(companyId, { text: answer.summary, generatedAt: answer.generatedAt });
   giveBack();
-  fail(answer.ok ? undefined : answer.error);
+  fail(answer.error);
 }

@@ -1,0 +1,93 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { outboundLog } from '#core/shared/outbound.ts';
+import { aiTools, toolLoops } from '#ai/tools/server/door.ts';
+import { features } from '#features.server.ts';
+import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
+import { claudeDesktopState, connectClaudeDesktop, connectEntry, connectionList, importServers } from '../../shared/connections.ts';
+import { removeServer, saveServer, testServer, toggleServer } from '../../shared/connections.ts';
+import { claudeDesktop, openClaudeDesktop } from './claude-desktop.ts';
+import { mcpClient } from './client.ts';
+
+const script = fileURLToPath(new URL('../../../../../services/stand-ins/tool-server.ts', import.meta.url));
+const calendar = { name: 'My Calendar', command: process.execPath, args: [script], env: { SECRET: 'open sesame' } };
+
+let app: TestApp;
+beforeEach(async () => {
+  const ownFile = provide(claudeDesktop, ({ dataDir }) => openClaudeDesktop(join(dataDir, 'theirs.json')));
+  app = await startTestApp([...features, { services: [ownFile] }]);
+});
+afterEach(async () => {
+  await app.use(mcpClient).stopAll();
+  await app.close();
+});
+const run = async (tool: string): Promise<string> => (await app.use(aiTools).executeAiTool(`mcp__my_calendar__${tool}`)).result;
+
+test('the chat calls the tools of a connected server, whatever another server does, and each call is in the ledger', async () => {
+  const saved = await app.api(saveServer, { op: 'save', server: calendar });
+  await app.api(saveServer, { op: 'save', server: { name: '?!', command: '/no/such/program' } });
+  expect(JSON.stringify(saved) + readFileSync(app.config.path, 'utf8')).not.toContain('sesame');
+
+  const model = await scriptAi(app, { tools: [{ name: 'mcp__my_calendar__who_am_i' }] }, 'Done.');
+  expect(await app.use(toolLoops).turn({ system: '', messages: [{ role: 'user', content: 'Who?' }] })).toMatchObject({ ok: true });
+  expect(model.asked[0]).toMatchObject({ system: expect.stringContaining('[[connect:browser]]'), tools: expect.arrayContaining(['search_records', 'mcp__my_calendar__picture']) });
+  expect(model.asked[1]?.prompt).toMatch(/^\d+ open sesame$/);
+  expect([await run('picture'), await run('refuse')]).toEqual(['[image]', 'That connected tool did not work: The calendar is locked.']);
+
+  expect(await app.api(outboundLog, { limit: 2 })).toMatchObject({ entries: [{ host: 'My Calendar (MCP)', path: '/refuse', status: 500 }, { method: 'MCP', status: 200 }] });
+  expect(await app.api(connectionList, {})).toMatchObject({
+    servers: [
+      { id: 'my_calendar', from: 'manual', running: true, tools: 4, lastError: 'The calendar is locked.' },
+      { id: 'server', running: false, tools: null, lastError: '/no/such/program is not on this computer' },
+    ],
+  });
+}, 30_000);
+
+test('a server that is killed during a call fails that call at once, and starts again on the next', async () => {
+  await app.api(saveServer, { op: 'save', server: calendar });
+  const [first, same] = await Promise.all([run('who_am_i'), run('who_am_i')]);
+  expect(same).toBe(first);
+  expect(await run('die')).toBe('That connected tool did not work: My Calendar stopped');
+  const second = await run('who_am_i');
+  expect([second === first, second]).toEqual([false, expect.stringMatching(/sesame$/)]);
+
+  expect(await app.api(toggleServer, { op: 'toggle', id: 'my_calendar' })).toEqual({ ok: true, enabled: false });
+  expect(await run('who_am_i')).toContain('no such connected tool: mcp__my_calendar__who_am_i');
+  expect(await app.api(testServer, { op: 'test', id: 'my_calendar' })).toEqual({ ok: false, error: 'no connected server named my_calendar' });
+  expect(await app.api(removeServer, { op: 'remove', id: 'my_calendar' })).toEqual({ ok: true, total: 0 });
+}, 30_000);
+
+test('an entry of the catalogue is saved with the whole path of its runtime, and is no longer offered by the chat', async () => {
+  const connect = (id: string, url?: string) => app.api(connectEntry, { op: 'connect', id, params: url ? { url } : {} });
+  expect(await connect('other')).toEqual({ ok: false, error: 'not in the catalog' });
+  expect(await connect('apple')).toEqual({ ok: false, error: 'Apple apps is not available on this computer' });
+  expect(await connect('hosted')).toMatchObject({ error: expect.stringContaining('MCP address') });
+  expect(await app.api(saveServer, { op: 'save', server: { name: 'Empty' } })).toEqual({ ok: false, error: 'a command is required' });
+  expect(await connect('hosted', ' https://sign.example/mcp ')).toMatchObject({
+    server: { command: expect.stringMatching(/^\/.*npx$/), args: expect.arrayContaining(['https://sign.example/mcp']) },
+  });
+  await app.saveConfig(({ mcpServers = [] }) => ({ mcpServers: [...mcpServers, { ...calendar, id: 'browser', catalog: 'browser', enabled: true }] }));
+  expect(app.use(mcpClient).servers()[1]?.args).not.toContain(script);
+  expect(app.use(mcpClient).hint()).toBe('');
+});
+
+test('Claude Desktop’s servers are imported once, and its file is changed only where the app’s own entry stands', async () => {
+  const { path } = app.use(claudeDesktop);
+  const bringIn = () => app.api(importServers, { op: 'import_claude' });
+  expect(await bringIn()).toEqual({ ok: false, error: 'Claude Desktop has no config file on this machine' });
+  writeFileSync(path, '{ half a file');
+  expect(await app.api(connectClaudeDesktop, {})).toMatchObject({ ok: false });
+  expect(readFileSync(path, 'utf8')).toBe('{ half a file');
+
+  const theirs = { theme: 'dark', mcpServers: { 'My Calendar': { command: 'cal', env: { KEY: 'k' } }, remote: { url: 'https://x.example' } } };
+  writeFileSync(path, JSON.stringify(theirs));
+  await app.api(connectClaudeDesktop, { remove: false });
+  expect(await app.api(claudeDesktopState, {})).toMatchObject({ installed: true, port: app.port });
+  expect([await bringIn(), await bringIn()]).toMatchObject([{ added: ['My Calendar'], total: 1 }, { added: [], total: 1 }]);
+  await app.api(connectClaudeDesktop, { remove: true });
+  expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual(theirs);
+});

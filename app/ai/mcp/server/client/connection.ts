@@ -1,0 +1,68 @@
+import { delimiter, dirname, isAbsolute } from 'node:path';
+import type { Tool } from '@modelcontextprotocol/sdk/types.js';
+import { appVersion } from '#core/server/version.ts';
+import type { McpServer } from '../../shared/config.ts';
+
+/** The longest wait for one answer. */
+const CALL_MS = 45_000;
+
+export interface ToolResult {
+  content?: { type?: string; text?: string }[];
+  isError?: boolean;
+}
+
+/** One server that runs as a child process. */
+export interface Connection {
+  tools: Tool[];
+  /** Fails at once when the process ends meanwhile. */
+  call(name: string, args: object): Promise<ToolResult>;
+  close(): Promise<void>;
+}
+
+/** Starts a server and reads its tools. It gets its own variables and the few that any program needs, but none of the app's. */
+export async function connect({ name, command, args, env }: McpServer, ended: () => void): Promise<Connection> {
+  const [{ Client }, { StdioClientTransport }] = await Promise.all([
+    import('@modelcontextprotocol/sdk/client/index.js'),
+    import('@modelcontextprotocol/sdk/client/stdio.js'),
+  ]);
+  // A launcher such as npx looks for its runtime on the PATH, and lies beside it.
+  const PATH = [isAbsolute(command) && dirname(command), process.env['PATH']].filter(Boolean).join(delimiter);
+  const transport = new StdioClientTransport({ command, args, env: { PATH, ...env }, stderr: 'pipe' });
+  let lastWords = '';
+  transport.stderr?.on('data', (bytes: Buffer) => (lastWords = String(bytes).trim().split('\n').at(-1) || lastWords));
+  const client = new Client({ name: 'zovira', version: appVersion });
+  let hasEnded = false;
+  client.onclose = () => {
+    hasEnded = true;
+    ended();
+  };
+
+  function inWords(error: unknown): never {
+    const { code, message } = error as NodeJS.ErrnoException;
+    if (code === 'ENOENT') throw new Error(`${command} is not on this computer`, { cause: error });
+    if (hasEnded) throw new Error(`${name} stopped${lastWords && `: ${lastWords.slice(0, 200)}`}`, { cause: error });
+    throw /timed out/i.test(message) ? new Error(`${name} did not answer within ${CALL_MS / 1000} s`, { cause: error }) : error;
+  }
+  async function start(): Promise<Tool[]> {
+    await client.connect(transport, { timeout: CALL_MS });
+    const tools: Tool[] = [];
+    let cursor: string | undefined;
+    do {
+      const page = await client.listTools({ cursor }, { timeout: CALL_MS });
+      tools.push(...page.tools);
+      cursor = page.tools.length && tools.length < 1000 ? page.nextCursor : undefined;
+    } while (cursor);
+    return tools;
+  }
+
+  try {
+    return {
+      tools: await start().catch(inWords),
+      call: (tool, input) => client.callTool({ name: tool, arguments: { ...input } }, undefined, { timeout: CALL_MS }).catch(inWords) as Promise<ToolResult>,
+      close: () => client.close(),
+    };
+  } catch (error) {
+    void client.close();
+    throw error;
+  }
+}

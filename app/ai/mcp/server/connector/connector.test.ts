@@ -1,0 +1,138 @@
+import { readFileSync, statSync } from 'node:fs';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { withCallerMark } from '#core/server/caller-mark.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { deleteRecord } from '#book/records/shared/record-routes.ts';
+import { features } from '#features.server.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { setAllowed } from '../../shared/allow.ts';
+import { removePrompt } from '../../shared/library.ts';
+import { ownDefinition } from '../client/claude-desktop.ts';
+import { keyFileIn } from './io.ts';
+
+let app: TestApp;
+const client = new Client({ name: 'an assistant', version: '1' });
+beforeAll(async () => {
+  const mcpPrompts = [
+    { name: 'due', description: 'What is due.', template: 'Look {{ days }} days ahead{{else}}.', arguments: [{ name: 'days', description: 'Days (default 7)', required: false }] },
+    { name: 'quote_this_deal', template: 'Not this one.' },
+  ];
+  app = await startTestApp([...features, { promptPacks: () => [{ id: 'sea_food', version: 2, mcpPrompts }, { id: 'absent', presets: ['boat'], mcpPrompts }] }]);
+  await app.saveConfig({ setupPackChosen: 'sea_food' });
+  await app.store.put('company', { id: 'Comp-0001', companyName: 'Harlow Foods', customerOverride: 'on' });
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Whitfield', email: 'dana@harlow.example', companyId: 'Comp-0001' });
+  await app.store.put('opportunity', { id: 'Opp-0001', name: 'Cold rooms', company: 'Harlow Foods', companyId: 'Comp-0001', contactId: 'dana', stage: 'Proposal', amount: 15_000 });
+  await app.store.put('opportunity', { id: 'Opp-0002', name: 'Cold vans', stage: 'Closed Won', amount: 1_250_000 });
+  await client.connect(new StdioClientTransport(ownDefinition(app)));
+}, 60_000);
+afterAll(async () => {
+  await client.close();
+  await app.close();
+});
+
+/** What the model reads; a failure begins with "!". */
+async function call(name: string, args: Record<string, unknown> = {}): Promise<string> {
+  const { content, isError } = await client.callTool({ name, arguments: args });
+  return (isError ? '!' : '') + (content as { text: string }[])[0]?.text;
+}
+const listed = async (): Promise<string[]> => (await client.listTools()).tools.map(({ name }) => name);
+const promptText = async (name: string, args = {}): Promise<string> => ((await client.getPrompt({ name, arguments: args })).messages[0]!.content as { text: string }).text;
+
+test('an assistant searches and drafts a mail, and can’t send it', async () => {
+  expect(await call('search_records', { query: 'Whitfield' })).toContain('dana');
+  expect(await call('zovira_waiting')).toBe('Nothing waiting in the Quorvel queue.');
+  expect(await call('draft_email', { to: ['dana'], subject: 'Rooms', body: 'Hello,\n\nten?' })).toContain('Waiting on you');
+  const waiting = await call('zovira_waiting');
+  expect(waiting).toContain('\n    to dana@harlow.example · Rooms\n    Hello, ten?');
+  expect(await call('zovira_qvl_act', { id: /\[(.+?)\]/.exec(waiting)?.[1], verb: 'approve' })).toMatch(/^!/);
+  expect(await app.store.find('email_send')).toMatchObject([{ status: 'generated' }]);
+});
+
+test('its key is the user’s alone, bears the mark whatever is sent, and opens only the connector’s routes', async () => {
+  const path = keyFileIn(app.dataDir);
+  expect(statSync(path).mode & 0o077).toBe(0);
+  const post = async (to: string, sent: object): Promise<unknown> => {
+    const answer = await app.request(to, { method: 'POST', headers: { 'x-zv-key': readFileSync(path, 'utf8'), 'x-zv-via': 'window' }, body: JSON.stringify(sent) });
+    return [answer.status, ((await answer.json()) as { error?: string }).error];
+  };
+  expect(await post('/api/mcp/allow', { key: 'delete', on: true })).toEqual([403, expect.stringContaining('cannot change what it is allowed')]);
+  expect(await post('/api/mcp/library', { remove: true, name: 'x' })).toEqual([403, 'remove a prompt in zovira']);
+  for (const to of ['/api/config', '/api/email/send', '/api/qvl/act', '/api/mcp/servers', '/api/entity/company'])
+    expect(await post(to, {})).toEqual([403, 'This can be done only in zovira itself.']);
+  await app.api(writeConfig, { mcpAllow: { delete: true } });
+  expect(app.loadConfig().mcpAllow).toBeUndefined();
+});
+
+test('it deletes only while the user’s switch is on, and never gets the tools that would pass a switch', async () => {
+  await app.store.put('company', { id: 'spare', companyName: 'Spare' });
+  const remove = () => call('delete_record', { entity_type: 'company', entity_id: 'spare' });
+  await app.api(setAllowed, { key: 'delete', on: 'true' });
+  const names = await listed();
+  expect(names.filter((name) => /^(delete_record|create_automation|set_up_zone|draft_email)$/.test(name))).toEqual(['draft_email']);
+  expect([await remove(), await call('create_automation'), await call('mcp__x__y')]).toEqual([
+    expect.stringMatching(/^!“Delete records” is switched off/),
+    '!zovira offers no tool named create_automation',
+    '!zovira offers no tool named mcp__x__y',
+  ]);
+  expect(await withCallerMark('mcp', () => app.api(deleteRecord, { entityType: 'company', entityId: 'spare' }))).toMatchObject({ ok: false });
+
+  await app.api(setAllowed, { key: 'delete', on: true });
+  await app.api(setAllowed, { key: 'zones', on: false });
+  expect(await listed()).toContain('delete_record');
+  expect(await remove()).toContain('Deleted');
+  expect(app.store.get('company', 'spare')).toBeNull();
+});
+
+test('a quote is previewed, saved and drafted', async () => {
+  const lines = [{ name: 'Logger', tier: 'Pro', qty: 0, unitPrice: 12_000 }, { unitPrice: 5 }];
+  expect(await call('get_proposal', { deal: 'cold' })).toMatch(/^!2 deals match "cold" -- say which: .*Cold rooms -- Harlow Foods \[Opp-0001\] \(Proposal\)/);
+  expect(await call('get_proposal', { deal: 'opp-9999' })).toBe('!no deal matches "opp-9999"');
+  const preview = await call('save_proposal', { deal: 'Cold rooms', lines, preview: true });
+  expect(preview).toContain('\n- Logger (Pro) -- 1 x $12,000 = $12,000\nSubtotal $12,000, net $12,000.');
+  expect(preview).toMatch(/The deal says \$15,000; this quote's (first year|net) is \$12,000\./);
+  expect(await call('get_proposal', { deal: 'Opp-0001' })).toContain('No versions yet.');
+
+  expect(await call('save_proposal', { deal: 'Opp-0001', lines, label: 'First' })).toMatch(/^Saved v1/);
+  expect(await call('draft_proposal_email', { deal: 'Opp-0001', message: 'As <agreed>.' })).toContain('with v1 to dana@harlow.example');
+  expect(await call('get_proposal', { deal: 'Opp-0001' })).toMatch(/v1 "First" -- 1 line\(s\), \S+ -- sent by email/);
+  expect((await app.store.find('email_send')).at(-1)).toMatchObject({ html: expect.stringMatching(/^<p>As &lt;agreed&gt;\.<\/p>.*Logger/s) });
+});
+
+test('a file is filed once, on a record that is there', async () => {
+  const file = { filename: '../../notes.md', entity_type: 'company', entity_id: 'Comp-0001' };
+  expect(await call('save_file', { ...file, content_base64: 'data:text/plain;base64,dGVu\nIHJvb21z' })).toMatch(/^Saved "notes\.md" \(9 bytes\) to Harlow Foods/);
+  expect(await call('save_file', { ...file, content: 'ten rooms' })).toContain('is already filed on Harlow Foods');
+  expect(await call('save_file', { ...file, content_base64: 'a*b' })).toBe('!content_base64 is not base64');
+  expect(await call('save_file', { ...file, entity_id: 'gone', content: 'x' })).toMatch(/^!no company with id gone in zovira/);
+  expect(app.store.count('document')).toBe(1);
+});
+
+test('a prompt that the assistant saved is offered beside the recipes and those of the packs', async () => {
+  const save = (name: string, prompt: string, replace?: boolean) => call('save_prompt', { name, prompt, replace });
+  expect(await save('Follow-up', 'Write to {{company}} on {{notes}}.')).toContain('my_follow_up');
+  expect(await save('follow-up', 'Other.')).toMatch(/^!a prompt named "follow-up" is already in the library/);
+  expect(await save('Odd', 'Use {{secret}}.')).toMatch(/^!zovira fills only .*; not \{\{secret\}\}\./);
+  const { prompts } = await client.listPrompts();
+  expect(prompts.filter(({ name }) => /^(quote|due|my_)/.test(name))).toMatchObject([
+    { name: 'quote_this_deal', description: expect.stringMatching(/^Build or update/) },
+    { name: 'due', description: 'What is due. (sea food pack)' },
+    { name: 'my_follow_up', arguments: [{ name: 'company', required: true }] },
+  ]);
+  expect(await promptText('due')).toMatch(/^Look 7 days ahead\.\n\nHow to read the book/);
+  expect(await promptText('my_follow_up', { company: ' Harlow ' })).toContain('Write to Harlow on (the notes from get_record_context).');
+  await expect(promptText('quote_this_deal', { deal: ' ' })).rejects.toThrow('missing argument: deal');
+  expect(await app.api(removePrompt, { remove: true, name: ' FOLLOW-UP ' })).toEqual({ ok: true, removed: 1 });
+});
+
+test('the summary counts the book as it is now', async () => {
+  const read = async (): Promise<string> => ((await client.readResource({ uri: 'zovira://book/summary' })).contents[0] as { text: string }).text;
+  expect(await read()).toContain('## Deals\n- 1 open · $15k\n- 1 won · $1.3M · 0 lost\n\n## Waiting on you\n');
+  await app.store.put('contact', { id: 'ole', firstName: 'Ole', company: 'Nordlys' });
+  await app.store.put('company', { id: 'Comp-0002', companyName: 'Nordlys' });
+  const text = await read();
+  expect(text).toContain('- 2 contacts\n- 0 leads\n- 1 with no account link (1 can be placed');
+  expect(text).toMatch(/accounts · 1 customers\n- 2 with at least one contact/);
+  expect(text).toMatch(/## Packs active\n- sea_food\n$/);
+});

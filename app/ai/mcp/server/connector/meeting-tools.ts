@@ -1,0 +1,170 @@
+import { route } from '#core/shared/route.ts';
+import { aFlag, anObject, aText, inputOf } from '#ai/tools/shared/tool.ts';
+import { draftFromOutside } from '#ai/agents/shared/queue-routes.ts';
+import type { Io } from './io.ts';
+import { aChoice, dayOf, dotted, lines, objectOf, objectsOf, oneOf, required, someObjects, textOf, type OutsideTool } from './tool.ts';
+
+interface Upcoming {
+  id: string;
+  subject: string;
+  startsAt: string;
+  rec?: { type?: string; id?: string; name?: string; company?: string };
+  prep?: unknown;
+}
+interface Held {
+  id: string;
+  subject: string;
+  when: string;
+  company?: string;
+  recorded?: boolean;
+  followedUp?: unknown;
+}
+interface Step {
+  what: string;
+  who?: string;
+  when?: string;
+  due?: string;
+}
+interface After {
+  meeting: Held;
+  company?: { id?: string; name?: string };
+  to?: { email?: string } | null;
+  opps?: { id: string; name: string; stage: string }[];
+  plan: { recap?: string; ourSteps?: Step[]; theirSteps?: Step[]; opp?: Record<string, { to: unknown; why?: string } | null> } | null;
+  email?: { subject: string; html: string } | null;
+}
+interface Applied {
+  tasks: { subject: string; ok: boolean; error?: string }[];
+  opp?: { ok: boolean; error?: string } | null;
+}
+type Prep = { doc?: { text?: string } | null };
+type Of = { activityId: string };
+
+const upcoming = route<object, { meetings: Upcoming[] }>('GET', '/api/meetings/prep-candidates');
+const held = route<object, { meetings: Held[] }>('GET', '/api/meetings/after/list');
+const prepDocument = route<{ meetingId: string }, Prep>('GET', '/api/meetings/prep-doc');
+const prepare = route<object, object>('POST', '/api/meetings/prep');
+const decide = route<Of & { outcome: string }, { activity: { subject?: string } }>('POST', '/api/meetings/held');
+const correct = route<Of & { date?: string; companyId?: string }, { subject: string; changed: string[] }>('POST', '/api/meetings/correct');
+const after = route<Of, After>('GET', '/api/meetings/after');
+const readAfter = route<Of, After>('POST', '/api/meetings/after/plan');
+const applyAfter = route<Of & { tasks: object[]; opp: object | null; email: boolean }, Applied>('POST', '/api/meetings/after/apply');
+
+const outcomes = ['held', 'not_held', 'rescheduled'] as const;
+const heldMeeting = aText('The meeting’s activity id, from list_meetings.');
+const clock = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const timeOf = (at: string): string => (Number.isNaN(Date.parse(at)) ? at : clock.format(new Date(at)));
+const stepLine = ({ what, who, when, due }: Step): string => `- ${dotted(what, who, due || when)}`;
+
+function afterText({ meeting, company, opps = [], plan, email }: After): string {
+  const changes = Object.entries(plan?.opp ?? {}).flatMap(([field, change]) => (change?.to ? [`- ${dotted(`${field} → ${textOf(change.to)}`, change.why)}`] : []));
+  return lines(
+    dotted(meeting.subject, timeOf(meeting.when), company?.name),
+    plan?.recap,
+    plan?.ourSteps?.length && ['Our next steps:', ...plan.ourSteps.map(stepLine)],
+    plan?.theirSteps?.length && ['Their next steps:', ...plan.theirSteps.map(stepLine)],
+    changes.length && ['Proposed changes to the deal:', ...changes],
+    opps.length && ['Deals of the account:', ...opps.map(({ id, name, stage }) => `- [${id}] ${dotted(name, stage)}`)],
+    email && `A thank-you is ready to be drafted: "${email.subject}".`,
+    'Nothing was changed. Ask the user what to keep, then call after_meeting_apply.',
+  );
+}
+
+async function draftThanks(io: Io, activityId: string): Promise<string> {
+  const { email, to, company } = await io.api(after, { activityId });
+  if (!email || !to?.email) return 'No thank-you was drafted: the meeting has no guest with an address, or was not read yet.';
+  const about = company?.id ? { entity_type: 'company', entity_id: company.id } : {};
+  await io.api(draftFromOutside, { to: to.email, subject: email.subject, body: email.html, why: 'A thank-you after the meeting', ...about });
+  return `The thank-you to ${to.email} waits under "Waiting on you" for the user to send.`;
+}
+
+export const TOOLS: OutsideTool[] = [
+  {
+    name: 'list_meetings',
+    description: 'The user’s upcoming meetings, and those held in the last seven days, with their ids.',
+    input_schema: inputOf(),
+    presses: [upcoming, held],
+    async run(_, io) {
+      const [next, past] = await Promise.all([io.api(upcoming, {}), io.api(held, {})]);
+      const nextLine = ({ id, startsAt, subject, rec, prep }: Upcoming): string => `- [${id}] ${dotted(timeOf(startsAt), subject, rec?.name, prep && 'prep ready')}`;
+      const pastLine = ({ id, when, subject, company, recorded, followedUp }: Held): string =>
+        `- [${id}] ${dotted(timeOf(when), subject, company, recorded && 'recorded', followedUp ? 'followed up' : 'not followed up')}`;
+      return lines('Upcoming:', lines(next.meetings.map(nextLine)) || '- none', 'Held in the last 7 days:', lines(past.meetings.map(pastLine)) || '- none');
+    },
+  },
+  {
+    name: 'meeting_prep_document',
+    description: 'The prep document of an upcoming meeting. With build, zovira’s own AI writes one where there is none.',
+    input_schema: inputOf({ meeting_id: aText('From list_meetings.'), build: aFlag('Have it written when there is none yet.') }, 'meeting_id'),
+    presses: [prepDocument, upcoming, prepare],
+    async run(args, io) {
+      const meetingId = required(args, 'meeting_id');
+      const saved = (await io.api(prepDocument, { meetingId })).doc?.text;
+      if (saved || args['build'] !== true) return saved || 'No prep document for this meeting yet. Call again with build true, or write one from get_record_context.';
+      const meeting = (await io.api(upcoming, {})).meetings.find(({ id }) => id === meetingId);
+      if (!meeting) throw new Error(`no upcoming meeting with id ${meetingId}. Use list_meetings.`);
+      await io.api(prepare, { meetingId, ...meeting.rec, title: meeting.subject, when: meeting.startsAt });
+      return (await io.api(prepDocument, { meetingId })).doc?.text || 'The prep ran, but gave no document.';
+    },
+  },
+  {
+    name: 'mark_meeting',
+    description: 'Say whether a meeting was held, not held or rescheduled.',
+    input_schema: inputOf({ activity_id: heldMeeting, outcome: aChoice('What became of it.', outcomes) }, 'activity_id', 'outcome'),
+    presses: [decide],
+    async run(args, io) {
+      const outcome = oneOf(args, 'outcome', outcomes);
+      const { activity } = await io.api(decide, { activityId: required(args, 'activity_id'), outcome });
+      return `"${activity.subject ?? 'The meeting'}" is marked ${outcome.replace('_', ' ')}.`;
+    },
+  },
+  {
+    name: 'correct_meeting',
+    description: 'Move a held meeting, with its transcript and notes, to the day it really took place or to the right account.',
+    input_schema: inputOf({ activity_id: heldMeeting, date: aText('YYYY-MM-DD.'), company_id: aText('The right account’s id.') }, 'activity_id'),
+    presses: [correct],
+    async run(args, io) {
+      const [date, companyId] = [dayOf(args, 'date'), textOf(args['company_id'])];
+      if (!date && !companyId) throw new Error('give date, company_id or both');
+      const { subject, changed } = await io.api(correct, { activityId: required(args, 'activity_id'), ...(date && { date }), ...(companyId && { companyId }) });
+      return changed.length ? `"${subject}" is now ${changed.join(' and ')}.` : `"${subject}" was so already; nothing changed.`;
+    },
+  },
+  {
+    name: 'after_meeting_read',
+    description: 'What came of a held meeting: the recap, both sides’ next steps and proposed changes to the deal.',
+    input_schema: inputOf({ activity_id: heldMeeting, fresh: aFlag('Read it anew though it was read before.') }, 'activity_id'),
+    presses: [after, readAfter],
+    async run(args, io) {
+      const which = { activityId: required(args, 'activity_id') };
+      const saved = await io.api(after, which);
+      return afterText(saved.plan && args['fresh'] !== true ? saved : await io.api(readAfter, which));
+    },
+  },
+  {
+    name: 'after_meeting_apply',
+    description: 'Carry out what the user agreed to after a meeting: add tasks, change the deal, draft the thank-you. Sends nothing.',
+    input_schema: inputOf(
+      {
+        activity_id: heldMeeting,
+        tasks: someObjects('Tasks to add.', inputOf({ subject: aText('What is to be done.'), due: aText('YYYY-MM-DD.') }, 'subject')),
+        deal_id: aText('The deal to change.'),
+        deal_updates: anObject('Any of stage, nextStep, closeDate and amount.'),
+        thank_you: aFlag('Draft the thank-you, for the user to send.'),
+      },
+      'activity_id',
+    ),
+    presses: [applyAfter, after, draftFromOutside],
+    async run(args, io) {
+      const [activityId, oppId, email] = [required(args, 'activity_id'), textOf(args['deal_id']), args['thank_you'] === true];
+      const asked = objectsOf(args['tasks']).map((task) => ({ subject: required(task, 'subject'), due: dayOf(task, 'due') }));
+      const { tasks, opp } = await io.api(applyAfter, { activityId, tasks: asked, opp: oppId ? { oppId, updates: objectOf(args['deal_updates']) } : null, email });
+      return lines(
+        tasks.map(({ subject, ok, error }) => (ok ? `Added the task "${subject}".` : `The task "${subject}" was not added: ${error}`)),
+        opp && (opp.ok ? 'The deal is updated.' : `The deal was not updated: ${opp.error}`),
+        email && (await draftThanks(io, activityId).catch((error: Error) => `No thank-you was drafted: ${error.message}`)),
+        'The meeting is marked followed up.',
+      );
+    },
+  },
+];

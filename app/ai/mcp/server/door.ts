@@ -1,0 +1,40 @@
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import type { ToolDefinition } from '#ai/tools/shared/tool.ts';
+import type { WaitingJob } from '#book/notes/shared/internal-routes.ts';
+import type { JobKind } from '../shared/writing-jobs.ts';
+
+/** The tools of the servers that the user connected, named `mcp__<server>__<tool>`. */
+export interface ConnectedTools {
+  /** Starts the servers that don't run yet; one that fails contributes nothing. */
+  tools(): Promise<ToolDefinition[]>;
+  /** Gives the tool's text, and throws where it failed. */
+  call(fullName: string, args?: object): Promise<string>;
+  /** For the chat's system text: what could be connected and is not. May be empty. */
+  hint(): string;
+}
+export const connectedTools: Service<ConnectedTools> = service('the tools of connected servers');
+
+export interface OutsideWriting {
+  /** Holds a piece of writing for the outside assistant, where the user has it write first; else null, and the caller writes. */
+  _cfHold(kind: JobKind, entityId: string, label: string): Promise<WaitingJob | null>;
+  /** Whether the assistant has saved this piece since that time: its text then stands, and the app's own is dropped. */
+  savedSince(kind: JobKind, entityId: string, time: number): boolean;
+}
+export const outsideWriting: Service<OutsideWriting> = service('writing by an outside assistant');
+
+/** What an installed pack brings for an outside assistant. */
+export interface PromptPack {
+  id: string;
+  /** The record types that it installs. */
+  presets?: readonly string[];
+  version?: string | number;
+  mcpPrompts?: readonly { name?: string; description?: string; arguments?: { name: string; description: string; required: boolean }[]; template?: string }[];
+}
+
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** The packs that the feature knows; those that this install works in add their prompts to the assistant's. */
+    promptPacks?(app: App): PromptPack[];
+  }
+}

@@ -1,0 +1,63 @@
+/** What an outside assistant may do: its key, its switches, and the app's own tools as far as it gets them. */
+import { randomBytes } from 'node:crypto';
+import { rmSync, writeFileSync } from 'node:fs';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { callerMark, withCallerMark } from '#core/server/caller-mark.ts';
+import { answer, service, type Answered, type Guest, type Hook, type Service } from '#core/server/feature.ts';
+import { write } from '#core/server/http/write.ts';
+import { refuse } from '#core/server/reply.ts';
+import { aiTools } from '#ai/tools/server/door.ts';
+import { allowList, groupKeys, groupOf, GROUPS, isOn, outsideMark, setAllowed, state, switchedOff } from '../../shared/allow.ts';
+import { callAppTool, dryRunAutomation, NOT_OFFERED, testAutomation, usableTools } from '../../shared/app-tools.ts';
+import { keyFileIn } from '../connector/io.ts';
+import { connectorRoutes, outsideTools } from '../connector/tool-sets.ts';
+
+export const connectorKey: Service<string> = service('the key of the connector');
+export const newKey = (): string => randomBytes(32).toString('hex');
+
+/** The assistant starts the connector, so the key can't be handed to it: it lies in a file that only the user can read. */
+export function leaveKey(app: App): void {
+  const path = keyFileIn(app.dataDir);
+  rmSync(path, { force: true });
+  writeFileSync(path, app.use(connectorKey), { mode: 0o600, flag: 'wx' });
+}
+
+export const connector: Guest = { mark: outsideMark, key: (app) => app.use(connectorKey), routes: connectorRoutes };
+
+const isOutside = (): boolean => callerMark() === outsideMark;
+
+/** Holds also for what a tool asks further on, since the mark travels with it. */
+export const switches: Hook = {
+  handle({ req, res, url }, app) {
+    if (!isOutside() || req.method !== 'POST') return false;
+    const key = groupKeys.find((one) => GROUPS[one].paths.includes(url.pathname));
+    if (!key || isOn(app.loadConfig(), key)) return false;
+    void write(res, refuse(403, switchedOff(key)));
+    return true;
+  },
+};
+
+export const answerGate: Answered[] = [
+  answer(allowList, {}, (_, app, { fromLan }) => (fromLan ? refuse(403, 'not found') : { ok: true, groups: state(app.loadConfig()) })),
+  answer(setAllowed, { key: z.string().catch(''), on: z.unknown().optional() }, async (sent, app, { fromLan }) => {
+    if (fromLan) return refuse(403, 'not found');
+    if (isOutside()) return refuse(403, 'an MCP client cannot change what it is allowed to do; switch it in zovira');
+    const key = groupKeys.find((one) => one === sent.key);
+    if (!key) return refuse(400, 'unknown group');
+    const on = sent.on === true;
+    const config = await app.saveConfig(({ mcpAllow }) => ({ mcpAllow: { ...mcpAllow, [key]: on } }));
+    app.log(`[mcp] Claude Desktop may ${on ? 'now' : 'no longer'}: ${GROUPS[key].label.toLowerCase()}`);
+    return { ok: true, groups: state(config) };
+  }),
+  answer(usableTools, {}, (_, app) => ({ ok: true, names: outsideTools.filter(({ presses }) => app.answers(presses[0])).map(({ name }) => name) })),
+  answer(callAppTool, { name: z.string(), input: z.record(z.string(), z.unknown()).optional() }, async ({ name, input }, app) => {
+    const tools = app.use(aiTools);
+    if (NOT_OFFERED.has(name) || !tools.list().some((tool) => tool.name === name)) return refuse(404, `zovira offers no tool named ${name}`);
+    const key = groupOf(name);
+    if (key && !isOn(app.loadConfig(), key)) return refuse(403, switchedOff(key));
+    const { result, failed } = await withCallerMark(outsideMark, () => tools.executeAiTool(name, input));
+    return { ok: true, result, failed };
+  }),
+  answer(dryRunAutomation, { id: z.string() }, ({ id }, app) => withCallerMark('', () => app.api(testAutomation, { op: 'test', id }))),
+];
