@@ -1,11 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { type AnyRecord, type Table } from '#core/shared/records.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { customers } from '#mail/filing/server/door.ts';
-import { rows } from '#book/records/server/door.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
 import { measures } from '#insight/reports/server/door.ts';
 
 /** Fields that are stored nowhere. Each kind is worked out in one pass over its table, for any number of records. */

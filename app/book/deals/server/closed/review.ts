@@ -7,6 +7,7 @@ import { people } from '#book/contacts/server/door.ts';
 import { wasSent } from '#mail/mailbox/shared/message.ts';
 import { clean, type CloseReview, reviewIdOf } from '../../shared/close-reason.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
+import { dealReport } from '../../shared/report.ts';
 import { _closedDayOf, historyOf, isClosed, isWon } from '../../shared/stages.ts';
 import { timeOf } from '../../shared/stall.ts';
 import { gone } from '../deal-route.ts';
