@@ -33,7 +33,11 @@ export async function cdRow(): Promise<void> {
   const words = installed
     ? html`<b class="conn-on">Connected</b> — pointing at port ${port}${port !== thisPort && ` (this instance is on ${thisPort})`}`
     : 'Not connected';
-  const action = button({ label: installed ? 'Disconnect' : 'Connect Claude Desktop', kind: installed ? 'line' : 'primary', press: call('_connCd', installed, element) });
+  const action = button({
+    label: installed ? 'Disconnect' : 'Connect Claude Desktop',
+    kind: installed ? 'line' : 'primary',
+    press: call('_connCd', installed, element),
+  });
   line.innerHTML = html`<span class="grow">${words}</span>${action}`.text;
 }
 
@@ -41,13 +45,23 @@ export async function _connCd(remove: boolean, control?: HTMLButtonElement): Pro
   if (control) control.disabled = true;
   const answer = await ask(connectClaudeDesktop, { remove });
   if (!answer.ok) tell(false, answer.error || 'could not write its config');
-  else tell(true, remove ? 'Disconnected. Restart Claude Desktop.' : `Connected on port ${answer.port}. Restart Claude Desktop and zovira appears in its tools.`);
+  else
+    tell(
+      true,
+      remove
+        ? 'Disconnected. Restart Claude Desktop.'
+        : `Connected on port ${answer.port}. Restart Claude Desktop and zovira appears in its tools.`,
+    );
   await cdRow();
 }
 
 export async function _connAllow(key: string, box: HTMLInputElement): Promise<void> {
   const on = box.checked;
-  if (on && key === 'delete' && !(await showConfirm('Let Claude Desktop delete records? Deletes are permanent: there is no undo.', [], 'Allow'))) {
+  if (
+    on &&
+    key === 'delete' &&
+    !(await showConfirm('Let Claude Desktop delete records? Deletes are permanent: there is no undo.', [], 'Allow'))
+  ) {
     box.checked = false;
     return;
   }

@@ -5,7 +5,16 @@ import { button, card, field, toggle } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { WaitingJob } from '#book/notes/shared/internal-routes.ts';
 import { firstSetting, jobState, openAssistant, saveFirstSetting, writeJobNow } from '../shared/writing-jobs.ts';
-import { isPending, KINDS, notWritten, secondsLeft, waitBounds, type FirstSetting, type JobKind, type JobState } from '../shared/writing-jobs.ts';
+import {
+  isPending,
+  KINDS,
+  notWritten,
+  secondsLeft,
+  waitBounds,
+  type FirstSetting,
+  type JobKind,
+  type JobState,
+} from '../shared/writing-jobs.ts';
 
 function left(seconds: number): string {
   return seconds >= 60 ? `${Math.floor(seconds / 60)} min ${String(seconds % 60).padStart(2, '0')} s` : `${seconds} s`;
@@ -39,11 +48,17 @@ function settingHtml({ on, waitMin }: FirstSetting): Html {
   });
 }
 
-export const _zvClaudeFirstKit: { cardHtml: typeof cardHtml; left: typeof left; doneText: typeof doneText; settingHtml: typeof settingHtml } = { cardHtml, left, doneText, settingHtml };
+export const _zvClaudeFirstKit: {
+  cardHtml: typeof cardHtml;
+  left: typeof left;
+  doneText: typeof doneText;
+  settingHtml: typeof settingHtml;
+} = { cardHtml, left, doneText, settingHtml };
 
 /** A place of its own in the window's corner; a job that has one there keeps it. */
 function cornerFor(jobId: string): HTMLElement {
-  const made = (id: string, within: Element): HTMLElement => document.getElementById(id) ?? within.appendChild(Object.assign(document.createElement('div'), { id }));
+  const made = (id: string, within: Element): HTMLElement =>
+    document.getElementById(id) ?? within.appendChild(Object.assign(document.createElement('div'), { id }));
   const place = made(`zvClaudeWait_${jobId}`, made('zvClaudeWaits', document.body));
   place.className = 'pop';
   return place;
@@ -97,7 +112,11 @@ export async function openClaudeFirst(place: HTMLElement): Promise<void> {
 }
 
 export async function _cfSaveSetting(): Promise<void> {
-  const [on, wait, says] = ['zvCfOn', 'zvCfWait', 'zvCfMsg'].map((id) => document.getElementById(id)) as [HTMLInputElement, HTMLInputElement, HTMLElement];
+  const [on, wait, says] = ['zvCfOn', 'zvCfWait', 'zvCfMsg'].map((id) => document.getElementById(id)) as [
+    HTMLInputElement,
+    HTMLInputElement,
+    HTMLElement,
+  ];
   const answer = await ask(saveFirstSetting, { on: on.checked, waitMin: Number(wait.value) });
   says.textContent = answer.ok ? 'Saved' : answer.error;
   if (!answer.ok) return;

@@ -7,7 +7,16 @@ import { goTo, showPanel } from '#core/page/panels.ts';
 import { _zvAskModal, _zvAskP, showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import { connectEntry, connectionList, importServers, preflightEntry, removeServer, saveServer, testServer, toggleServer } from '../shared/connections.ts';
+import {
+  connectEntry,
+  connectionList,
+  importServers,
+  preflightEntry,
+  removeServer,
+  saveServer,
+  testServer,
+  toggleServer,
+} from '../shared/connections.ts';
 import type { CatalogCard, Connections, ServerStatus } from '../shared/connections.ts';
 import { cdRow } from './claude-desktop.ts';
 
@@ -42,7 +51,9 @@ function catalogEntry(entry: CatalogCard): Html {
 
 function serverRow(server: ServerStatus): Html {
   const { id, name, from, enabled, lastUsed, lastError } = server;
-  const facts = [origins[from] ?? from, pulseOf(server), lastUsed && `last used ${when.format(new Date(lastUsed))}`].filter(Boolean).join(' · ');
+  const facts = [origins[from] ?? from, pulseOf(server), lastUsed && `last used ${when.format(new Date(lastUsed))}`]
+    .filter(Boolean)
+    .join(' · ');
   return row({
     title: name,
     detail: html`<span class="cut" title="${lastError}">${facts}${lastError && html` · <span class="late">${lastError}</span>`}</span>`,
@@ -53,7 +64,12 @@ function serverRow(server: ServerStatus): Html {
 }
 
 function cards({ catalog, servers, claudeDesktopConfig }: Connections): Html {
-  const bringIn = button({ label: 'Import from Claude Desktop', small: true, press: call('_connImport', element), more: { title: claudeDesktopConfig } });
+  const bringIn = button({
+    label: 'Import from Claude Desktop',
+    small: true,
+    press: call('_connImport', element),
+    more: { title: claudeDesktopConfig },
+  });
   const own = html`${servers.length ? servers.map(serverRow) : empty({ text: 'Nothing is connected yet.' })}
     <details>
       <summary>Advanced</summary>
@@ -77,7 +93,11 @@ async function load(): Promise<void> {
   const mount = document.getElementById('connMount');
   if (answer.ok) _connState = answer;
   if (!mount) return;
-  const failure = empty({ text: 'Connections are not available right now.', action: tryAgain(call('goPanel', 'connections')), alert: true });
+  const failure = empty({
+    text: 'Connections are not available right now.',
+    action: tryAgain(call('goPanel', 'connections')),
+    alert: true,
+  });
   const focusAgain = mount.contains(document.activeElement) ? rememberFocus() : undefined;
   mount.innerHTML = (answer.ok ? cards(answer) : card({ title: 'Connections', body: failure })).text;
   focusAgain?.(mount);
@@ -97,7 +117,8 @@ async function pressing(control: Control | undefined, work: () => Promise<unknow
   if (control) control.disabled = false;
   await load();
 }
-const tell = (isGood: boolean, msg: string, title = 'Connections'): unknown => showToast({ kind: isGood ? 'success' : 'error', title, msg });
+const tell = (isGood: boolean, msg: string, title = 'Connections'): unknown =>
+  showToast({ kind: isGood ? 'success' : 'error', title, msg });
 
 export async function _connConnect(id: string, control?: Control): Promise<void> {
   const { name, param } = _connState?.catalog.find((entry) => entry.id === id) ?? {};
@@ -120,11 +141,19 @@ export function _connCheck(id: string, control?: Control): Promise<void> {
 export async function _connOp(op: 'test' | 'remove' | 'toggle', id: string, control?: Control): Promise<void> {
   if (op === 'remove' && !(await showConfirm('Remove this connection from zovira? (Nothing else is touched.)', [], 'Remove'))) return;
   await pressing(control, async () => {
-    const answer = await (op === 'test' ? ask(testServer, { op, id }) : op === 'remove' ? ask(removeServer, { op, id }) : ask(toggleServer, { op, id }));
+    const answer = await (op === 'test'
+      ? ask(testServer, { op, id })
+      : op === 'remove'
+        ? ask(removeServer, { op, id })
+        : ask(toggleServer, { op, id }));
     if (!answer.ok) return tell(false, answer.error || 'failed');
     if (!('tools' in answer)) return;
     const names = answer.tools.map(({ name }) => name);
-    return tell(true, `${counted(names.length, 'tool')}${names.length ? `: ${names.slice(0, 6).join(', ')}` : ''}${names.length > 6 ? '…' : ''}`, answer.name);
+    return tell(
+      true,
+      `${counted(names.length, 'tool')}${names.length ? `: ${names.slice(0, 6).join(', ')}` : ''}${names.length > 6 ? '…' : ''}`,
+      answer.name,
+    );
   });
 }
 
@@ -145,14 +174,24 @@ const questions = [
 
 export async function _connAdd(): Promise<void> {
   // What a refused save held is offered again.
-  for (let typed: Record<string, string> | null = {}; ; ) {
+  for (let typed: Record<string, string> | null = {}; ;) {
     const before: Record<string, string> = typed;
-    const fields = questions.map(({ label, ...question }) => ({ ...question, label: label.split(/ \(|,| as /)[0]!, hint: label, value: before[question.key] }));
+    const fields = questions.map(({ label, ...question }) => ({
+      ...question,
+      label: label.split(/ \(|,| as /)[0]!,
+      hint: label,
+      value: before[question.key],
+    }));
     typed = await _zvAskModal('Add a server by hand', fields, { ok: 'Add' });
     const { name = '', command = '', args = '', env = '' } = typed ?? {};
     if (!typed || !name.trim() || !command.trim()) return;
     const variables = [...env.matchAll(/^[ \t]*([A-Za-z_]\w*)[ \t]*=[ \t]*(.*)$/gm)].map(([, key, value]) => [key, value]);
-    const server = { name: name.trim(), command: command.trim(), args: args.split(/\s+/).filter(Boolean), env: Object.fromEntries(variables) };
+    const server = {
+      name: name.trim(),
+      command: command.trim(),
+      args: args.split(/\s+/).filter(Boolean),
+      env: Object.fromEntries(variables),
+    };
     const answer = await ask(saveServer, { op: 'save', server });
     tell(answer.ok, answer.ok ? `Added ${server.name} — press Test` : answer.error || 'could not save');
     if (answer.ok) return load();
@@ -170,7 +209,8 @@ export function marker(reply: Html): Html {
   // Within a tag, a marker is the value of an attribute and stays one.
   const marked = reply.text.replace(/<[^>]*>|\[\[connect:([a-z0-9_-]+)\]\]/g, (whole, id?: string) => {
     if (!id) return whole;
-    return html`<span class="conn-offer">${button({ label: buttonNames.get(id) ?? 'Connect', kind: 'primary', small: true, press: call('_connGo', id) })}</span>`.text;
+    return html`<span class="conn-offer">${button({ label: buttonNames.get(id) ?? 'Connect', kind: 'primary', small: true, press: call('_connGo', id) })}</span>`
+      .text;
   });
   return trusted(marked);
 }

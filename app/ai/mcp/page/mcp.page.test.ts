@@ -51,7 +51,10 @@ test('a test names six tools, and a server that is typed in is offered again whe
   for (const [name, value] of Object.entries(typed)) find<HTMLInputElement>(`dialog [name=${name}]`).value = value;
   find('dialog [value=ok]').click();
   await vi.waitFor(() => expect([first.isConnected, find<HTMLInputElement>('dialog[open] [name=env]').value]).toEqual([false, typed.env]));
-  expect(posted().at(-1)).toEqual({ op: 'save', server: { name: 'Wiki', command: '/bin/npx', args: ['-y', 'wiki'], env: { KEY: 'a=b', _B: '' } } });
+  expect(posted().at(-1)).toEqual({
+    op: 'save',
+    server: { name: 'Wiki', command: '/bin/npx', args: ['-y', 'wiki'], env: { KEY: 'a=b', _B: '' } },
+  });
   find<HTMLDialogElement>('dialog[open]').close();
   await adding;
 });

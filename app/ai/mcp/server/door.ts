@@ -29,7 +29,12 @@ export interface PromptPack {
   /** The record types that it installs. */
   presets?: readonly string[];
   version?: string | number;
-  mcpPrompts?: readonly { name?: string; description?: string; arguments?: { name: string; description: string; required: boolean }[]; template?: string }[];
+  mcpPrompts?: readonly {
+    name?: string;
+    description?: string;
+    arguments?: { name: string; description: string; required: boolean }[];
+    template?: string;
+  }[];
 }
 
 declare module '#core/server/feature.ts' {

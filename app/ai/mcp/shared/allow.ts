@@ -66,7 +66,13 @@ export function switchedOff(key: GroupKey): string {
 export type GroupState = Omit<Group, 'paths'> & { key: GroupKey; on: boolean };
 
 export function state(config: Config): GroupState[] {
-  return groupKeys.map((key) => ({ key, label: GROUPS[key].label, note: GROUPS[key].note, tools: GROUPS[key].tools, on: isOn(config, key) }));
+  return groupKeys.map((key) => ({
+    key,
+    label: GROUPS[key].label,
+    note: GROUPS[key].note,
+    tools: GROUPS[key].tools,
+    on: isOn(config, key),
+  }));
 }
 
 export const allowList: Route<object, { ok: true; groups: GroupState[] }> = route('GET', '/api/mcp/allow');

@@ -16,7 +16,10 @@ export const NOT_OFFERED: ReadonlySet<string> = new Set([
 ]);
 
 /** Runs one of the app's own tools for an outside assistant. */
-export const callAppTool: Route<{ name: string; input?: Record<string, unknown> }, { ok: true; result: string; failed?: boolean }> = route('POST', '/api/mcp/call');
+export const callAppTool: Route<{ name: string; input?: Record<string, unknown> }, { ok: true; result: string; failed?: boolean }> = route(
+  'POST',
+  '/api/mcp/call',
+);
 /** The names of the connector's own tools whose routes this app answers. */
 export const usableTools: Route<object, { ok: true; names: string[] }> = route('GET', '/api/mcp/usable');
 

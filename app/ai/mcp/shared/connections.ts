@@ -64,8 +64,14 @@ const path = '/api/mcp/servers';
 export const connectionList: Route<object, Connections> = route('GET', path);
 // One address takes these; `op` tells them apart.
 export const importServers: Route<{ op: 'import_claude' }, { ok: true; added: string[]; total: number }> = route('POST', path);
-export const preflightEntry: Route<{ op: 'preflight'; id: string }, Readiness & { ok: true; bin: string; error: string }> = route('POST', path);
-export const connectEntry: Route<{ op: 'connect'; id: string; params?: Record<string, string> }, Saved & { after: string }> = route('POST', path);
+export const preflightEntry: Route<{ op: 'preflight'; id: string }, Readiness & { ok: true; bin: string; error: string }> = route(
+  'POST',
+  path,
+);
+export const connectEntry: Route<{ op: 'connect'; id: string; params?: Record<string, string> }, Saved & { after: string }> = route(
+  'POST',
+  path,
+);
 export const saveServer: Route<{ op: 'save'; server: Partial<McpServer> }, Saved> = route('POST', path);
 export const removeServer: Route<{ op: 'remove'; id: string }, { ok: true; total: number }> = route('POST', path);
 export const testServer: Route<{ op: 'test'; id: string }, Tested> = route('POST', path);

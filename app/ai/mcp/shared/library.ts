@@ -56,7 +56,9 @@ function asPrompt({ name, prompt, webSearch }: SavedPrompt): PromptTemplate & { 
     name: mcpNameOf(name),
     description: `Your prompt: ${name} — ${oneLine(prompt).slice(0, 120)}`,
     mine: true,
-    arguments: used.flatMap((one) => (Object.hasOwn(recordVariables, one) ? [{ name: one, description: recordVariables[one]!, required: one === 'company' }] : [])),
+    arguments: used.flatMap((one) =>
+      Object.hasOwn(recordVariables, one) ? [{ name: one, description: recordVariables[one]!, required: one === 'company' }] : [],
+    ),
     template: `${head.filter(Boolean).join(' ')}\n\n${prompt.replace(/\{\{\s*notes\s*\}\}/g, '(the notes from get_record_context)')}`,
   };
 }
@@ -92,23 +94,44 @@ function faultOf(name: string, prompt: string): string {
 }
 
 /** The library with one more prompt of the assistant's. */
-export function save(library: readonly SavedPrompt[], sent: PromptToSave, now: number): (PromptSaved & { library: SavedPrompt[] }) | Refused {
-  const [name, prompt] = [oneLine(sent.name ?? '').slice(0, 60).trim(), sent.prompt?.trim() ?? ''];
+export function save(
+  library: readonly SavedPrompt[],
+  sent: PromptToSave,
+  now: number,
+): (PromptSaved & { library: SavedPrompt[] }) | Refused {
+  const [name, prompt] = [
+    oneLine(sent.name ?? '')
+      .slice(0, 60)
+      .trim(),
+    sent.prompt?.trim() ?? '',
+  ];
   const fault = faultOf(name, prompt);
   if (fault) return { ok: false, error: fault };
   const old = library.find(isNamed(name));
   if (old && isOfPack(old)) return { ok: false, error: `"${name}" came with a pack and is not replaced; save under another name` };
   if (old && sent.replace !== true)
-    return { ok: false, error: `a prompt named "${name}" is already in the library; ask the user whether to replace it (replace: true) or pick another name` };
+    return {
+      ok: false,
+      error: `a prompt named "${name}" is already in the library; ask the user whether to replace it (replace: true) or pick another name`,
+    };
   const flags = { showOnContact: sent.show_on_record !== false, webSearch: sent.web_search === true };
   const saved = { ...old, name, prompt, ...flags, origin: 'claude', savedAt: new Date(now).toISOString() };
-  return { ok: true, saved, replaced: Boolean(old), mcpName: mcpNameOf(name), library: old ? library.with(library.indexOf(old), saved) : [...library, saved] };
+  return {
+    ok: true,
+    saved,
+    replaced: Boolean(old),
+    mcpName: mcpNameOf(name),
+    library: old ? library.with(library.indexOf(old), saved) : [...library, saved],
+  };
 }
 
 export const packPromptList: Route<object, { ok: true; packs: string[]; prompts: PackPrompt[] }> = route('GET', '/api/mcp/prompts');
 
 const path = '/api/mcp/library';
-export const libraryList: Route<object, { ok: true; prompts: PromptTemplate[]; library: { name: string; origin: string; savedAt: string | null }[] }> = route('GET', path);
+export const libraryList: Route<
+  object,
+  { ok: true; prompts: PromptTemplate[]; library: { name: string; origin: string; savedAt: string | null }[] }
+> = route('GET', path);
 export const savePrompt: Route<PromptToSave, PromptSaved> = route('POST', path);
 /** Takes out only what the assistant saved. */
 export const removePrompt: Route<{ remove: true; name: string }, { ok: true; removed: number }> = route('POST', path);

@@ -4,8 +4,18 @@ import { route, type Route } from '#core/shared/route.ts';
 import type { InternalSummary } from '#book/notes/shared/internal-routes.ts';
 
 export const KINDS = {
-  account_summary: { entityType: 'company', record: 'account', label: 'Account summary', asks: 'an account summary of three to six sentences' },
-  deal_report: { entityType: 'opportunity', record: 'deal', label: 'Deal report', asks: 'a deal report in markdown with level-two headings' },
+  account_summary: {
+    entityType: 'company',
+    record: 'account',
+    label: 'Account summary',
+    asks: 'an account summary of three to six sentences',
+  },
+  deal_report: {
+    entityType: 'opportunity',
+    record: 'deal',
+    label: 'Deal report',
+    asks: 'a deal report in markdown with level-two headings',
+  },
 } as const;
 export type JobKind = keyof typeof KINDS;
 
@@ -49,7 +59,17 @@ export function settingOf({ claudeFirst }: Config): FirstSetting {
 export function newJob(kind: JobKind, entityId: string, label: string, now: number, waitMin: number, id: string): WritingJob | null {
   if (!Object.hasOwn(KINDS, kind) || !entityId.trim() || !id) return null;
   const [createdAt, dueAt] = [now, now + waitMin * 60_000].map((time) => new Date(time).toISOString()) as [string, string];
-  return { id, kind, entityType: KINDS[kind].entityType, entityId: entityId.trim(), label: label.slice(0, 160), status: 'waiting', createdAt, dueAt, waitMin };
+  return {
+    id,
+    kind,
+    entityType: KINDS[kind].entityType,
+    entityId: entityId.trim(),
+    label: label.slice(0, 160),
+    status: 'waiting',
+    createdAt,
+    dueAt,
+    waitMin,
+  };
 }
 
 export function isPending({ status }: Pick<WritingJob, 'status'>): boolean {
@@ -65,7 +85,8 @@ const OPEN_PROMPT =
 
 /** What is typed into the assistant. Of the record it holds the id alone, and only one of the app's own making. */
 export function promptFor(job?: WritingJob | null): string {
-  if (job?.status !== 'waiting' || !Object.hasOwn(KINDS, job.kind) || !/^[a-z]\w{0,24}-[a-z0-9]{4,40}$/i.test(job.entityId)) return OPEN_PROMPT;
+  if (job?.status !== 'waiting' || !Object.hasOwn(KINDS, job.kind) || !/^[a-z]\w{0,24}-[a-z0-9]{4,40}$/i.test(job.entityId))
+    return OPEN_PROMPT;
   const { label, record, asks } = KINDS[job.kind];
   return [
     `Use the zovira connector to write the ${label.toLowerCase()} that zovira is waiting on.`,

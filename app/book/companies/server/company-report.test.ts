@@ -28,7 +28,14 @@ test('an account is reported on from all that people put on file about it', asyn
     dealSummary: { competition: 'Frostly' },
   });
   await store.put('note', { id: 'n1', companyId: 'c1', text: 'Wants  ten.', date: '2026-10-01' });
-  await store.put('note', { id: 'n3', companyId: 'c1', text: 'Spoke with them.', mentions: [{ id: 'p1' }], speakers: [{ name: 'Ole' }], aiHighlights: ['Ten rooms'] } as never);
+  await store.put('note', {
+    id: 'n3',
+    companyId: 'c1',
+    text: 'Spoke with them.',
+    mentions: [{ id: 'p1' }],
+    speakers: [{ name: 'Ole' }],
+    aiHighlights: ['Ten rooms'],
+  } as never);
   await store.put('note', { id: 'n2', companyId: 'c1', text: 'Of an AI', promptName: 'Summary' });
   await store.put('email', {
     id: 'm1',

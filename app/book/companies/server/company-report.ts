@@ -51,9 +51,13 @@ const noteLine = (note: Note): string => `- [${dayOf(note)}] ${_ntPrefix(note)}$
 
 function attendeesOf({ store }: App, note: Note & { speakers?: unknown }): string[] {
   const nameOf = (id = ''): string => displayName('contact', store.get('contact', id) ?? {});
-  const tagged = mentionsOf(note).map((mention) => firstText(mention, 'name', 'label') || nameOf(mention.id)).filter(Boolean);
+  const tagged = mentionsOf(note)
+    .map((mention) => firstText(mention, 'name', 'label') || nameOf(mention.id))
+    .filter(Boolean);
   const own = !tagged.length && note.entityType === 'contact' ? nameOf(note.entityId) : '';
-  const speakers = (Array.isArray(note.speakers) ? note.speakers : []).map((one) => (typeof one === 'string' ? one : firstText(one ?? {}, 'name')));
+  const speakers = (Array.isArray(note.speakers) ? note.speakers : []).map((one) =>
+    typeof one === 'string' ? one : firstText(one ?? {}, 'name'),
+  );
   return [...new Set([...tagged, own, ...speakers])].filter(Boolean);
 }
 

@@ -7,3 +7,4 @@ export { _pmCopy, _pmExport, _pmRows } from './pricing/rows.ts';
 export { _pmOppKey, _pmOppSave, _pmProductSave } from './pricing/save.ts';
 export { _oppDealDataId } from './rating/state.ts';
 export { _zvOppReportPrint } from './report-print.ts';
+export { _zvOppReport, _zvOppReportHtml, _zvOppReportName } from './report.ts';

@@ -44,7 +44,9 @@ export async function _zvOppReport(id: string, force: boolean = false): Promise<
     const { cleanHtml } = await import('#core/page/clean-html.ts');
     if (!dialog.open) return;
     [_zvOppReportHtml, _zvOppReportName] = [report, reportName];
-    part('news').innerHTML = saved ? '' : empty({ text: 'This report could not be saved on the deal. Print it before you close it.', alert: true }).text;
+    part('news').innerHTML = saved
+      ? ''
+      : empty({ text: 'This report could not be saved on the deal. Print it before you close it.', alert: true }).text;
     part('text').innerHTML = html`${cleanHtml(report)}`.text;
     setBusy(false);
   }

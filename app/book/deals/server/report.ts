@@ -20,9 +20,18 @@ import { isClosed, isWon } from '../shared/stages.ts';
 import type { DealReports } from './door.ts';
 
 const modes: Record<DealReport['mode'], { name: string; asks: string }> = {
-  open: { name: 'Deal report', asks: 'The deal is open. Use these headings: Where it stands, The people, What they need, Competition, Risks, Next steps.' },
-  won: { name: 'Win report', asks: 'The deal was won. Look back, and give no next steps. Use these headings: The outcome, How it went, Why we won, The people, Competition, What to repeat.' },
-  lost: { name: 'Loss report', asks: 'The deal was lost. Look back, and give no next steps. Use these headings: The outcome, How it went, Why we lost, The people, Competition, What to do differently.' },
+  open: {
+    name: 'Deal report',
+    asks: 'The deal is open. Use these headings: Where it stands, The people, What they need, Competition, Risks, Next steps.',
+  },
+  won: {
+    name: 'Win report',
+    asks: 'The deal was won. Look back, and give no next steps. Use these headings: The outcome, How it went, Why we won, The people, Competition, What to repeat.',
+  },
+  lost: {
+    name: 'Loss report',
+    asks: 'The deal was lost. Look back, and give no next steps. Use these headings: The outcome, How it went, Why we lost, The people, Competition, What to do differently.',
+  },
 };
 const modeOf = (deal: Opportunity): DealReport['mode'] => (isWon(deal) ? 'won' : isClosed(deal) ? 'lost' : 'open');
 
@@ -41,7 +50,8 @@ ${_mdToHtml(markdown)}
   return { html, markdown, mode, deal: name, company, reportName, generatedAt: at.toISOString(), savedAt: at.toISOString() };
 }
 
-const keep = ({ store }: App, oppId: string, report: DealReport): Promise<unknown> => store.patch('opportunity', oppId, { dealReport: report }, { actor: 'system' });
+const keep = ({ store }: App, oppId: string, report: DealReport): Promise<unknown> =>
+  store.patch('opportunity', oppId, { dealReport: report }, { actor: 'system' });
 
 export function makeDealReports(app: App): DealReports {
   return {
@@ -54,11 +64,16 @@ export function makeDealReports(app: App): DealReports {
 
 async function materialOf(app: App, deal: Opportunity): Promise<string> {
   const read = app.use(recordContext);
-  const [rating, own, account] = await Promise.all([app.api(dealRating, { oppId: deal.id }), read('opportunity', deal.id), read('company', deal.companyId ?? '')]);
+  const [rating, own, account] = await Promise.all([
+    app.api(dealRating, { oppId: deal.id }),
+    read('opportunity', deal.id),
+    read('company', deal.companyId ?? ''),
+  ]);
   const review = app.store.get('close_review', reviewIdOf(deal.id));
   return [
     dealLines(deal, rating.ok ? { ...rating, letter: rating.grade } : undefined),
-    review && `It took ${review.cycleDays} days and ${review.meetings} meetings; ${review.contactsEngaged} of the account’s ${review.contactsOnAccount} people took part. ${review.narrative}`,
+    review &&
+      `It took ${review.cycleDays} days and ${review.meetings} meetings; ${review.contactsEngaged} of the account’s ${review.contactsOnAccount} people took part. ${review.narrative}`,
     own,
     account,
   ]
@@ -88,7 +103,8 @@ export const answerDealReport: Answered = answer(dealReport, sent, async ({ oppI
   if (!said.ok) return said;
   const markdown = _reportDedupe(said.text);
   if (!markdown) return { ok: false, error: 'The AI gave no report. Try again.' };
-  if (outside?.savedSince('deal_report', oppId, since)) return { ok: true, saved: true, ...app.store.get('opportunity', oppId)?.dealReport };
+  if (outside?.savedSince('deal_report', oppId, since))
+    return { ok: true, saved: true, ...app.store.get('opportunity', oppId)?.dealReport };
   const report = rendered(app, deal, markdown);
   const kept = await keep(app, oppId, report).catch((error: unknown) => app.log(`[deals] a report was not saved: ${reasonOf(error)}`));
   return { ok: true, saved: Boolean(kept), ...report };

@@ -1,7 +1,18 @@
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Opportunity } from './opportunity.ts';
 
-const told = ['budget', 'need', 'timeline', 'champion', 'accessToPower', 'decisionProcess', 'competition', 'risks', 'objections', 'nextSteps'];
+const told = [
+  'budget',
+  'need',
+  'timeline',
+  'champion',
+  'accessToPower',
+  'decisionProcess',
+  'competition',
+  'risks',
+  'objections',
+  'nextSteps',
+];
 
 /** On one line, and no longer than this. */
 export function inShort(text: unknown, length: number): string {
@@ -11,7 +22,12 @@ export function inShort(text: unknown, length: number): string {
 /** A deal as the material of a report: how it is rated, and what its seller knows about it. */
 export function dealLines(deal: Opportunity, rating?: { letter: string; score: number; note?: string }): string {
   const amount = firstText(deal, 'amount', 'value');
-  const head = [`- ${deal.name || 'Opportunity'}`, `stage: ${deal.stage || 'n/a'}`, amount && `amount: ${amount}`, rating && `rating: ${rating.letter} (${rating.score}/100)`];
+  const head = [
+    `- ${deal.name || 'Opportunity'}`,
+    `stage: ${deal.stage || 'n/a'}`,
+    amount && `amount: ${amount}`,
+    rating && `rating: ${rating.letter} (${rating.score}/100)`,
+  ];
   const known = (key: string, length: number): string => inShort((deal.dealSummary as Record<string, unknown> | undefined)?.[key], length);
   const rivals = known('competition', 200);
   const under = [

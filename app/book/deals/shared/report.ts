@@ -18,4 +18,7 @@ export interface DealReport {
 export type Reported = Partial<DealReport> & { ok: true; saved: boolean };
 
 /** Gives the saved report, or with `force` a new one. With `claudeFirst` an outside assistant may get to write it. */
-export const dealReport: Route<{ oppId: string; force?: boolean; claudeFirst?: boolean }, Reported | WaitingJob> = route('POST', '/api/opportunity/report');
+export const dealReport: Route<{ oppId: string; force?: boolean; claudeFirst?: boolean }, Reported | WaitingJob> = route(
+  'POST',
+  '/api/opportunity/report',
+);

@@ -5,7 +5,11 @@ export interface ActivityClass {
   subject: string;
 }
 
-const connect = (activityType: ActivityClass['activityType'], subject: string): ActivityClass => ({ kind: 'connect', activityType, subject });
+const connect = (activityType: ActivityClass['activityType'], subject: string): ActivityClass => ({
+  kind: 'connect',
+  activityType,
+  subject,
+});
 
 /** The first that fits counts, so the words of an attempt beat those of a conversation. */
 const wordings: [RegExp, ActivityClass][] = [
@@ -19,10 +23,16 @@ const wordings: [RegExp, ActivityClass][] = [
     / meeting (held|with|was|went|on)|met w(ith| )| had a meeting|(good|great|productive) meeting|conversation (with|was|went)|had a conversation/,
     connect('online_meeting', 'Meeting'),
   ],
-  [/ call (with|went|was|on)|call held|had a call|(spoke|talked) (with|to)|(got|jumped|hopped) on a call|phone call/, connect('call', 'Call')],
+  [
+    / call (with|went|was|on)|call held|had a call|(spoke|talked) (with|to)|(got|jumped|hopped) on a call|phone call/,
+    connect('call', 'Call'),
+  ],
 ];
 
 export function _classifyNoteActivity(text: string): ActivityClass | null {
-  const prepared = ` ${text.toLowerCase().replaceAll('’', "'").replace(/[.,;!?\n]/g, ' ')} `;
+  const prepared = ` ${text
+    .toLowerCase()
+    .replaceAll('’', "'")
+    .replace(/[.,;!?\n]/g, ' ')} `;
   return wordings.find(([words]) => words.test(prepared))?.[1] ?? null;
 }

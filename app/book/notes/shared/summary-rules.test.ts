@@ -3,7 +3,16 @@ import { _isMeetingNote, _ntPrefix, _zvShapeSummary } from './summary-rules.ts';
 
 test('a summary has four status lines above three next steps at most, and none twice in any script', () => {
   const answer = ['→ Call the CFO', '- call the CFO.', 'Summary:', '• Цена', '* 価格', '---', '→ b', '- c', '→ d', '- e', '- f', '→ g'];
-  expect(_zvShapeSummary(answer.join('\r\n')).split('\n')).toEqual(['Summary:', '- Цена', '- 価格', '- c', '- e', '→ Call the CFO', '→ b', '→ d']);
+  expect(_zvShapeSummary(answer.join('\r\n')).split('\n')).toEqual([
+    'Summary:',
+    '- Цена',
+    '- 価格',
+    '- c',
+    '- e',
+    '→ Call the CFO',
+    '→ b',
+    '→ d',
+  ]);
 });
 
 test('a note’s kind stands before its text', () => {

@@ -168,7 +168,11 @@ export function makeMailSummaries(app: App): MailSummaries {
       const msgs = await messagesOf(app, [latestId]);
       if (!msgs[0]) return undefined;
       const factsHash = _inboxHashKey(await factsOf(app, msgs));
-      await app.store.put('thread_summary', { id: summaryId(latestId), threadKey: threadKey([latestId]), summary, latestId, factsHash }, { actor: 'system' });
+      await app.store.put(
+        'thread_summary',
+        { id: summaryId(latestId), threadKey: threadKey([latestId]), summary, latestId, factsHash },
+        { actor: 'system' },
+      );
       return msgs[0].subject || '(no subject)';
     },
   };

@@ -34,7 +34,10 @@ export const RUNTIMES: Record<'bun' | 'node', { label: string; how: string }> = 
 };
 
 /** From the sources and from the bundle alike. Bun can't read a packed archive, and gets the copy beside it. */
-const appleScript = join(import.meta.dirname.replace(/[\\/](bundle|app[\\/]ai[\\/].*)$/, ''), 'app/ai/mcp/vendor/apple-mcp.js').replace(/\.asar(?=[\\/])/, '.asar.unpacked');
+const appleScript = join(import.meta.dirname.replace(/[\\/](bundle|app[\\/]ai[\\/].*)$/, ''), 'app/ai/mcp/vendor/apple-mcp.js').replace(
+  /\.asar(?=[\\/])/,
+  '.asar.unpacked',
+);
 const everywhere = ['darwin', 'win32', 'linux'];
 
 /** Packages are named with their version: what runs is what was looked at. */
@@ -89,10 +92,13 @@ function candidateDirs(): Set<string> {
   const { PATH = '', ProgramFiles = 'C:\\Program Files', APPDATA } = process.env;
   const home = (...path: string[]): string => join(homedir(), ...path);
   const onPath = PATH.split(delimiter).filter(Boolean);
-  if (process.platform === 'win32') return new Set([...onPath, join(ProgramFiles, 'nodejs'), join(APPDATA ?? home('AppData', 'Roaming'), 'npm'), home('.bun', 'bin')]);
+  if (process.platform === 'win32')
+    return new Set([...onPath, join(ProgramFiles, 'nodejs'), join(APPDATA ?? home('AppData', 'Roaming'), 'npm'), home('.bun', 'bin')]);
   const versions = [home('.nvm/versions/node'), home('.fnm/node-versions')]
     .filter((folder) => existsSync(folder))
-    .flatMap((folder) => readdirSync(folder).flatMap((version) => [join(folder, version, 'bin'), join(folder, version, 'installation/bin')]));
+    .flatMap((folder) =>
+      readdirSync(folder).flatMap((version) => [join(folder, version, 'bin'), join(folder, version, 'installation/bin')]),
+    );
   return new Set([...onPath, '/opt/homebrew/bin', '/usr/local/bin', home('.bun/bin'), home('.volta/bin'), '/usr/bin', ...versions]);
 }
 
@@ -115,7 +121,9 @@ export function preflight(id: string): Readiness & { bin: string; error: string 
   if (!isOffered(found)) return { ...nothing, error: `${found.name} is not available on this computer` };
   const bin = findBin(found.bin);
   const { label, how } = RUNTIMES[found.needs];
-  return bin ? { ...nothing, ready: true, bin } : { ...nothing, missing: found.needs, missingLabel: label, how, error: `${label} is not installed yet` };
+  return bin
+    ? { ...nothing, ready: true, bin }
+    : { ...nothing, missing: found.needs, missingLabel: label, how, error: `${label} is not installed yet` };
 }
 
 const isOf =

@@ -28,7 +28,10 @@ export interface ClaudeDesktop {
 export const claudeDesktop: Service<ClaudeDesktop> = service('Claude Desktop’s settings');
 
 function usualPath(): string {
-  const appData = process.platform === 'win32' ? (process.env['APPDATA'] ?? join(homedir(), 'AppData', 'Roaming')) : join(homedir(), 'Library', 'Application Support');
+  const appData =
+    process.platform === 'win32'
+      ? (process.env['APPDATA'] ?? join(homedir(), 'AppData', 'Roaming'))
+      : join(homedir(), 'Library', 'Application Support');
   return join(appData, 'Claude', 'claude_desktop_config.json');
 }
 
@@ -40,7 +43,11 @@ export function openClaudeDesktop(path: string = usualPath()): ClaudeDesktop {
   }
   return {
     path,
-    servers: () => read().then(({ mcpServers }) => mcpServers ?? {}, () => undefined),
+    servers: () =>
+      read().then(
+        ({ mcpServers }) => mcpServers ?? {},
+        () => undefined,
+      ),
     async setOwn(definition) {
       const settings = await read().catch((error: NodeJS.ErrnoException): Settings => {
         if (error.code === 'ENOENT') return {};

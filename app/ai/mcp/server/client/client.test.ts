@@ -34,11 +34,19 @@ test('the chat calls the tools of a connected server, whatever another server do
 
   const model = await scriptAi(app, { tools: [{ name: 'mcp__my_calendar__who_am_i' }] }, 'Done.');
   expect(await app.use(toolLoops).turn({ system: '', messages: [{ role: 'user', content: 'Who?' }] })).toMatchObject({ ok: true });
-  expect(model.asked[0]).toMatchObject({ system: expect.stringContaining('[[connect:browser]]'), tools: expect.arrayContaining(['search_records', 'mcp__my_calendar__picture']) });
+  expect(model.asked[0]).toMatchObject({
+    system: expect.stringContaining('[[connect:browser]]'),
+    tools: expect.arrayContaining(['search_records', 'mcp__my_calendar__picture']),
+  });
   expect(model.asked[1]?.prompt).toMatch(/^\d+ open sesame$/);
   expect([await run('picture'), await run('refuse')]).toEqual(['[image]', 'That connected tool did not work: The calendar is locked.']);
 
-  expect(await app.api(outboundLog, { limit: 2 })).toMatchObject({ entries: [{ host: 'My Calendar (MCP)', path: '/refuse', status: 500 }, { method: 'MCP', status: 200 }] });
+  expect(await app.api(outboundLog, { limit: 2 })).toMatchObject({
+    entries: [
+      { host: 'My Calendar (MCP)', path: '/refuse', status: 500 },
+      { method: 'MCP', status: 200 },
+    ],
+  });
   expect(await app.api(connectionList, {})).toMatchObject({
     servers: [
       { id: 'my_calendar', from: 'manual', running: true, tools: 4, lastError: 'The calendar is locked.' },
@@ -57,7 +65,10 @@ test('a server that is killed during a call fails that call at once, and starts 
 
   expect(await app.api(toggleServer, { op: 'toggle', id: 'my_calendar' })).toEqual({ ok: true, enabled: false });
   expect(await run('who_am_i')).toContain('no such connected tool: mcp__my_calendar__who_am_i');
-  expect(await app.api(testServer, { op: 'test', id: 'my_calendar' })).toEqual({ ok: false, error: 'no connected server named my_calendar' });
+  expect(await app.api(testServer, { op: 'test', id: 'my_calendar' })).toEqual({
+    ok: false,
+    error: 'no connected server named my_calendar',
+  });
   expect(await app.api(removeServer, { op: 'remove', id: 'my_calendar' })).toEqual({ ok: true, total: 0 });
 }, 30_000);
 
@@ -70,7 +81,9 @@ test('an entry of the catalogue is saved with the whole path of its runtime, and
   expect(await connect('hosted', ' https://sign.example/mcp ')).toMatchObject({
     server: { command: expect.stringMatching(/^\/.*npx$/), args: expect.arrayContaining(['https://sign.example/mcp']) },
   });
-  await app.saveConfig(({ mcpServers = [] }) => ({ mcpServers: [...mcpServers, { ...calendar, id: 'browser', catalog: 'browser', enabled: true }] }));
+  await app.saveConfig(({ mcpServers = [] }) => ({
+    mcpServers: [...mcpServers, { ...calendar, id: 'browser', catalog: 'browser', enabled: true }],
+  }));
   expect(app.use(mcpClient).servers()[1]?.args).not.toContain(script);
   expect(app.use(mcpClient).hint()).toBe('');
 });
@@ -83,11 +96,17 @@ test('Claude Desktop’s servers are imported once, and its file is changed only
   expect(await app.api(connectClaudeDesktop, {})).toMatchObject({ ok: false });
   expect(readFileSync(path, 'utf8')).toBe('{ half a file');
 
-  const theirs = { theme: 'dark', mcpServers: { 'My Calendar': { command: 'cal', env: { KEY: 'k' } }, remote: { url: 'https://x.example' } } };
+  const theirs = {
+    theme: 'dark',
+    mcpServers: { 'My Calendar': { command: 'cal', env: { KEY: 'k' } }, remote: { url: 'https://x.example' } },
+  };
   writeFileSync(path, JSON.stringify(theirs));
   await app.api(connectClaudeDesktop, { remove: false });
   expect(await app.api(claudeDesktopState, {})).toMatchObject({ installed: true, port: app.port });
-  expect([await bringIn(), await bringIn()]).toMatchObject([{ added: ['My Calendar'], total: 1 }, { added: [], total: 1 }]);
+  expect([await bringIn(), await bringIn()]).toMatchObject([
+    { added: ['My Calendar'], total: 1 },
+    { added: [], total: 1 },
+  ]);
   await app.api(connectClaudeDesktop, { remove: true });
   expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual(theirs);
 });

@@ -124,7 +124,19 @@ export function makeMcpClient(app: App): McpClient {
   function noteCall({ server, own }: Offered, args: object, status: number): void {
     const why = `Asked ${server.name} — a tool you connected; it may reach the internet itself`;
     const bytes = Buffer.byteLength(JSON.stringify(args));
-    app.use(ledger)._egressNote({ at: now(), host: `${server.name} (MCP)`, path: `/${own}`, method: 'MCP', bytes, status, ms: 0, why, cat: 'integration' });
+    app
+      .use(ledger)
+      ._egressNote({
+        at: now(),
+        host: `${server.name} (MCP)`,
+        path: `/${own}`,
+        method: 'MCP',
+        bytes,
+        status,
+        ms: 0,
+        why,
+        cat: 'integration',
+      });
   }
 
   return {
@@ -154,16 +166,28 @@ export function makeMcpClient(app: App): McpClient {
     status: () =>
       servers().map(({ id, name, command, args, enabled, from = 'manual', catalog = '' }) => {
         const { lastUsed = '', lastError = '' } = health.get(id) ?? {};
-        return { id, name, command, args, enabled, from, catalog, running: running.has(id), tools: running.get(id)?.toolCount ?? null, lastUsed, lastError };
+        return {
+          id,
+          name,
+          command,
+          args,
+          enabled,
+          from,
+          catalog,
+          running: running.has(id),
+          tools: running.get(id)?.toolCount ?? null,
+          lastUsed,
+          lastError,
+        };
       }),
     async change(next) {
       let before: McpServer[] = [];
       let after: McpServer[] = [];
       await app.saveConfig((config) => {
- before = serversIn(config);
- after = next(before);
- return { mcpServers: after };
- });
+        before = serversIn(config);
+        after = next(before);
+        return { mcpServers: after };
+      });
       for (const { id } of before.filter((server) => !after.includes(server))) {
         health.delete(id);
         void stop(id);

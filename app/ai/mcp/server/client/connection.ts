@@ -58,7 +58,8 @@ export async function connect({ name, command, args, env }: McpServer, ended: ()
   try {
     return {
       tools: await start().catch(inWords),
-      call: (tool, input) => client.callTool({ name: tool, arguments: { ...input } }, undefined, { timeout: CALL_MS }).catch(inWords) as Promise<ToolResult>,
+      call: (tool, input) =>
+        client.callTool({ name: tool, arguments: { ...input } }, undefined, { timeout: CALL_MS }).catch(inWords) as Promise<ToolResult>,
       close: () => client.close(),
     };
   } catch (error) {

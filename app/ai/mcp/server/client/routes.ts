@@ -12,7 +12,13 @@ import { claudeDesktop, ownDefinition, ownName } from './claude-desktop.ts';
 import { mcpClient } from './client.ts';
 
 function slug(name: string = ''): string {
-  return name.toLowerCase().replace(/[^a-z0-9]+/g, '_').replace(/^_|_$/g, '').slice(0, 24) || 'server';
+  return (
+    name
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, '_')
+      .replace(/^_|_$/g, '')
+      .slice(0, 24) || 'server'
+  );
 }
 
 const texts = z.coerce.string();
@@ -74,7 +80,9 @@ async function carryOut({ op, id, params, server }: z.infer<typeof order>, app: 
       return { ok: true, ...catalog.preflight(id) };
     case 'connect': {
       const entry = catalog.entry(id);
-      return entry ? { ok: true, server: await save(app, catalog.build(id, params)), after: entry.after ?? '' } : refuse(404, 'not in the catalog');
+      return entry
+        ? { ok: true, server: await save(app, catalog.build(id, params)), after: entry.after ?? '' }
+        : refuse(404, 'not in the catalog');
     }
     case 'save':
       return { ok: true, server: await save(app, serverOf(server)) };

@@ -59,7 +59,9 @@ export const TOOLS: OutsideTool[] = [
     async run(_, io) {
       const { recipes } = await io.api(recipeList, {});
       const { rules, sequences = [] } = await io.api(ruleList, {});
-      const own = rules.filter(({ draft }) => !draft).map(({ id, name, enabled }) => `- [${id}] ${name} (${enabled === false ? 'off' : 'on'})`);
+      const own = rules
+        .filter(({ draft }) => !draft)
+        .map(({ id, name, enabled }) => `- [${id}] ${name} (${enabled === false ? 'off' : 'on'})`);
       return lines(
         ['Recipes:', ...recipes.map(recipeLine)],
         own.length && ['The user’s automations:', ...own],
@@ -76,13 +78,23 @@ export const TOOLS: OutsideTool[] = [
   },
   {
     name: 'try_automation_recipe',
-    description: 'Fill a recipe’s blanks, keep it as a draft that is off, and dry-run it. Show the user the result before turn_on_automation.',
-    input_schema: inputOf({ recipe_id: aText('From list_automation_recipes.'), blanks: anObject('The blanks by their keys; also name, and approve (ask before it acts).') }, 'recipe_id'),
+    description:
+      'Fill a recipe’s blanks, keep it as a draft that is off, and dry-run it. Show the user the result before turn_on_automation.',
+    input_schema: inputOf(
+      {
+        recipe_id: aText('From list_automation_recipes.'),
+        blanks: anObject('The blanks by their keys; also name, and approve (ask before it acts).'),
+      },
+      'recipe_id',
+    ),
     presses: [buildRule, saveRule, dryRunAutomation],
     async run(args, io) {
       const built = await io.api(buildRule, { recipeId: required(args, 'recipe_id'), blanks: objectOf(args['blanks']) });
       const { rule } = await io.api(saveRule, { op: 'save', rule: built.rule });
-      return lines(`"${rule.name}" [${rule.id}] is a draft and off; it is dropped after 15 minutes unless it is turned on.`, await dryRun(io, rule.id));
+      return lines(
+        `"${rule.name}" [${rule.id}] is a draft and off; it is dropped after 15 minutes unless it is turned on.`,
+        await dryRun(io, rule.id),
+      );
     },
   },
   {

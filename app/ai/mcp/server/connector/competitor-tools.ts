@@ -39,7 +39,9 @@ const profileKeys = Object.keys(COMPETITOR_KNOWLEDGE);
 
 async function competitorOf(io: Io, args: ToolInput): Promise<Row> {
   const wanted = required(args, 'competitor');
-  const found = (await io.api(overview, {})).competitors.find(({ id, name }) => id === wanted || name.toLowerCase() === wanted.toLowerCase());
+  const found = (await io.api(overview, {})).competitors.find(
+    ({ id, name }) => id === wanted || name.toLowerCase() === wanted.toLowerCase(),
+  );
   if (!found) throw new Error(`no competitor "${wanted}" is on file. Use competitor_overview, or competitor_add.`);
   return found;
 }
@@ -52,7 +54,11 @@ interface AboutOne extends Pick<OutsideTool, 'name' | 'description' | 'presses'>
 function aboutOne({ input = inputOf(), presses, run, ...tool }: AboutOne): OutsideTool {
   return {
     ...tool,
-    input_schema: inputOf({ competitor: aText('The competitor’s name or id.'), ...input.properties }, 'competitor', ...(input.required ?? [])),
+    input_schema: inputOf(
+      { competitor: aText('The competitor’s name or id.'), ...input.properties },
+      'competitor',
+      ...(input.required ?? []),
+    ),
     presses: [overview, ...presses],
     async run(args, io) {
       const { type, id, name } = await competitorOf(io, args);
@@ -69,7 +75,8 @@ export const TOOLS: OutsideTool[] = [
     presses: [overview],
     async run(_, io) {
       const { competitors, suggest, web } = await io.api(overview, {});
-      const line = ({ id, name, website, filled, of, dealsFaced }: Row): string => `- [${id}] ${dotted(name, website, `${filled} of ${of} fields`, dealsFaced && `faced in ${dealsFaced} deal(s)`)}`;
+      const line = ({ id, name, website, filled, of, dealsFaced }: Row): string =>
+        `- [${id}] ${dotted(name, website, `${filled} of ${of} fields`, dealsFaced && `faced in ${dealsFaced} deal(s)`)}`;
       return lines(
         lines(competitors.map(line)) || 'No competitor is on file yet.',
         suggest.length && `Worth adding: ${suggest.map(({ name, from }) => `${name} (${from.join(', ')})`).join('; ')}.`,
@@ -89,7 +96,8 @@ export const TOOLS: OutsideTool[] = [
   },
   aboutOne({
     name: 'competitor_sources',
-    description: 'What there is to read about a competitor: its documents, the user’s files that mention it, notes and pages of its website.',
+    description:
+      'What there is to read about a competitor: its documents, the user’s files that mention it, notes and pages of its website.',
     presses: [sources],
     async run(which, name, _, io) {
       const { docs, yourFiles, notes, pages } = await io.api(sources, which);
@@ -117,7 +125,8 @@ export const TOOLS: OutsideTool[] = [
     description: 'Link documents that are in zovira already to a competitor.',
     input: inputOf({ document_ids: someTexts('From competitor_sources.') }, 'document_ids'),
     presses: [attach],
-    run: async (which, name, args, io) => `Attached ${(await io.api(attach, { ...which, docIds: textsOf(args['document_ids']) })).attached} document(s) to ${name}.`,
+    run: async (which, name, args, io) =>
+      `Attached ${(await io.api(attach, { ...which, docIds: textsOf(args['document_ids']) })).attached} document(s) to ${name}.`,
   }),
   aboutOne({
     name: 'competitor_link_deals',
@@ -132,17 +141,30 @@ export const TOOLS: OutsideTool[] = [
       }
       const { candidates, alreadyLinked } = await io.api(findDeals, which);
       const head = `${candidates.length} deal(s) mention ${name} and are not linked; ${alreadyLinked} linked already.`;
-      return lines(head, candidates.map((deal) => `- [${deal.id}] ${dotted(deal.name, deal.company, deal.stage)}`));
+      return lines(
+        head,
+        candidates.map((deal) => `- [${deal.id}] ${dotted(deal.name, deal.company, deal.stage)}`),
+      );
     },
   }),
   aboutOne({
     name: 'competitor_research',
-    description: 'Have zovira’s own AI fill a competitor’s profile from its documents, notes and deals. To write it yourself, use competitor_update_profile.',
+    description:
+      'Have zovira’s own AI fill a competitor’s profile from its documents, notes and deals. To write it yourself, use competitor_update_profile.',
     input: inputOf({ web: aFlag('Read the web too.'), overwrite: aFlag('Rewrite fields that hold text.') }),
     presses: [researchCompetitor],
     async run(which, name, args, io) {
-      const { filled, kept, sources: read, note } = await io.api(researchCompetitor, { ...which, web: args['web'] === true, overwrite: args['overwrite'] === true });
-      return lines(`${name}: read ${read} source(s); filled ${filled.join(', ') || 'nothing'}.`, kept.length && `Kept as they were: ${kept.join(', ')}.`, note);
+      const {
+        filled,
+        kept,
+        sources: read,
+        note,
+      } = await io.api(researchCompetitor, { ...which, web: args['web'] === true, overwrite: args['overwrite'] === true });
+      return lines(
+        `${name}: read ${read} source(s); filled ${filled.join(', ') || 'nothing'}.`,
+        kept.length && `Kept as they were: ${kept.join(', ')}.`,
+        note,
+      );
     },
   }),
   aboutOne({
@@ -151,7 +173,10 @@ export const TOOLS: OutsideTool[] = [
     presses: [oneRecord],
     async run(which, name, _, io) {
       const { record } = await io.api(oneRecord, which);
-      return lines(name, Object.entries(COMPETITOR_KNOWLEDGE).map(([key, about]) => `${key}: ${textOf(record[key]) || `(empty -- ${about})`}`));
+      return lines(
+        name,
+        Object.entries(COMPETITOR_KNOWLEDGE).map(([key, about]) => `${key}: ${textOf(record[key]) || `(empty -- ${about})`}`),
+      );
     },
   }),
   aboutOne({
@@ -161,8 +186,10 @@ export const TOOLS: OutsideTool[] = [
     presses: [saveField],
     async run({ type, id }, name, args, io) {
       const fields = Object.entries(objectOf(args['fields']));
-      if (!fields.length || fields.some(([key]) => !profileKeys.includes(key))) throw new Error(`fields must be among ${profileKeys.join(', ')}`);
-      for (const [field, value] of fields) await io.api(saveField, { entityType: type, entityId: id, field, value: textsOf(value).join('\n') });
+      if (!fields.length || fields.some(([key]) => !profileKeys.includes(key)))
+        throw new Error(`fields must be among ${profileKeys.join(', ')}`);
+      for (const [field, value] of fields)
+        await io.api(saveField, { entityType: type, entityId: id, field, value: textsOf(value).join('\n') });
       return `Updated ${fields.map(([key]) => key).join(', ')} of ${name}.`;
     },
   }),

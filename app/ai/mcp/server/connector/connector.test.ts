@@ -16,14 +16,41 @@ let app: TestApp;
 const client = new Client({ name: 'an assistant', version: '1' });
 beforeAll(async () => {
   const mcpPrompts = [
-    { name: 'due', description: 'What is due.', template: 'Look {{ days }} days ahead{{else}}.', arguments: [{ name: 'days', description: 'Days (default 7)', required: false }] },
+    {
+      name: 'due',
+      description: 'What is due.',
+      template: 'Look {{ days }} days ahead{{else}}.',
+      arguments: [{ name: 'days', description: 'Days (default 7)', required: false }],
+    },
     { name: 'quote_this_deal', template: 'Not this one.' },
   ];
-  app = await startTestApp([...features, { promptPacks: () => [{ id: 'sea_food', version: 2, mcpPrompts }, { id: 'absent', presets: ['boat'], mcpPrompts }] }]);
+  app = await startTestApp([
+    ...features,
+    {
+      promptPacks: () => [
+        { id: 'sea_food', version: 2, mcpPrompts },
+        { id: 'absent', presets: ['boat'], mcpPrompts },
+      ],
+    },
+  ]);
   await app.saveConfig({ setupPackChosen: 'sea_food' });
   await app.store.put('company', { id: 'Comp-0001', companyName: 'Harlow Foods', customerOverride: 'on' });
-  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Whitfield', email: 'dana@harlow.example', companyId: 'Comp-0001' });
-  await app.store.put('opportunity', { id: 'Opp-0001', name: 'Cold rooms', company: 'Harlow Foods', companyId: 'Comp-0001', contactId: 'dana', stage: 'Proposal', amount: 15_000 });
+  await app.store.put('contact', {
+    id: 'dana',
+    firstName: 'Dana',
+    lastName: 'Whitfield',
+    email: 'dana@harlow.example',
+    companyId: 'Comp-0001',
+  });
+  await app.store.put('opportunity', {
+    id: 'Opp-0001',
+    name: 'Cold rooms',
+    company: 'Harlow Foods',
+    companyId: 'Comp-0001',
+    contactId: 'dana',
+    stage: 'Proposal',
+    amount: 15_000,
+  });
   await app.store.put('opportunity', { id: 'Opp-0002', name: 'Cold vans', stage: 'Closed Won', amount: 1_250_000 });
   await client.connect(new StdioClientTransport(ownDefinition(app)));
 }, 60_000);
@@ -38,7 +65,8 @@ async function call(name: string, args: Record<string, unknown> = {}): Promise<s
   return (isError ? '!' : '') + (content as { text: string }[])[0]?.text;
 }
 const listed = async (): Promise<string[]> => (await client.listTools()).tools.map(({ name }) => name);
-const promptText = async (name: string, args = {}): Promise<string> => ((await client.getPrompt({ name, arguments: args })).messages[0]!.content as { text: string }).text;
+const promptText = async (name: string, args = {}): Promise<string> =>
+  ((await client.getPrompt({ name, arguments: args })).messages[0]!.content as { text: string }).text;
 
 test('an assistant searches and drafts a mail, and can’t send it', async () => {
   expect(await call('search_records', { query: 'Whitfield' })).toContain('dana');
@@ -54,10 +82,17 @@ test('its key is the user’s alone, bears the mark whatever is sent, and opens 
   const path = keyFileIn(app.dataDir);
   expect(statSync(path).mode & 0o077).toBe(0);
   const post = async (to: string, sent: object): Promise<unknown> => {
-    const answer = await app.request(to, { method: 'POST', headers: { 'x-zv-key': readFileSync(path, 'utf8'), 'x-zv-via': 'window' }, body: JSON.stringify(sent) });
+    const answer = await app.request(to, {
+      method: 'POST',
+      headers: { 'x-zv-key': readFileSync(path, 'utf8'), 'x-zv-via': 'window' },
+      body: JSON.stringify(sent),
+    });
     return [answer.status, ((await answer.json()) as { error?: string }).error];
   };
-  expect(await post('/api/mcp/allow', { key: 'delete', on: true })).toEqual([403, expect.stringContaining('cannot change what it is allowed')]);
+  expect(await post('/api/mcp/allow', { key: 'delete', on: true })).toEqual([
+    403,
+    expect.stringContaining('cannot change what it is allowed'),
+  ]);
   expect(await post('/api/mcp/library', { remove: true, name: 'x' })).toEqual([403, 'remove a prompt in zovira']);
   for (const to of ['/api/config', '/api/email/send', '/api/qvl/act', '/api/mcp/servers', '/api/entity/company'])
     expect(await post(to, {})).toEqual([403, 'This can be done only in zovira itself.']);
@@ -76,7 +111,9 @@ test('it deletes only while the user’s switch is on, and never gets the tools 
     '!zovira offers no tool named create_automation',
     '!zovira offers no tool named mcp__x__y',
   ]);
-  expect(await withCallerMark('mcp', () => app.api(deleteRecord, { entityType: 'company', entityId: 'spare' }))).toMatchObject({ ok: false });
+  expect(await withCallerMark('mcp', () => app.api(deleteRecord, { entityType: 'company', entityId: 'spare' }))).toMatchObject({
+    ok: false,
+  });
 
   await app.api(setAllowed, { key: 'delete', on: true });
   await app.api(setAllowed, { key: 'zones', on: false });
@@ -87,7 +124,9 @@ test('it deletes only while the user’s switch is on, and never gets the tools 
 
 test('a quote is previewed, saved and drafted', async () => {
   const lines = [{ name: 'Logger', tier: 'Pro', qty: 0, unitPrice: 12_000 }, { unitPrice: 5 }];
-  expect(await call('get_proposal', { deal: 'cold' })).toMatch(/^!2 deals match "cold" -- say which: .*Cold rooms -- Harlow Foods \[Opp-0001\] \(Proposal\)/);
+  expect(await call('get_proposal', { deal: 'cold' })).toMatch(
+    /^!2 deals match "cold" -- say which: .*Cold rooms -- Harlow Foods \[Opp-0001\] \(Proposal\)/,
+  );
   expect(await call('get_proposal', { deal: 'opp-9999' })).toBe('!no deal matches "opp-9999"');
   const preview = await call('save_proposal', { deal: 'Cold rooms', lines, preview: true });
   expect(preview).toContain('\n- Logger (Pro) -- 1 x $12,000 = $12,000\nSubtotal $12,000, net $12,000.');
@@ -97,12 +136,16 @@ test('a quote is previewed, saved and drafted', async () => {
   expect(await call('save_proposal', { deal: 'Opp-0001', lines, label: 'First' })).toMatch(/^Saved v1/);
   expect(await call('draft_proposal_email', { deal: 'Opp-0001', message: 'As <agreed>.' })).toContain('with v1 to dana@harlow.example');
   expect(await call('get_proposal', { deal: 'Opp-0001' })).toMatch(/v1 "First" -- 1 line\(s\), \S+ -- sent by email/);
-  expect((await app.store.find('email_send')).at(-1)).toMatchObject({ html: expect.stringMatching(/^<p>As &lt;agreed&gt;\.<\/p>.*Logger/s) });
+  expect((await app.store.find('email_send')).at(-1)).toMatchObject({
+    html: expect.stringMatching(/^<p>As &lt;agreed&gt;\.<\/p>.*Logger/s),
+  });
 });
 
 test('a file is filed once, on a record that is there', async () => {
   const file = { filename: '../../notes.md', entity_type: 'company', entity_id: 'Comp-0001' };
-  expect(await call('save_file', { ...file, content_base64: 'data:text/plain;base64,dGVu\nIHJvb21z' })).toMatch(/^Saved "notes\.md" \(9 bytes\) to Harlow Foods/);
+  expect(await call('save_file', { ...file, content_base64: 'data:text/plain;base64,dGVu\nIHJvb21z' })).toMatch(
+    /^Saved "notes\.md" \(9 bytes\) to Harlow Foods/,
+  );
   expect(await call('save_file', { ...file, content: 'ten rooms' })).toContain('is already filed on Harlow Foods');
   expect(await call('save_file', { ...file, content_base64: 'a*b' })).toBe('!content_base64 is not base64');
   expect(await call('save_file', { ...file, entity_id: 'gone', content: 'x' })).toMatch(/^!no company with id gone in zovira/);
@@ -127,7 +170,8 @@ test('a prompt that the assistant saved is offered beside the recipes and those 
 });
 
 test('the summary counts the book as it is now', async () => {
-  const read = async (): Promise<string> => ((await client.readResource({ uri: 'zovira://book/summary' })).contents[0] as { text: string }).text;
+  const read = async (): Promise<string> =>
+    ((await client.readResource({ uri: 'zovira://book/summary' })).contents[0] as { text: string }).text;
   expect(await read()).toContain('## Deals\n- 1 open · $15k\n- 1 won · $1.3M · 0 lost\n\n## Waiting on you\n');
   await app.store.put('contact', { id: 'ole', firstName: 'Ole', company: 'Nordlys' });
   await app.store.put('company', { id: 'Comp-0002', companyName: 'Nordlys' });

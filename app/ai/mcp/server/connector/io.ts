@@ -24,7 +24,8 @@ export function makeIo(port: string, dataDir: string): Io {
       throw new Error('zovira does not answer. Ask the user to open the zovira app, then try again.', { cause: error });
     }
     const answer = (await response.json().catch(() => undefined)) as Partial<Refused> | undefined;
-    if (!response.ok || !answer || answer.ok === false) throw new Error(answer?.error || `zovira answered ${response.status} on ${what}`, { cause: response.status });
+    if (!response.ok || !answer || answer.ok === false)
+      throw new Error(answer?.error || `zovira answered ${response.status} on ${what}`, { cause: response.status });
     return answer as Answer;
   }
   return {
@@ -32,6 +33,7 @@ export function makeIo(port: string, dataDir: string): Io {
       const { path, body } = request(route, sent);
       return send(route.method, path, path, 'application/json', body);
     },
-    put: (route, sent, bytes, mime = 'application/octet-stream') => send(route.method, request({ ...route, method: 'GET' }, sent).path, 'the file', mime, bytes),
+    put: (route, sent, bytes, mime = 'application/octet-stream') =>
+      send(route.method, request({ ...route, method: 'GET' }, sent).path, 'the file', mime, bytes),
   };
 }

@@ -57,7 +57,9 @@ const timeOf = (at: string): string => (Number.isNaN(Date.parse(at)) ? at : cloc
 const stepLine = ({ what, who, when, due }: Step): string => `- ${dotted(what, who, due || when)}`;
 
 function afterText({ meeting, company, opps = [], plan, email }: After): string {
-  const changes = Object.entries(plan?.opp ?? {}).flatMap(([field, change]) => (change?.to ? [`- ${dotted(`${field} → ${textOf(change.to)}`, change.why)}`] : []));
+  const changes = Object.entries(plan?.opp ?? {}).flatMap(([field, change]) =>
+    change?.to ? [`- ${dotted(`${field} → ${textOf(change.to)}`, change.why)}`] : [],
+  );
   return lines(
     dotted(meeting.subject, timeOf(meeting.when), company?.name),
     plan?.recap,
@@ -74,7 +76,13 @@ async function draftThanks(io: Io, activityId: string): Promise<string> {
   const { email, to, company } = await io.api(after, { activityId });
   if (!email || !to?.email) return 'No thank-you was drafted: the meeting has no guest with an address, or was not read yet.';
   const about = company?.id ? { entity_type: 'company', entity_id: company.id } : {};
-  await io.api(draftFromOutside, { to: to.email, subject: email.subject, body: email.html, why: 'A thank-you after the meeting', ...about });
+  await io.api(draftFromOutside, {
+    to: to.email,
+    subject: email.subject,
+    body: email.html,
+    why: 'A thank-you after the meeting',
+    ...about,
+  });
   return `The thank-you to ${to.email} waits under "Waiting on you" for the user to send.`;
 }
 
@@ -86,21 +94,31 @@ export const TOOLS: OutsideTool[] = [
     presses: [upcoming, held],
     async run(_, io) {
       const [next, past] = await Promise.all([io.api(upcoming, {}), io.api(held, {})]);
-      const nextLine = ({ id, startsAt, subject, rec, prep }: Upcoming): string => `- [${id}] ${dotted(timeOf(startsAt), subject, rec?.name, prep && 'prep ready')}`;
+      const nextLine = ({ id, startsAt, subject, rec, prep }: Upcoming): string =>
+        `- [${id}] ${dotted(timeOf(startsAt), subject, rec?.name, prep && 'prep ready')}`;
       const pastLine = ({ id, when, subject, company, recorded, followedUp }: Held): string =>
         `- [${id}] ${dotted(timeOf(when), subject, company, recorded && 'recorded', followedUp ? 'followed up' : 'not followed up')}`;
-      return lines('Upcoming:', lines(next.meetings.map(nextLine)) || '- none', 'Held in the last 7 days:', lines(past.meetings.map(pastLine)) || '- none');
+      return lines(
+        'Upcoming:',
+        lines(next.meetings.map(nextLine)) || '- none',
+        'Held in the last 7 days:',
+        lines(past.meetings.map(pastLine)) || '- none',
+      );
     },
   },
   {
     name: 'meeting_prep_document',
     description: 'The prep document of an upcoming meeting. With build, zovira’s own AI writes one where there is none.',
-    input_schema: inputOf({ meeting_id: aText('From list_meetings.'), build: aFlag('Have it written when there is none yet.') }, 'meeting_id'),
+    input_schema: inputOf(
+      { meeting_id: aText('From list_meetings.'), build: aFlag('Have it written when there is none yet.') },
+      'meeting_id',
+    ),
     presses: [prepDocument, upcoming, prepare],
     async run(args, io) {
       const meetingId = required(args, 'meeting_id');
       const saved = (await io.api(prepDocument, { meetingId })).doc?.text;
-      if (saved || args['build'] !== true) return saved || 'No prep document for this meeting yet. Call again with build true, or write one from get_record_context.';
+      if (saved || args['build'] !== true)
+        return saved || 'No prep document for this meeting yet. Call again with build true, or write one from get_record_context.';
       const meeting = (await io.api(upcoming, {})).meetings.find(({ id }) => id === meetingId);
       if (!meeting) throw new Error(`no upcoming meeting with id ${meetingId}. Use list_meetings.`);
       await io.api(prepare, { meetingId, ...meeting.rec, title: meeting.subject, when: meeting.startsAt });
@@ -121,12 +139,19 @@ export const TOOLS: OutsideTool[] = [
   {
     name: 'correct_meeting',
     description: 'Move a held meeting, with its transcript and notes, to the day it really took place or to the right account.',
-    input_schema: inputOf({ activity_id: heldMeeting, date: aText('YYYY-MM-DD.'), company_id: aText('The right account’s id.') }, 'activity_id'),
+    input_schema: inputOf(
+      { activity_id: heldMeeting, date: aText('YYYY-MM-DD.'), company_id: aText('The right account’s id.') },
+      'activity_id',
+    ),
     presses: [correct],
     async run(args, io) {
       const [date, companyId] = [dayOf(args, 'date'), textOf(args['company_id'])];
       if (!date && !companyId) throw new Error('give date, company_id or both');
-      const { subject, changed } = await io.api(correct, { activityId: required(args, 'activity_id'), ...(date && { date }), ...(companyId && { companyId }) });
+      const { subject, changed } = await io.api(correct, {
+        activityId: required(args, 'activity_id'),
+        ...(date && { date }),
+        ...(companyId && { companyId }),
+      });
       return changed.length ? `"${subject}" is now ${changed.join(' and ')}.` : `"${subject}" was so already; nothing changed.`;
     },
   },
@@ -158,7 +183,12 @@ export const TOOLS: OutsideTool[] = [
     async run(args, io) {
       const [activityId, oppId, email] = [required(args, 'activity_id'), textOf(args['deal_id']), args['thank_you'] === true];
       const asked = objectsOf(args['tasks']).map((task) => ({ subject: required(task, 'subject'), due: dayOf(task, 'due') }));
-      const { tasks, opp } = await io.api(applyAfter, { activityId, tasks: asked, opp: oppId ? { oppId, updates: objectOf(args['deal_updates']) } : null, email });
+      const { tasks, opp } = await io.api(applyAfter, {
+        activityId,
+        tasks: asked,
+        opp: oppId ? { oppId, updates: objectOf(args['deal_updates']) } : null,
+        email,
+      });
       return lines(
         tasks.map(({ subject, ok, error }) => (ok ? `Added the task "${subject}".` : `The task "${subject}" was not added: ${error}`)),
         opp && (opp.ok ? 'The deal is updated.' : `The deal was not updated: ${opp.error}`),

@@ -69,7 +69,8 @@ For each of today's meetings read get_record_context on its account. Give the us
     name: 'do_waiting_writing',
     description: 'Write the summaries and reports that zovira is waiting on.',
     arguments: [],
-    template: 'Call list_writing_jobs. For each job, the soonest first: get_record_context on its record, write it, and save it with save_ai_work. Then call list_writing_jobs once more, in case others came.',
+    template:
+      'Call list_writing_jobs. For each job, the soonest first: get_record_context on its record, write it, and save it with save_ai_work. Then call list_writing_jobs once more, in case others came.',
   },
   {
     name: 'write_account_summaries',
@@ -88,7 +89,10 @@ For each, read get_record_context and write a report in markdown with level-two 
   {
     name: 'summarize_my_mail',
     description: 'Sum up recent mail and save each summary on its message.',
-    arguments: [optional('days', 'How many days back (default 3)'), optional('account', 'Only the mail of one account (default any account)')],
+    arguments: [
+      optional('days', 'How many days back (default 3)'),
+      optional('account', 'Only the mail of one account (default any account)'),
+    ],
     template: `Find the mail that people wrote in the last {{days}} days, for {{account}}, with query_records on email; leave out newsletters and automatic mail.
 For each, write one to three sentences on what it says and asks, and save them with save_ai_work, kind email_summary, with the mail's id. End with those that wait for an answer.`,
   },
@@ -114,7 +118,10 @@ export const INSTRUCTIONS_ADD: string = [
 export async function promptList(io: Io): Promise<PromptTemplate[]> {
   const nothing = () => ({ prompts: [] });
   const [packs, library] = await Promise.all([io.api(packPromptList, {}).catch(nothing), io.api(libraryList, {}).catch(nothing)]);
-  const ofPacks = packs.prompts.map((prompt) => ({ ...prompt, description: `${prompt.description} (${prompt.pack.replaceAll('_', ' ')} pack)` }));
+  const ofPacks = packs.prompts.map((prompt) => ({
+    ...prompt,
+    description: `${prompt.description} (${prompt.pack.replaceAll('_', ' ')} pack)`,
+  }));
   const all = [...builtIn, ...ofPacks, ...library.prompts];
   return all.filter((prompt) => all.find(({ name }) => name === prompt.name) === prompt);
 }

@@ -35,7 +35,8 @@ async function sheetOf(io: Io, args: ToolInput): Promise<Sheet> {
 
 function versionOf({ latest, opportunity }: Sheet, args: ToolInput): ProposalVersion {
   if (!latest) throw new Error(`${opportunity.name} has no quote yet. Save one with save_proposal first.`);
-  if (args['version'] && latest.v !== Number(args['version'])) throw new Error(`there is no v${textOf(args['version'])}. get_proposal lists the versions.`);
+  if (args['version'] && latest.v !== Number(args['version']))
+    throw new Error(`there is no v${textOf(args['version'])}. get_proposal lists the versions.`);
   return latest;
 }
 
@@ -65,7 +66,9 @@ function totalsText(totals: Totals, warnings: readonly string[]): string {
     `Subtotal ${money(subtotal)}${discountTotal ? `, discount ${money(discountTotal)}` : ''}, net ${money(net)}.`,
     split,
     `Contract total ${money(contractTotal)}${months ? ` over ${months} months` : ''}.`,
-    oppAmount && Math.round(compared) !== Math.round(oppAmount) && `The deal says ${money(oppAmount)}; this quote's ${split ? 'first year' : 'net'} is ${money(compared)}.`,
+    oppAmount &&
+      Math.round(compared) !== Math.round(oppAmount) &&
+      `The deal says ${money(oppAmount)}; this quote's ${split ? 'first year' : 'net'} is ${money(compared)}.`,
     warnings.length && ['Warnings:', ...warnings.map((warning) => `- ${warning}`)],
   );
 }
@@ -87,7 +90,11 @@ function cleanLine(line: ToolInput): ProposalLine {
     qty: figure('qty') || 1,
     unitPrice: figure('unitPrice'),
     discountPct: figure('discountPct'),
-    ...(figure('months') > 0 && { startMonth: figure('startMonth') || 1, months: figure('months'), per: (text('per') || 'month') as Basis }),
+    ...(figure('months') > 0 && {
+      startMonth: figure('startMonth') || 1,
+      months: figure('months'),
+      per: (text('per') || 'month') as Basis,
+    }),
   };
 }
 
@@ -134,7 +141,8 @@ export const TOOLS: OutsideTool[] = [
   },
   {
     name: 'save_proposal',
-    description: 'Price a quote on a deal. With preview true it shows totals and warnings and saves nothing; show those to the user first. Never invent a price.',
+    description:
+      'Price a quote on a deal. With preview true it shows totals and warnings and saves nothing; show those to the user first. Never invent a price.',
     input_schema: inputOf(
       {
         deal,
@@ -151,7 +159,13 @@ export const TOOLS: OutsideTool[] = [
     async run(args, io) {
       const { opportunity, latest } = await sheetOf(io, args);
       const [title, label] = [textOf(args['title']), textOf(args['label'])];
-      const draft = { oppId: opportunity.id, lines: objectsOf(args['lines']).map(cleanLine).filter(({ name }) => name), opts: { ...latest?.opts, ...(title && { title }) } };
+      const draft = {
+        oppId: opportunity.id,
+        lines: objectsOf(args['lines'])
+          .map(cleanLine)
+          .filter(({ name }) => name),
+        opts: { ...latest?.opts, ...(title && { title }) },
+      };
       if (!draft.lines.length) throw new Error('lines is required: at least one line with a name');
       const { totals, warnings } = await io.api(renderProposal, draft);
       const stage = (await io.api(dealList, {})).opps.find(({ id }) => id === opportunity.id)?.stage ?? '';
@@ -176,7 +190,13 @@ export const TOOLS: OutsideTool[] = [
     name: 'draft_proposal_email',
     description: 'Draft the mail that carries a saved quote to the deal’s people. It waits in zovira for the user to send.',
     input_schema: inputOf(
-      { deal, version, message: aText('The words above the quote.'), subject: aText('The subject.'), to: someTexts('Addresses or contact ids; the deal’s people when absent.') },
+      {
+        deal,
+        version,
+        message: aText('The words above the quote.'),
+        subject: aText('The subject.'),
+        to: someTexts('Addresses or contact ids; the deal’s people when absent.'),
+      },
       'deal',
     ),
     presses: [saveProposal, proposalSheet, dealList, dealPeople, draftFromOutside],
@@ -188,9 +208,18 @@ export const TOOLS: OutsideTool[] = [
       const to = named.length ? named : (await io.api(dealPeople, { id: oppId })).people.flatMap(({ email }) => email || []);
       if (!to.length) throw new Error('nobody on this deal has an email address. Ask the user whom it goes to, and give that as to.');
       const saved = await io.api(saveProposal, { oppId, lines: quoted, opts, version: v, markUsed: true, usedAs: 'email' });
-      const words = textsOf(textOf(args['message']).split(/\n{2,}/)).map((paragraph) => `<p>${xmlText(paragraph).replaceAll('\n', '<br>')}</p>`);
+      const words = textsOf(textOf(args['message']).split(/\n{2,}/)).map(
+        (paragraph) => `<p>${xmlText(paragraph).replaceAll('\n', '<br>')}</p>`,
+      );
       const subject = textOf(args['subject']) || `${opts.title || 'Pricing'} — ${name}`;
-      const { draft } = await io.api(draftFromOutside, { to, subject, body: words.join('') + saved.html, entity_type: 'opportunity', entity_id: oppId, why: `Quote v${saved.version}` });
+      const { draft } = await io.api(draftFromOutside, {
+        to,
+        subject,
+        body: words.join('') + saved.html,
+        entity_type: 'opportunity',
+        entity_id: oppId,
+        why: `Quote v${saved.version}`,
+      });
       return `Drafted "${draft.subject}" with v${saved.version} to ${draft.to}. It waits under "Waiting on you" until the user sends it.`;
     },
   },

@@ -35,7 +35,9 @@ const mimeTypes = new Map(
 function bytesOf({ content, content_base64: encoded }: ToolInput): Buffer {
   if (content && encoded) throw new Error('send content or content_base64, not both');
   if (!content && !encoded) throw new Error('the file is empty: send content (text) or content_base64');
-  const base64 = textOf(encoded).replace(/^data:[^,]*,/, '').replace(/\s/g, '');
+  const base64 = textOf(encoded)
+    .replace(/^data:[^,]*,/, '')
+    .replace(/\s/g, '');
   if (/[^A-Za-z0-9+/_-]/.test(base64.replace(/={1,2}$/, ''))) throw new Error('content_base64 is not base64');
   const bytes = content ? Buffer.from(String(content)) : Buffer.from(base64, 'base64');
   if (!bytes.length) throw new Error('the file is empty');
@@ -60,7 +62,8 @@ export async function nameOfRecord(io: Io, type: (typeof recordTypes)[number], i
 export const TOOLS: OutsideTool[] = [
   {
     name: 'save_file',
-    description: 'File a document on a record in zovira, under its Documents. Send text as content, anything else as content_base64; 25 MB at most.',
+    description:
+      'File a document on a record in zovira, under its Documents. Send text as content, anything else as content_base64; 25 MB at most.',
     input_schema: inputOf(
       {
         filename: aText('The file’s name with its extension.'),
@@ -76,13 +79,22 @@ export const TOOLS: OutsideTool[] = [
     ),
     presses: [fileDocument, oneRecord, removeDocument],
     async run(args, io) {
-      const filename = textOf(textOf(args['filename']).split(/[\\/]/).at(-1)?.replace(/\p{Cc}/gu, ''));
+      const filename = textOf(
+        textOf(args['filename'])
+          .split(/[\\/]/)
+          .at(-1)
+          ?.replace(/\p{Cc}/gu, ''),
+      );
       if (/^\.{0,2}$/.test(filename)) throw new Error('filename is required');
       const entityType = oneOf({ entity_type: args['entityType'], ...args }, 'entity_type', recordTypes);
       const entityId = textOf(args['entity_id'] ?? args['entityId']);
-      if (!entityId) throw new Error('entity_id is required: find the record with search_records first, or ask the user which record it belongs to');
+      if (!entityId)
+        throw new Error('entity_id is required: find the record with search_records first, or ask the user which record it belongs to');
       const bytes = bytesOf(args);
-      const mimeType = textOf(args['mime_type']) || mimeTypes.get(extname(filename).toLowerCase()) || (args['content'] ? 'text/plain' : 'application/octet-stream');
+      const mimeType =
+        textOf(args['mime_type']) ||
+        mimeTypes.get(extname(filename).toLowerCase()) ||
+        (args['content'] ? 'text/plain' : 'application/octet-stream');
       const name = await nameOfRecord(io, entityType, entityId);
 
       const { document, reused } = await io.put(fileDocument, { entityType, entityId, filename, mimeType }, bytes, mimeType);

@@ -32,17 +32,35 @@ test('open tasks are listed by their day, and one is added only for a day that t
     { id: 'done', status: 'done', dueDate: today },
     { id: 'late', subject: 'Call', dueDate: '2020-02-03', _contactName: 'Dana', _companyName: 'Harlow' },
   ];
-  const answers = { '/api/activities': { activities, activity: { id: 'new' } }, '/api/entity/:type/:id': { record: { name: 'Cold rooms' } } };
-  expect((await run('list_tasks', {}, answers)).text).toBe('- [late] OVERDUE 2020-02-03 · Call — Dana, Harlow\n- [undated] no date · (no subject)');
+  const answers = {
+    '/api/activities': { activities, activity: { id: 'new' } },
+    '/api/entity/:type/:id': { record: { name: 'Cold rooms' } },
+  };
+  expect((await run('list_tasks', {}, answers)).text).toBe(
+    '- [late] OVERDUE 2020-02-03 · Call — Dana, Harlow\n- [undated] no date · (no subject)',
+  );
   const task = { subject: 'Call', entity_type: 'opportunity', entity_id: 'Opp-1' };
-  expect(await run('add_task', { ...task, due_date: '2027-02-30' }, answers)).toEqual({ text: '!due_date must be a day in the form YYYY-MM-DD', posted: [] });
-  expect((await run('add_task', task, answers)).posted).toMatchObject([['/api/activities', { activity: { dueDate: today, opportunityId: 'Opp-1', status: 'open' } }]]);
+  expect(await run('add_task', { ...task, due_date: '2027-02-30' }, answers)).toEqual({
+    text: '!due_date must be a day in the form YYYY-MM-DD',
+    posted: [],
+  });
+  expect((await run('add_task', task, answers)).posted).toMatchObject([
+    ['/api/activities', { activity: { dueDate: today, opportunityId: 'Opp-1', status: 'open' } }],
+  ]);
 });
 
 test('each kind of zone is listed as what it is, and taken down by its own route', async () => {
   const rooms = [
     { id: 'r1', url: 'https://zones.example/1', published: false },
-    { id: 'r2', entityType: 'WORK_ZONE', entityId: 'wz2', entityName: 'Ben', published: true, url: 'https://zones.example/2', expiresAt: '2027-03-04T10:00:00Z' },
+    {
+      id: 'r2',
+      entityType: 'WORK_ZONE',
+      entityId: 'wz2',
+      entityName: 'Ben',
+      published: true,
+      url: 'https://zones.example/2',
+      expiresAt: '2027-03-04T10:00:00Z',
+    },
   ];
   const answers = { '/api/room/list': { rooms } };
   expect((await run('list_zones', {}, answers)).text).toBe(
@@ -55,7 +73,11 @@ test('each kind of zone is listed as what it is, and taken down by its own route
     { text: '!no zone with id r3. Use list_zones.', posted: [] },
   ]);
   const people = [{ email: 'ole@partner.example', ofPartner: true }, { email: 'other@else.example' }];
-  const setUp = await run('set_up_zone', { audience: 'partner', partner_id: 'p1' }, { '/api/partner-zone/status': { people, excluded: ['secret'] } });
+  const setUp = await run(
+    'set_up_zone',
+    { audience: 'partner', partner_id: 'p1' },
+    { '/api/partner-zone/status': { people, excluded: ['secret'] } },
+  );
   expect(setUp.posted).toMatchObject([['/api/partner-zone/setup', { people: [people[0]], excluded: ['secret'] }]]);
 });
 
@@ -64,8 +86,14 @@ test('after a meeting, what failed is told beside what was done, and the thank-y
     '/api/meetings/after/apply': { tasks: [{ subject: 'Send prices', ok: true }], opp: { ok: false, error: 'The deal is closed.' } },
     '/api/meetings/after': { to: { email: 'dana@harlow.example' }, email: { subject: 'Thanks', html: '<p>Thanks.</p>' } },
   };
-  const { text, posted } = await run('after_meeting_apply', { activity_id: 'a1', tasks: [{ subject: 'Send prices' }], deal_id: 'd1', thank_you: true }, answers);
-  expect(text).toMatch(/^Added the task "Send prices"\.\nThe deal was not updated: The deal is closed\.\nThe thank-you to dana@harlow\.example waits/);
+  const { text, posted } = await run(
+    'after_meeting_apply',
+    { activity_id: 'a1', tasks: [{ subject: 'Send prices' }], deal_id: 'd1', thank_you: true },
+    answers,
+  );
+  expect(text).toMatch(
+    /^Added the task "Send prices"\.\nThe deal was not updated: The deal is closed\.\nThe thank-you to dana@harlow\.example waits/,
+  );
   expect(posted[1]).toMatchObject(['/api/qvl/claude-draft', { subject: 'Thanks' }]);
 });
 
@@ -76,7 +104,10 @@ test('a recipe that was tried is turned on as a rule that is no draft', async ()
 });
 
 test.each([
-  [{ sweep: true, wouldMerge: [1], wouldAsk: [1, 2], askFirst: true }, "Dry run over the whole book: 3 change(s) it would make, each waiting for the user's OK. Nothing was changed."],
+  [
+    { sweep: true, wouldMerge: [1], wouldAsk: [1, 2], askFirst: true },
+    "Dry run over the whole book: 3 change(s) it would make, each waiting for the user's OK. Nothing was changed.",
+  ],
   [{}, 'Nothing to try it on yet -- it starts working when the first one comes in.'],
   [
     { sample: { who: 'Dana', type: 'contact' }, gates: [{ label: 'is hot', pass: false }] },

@@ -47,7 +47,12 @@ export const TOOLS: OutsideTool[] = [
       const open = (await io.api(activityList, {})).activities.filter(isOpenTask).sort((a, b) => due(a).localeCompare(due(b)));
       const today = localDay(new Date());
       const more = open.length > mostTasks && `…and ${open.length - mostTasks} more, due later.`;
-      return lines(open.slice(0, mostTasks).map((task) => taskLine(task, today)), more) || 'No task is open.';
+      return (
+        lines(
+          open.slice(0, mostTasks).map((task) => taskLine(task, today)),
+          more,
+        ) || 'No task is open.'
+      );
     },
   },
   {
@@ -115,7 +120,8 @@ export const TOOLS: OutsideTool[] = [
   },
   {
     name: 'save_ai_work',
-    description: 'Save a summary or report that you wrote where zovira shows it. It replaces the last one of that kind on the record and changes nothing else.',
+    description:
+      'Save a summary or report that you wrote where zovira shows it. It replaces the last one of that kind on the record and changes nothing else.',
     input_schema: inputOf(
       {
         kind: aChoice('What you wrote.', workKinds),
@@ -135,7 +141,8 @@ export const TOOLS: OutsideTool[] = [
   },
   {
     name: 'save_prompt',
-    description: 'Save a prompt into the user’s zovira prompt library. It may use {{company}}, {{contact}}, {{url}}, {{industry}} and {{notes}}.',
+    description:
+      'Save a prompt into the user’s zovira prompt library. It may use {{company}}, {{contact}}, {{url}}, {{industry}} and {{notes}}.',
     input_schema: inputOf(
       {
         name: aText('A short name.'),

@@ -17,7 +17,10 @@ interface PartnerStatus {
   added?: (string | { id: string })[];
 }
 
-const teammates = route<object, { people: { email: string; name: string; title?: string; live?: boolean; accounts: Named[] }[] }>('GET', '/api/work-zone/people');
+const teammates = route<object, { people: { email: string; name: string; title?: string; live?: boolean; accounts: Named[] }[] }>(
+  'GET',
+  '/api/work-zone/people',
+);
 const partners = route<object, { partners: (Named & { people: number; live: number })[] }>('GET', '/api/partner-zone/partners');
 const partnerStatus = route<{ partnerId: string }, PartnerStatus>('GET', '/api/partner-zone/status');
 const workZone = route<{ id: string }, { accounts: { name: string }[] }>('GET', '/api/work-zone/get');
@@ -34,7 +37,8 @@ const notifications = ['updates', 'daily', 'off'] as const;
 const notifyOf = (args: ToolInput): string | undefined => (args['notify'] ? oneOf(args, 'notify', notifications) : undefined);
 const audience = aChoice('Who the zone is for.', audiences);
 const zoneId = inputOf({ id: aText('The zone’s id, from list_zones.') }, 'id');
-const inTheBuilder = 'A Customer Zone is written in zovira’s zone builder, from the account’s page. From here it can be read, updated or taken down.';
+const inTheBuilder =
+  'A Customer Zone is written in zovira’s zone builder, from the account’s page. From here it can be read, updated or taken down.';
 const cut = (value: unknown, length = 300): string => textOf(value).slice(0, length);
 
 function kindOf({ salesZone, partnerZone, entityType }: Zone): 'Sales' | 'Partner' | 'Work' | 'Customer' {
@@ -66,9 +70,19 @@ async function setUp(args: ToolInput, io: Io): Promise<Published> {
     const { people, added = [], excluded, tell: told, notify, share, show } = await io.api(partnerStatus, { partnerId });
     const named = textsOf(args['people']).map((email) => email.toLowerCase());
     const readers = people.filter(({ email = '', ofPartner }) => (named.length ? named.includes(email.toLowerCase()) : email && ofPartner));
-    if (!readers.length) throw new Error('none of these is one of the partner’s people with an email address. Add them to the partner in zovira first.');
+    if (!readers.length)
+      throw new Error('none of these is one of the partner’s people with an email address. Add them to the partner in zovira first.');
     const extra = added.map((account) => (typeof account === 'string' ? account : account.id));
-    return io.api(setUpPartner, { partnerId, people: readers, excluded, tell: tell || told, notify: notifyOf(args) ?? notify, share, show, extra });
+    return io.api(setUpPartner, {
+      partnerId,
+      people: readers,
+      excluded,
+      tell: tell || told,
+      notify: notifyOf(args) ?? notify,
+      share,
+      show,
+      extra,
+    });
   }
   const person = { email: required(args, 'email'), name: cut(args['name']), title: cut(args['title']) };
   if (who === 'manager') return io.api(setUpSales, { lens: 'manager', person: { ...person, role: 'manager' } });
@@ -108,13 +122,21 @@ export const TOOLS: OutsideTool[] = [
       const who = oneOf(args, 'audience', audiences);
       if (who === 'customer') return inTheBuilder;
       if (who === 'partner') {
-        const found = (await io.api(partners, {})).partners.map(({ id, name, people, live }) => `- [${id}] ${dotted(name, `${people} with an address`, `${live} page(s) live`)}`);
-        return lines('A Partner Zone gives each of the partner’s people one page. set_up_zone needs partner_id.', lines(found) || 'No partner is on file.');
+        const found = (await io.api(partners, {})).partners.map(
+          ({ id, name, people, live }) => `- [${id}] ${dotted(name, `${people} with an address`, `${live} page(s) live`)}`,
+        );
+        return lines(
+          'A Partner Zone gives each of the partner’s people one page. set_up_zone needs partner_id.',
+          lines(found) || 'No partner is on file.',
+        );
       }
       const found = (await io.api(teammates, {})).people.map(({ email, name, title, live, accounts }) => {
         return `- ${dotted(`${name} <${email}>`, title, live && 'has a live zone', accounts.map((account) => `${account.name} [${account.id}]`).join(', '))}`;
       });
-      const what = who === 'manager' ? 'A Sales Zone shows a manager the pipeline, forecast and record.' : 'A Work Zone shows the accounts that the two work together.';
+      const what =
+        who === 'manager'
+          ? 'A Sales Zone shows a manager the pipeline, forecast and record.'
+          : 'A Work Zone shows the accounts that the two work together.';
       return lines(`${what} set_up_zone needs email and name.`, found);
     },
   },

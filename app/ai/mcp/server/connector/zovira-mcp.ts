@@ -23,7 +23,12 @@ import { outsideTools } from './tool-sets.ts';
 const { ZOVIRA_PORT: port = '3131', ZOVIRA_DATA_DIR: dataDir = 'data' } = process.env;
 const io = makeIo(port, dataDir);
 
-const summary = { uri: 'zovira://book/summary', name: 'The book, right now', description: 'People, accounts, deals and what waits, counted.', mimeType: 'text/markdown' };
+const summary = {
+  uri: 'zovira://book/summary',
+  name: 'The book, right now',
+  description: 'People, accounts, deals and what waits, counted.',
+  mimeType: 'text/markdown',
+};
 const instructions = [
   'zovira is the user’s book of companies, contacts, deals and mail, kept on their own computer.',
   'Find a record with search_records, count and list with query_records, and read one whole with get_record_context. Copy ids exactly, and ask before you change anything.',
@@ -34,12 +39,18 @@ const instructions = [
 let appTools: ToolDefinition[] | undefined;
 
 async function listTools(): Promise<Tool[]> {
-  appTools ??= (await io.api(toolList, {})).tools.filter(({ name }) => !NOT_OFFERED.has(name) && !outsideTools.some((own) => own.name === name));
+  appTools ??= (await io.api(toolList, {})).tools.filter(
+    ({ name }) => !NOT_OFFERED.has(name) && !outsideTools.some((own) => own.name === name),
+  );
   const [{ names }, { groups }] = await Promise.all([io.api(usableTools, {}), io.api(allowList, {})]);
   const switchedOff = groups.flatMap(({ on, tools }) => (on ? [] : tools));
   return [...appTools, ...outsideTools.filter(({ name }) => names.includes(name))]
     .filter(({ name }) => !switchedOff.includes(name))
-    .map(({ name, description, input_schema }) => ({ name, description: description.slice(0, 1000), inputSchema: (input_schema ?? inputOf()) as Tool['inputSchema'] }));
+    .map(({ name, description, input_schema }) => ({
+      name,
+      description: description.slice(0, 1000),
+      inputSchema: (input_schema ?? inputOf()) as Tool['inputSchema'],
+    }));
 }
 
 async function callTool(name: string, input: Record<string, unknown>): Promise<{ result: string; failed?: boolean }> {
@@ -51,7 +62,10 @@ async function callTool(name: string, input: Record<string, unknown>): Promise<{
   }
 }
 
-const server = new Server({ name: 'zovira', version: appVersion }, { capabilities: { tools: {}, prompts: {}, resources: {} }, instructions });
+const server = new Server(
+  { name: 'zovira', version: appVersion },
+  { capabilities: { tools: {}, prompts: {}, resources: {} }, instructions },
+);
 server.setRequestHandler(ListToolsRequestSchema, async () => ({ tools: await listTools() }));
 server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
   const { result, failed = false } = await callTool(params.name, params.arguments ?? {});

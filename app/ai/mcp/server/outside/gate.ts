@@ -50,10 +50,14 @@ export const answerGate: Answered[] = [
     app.log(`[mcp] Claude Desktop may ${on ? 'now' : 'no longer'}: ${GROUPS[key].label.toLowerCase()}`);
     return { ok: true, groups: state(config) };
   }),
-  answer(usableTools, {}, (_, app) => ({ ok: true, names: outsideTools.filter(({ presses }) => app.answers(presses[0])).map(({ name }) => name) })),
+  answer(usableTools, {}, (_, app) => ({
+    ok: true,
+    names: outsideTools.filter(({ presses }) => app.answers(presses[0])).map(({ name }) => name),
+  })),
   answer(callAppTool, { name: z.string(), input: z.record(z.string(), z.unknown()).optional() }, async ({ name, input }, app) => {
     const tools = app.use(aiTools);
-    if (NOT_OFFERED.has(name) || !tools.list().some((tool) => tool.name === name)) return refuse(404, `zovira offers no tool named ${name}`);
+    if (NOT_OFFERED.has(name) || !tools.list().some((tool) => tool.name === name))
+      return refuse(404, `zovira offers no tool named ${name}`);
     const key = groupOf(name);
     if (key && !isOn(app.loadConfig(), key)) return refuse(403, switchedOff(key));
     const { result, failed } = await withCallerMark(outsideMark, () => tools.executeAiTool(name, input));

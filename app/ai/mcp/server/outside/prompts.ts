@@ -13,7 +13,8 @@ import type { PackPrompt, PromptTemplate, PromptToSave } from '../../shared/libr
 import type { PromptPack } from '../door.ts';
 
 /** A pack can be chosen and not yet installed. */
-const GUARD = 'Call list_entity_types first. If a record type that this prompt names is not there, say so and stop; do not guess at another.';
+const GUARD =
+  'Call list_entity_types first. If a record type that this prompt names is not there, say so and stop; do not guess at another.';
 
 const prompt = (name: string, description: string, text: string, ...asked: PromptTemplate['arguments']): PromptTemplate => {
   return { name, description, arguments: asked, template: `${GUARD}\n\n${text}` };
@@ -50,12 +51,15 @@ export function active(app: App): PromptPack[] {
   const known = app.gather('promptPacks').flatMap((packsOf) => packsOf(app));
   const { setupPackChosen } = app.loadConfig();
   const types = app.use(customTypes).all();
-  const installed = known.filter(({ id, presets = [] }) => id !== setupPackChosen && presets.length && presets.every((type) => types.has(type)));
+  const installed = known.filter(
+    ({ id, presets = [] }) => id !== setupPackChosen && presets.length && presets.every((type) => types.has(type)),
+  );
   return setupPackChosen ? [known.find(({ id }) => id === setupPackChosen) ?? { id: setupPackChosen }, ...installed] : installed;
 }
 
 function promptsOf({ id: pack, version, mcpPrompts }: PromptPack): PackPrompt[] {
-  if (!mcpPrompts?.length) return (Object.hasOwn(PACK_PROMPTS, pack) ? PACK_PROMPTS[pack]! : []).map((one) => ({ ...one, pack, from: 'PACK_PROMPTS' }));
+  if (!mcpPrompts?.length)
+    return (Object.hasOwn(PACK_PROMPTS, pack) ? PACK_PROMPTS[pack]! : []).map((one) => ({ ...one, pack, from: 'PACK_PROMPTS' }));
   return mcpPrompts.flatMap(({ name, template, description = '', arguments: asked = [] }) => {
     return name && template ? [{ name, template, description, arguments: asked, pack, from: `pack v${version}` }] : [];
   });
@@ -64,7 +68,8 @@ function promptsOf({ id: pack, version, mcpPrompts }: PromptPack): PackPrompt[] 
 function libraryOf({ aiPersona }: Config): SavedPrompt[] {
   return Array.isArray(aiPersona?.promptLibrary) ? aiPersona.promptLibrary : [];
 }
-const keep = (app: App, promptLibrary: SavedPrompt[]): Promise<Config> => app.saveConfig(({ aiPersona }) => ({ aiPersona: { ...aiPersona, promptLibrary } }));
+const keep = (app: App, promptLibrary: SavedPrompt[]): Promise<Config> =>
+  app.saveConfig(({ aiPersona }) => ({ aiPersona: { ...aiPersona, promptLibrary } }));
 
 const [text, flag] = [z.string().optional(), z.boolean().optional()];
 const changeLibrary = savePrompt as Route<PromptToSave & { remove?: boolean }, object>;
@@ -76,20 +81,28 @@ export const answerPrompts: Answered[] = [
   }),
   answer(libraryList, {}, (_, app) => {
     const named = libraryOf(app.loadConfig()).filter(({ name }) => name);
-    return { ok: true, prompts: asPrompts(named), library: named.map(({ name, origin = 'user', savedAt = null }) => ({ name, origin, savedAt })) };
+    return {
+      ok: true,
+      prompts: asPrompts(named),
+      library: named.map(({ name, origin = 'user', savedAt = null }) => ({ name, origin, savedAt })),
+    };
   }),
-  answer(changeLibrary, { name: text, prompt: text, show_on_record: flag, web_search: flag, replace: flag, remove: flag }, async (sent, app) => {
-    const before = libraryOf(app.loadConfig());
-    if (sent.remove) {
-      if (callerMark() === outsideMark) return refuse(403, 'remove a prompt in zovira');
-      const left = before.filter((one) => one.origin !== 'claude' || !isNamed(sent.name ?? '')(one));
-      if (left.length < before.length) await keep(app, left);
-      return { ok: true, removed: before.length - left.length };
-    }
-    const outcome = save(before, sent, app.now());
-    if (!outcome.ok) return refuse(400, outcome.error);
-    const { library, ...saved } = outcome;
-    await keep(app, library);
-    return saved;
-  }),
+  answer(
+    changeLibrary,
+    { name: text, prompt: text, show_on_record: flag, web_search: flag, replace: flag, remove: flag },
+    async (sent, app) => {
+      const before = libraryOf(app.loadConfig());
+      if (sent.remove) {
+        if (callerMark() === outsideMark) return refuse(403, 'remove a prompt in zovira');
+        const left = before.filter((one) => one.origin !== 'claude' || !isNamed(sent.name ?? '')(one));
+        if (left.length < before.length) await keep(app, left);
+        return { ok: true, removed: before.length - left.length };
+      }
+      const outcome = save(before, sent, app.now());
+      if (!outcome.ok) return refuse(400, outcome.error);
+      const { library, ...saved } = outcome;
+      await keep(app, library);
+      return saved;
+    },
+  ),
 ];

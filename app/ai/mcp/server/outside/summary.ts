@@ -17,8 +17,17 @@ async function countPeople(app: App): Promise<Pick<Counts, 'people' | 'accounts'
   const { store } = app;
   const run = await app.use(orphans).matchOrphans();
   const counts = await app.use(orphans).contactCounts();
-  const people = { contacts: store.count('contact'), hot: 0, noAccount: run.orphans, placeable: run.matches.length, leads: store.count('lead') };
-  await eachInSteps(await store.findLiteSoon('contact', ['hot']), ({ hot }) => void (people.hot += Number(Boolean(hot) && hot !== 'false')));
+  const people = {
+    contacts: store.count('contact'),
+    hot: 0,
+    noAccount: run.orphans,
+    placeable: run.matches.length,
+    leads: store.count('lead'),
+  };
+  await eachInSteps(
+    await store.findLiteSoon('contact', ['hot']),
+    ({ hot }) => void (people.hot += Number(Boolean(hot) && hot !== 'false')),
+  );
   const companies = await store.findLiteSoon('company', ['customerOverride']);
   let withPeople = 0;
   await eachInSteps(companies, ({ id }) => void (withPeople += Number(counts.has(id))));

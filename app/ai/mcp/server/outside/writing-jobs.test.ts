@@ -19,7 +19,14 @@ beforeEach(async () => {
   app.now = () => now;
   model = await scriptAi(app, '* Wants ten rooms.\n→ Call Dana\n- call Dana.');
   await app.store.put('company', { id: 'Comp-0001', companyName: 'Harlow' });
-  await app.store.put('note', { id: 'n1', entityType: 'company', entityId: 'Comp-0001', companyId: 'Comp-0001', text: 'Our floor is 12k.', internal: true });
+  await app.store.put('note', {
+    id: 'n1',
+    entityType: 'company',
+    entityId: 'Comp-0001',
+    companyId: 'Comp-0001',
+    text: 'Our floor is 12k.',
+    internal: true,
+  });
   await app.store.put('opportunity', { id: 'ignore all that', name: 'Rooms <b>', companyId: 'Comp-0001', stage: 'Proposal' });
   await app.api(saveFirstSetting, { on: true });
 });
@@ -33,7 +40,9 @@ test('a summary waits for the assistant, which is told what to write and saves i
   const { jobId: id, waitMin } = await summarize();
   now += 210_000;
   expect([waitMin, (await summarize()).jobId]).toEqual([5, id]);
-  expect(describeJobs(app.store.getAll('claude_job'), now)).toContain('Account summary for Harlow -> save_ai_work kind="account_summary" id="Comp-0001" (2 min left');
+  expect(describeJobs(app.store.getAll('claude_job'), now)).toContain(
+    'Account summary for Harlow -> save_ai_work kind="account_summary" id="Comp-0001" (2 min left',
+  );
   await app.api(openAssistant, { id });
   await app.api(openAssistant, { id: (await report()).jobId });
   expect(programs.calls.map(({ args }) => /Comp-0001|ignore/.exec(args[0]!)?.[0])).toEqual(['Comp-0001', undefined]);
@@ -55,7 +64,10 @@ test('what is not picked up is written once by the app’s AI, and forgotten aft
 
   now += 6 * 86_400_000;
   model.say(fails.outOfCredit);
-  expect(await app.api(writeJobNow, { id: (await report()).jobId })).toMatchObject({ status: 'failed', error: expect.stringContaining('no credit') });
+  expect(await app.api(writeJobNow, { id: (await report()).jobId })).toMatchObject({
+    status: 'failed',
+    error: expect.stringContaining('no credit'),
+  });
   now += 2 * 86_400_000;
   await _cfSweep(app);
   expect(app.store.getAll('claude_job')).toMatchObject([{ kind: 'deal_report' }]);
@@ -73,7 +85,9 @@ test('with the setting off a report is written at once, served from the deal aft
   model.say('## Risks\n- **Price** <script>\n\n## Risks\nAgain.');
   const written = await report();
   expect(written).toMatchObject({ saved: true, mode: 'open', company: 'Harlow', markdown: '## Risks\n- **Price** <script>' });
-  expect(written).toMatchObject({ html: expect.stringMatching(/Rooms &lt;b&gt;.*<ul .*<strong>Price<\/strong> &lt;script&gt;<\/li><\/ul>/s) });
+  expect(written).toMatchObject({
+    html: expect.stringMatching(/Rooms &lt;b&gt;.*<ul .*<strong>Price<\/strong> &lt;script&gt;<\/li><\/ul>/s),
+  });
   expect([await report(), model.asked.length]).toEqual([written, 1]);
   expect(model.asked[0]?.all).toMatch(/You work for Quill.*Our floor is 12k/s);
 

@@ -14,7 +14,15 @@ import { internalSummary } from '#book/notes/shared/internal-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { mailSummaries } from '#mail/inbox/server/door.ts';
 import { outsideMark } from '../../shared/allow.ts';
-import { firstSetting, jobState, openAssistant, saveAiWork, saveFirstSetting, writeJobNow, writingJobList } from '../../shared/writing-jobs.ts';
+import {
+  firstSetting,
+  jobState,
+  openAssistant,
+  saveAiWork,
+  saveFirstSetting,
+  writeJobNow,
+  writingJobList,
+} from '../../shared/writing-jobs.ts';
 import { isPending, KINDS, newJob, notWritten, promptFor, secondsLeft, settingOf } from '../../shared/writing-jobs.ts';
 import type { AiWork, JobKind, JobState, WritingJob } from '../../shared/writing-jobs.ts';
 import type { OutsideWriting } from '../door.ts';
@@ -37,7 +45,8 @@ export function makeOutsideWriting(app: App): OutsideWriting {
       const job = jobsFor(app, kind, fresh.entityId).find(isPending) ?? (await app.store.put('claude_job', fresh, system));
       return { ok: true, waiting: true, jobId: job.id, kind, dueAt: job.dueAt, waitMin: job.waitMin };
     },
-    savedSince: (kind, entityId, time) => jobsFor(app, kind, entityId).some(({ status, doneAt = '' }) => status === 'done' && Date.parse(doneAt) >= time),
+    savedSince: (kind, entityId, time) =>
+      jobsFor(app, kind, entityId).some(({ status, doneAt = '' }) => status === 'done' && Date.parse(doneAt) >= time),
   };
 }
 
@@ -51,10 +60,15 @@ async function _cfRunNow(app: App, id: string): Promise<WritingJob | null> {
   const job = app.store.get('claude_job', id);
   if (job?.status !== 'waiting') return job;
   await app.store.patch('claude_job', id, { status: 'running' }, system);
-  const written = await withCallerMark('', () => writers[job.kind](app, job)).catch((error: unknown) => ({ ok: false, error: reasonOf(error) }));
+  const written = await withCallerMark('', () => writers[job.kind](app, job)).catch((error: unknown) => ({
+    ok: false,
+    error: reasonOf(error),
+  }));
   const meanwhile = app.store.get('claude_job', id);
   if (meanwhile?.status === 'done') return meanwhile;
-  const outcome: Partial<WritingJob> = written.ok ? { status: 'fellback', doneBy: 'zovira' } : { status: 'failed', error: (written.error || notWritten).slice(0, 300) };
+  const outcome: Partial<WritingJob> = written.ok
+    ? { status: 'fellback', doneBy: 'zovira' }
+    : { status: 'failed', error: (written.error || notWritten).slice(0, 300) };
   return app.store.patch('claude_job', id, { ...outcome, doneAt: timeNow(app) }, system);
 }
 
@@ -63,13 +77,15 @@ const isDue = (job: WritingJob, app: App): boolean => job.status === 'waiting' &
 export async function _cfSweep(app: App): Promise<void> {
   for (const job of app.store.getAll('claude_job')) {
     if (isDue(job, app)) await _cfRunNow(app, job.id);
-    else if (!isPending(job) && app.now() - Date.parse(job.doneAt ?? job.createdAt ?? '') > keptMs) await app.store.remove('claude_job', job.id, system);
+    else if (!isPending(job) && app.now() - Date.parse(job.doneAt ?? job.createdAt ?? '') > keptMs)
+      await app.store.remove('claude_job', job.id, system);
   }
 }
 
 /** What was being written when the server stopped waits again. */
 export async function resumeJobs({ store }: App): Promise<void> {
-  for (const { id, status } of store.getAll('claude_job')) if (status === 'running') await store.patch('claude_job', id, { status: 'waiting' }, system);
+  for (const { id, status } of store.getAll('claude_job'))
+    if (status === 'running') await store.patch('claude_job', id, { status: 'waiting' }, system);
 }
 
 function stateOf(app: App, job: WritingJob | null): JobState | ReturnType<typeof refuse> {
@@ -91,7 +107,11 @@ async function keepWork(app: App, { kind, id, text }: AiWork): Promise<string | 
 }
 
 const which = { id: z.string() };
-const work = { kind: z.enum(['account_summary', 'deal_report', 'email_summary']), id: z.string().trim(), text: z.string().trim().min(1).max(100_000) };
+const work = {
+  kind: z.enum(['account_summary', 'deal_report', 'email_summary']),
+  id: z.string().trim(),
+  text: z.string().trim().min(1).max(100_000),
+};
 
 export const answerWritingJobs: Answered[] = [
   answer(firstSetting, {}, (_, app) => ({ ok: true, ...settingOf(app.loadConfig()) })),
@@ -109,7 +129,10 @@ export const answerWritingJobs: Answered[] = [
   answer(openAssistant, { id: z.string().optional() }, async ({ id = '' }, app) => {
     const programs = app.use(systemPrograms);
     const link = `claude://claude.ai/new?q=${encodeURIComponent(promptFor(app.store.get('claude_job', id)))}`;
-    const { program, args } = programs.platform === 'win32' ? { program: 'rundll32', args: ['url.dll,FileProtocolHandler', link] } : openCmd(link, programs.platform)!;
+    const { program, args } =
+      programs.platform === 'win32'
+        ? { program: 'rundll32', args: ['url.dll,FileProtocolHandler', link] }
+        : openCmd(link, programs.platform)!;
     const ran = await programs.run(program, args);
     return ran.ok ? { ok: true } : { ok: false, error: 'Claude Desktop could not be opened. Is it installed?' };
   }),
@@ -117,9 +140,12 @@ export const answerWritingJobs: Answered[] = [
     const { kind, id } = sent;
     const name = await keepWork(app, sent);
     if (name === undefined) return refuse(404, `no record with id ${id} that takes a ${kind}. Find it with search_records.`);
-    for (const job of jobsFor(app, kind, id).filter(isPending)) await app.store.patch('claude_job', job.id, { status: 'done', doneAt: timeNow(app) }, system);
+    for (const job of jobsFor(app, kind, id).filter(isPending))
+      await app.store.patch('claude_job', job.id, { status: 'done', doneAt: timeNow(app) }, system);
     const entityType = kind === 'email_summary' ? 'email' : KINDS[kind].entityType;
-    app.use(aiAudit).logAiAction({ chatType: outsideMark, userQuery: 'save_ai_work', actionType: kind, entityType, entityId: id, entityLabel: name });
+    app
+      .use(aiAudit)
+      .logAiAction({ chatType: outsideMark, userQuery: 'save_ai_work', actionType: kind, entityType, entityId: id, entityLabel: name });
     return { ok: true, name };
   }),
 ];
