@@ -7,7 +7,6 @@ import { answerConnections } from './client/routes.ts';
 import { connectedTools, outsideWriting } from './door.ts';
 import { answerGate, connector, connectorKey, leaveKey, newKey, switches } from './outside/gate.ts';
 import { answerPrompts } from './outside/prompts.ts';
-import { answerSummary, bookCounts, makeSummary } from './outside/summary.ts';
 import { _cfSweep, answerWritingJobs, makeOutsideWriting, resumeJobs } from './outside/writing-jobs.ts';
 
 /** Only their own route changes them. */
@@ -22,10 +21,9 @@ export const mcp: ServerFeature = {
     provide(connectedTools, (app) => app.use(mcpClient)),
     provide(claudeDesktop, () => openClaudeDesktop()),
     provide(connectorKey, newKey),
-    provide(bookCounts, makeSummary),
     provide(outsideWriting, makeOutsideWriting),
   ],
-  routes: [...answerConnections, ...answerGate, ...answerPrompts, answerSummary, ...answerWritingJobs],
+  routes: [...answerConnections, ...answerGate, ...answerPrompts, ...answerWritingJobs],
   hooks: [switches],
   guest: connector,
   config: { secrets: ['mcpServers[].env'], fromPage: withoutSwitches },

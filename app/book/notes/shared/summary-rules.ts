@@ -2,9 +2,10 @@
 import type { Config } from '#core/shared/config.ts';
 import { plainForm } from '#ai/models/shared/report-dedupe.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { typesFrom } from '#day/calendar/shared/activity-types.ts';
 import { _classifyNoteActivity } from './note-activity.ts';
 import { textOf, type Note } from './note.ts';
-import { _zvActLabel, _zvNoteIsTx } from './row.ts';
+import { _zvNoteIsTx } from './row.ts';
 
 /** Tells a model who sells here, and that what differs within an account stays apart. */
 export function _zvSellerIdentityLines(config: Config): string[] {
@@ -32,7 +33,9 @@ const typeOf = (note: Partial<Note>): string => firstText(note, 'noteType', 'act
 /** What kind of note it is, to stand before its text; nothing for a plain one. */
 export function _ntPrefix(note: Partial<Note>): string {
   const [type, subject] = [typeOf(note), firstText(note, 'subject').slice(0, 60)];
-  return ['', 'note', 'info'].includes(type) ? '' : `[${_zvActLabel(type)}${subject && `: ${subject}`}] `;
+  const words = type.replaceAll('_', ' ').replace(/(?<=^| )./g, (first) => first.toUpperCase());
+  const label = typesFrom(undefined).find(({ key }) => key === type)?.label || words;
+  return ['', 'note', 'info'].includes(type) ? '' : `[${label}${subject && `: ${subject}`}] `;
 }
 
 /** As pasted transcripts carry them: - 12:05 - */

@@ -124,19 +124,17 @@ export function makeMcpClient(app: App): McpClient {
   function noteCall({ server, own }: Offered, args: object, status: number): void {
     const why = `Asked ${server.name} — a tool you connected; it may reach the internet itself`;
     const bytes = Buffer.byteLength(JSON.stringify(args));
-    app
-      .use(ledger)
-      ._egressNote({
-        at: now(),
-        host: `${server.name} (MCP)`,
-        path: `/${own}`,
-        method: 'MCP',
-        bytes,
-        status,
-        ms: 0,
-        why,
-        cat: 'integration',
-      });
+    app.use(ledger)._egressNote({
+      at: now(),
+      host: `${server.name} (MCP)`,
+      path: `/${own}`,
+      method: 'MCP',
+      bytes,
+      status,
+      ms: 0,
+      why,
+      cat: 'integration',
+    });
   }
 
   return {

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
-import { route, type Refused, type Route } from '#core/shared/route.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { aiReady } from '#ai/models/shared/ready.ts';
 import { people } from '#book/contacts/server/door.ts';
 import { wasSent } from '#mail/mailbox/shared/message.ts';
