@@ -26,6 +26,26 @@ export interface OutgoingMessage {
   headers?: Record<string, string>;
 }
 
+/** Whom and what a message is about, for the features that keep a record of it. */
+export interface SendAbout {
+  contactId?: string | undefined;
+  entityType?: string | undefined;
+  entityId?: string | undefined;
+  sequenceId?: string | undefined;
+  sequenceName?: string | undefined;
+  stepNum?: number | null | undefined;
+  totalSteps?: number | null | undefined;
+  /** Whom an invite to a zone went to: `team`, `partner` or `buyer`. */
+  viewerKind?: string | undefined;
+}
+
+/** A body that reports its opens and clicks: its token, the install's tracking id, and where its links lead. */
+export interface Tracked {
+  token: string;
+  pid: string;
+  links: string[];
+}
+
 /** A message as the rest of the app hands it over: who it is from follows from the mailbox that sends it. */
 export interface MailToSend extends Omit<OutgoingMessage, 'from'> {
   from?: string;

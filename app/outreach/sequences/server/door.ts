@@ -1,5 +1,85 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
+import type { NotSent } from '#mail/mailbox/shared/outgoing.ts';
+import type { QueueStatus, ScheduledEmail } from '../shared/scheduled-email.ts';
+import type { Sequence } from '../shared/sequence.ts';
+
+/** Every message that waits. Rows may also be written straight to the store: the queue hears of every write. */
+export interface SendQueue {
+  /** Queues a message, `pending` unless it says otherwise. */
+  add(row: Omit<ScheduledEmail, 'id'> & { contactId: string; dueAt: string; id?: string }): Promise<ScheduledEmail>;
+  /** Changes a row only while it has one of these statuses; null when it has none of them any more. */
+  change(id: string, from: readonly QueueStatus[], fields: Partial<ScheduledEmail>): Promise<ScheduledEmail | null>;
+  /** Cancels those of these rows that have not gone yet, and counts them. */
+  cancel(rows: readonly { id: string }[], reason: string): Promise<number>;
+  /** Cancels a contact's pending rows, and counts them. */
+  cancelStepsFor(contactId: string, reason: string): Promise<number>;
+  /** Holds a contact's pending rows, with a note on the contact, and counts them. A reply leaves the sequences alone that don't stop on one. */
+  _engPauseSequence(person: { type: string; rec: { id: string } }, reason?: string): Promise<number>;
+}
+export const sendQueue: Service<SendQueue> = service('the queue of scheduled sends');
+
+export interface QueueWorker {
+  /** Sends what is due; returns at once while another pass runs, and never throws. */
+  processScheduledEmails(): Promise<void>;
+}
+export const queueWorker: Service<QueueWorker> = service('the scheduled mail worker');
+
+export interface EnrolOptions {
+  /** Also those who are in another sequence. */
+  force?: boolean | undefined;
+  /** The mailbox to send from, in place of the sequence's own. */
+  fromAccount?: string | undefined;
+}
+export interface Enrolled {
+  enrolled: number;
+  blocked: number;
+  /** Why each of the others was held back, by contact. */
+  reasons: { [contactId: string]: string };
+}
+export interface Enrolment {
+  /** Queues the steps for each who may be written to. Throws a `Refusal` when the sequence is gone or has no steps. */
+  enroll(contactIds: readonly string[], sequenceId: string, options?: EnrolOptions): Promise<Enrolled>;
+  /** Cancels what waits for a contact, and counts it. */
+  unenroll(contactId: string, reason: string): Promise<number>;
+}
+export const enrolment: Service<Enrolment> = service('enrolment in sequences');
+
+export interface RenderedMail {
+  to: string;
+  subject: string;
+  /** With its footer, pixel and tracked links. */
+  html: string;
+  text: string;
+}
+/** The cloud's queue has the mail, had sent it already, or would not take it. */
+export type HandOff =
+  | { ok: true; cloudSendAt: string }
+  | { ok: false; error: string; alreadySent?: boolean; sentAt?: string; messageId?: string };
+
+/** What the queue asks of events. While no feature provides it, their mail goes out like any other and their steps have no date. */
+export interface EventMail {
+  /** The event that a sequence belongs to, and its day at local midnight when it has one that can be read. */
+  eventOf(sequence: Sequence): { record: AnyRecord; date: Date | null } | null;
+  /** Reads the seats of the events whose invites are among these rows. */
+  prePull(due: readonly ScheduledEmail[]): Promise<unknown>;
+  /** The fields that turn an invite into the waiting list's, or back; none where it stays as it is. */
+  swap(row: ScheduledEmail): Promise<Partial<ScheduledEmail> | null>;
+  /** The guest's feedback link, to stand above the signature. */
+  _evFeedbackFor(row: ScheduledEmail, contact: Contact): Promise<string | null>;
+  /** Whether a row is event mail, which goes through the relay when the settings say so. */
+  isEventMail(row: ScheduledEmail): boolean;
+  /** Whether the cloud's queue should have the row now, which may be ahead of its time. */
+  wants(row: ScheduledEmail, nowMs: number): boolean;
+  hand(row: ScheduledEmail, mail: RenderedMail): Promise<HandOff>;
+  /** Sends through the relay at once. */
+  send(row: ScheduledEmail, mail: RenderedMail): Promise<{ ok: true; messageId?: string } | NotSent>;
+  /** A row that the cloud holds was cancelled, held or taken back. */
+  leftHanded(row: ScheduledEmail, stored: ScheduledEmail): unknown;
+}
+export const eventMail: Service<EventMail> = service('the mail of events');
 
 export interface Effects {
   cancelled: number;

@@ -1,8 +1,9 @@
 const flags = ['unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc'];
-const status = /opt.?out|unsub|undeliver|bounced|do.?not.?contact|remove|blocked|suppress|inactive/;
+const status = /opt(?:ed)?.?out|unsub|undeliver|bounced|do.?not.?contact|remove|blocked|suppress|inactive/;
 
 /** Whether a person must never be mailed. */
-export function _doNotContact(record: { readonly [field: string]: unknown } | null | undefined): boolean {
-  if (!record) return false;
+export function _doNotContact(person: object | null | undefined): boolean {
+  if (!person) return false;
+  const record = person as { readonly [field: string]: unknown };
   return flags.some((flag) => record[flag]) || status.test(String(record['status'] ?? '').toLowerCase());
 }

@@ -1,35 +1,103 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import type { Tracked } from '#mail/mailbox/shared/outgoing.ts';
 
-/** A mail waiting for its time; only the scheduled mail worker sends it. */
+/**
+ * `processing` while the worker is sending it, `handed` while the cloud relay holds it, `stopped` for a text whose
+ * recipient answered STOP. The worker takes up `pending` rows alone.
+ */
+export type QueueStatus = 'pending' | 'paused' | 'processing' | 'handed' | 'sent' | 'error' | 'cancelled' | 'stopped';
+
+/** What the worker notes before it sends, so that a send that was cut short can be told from one that never began. */
+export interface Claim {
+  at: string;
+  to?: string;
+  subject?: string;
+  messageId?: string;
+  /** The message's last byte was about to leave. */
+  leaving?: boolean;
+  tracked?: Tracked;
+}
+
+/** A message waiting for its time; only the scheduled mail worker sends it. */
 export interface ScheduledEmail extends BaseRecord {
+  /** The row holds no address: the contact's is read when it fires. */
+  contactId?: string;
+  /** `event_notice`, `matches` or `home_value`; absent on sequence steps and follow-ups. */
   kind?: string;
-  sequenceName?: string;
-  stepNum?: number;
-  totalSteps?: number;
-  followupName?: string;
-  followupId?: string;
+  /** Absent for a mail. */
+  channel?: 'text' | 'linkedin' | undefined;
+  status?: QueueStatus | (string & {});
   dueAt?: string;
-  /** `handed` while the cloud relay holds it. */
-  status?: string;
-  subjectOverride?: string;
+  /** An older copy of the due time. */
+  sendAt?: string;
+
   sequenceId?: string;
-  /** The words of a step without a template. */
+  sequenceName?: string;
+  stepNum?: number | undefined;
+  totalSteps?: number | undefined;
+  /** Dates the step from its sequence's event. */
+  anchor?: string | undefined;
+  /** The mailbox to send from, in place of the sequence's own. */
+  fromAccount?: string;
+
+  followupId?: string;
+  followupName?: string;
+  subjectOverride?: string;
+  /** The words of a row without a template. */
   inlineSubject?: string;
   inlineBody?: string;
+  /** Copies of the two, on event notices. */
+  subject?: string;
+  body?: string;
+  textBody?: string | undefined;
+  liKind?: 'connect' | 'message' | undefined;
+  matchListingIds?: string[];
+  /** The earlier send that this one follows. */
+  parentSendId?: string;
+  /** The A/B test that it goes out under, and its arm. */
+  ab?: string;
+  arm?: string;
+
+  claim?: Claim | undefined;
+  processedAt?: string | undefined;
+  sentAt?: string | undefined;
   /** The mail that was sent for it. */
-  sendId?: string;
+  sendId?: string | undefined;
+  /** The draft that was written because no mailbox could send, within the working folder. */
+  emlPath?: string | undefined;
+  /** The task that a LinkedIn step became. */
+  taskId?: string;
+  /** Why it failed; on a pending row, why it is tried again. */
+  error?: string | undefined;
+  pausedAt?: string | undefined;
+  pauseReason?: string | undefined;
+  cancelledAt?: string;
+  cancelReason?: string;
+  /** Moved past the person's absence. */
+  oooShifted?: boolean;
   /** The mail that came back and is sent again. */
   resendOfSendId?: string;
   resendReason?: string;
-  contactId?: string;
-  parentSendId?: string;
-  processedAt?: string;
-  cancelledAt?: string;
-  /** The status of the contact that cancelled or held it. */
-  cancelReason?: string;
-  pausedAt?: string;
-  pauseReason?: string;
-  error?: string;
+
+  handedAt?: string;
+  cloudSendAt?: string;
+  /** The cloud would not send it: this computer does, and never hands it over again. */
+  takenBack?: boolean;
+  /** The template of an invite before it was swapped for the waiting list's. */
+  waitlistFrom?: string;
+  waitlistVariant?: boolean;
+  /** The due time before it was moved onto the event's own time zone. */
+  dueAtWas?: string;
+  zoneFixedAt?: string;
+  /** Left out of an event's invite statistics. */
+  invHidden?: boolean;
+}
+
+/** The statuses of what has yet to go out from this computer. */
+export const activeStatuses: readonly QueueStatus[] = ['pending', 'paused'];
+
+export function hasStatus({ status }: ScheduledEmail, statuses: readonly QueueStatus[]): boolean {
+  return statuses.some((one) => one === status);
 }
 
 declare module '#core/shared/records.ts' {

@@ -1,0 +1,52 @@
+import { notes } from '#book/notes/server/door.ts';
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { counted } from '#core/shared/counted.ts';
+import { newId } from '#core/shared/records.ts';
+import { hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
+import type { StopRules } from '../shared/sequence.ts';
+import type { SendQueue } from './door.ts';
+
+/** Whether a row's sequence goes on where this rule would end it. */
+export function goesOn({ store }: App, { sequenceId }: ScheduledEmail, rule: keyof StopRules): boolean {
+  return Boolean(sequenceId) && store.get('sequence', sequenceId ?? '')?.enrollRules?.[rule] === false;
+}
+
+export function makeSendQueue(app: App): SendQueue {
+  const { store } = app;
+  const now = (): string => new Date(app.now()).toISOString();
+
+  const change: SendQueue['change'] = async (id, from, fields) => {
+    const row = store.get('scheduled_email', id);
+    return row && hasStatus(row, from) ? store.patch('scheduled_email', id, fields) : null;
+  };
+
+  const cancel: SendQueue['cancel'] = async (rows, cancelReason) => {
+    let cancelled = 0;
+    for (const { id } of rows) {
+      await pause();
+      if (await change(id, ['pending', 'paused', 'handed'], { status: 'cancelled', cancelledAt: now(), cancelReason })) cancelled += 1;
+    }
+    return cancelled;
+  };
+
+  return {
+    change,
+    cancel,
+    add: ({ id = newId('Sch-', 5), ...row }) => store.put('scheduled_email', { id, status: 'pending', ...row }),
+    cancelStepsFor: async (contactId, reason) =>
+      contactId ? cancel(await store.find('scheduled_email', { contactId, status: 'pending' }), reason) : 0,
+    async _engPauseSequence({ type, rec }, reason) {
+      if (type !== 'contact') return 0;
+      const pauseReason = reason || 'replied';
+      let held = 0;
+      for (const row of await store.find('scheduled_email', { contactId: rec.id, status: 'pending' })) {
+        if (pauseReason === 'replied' && goesOn(app, row, 'stopOnReply')) continue;
+        if (await change(row.id, ['pending'], { status: 'paused', pausedAt: now(), pauseReason })) held += 1;
+      }
+      const text = `Sequence paused (${pauseReason}): ${counted(held, 'pending send')} held — resume from the Scheduled queue`;
+      if (held) await app.use(notes).addNoteToEntity('contact', rec.id, { text, kind: 'sequence_pause', system: true });
+      return held;
+    },
+  };
+}

@@ -1,0 +1,79 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+
+/** ISO text; rows from elsewhere may hold milliseconds or seconds. */
+type Time = string | number | null;
+
+export interface ClickedLink {
+  url: string;
+  count: number;
+  firstAt: string;
+  lastAt: string;
+}
+
+/** What the readers of one mail did with it, as the tracking service counts it. */
+export interface Figures {
+  openCount: number;
+  firstOpenAt: Time;
+  lastOpenAt: Time;
+  clickCount: number;
+  firstClickAt: Time;
+  lastClickAt: Time;
+  clickedLinks: ClickedLink[];
+  /** The user agent of the latest open or click. */
+  lastUa: string;
+}
+
+/** One tracked mail. Its id is the token that the mail's `email_send` row carries as `trackId`. */
+export interface EmailTrack extends BaseRecord, Partial<Figures> {
+  /** The install's tracking id at the time. */
+  pid?: string;
+  to?: string[];
+  /** The first recipient, in lower case. */
+  toKey?: string;
+  subject?: string;
+  via?: string;
+  accountEmail?: string;
+  sentAt?: string;
+  contactId?: string;
+  entityType?: string;
+  entityId?: string;
+  sequenceId?: string;
+  sequenceName?: string;
+  stepNum?: number | null;
+  totalSteps?: number | null;
+  viewerKind?: string;
+  links?: string[];
+
+  /** The clicks were a mail scanner's, and why that is thought. */
+  clickSuspect?: boolean;
+  clickSuspectWhy?: string;
+  /** When a click on its unsubscribe link was acted on. */
+  unsubscribedAt?: string;
+  /** The engagement rules that have fired for it. */
+  firedRules?: string[];
+  bounce?: { kind: string; at: string };
+  bounced?: boolean;
+}
+
+/** Written when an engagement rule fires, and listed on the automations page. */
+export interface EngagementSignal extends BaseRecord {
+  kind: 'open' | 'click' | 'reply';
+  contactId?: string;
+  entityType?: string;
+  entityId?: string;
+  who?: string;
+  email?: string;
+  subject?: string;
+  ruleName?: string;
+  dismissed?: boolean;
+  dismissedAt?: string;
+  /** `scanner` where it was taken back as a machine's doing. */
+  dismissedWhy?: string;
+}
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    email_track: EmailTrack;
+    engagement_signal: EngagementSignal;
+  }
+}
