@@ -1,11 +1,12 @@
 import type { Turn } from '../shared/assistant.ts';
-import type { Generated } from '../shared/call.ts';
+import type { Generated, Picture } from '../shared/call.ts';
 import { isOllama } from '../shared/vendors.ts';
 import type { ChatCompletion, Destination, Failed, Outcome, Providers } from './door.ts';
 
 export interface TextRequest {
   system: string;
   messages: Turn[];
+  picture?: Picture | undefined;
   maxTokens: number;
   /** The form that Ollama is held to. */
   format?: string | object;
@@ -15,10 +16,19 @@ type Call = (providers: Providers, to: Destination, request: TextRequest) => Pro
 const generated = (text: string | null | undefined, usage: unknown, cut: boolean): Generated => {
   return { ok: true, text: (text ?? '').trim(), usage, ...(cut && { cut }) };
 };
-const withSystem = ({ system, messages }: TextRequest): object[] =>
+const withSystem = ({ system }: TextRequest, messages: object[]): object[] =>
   system ? [{ role: 'system', content: system }, ...messages] : messages;
 
-const _callAnthropic: Call = async (providers, to, { system, messages, maxTokens }) => {
+/** The messages, the last with the request's picture as a dialect attaches one. */
+function withPicture({ messages, picture }: TextRequest, attach: (text: string, picture: Picture) => object): object[] {
+  return messages.map((turn, at) => (picture && at === messages.length - 1 ? { ...turn, ...attach(turn.content, picture) } : turn));
+}
+
+const _callAnthropic: Call = async (providers, to, request) => {
+  const { system, maxTokens } = request;
+  const messages = withPicture(request, (text, { mime, base64 }) => ({
+    content: [{ type: 'image', source: { type: 'base64', media_type: mime, data: base64 } }, { type: 'text', text }],
+  }));
   type Message = { content?: { text?: string }[]; stop_reason?: string; usage?: unknown };
   const outcome = await providers.send<Message>(to, { model: to.model, max_tokens: maxTokens, ...(system && { system }), messages });
   if (!outcome.ok) return outcome;
@@ -26,12 +36,12 @@ const _callAnthropic: Call = async (providers, to, { system, messages, maxTokens
   return generated(content.flatMap(({ text }) => text ?? []).join('\n'), usage, stop_reason === 'max_tokens');
 };
 
-const _callGemini: Call = async (providers, to, { system, messages, maxTokens }) => {
+const _callGemini: Call = async (providers, to, { system, messages, picture, maxTokens }) => {
   type Content = { candidates?: { content?: { parts?: { text?: string }[] }; finishReason?: string }[]; usageMetadata?: unknown };
   const first = messages.find(({ role }) => role !== 'assistant');
   const contents = messages.map((turn) => ({
     role: turn.role === 'assistant' ? 'model' : 'user',
-    parts: [{ text: turn === first && system ? `${system}\n\n${turn.content}` : turn.content }],
+    parts: [{ text: turn === first && system ? `${system}\n\n${turn.content}` : turn.content }, ...(picture && turn === messages.at(-1) ? [{ inline_data: { mime_type: picture.mime, data: picture.base64 } }] : [])],
   }));
   const outcome = await providers.send<Content>(to, { contents, generationConfig: { maxOutputTokens: maxTokens, temperature: 0.7 } });
   if (!outcome.ok) return outcome;
@@ -48,11 +58,16 @@ function completed(outcome: Outcome<Partial<ChatCompletion>>): Generated | Faile
 const _callOpenAI: Call = async (providers, to, request) => {
   // OpenAI's newer models refuse the older name, which is the only one that other servers are sure to know.
   const room = to.provider === 'openai' ? 'max_completion_tokens' : 'max_tokens';
-  return completed(await providers.send(to, { model: to.model, messages: withSystem(request), [room]: request.maxTokens }));
+  const messages = withPicture(request, (text, { mime, base64 }) => ({
+    content: [{ type: 'text', text }, { type: 'image_url', image_url: { url: `data:${mime};base64,${base64}` } }],
+  }));
+  return completed(await providers.send(to, { model: to.model, messages: withSystem(request, messages), [room]: request.maxTokens }));
 };
 
-const _callOllama: Call = async (providers, to, request) =>
-  completed(await providers.ollamaChatWithTools(to, { ...request, messages: withSystem(request) }));
+const _callOllama: Call = async (providers, to, request) => {
+  const messages = withPicture(request, (_, { base64 }) => ({ images: [base64] }));
+  return completed(await providers.ollamaChatWithTools(to, { ...request, messages: withSystem(request, messages) }));
+};
 
 /** One request to one provider, in its dialect; gives the answer as plain text. */
 export const generateText: Call = (providers, to, request) => {

@@ -27,6 +27,11 @@ export function taskClass(task: string = ''): TaskClass {
 
 export type AnswerKind = 'prose' | 'json' | 'brief';
 
+export interface Picture {
+  mime: string;
+  base64: string;
+}
+
 /** One generation, as a feature asks for it. Provider, key and model come from the settings unless they are given. */
 export interface AiCall {
   /** A task class, or a finer name that holds one. */
@@ -35,6 +40,8 @@ export interface AiCall {
   prompt?: string;
   /** A conversation, in the place of `prompt`. */
   messages?: Turn[];
+  /** Shown to the model with the last message. */
+  picture?: Picture;
   /** The size of the answer that is expected; the model gets more room than this. */
   maxTokens?: number;
   kind?: AnswerKind;

@@ -1,20 +1,72 @@
+import type { App } from '#core/server/app.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { Reply } from '#core/server/reply.ts';
+import { _zvAttMetaOf } from '#mail/mailbox/shared/slim-files.ts';
 import { documentsCard } from './ai-card.ts';
 import { answerEdits } from './documents/edit-document.ts';
-import { answerFiling, file, fileInFolder } from './documents/file-document.ts';
-import { documentFiling, pdfPrinter } from './door.ts';
+import { answerFiling } from './documents/file-document.ts';
+import { _docPlace, _docRecordFor, fileBytes, takeOver } from './documents/filing.ts';
+import { answerLists, heavyFields } from './documents/list-documents.ts';
+import { makeFileAttachment } from './documents/mail-file.ts';
+import { giveBack, remove } from './documents/moving.ts';
+import { _shareMaterializeDocNode } from './documents/shared-document.ts';
+import { findFile } from './documents/stored-file.ts';
+import { answerSuggestions } from './documents/suggest.ts';
+import { documentFiling, pdfPrinter, textExtraction, type DocumentFiling } from './door.ts';
+import { answerText } from './extraction/answer-text.ts';
+import { extractionQueue, makeExtractionQueue, makeTextExtraction, readWaiting } from './extraction/extraction.ts';
+import { answerFilesPage } from './files/answer-files.ts';
+import { answerExpenses } from './files/expenses.ts';
+import { answerFolders, folderNamed } from './files/folders.ts';
+import { allFiles, makeAllFiles } from './files/groups.ts';
 import { makePdfPrinter } from './pdf/printer.ts';
 import { answerFiles } from './record-files.ts';
+import { answerVault } from './vault/answer-vault.ts';
+import { makeVaultRoot, vaultRoot } from './vault/root.ts';
+import { answerWeb } from './web/answer-web.ts';
+import { makeWebReader, webReader } from './web/web-reader.ts';
+
+function makeDocumentFiling(app: App): DocumentFiling {
+  return {
+    file: fileBytes.bind(null, app),
+    async fileInFolder(name, filename, mimeType, bytes) {
+      const { folder } = await folderNamed(app, name, 'system');
+      return fileBytes(app, { entityType: 'folder', entityId: folder.id, filename, mimeType }, bytes);
+    },
+    takeOver: takeOver.bind(null, app),
+    giveBack: giveBack.bind(null, app),
+    fileAttachment: makeFileAttachment(app),
+    _docPlace: (entityType, entityId, filename, mimeType) => _docPlace(app, { entityType, entityId, filename, mimeType }),
+    _docRecordFor: _docRecordFor.bind(null, app),
+    _shareMaterializeDocNode: (node, roomId) => _shareMaterializeDocNode(app, node, roomId),
+    pathOf: (docId) => findFile(app, docId).then((file) => (file instanceof Reply ? null : file.path)),
+    remove: remove.bind(null, app),
+    folderNamed: folderNamed.bind(null, app),
+  };
+}
 
 export const documents: ServerFeature = {
   services: [
+    provide(documentFiling, makeDocumentFiling),
+    provide(textExtraction, makeTextExtraction),
+    provide(extractionQueue, makeExtractionQueue),
+    provide(vaultRoot, makeVaultRoot),
+    provide(allFiles, makeAllFiles),
+    provide(webReader, makeWebReader),
     provide(pdfPrinter, makePdfPrinter),
-    provide(documentFiling, (app) => ({
-      file: (...given) => file(app, ...given),
-      fileInFolder: (...given) => fileInFolder(app, ...given),
-    })),
   ],
-  routes: [...answerFiles, ...answerFiling, ...answerEdits],
-  tables: { indexed: { document: ['entityId'] } },
+  routes: [answerFiling, answerLists, answerEdits, answerText, answerSuggestions, answerVault, answerFiles, answerFilesPage, answerFolders, answerExpenses, answerWeb].flat(),
+  tables: {
+    indexed: { document: ['entityId', 'companyId', 'emailId', 'absPath'], mail_receipt: ['docId', 'entityId'] },
+    heavy: { document: heavyFields },
+  },
+  config: { fromPage: ({ vaultRoot: _root, vaultFormerRoots: _former, ...others }) => others },
   cardContracts: { documents: documentsCard },
+  beforeWrite({ table, record }) {
+    // Lists of files read this alone; the sync gives it to the mail that it brings.
+    if (table === 'email_send' && Array.isArray(record['attachments']) && record['attachments'].length) record['attMeta'] = _zvAttMetaOf(record['attachments']);
+  },
+  start(app) {
+    app.after('documents that were never read', 20_000, () => readWaiting(app));
+  },
 };

@@ -1,3 +1,5 @@
+import { nameOf, type Document } from './document.ts';
+
 const categories: readonly [category: string, words: RegExp][] = [
   ['Contract', / (nda|non ?disclosure|msa|sow|agreement|contract|amendment|addendum|terms|eula|license) /],
   ['Legal', / (legal|counsel|compliance|dpa|gdpr|policy|waiver) /],
@@ -12,4 +14,12 @@ const categories: readonly [category: string, words: RegExp][] = [
 export function _docCategoryOf(fileName: string): string {
   const words = ` ${fileName.toLowerCase().replace(/[_.-]+/g, ' ')} `;
   return categories.find(([, pattern]) => pattern.test(words))?.[0] ?? '';
+}
+
+/** The categories that are offered. */
+export const _ZV_DOC_CATS: readonly string[] = categories.map(([category]) => category);
+
+/** A document's own category, else the one its name tells, unless a person chose none. */
+export function categoryOf(document: Pick<Document, 'docCategory' | 'docCategorySetBy' | 'filename' | 'name'>): string {
+  return document.docCategory || (document.docCategorySetBy === 'user' ? '' : _docCategoryOf(nameOf(document)));
 }

@@ -1,5 +1,8 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import type { Invite } from './invite.ts';
+import type { Receipt } from './receipt.ts';
+import type { WebSource } from './web-resources.ts';
 
 /** A file of a record. */
 export interface Document extends BaseRecord {
@@ -26,20 +29,54 @@ export interface Document extends BaseRecord {
   sheets?: number;
   textExtractedAt?: string;
   extractMethod?: string;
+  /** The characters of `extractedText`, for lists, which leave it out. */
+  textLength?: number;
   docCategory?: string;
-  /** The mail that it came with, and its place among that mail's files. */
+  /** `user` once a person chose the category: it is not guessed from the name any more, even when empty. */
+  docCategorySetBy?: string;
+  /** A data address of the first page. */
+  thumb?: string;
+  receipt?: Receipt;
+  /** The meeting that a mail file invites to. */
+  invite?: Invite;
+  /** The channel it came by, when that was no upload: `text`, `tidy`, `mail`, … */
+  source?: string;
+  tidiedFrom?: string;
+  /** The mail it was filed from, and its place among the attachments. */
   emailId?: string;
   emailIdx?: number;
+  /** The account of an older document that names no record. */
+  companyId?: string;
+  /** Where the text of a page on the organization's shelf came from. */
+  web?: WebSource;
+}
+
+/** A document in a list: without its text and its picture. */
+export interface ListedDocument extends Omit<Document, 'extractedText' | 'thumb'> {
+  /** `self`, or the type of the related record that it is borrowed from. */
+  _relation?: string;
+  _relationName?: string;
+}
+
+/** Larger documents are shared by their name alone. */
+export const _SHARE_DOC_BYTES_MAX: number = 4 * 1024 ** 2;
+
+export const nameOf = ({ filename, name }: Pick<Document, 'filename' | 'name'>): string => filename || name || 'file';
+
+/** The record that a document is filed on. */
+export interface Owner {
+  entityType: string;
+  entityId: string;
+}
+/** What the organization keeps for everybody to send and to answer from. */
+export const orgShelf: Owner = { entityType: 'org_resource', entityId: 'org' };
+
+export function ownerOf({ entityType, entityId = '', companyId = '' }: Pick<Document, 'entityType' | 'entityId' | 'companyId'>): Owner {
+  return entityType ? { entityType, entityId } : { entityType: 'company', entityId: companyId || entityId };
 }
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
     document: Document;
-  }
-}
-declare module '#core/shared/config.ts' {
-  interface ConfigKeys {
-    /** The folder where documents are kept for people to find; `~` stands for their own. */
-    vaultRoot: string;
   }
 }
 
@@ -50,15 +87,61 @@ export const readDocument: Route<{ docId: string }, { ok: true; name: string; mi
   'GET',
   '/api/documents/read',
 );
-export interface NewDocument {
-  /** The record that it is filed on. */
-  entityType: string;
-  entityId: string;
+export interface NewDocument extends Owner {
   filename: string;
   mimeType: string;
 }
+export interface Filed {
+  ok: true;
+  document: Document;
+  /** The record had a file with these bytes already, which both documents now name. */
+  reused?: boolean;
+}
 /** Files the body on a record. */
-export const fileDocument: Route<NewDocument, { ok: true; document: Document }> = route('PUT', '/api/documents/stream');
+export const fileDocument: Route<NewDocument, Filed> = route('PUT', '/api/documents/stream');
+/** With `sourcePath` it is a move: the file there goes, if it holds these bytes. */
+export const uploadDocument: Route<NewDocument & { dataB64: string; sourcePath?: string; source?: string }, Filed> = route('POST', '/api/documents/upload');
+/** Moves a file of this computer into the Documents folder; 404 when the path can't be used. */
+export const fileByPath: Route<NewDocument & { sourcePath: string }, Filed> = route('POST', '/api/documents/file-path');
+
+interface Listed {
+  ok: true;
+  documents: ListedDocument[];
+}
+export const listDocuments: Route<Owner & { includeRelated?: boolean }, Listed> = route('GET', '/api/documents');
+export const documentsFor: Route<{ entityId: string }, Listed> = route('GET', '/api/documents/for');
+export const shelfDocuments: Route<object, Listed> = route('GET', '/api/documents/org-resources');
+
+/** Reads the file's text again. `error` beside `ok` is a problem that the reader met. */
+export const extractDocument: Route<{ id: string }, { ok: true; textLength: number; method: string; error?: string }> = route('POST', '/api/documents/:id/extract');
+export const renameDocument: Route<{ id: string; filename: string }, { ok: true; filename: string; warnings: string[] }> = route('POST', '/api/documents/:id/rename');
+export const refileDocument: Route<Owner & { docId: string }, { ok: true; moved: boolean }> = route('POST', '/api/documents/refile');
+export const setCategory: Route<{ docId: string; category: string }, { ok: true }> = route('POST', '/api/documents/category');
+export const setThumb: Route<{ docId: string; dataUrl: string }, { ok: true }> = route('POST', '/api/documents/thumb');
+/** Shows the file in the file manager, or the Documents folder when it is not `found`. */
+export const revealDocument: Route<{ docId: string }, { ok: true; found: boolean }> = route('POST', '/api/documents/reveal');
+/** The stored text; `why` tells why there is none. */
+export const documentText: Route<{ docId: string }, { ok: true; text: string; name: string; why?: string }> = route('GET', '/api/documents/text');
+/** The file converted now, for reading in the app. */
+export const convertedText: Route<{ docId: string }, { ok: true; text?: string; html?: string }> = route('GET', '/api/inbox/doc-text');
+export const documentBytes: Route<{ docId: string }, unknown> = route('GET', '/api/documents/bytes');
+export const summarizeDocument: Route<{ docId: string }, { ok: true; summary: string }> = route('POST', '/api/ai/summarize-doc');
+
+export interface Suggestion {
+  companyId: string;
+  name: string;
+  score: number;
+  /** It lives on the other side of the wall between work and life. */
+  otherSide: boolean;
+}
+interface Suggested {
+  ok: true;
+  /** The best first. */
+  suggestions: Suggestion[];
+}
+export const suggestCompany: Route<{ docId: string; side?: string }, Suggested> = route('POST', '/api/documents/suggest-company');
+export const suggestByName: Route<{ filename: string; side?: string }, Suggested> = route('POST', '/api/documents/suggest-name');
+
 export const removeDocument: Route<{ id: string }, { ok: true }> = route('DELETE', '/api/documents/:id');
 /** `reextracted` tells that what can be searched of it is new, too. */
 export const saveText: Route<{ id: string; text: string }, { ok: true; reextracted: boolean }> = route(

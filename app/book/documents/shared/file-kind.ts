@@ -16,7 +16,8 @@ const tables = ['csv', 'tsv'];
 const laidOut = ['docx', 'docm', 'pptx', 'pptm'];
 const texts = ['txt', 'md', 'log', 'json', 'xml', 'yml', 'yaml', 'html', 'htm', 'css', 'js', 'ts', 'sql', 'ics', 'vcf', 'eml'];
 
-const extensionOf = (name: string): string => /\.([^.\s]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
+/** In lower case, without its dot. */
+export const extensionOf = (name: string): string => /\.([^.\s]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
 
 /** The type of a picture that windows can draw. */
 export function pictureType(name: string, mime = ''): string | undefined {
@@ -27,7 +28,7 @@ export function pictureType(name: string, mime = ''): string | undefined {
 export function kindOf(name: string, mime = ''): FileKind | undefined {
   const extension = extensionOf(name);
   if (extension === 'pdf' || mime === 'application/pdf') return 'pdf';
-  if (pictureType(name, mime)) return 'picture';
+  if (pictureType(name, mime) || extension === 'icns') return 'picture';
   if (workbooks.includes(extension) || tables.includes(extension)) return 'sheet';
   if (laidOut.includes(extension)) return 'words';
   return texts.includes(extension) || mime.startsWith('text/') ? 'text' : undefined;
@@ -36,4 +37,43 @@ export function kindOf(name: string, mime = ''): FileKind | undefined {
 /** Whether a file is text that people can write on. */
 export function isText(name: string, mime = ''): boolean {
   return kindOf(name, mime) === 'text' || tables.includes(extensionOf(name));
+}
+
+export function isMedia(name: string, mime = ''): boolean {
+  return /^(video|audio)\//i.test(mime) || /\.(mp4|m4v|webm|mov|m4a|mp3|wav)$/i.test(name);
+}
+export function _emlIsEml(name: string, mime = ''): boolean {
+  return extensionOf(name) === 'eml' || mime.toLowerCase() === 'message/rfc822';
+}
+export function _zvIsImageDoc(name: string, mime = ''): boolean {
+  return Boolean(pictureType(name)) || /^(heic|tiff?)$/.test(extensionOf(name)) || /^image\//i.test(mime);
+}
+
+const typeFolders: readonly [folder: string, extensions: string, mime?: RegExp][] = [
+  ['PDFs', 'pdf', /pdf/],
+  ['Images', 'png jpg jpeg gif webp svg heic bmp tiff', /^image\//],
+  ['Spreadsheets', 'xls xlsx csv tsv numbers', /spreadsheet|excel|csv/],
+  ['Presentations', 'ppt pptx key', /presentation|powerpoint/],
+  ['Word Docs', 'doc docx rtf odt pages', /msword|wordprocessing/],
+  ['Text', 'txt md log', /^text\//],
+  ['Archives', 'zip tar gz rar 7z dmg pkg'],
+  ['Videos', 'mp4 m4v mov webm avi mkv', /^video\//],
+  ['Audio', 'm4a mp3 wav aac flac', /^audio\//],
+];
+
+/** The folder that files of this type have within a record's. */
+export function _vaultFileTypeFolder(name: string, mime = ''): string {
+  const extension = extensionOf(name);
+  return typeFolders.find(([, extensions, type]) => extensions.split(' ').includes(extension) || type?.test(mime.toLowerCase()))?.[0] ?? 'Other';
+}
+
+/** The kinds of the Files page, in its order: those of the folders on disk. */
+export const _ZV_FILE_KINDS: readonly { k: string; label: string }[] = [...typeFolders.map(([label]) => label), 'Other'].map((label) => ({
+  k: label.toLowerCase().replace(' ', '-'),
+  label,
+}));
+
+export function _zvFileKind(name: string): { k: string; label: string } {
+  const label = _vaultFileTypeFolder(name);
+  return _ZV_FILE_KINDS.find((kind) => kind.label === label)!;
 }

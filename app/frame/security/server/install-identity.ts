@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { homedir, tmpdir } from 'node:os';
-import { relative, isAbsolute } from 'node:path';
+import { homedir } from 'node:os';
 import type { App } from '#core/server/app.ts';
+import { isTemporary } from '#core/server/home-folder.ts';
 import type { InstallIdentity } from './door.ts';
 import { isInstallId, makeKeepId } from './keep-id.ts';
 
@@ -19,10 +19,4 @@ export function makeInstallIdentity(app: App): InstallIdentity {
       return saved.installId ?? '';
     },
   };
-}
-
-/** An install in the system's temporary folder leaves nothing behind in the user's home. */
-function isTemporary(dataDir: string): boolean {
-  const path = relative(tmpdir(), dataDir);
-  return !path.startsWith('..') && !isAbsolute(path);
 }

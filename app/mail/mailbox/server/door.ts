@@ -16,6 +16,7 @@ import type { ResolveCompany } from './filing/resolve-memo.ts';
 import type { MeetingTime, TeamsMeeting } from './graph/teams-meeting.ts';
 import type { InboxLists } from './lists/inbox-lists.ts';
 import type { MailIndexReaders } from './mail-index/keeper.ts';
+import type { ParsedMessage } from './mime/parse-message.ts';
 import type { DynamicsToken } from './oauth/microsoft-token.ts';
 import type { SalesforceAccess } from './oauth/salesforce.ts';
 
@@ -70,6 +71,10 @@ export interface MailReading {
   textOfHtml(html: string): string;
   /** What a message file of the app's own says, without the history it carries. */
   _emlBestBody(raw: string): { body: string; html: boolean };
+  /** A message from its bytes, each part decoded by the charset that it names. */
+  parseMessage(raw: Buffer): ParsedMessage;
+  /** The whole text of an HTML mail, each block on a line of its own. */
+  _emlStripHtml(html: string): string;
   /** Names of firms and products, in lower case, which no note or mail means as a person's. May be empty at first. */
   _noteNotPersonSet(): ReadonlySet<string>;
 }

@@ -31,7 +31,8 @@ import { makeSending, sendingRoutes } from './send/sending.ts';
 import { importRoutes } from './import/routes.ts';
 import { recordMailRoutes } from './record-mail.ts';
 import { answerEmailDetail } from './reading/email-detail.ts';
-import { textOfHtml } from './mime/parse-message.ts';
+import { _imapParseMessage, textOfHtml } from './mime/parse-message.ts';
+import { _emlStripHtml } from './mime/strip-html.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
 import { answerMailHtml, shownHtml } from './reading/mail-html.ts';
 import { makeNotPersons } from './reading/not-persons.ts';
@@ -58,6 +59,8 @@ export const mailbox: ServerFeature = {
       _sanitizeEmailHtml,
       _emlBestBody,
       textOfHtml,
+      _emlStripHtml,
+      parseMessage: _imapParseMessage,
       shownHtml: (mail) => shownHtml(app, mail),
       _noteNotPersonSet: makeNotPersons(app),
     })),

@@ -16,6 +16,7 @@ import { request } from '#core/shared/route.ts';
 import { workbookFiles } from '#book/records/shared/sheet-files.ts';
 import { strToU8, zipSync } from 'fflate';
 import { features } from '#features.server.ts';
+import { textExtraction } from '../door.ts';
 import { isQuietPdf } from './quiet-pdf.ts';
 
 let app: TestApp;
@@ -34,6 +35,7 @@ const shown = (id: string): Promise<Response> => app.request(request(documentFil
 
 test('a text is filed, shown, written on and removed', async () => {
   const { id, filename, absPath = '' } = await file('../Call: notes.txt', 'Ask for the 2nd dock');
+  await app.use(textExtraction).settled();
   expect([filename, app.store.getLinked('co-1').includes(id), app.store.get('document', id)?.extractedText]).toEqual([
     'Call notes.txt',
     true,
@@ -96,7 +98,7 @@ test('the words of a document and of slides are read in their order', async () =
   expect(await (await shown(letter.id)).text()).toBe('Dear R&D\nGateway\t$40');
   const slide = (text: string): string => `<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`;
   const deck = await file('Deck.pptx', zipped({ 'ppt/slides/slide10.xml': slide('Last'), 'ppt/slides/slide2.xml': slide('First') }));
-  expect(await (await shown(deck.id)).text()).toBe('First\n\nLast');
+  expect(await (await shown(deck.id)).text()).toBe('--- Slide 1 ---\nFirst\n\n--- Slide 2 ---\nLast');
   expect((await shown((await file('Old.docx', 'x')).id)).status).toBe(415);
 });
 

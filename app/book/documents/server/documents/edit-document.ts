@@ -8,12 +8,14 @@ import type { CellsJob } from '#core/server/workbook/save-cells.ts';
 import { workbookLimits } from '#core/server/workbook/workbook.ts';
 import { documentSheet, saveSheet, saveText } from '../../shared/document.ts';
 import { isText } from '../../shared/file-kind.ts';
+import { textExtraction } from '../door.ts';
+import { extractionQueue } from '../extraction/extraction.ts';
+import { ownFile } from './moving.ts';
 import { readSheet } from './read-sheet.ts';
-import { searchable } from './searchable.ts';
 import { findFile, type StoredFile } from './stored-file.ts';
 
 /** The old text or the new one stands in the file at any moment. */
-async function writeText(
+export async function writeText(
   app: App,
   { document, path, name }: StoredFile,
   text: string,
@@ -21,8 +23,9 @@ async function writeText(
   if (!isText(name, document.mimeType)) return refuse(400, 'Only files of plain text can be written on here.');
   await writeFile(`${path}.new`, text, { mode: 0o600, flush: true });
   await rename(`${path}.new`, path);
-  const changed = await app.store.patch('document', document.id, { ...searchable(text), size: Buffer.byteLength(text) });
-  return { ok: true, reextracted: Boolean(changed) };
+  await app.store.patch('document', document.id, { size: Buffer.byteLength(text) });
+  const read = await app.use(textExtraction)._extractApply(document.id);
+  return { ok: true, reextracted: Boolean(read && !read.error) };
 }
 
 async function writeSheet(app: App, { document }: StoredFile, job: CellsJob): Promise<{ ok: true; sheet: string } | Reply> {
@@ -30,6 +33,7 @@ async function writeSheet(app: App, { document }: StoredFile, job: CellsJob): Pr
   const sheet = await inThread<CellsJob, string>(thread, job, workbookLimits).catch((error: Error) => refuse(400, error.message));
   if (sheet instanceof Reply) return sheet;
   await app.store.patch('document', document.id, { size: (await stat(job.path)).size });
+  app.use(extractionQueue).add(document.id);
   return { ok: true, sheet };
 }
 
@@ -41,7 +45,7 @@ export const answerEdits: Answered[] = [
     saveText,
     { id, text: z.string() },
     async (sent, app) => {
-      const found = await findFile(app, sent.id);
+      const found = await ownFile(app, sent.id);
       return found instanceof Reply ? found : writeText(app, found, sent.text);
     },
     large,
@@ -54,7 +58,7 @@ export const answerEdits: Answered[] = [
     saveSheet,
     { id, sheet: z.number().int().min(0), grid: z.array(z.array(z.string().nullable()).nullable()) },
     async (sent, app) => {
-      const found = await findFile(app, sent.id);
+      const found = await ownFile(app, sent.id);
       return found instanceof Reply ? found : writeSheet(app, found, { path: found.path, sheet: sent.sheet, grid: sent.grid });
     },
     large,

@@ -1,126 +1,105 @@
-import { createReadStream, createWriteStream } from 'node:fs';
-import { mkdir, readFile, rm, rmdir, stat } from 'node:fs/promises';
-import { dirname, join, relative, sep } from 'node:path';
-import { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
+import { createReadStream } from 'node:fs';
+import { readFile, rm, stat } from 'node:fs/promises';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { decodeText } from '#core/server/csv.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { safeFileName } from '#core/server/file-names.ts';
+import { sameBytes } from '#core/server/move-file.ts';
+import { make } from '#core/server/platform/os-open.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
-import { isTableName, newId, tableName, type AnyRecord } from '#core/shared/records.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
-import { _docCategoryOf } from '../../shared/document-category.ts';
+import { isTableName } from '#core/shared/records.ts';
 import { largestFile } from '#mail/composer/shared/compose.ts';
-import { documentFile, fileDocument, readDocument, removeDocument, type Document, type NewDocument } from '../../shared/document.ts';
-import { isText } from '../../shared/file-kind.ts';
+import * as routes from '../../shared/document.ts';
+import { orgShelf, type Document, type Filed, type NewDocument, type Owner } from '../../shared/document.ts';
+import { vaultRoot } from '../vault/root.ts';
+import { _vaultRoot, recordOf } from '../vault/tree.ts';
+import { fileBytes, fileOrReuse, sourceAt, takeOver, whyNotTaken } from './filing.ts';
 import { asDownload, asShown } from './inline.ts';
-import { searchable } from './searchable.ts';
-import { filesFolder, findFile, ownDocuments } from './stored-file.ts';
+import { refile, remove, renameFile } from './moving.ts';
+import { _uploadIsImage } from './pictures.ts';
+import { findFile, type StoredFile } from './stored-file.ts';
 
-/** What stands in the way here must not hide why the file could not be kept. */
-async function clear(folder: string): Promise<void> {
-  await rm(folder, { recursive: true, force: true }).catch(() => {});
+const megabyte = 1024 ** 2;
+
+function noSuchOwner(app: App, owner: Owner): Reply | undefined {
+  const isShelf = owner.entityType === orgShelf.entityType && owner.entityId === orgShelf.entityId;
+  const record = recordOf(app, owner);
+  return isShelf || (record && !record['deleted']) ? undefined : refuse(404, 'The record of this file was not found.');
 }
 
-/** Keeps the bytes in a folder of their own, so that two files of one name stand side by side. */
-async function keep(folder: string, filename: string, bytes: Readable): Promise<string> {
-  await mkdir(folder, { recursive: true });
-  const path = join(folder, filename);
-  try {
-    await pipeline(bytes, createWriteStream(path, { mode: 0o600, flush: true }));
-    return path;
-  } catch (error) {
-    await clear(folder);
-    throw error;
-  }
+async function upload(app: App, { dataB64, sourcePath, source, ...sent }: NewDocument & { dataB64: string; sourcePath?: string; source?: string }): Promise<Filed | Reply> {
+  // A fetched photo is now and then the site's error page.
+  if (/^image\/(jpeg|png|gif|bmp|webp|heic|avif)$/i.test(sent.mimeType) && !_uploadIsImage(dataB64))
+    return refuse(400, `“${sent.filename}” is not the picture that it says it is.`);
+  const document = await fileBytes(app, sent, Buffer.from(dataB64, 'base64'), source ? { source } : {});
+  if (sourcePath && (await sourceAt(app, sourcePath)) === 'loose' && (await sameBytes(sourcePath, document.absPath ?? '')))
+    await rm(sourcePath).catch((error: Error) => app.log(`[documents] the source of ${document.id} stays: ${error.message}`));
+  return { ok: true, document };
 }
 
-const longestRead = 5 * 1024 ** 2;
-
-export async function file(app: App, { entityType, entityId, filename: given, mimeType }: NewDocument, bytes: Readable): Promise<Document> {
-  const id = newId('Doc-', 6);
-  const filename = safeFileName(given) || 'file';
-  const absPath = await keep(join(ownDocuments(app), id), filename, bytes);
-  const { size } = await stat(absPath);
-  const docCategory = _docCategoryOf(filename);
-  const words =
-    isText(filename, mimeType) && size <= longestRead
-      ? searchable(decodeText(await readFile(absPath)))
-      : { extractedText: '', textExtractedAt: '' };
-  const stored = app.store.put('document', {
-    id,
-    cardId: `Card-${id}`,
-    entityType,
-    entityId,
-    filename,
-    mimeType: mimeType || 'application/octet-stream',
-    size,
-    relPath: relative(filesFolder(app), absPath).replaceAll(sep, '/'),
-    absPath,
-    vaultPath: absPath,
-    uploadedAt: new Date(app.now()).toISOString(),
-    ...words,
-    ...(docCategory && { docCategory }),
-  });
-  const document = await stored.catch(async (error) => {
-    // Nobody would find it, and on a full disk each further try would leave another.
-    await clear(dirname(absPath));
-    throw error;
-  });
-  await app.store.link(id, entityId);
-  return document;
+async function byPath(app: App, { sourcePath, ...sent }: NewDocument & { sourcePath: string }): Promise<Filed | Reply> {
+  const source = await sourceAt(app, sourcePath);
+  if (source === 'none') return refuse(404, 'There is no file at that path.');
+  if (source === 'own') return refuse(403, whyNotTaken.own);
+  return { ok: true, document: await (source === 'filed' ? fileBytes(app, sent, createReadStream(sourcePath)) : takeOver(app, sent, sourcePath)) };
 }
 
-/** The user's folder of this name; it is made when there is none. */
-function folderNamed({ store }: App, name: string): AnyRecord | Promise<AnyRecord> {
-  const folders = tableName('folder');
-  const known = store.getAll(folders).find((one) => !one['deletedAt'] && comparable(one['name']) === comparable(name));
-  return known ?? store.put(folders, { id: newId('Fld-', 5), name, kind: 'plain' }, { actor: 'system' });
+async function withFile<Answer>(app: App, id: string, work: (file: StoredFile) => Answer | Promise<Answer>): Promise<Answer | Reply> {
+  const found = await findFile(app, id);
+  return found instanceof Reply ? found : work(found);
 }
 
-export async function fileInFolder(app: App, folder: string, filename: string, mimeType: string, bytes: Uint8Array): Promise<Document> {
-  const { id } = await folderNamed(app, folder);
-  return file(app, { entityType: 'folder', entityId: id, filename, mimeType }, Readable.from([bytes]));
+async function change({ store }: App, id: string, fields: Partial<Document>): Promise<{ ok: true } | Reply> {
+  return (await store.patch('document', id, fields)) ? { ok: true } : refuse(404, 'This document was deleted.');
 }
+
+const id = z.string();
+const owner = { entityType: z.string().refine(isTableName, 'there is no such type'), entityId: z.string() };
+const described = { ...owner, filename: z.string(), mimeType: z.string().default('') };
 
 export const answerFiling: Answered[] = [
-  answer(documentFile, { id: z.string(), inline: z.coerce.number().pipe(z.literal(1)).optional() }, async ({ id, inline }, app) => {
-    const found = await findFile(app, id);
-    if (found instanceof Reply) return found;
-    return inline ? asShown(found.path, found.name, found.document.mimeType) : asDownload(found.name, createReadStream(found.path));
-  }),
-  answer(readDocument, { docId: z.string() }, async ({ docId }, app) => {
-    const found = await findFile(app, docId);
-    if (found instanceof Reply) return found;
-    const { name, path, document } = found;
-    if ((await stat(path)).size > largestFile) return refuse(413, `${name} is over 5 MB`);
-    const bytes = await readFile(path);
-    return { ok: true, name, mime: document.mimeType || 'application/octet-stream', size: bytes.length, data: bytes.toString('base64') };
-  }),
+  answer(routes.fileDocument, described, async (sent, app, { req }) => noSuchOwner(app, sent) ?? { ok: true, ...(await fileOrReuse(app, sent, req)) }, { rawBody: true }),
   answer(
-    fileDocument,
-    {
-      entityType: z.string().refine(isTableName, 'there is no such type'),
-      entityId: z.string(),
-      filename: z.string(),
-      mimeType: z.string(),
-    },
-    async (sent, app, { req }) => {
-      if (!app.store.get(tableName(sent.entityType), sent.entityId)) return refuse(404, 'The record of this file was not found.');
-      return { ok: true, document: await file(app, sent, req) };
-    },
-    { rawBody: true },
+    routes.uploadDocument,
+    { ...described, dataB64: z.string(), sourcePath: z.string().optional(), source: z.string().optional() },
+    (sent, app) => noSuchOwner(app, sent) ?? upload(app, sent),
+    { maxBytes: 140 * megabyte },
   ),
-  answer(removeDocument, { id: z.string() }, async ({ id }, app) => {
-    const found = await findFile(app, id);
-    for (const other of app.store.getLinked(id)) await app.store.unlink(id, other);
-    await app.store.remove('document', id);
-    if (found instanceof Reply) return { ok: true };
-    await rm(found.path);
-    // Stays when it holds other files.
-    await rmdir(dirname(found.path)).catch(() => {});
+  answer(routes.fileByPath, { ...described, sourcePath: z.string() }, (sent, app) => noSuchOwner(app, sent) ?? byPath(app, sent)),
+
+  answer(routes.documentFile, { id, inline: z.coerce.number().pipe(z.literal(1)).optional() }, (sent, app) =>
+    withFile(app, sent.id, ({ path, name, document }) => (sent.inline ? asShown(path, name, document.mimeType) : asDownload(name, createReadStream(path)))),
+  ),
+  answer(routes.documentBytes, { docId: id }, ({ docId }, app) => withFile(app, docId, ({ path, name }) => asDownload(name, createReadStream(path)))),
+  answer(routes.readDocument, { docId: id }, ({ docId }, app) =>
+    withFile(app, docId, async ({ path, name, document }) => {
+      const { size } = await stat(path);
+      if (size > largestFile) return refuse(413, `${name} is over 5 MB`);
+      return { ok: true as const, name, mime: document.mimeType || 'application/octet-stream', size, data: await readFile(path, 'base64') };
+    }),
+  ),
+  answer(routes.revealDocument, { docId: id }, async ({ docId }, app) => {
+    const file = await findFile(app, docId);
+    const found = !(file instanceof Reply);
+    const isShown = found ? make().reveal(file.path) : make().open((await app.use(vaultRoot)._vaultEnsure()) ?? _vaultRoot(app));
+    return isShown ? { ok: true, found } : refuse(500, 'The file manager could not be started.');
+  }),
+
+  answer(routes.renameDocument, { id, filename: z.string() }, (sent, app) =>
+    withFile(app, sent.id, async (file) => ({ ok: true as const, ...(await renameFile(app, file, sent.filename)) })),
+  ),
+  answer(
+    routes.refileDocument,
+    { ...owner, docId: id },
+    ({ docId, ...to }, app) => noSuchOwner(app, to) ?? withFile(app, docId, async (file) => ({ ok: true as const, moved: await refile(app, file, to) })),
+  ),
+  answer(routes.setCategory, { docId: id, category: z.string().trim().max(60) }, ({ docId, category }, app) =>
+    change(app, docId, { docCategory: category, docCategorySetBy: 'user' }),
+  ),
+  answer(routes.setThumb, { docId: id, dataUrl: z.string().max(megabyte).regex(/^data:image\/(png|jpeg|webp);base64,[\w+/=]+$/) }, ({ docId, dataUrl }, app) =>
+    change(app, docId, { thumb: dataUrl }),
+  ),
+  answer(routes.removeDocument, { id }, async (sent, app) => {
+    await remove(app, sent.id);
     return { ok: true };
   }),
 ];

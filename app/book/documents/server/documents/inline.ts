@@ -4,7 +4,9 @@ import { decodeText } from '#core/server/csv.ts';
 import { disposition } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
-import { isText, kindOf, pictureType } from '../../shared/file-kind.ts';
+import { extensionOf, isText, kindOf, pictureType } from '../../shared/file-kind.ts';
+import { extractText } from '../extraction/extract-text.ts';
+import { _icnsPng } from './pictures.ts';
 
 /** Always saved and never shown: a page from outside must not run as one of the app's. */
 export function asDownload(name: string, bytes: Reply['body']): Reply {
@@ -25,13 +27,17 @@ const nothingRuns = "default-src 'none'; style-src 'unsafe-inline'; sandbox";
 /** A file as a window can show it; what can't be shown without running something is refused. */
 export async function asShown(path: string, name: string, mime?: string): Promise<Reply> {
   const kind = kindOf(name, mime);
+  if (extensionOf(name) === 'icns') {
+    const picture = _icnsPng(await readFile(path));
+    return picture ? shown('image/png', name, picture, nothingRuns) : refuse(415, 'This icon holds no picture that can be shown here.');
+  }
   if (kind === 'picture') return shown(pictureType(name, mime) ?? 'image/png', name, createReadStream(path), nothingRuns);
   if (isText(name, mime) && (await stat(path)).size > longestText)
     return refuse(413, 'This text is too long to be shown here. Save the file to open it elsewhere.');
   if (isText(name, mime)) return shown('text/plain; charset=utf-8', name, decodeText(await readFile(path)), nothingRuns);
   if (kind === 'words') {
-    const words = await inThread<string, string>(new URL('./office-thread.ts', import.meta.url), path).catch(() => null);
-    return words === null
+    const { text: words, error } = await extractText(path, mime ?? '', name);
+    return error
       ? refuse(415, 'This file can’t be read here. Save it to open it elsewhere.')
       : shown('text/plain; charset=utf-8', name, words, nothingRuns);
   }

@@ -1,27 +1,33 @@
-import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { rmdir } from 'node:fs/promises';
+import { dirname, extname, join, relative, sep } from 'node:path';
 import type { App } from '#core/server/app.ts';
-import { insideFolder } from '#core/server/inside-folder.ts';
+import { insideFolder, liesIn } from '#core/server/inside-folder.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
-import type { Document } from '../../shared/document.ts';
+import { nameOf, type Document } from '../../shared/document.ts';
+import { _vaultRoot } from '../vault/tree.ts';
 
 /** The folder of this install's files. */
 export const filesFolder = ({ loadConfig, dataDir }: App): string => loadConfig().scriptDir || dataDir;
-export const ownDocuments = (app: App): string => join(filesFolder(app), 'documents');
 
 /** Where documents may lie: records also come from colleagues, and must not name any other file of this computer. */
-function documentFolders(app: App): string[] {
-  const root = app.loadConfig().vaultRoot?.trim() || '~/zovira';
-  return [ownDocuments(app), root.startsWith('~') ? join(homedir(), root.slice(1)) : root];
+export function documentFolders(app: App): string[] {
+  return [_vaultRoot(app), ...(app.loadConfig().vaultFormerRoots ?? []), join(filesFolder(app), 'documents')];
+}
+
+export function pathFields(app: App, path: string): Pick<Document, 'relPath' | 'absPath' | 'vaultPath'> {
+  return { relPath: relative(filesFolder(app), path).replaceAll(sep, '/'), absPath: path, vaultPath: path };
+}
+
+/** `Deck.pdf` as `Deck-4d5e6f.pdf`. */
+export function withSuffix(path: string, suffix: string): string {
+  const extension = extname(path);
+  return `${path.slice(0, path.length - extension.length)}-${suffix}${extension}`;
 }
 
 async function pathOf(app: App, { absPath, vaultPath, relPath }: Document): Promise<string | null> {
-  const named = [absPath, vaultPath, relPath && join(filesFolder(app), relPath)].flatMap((path) => path || []);
+  const named = new Set([absPath, vaultPath, relPath && join(filesFolder(app), relPath)].flatMap((path) => path || []));
   for (const folder of documentFolders(app)) {
-    for (const path of named) {
-      const found = await insideFolder(folder, path);
-      if (found) return found;
-    }
+    for (const path of named) if (liesIn(folder, path) && (await insideFolder(folder, path))) return path;
   }
   return null;
 }
@@ -37,7 +43,20 @@ export async function findFile(app: App, id: string): Promise<StoredFile | Reply
   const document = app.store.get('document', id);
   if (!document) return refuse(404, 'This document was deleted.');
   const path = await pathOf(app, document);
-  return path
-    ? { document, path, name: document.filename || document.name || 'file' }
-    : refuse(404, 'The file of this document is no longer on this computer.');
+  return path ? { document, path, name: nameOf(document) } : refuse(404, 'The file of this document is no longer on this computer.');
+}
+
+/** Whether another document names the same file, which then must stay as it is. */
+export async function hasTwin({ store }: App, { document, path }: StoredFile): Promise<boolean> {
+  return (await store.find('document', { absPath: path })).some(({ id }) => id !== document.id);
+}
+
+/** Removes the folders that a file has left empty, up to the one that holds all documents. */
+export async function pruneAbove(app: App, path: string): Promise<void> {
+  const root = documentFolders(app).find((folder) => liesIn(folder, path));
+  try {
+    for (let folder = dirname(path); root && liesIn(root, folder); folder = dirname(folder)) await rmdir(folder);
+  } catch {
+    // It holds other files.
+  }
 }

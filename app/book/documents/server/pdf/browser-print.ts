@@ -5,11 +5,10 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { chromium, findProgram } from '#core/server/platform/programs.ts';
 
-const patienceMs = 60_000;
 const run = promisify(execFile);
 
 /** Prints an address with a browser that is installed on this computer and shows no window. */
-export async function browserPrint(address: string): Promise<Uint8Array> {
+export async function browserPrint(address: string, patienceMs = 60_000): Promise<Uint8Array> {
   const program = findProgram(chromium);
   if (!program) throw new Error('no browser was found on this computer that could print it');
   const folder = await mkdtemp(join(tmpdir(), 'zovira-pdf-'));
@@ -23,6 +22,8 @@ export async function browserPrint(address: string): Promise<Uint8Array> {
       killSignal: 'SIGKILL',
     });
     return await readFile(file);
+  } catch (error) {
+    throw (error as { killed?: boolean }).killed ? new Error(`PDF generation timed out after ${patienceMs / 1000}s`) : error;
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   }

@@ -7,16 +7,16 @@ import { showPage } from './shown-page.ts';
 /** The app's own shell prints; without it, or when it fails, a browser of this computer does. */
 export function makePdfPrinter({ log }: Pick<App, 'log'>): PdfPrinter {
   return {
-    async htmlToPdfBuffer(html) {
-      await using page = await showPage(html);
+    async htmlToPdfBuffer(html, { page: size, hardTimeoutMs } = {}) {
+      await using page = await showPage(html, size);
       if (shellPrints()) {
         try {
-          return await shellPrint(page.address);
+          return await shellPrint(page.address, hardTimeoutMs);
         } catch (error) {
           log(`[print] not by the shell: ${String(error)}`);
         }
       }
-      return await browserPrint(page.address);
+      return await browserPrint(page.address, hardTimeoutMs);
     },
   };
 }

@@ -1,6 +1,5 @@
 import { hearShell, tellShell } from '#core/server/tell-shell.ts';
 
-const patienceMs = 60_000;
 const waiting = new Map<string, PromiseWithResolvers<Uint8Array>>();
 let printed = 0;
 
@@ -19,7 +18,7 @@ export function shellPrints(): boolean {
 }
 
 /** Has the desktop shell print an address. */
-export async function shellPrint(address: string): Promise<Uint8Array> {
+export async function shellPrint(address: string, patienceMs = 60_000): Promise<Uint8Array> {
   if (!printed) listen();
   const id = `pdf_${++printed}_${Date.now()}`;
   const answer = Promise.withResolvers<Uint8Array>();

@@ -1,0 +1,67 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { categoryOf } from '../../shared/document-category.ts';
+import { documentsFor, listDocuments, orgShelf, ownerOf, shelfDocuments, type Document, type ListedDocument, type Owner } from '../../shared/document.ts';
+import { recordOf } from '../vault/tree.ts';
+
+export const heavyFields: string[] = ['extractedText', 'thumb'];
+
+/** A listed document's category; one that only its name told so far is stored, without anybody waiting. */
+export function _catHeal({ store }: App, document: Parameters<typeof categoryOf>[0] & { id: string }): string {
+  const docCategory = categoryOf(document);
+  if (docCategory && !document.docCategory) store.patch('document', document.id, { docCategory }, { actor: 'system' }).catch(() => {});
+  return docCategory;
+}
+
+/** Picks by name, so that the heavy fields are never read. */
+function listed(app: App, document: Document): ListedDocument {
+  const light = Object.keys(document).filter((field) => !heavyFields.includes(field)) as (keyof Document)[];
+  const textLength = document.textLength ?? (document.textExtractedAt ? (document.extractedText?.length ?? 0) : 0);
+  return { ...Object.fromEntries(light.map((field) => [field, document[field]])), id: document.id, textLength, docCategory: _catHeal(app, document) };
+}
+
+const newestFirst = (documents: ListedDocument[]): ListedDocument[] => documents.toSorted((a, b) => (b.uploadedAt ?? '').localeCompare(a.uploadedAt ?? ''));
+
+export async function documentsOf(app: App, { entityType, entityId }: Owner): Promise<ListedDocument[]> {
+  const found = await app.store.findAny('document', { entityId: [entityId], companyId: [entityId] });
+  const own = found.filter((one) => ownerOf(one).entityType === entityType && ownerOf(one).entityId === entityId);
+  return newestFirst(own.map((one) => listed(app, one)));
+}
+
+/** The records that lend their documents: to a company its people and deals, to any other record its company. */
+async function relatives(app: App, owner: Owner): Promise<Map<string, { type: string; name: string }>> {
+  const { store } = app;
+  if (owner.entityType !== 'company') {
+    const company = store.get('company', firstText(recordOf(app, owner) ?? {}, 'companyId'));
+    return new Map(company ? [[company.id, { type: 'company', name: displayName('company', company) }]] : []);
+  }
+  const found = new Map<string, { type: string; name: string }>();
+  for (const type of ['contact', 'opportunity'] as const) {
+    for (const record of await store.find(type, { companyId: owner.entityId })) found.set(record.id, { type, name: type === 'contact' ? displayName(type, record) : firstText(record, 'name') });
+  }
+  return found;
+}
+
+async function withRelated(app: App, owner: Owner): Promise<ListedDocument[]> {
+  const lenders = await relatives(app, owner);
+  const borrowed = (await app.store.findAny('document', { entityId: [...lenders.keys()] })).map((one): ListedDocument => {
+    const { type, name } = lenders.get(one.entityId!)!;
+    return { ...listed(app, one), _relation: type, _relationName: name };
+  });
+  return [...(await documentsOf(app, owner)).map((one) => ({ ...one, _relation: 'self' })), ...newestFirst(borrowed)];
+}
+
+export const answerLists: Answered[] = [
+  answer(listDocuments, { entityType: z.string(), entityId: z.string(), includeRelated: z.stringbool().optional() }, async (sent, app) => ({
+    ok: true,
+    documents: await (sent.includeRelated ? withRelated : documentsOf)(app, sent),
+  })),
+  answer(documentsFor, { entityId: z.string() }, async ({ entityId }, app) => ({
+    ok: true,
+    documents: newestFirst((await app.store.find('document', { entityId })).map((one) => listed(app, one))),
+  })),
+  answer(shelfDocuments, {}, async (_, app) => ({ ok: true, documents: await documentsOf(app, orgShelf) })),
+];

@@ -1,0 +1,98 @@
+import { rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type { App } from '#core/server/app.ts';
+import { copyAnew, isTaken, moveAnew } from '#core/server/move-file.ts';
+import { Refusal, Reply } from '#core/server/reply.ts';
+import { ownerOf, type Owner } from '../../shared/document.ts';
+import { extensionOf } from '../../shared/file-kind.ts';
+import { followDocument, forgetReceipt } from '../files/expenses.ts';
+import { _vaultSafe } from '../vault/tree.ts';
+import { _docPlace, putAt } from './filing.ts';
+import { findFile, hasTwin, pathFields, pruneAbove, withSuffix, type StoredFile } from './stored-file.ts';
+
+/** Takes a document's file to a free path, and the record with it. A file that a twin names is copied. */
+async function bring(app: App, file: StoredFile, to: string, fields: object = {}): Promise<void> {
+  const isShared = await hasTwin(app, file);
+  await (isShared ? copyAnew : moveAnew)(file.path, to);
+  try {
+    await app.store.patch('document', file.document.id, { ...pathFields(app, to), ...fields });
+  } catch (error) {
+    await (isShared ? rm(to) : moveAnew(to, file.path));
+    throw error;
+  }
+  await pruneAbove(app, file.path);
+}
+
+/** Takes a file to where the documents of `owner` live now, and gives the document to that record. */
+export async function relocate(app: App, file: StoredFile, owner: Owner): Promise<void> {
+  const { id, mimeType = '' } = file.document;
+  const place = await _docPlace(app, { ...owner, filename: file.name, mimeType }, id);
+  if (dirname(file.path) === place.docDir) await app.store.patch('document', id, owner, { onlyChanges: true });
+  else await putAt(place, (free) => bring(app, file, free, owner));
+}
+
+/** False when it was there already. */
+export async function refile(app: App, file: StoredFile, owner: Owner): Promise<boolean> {
+  const { id } = file.document;
+  const former = ownerOf(file.document);
+  if (former.entityType === owner.entityType && former.entityId === owner.entityId) return false;
+  await relocate(app, file, owner);
+  await app.store.unlink(id, former.entityId);
+  await app.store.link(id, owner.entityId);
+  await followDocument(app, id);
+  return true;
+}
+
+/** On a disk that ignores case, a name that differs only in it is the file's own. */
+async function isSameFile(one: string, other: string): Promise<boolean> {
+  const [a, b] = await Promise.all([stat(one), stat(other).catch(() => undefined)]);
+  return a.dev === b?.dev && a.ino === b.ino;
+}
+
+export async function renameFile(app: App, file: StoredFile, typed: string): Promise<{ filename: string; warnings: string[] }> {
+  const filename = _vaultSafe(typed);
+  if (!filename) throw new Refusal('Nothing of that name can stand in a file’s name.');
+  const to = join(dirname(file.path), filename);
+  if (await isSameFile(file.path, to)) {
+    await rename(file.path, to);
+    await app.store.patch('document', file.document.id, { ...pathFields(app, to), filename });
+  } else {
+    await bring(app, file, to, { filename }).catch((error: unknown) => {
+      throw isTaken(error) ? new Refusal(`There is a file called “${filename}” in that folder already.`) : error;
+    });
+  }
+  const [was, now] = [extensionOf(file.name), extensionOf(filename)];
+  const warnings = was === now ? [] : [`The extension changed from ${was ? `.${was}` : 'none'} to ${now ? `.${now}` : 'none'}, so the file may open in another program.`];
+  return { filename, warnings };
+}
+
+/** A document with a file that it may write on: one that it shares with a twin is copied first. */
+export async function ownFile(app: App, id: string): Promise<StoredFile | Reply> {
+  const file = await findFile(app, id);
+  if (file instanceof Reply || !(await hasTwin(app, file))) return file;
+  const path = withSuffix(join(dirname(file.path), basename(file.name)), id.slice(-6));
+  await bring(app, file, path);
+  return { ...file, path };
+}
+
+async function forget(app: App, id: string): Promise<void> {
+  for (const other of app.store.getLinked(id)) await app.store.unlink(id, other);
+  await app.store.remove('document', id);
+  await forgetReceipt(app, id);
+}
+
+export async function remove(app: App, id: string): Promise<void> {
+  const file = await findFile(app, id);
+  await forget(app, id);
+  if (file instanceof Reply || (await hasTwin(app, file))) return;
+  await rm(file.path, { force: true });
+  await pruneAbove(app, file.path);
+}
+
+export async function giveBack(app: App, id: string, path: string): Promise<void> {
+  const file = await findFile(app, id);
+  if (file instanceof Reply) throw new Refusal('no longer there');
+  await ((await hasTwin(app, file)) ? copyAnew : moveAnew)(file.path, path);
+  await forget(app, id);
+  await pruneAbove(app, file.path);
+}

@@ -1,0 +1,31 @@
+const pngMark = '\x89PNG';
+
+/** Whether base64 begins with the bytes of a picture. */
+export function _uploadIsImage(dataB64: string): boolean {
+  const head = Buffer.from(dataB64.slice(0, 64), 'base64').toString('latin1');
+  if (head.length < 12) return false;
+  if (['\xff\xd8\xff', pngMark, 'GIF8', 'BM'].some((mark) => head.startsWith(mark))) return true;
+  return /^(RIFF.{4}WEBP|.{4}ftyp(hei[cx]|hev[cx]|m[is]f1|avi[fs]))/s.test(head);
+}
+
+/** The chunks of an icon file that may hold a PNG, with its size in pixels. */
+const _ICNS_PNG = new Map(
+  Object.entries({ icp4: 16, icp5: 32, icp6: 64, ic07: 128, ic08: 256, ic09: 512, ic10: 1024, ic11: 32, ic12: 64, ic13: 256, ic14: 512 }),
+);
+
+/** The smallest picture of a macOS icon file that is sharp enough, else its largest. */
+export function _icnsPng(bytes: Buffer): Buffer | null {
+  if (bytes.length < 8 || bytes.toString('latin1', 0, 4) !== 'icns') return null;
+  const end = Math.min(bytes.readUInt32BE(4), bytes.length);
+  const found: { pixels: number; data: Buffer }[] = [];
+  for (let at = 8; at + 8 <= end; ) {
+    const length = bytes.readUInt32BE(at + 4);
+    if (length < 8 || at + length > end) break;
+    const [pixels, data] = [_ICNS_PNG.get(bytes.toString('latin1', at, at + 4)), bytes.subarray(at + 8, at + length)];
+    // The same chunks may hold JPEG 2000, which no window can show.
+    if (pixels && data.length > 8 && data.toString('latin1', 0, 4) === pngMark) found.push({ pixels, data });
+    at += length;
+  }
+  found.sort((a, b) => a.pixels - b.pixels);
+  return (found.find(({ pixels }) => pixels >= 128) ?? found.at(-1))?.data ?? null;
+}

@@ -1,0 +1,75 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { refuse } from '#core/server/reply.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { showsIn } from '#mail/filing/shared/wall.ts';
+import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
+import { nameOf, suggestByName, suggestCompany, type Suggestion } from '../../shared/document.ts';
+import { extractionQueue } from '../extraction/extraction.ts';
+
+const lastWord = /\s(corporation|incorporated|corp|inc|llc|ltd|limited|company|co|gmbh|plc|sa|group|holdings)$/;
+
+/** The forms under which a file may name a company; those too short to mean it are left out. */
+export function _docNameVariants(name: string): string[] {
+  let form = name.toLowerCase().replace(/[.,\s]+/g, ' ').trim();
+  const forms = form.length >= 3 ? [form] : [];
+  for (let stripped = 0; stripped < 2 && lastWord.test(form); stripped += 1) {
+    form = form.replace(lastWord, '');
+    if (form.length >= 5) forms.push(form);
+  }
+  return forms;
+}
+
+/** A name in the file's name is a strong case by itself; in the text it takes several mentions. */
+const points = { inName: 8, inOpening: 4, inText: 2, mostForText: 12 };
+const [pieceChars, mostChars, mostSuggested] = [2000, 60_000, 5];
+
+async function suggest(app: App, filename: string, text: string, side = 'work'): Promise<Suggestion[]> {
+  const names = await app.use(nameIndex)();
+  const ownDomains = _ownMailDomains(app.loadConfig());
+  const letters = (words: string): number => words.replace(/[^\p{L}\p{N}]/gu, '').length;
+
+  function named(piece: string): { id: string; name: string }[] {
+    return names.mentionedIn(piece).flatMap(({ text: words, records }) =>
+      records.flatMap(({ type, id }) => {
+        const company = type === 'company' && app.store.get('company', id);
+        if (!company || ownDomains.has(websiteOf(company))) return [];
+        const name = displayName('company', company);
+        return _docNameVariants(name).some((form) => letters(form) <= letters(words)) ? [{ id, name }] : [];
+      }),
+    );
+  }
+
+  const found = new Map<string, { name: string; byName: number; byText: number }>();
+  const entry = ({ id, name }: { id: string; name: string }) => found.get(id) ?? found.set(id, { name, byName: 0, byText: 0 }).get(id)!;
+  for (const company of named(filename.replace(/\.[^.\s]+$/, ''))) entry(company).byName = points.inName;
+  const starts = Array.from({ length: Math.ceil(Math.min(text.length, mostChars) / pieceChars) }, (_, at) => at * pieceChars);
+  await eachInSteps(starts, (start) => {
+    for (const company of named(text.slice(start, start + pieceChars))) entry(company).byText += start || entry(company).byText ? points.inText : points.inOpening;
+  });
+  const suggestions = [...found].map(([companyId, { name, byName, byText }]) => ({
+    companyId,
+    name,
+    score: byName + Math.min(byText, points.mostForText),
+    otherSide: !showsIn(app.use(wall)._sideOf(companyId), side),
+  }));
+  return suggestions.sort((a, b) => b.score - a.score || Number(a.otherSide) - Number(b.otherSide) || b.name.length - a.name.length).slice(0, mostSuggested);
+}
+
+const side = z.string().optional();
+
+export const answerSuggestions: Answered[] = [
+  answer(suggestByName, { filename: z.string().max(1000), side }, async (sent, app) => ({ ok: true, suggestions: await suggest(app, sent.filename, '', sent.side) })),
+  answer(suggestCompany, { docId: z.string(), side }, async (sent, app) => {
+    // It is asked right after the upload.
+    await app.use(extractionQueue).done(sent.docId);
+    const document = app.store.get('document', sent.docId);
+    if (!document) return refuse(404, 'This document was deleted.');
+    return { ok: true, suggestions: await suggest(app, nameOf(document), document.extractedText ?? '', sent.side) };
+  }),
+];

@@ -1,0 +1,78 @@
+import { readFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+import type { PDFDocumentProxy } from 'pdfjs-dist';
+import { answerThread } from '#core/server/thread.ts';
+import type { Extraction } from '../../shared/extraction.ts';
+import { decodePage, plainText } from '../web/read-page.ts';
+import { mostChars, type ReadJob } from './extract-text.ts';
+import { _ooxmlToText, pptxSlides } from './office.ts';
+
+async function withPdf(path: string, read: (pdf: PDFDocumentProxy) => Promise<Extraction>): Promise<Extraction> {
+  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
+  const assets = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+  const loading = getDocument({
+    data: new Uint8Array(await readFile(path)),
+    cMapUrl: join(assets, 'cmaps/'),
+    standardFontDataUrl: join(assets, 'standard_fonts/'),
+    wasmUrl: join(assets, 'wasm/'),
+    verbosity: 0,
+  });
+  try {
+    return await read(await loading.promise);
+  } finally {
+    await loading.destroy();
+  }
+}
+
+async function pdfText(pdf: PDFDocumentProxy): Promise<Extraction> {
+  let text = '';
+  for (let number = 1; number <= pdf.numPages && text.length < mostChars; number += 1) {
+    const { items } = await (await pdf.getPage(number)).getTextContent();
+    text += `${items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('')}\n`;
+  }
+  return { text: text.trim(), method: 'pdf', numpages: pdf.numPages };
+}
+
+const coverPixels = 1400;
+
+async function pdfCover(pdf: PDFDocumentProxy): Promise<Extraction> {
+  type Canvas = Parameters<Awaited<ReturnType<PDFDocumentProxy['getPage']>>['render']>[0]['canvas'] & { toBuffer(type: string): Buffer };
+  const page = await pdf.getPage(1);
+  const { width, height } = page.getViewport({ scale: 1 });
+  const viewport = page.getViewport({ scale: coverPixels / Math.max(width, height) });
+  const { canvas } = (pdf.canvasFactory as { create(width: number, height: number): { canvas: Canvas } }).create(viewport.width, viewport.height);
+  await page.render({ canvas, viewport }).promise;
+  return { text: canvas.toBuffer('image/jpeg').toString('base64'), method: 'cover' };
+}
+
+const readers: Record<ReadJob['want'], (path: string) => Promise<Extraction>> = {
+  pdf: (path) => withPdf(path, pdfText),
+  cover: (path) => withPdf(path, pdfCover),
+  async docx(path) {
+    const { default: mammoth } = await import('mammoth');
+    const text = await mammoth.extractRawText({ path }).then(({ value }) => value.replaceAll('\n\n', '\n').trim(), () => _ooxmlToText(path));
+    return { text, method: 'docx' };
+  },
+  async 'docx-html'(path) {
+    const { default: mammoth } = await import('mammoth');
+    const withoutPictures = mammoth.images.imgElement(async () => ({ src: '' }));
+    return { text: (await mammoth.convertToHtml({ path }, { convertImage: withoutPictures })).value, method: 'docx' };
+  },
+  async pptx(path) {
+    const slides = await pptxSlides(path);
+    return { text: slides.map(({ n, lines }) => [`--- Slide ${n} ---`, ...lines].join('\n')).join('\n\n'), method: 'pptx', slides: slides.length };
+  },
+  async sheet(path) {
+    const { openBook } = await import('#core/server/workbook/read-sheets.ts');
+    const { names, rowsOf } = await openBook(path);
+    const lines = (sheet: number): string[] => rowsOf(sheet).map((row) => row.join('\t').trimEnd()).filter(Boolean);
+    return { text: names.map((name, sheet) => [`--- ${name} ---`, ...lines(sheet)].join('\n')).join('\n\n'), method: 'sheet', sheets: names.length };
+  },
+  html: async (path) => ({ text: plainText(decodePage(await readFile(path), '')), method: 'html' }),
+};
+
+await answerThread(async ({ path, want }: ReadJob) => {
+  const read = await readers[want](path);
+  return want === 'cover' ? read : { ...read, text: read.text.slice(0, mostChars) };
+});

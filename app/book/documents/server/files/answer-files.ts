@@ -1,0 +1,79 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { refuse } from '#core/server/reply.ts';
+import { fileDocument, fileDocuments } from '#mail/inbox/shared/routes.ts';
+import { mailFiles } from '#mail/mailbox/server/door.ts';
+import type { MailTable, StoredFile } from '#mail/mailbox/shared/message.ts';
+import { _zvAttMetaOf } from '#mail/mailbox/shared/slim-files.ts';
+import { archiveFiles, clearFiles, fileGroup, fileGroups, removeMailFile } from '../../shared/files.ts';
+import { documentFiling } from '../door.ts';
+import { allFiles, mailsWithFiles, mailTables } from './groups.ts';
+
+/**
+ * Deletes the stored bytes of a mail's files, or of the one at `index`, which is then never fetched again. Name and size
+ * still tell that the mail had them. Gives their number.
+ */
+async function _clearAtts({ store, use }: App, table: MailTable, id: string, index?: number): Promise<number> {
+  let cleared = 0;
+  const attachments = (store.get(table, id)?.attachments ?? []).map((file: StoredFile & { data?: string }, at): StoredFile => {
+    if (!file || (index === undefined ? file.cleared : at !== index)) return file;
+    cleared += 1;
+    const { b64: _bytes, data: _olderBytes, ...marks } = file;
+    return { ...marks, cleared: true, hasFile: false, ...(at === index && { removed: true }) };
+  });
+  if (!cleared) return 0;
+  const changed = { attachments, attMeta: _zvAttMetaOf(attachments) ?? [] };
+  await store.patch(table, id, changed);
+  use(mailFiles).forget(id, index);
+  return cleared;
+}
+
+async function clearAll(app: App): Promise<number> {
+  let cleared = 0;
+  for (const table of mailTables) {
+    for (const id of await mailsWithFiles(app, table)) {
+      cleared += await _clearAtts(app, table, id);
+      await pause();
+    }
+  }
+  return cleared;
+}
+
+const attachment = { emailId: z.string(), idx: z.int().nonnegative() };
+const companyId = z.string().min(1);
+
+export const answerFilesPage: Answered[] = [
+  answer(fileGroups, {}, async (_, app) => {
+    const groups = [...(await app.use(allFiles)()).values()].map(({ files: _files, ...head }) => head);
+    return { ok: true, groups, total: groups.reduce((sum, { count }) => sum + count, 0), archived: app.loadConfig().filesArchived ?? [] };
+  }),
+  answer(fileGroup, { key: z.string() }, async ({ key }, app) => {
+    const group = (await app.use(allFiles)()).get(key);
+    return group ? { ok: true, group } : refuse(404, 'There are no files here any more.');
+  }),
+  answer(archiveFiles, { companyId, archived: z.boolean() }, async (sent, app) => {
+    const saved = await app.saveConfig(({ filesArchived = [] }) => ({
+      filesArchived: [...filesArchived.filter((id) => id !== sent.companyId), ...(sent.archived ? [sent.companyId] : [])],
+    }));
+    return { ok: true, archived: saved.filesArchived ?? [] };
+  }),
+  answer(clearFiles, { all: z.literal(true) }, async (_, app) => ({ ok: true, cleared: await clearAll(app) })),
+  answer(removeMailFile, attachment, async ({ emailId, idx }, app) => {
+    const table = app.store.get('email', emailId) ? 'email' : 'email_send';
+    return (await _clearAtts(app, table, emailId, idx)) ? { ok: true } : refuse(404, 'This file is not there any more.');
+  }),
+  answer(fileDocument, { ...attachment, companyId }, async (sent, app) => {
+    const { already } = await app.use(documentFiling).fileAttachment(sent.emailId, sent.idx, sent.companyId);
+    return { ok: true, already };
+  }),
+  answer(fileDocuments, { companyId, items: z.array(z.object(attachment)) }, async (sent, app) => {
+    const outcomes = await Promise.allSettled(sent.items.map(({ emailId, idx }) => app.use(documentFiling).fileAttachment(emailId, idx, sent.companyId)));
+    const done = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []));
+    const failed = outcomes.find((outcome) => outcome.status === 'rejected');
+    if (failed && !done.length) throw failed.reason;
+    const already = done.filter((one) => one.already).length;
+    return { ok: true, filed: done.length - already, already };
+  }),
+];

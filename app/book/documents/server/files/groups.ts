@@ -1,0 +1,106 @@
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
+import { tableName } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { mailFiling } from '#mail/mailbox/server/door.ts';
+import { directionOf, otherAddress, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
+import { orgShelf, ownerOf, type ListedDocument, type Owner } from '../../shared/document.ts';
+import { shelfKey, unmatchedKey, type FileEntry, type FileGroup, type GroupHead } from '../../shared/files.ts';
+import { recordOf } from '../vault/tree.ts';
+import { collect, documentEntry } from './entries.ts';
+import { foldersOf } from './folders.ts';
+
+export const mailTables = ['email', 'email_send'] as const;
+
+const documentFields = ['entityType', 'entityId', 'companyId', 'filename', 'name', 'mimeType', 'size', 'uploadedAt', 'createdAt', 'docCategory', 'docCategorySetBy', 'emailId', 'emailIdx'];
+const mailFields = ['attMeta', 'companyId', 'contactId', 'contactEmail', 'from', 'to', 'cc', 'addr', 'subject', 'dir', 'direction', 'kind', 'status', 'sentAt', 'date', 'at', 'createdAt', 'deletedAt'];
+
+/** A projection gives null for a field that the record hasn't. */
+const present = <Row>(row: object): Row => Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as Row;
+
+/** The ids of the mails that have files, told without a look at any mail's body. */
+export async function mailsWithFiles({ store }: App, table: MailTable): Promise<string[]> {
+  const ids: string[] = [];
+  await eachInSteps(await store.findLiteSoon(table, ['attMeta']), ({ id, attMeta }) => void (attMeta && ids.push(id)));
+  return ids;
+}
+
+type Head = Omit<GroupHead, 'count' | 'latest'> & { entry?: Partial<FileEntry> };
+const unmatched: Head = { key: unmatchedKey, name: 'Unmatched' };
+
+/** The group that a record's files stand in: its account's, when it has one. */
+function headFor(app: App, owner: Owner): Head {
+  const { entityType, entityId } = owner;
+  if (entityType === orgShelf.entityType) return { key: shelfKey, name: 'Org resources', isOrg: true };
+  const record = recordOf(app, owner) ?? (entityType === 'company' ? app.store.get(tableName('partner'), entityId) : null);
+  if (!record || record['deleted']) return unmatched;
+  const name = displayName(entityType, record) || firstText(record, 'address') || entityId;
+  if (entityType === 'folder') return { key: `f:${entityId}`, name, isFolder: true, folderKind: record['kind'] === 'expense' ? 'expense' : 'plain' };
+  if (entityType === 'company' || entityType === 'partner') {
+    const account = { companyId: entityId, coUrl: firstText(record, 'companyUrl', 'url', 'website') };
+    return { key: `c:${entityId}`, name, ...account, entry: { ...account, company: name } };
+  }
+  const account = record['companyId'] ? headFor(app, { entityType: 'company', entityId: String(record['companyId']) }) : unmatched;
+  if (account !== unmatched) return account;
+  return { key: `r:${entityType}:${entityId}`, name, entry: { group: 'record', recordType: entityType, recordId: entityId, record: name } };
+}
+
+async function readGroups(app: App): Promise<Map<string, FileGroup>> {
+  const { store } = app;
+  const groups = new Map<string, FileGroup>();
+  const heads = new Map<string, Head>();
+
+  function add(owner: Owner, file?: FileEntry): void {
+    const known = `${owner.entityType}:${owner.entityId}`;
+    const { entry, ...head } = heads.get(known) ?? heads.set(known, headFor(app, owner)).get(known)!;
+    const group = groups.get(head.key) ?? groups.set(head.key, { ...head, count: 0, latest: '', files: [] }).get(head.key)!;
+    if (!file) return;
+    group.count = group.files.push({ ...file, ...entry });
+    if (file.at > group.latest) group.latest = file.at;
+  }
+
+  add(orgShelf);
+  for (const { id } of foldersOf(app)) add({ entityType: 'folder', entityId: id });
+
+  const unlisted = new Map<string, ListedDocument>();
+  const byMail = new Map<string, ListedDocument[]>();
+  await eachInSteps(await store.findLiteSoon('document', documentFields), (row) => {
+    const document = present<ListedDocument>(row);
+    unlisted.set(document.id, document);
+    if (document.emailId) byMail.set(document.emailId, [...(byMail.get(document.emailId) ?? []), document]);
+  });
+
+  const filing = app.use(mailFiling);
+  const context = await filing._mailCtxCached(app.loadConfig());
+  function ownerOfMail(mail: AnyMail, table: MailTable): Owner {
+    const companyId = mail.companyId || filing._mailResolveCompanyMemo(mail, directionOf(mail, table), context);
+    if (companyId) return { entityType: 'company', entityId: companyId };
+    return { entityType: 'contact', entityId: mail.contactId || context.ctByEmail.get(otherAddress(mail))?.id || '' };
+  }
+
+  for (const table of mailTables) {
+    await eachInSteps(await mailsWithFiles(app, table), (id) => {
+      const [row] = store.findLiteIds(table, mailFields, [id]);
+      if (!row || row['deletedAt']) return;
+      const mail: AnyMail = { ...present<AnyMail>(row), attMeta: JSON.parse(String(row['attMeta'] ?? '[]')) };
+      for (const file of collect(app, mail, table, byMail.get(id) ?? [])) {
+        const document = unlisted.get(file.docId ?? '');
+        if (document) unlisted.delete(document.id);
+        if (document || !(file.gone || file.docId)) add(document ? ownerOf(document) : ownerOfMail(mail, table), file);
+      }
+    });
+  }
+  await eachInSteps(unlisted.values(), (document) => add(ownerOf(document), documentEntry(app, document)));
+  return groups;
+}
+
+/** Every file that the app holds, by the key of its group. Shared by all who ask: change none. */
+export const allFiles: Service<() => Promise<ReadonlyMap<string, FileGroup>>> = service('all files in their groups');
+
+export function makeAllFiles(app: App): () => Promise<ReadonlyMap<string, FileGroup>> {
+  const tables = ['document', 'folder', 'company', 'contact', 'email_rule', ...mailTables] as const;
+  return keptBy(app, 'files in their groups', () => tables.map((table) => app.store.tableVersion(table)).join(), () => readGroups(app));
+}

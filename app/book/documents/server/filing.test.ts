@@ -1,0 +1,134 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { askSelf } from '#core/server/own-route.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { request } from '#core/shared/route.ts';
+import { features } from '#features.server.ts';
+import { fileDocument as fileAttachment } from '#mail/inbox/shared/routes.ts';
+import * as routes from '../shared/document.ts';
+import { _SHARE_DOC_BYTES_MAX, type Filed, type Owner } from '../shared/document.ts';
+import { clearFiles, fileGroup, fileGroups } from '../shared/files.ts';
+import { createFolder, deleteFolder, updateFolder } from '../shared/folder.ts';
+import { folderExpenses, priceDocument } from '../shared/receipt.ts';
+import { saveVaultConfig, syncVault } from '../shared/vault.ts';
+import { documentFiling, textExtraction } from './door.ts';
+
+let app: TestApp;
+const [varden, dana] = [{ entityType: 'company', entityId: 'co-1' }, { entityType: 'contact', entityId: 'ct-1' }];
+beforeAll(async () => {
+  app = await startTestApp(features);
+  await app.store.put('company', { id: 'co-1', companyName: 'Varden Inc.' });
+  await app.store.put('company', { id: 'co-2', companyName: 'Marsvik Seafood' });
+  await app.store.put('contact', { id: 'ct-1', firstName: 'Dana', lastName: 'Ruiz', companyId: 'co-1' });
+  await app.store.put('contact', { id: 'ct-2', firstName: 'Ola', lastName: 'Berg', email: 'ola@gmail.com' });
+});
+afterAll(() => app.close());
+
+const home = (...parts: string[]): string => join(app.dataDir, 'home', ...parts);
+const placeOf = (id: string): string => relative(home(), app.store.get('document', id)!.absPath!);
+const bytesOf = async (id: string): Promise<string> => (await app.request(request(routes.documentFile, { id }).path)).text();
+async function upload(owner: Owner, filename: string, text: string, more = {}): Promise<string> {
+  return (await askSelf(app, routes.uploadDocument, { ...owner, filename, mimeType: '', dataB64: btoa(text), ...more })).document.id;
+}
+function loose(name: string, text: string): string {
+  mkdirSync(dirname(home('Desktop', name)), { recursive: true });
+  writeFileSync(home('Desktop', name), text);
+  return home('Desktop', name);
+}
+
+test('a file on a contact lies with the company, and opens after a rename, a refile and a new root', async () => {
+  const [id, second] = [await upload(dana, 'Deck.pdf', 'one'), await upload(dana, 'Deck.pdf', 'two')];
+  expect([placeOf(id), placeOf(second)]).toEqual(['zovira/Companies/Varden Inc/PDFs/Deck.pdf', `zovira/Companies/Varden Inc/PDFs/Deck-${second.slice(-6)}.pdf`]);
+  expect(await app.api(routes.renameDocument, { id: second, filename: 'Deck.pdf' })).toMatchObject({ ok: false });
+
+  const paths = [placeOf(id)];
+  expect(await app.api(routes.renameDocument, { id, filename: '../Offer.pdf' })).toEqual({ ok: true, filename: 'Offer.pdf', warnings: [] });
+  paths.push(placeOf(id));
+  const refile = () => app.api(routes.refileDocument, { docId: id, entityType: 'company', entityId: 'co-2' });
+  expect([await refile(), await refile()]).toMatchObject([{ moved: true }, { moved: false }]);
+  expect([placeOf(id), app.store.getLinked(id), paths.filter((path) => existsSync(home(path)))]).toEqual(['zovira/Companies/Marsvik Seafood/PDFs/Offer.pdf', ['co-2'], []]);
+
+  mkdirSync(home('Docs/Companies/Marsvik Seafood/PDFs'), { recursive: true });
+  writeFileSync(home('Docs/Companies/Marsvik Seafood/PDFs/Offer.pdf'), 'ONE');
+  expect(await app.api(saveVaultConfig, { root: '~' })).toMatchObject({ ok: false });
+  await app.api(saveVaultConfig, { root: ' ~/Docs ' });
+  expect(await bytesOf(id)).toBe('one');
+  expect([await app.api(syncVault, {}), await app.api(syncVault, {})]).toMatchObject([{ mirrored: 2 }, { mirrored: 2 }]);
+  expect([placeOf(id), await bytesOf(id)]).toEqual([expect.stringMatching(/^Docs\/.*\/Offer-\d+\.pdf$/), 'one']);
+});
+
+test('a path from outside moves only a loose file', async () => {
+  const byPath = (sourcePath: string) => app.api(routes.fileByPath, { ...varden, filename: 'a.bin', mimeType: '', sourcePath });
+  const source = loose('a.bin', 'a');
+  const { document } = (await byPath(source)) as Filed;
+  expect([existsSync(source), await bytesOf(document.id)]).toEqual([false, 'a']);
+  expect([(await byPath(document.absPath!)).ok, await bytesOf(document.id)]).toEqual([true, 'a']);
+  expect([(await byPath(app.store.path)).ok, (await byPath(source)).ok, existsSync(app.store.path)]).toEqual([false, false, true]);
+
+  const [same, other] = [loose('same.bin', 'sent'), loose('other.bin', 'kept')];
+  for (const sourcePath of [same, other]) await upload(varden, 'b.bin', 'sent', { sourcePath });
+  expect([existsSync(same), existsSync(other)]).toEqual([false, true]);
+});
+
+test('bytes that a record has already are kept once, and outlive their twin', async () => {
+  const { path } = request({ ...routes.fileDocument, method: 'GET' }, { ...varden, filename: 'twin.txt', mimeType: '' });
+  const stream = async () => (await (await app.request(path, { method: 'PUT', body: 'same' })).json()) as Filed;
+  const [first, second, third] = [await stream(), await stream(), await stream()];
+  expect([first.reused, second.reused]).toEqual([undefined, true]);
+  await app.api(routes.removeDocument, { id: second.document.id });
+  await app.api(routes.saveText, { id: third.document.id, text: 'changed' });
+  expect([await bytesOf(first.document.id), await bytesOf(third.document.id)]).toEqual(['same', 'changed']);
+});
+
+test('lists borrow from related records, carry no text and keep a cleared category', async () => {
+  const docId = await upload(varden, 'NDA.txt', 'secret words');
+  await app.api(routes.setCategory, { docId, category: '' });
+  await app.use(textExtraction).settled();
+  const { documents } = await askSelf(app, routes.listDocuments, { ...dana, includeRelated: true });
+  expect(documents.find(({ id }) => id === docId)).toMatchObject({ _relation: 'company', _relationName: 'Varden Inc.', docCategory: '', textLength: 12 });
+  expect(JSON.stringify(documents)).not.toContain('secret words');
+});
+
+test('companies are suggested by a file’s name and by its text', async () => {
+  const docId = await upload(dana, 'varden_notes.txt', 'Marsvik Seafood asked. Marsviks did not.');
+  expect(await app.api(routes.suggestCompany, { docId })).toMatchObject({ suggestions: [{ companyId: 'co-1', score: 8 }, { companyId: 'co-2', score: 4 }] });
+});
+
+test('a shared document becomes one of the room, unless it is too large', async () => {
+  const share = (bytes: number) =>
+    app.use(documentFiling)._shareMaterializeDocNode({ entityType: 'document', payload: { id: 'theirs', filename: 'a.zip', data: Buffer.alloc(bytes).toString('base64') } }, 'room-1');
+  expect((await share(3)).payload).toMatchObject({ sharedFromId: 'theirs', size: 3 });
+  expect((await share(_SHARE_DOC_BYTES_MAX + 1025)).payload).toEqual({ id: 'theirs', filename: 'a.zip' });
+});
+
+test('an expense folder adds up its receipts, takes its files along, and leaves them when it goes', async () => {
+  const { id } = await askSelf(app, createFolder, { name: 'Trips', kind: 'expense' });
+  const folder = { entityType: 'folder', entityId: id };
+  const [read, typed] = [await upload(folder, 'a.txt', 'Page 1 of 2\nHarbor Inn\n3/7/2024\nSubtotal 90.00\nTotal $1,204.50'), await upload(folder, 'b.bin', 'x')];
+  await app.use(textExtraction).settled();
+  expect(await app.api(priceDocument, { docId: typed, amount: 'some' })).toMatchObject({ ok: false });
+  await app.api(priceDocument, { docId: typed, amount: '$20' });
+  expect(await app.api(folderExpenses, { id })).toMatchObject({ total: 1224.5, rows: { [read]: { payee: 'Harbor Inn', date: '2024-03-07' } } });
+  await app.api(routes.refileDocument, { docId: typed, ...varden });
+  expect(await app.api(folderExpenses, { id })).toMatchObject({ total: 1204.5 });
+
+  expect(await app.api(updateFolder, { id, name: 'Travel', kind: 'expense' })).toEqual({ ok: true, warnings: [] });
+  expect(placeOf(read)).toMatch(/Folders\/Travel\/Text\/a.txt$/);
+  expect(await app.api(deleteFolder, { id })).toEqual({ ok: true, keptFiles: 1 });
+  expect(await app.api(fileGroup, { key: '__un__' })).toMatchObject({ group: { files: expect.arrayContaining([expect.objectContaining({ docId: read })]) } });
+});
+
+test('attachments stand under their person, are filed once, and their documents outlive a clearing', async () => {
+  const attMeta = [{ name: 'logo.png', mime: 'image/png', size: 4, inline: true }, ...['a.txt', 'b.txt'].map((name) => ({ name, mime: 'text/plain', size: 4, inline: false }))];
+  await app.store.put('email', { id: 'm1', from: 'Ola <OLA@gmail.com>', date: '2026-03-02', attMeta, attachments: attMeta.map((file) => ({ ...file, b64: btoa(file.name) })) });
+  expect(await app.api(fileGroup, { key: 'r:contact:ct-2' })).toMatchObject({ group: { name: 'Ola Berg', files: [{ idx: 1, group: 'record' }, { idx: 2 }] } });
+
+  const file = () => app.api(fileAttachment, { emailId: 'm1', idx: 1, companyId: 'co-2' });
+  expect(await Promise.all([file(), file()])).toMatchObject([{ already: false }, { already: true }]);
+  expect(await app.api(clearFiles, { all: true })).toEqual({ ok: true, cleared: 3 });
+  const { group } = await askSelf(app, fileGroup, { key: 'c:co-2' });
+  const filed = group.files.filter(({ emailId }) => emailId);
+  expect([filed.length, readFileSync(home(placeOf(filed[0]!.docId!)), 'utf8')]).toEqual([1, 'a.txt']);
+  expect((await askSelf(app, fileGroups, {})).groups.map(({ key }) => key)).not.toContain('r:contact:ct-2');
+});

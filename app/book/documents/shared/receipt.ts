@@ -1,0 +1,62 @@
+import { route, type Route } from '#core/shared/route.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+
+/** What was read off a receipt. */
+export interface Receipt {
+  merchant: string;
+  total: number;
+  /** `YYYY-MM-DD`, or empty. */
+  date: string;
+  currency: 'USD';
+  _fromText: true;
+}
+
+export const expenseFields = ['payee', 'amount', 'date', 'notes'] as const;
+export type ExpenseField = (typeof expenseFields)[number];
+export type Expense = { [Field in ExpenseField]?: string | number };
+
+/** Sets fields of a document's receipt row, which is made when there is none. */
+export const priceDocument: Route<Expense & { docId: string }, { ok: true }> = route('POST', '/api/receipt/for-doc');
+/** The receipt rows of a folder by their documents, and their sum. */
+export const folderExpenses: Route<{ id: string }, { ok: true; total: number; rows: { [docId: string]: Expense } }> = route('GET', '/api/folder/expenses');
+
+/** The surest first. */
+const totalLabels = [
+  /\btotal\s+(?:amount\s+)?(?:due|charges?|paid)\b/gi,
+  /\bgrand\s+total\b/gi,
+  /\bamount\s+charged\b/gi,
+  /\bcard\s+total\b/gi,
+  /\btotal\b/gi,
+  /\bamount\s+due\b/gi,
+  /\bbalance\s+due\b/gi,
+];
+const nearChars = 60;
+/** With cents or with a currency mark: a bare number may be a count of items. */
+const amount = /\d[\d,.]*[.,]\d{2}(?![\d/-])|(?<=[$€£] ?)\d[\d,]*/;
+
+function _docAmountNear(text: string, label: RegExp): number {
+  for (const { index, 0: words } of text.matchAll(label)) {
+    const after = text.slice(index + words.length, index + words.length + nearChars);
+    const read = Number(readAmount(amount.exec(after)?.[0] ?? ''));
+    if (read > 0) return read;
+  }
+  return 0;
+}
+
+function payeeIn(text: string, filename: string): string {
+  const lines = text.split(/\r?\n/, 12).map((line) => line.trim());
+  const named = lines.find((line) => /[a-z]{3}/i.test(line) && !/^page\b/i.test(line));
+  return named?.slice(0, 60) ?? (filename.replace(/\.[a-z\d]+$/i, '') || 'Receipt');
+}
+
+function dayIn(text: string): string {
+  const iso = /\b20\d\d-\d\d-\d\d\b/.exec(text)?.[0];
+  const [, month, day, year] = /\b(\d\d?)[/-](\d\d?)[/-](20\d\d)\b/.exec(text) ?? [];
+  return iso ?? (month && day ? `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}` : '');
+}
+
+/** Null for a text that names no total. */
+export function _docTextReceipt(text: string, filename: string): Receipt | null {
+  const total = totalLabels.map((label) => _docAmountNear(text, label)).find(Boolean);
+  return total ? { merchant: payeeIn(text, filename), total, date: dayIn(text), currency: 'USD', _fromText: true } : null;
+}

@@ -1,0 +1,20 @@
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { App } from './app.ts';
+import { liesIn } from './inside-folder.ts';
+
+/** An install in the temporary folder is a test's or a trial's, and leaves nothing in the user's own folders. */
+export function isTemporary(dataDir: string): boolean {
+  return liesIn(tmpdir(), dataDir);
+}
+
+/** What `~` stands for. */
+export function homeFolder({ dataDir }: Pick<App, 'dataDir'>): string {
+  return isTemporary(dataDir) ? join(dataDir, 'home') : homedir();
+}
+
+/** A path as people type it, with a leading `~` written out. */
+export function fromHome(app: Pick<App, 'dataDir'>, typed: string): string {
+  const path = typed.trim();
+  return path.startsWith('~') ? join(homeFolder(app), path.slice(1)) : path;
+}

@@ -1,0 +1,43 @@
+import { constants } from 'node:fs';
+import { copyFile, link, mkdir, open, rm, stat, unlink } from 'node:fs/promises';
+import { dirname } from 'node:path';
+
+export const isTaken = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === 'EEXIST';
+
+/** Copies a file to a path where none stands yet; fails with `EEXIST` where one does. */
+export async function copyAnew(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true });
+  await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+}
+
+/** Moves a file under the same rule, also to another volume. `rename` would replace what stands there. */
+export async function moveAnew(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true });
+  await link(from, to).catch((error: unknown) => (isTaken(error) ? Promise.reject(error) : copyAnew(from, to)));
+  await unlink(from).catch(async (error: unknown) => {
+    // A file that stays where it was has not moved.
+    await rm(to, { force: true });
+    throw error;
+  });
+}
+
+const pieceBytes = 1024 ** 2;
+
+/** Whether two paths hold the same bytes; false when one can't be read. */
+export async function sameBytes(one: string, other: string): Promise<boolean> {
+  try {
+    const [a, b] = await Promise.all([stat(one), stat(other)]);
+    if (a.size !== b.size) return false;
+    if (a.dev === b.dev && a.ino === b.ino) return true;
+    await using first = await open(one);
+    await using second = await open(other);
+    const pieces = [Buffer.alloc(pieceBytes), Buffer.alloc(pieceBytes)] as const;
+    for (let at = 0; at < a.size; at += pieceBytes) {
+      await Promise.all([first.read(pieces[0], 0, pieceBytes, at), second.read(pieces[1], 0, pieceBytes, at)]);
+      if (!pieces[0].equals(pieces[1])) return false;
+    }
+    return true;
+  } catch {
+    return false;
+  }
+}
