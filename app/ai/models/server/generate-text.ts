@@ -27,7 +27,10 @@ function withPicture({ messages, picture }: TextRequest, attach: (text: string, 
 const _callAnthropic: Call = async (providers, to, request) => {
   const { system, maxTokens } = request;
   const messages = withPicture(request, (text, { mime, base64 }) => ({
-    content: [{ type: 'image', source: { type: 'base64', media_type: mime, data: base64 } }, { type: 'text', text }],
+    content: [
+      { type: 'image', source: { type: 'base64', media_type: mime, data: base64 } },
+      { type: 'text', text },
+    ],
   }));
   type Message = { content?: { text?: string }[]; stop_reason?: string; usage?: unknown };
   const outcome = await providers.send<Message>(to, { model: to.model, max_tokens: maxTokens, ...(system && { system }), messages });
@@ -41,7 +44,10 @@ const _callGemini: Call = async (providers, to, { system, messages, picture, max
   const first = messages.find(({ role }) => role !== 'assistant');
   const contents = messages.map((turn) => ({
     role: turn.role === 'assistant' ? 'model' : 'user',
-    parts: [{ text: turn === first && system ? `${system}\n\n${turn.content}` : turn.content }, ...(picture && turn === messages.at(-1) ? [{ inline_data: { mime_type: picture.mime, data: picture.base64 } }] : [])],
+    parts: [
+      { text: turn === first && system ? `${system}\n\n${turn.content}` : turn.content },
+      ...(picture && turn === messages.at(-1) ? [{ inline_data: { mime_type: picture.mime, data: picture.base64 } }] : []),
+    ],
   }));
   const outcome = await providers.send<Content>(to, { contents, generationConfig: { maxOutputTokens: maxTokens, temperature: 0.7 } });
   if (!outcome.ok) return outcome;
@@ -59,7 +65,10 @@ const _callOpenAI: Call = async (providers, to, request) => {
   // OpenAI's newer models refuse the older name, which is the only one that other servers are sure to know.
   const room = to.provider === 'openai' ? 'max_completion_tokens' : 'max_tokens';
   const messages = withPicture(request, (text, { mime, base64 }) => ({
-    content: [{ type: 'text', text }, { type: 'image_url', image_url: { url: `data:${mime};base64,${base64}` } }],
+    content: [
+      { type: 'text', text },
+      { type: 'image_url', image_url: { url: `data:${mime};base64,${base64}` } },
+    ],
   }));
   return completed(await providers.send(to, { model: to.model, messages: withSystem(request, messages), [room]: request.maxTokens }));
 };

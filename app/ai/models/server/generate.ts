@@ -40,7 +40,12 @@ async function attempt(app: App, to: Destination, request: Request): Promise<Gen
   const whole = mask ? hidden(mask, request) : request;
   const charsBefore = inputChars(whole.system, whole.messages);
   const { system, messages, trimmed, systemCut, promptCut } = _clampAiRequest(whole.system, whole.messages, to.budget);
-  const result = await generateText(app.use(providers), to, { system, messages, picture: request.picture, maxTokens: roomFor(request.kind, request.maxTokens) });
+  const result = await generateText(app.use(providers), to, {
+    system,
+    messages,
+    picture: request.picture,
+    maxTokens: roomFor(request.kind, request.maxTokens),
+  });
 
   app.use(aiAudit)._aiEgressLog(config, {
     ...request,

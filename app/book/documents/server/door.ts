@@ -45,11 +45,14 @@ export interface DocumentFiling {
   takeOver(document: NewDocument, sourcePath: string, more?: Partial<Document>): Promise<Document>;
   /** Undoes that: the file goes back to a path where none stands, and the document goes. Throws when it can't. */
   giveBack(docId: string, path: string): Promise<void>;
-  /** Files a mail's attachment on an account, once. Throws a `Refusal` when its bytes are not kept. */
-  fileAttachment(emailId: string, idx: number, companyId: string): Promise<{ already: boolean; docId: string }>;
   /** For those who write the file themselves: the place, and then the record. */
   _docPlace(entityType: string, entityId: string, filename: string, mimeType: string): Promise<Place>;
-  _docRecordFor(owner: Owner, place: Pick<Place, 'docId' | 'safeName' | 'fullPath'>, mimeType: string, more?: Partial<Document>): Promise<Document>;
+  _docRecordFor(
+    owner: Owner,
+    place: Pick<Place, 'docId' | 'safeName' | 'fullPath'>,
+    mimeType: string,
+    more?: Partial<Document>,
+  ): Promise<Document>;
   /** Makes a shared document one of a shared room, and gives the node without its bytes. Never fails. */
   _shareMaterializeDocNode<Node extends ShareNode>(node: Node, roomId: string): Promise<Node>;
   /** Where a document's file is; null when it is gone. Never read a record's own paths: a colleague may have written them. */

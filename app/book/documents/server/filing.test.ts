@@ -15,7 +15,10 @@ import { saveVaultConfig, syncVault } from '../shared/vault.ts';
 import { documentFiling, textExtraction } from './door.ts';
 
 let app: TestApp;
-const [varden, dana] = [{ entityType: 'company', entityId: 'co-1' }, { entityType: 'contact', entityId: 'ct-1' }];
+const [varden, dana] = [
+  { entityType: 'company', entityId: 'co-1' },
+  { entityType: 'contact', entityId: 'ct-1' },
+];
 beforeAll(async () => {
   app = await startTestApp(features);
   await app.store.put('company', { id: 'co-1', companyName: 'Varden Inc.' });
@@ -39,7 +42,10 @@ function loose(name: string, text: string): string {
 
 test('a file on a contact lies with the company, and opens after a rename, a refile and a new root', async () => {
   const [id, second] = [await upload(dana, 'Deck.pdf', 'one'), await upload(dana, 'Deck.pdf', 'two')];
-  expect([placeOf(id), placeOf(second)]).toEqual(['zovira/Companies/Varden Inc/PDFs/Deck.pdf', `zovira/Companies/Varden Inc/PDFs/Deck-${second.slice(-6)}.pdf`]);
+  expect([placeOf(id), placeOf(second)]).toEqual([
+    'zovira/Companies/Varden Inc/PDFs/Deck.pdf',
+    `zovira/Companies/Varden Inc/PDFs/Deck-${second.slice(-6)}.pdf`,
+  ]);
   expect(await app.api(routes.renameDocument, { id: second, filename: 'Deck.pdf' })).toMatchObject({ ok: false });
 
   const paths = [placeOf(id)];
@@ -47,7 +53,11 @@ test('a file on a contact lies with the company, and opens after a rename, a ref
   paths.push(placeOf(id));
   const refile = () => app.api(routes.refileDocument, { docId: id, entityType: 'company', entityId: 'co-2' });
   expect([await refile(), await refile()]).toMatchObject([{ moved: true }, { moved: false }]);
-  expect([placeOf(id), app.store.getLinked(id), paths.filter((path) => existsSync(home(path)))]).toEqual(['zovira/Companies/Marsvik Seafood/PDFs/Offer.pdf', ['co-2'], []]);
+  expect([placeOf(id), app.store.getLinked(id), paths.filter((path) => existsSync(home(path)))]).toEqual([
+    'zovira/Companies/Marsvik Seafood/PDFs/Offer.pdf',
+    ['co-2'],
+    [],
+  ]);
 
   mkdirSync(home('Docs/Companies/Marsvik Seafood/PDFs'), { recursive: true });
   writeFileSync(home('Docs/Companies/Marsvik Seafood/PDFs/Offer.pdf'), 'ONE');
@@ -86,18 +96,33 @@ test('lists borrow from related records, carry no text and keep a cleared catego
   await app.api(routes.setCategory, { docId, category: '' });
   await app.use(textExtraction).settled();
   const { documents } = await askSelf(app, routes.listDocuments, { ...dana, includeRelated: true });
-  expect(documents.find(({ id }) => id === docId)).toMatchObject({ _relation: 'company', _relationName: 'Varden Inc.', docCategory: '', textLength: 12 });
+  expect(documents.find(({ id }) => id === docId)).toMatchObject({
+    _relation: 'company',
+    _relationName: 'Varden Inc.',
+    docCategory: '',
+    textLength: 12,
+  });
   expect(JSON.stringify(documents)).not.toContain('secret words');
 });
 
 test('companies are suggested by a file’s name and by its text', async () => {
   const docId = await upload(dana, 'varden_notes.txt', 'Marsvik Seafood asked. Marsviks did not.');
-  expect(await app.api(routes.suggestCompany, { docId })).toMatchObject({ suggestions: [{ companyId: 'co-1', score: 8 }, { companyId: 'co-2', score: 4 }] });
+  expect(await app.api(routes.suggestCompany, { docId })).toMatchObject({
+    suggestions: [
+      { companyId: 'co-1', score: 8 },
+      { companyId: 'co-2', score: 4 },
+    ],
+  });
 });
 
 test('a shared document becomes one of the room, unless it is too large', async () => {
   const share = (bytes: number) =>
-    app.use(documentFiling)._shareMaterializeDocNode({ entityType: 'document', payload: { id: 'theirs', filename: 'a.zip', data: Buffer.alloc(bytes).toString('base64') } }, 'room-1');
+    app
+      .use(documentFiling)
+      ._shareMaterializeDocNode(
+        { entityType: 'document', payload: { id: 'theirs', filename: 'a.zip', data: Buffer.alloc(bytes).toString('base64') } },
+        'room-1',
+      );
   expect((await share(3)).payload).toMatchObject({ sharedFromId: 'theirs', size: 3 });
   expect((await share(_SHARE_DOC_BYTES_MAX + 1025)).payload).toEqual({ id: 'theirs', filename: 'a.zip' });
 });
@@ -105,24 +130,43 @@ test('a shared document becomes one of the room, unless it is too large', async 
 test('an expense folder adds up its receipts, takes its files along, and leaves them when it goes', async () => {
   const { id } = await askSelf(app, createFolder, { name: 'Trips', kind: 'expense' });
   const folder = { entityType: 'folder', entityId: id };
-  const [read, typed] = [await upload(folder, 'a.txt', 'Page 1 of 2\nHarbor Inn\n3/7/2024\nSubtotal 90.00\nTotal $1,204.50'), await upload(folder, 'b.bin', 'x')];
+  const [read, typed] = [
+    await upload(folder, 'a.txt', 'Page 1 of 2\nHarbor Inn\n3/7/2024\nSubtotal 90.00\nTotal $1,204.50'),
+    await upload(folder, 'b.bin', 'x'),
+  ];
   await app.use(textExtraction).settled();
   expect(await app.api(priceDocument, { docId: typed, amount: 'some' })).toMatchObject({ ok: false });
   await app.api(priceDocument, { docId: typed, amount: '$20' });
-  expect(await app.api(folderExpenses, { id })).toMatchObject({ total: 1224.5, rows: { [read]: { payee: 'Harbor Inn', date: '2024-03-07' } } });
+  expect(await app.api(folderExpenses, { id })).toMatchObject({
+    total: 1224.5,
+    rows: { [read]: { payee: 'Harbor Inn', date: '2024-03-07' } },
+  });
   await app.api(routes.refileDocument, { docId: typed, ...varden });
   expect(await app.api(folderExpenses, { id })).toMatchObject({ total: 1204.5 });
 
   expect(await app.api(updateFolder, { id, name: 'Travel', kind: 'expense' })).toEqual({ ok: true, warnings: [] });
   expect(placeOf(read)).toMatch(/Folders\/Travel\/Text\/a.txt$/);
   expect(await app.api(deleteFolder, { id })).toEqual({ ok: true, keptFiles: 1 });
-  expect(await app.api(fileGroup, { key: '__un__' })).toMatchObject({ group: { files: expect.arrayContaining([expect.objectContaining({ docId: read })]) } });
+  expect(await app.api(fileGroup, { key: '__un__' })).toMatchObject({
+    group: { files: expect.arrayContaining([expect.objectContaining({ docId: read })]) },
+  });
 });
 
 test('attachments stand under their person, are filed once, and their documents outlive a clearing', async () => {
-  const attMeta = [{ name: 'logo.png', mime: 'image/png', size: 4, inline: true }, ...['a.txt', 'b.txt'].map((name) => ({ name, mime: 'text/plain', size: 4, inline: false }))];
-  await app.store.put('email', { id: 'm1', from: 'Ola <OLA@gmail.com>', date: '2026-03-02', attMeta, attachments: attMeta.map((file) => ({ ...file, b64: btoa(file.name) })) });
-  expect(await app.api(fileGroup, { key: 'r:contact:ct-2' })).toMatchObject({ group: { name: 'Ola Berg', files: [{ idx: 1, group: 'record' }, { idx: 2 }] } });
+  const attMeta = [
+    { name: 'logo.png', mime: 'image/png', size: 4, inline: true },
+    ...['a.txt', 'b.txt'].map((name) => ({ name, mime: 'text/plain', size: 4, inline: false })),
+  ];
+  await app.store.put('email', {
+    id: 'm1',
+    from: 'Ola <OLA@gmail.com>',
+    date: '2026-03-02',
+    attMeta,
+    attachments: attMeta.map((file) => ({ ...file, b64: btoa(file.name) })),
+  });
+  expect(await app.api(fileGroup, { key: 'r:contact:ct-2' })).toMatchObject({
+    group: { name: 'Ola Berg', files: [{ idx: 1, group: 'record' }, { idx: 2 }] },
+  });
 
   const file = () => app.api(fileAttachment, { emailId: 'm1', idx: 1, companyId: 'co-2' });
   expect(await Promise.all([file(), file()])).toMatchObject([{ already: false }, { already: true }]);

@@ -7,7 +7,6 @@ import { answerEdits } from './documents/edit-document.ts';
 import { answerFiling } from './documents/file-document.ts';
 import { _docPlace, _docRecordFor, fileBytes, takeOver } from './documents/filing.ts';
 import { answerLists, heavyFields } from './documents/list-documents.ts';
-import { makeFileAttachment } from './documents/mail-file.ts';
 import { giveBack, remove } from './documents/moving.ts';
 import { _shareMaterializeDocNode } from './documents/shared-document.ts';
 import { findFile } from './documents/stored-file.ts';
@@ -35,7 +34,6 @@ function makeDocumentFiling(app: App): DocumentFiling {
     },
     takeOver: takeOver.bind(null, app),
     giveBack: giveBack.bind(null, app),
-    fileAttachment: makeFileAttachment(app),
     _docPlace: (entityType, entityId, filename, mimeType) => _docPlace(app, { entityType, entityId, filename, mimeType }),
     _docRecordFor: _docRecordFor.bind(null, app),
     _shareMaterializeDocNode: (node, roomId) => _shareMaterializeDocNode(app, node, roomId),
@@ -55,7 +53,19 @@ export const documents: ServerFeature = {
     provide(webReader, makeWebReader),
     provide(pdfPrinter, makePdfPrinter),
   ],
-  routes: [answerFiling, answerLists, answerEdits, answerText, answerSuggestions, answerVault, answerFiles, answerFilesPage, answerFolders, answerExpenses, answerWeb].flat(),
+  routes: [
+    answerFiling,
+    answerLists,
+    answerEdits,
+    answerText,
+    answerSuggestions,
+    answerVault,
+    answerFiles,
+    answerFilesPage,
+    answerFolders,
+    answerExpenses,
+    answerWeb,
+  ].flat(),
   tables: {
     indexed: { document: ['entityId', 'companyId', 'emailId', 'absPath'], mail_receipt: ['docId', 'entityId'] },
     heavy: { document: heavyFields },
@@ -64,7 +74,8 @@ export const documents: ServerFeature = {
   cardContracts: { documents: documentsCard },
   beforeWrite({ table, record }) {
     // Lists of files read this alone; the sync gives it to the mail that it brings.
-    if (table === 'email_send' && Array.isArray(record['attachments']) && record['attachments'].length) record['attMeta'] = _zvAttMetaOf(record['attachments']);
+    if (table === 'email_send' && Array.isArray(record['attachments']) && record['attachments'].length)
+      record['attMeta'] = _zvAttMetaOf(record['attachments']);
   },
   start(app) {
     app.after('documents that were never read', 20_000, () => readWaiting(app));

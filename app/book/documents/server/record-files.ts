@@ -15,7 +15,9 @@ async function filesOf(app: App, type: string, id: string): Promise<FileEntry[]>
   const answered = await app.api(recordMail, { type, id });
   const mailIds = 'emails' in answered ? answered.emails.map((mail) => mail.id) : [];
   const filed = Map.groupBy(await app.store.findAny('document', { emailId: mailIds }), ({ emailId }) => emailId);
-  const mailed = mailTables.flatMap((table) => app.store.findLeanIds(table, mailIds).flatMap((mail) => collect(app, mail, table, filed.get(mail.id) ?? [])));
+  const mailed = mailTables.flatMap((table) =>
+    app.store.findLeanIds(table, mailIds).flatMap((mail) => collect(app, mail, table, filed.get(mail.id) ?? [])),
+  );
   const listed = new Set(mailed.map(({ docId }) => docId));
   const own = (await app.store.find('document', { entityId: id })).filter((document) => !listed.has(document.id));
   return [...own.map((document) => documentEntry(app, document)), ...mailed].sort((a, b) => b.at.localeCompare(a.at));
@@ -24,7 +26,10 @@ async function filesOf(app: App, type: string, id: string): Promise<FileEntry[]>
 const place = { emailId: z.string(), idx: z.string().regex(/^\d+$/) };
 
 export const answerFiles: Answered[] = [
-  answer(recordFiles, { id: z.string(), type: z.string() }, async ({ id, type }, app) => ({ ok: true, files: await filesOf(app, type, id) })),
+  answer(recordFiles, { id: z.string(), type: z.string() }, async ({ id, type }, app) => ({
+    ok: true,
+    files: await filesOf(app, type, id),
+  })),
   answer(mailFile, { ...place, inline: z.coerce.number().pipe(z.literal(1)).optional() }, async ({ emailId, idx, inline }, app) => {
     const file = findMailFile(app, emailId, Number(idx));
     if (file instanceof Reply) return file;

@@ -100,7 +100,10 @@ export interface Filed {
 /** Files the body on a record. */
 export const fileDocument: Route<NewDocument, Filed> = route('PUT', '/api/documents/stream');
 /** With `sourcePath` it is a move: the file there goes, if it holds these bytes. */
-export const uploadDocument: Route<NewDocument & { dataB64: string; sourcePath?: string; source?: string }, Filed> = route('POST', '/api/documents/upload');
+export const uploadDocument: Route<NewDocument & { dataB64: string; sourcePath?: string; source?: string }, Filed> = route(
+  'POST',
+  '/api/documents/upload',
+);
 /** Moves a file of this computer into the Documents folder; 404 when the path can't be used. */
 export const fileByPath: Route<NewDocument & { sourcePath: string }, Filed> = route('POST', '/api/documents/file-path');
 
@@ -113,15 +116,24 @@ export const documentsFor: Route<{ entityId: string }, Listed> = route('GET', '/
 export const shelfDocuments: Route<object, Listed> = route('GET', '/api/documents/org-resources');
 
 /** Reads the file's text again. `error` beside `ok` is a problem that the reader met. */
-export const extractDocument: Route<{ id: string }, { ok: true; textLength: number; method: string; error?: string }> = route('POST', '/api/documents/:id/extract');
-export const renameDocument: Route<{ id: string; filename: string }, { ok: true; filename: string; warnings: string[] }> = route('POST', '/api/documents/:id/rename');
+export const extractDocument: Route<{ id: string }, { ok: true; textLength: number; method: string; error?: string }> = route(
+  'POST',
+  '/api/documents/:id/extract',
+);
+export const renameDocument: Route<{ id: string; filename: string }, { ok: true; filename: string; warnings: string[] }> = route(
+  'POST',
+  '/api/documents/:id/rename',
+);
 export const refileDocument: Route<Owner & { docId: string }, { ok: true; moved: boolean }> = route('POST', '/api/documents/refile');
 export const setCategory: Route<{ docId: string; category: string }, { ok: true }> = route('POST', '/api/documents/category');
 export const setThumb: Route<{ docId: string; dataUrl: string }, { ok: true }> = route('POST', '/api/documents/thumb');
 /** Shows the file in the file manager, or the Documents folder when it is not `found`. */
 export const revealDocument: Route<{ docId: string }, { ok: true; found: boolean }> = route('POST', '/api/documents/reveal');
 /** The stored text; `why` tells why there is none. */
-export const documentText: Route<{ docId: string }, { ok: true; text: string; name: string; why?: string }> = route('GET', '/api/documents/text');
+export const documentText: Route<{ docId: string }, { ok: true; text: string; name: string; why?: string }> = route(
+  'GET',
+  '/api/documents/text',
+);
 /** The file converted now, for reading in the app. */
 export const convertedText: Route<{ docId: string }, { ok: true; text?: string; html?: string }> = route('GET', '/api/inbox/doc-text');
 export const documentBytes: Route<{ docId: string }, unknown> = route('GET', '/api/documents/bytes');

@@ -64,7 +64,9 @@ const typeFolders: readonly [folder: string, extensions: string, mime?: RegExp][
 /** The folder that files of this type have within a record's. */
 export function _vaultFileTypeFolder(name: string, mime = ''): string {
   const extension = extensionOf(name);
-  return typeFolders.find(([, extensions, type]) => extensions.split(' ').includes(extension) || type?.test(mime.toLowerCase()))?.[0] ?? 'Other';
+  return (
+    typeFolders.find(([, extensions, type]) => extensions.split(' ').includes(extension) || type?.test(mime.toLowerCase()))?.[0] ?? 'Other'
+  );
 }
 
 /** The kinds of the Files page, in its order: those of the folders on disk. */

@@ -63,9 +63,15 @@ export interface FileGroup extends GroupHead {
   files: FileEntry[];
 }
 /** `archived` are the ids of the accounts that were put away. */
-export const fileGroups: Route<object, { ok: true; groups: GroupHead[]; total: number; archived: string[] }> = route('GET', '/api/inbox/files');
+export const fileGroups: Route<object, { ok: true; groups: GroupHead[]; total: number; archived: string[] }> = route(
+  'GET',
+  '/api/inbox/files',
+);
 export const fileGroup: Route<{ key: string }, { ok: true; group: FileGroup }> = route('GET', '/api/inbox/files/group');
-export const archiveFiles: Route<{ companyId: string; archived: boolean }, { ok: true; archived: string[] }> = route('POST', '/api/inbox/files/archive');
+export const archiveFiles: Route<{ companyId: string; archived: boolean }, { ok: true; archived: string[] }> = route(
+  'POST',
+  '/api/inbox/files/archive',
+);
 /** Deletes the stored copy of every mail attachment. */
 export const clearFiles: Route<{ all: true }, { ok: true; cleared: number }> = route('POST', '/api/inbox/files/clear');
 

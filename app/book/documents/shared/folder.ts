@@ -18,8 +18,14 @@ declare module '#core/shared/records.ts' {
 }
 
 export const listFolders: Route<object, { ok: true; folders: Folder[] }> = route('GET', '/api/folders');
-export const createFolder: Route<{ name: string; kind?: FolderKind }, { ok: true; id: string; folder: Folder }> = route('POST', '/api/folders');
+export const createFolder: Route<{ name: string; kind?: FolderKind }, { ok: true; id: string; folder: Folder }> = route(
+  'POST',
+  '/api/folders',
+);
 /** `warnings` name the files that could not be brought along on disk. */
-export const updateFolder: Route<{ id: string; name: string; kind: FolderKind }, { ok: true; warnings: string[] }> = route('POST', '/api/folder/update');
+export const updateFolder: Route<{ id: string; name: string; kind: FolderKind }, { ok: true; warnings: string[] }> = route(
+  'POST',
+  '/api/folder/update',
+);
 /** Its files are kept, among the unmatched ones. */
 export const deleteFolder: Route<{ id: string }, { ok: true; keptFiles: number }> = route('POST', '/api/folder/delete');

@@ -18,7 +18,10 @@ export type Expense = { [Field in ExpenseField]?: string | number };
 /** Sets fields of a document's receipt row, which is made when there is none. */
 export const priceDocument: Route<Expense & { docId: string }, { ok: true }> = route('POST', '/api/receipt/for-doc');
 /** The receipt rows of a folder by their documents, and their sum. */
-export const folderExpenses: Route<{ id: string }, { ok: true; total: number; rows: { [docId: string]: Expense } }> = route('GET', '/api/folder/expenses');
+export const folderExpenses: Route<{ id: string }, { ok: true; total: number; rows: { [docId: string]: Expense } }> = route(
+  'GET',
+  '/api/folder/expenses',
+);
 
 /** The surest first. */
 const totalLabels = [

@@ -49,7 +49,10 @@ export interface Unread {
   url: string;
   error: string;
 }
-export type Refreshed = { ok: true; id: string; filename: string } & ({ changed: false; checkedAt: string } | { changed: true; chars: number; was: number });
+export type Refreshed = { ok: true; id: string; filename: string } & (
+  | { changed: false; checkedAt: string }
+  | { changed: true; chars: number; was: number }
+);
 export interface AllRefreshed {
   ok: true;
   changed: number;
@@ -62,5 +65,11 @@ export const addPages: Route<
   { url: string; pages?: string[]; mode?: WebMode },
   { ok: true; added: (WebResource & { isNew: boolean })[]; failed: Unread[]; perDoc: number }
 > = route('POST', '/api/org-resources/web/add');
-export const listPages: Route<object, { ok: true; docs: (WebResource & { readAt: string; checkedAt: string })[] }> = route('GET', '/api/org-resources/web/list');
-export const refreshPages: Route<{ id?: string; all?: boolean }, Refreshed | AllRefreshed> = route('POST', '/api/org-resources/web/refresh');
+export const listPages: Route<object, { ok: true; docs: (WebResource & { readAt: string; checkedAt: string })[] }> = route(
+  'GET',
+  '/api/org-resources/web/list',
+);
+export const refreshPages: Route<{ id?: string; all?: boolean }, Refreshed | AllRefreshed> = route(
+  'POST',
+  '/api/org-resources/web/refresh',
+);

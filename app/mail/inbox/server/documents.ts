@@ -16,13 +16,12 @@ async function file(app: App, companyId: string, { emailId, idx }: FileOfMessage
   const [account, stored] = [findAccount(store, companyId), findMail(store, emailId)];
   if (!account) return noAccount();
   if (!stored) return noMail();
-  if ((await store.find('document', { entityId: companyId, emailId, emailIdx: idx })).length) return 'already';
+  if ((await store.find('document', { emailId, emailIdx: idx })).length) return 'already';
   const { name = 'attachment', mime = '' } = stored.mail.attachments?.[idx] ?? {};
   const bytes = app.use(mailFiles).read(stored.mail, idx);
   if (!bytes) return refuse(404, `“${name}” is not kept here; it is still in your mailbox.`);
   const given = { entityType: account.table, entityId: companyId, filename: name, mimeType: mime };
-  const { id } = await app.use(documentFiling).file(given, Readable.from(bytes));
-  await store.patch('document', id, { emailId, emailIdx: idx });
+  await app.use(documentFiling).file(given, Readable.from(bytes), { emailId, emailIdx: idx, source: 'mail' });
   const filed = { filedTo: companyId, filedAt: new Date(app.now()).toISOString() };
   const attachments = store.get(stored.table, emailId)?.attachments?.map((one, at) => (at === idx ? { ...one, ...filed } : one));
   if (attachments) await store.patch(stored.table, emailId, { attachments });

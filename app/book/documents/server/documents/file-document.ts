@@ -26,7 +26,10 @@ function noSuchOwner(app: App, owner: Owner): Reply | undefined {
   return isShelf || (record && !record['deleted']) ? undefined : refuse(404, 'The record of this file was not found.');
 }
 
-async function upload(app: App, { dataB64, sourcePath, source, ...sent }: NewDocument & { dataB64: string; sourcePath?: string; source?: string }): Promise<Filed | Reply> {
+async function upload(
+  app: App,
+  { dataB64, sourcePath, source, ...sent }: NewDocument & { dataB64: string; sourcePath?: string; source?: string },
+): Promise<Filed | Reply> {
   // A fetched photo is now and then the site's error page.
   if (/^image\/(jpeg|png|gif|bmp|webp|heic|avif)$/i.test(sent.mimeType) && !_uploadIsImage(dataB64))
     return refuse(400, `“${sent.filename}” is not the picture that it says it is.`);
@@ -40,7 +43,10 @@ async function byPath(app: App, { sourcePath, ...sent }: NewDocument & { sourceP
   const source = await sourceAt(app, sourcePath);
   if (source === 'none') return refuse(404, 'There is no file at that path.');
   if (source === 'own') return refuse(403, whyNotTaken.own);
-  return { ok: true, document: await (source === 'filed' ? fileBytes(app, sent, createReadStream(sourcePath)) : takeOver(app, sent, sourcePath)) };
+  return {
+    ok: true,
+    document: await (source === 'filed' ? fileBytes(app, sent, createReadStream(sourcePath)) : takeOver(app, sent, sourcePath)),
+  };
 }
 
 async function withFile<Answer>(app: App, id: string, work: (file: StoredFile) => Answer | Promise<Answer>): Promise<Answer | Reply> {
@@ -57,7 +63,12 @@ const owner = { entityType: z.string().refine(isTableName, 'there is no such typ
 const described = { ...owner, filename: z.string(), mimeType: z.string().default('') };
 
 export const answerFiling: Answered[] = [
-  answer(routes.fileDocument, described, async (sent, app, { req }) => noSuchOwner(app, sent) ?? { ok: true, ...(await fileOrReuse(app, sent, req)) }, { rawBody: true }),
+  answer(
+    routes.fileDocument,
+    described,
+    async (sent, app, { req }) => noSuchOwner(app, sent) ?? { ok: true, ...(await fileOrReuse(app, sent, req)) },
+    { rawBody: true },
+  ),
   answer(
     routes.uploadDocument,
     { ...described, dataB64: z.string(), sourcePath: z.string().optional(), source: z.string().optional() },
@@ -67,9 +78,13 @@ export const answerFiling: Answered[] = [
   answer(routes.fileByPath, { ...described, sourcePath: z.string() }, (sent, app) => noSuchOwner(app, sent) ?? byPath(app, sent)),
 
   answer(routes.documentFile, { id, inline: z.coerce.number().pipe(z.literal(1)).optional() }, (sent, app) =>
-    withFile(app, sent.id, ({ path, name, document }) => (sent.inline ? asShown(path, name, document.mimeType) : asDownload(name, createReadStream(path)))),
+    withFile(app, sent.id, ({ path, name, document }) =>
+      sent.inline ? asShown(path, name, document.mimeType) : asDownload(name, createReadStream(path)),
+    ),
   ),
-  answer(routes.documentBytes, { docId: id }, ({ docId }, app) => withFile(app, docId, ({ path, name }) => asDownload(name, createReadStream(path)))),
+  answer(routes.documentBytes, { docId: id }, ({ docId }, app) =>
+    withFile(app, docId, ({ path, name }) => asDownload(name, createReadStream(path))),
+  ),
   answer(routes.readDocument, { docId: id }, ({ docId }, app) =>
     withFile(app, docId, async ({ path, name, document }) => {
       const { size } = await stat(path);
@@ -90,13 +105,22 @@ export const answerFiling: Answered[] = [
   answer(
     routes.refileDocument,
     { ...owner, docId: id },
-    ({ docId, ...to }, app) => noSuchOwner(app, to) ?? withFile(app, docId, async (file) => ({ ok: true as const, moved: await refile(app, file, to) })),
+    ({ docId, ...to }, app) =>
+      noSuchOwner(app, to) ?? withFile(app, docId, async (file) => ({ ok: true as const, moved: await refile(app, file, to) })),
   ),
   answer(routes.setCategory, { docId: id, category: z.string().trim().max(60) }, ({ docId, category }, app) =>
     change(app, docId, { docCategory: category, docCategorySetBy: 'user' }),
   ),
-  answer(routes.setThumb, { docId: id, dataUrl: z.string().max(megabyte).regex(/^data:image\/(png|jpeg|webp);base64,[\w+/=]+$/) }, ({ docId, dataUrl }, app) =>
-    change(app, docId, { thumb: dataUrl }),
+  answer(
+    routes.setThumb,
+    {
+      docId: id,
+      dataUrl: z
+        .string()
+        .max(megabyte)
+        .regex(/^data:image\/(png|jpeg|webp);base64,[\w+/=]+$/),
+    },
+    ({ docId, dataUrl }, app) => change(app, docId, { thumb: dataUrl }),
   ),
   answer(routes.removeDocument, { id }, async (sent, app) => {
     await remove(app, sent.id);

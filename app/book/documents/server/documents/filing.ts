@@ -29,7 +29,10 @@ export async function _docPlace(app: App, { filename, mimeType, ...owner }: NewD
 }
 
 /** Has a file put at the place's first free path; `put` must fail where one stands. */
-export async function putAt<Result>({ fullPath, altPath }: Pick<Place, 'fullPath' | 'altPath'>, put: (path: string) => Promise<Result>): Promise<[path: string, Result]> {
+export async function putAt<Result>(
+  { fullPath, altPath }: Pick<Place, 'fullPath' | 'altPath'>,
+  put: (path: string) => Promise<Result>,
+): Promise<[path: string, Result]> {
   try {
     return [fullPath, await put(fullPath)];
   } catch (error) {
@@ -38,7 +41,10 @@ export async function putAt<Result>({ fullPath, altPath }: Pick<Place, 'fullPath
   }
 }
 
-export async function _docRecordFor(app: App, ...[owner, { docId: id, safeName, fullPath }, mimeType, more]: Parameters<DocumentFiling['_docRecordFor']>): Promise<Document> {
+export async function _docRecordFor(
+  app: App,
+  ...[owner, { docId: id, safeName, fullPath }, mimeType, more]: Parameters<DocumentFiling['_docRecordFor']>
+): Promise<Document> {
   const now = new Date(app.now()).toISOString();
   const docCategory = _docCategoryOf(safeName);
   const hasNoText = isMedia(safeName, mimeType);
@@ -64,7 +70,12 @@ export async function _docRecordFor(app: App, ...[owner, { docId: id, safeName, 
 }
 
 /** Writes new bytes to their place and hands the path on; when either fails, no file is left that nobody would find. */
-async function written<Result>(app: App, place: Place, bytes: Uint8Array | Readable, then: (path: string) => Promise<Result>): Promise<Result> {
+async function written<Result>(
+  app: App,
+  place: Place,
+  bytes: Uint8Array | Readable,
+  then: (path: string) => Promise<Result>,
+): Promise<Result> {
   const [path, handle] = await putAt(place, (free) => open(free, 'wx', 0o600));
   try {
     await pipeline(bytes instanceof Readable ? bytes : Readable.from([bytes]), handle.createWriteStream({ flush: true }));
@@ -107,7 +118,8 @@ export async function fileOrReuse(app: App, sent: NewDocument, bytes: Readable):
 export async function sourceAt(app: App, path: string): Promise<'loose' | 'filed' | 'own' | 'none'> {
   const isFile = isAbsolute(path) && (await lstat(path).catch(() => undefined))?.isFile();
   if (!isFile) return 'none';
-  const liesInAny = async (folders: string[]): Promise<boolean> => (await Promise.all(folders.map((folder) => insideFolder(folder, path)))).some(Boolean);
+  const liesInAny = async (folders: string[]): Promise<boolean> =>
+    (await Promise.all(folders.map((folder) => insideFolder(folder, path)))).some(Boolean);
   if (await liesInAny(documentFolders(app))) return 'filed';
   const real = await realpath(path);
   const home = await insideFolder(app.dataDir, homeFolder(app));
@@ -126,8 +138,10 @@ export async function takeOver(app: App, sent: NewDocument, sourcePath: string, 
   if (source !== 'loose') throw new Refusal(whyNotTaken[source]);
   const place = await _docPlace(app, sent);
   const [fullPath] = await putAt(place, (free) => moveAnew(sourcePath, free));
-  return _docRecordFor(app, sent, { ...place, fullPath, safeName: basename(fullPath) }, sent.mimeType, more).catch(async (error: unknown) => {
-    await moveAnew(fullPath, sourcePath);
-    throw error;
-  });
+  return _docRecordFor(app, sent, { ...place, fullPath, safeName: basename(fullPath) }, sent.mimeType, more).catch(
+    async (error: unknown) => {
+      await moveAnew(fullPath, sourcePath);
+      throw error;
+    },
+  );
 }

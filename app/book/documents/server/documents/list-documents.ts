@@ -4,7 +4,16 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { categoryOf } from '../../shared/document-category.ts';
-import { documentsFor, listDocuments, orgShelf, ownerOf, shelfDocuments, type Document, type ListedDocument, type Owner } from '../../shared/document.ts';
+import {
+  documentsFor,
+  listDocuments,
+  orgShelf,
+  ownerOf,
+  shelfDocuments,
+  type Document,
+  type ListedDocument,
+  type Owner,
+} from '../../shared/document.ts';
 import { recordOf } from '../vault/tree.ts';
 
 export const heavyFields: string[] = ['extractedText', 'thumb'];
@@ -20,10 +29,16 @@ export function _catHeal({ store }: App, document: Parameters<typeof categoryOf>
 function listed(app: App, document: Document): ListedDocument {
   const light = Object.keys(document).filter((field) => !heavyFields.includes(field)) as (keyof Document)[];
   const textLength = document.textLength ?? (document.textExtractedAt ? (document.extractedText?.length ?? 0) : 0);
-  return { ...Object.fromEntries(light.map((field) => [field, document[field]])), id: document.id, textLength, docCategory: _catHeal(app, document) };
+  return {
+    ...Object.fromEntries(light.map((field) => [field, document[field]])),
+    id: document.id,
+    textLength,
+    docCategory: _catHeal(app, document),
+  };
 }
 
-const newestFirst = (documents: ListedDocument[]): ListedDocument[] => documents.toSorted((a, b) => (b.uploadedAt ?? '').localeCompare(a.uploadedAt ?? ''));
+const newestFirst = (documents: ListedDocument[]): ListedDocument[] =>
+  documents.toSorted((a, b) => (b.uploadedAt ?? '').localeCompare(a.uploadedAt ?? ''));
 
 export async function documentsOf(app: App, { entityType, entityId }: Owner): Promise<ListedDocument[]> {
   const found = await app.store.findAny('document', { entityId: [entityId], companyId: [entityId] });
@@ -40,7 +55,8 @@ async function relatives(app: App, owner: Owner): Promise<Map<string, { type: st
   }
   const found = new Map<string, { type: string; name: string }>();
   for (const type of ['contact', 'opportunity'] as const) {
-    for (const record of await store.find(type, { companyId: owner.entityId })) found.set(record.id, { type, name: type === 'contact' ? displayName(type, record) : firstText(record, 'name') });
+    for (const record of await store.find(type, { companyId: owner.entityId }))
+      found.set(record.id, { type, name: type === 'contact' ? displayName(type, record) : firstText(record, 'name') });
   }
   return found;
 }

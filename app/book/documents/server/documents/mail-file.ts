@@ -5,13 +5,10 @@ import { extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { App } from '#core/server/app.ts';
-import { Refusal, refuse, Reply } from '#core/server/reply.ts';
-import { tableName } from '#core/shared/records.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
 import { mailFiles } from '#mail/mailbox/server/door.ts';
 import type { Document } from '../../shared/document.ts';
-import type { DocumentFiling } from '../door.ts';
 import { _vaultSafe } from '../vault/tree.ts';
-import { fileBytes } from './filing.ts';
 
 const notKept = 'This file is not kept here; it is still in your mailbox.';
 
@@ -46,39 +43,7 @@ export function _inboxAttSafeName({ name }: { name?: string }, index: number): s
 
 /** Tells which attachment a document was filed from. Older ones know only the name that they got. */
 export function isFiledFrom(document: Pick<Document, 'emailIdx' | 'filename'>, file: { name?: string }, index: number): boolean {
-  return document.emailIdx === undefined ? document.filename?.toLowerCase() === _inboxAttSafeName(file, index).toLowerCase() : document.emailIdx === index;
-}
-
-async function markFiled({ store }: App, emailId: string, idx: number, filedTo: string, now: string): Promise<void> {
-  const table = store.get('email', emailId) ? 'email' : 'email_send';
-  const attachments = store.get(table, emailId)?.attachments?.map((file, at) => (at === idx ? { ...file, filedTo, filedAt: file.filedAt ?? now } : file));
-  if (attachments) await store.patch(table, emailId, { attachments }, { onlyChanges: true });
-}
-
-export function makeFileAttachment(app: App): DocumentFiling['fileAttachment'] {
-  const { store } = app;
-
-  async function file(emailId: string, idx: number, companyId: string): Promise<{ already: boolean; docId: string }> {
-    const attachment = (store.get('email', emailId) ?? store.get('email_send', emailId))?.attachments?.[idx] ?? {};
-    let document = (await store.find('document', { emailId })).find((one) => isFiledFrom(one, attachment, idx));
-    const already = Boolean(document);
-    if (!document) {
-      const found = findMailFile(app, emailId, idx);
-      if (found instanceof Reply) throw new Refusal(notKept);
-      const entityType = store.get('company', companyId) ? 'company' : store.get(tableName('partner'), companyId) && 'partner';
-      if (!entityType) throw new Refusal('That account is not on file any more.');
-      const sent = { entityType, entityId: companyId, filename: _inboxAttSafeName(found, idx), mimeType: found.mime };
-      document = await fileBytes(app, sent, Readable.from(found.bytes), { emailId, emailIdx: idx, source: 'mail' });
-    }
-    await markFiled(app, emailId, idx, document.entityId || 'filed', new Date(app.now()).toISOString());
-    return { already, docId: document.id };
-  }
-
-  // One after another, so that two presses make one document.
-  let last: Promise<unknown> = Promise.resolve();
-  return (...place) => {
-    const next = last.then(() => file(...place));
-    last = next.catch(() => {});
-    return next;
-  };
+  return document.emailIdx === undefined
+    ? document.filename?.toLowerCase() === _inboxAttSafeName(file, index).toLowerCase()
+    : document.emailIdx === index;
 }

@@ -62,7 +62,10 @@ export async function renameFile(app: App, file: StoredFile, typed: string): Pro
     });
   }
   const [was, now] = [extensionOf(file.name), extensionOf(filename)];
-  const warnings = was === now ? [] : [`The extension changed from ${was ? `.${was}` : 'none'} to ${now ? `.${now}` : 'none'}, so the file may open in another program.`];
+  const warnings =
+    was === now
+      ? []
+      : [`The extension changed from ${was ? `.${was}` : 'none'} to ${now ? `.${now}` : 'none'}, so the file may open in another program.`];
   return { filename, warnings };
 }
 

@@ -18,7 +18,7 @@ export function _icnsPng(bytes: Buffer): Buffer | null {
   if (bytes.length < 8 || bytes.toString('latin1', 0, 4) !== 'icns') return null;
   const end = Math.min(bytes.readUInt32BE(4), bytes.length);
   const found: { pixels: number; data: Buffer }[] = [];
-  for (let at = 8; at + 8 <= end; ) {
+  for (let at = 8; at + 8 <= end;) {
     const length = bytes.readUInt32BE(at + 4);
     if (length < 8 || at + length > end) break;
     const [pixels, data] = [_ICNS_PNG.get(bytes.toString('latin1', at, at + 4)), bytes.subarray(at + 8, at + length)];

@@ -15,7 +15,12 @@ export async function _shareMaterializeDocNode<Node extends ShareNode>(app: App,
     if (!bytes.length || bytes.length > _SHARE_DOC_BYTES_MAX + slackBytes) return { ...node, payload };
     const sent = { filename: firstText(payload, 'filename') || node.label || 'file', mimeType: firstText(payload, 'mimeType') };
     const given = firstText(payload, 'docCategory');
-    const document = await fileBytes(app, { ...sent, entityType: 'shared_room', entityId: roomId }, bytes, given ? { docCategory: given } : {});
+    const document = await fileBytes(
+      app,
+      { ...sent, entityType: 'shared_room', entityId: roomId },
+      bytes,
+      given ? { docCategory: given } : {},
+    );
     const { id, filename, mimeType, size, docCategory = '' } = document;
     app.log(`[share] materialised shared document ${filename} (${size} bytes) in ${roomId}`);
     const uploadedAt = firstText(payload, 'uploadedAt') || document.uploadedAt;

@@ -16,7 +16,10 @@ const lastWord = /\s(corporation|incorporated|corp|inc|llc|ltd|limited|company|c
 
 /** The forms under which a file may name a company; those too short to mean it are left out. */
 export function _docNameVariants(name: string): string[] {
-  let form = name.toLowerCase().replace(/[.,\s]+/g, ' ').trim();
+  let form = name
+    .toLowerCase()
+    .replace(/[.,\s]+/g, ' ')
+    .trim();
   const forms = form.length >= 3 ? [form] : [];
   for (let stripped = 0; stripped < 2 && lastWord.test(form); stripped += 1) {
     form = form.replace(lastWord, '');
@@ -50,7 +53,8 @@ async function suggest(app: App, filename: string, text: string, side = 'work'):
   for (const company of named(filename.replace(/\.[^.\s]+$/, ''))) entry(company).byName = points.inName;
   const starts = Array.from({ length: Math.ceil(Math.min(text.length, mostChars) / pieceChars) }, (_, at) => at * pieceChars);
   await eachInSteps(starts, (start) => {
-    for (const company of named(text.slice(start, start + pieceChars))) entry(company).byText += start || entry(company).byText ? points.inText : points.inOpening;
+    for (const company of named(text.slice(start, start + pieceChars)))
+      entry(company).byText += start || entry(company).byText ? points.inText : points.inOpening;
   });
   const suggestions = [...found].map(([companyId, { name, byName, byText }]) => ({
     companyId,
@@ -58,13 +62,18 @@ async function suggest(app: App, filename: string, text: string, side = 'work'):
     score: byName + Math.min(byText, points.mostForText),
     otherSide: !showsIn(app.use(wall)._sideOf(companyId), side),
   }));
-  return suggestions.sort((a, b) => b.score - a.score || Number(a.otherSide) - Number(b.otherSide) || b.name.length - a.name.length).slice(0, mostSuggested);
+  return suggestions
+    .sort((a, b) => b.score - a.score || Number(a.otherSide) - Number(b.otherSide) || b.name.length - a.name.length)
+    .slice(0, mostSuggested);
 }
 
 const side = z.string().optional();
 
 export const answerSuggestions: Answered[] = [
-  answer(suggestByName, { filename: z.string().max(1000), side }, async (sent, app) => ({ ok: true, suggestions: await suggest(app, sent.filename, '', sent.side) })),
+  answer(suggestByName, { filename: z.string().max(1000), side }, async (sent, app) => ({
+    ok: true,
+    suggestions: await suggest(app, sent.filename, '', sent.side),
+  })),
   answer(suggestCompany, { docId: z.string(), side }, async (sent, app) => {
     // It is asked right after the upload.
     await app.use(extractionQueue).done(sent.docId);

@@ -21,7 +21,8 @@ async function converted(app: App, docId: string): Promise<{ ok: true; text?: st
   const file = await findFile(app, docId);
   if (file instanceof Reply) return file;
   const { path, name, document } = file;
-  const laidOut = formatOf(name, document.mimeType ?? '') === 'docx' && (await readInThread({ path, want: 'docx-html' }).catch(() => undefined));
+  const laidOut =
+    formatOf(name, document.mimeType ?? '') === 'docx' && (await readInThread({ path, want: 'docx-html' }).catch(() => undefined));
   if (laidOut) return { ok: true, html: _sanitizeHtmlAllow(laidOut.text.slice(0, 200_000)) };
   const { text, error } = await extractText(path, document.mimeType ?? '', name);
   return error ? refuse(415, error) : { ok: true, text };
@@ -51,7 +52,9 @@ export const answerText: Answered[] = [
     if (!document) return deleted();
     if (!document.extractedText?.trim()) return refuse(400, whyNoText(document));
     const prompt = `DOCUMENT: ${nameOf(document)}\n\n${document.extractedText.slice(0, 60_000)}`;
-    const said = await app.use(ai)._aiGen({ task: 'doc_summary', system: summarize, prompt, entityType: 'document', entityId: document.id });
+    const said = await app
+      .use(ai)
+      ._aiGen({ task: 'doc_summary', system: summarize, prompt, entityType: 'document', entityId: document.id });
     return said.ok ? { ok: true, summary: said.text } : said;
   }),
 ];

@@ -20,12 +20,17 @@ async function read(filename: string, bytes: Buffer, meanwhile?: (id: string) =>
   return app.store.get('document', id)!;
 }
 
-const slide = (text: string): string => `<p:sld><a:p><a:r><a:t>${text}</a:t></a:r><a:br/><a:r><a:t>R&amp;</a:t></a:r><a:r><a:t>D</a:t></a:r></a:p></p:sld>`;
+const slide = (text: string): string =>
+  `<p:sld><a:p><a:r><a:t>${text}</a:t></a:r><a:br/><a:r><a:t>R&amp;</a:t></a:r><a:r><a:t>D</a:t></a:r></a:p></p:sld>`;
 const word = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t>Clause one</w:t></w:r></w:p></w:body></w:document>`;
 const latin = (text: string): Buffer => Buffer.from(text, 'latin1');
 
 test.each([
-  ['deck.pptx', zipOf(Object.fromEntries([10, 2].map((n) => [`ppt/slides/slide${n}.xml`, slide(`No ${n}`)]))), '--- Slide 1 ---\nNo 2\nR&D\n\n--- Slide 2 ---\nNo 10\nR&D'],
+  [
+    'deck.pptx',
+    zipOf(Object.fromEntries([10, 2].map((n) => [`ppt/slides/slide${n}.xml`, slide(`No ${n}`)]))),
+    '--- Slide 1 ---\nNo 2\nR&D\n\n--- Slide 2 ---\nNo 10\nR&D',
+  ],
   ['terms.docx', zipOf({ 'word/document.xml': word }), 'Clause one'],
   ['old.xls', workbookOf({ Q3: [['Kiel', 4]] }, { bookType: 'biff8' }), '--- Q3 ---\nKiel\t4'],
   ['page.html', latin('<meta charset="iso-8859-1"><script>no()</script><p>Gr\xfc<b>n</b></p>'), 'Grün'],
@@ -50,8 +55,10 @@ test('the AI looks at the cover of a PDF that names no sender', async () => {
 });
 
 test('an invitation starts when its event does, in the zone it names', async () => {
-  const zone = 'BEGIN:VTIMEZONE\nTZID:Other\nBEGIN:STANDARD\nDTSTART:16010101T020000\nTZOFFSETFROM:+0100\nTZOFFSETTO:+0100\nEND:STANDARD\nEND:VTIMEZONE';
-  const calendar = (start: string) => `BEGIN:VCALENDAR\n${zone}\nBEGIN:VEVENT\nSUMMARY:Demo\\, live\nATTENDEE;CN="Dana";PARTSTAT=accepted:mailto:D@x.example\n${start}\nEND:VEVENT\nEND:VCALENDAR`;
+  const zone =
+    'BEGIN:VTIMEZONE\nTZID:Other\nBEGIN:STANDARD\nDTSTART:16010101T020000\nTZOFFSETFROM:+0100\nTZOFFSETTO:+0100\nEND:STANDARD\nEND:VTIMEZONE';
+  const calendar = (start: string) =>
+    `BEGIN:VCALENDAR\n${zone}\nBEGIN:VEVENT\nSUMMARY:Demo\\, live\nATTENDEE;CN="Dana";PARTSTAT=accepted:mailto:D@x.example\n${start}\nEND:VEVENT\nEND:VCALENDAR`;
   expect(await _emlInviteFrom(calendar('DTSTART;TZID=Pacific Standard Time:20260701T090000'))).toMatchObject({
     method: 'PUBLISH',
     summary: 'Demo, live',
@@ -66,5 +73,7 @@ test('pictures are told by their bytes', () => {
   const chunk = (type: string): string => `${type}\0\0\0\x14\x89PNG....${type}`;
   const icon = (...types: string[]) => _icnsPng(latin(`icns\0\0\xff\xff${types.map(chunk).join('')}`))?.toString('latin1', 8);
   expect([icon('icp5', 'ic09', 'ic08'), icon('icp5', 'icp4'), icon('none')]).toEqual(['ic08', 'icp5', undefined]);
-  expect(['\xff\xd8\xff.........', '\xff\xd8\xff...', '....ftypheic', '<!doctype html>'].map((head) => _uploadIsImage(btoa(head)))).toEqual([true, false, true, false]);
+  expect(['\xff\xd8\xff.........', '\xff\xd8\xff...', '....ftypheic', '<!doctype html>'].map((head) => _uploadIsImage(btoa(head)))).toEqual(
+    [true, false, true, false],
+  );
 });

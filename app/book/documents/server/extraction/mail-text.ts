@@ -47,7 +47,10 @@ function timeOf(property: ICAL.Property | null): string {
   }
 }
 
-const addressIn = (value: unknown): string => String(value ?? '').replace(/^mailto:/i, '').toLowerCase();
+const addressIn = (value: unknown): string =>
+  String(value ?? '')
+    .replace(/^mailto:/i, '')
+    .toLowerCase();
 
 /** The first event of a calendar; null when there is none with a start. */
 export async function _emlInviteFrom(calendar: string): Promise<Invite | null> {
@@ -57,7 +60,10 @@ export async function _emlInviteFrom(calendar: string): Promise<Invite | null> {
     const event = whole.getFirstSubcomponent('vevent');
     const startsAt = timeOf(event?.getFirstProperty('dtstart') ?? null);
     if (!event || !startsAt) return null;
-    const text = (name: string, of = event): string => String(of.getFirstPropertyValue(name) ?? '').replaceAll('\n', ' ').trim();
+    const text = (name: string, of = event): string =>
+      String(of.getFirstPropertyValue(name) ?? '')
+        .replaceAll('\n', ' ')
+        .trim();
     return {
       uid: text('uid'),
       method: text('method', whole).toUpperCase() || 'PUBLISH',

@@ -18,14 +18,19 @@ export function pptxSlideText(xml: string): string {
     else if (!name && inRun) lines[lines.length - 1] += text;
     else if (name === 'br' || (name === 'p' && closes)) lines.push('');
   }
-  return lines.map((line) => line.replace(/\s+/g, ' ').trim()).filter(Boolean).join('\n');
+  return lines
+    .map((line) => line.replace(/\s+/g, ' ').trim())
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** Throws for a file that is no presentation. */
 export async function pptxSlides(path: string): Promise<Slide[]> {
   const zip = await openZip(path);
   try {
-    const parts = zip.entries.filter(({ name }) => _ooxmlSlideNum(name)).toSorted((a, b) => _ooxmlSlideNum(a.name) - _ooxmlSlideNum(b.name));
+    const parts = zip.entries
+      .filter(({ name }) => _ooxmlSlideNum(name))
+      .toSorted((a, b) => _ooxmlSlideNum(a.name) - _ooxmlSlideNum(b.name));
     if (!parts.length) throw new Error('it holds no slides');
     const slides: Slide[] = [];
     for (const part of parts) {

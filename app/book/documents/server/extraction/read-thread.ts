@@ -41,7 +41,10 @@ async function pdfCover(pdf: PDFDocumentProxy): Promise<Extraction> {
   const page = await pdf.getPage(1);
   const { width, height } = page.getViewport({ scale: 1 });
   const viewport = page.getViewport({ scale: coverPixels / Math.max(width, height) });
-  const { canvas } = (pdf.canvasFactory as { create(width: number, height: number): { canvas: Canvas } }).create(viewport.width, viewport.height);
+  const { canvas } = (pdf.canvasFactory as { create(width: number, height: number): { canvas: Canvas } }).create(
+    viewport.width,
+    viewport.height,
+  );
   await page.render({ canvas, viewport }).promise;
   return { text: canvas.toBuffer('image/jpeg').toString('base64'), method: 'cover' };
 }
@@ -51,7 +54,10 @@ const readers: Record<ReadJob['want'], (path: string) => Promise<Extraction>> = 
   cover: (path) => withPdf(path, pdfCover),
   async docx(path) {
     const { default: mammoth } = await import('mammoth');
-    const text = await mammoth.extractRawText({ path }).then(({ value }) => value.replaceAll('\n\n', '\n').trim(), () => _ooxmlToText(path));
+    const text = await mammoth.extractRawText({ path }).then(
+      ({ value }) => value.replaceAll('\n\n', '\n').trim(),
+      () => _ooxmlToText(path),
+    );
     return { text, method: 'docx' };
   },
   async 'docx-html'(path) {
@@ -61,13 +67,24 @@ const readers: Record<ReadJob['want'], (path: string) => Promise<Extraction>> = 
   },
   async pptx(path) {
     const slides = await pptxSlides(path);
-    return { text: slides.map(({ n, lines }) => [`--- Slide ${n} ---`, ...lines].join('\n')).join('\n\n'), method: 'pptx', slides: slides.length };
+    return {
+      text: slides.map(({ n, lines }) => [`--- Slide ${n} ---`, ...lines].join('\n')).join('\n\n'),
+      method: 'pptx',
+      slides: slides.length,
+    };
   },
   async sheet(path) {
     const { openBook } = await import('#core/server/workbook/read-sheets.ts');
     const { names, rowsOf } = await openBook(path);
-    const lines = (sheet: number): string[] => rowsOf(sheet).map((row) => row.join('\t').trimEnd()).filter(Boolean);
-    return { text: names.map((name, sheet) => [`--- ${name} ---`, ...lines(sheet)].join('\n')).join('\n\n'), method: 'sheet', sheets: names.length };
+    const lines = (sheet: number): string[] =>
+      rowsOf(sheet)
+        .map((row) => row.join('\t').trimEnd())
+        .filter(Boolean);
+    return {
+      text: names.map((name, sheet) => [`--- ${name} ---`, ...lines(sheet)].join('\n')).join('\n\n'),
+      method: 'sheet',
+      sheets: names.length,
+    };
   },
   html: async (path) => ({ text: plainText(decodePage(await readFile(path), '')), method: 'html' }),
 };

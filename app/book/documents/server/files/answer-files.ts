@@ -3,12 +3,10 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
-import { fileDocument, fileDocuments } from '#mail/inbox/shared/routes.ts';
 import { mailFiles } from '#mail/mailbox/server/door.ts';
 import type { MailTable, StoredFile } from '#mail/mailbox/shared/message.ts';
 import { _zvAttMetaOf } from '#mail/mailbox/shared/slim-files.ts';
 import { archiveFiles, clearFiles, fileGroup, fileGroups, removeMailFile } from '../../shared/files.ts';
-import { documentFiling } from '../door.ts';
 import { allFiles, mailsWithFiles, mailTables } from './groups.ts';
 
 /**
@@ -63,17 +61,5 @@ export const answerFilesPage: Answered[] = [
   answer(removeMailFile, attachment, async ({ emailId, idx }, app) => {
     const table = app.store.get('email', emailId) ? 'email' : 'email_send';
     return (await _clearAtts(app, table, emailId, idx)) ? { ok: true } : refuse(404, 'This file is not there any more.');
-  }),
-  answer(fileDocument, { ...attachment, companyId }, async (sent, app) => {
-    const { already } = await app.use(documentFiling).fileAttachment(sent.emailId, sent.idx, sent.companyId);
-    return { ok: true, already };
-  }),
-  answer(fileDocuments, { companyId, items: z.array(z.object(attachment)) }, async (sent, app) => {
-    const outcomes = await Promise.allSettled(sent.items.map(({ emailId, idx }) => app.use(documentFiling).fileAttachment(emailId, idx, sent.companyId)));
-    const done = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []));
-    const failed = outcomes.find((outcome) => outcome.status === 'rejected');
-    if (failed && !done.length) throw failed.reason;
-    const already = done.filter((one) => one.already).length;
-    return { ok: true, filed: done.length - already, already };
   }),
 ];

@@ -10,7 +10,16 @@ import { isFiledFrom } from '../documents/mail-file.ts';
 export function documentEntry(app: App, document: ListedDocument): FileEntry {
   const { id: docId, mimeType: mime = '', size = 0, uploadedAt, createdAt, emailId } = document;
   const docCategory = _catHeal(app, document);
-  return { docId, name: nameOf(document), mime, size, src: 'filed', at: uploadedAt || createdAt || '', ...(docCategory && { docCategory }), ...(emailId && { emailId }) };
+  return {
+    docId,
+    name: nameOf(document),
+    mime,
+    size,
+    src: 'filed',
+    at: uploadedAt || createdAt || '',
+    ...(docCategory && { docCategory }),
+    ...(emailId && { emailId }),
+  };
 }
 
 /**
@@ -19,7 +28,14 @@ export function documentEntry(app: App, document: ListedDocument): FileEntry {
  */
 export function collect(app: App, mail: AnyMail, table: MailTable, filed: readonly ListedDocument[]): FileEntry[] {
   const dir = directionOf(mail, table);
-  const told = { src: 'mail' as const, emailId: mail.id, dir, from: dir === 'out' ? 'you' : (mail.from ?? ''), subject: mail.subject ?? '', at: timeOf(mail) };
+  const told = {
+    src: 'mail' as const,
+    emailId: mail.id,
+    dir,
+    from: dir === 'out' ? 'you' : (mail.from ?? ''),
+    subject: mail.subject ?? '',
+    at: timeOf(mail),
+  };
   return (mail.attMeta ?? []).flatMap((file, idx): FileEntry[] => {
     const { name, mime, size, inline, cleared, removed } = file;
     const document = filed.find((one) => isFiledFrom(one, file, idx));
@@ -28,6 +44,18 @@ export function collect(app: App, mail: AnyMail, table: MailTable, filed: readon
     const docCategory = _docCategoryOf(name);
     // A mail knows the length of the base64 text.
     const bytes = cleared ? size : Math.floor(size * 0.75);
-    return [{ ...told, idx, name, mime, size: bytes, inline, hasFile: !cleared, ...(docCategory && { docCategory }), ...(cleared && { gone: true }) }];
+    return [
+      {
+        ...told,
+        idx,
+        name,
+        mime,
+        size: bytes,
+        inline,
+        hasFile: !cleared,
+        ...(docCategory && { docCategory }),
+        ...(cleared && { gone: true }),
+      },
+    ];
   });
 }

@@ -26,7 +26,11 @@ async function writeRow(app: App, document: Document, fields: Expense): Promise<
   const former = await rowOf(app, document.id);
   const id = former?.id ?? `Rcpt-${document.id}`;
   const owner = ownerOf(document);
-  await app.store.put(table, { ...app.store.get(table, id), id, docId: document.id, filePath: document.absPath, ...owner, ...fields }, { onlyChanges: true });
+  await app.store.put(
+    table,
+    { ...app.store.get(table, id), id, docId: document.id, filePath: document.absPath, ...owner, ...fields },
+    { onlyChanges: true },
+  );
   if (former && former['entityId'] !== owner.entityId) await addUp(app, former);
   await addUp(app, owner);
 }

@@ -13,9 +13,15 @@ import { followDocument } from './expenses.ts';
 const longestName = 120;
 
 export const foldersOf = ({ store }: App): Folder[] => store.getAll('folder').filter(({ deleted }) => !deleted);
-const called = (app: App, name: string): Folder | undefined => foldersOf(app).find((folder) => comparable(folder.name) === comparable(name));
+const called = (app: App, name: string): Folder | undefined =>
+  foldersOf(app).find((folder) => comparable(folder.name) === comparable(name));
 
-export async function folderNamed(app: App, given: string, source: string, kind: FolderKind = 'plain'): Promise<{ folder: Folder; isNew: boolean }> {
+export async function folderNamed(
+  app: App,
+  given: string,
+  source: string,
+  kind: FolderKind = 'plain',
+): Promise<{ folder: Folder; isNew: boolean }> {
   const name = given.trim().slice(0, longestName) || 'Other';
   const known = called(app, name);
   return { folder: known ?? (await app.store.put('folder', { id: newId('Fld-', 5), name, kind, source })), isNew: !known };

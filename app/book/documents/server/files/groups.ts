@@ -15,8 +15,41 @@ import { foldersOf } from './folders.ts';
 
 export const mailTables = ['email', 'email_send'] as const;
 
-const documentFields = ['entityType', 'entityId', 'companyId', 'filename', 'name', 'mimeType', 'size', 'uploadedAt', 'createdAt', 'docCategory', 'docCategorySetBy', 'emailId', 'emailIdx'];
-const mailFields = ['attMeta', 'companyId', 'contactId', 'contactEmail', 'from', 'to', 'cc', 'addr', 'subject', 'dir', 'direction', 'kind', 'status', 'sentAt', 'date', 'at', 'createdAt', 'deletedAt'];
+const documentFields = [
+  'entityType',
+  'entityId',
+  'companyId',
+  'filename',
+  'name',
+  'mimeType',
+  'size',
+  'uploadedAt',
+  'createdAt',
+  'docCategory',
+  'docCategorySetBy',
+  'emailId',
+  'emailIdx',
+];
+const mailFields = [
+  'attMeta',
+  'companyId',
+  'contactId',
+  'contactEmail',
+  'from',
+  'to',
+  'cc',
+  'addr',
+  'subject',
+  'dir',
+  'direction',
+  'kind',
+  'status',
+  'sentAt',
+  'date',
+  'at',
+  'createdAt',
+  'deletedAt',
+];
 
 /** A projection gives null for a field that the record hasn't. */
 const present = <Row>(row: object): Row => Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as Row;
@@ -38,7 +71,8 @@ function headFor(app: App, owner: Owner): Head {
   const record = recordOf(app, owner) ?? (entityType === 'company' ? app.store.get(tableName('partner'), entityId) : null);
   if (!record || record['deleted']) return unmatched;
   const name = displayName(entityType, record) || firstText(record, 'address') || entityId;
-  if (entityType === 'folder') return { key: `f:${entityId}`, name, isFolder: true, folderKind: record['kind'] === 'expense' ? 'expense' : 'plain' };
+  if (entityType === 'folder')
+    return { key: `f:${entityId}`, name, isFolder: true, folderKind: record['kind'] === 'expense' ? 'expense' : 'plain' };
   if (entityType === 'company' || entityType === 'partner') {
     const account = { companyId: entityId, coUrl: firstText(record, 'companyUrl', 'url', 'website') };
     return { key: `c:${entityId}`, name, ...account, entry: { ...account, company: name } };
@@ -102,5 +136,10 @@ export const allFiles: Service<() => Promise<ReadonlyMap<string, FileGroup>>> = 
 
 export function makeAllFiles(app: App): () => Promise<ReadonlyMap<string, FileGroup>> {
   const tables = ['document', 'folder', 'company', 'contact', 'email_rule', ...mailTables] as const;
-  return keptBy(app, 'files in their groups', () => tables.map((table) => app.store.tableVersion(table)).join(), () => readGroups(app));
+  return keptBy(
+    app,
+    'files in their groups',
+    () => tables.map((table) => app.store.tableVersion(table)).join(),
+    () => readGroups(app),
+  );
 }

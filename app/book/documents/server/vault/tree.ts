@@ -29,7 +29,11 @@ export function _vaultSafe(text: string): string {
   while (Buffer.byteLength(letters.join('')) > longestBytes) letters.pop();
   return letters.join('').trimEnd();
 }
-const _vaultTitle = (text: string): string => text.split(/[\s_]+/).map(capital).join(' ');
+const _vaultTitle = (text: string): string =>
+  text
+    .split(/[\s_]+/)
+    .map(capital)
+    .join(' ');
 function _vaultPlural(word: string): string {
   if (/[^aeiou]y$/i.test(word)) return `${word.slice(0, -1)}ies`;
   return /(s|x|z|ch|sh)$/i.test(word) ? `${word}es` : `${word}s`;
@@ -55,7 +59,11 @@ export function _vaultTypeFolder({ store, use }: App, type: string): string {
 }
 
 export function _vaultRecordName(record: object | null, fallbackId: string): string {
-  const named = record && (firstText(record, 'name', 'address', 'companyName', 'company', 'title', 'label') || personName(record) || firstText(record, 'email', 'displayName'));
+  const named =
+    record &&
+    (firstText(record, 'name', 'address', 'companyName', 'company', 'title', 'label') ||
+      personName(record) ||
+      firstText(record, 'email', 'displayName'));
   return _vaultSafe(named || fallbackId) || 'Untitled';
 }
 
@@ -80,5 +88,7 @@ export function _vaultHome(app: App, owner: Owner): Home {
   const record = owner.entityType === 'company' ? null : recordOf(app, owner);
   const name = record && firstText(record, 'company', 'companyName');
   const company = record && (app.store.get('company', firstText(record, 'companyId')) ?? (name ? { name } : null));
-  return company ? { typeFolder: _vaultTypeFolder(app, 'company'), recName: _vaultRecordName(company, owner.entityId) } : ownHome(app, owner);
+  return company
+    ? { typeFolder: _vaultTypeFolder(app, 'company'), recName: _vaultRecordName(company, owner.entityId) }
+    : ownHome(app, owner);
 }

@@ -25,7 +25,8 @@ const noAddress = (): Reply => refuse(400, 'That is not a web address.');
 async function resources({ store }: App): Promise<Resource[]> {
   return (await store.find('document', orgShelf)).filter((document): document is Resource => Boolean(document.web?.url));
 }
-const holds = ({ web }: Resource, url: string, isMulti = web.pages.length > 1): boolean => addressKey(web.url) === addressKey(url) && web.pages.length > 1 === isMulti;
+const holds = ({ web }: Resource, url: string, isMulti = web.pages.length > 1): boolean =>
+  addressKey(web.url) === addressKey(url) && web.pages.length > 1 === isMulti;
 
 export function compose(head: Head, pages: readonly Page[], when: string): string {
   const read = `Read: ${when.slice(0, 10)}`;
@@ -36,13 +37,24 @@ export function compose(head: Head, pages: readonly Page[], when: string): strin
 }
 
 export function fileName({ title, url }: Head): string {
-  const named = title.slice(0, 90).replace(/[/\\:*?"<>|#%{}^~`[\]\s]+/g, ' ').replace(/^[. ]+|[. ]+$/g, '');
+  const named = title
+    .slice(0, 90)
+    .replace(/[/\\:*?"<>|#%{}^~`[\]\s]+/g, ' ')
+    .replace(/^[. ]+|[. ]+$/g, '');
   const address = URL.parse(url);
-  const placed = address && `${address.host}${address.pathname}`.replace(/[^\p{L}\p{N}.]+/gu, ' ').trim().slice(0, 90);
+  const placed =
+    address &&
+    `${address.host}${address.pathname}`
+      .replace(/[^\p{L}\p{N}.]+/gu, ' ')
+      .trim()
+      .slice(0, 90);
   return `${named || placed || 'Web page'}.md`;
 }
 
-const stampOf = (pages: readonly Page[]): string => createHash('sha256').update(JSON.stringify(pages.map(({ text }) => text))).digest('hex');
+const stampOf = (pages: readonly Page[]): string =>
+  createHash('sha256')
+    .update(JSON.stringify(pages.map(({ text }) => text)))
+    .digest('hex');
 
 async function rewrite(app: App, id: string, text: string, web: WebSource): Promise<void> {
   const file = await ownFile(app, id);
@@ -53,12 +65,19 @@ async function rewrite(app: App, id: string, text: string, web: WebSource): Prom
 }
 
 /** Files pages as one resource; the one that is `known` keeps its id and its name. */
-async function keep(app: App, head: Head, pages: readonly Page[], mode: WebMode, known?: Document): Promise<WebResource & { isNew: boolean }> {
+async function keep(
+  app: App,
+  head: Head,
+  pages: readonly Page[],
+  mode: WebMode,
+  known?: Document,
+): Promise<WebResource & { isNew: boolean }> {
   const readAt = new Date(app.now()).toISOString();
   const text = compose(head, pages, readAt);
   const web = { url: head.url, title: head.title, pages: pages.map(({ url }) => ({ url })), mode, stamp: stampOf(pages), readAt };
   if (known) await rewrite(app, known.id, text, web);
-  const document = known ?? (await fileBytes(app, { ...orgShelf, filename: fileName(head), mimeType: 'text/markdown' }, Buffer.from(text), { web }));
+  const document =
+    known ?? (await fileBytes(app, { ...orgShelf, filename: fileName(head), mimeType: 'text/markdown' }, Buffer.from(text), { web }));
   await app.use(extractionQueue).done(document.id);
   return { id: document.id, filename: nameOf(document), url: head.url, pages: pages.length, chars: text.length, isNew: !known };
 }
@@ -81,13 +100,31 @@ async function look(app: App, url: string, withLinks = false): Promise<Looked | 
     have: shelf.some((one) => holds(one, link.url, false)),
   }));
   const found = { url: page.url, title: page.title, chars: page.text.length, have: shelf.some((one) => holds(one, page.url)) };
-  return { ok: true, page: found, ...scopeOf(page.url), links: await Promise.all(offered), more: all.length - offered.length, maxPages: MAX_PAGES - 1, perDoc: PER_DOC };
+  return {
+    ok: true,
+    page: found,
+    ...scopeOf(page.url),
+    links: await Promise.all(offered),
+    more: all.length - offered.length,
+    maxPages: MAX_PAGES - 1,
+    perDoc: PER_DOC,
+  };
 }
 
-async function add(app: App, url: string, links: readonly string[], mode: WebMode): Promise<NonNullable<(typeof addPages)['answer']> | Reply> {
+async function add(
+  app: App,
+  url: string,
+  links: readonly string[],
+  mode: WebMode,
+): Promise<NonNullable<(typeof addPages)['answer']> | Reply> {
   const first = await app.use(webReader).page(url);
   if (isUnread(first)) return refuse(400, first.error, { failed: [first] });
-  const extras = new Map(links.map(normUrl).filter((link) => link && isInScope(link, scopeOf(url))).map((link) => [addressKey(link), link]));
+  const extras = new Map(
+    links
+      .map(normUrl)
+      .filter((link) => link && isInScope(link, scopeOf(url)))
+      .map((link) => [addressKey(link), link]),
+  );
   extras.delete(addressKey(url));
   const read = [first, ...(await readAll(app, [...extras.values()].slice(0, MAX_PAGES - 1)))];
   const [pages, failed] = [read.filter(isPage), read.filter(isUnread)];
@@ -100,7 +137,9 @@ async function add(app: App, url: string, links: readonly string[], mode: WebMod
       (error: unknown) => failed.push({ url: head.url, error: reasonOf(error) }),
     );
   }
-  return added.length ? { ok: true, added, failed, perDoc: PER_DOC } : refuse(400, failed[0]?.error ?? 'Nothing could be filed.', { failed });
+  return added.length
+    ? { ok: true, added, failed, perDoc: PER_DOC }
+    : refuse(400, failed[0]?.error ?? 'Nothing could be filed.', { failed });
 }
 
 async function refresh(app: App, resource: Resource): Promise<Refreshed | Reply> {
@@ -130,9 +169,13 @@ async function refresh(app: App, resource: Resource): Promise<Refreshed | Reply>
 }
 
 export const answerWeb: Answered[] = [
-  answer(lookAtPage, { url: z.string(), links: z.boolean().optional() }, ({ url, links }, app) => (normUrl(url) ? look(app, normUrl(url), links) : noAddress())),
-  answer(addPages, { url: z.string(), pages: z.array(z.string()).max(1000).optional(), mode: z.enum(['one', 'each']).optional() }, ({ url, pages = [], mode = 'each' }, app) =>
-    normUrl(url) ? add(app, normUrl(url), pages, mode) : noAddress(),
+  answer(lookAtPage, { url: z.string(), links: z.boolean().optional() }, ({ url, links }, app) =>
+    normUrl(url) ? look(app, normUrl(url), links) : noAddress(),
+  ),
+  answer(
+    addPages,
+    { url: z.string(), pages: z.array(z.string()).max(1000).optional(), mode: z.enum(['one', 'each']).optional() },
+    ({ url, pages = [], mode = 'each' }, app) => (normUrl(url) ? add(app, normUrl(url), pages, mode) : noAddress()),
   ),
   answer(listPages, {}, async (_, app) => ({
     ok: true,

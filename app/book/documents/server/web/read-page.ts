@@ -17,7 +17,9 @@ export function decodePage(bytes: Buffer, contentType: string): string {
 }
 
 const neverRead = 'head title script style noscript svg template iframe form button select dialog'.split(' ');
-const endsLine = new Set('p div tr li blockquote table ul ol dl dd dt section article header footer figure figcaption pre details summary'.split(' '));
+const endsLine = new Set(
+  'p div tr li blockquote table ul ol dl dd dt section article header footer figure figcaption pre details summary'.split(' '),
+);
 const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
 /** A node as Markdown, as far as headings and lists go. */
@@ -34,8 +36,17 @@ function written(node: Node, skipped: ReadonlySet<string>): string {
 }
 
 function textOf(nodes: Node[], skipped: string[]): string {
-  const lines = nodes.map((node) => written(node, new Set(skipped))).join('').split('\n').map(oneLine);
-  return lines.filter((line) => line !== '-').join('\n').replace(/\n{3,}/g, '\n\n').replace(/^(- .*)\n\n(?=- )/gm, '$1\n').trim();
+  const lines = nodes
+    .map((node) => written(node, new Set(skipped)))
+    .join('')
+    .split('\n')
+    .map(oneLine);
+  return lines
+    .filter((line) => line !== '-')
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .replace(/^(- .*)\n\n(?=- )/gm, '$1\n')
+    .trim();
 }
 
 /** All that a page says. */
@@ -52,7 +63,9 @@ export interface PageText {
 export function readPage(html: string): PageText {
   const { children } = parseDocument(html);
   const named = (name: string, within: Node[] = children) => findAll((element) => element.name === name, within);
-  const articles = named('article').filter((one, _, all) => !all.some((other) => other !== one && findOne((inner) => inner === one, other.children)));
+  const articles = named('article').filter(
+    (one, _, all) => !all.some((other) => other !== one && findOne((inner) => inner === one, other.children)),
+  );
   const content = named('main').length ? named('main').slice(0, 1) : articles;
   const text = textOf(content.length ? content : children, [...neverRead, 'nav', 'aside', ...(content.length ? [] : ['header', 'footer'])]);
   const own = oneLine(textContent(named('title').slice(0, 1)));
@@ -102,7 +115,14 @@ export function linksOf(html: string, baseUrl: string, scope: Scope): { url: str
   for (const unread of findAll(({ name }) => name === 'noscript' || name === 'template', children)) DomUtils.removeElement(unread);
   return findAll(({ name }) => name === 'a', children).flatMap((anchor) => {
     const url = URL.parse(anchor.attribs['href']?.trim() ?? '', baseUrl);
-    if (!url || !/^https?:$/.test(url.protocol) || NOT_PAGE.test(url.pathname) || !isInScope(url.href, scope) || seen.has(addressKey(url.href))) return [];
+    if (
+      !url ||
+      !/^https?:$/.test(url.protocol) ||
+      NOT_PAGE.test(url.pathname) ||
+      !isInScope(url.href, scope) ||
+      seen.has(addressKey(url.href))
+    )
+      return [];
     url.hash = '';
     seen.add(addressKey(url.href));
     return { url: url.href, title: (oneLine(textContent(anchor)) || lastSegment(url).replace(/[-_]+/g, ' ')).slice(0, 120) };

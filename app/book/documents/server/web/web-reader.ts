@@ -75,7 +75,9 @@ async function textOf({ type, body, url }: Got): Promise<Omit<Page, 'url'>> {
   if (type ? /html/i.test(type) : /<html|<body|<!doctype/i.test(body.slice(0, 2000)))
     return inThread(new URL('./page-thread.ts', import.meta.url), { html: body, url: url.href }, { seconds: 20, heapMb: 512 });
   if (!/^text\/(plain|markdown)/i.test(type))
-    throw new Error(`That address is a file (${type.split(';')[0]?.trim() || 'unknown type'}), not a page. Download it and add it as a file.`);
+    throw new Error(
+      `That address is a file (${type.split(';')[0]?.trim() || 'unknown type'}), not a page. Download it and add it as a file.`,
+    );
   return { title: (/^# +(.+)/m.exec(body)?.[1]?.trim() || lastSegment(url)).slice(0, 140), text: body.trim(), links: [] };
 }
 
@@ -89,9 +91,15 @@ export function makeWebReader(app: App, reach: Reach = usualReach()): WebReader 
       await reach.guard(url);
       const signal = AbortSignal.timeout(TIMEOUT_MS);
       try {
-        const answer = await app.fetch('Reading a web page for your org resources', url, { outside: reach.outside, redirect: 'manual', headers: { accept }, signal });
+        const answer = await app.fetch('Reading a web page for your org resources', url, {
+          outside: reach.outside,
+          redirect: 'manual',
+          headers: { accept },
+          signal,
+        });
         const [type, location] = [answer.headers.get('content-type') ?? '', answer.headers.get('location')];
-        if (!location || answer.status < 300 || answer.status > 399) return { status: answer.status, type, body: decodePage(await bodyUpTo(answer, MAX_BYTES), type), url };
+        if (!location || answer.status < 300 || answer.status > 399)
+          return { status: answer.status, type, body: decodePage(await bodyUpTo(answer, MAX_BYTES), type), url };
         await answer.body?.cancel();
         url = new URL(location, url);
       } catch (error) {

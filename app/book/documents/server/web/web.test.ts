@@ -10,7 +10,10 @@ import { robotsAllows, robotsRules } from './robots.ts';
 import { guard, makeWebReader, webReader } from './web-reader.ts';
 
 const filler = 'We keep fish cold from the quay to the counter. '.repeat(4);
-const page = (body: string, type = 'text/html; charset=iso-8859-1'): Given => ({ bytes: Buffer.from(body, 'latin1'), headers: { 'content-type': type } });
+const page = (body: string, type = 'text/html; charset=iso-8859-1'): Given => ({
+  bytes: Buffer.from(body, 'latin1'),
+  headers: { 'content-type': type },
+});
 const pages: { [path: string]: Given } = {
   '/robots.txt': page('User-agent: *\nDisallow: /docs/private', 'text/plain'),
   '/docs/': page(`<h1>K\xfchlung</h1>${filler}<a href="a#top">A</a><a href="private">P</a><a href="/blog">B</a><a href="x.pdf">X</a>`),
@@ -40,29 +43,44 @@ test.each([
 
 test('pages are filed once, and rewritten only when they changed', async () => {
   const url = `${site.url}/docs/`;
-  expect(await app.api(lookAtPage, { url, links: true })).toMatchObject({ page: { title: 'Kühlung' }, links: [{ url: `${url}a`, blocked: false }, { blocked: true }] });
+  expect(await app.api(lookAtPage, { url, links: true })).toMatchObject({
+    page: { title: 'Kühlung' },
+    links: [{ url: `${url}a`, blocked: false }, { blocked: true }],
+  });
   const add = () => askSelf(app, addPages, { url, pages: [`${url}a`, `${url}gone`], mode: 'one' });
   const first = await add();
   const { id } = first.added[0]!;
-  expect([first, await add()]).toMatchObject([{ added: [{ filename: 'Kühlung.md', pages: 2, isNew: true }], failed: [{ url: `${url}gone` }] }, { added: [{ id, isNew: false }] }]);
+  expect([first, await add()]).toMatchObject([
+    { added: [{ filename: 'Kühlung.md', pages: 2, isNew: true }], failed: [{ url: `${url}gone` }] },
+    { added: [{ id, isNew: false }] },
+  ]);
 
   const before = app.store.get('document', id)!;
   expect(await app.api(refreshPages, { id })).toMatchObject({ changed: false });
-  expect(app.store.get('document', id)).toEqual({ ...before, updatedAt: expect.any(String), web: { ...before.web, checkedAt: expect.any(String) } });
+  expect(app.store.get('document', id)).toEqual({
+    ...before,
+    updatedAt: expect.any(String),
+    web: { ...before.web, checkedAt: expect.any(String) },
+  });
   pages['/docs/a'] = page(`<h1>A</h1>${filler} Now with ice.`);
   expect(await app.api(refreshPages, { all: true })).toEqual({ ok: true, changed: 1, same: 0, failed: 0 });
   delete pages['/docs/a'];
-  expect(await app.api(refreshPages, { id })).toMatchObject({ error: '1 of 2 pages could not be read, so the resource was left as it was.' });
+  expect(await app.api(refreshPages, { id })).toMatchObject({
+    error: '1 of 2 pages could not be read, so the resource was left as it was.',
+  });
   expect(app.store.get('document', id)?.extractedText).toContain('Now with ice.');
 });
 
 test('a page is read without its frame', () => {
-  const html = '<title>Prices | Varden</title><header>Menu</header><main><nav>Back</nav><h2>Plans</h2><ul><li><p>One</p></li><li></li><li>Two &amp; more</li></ul></main>';
+  const html =
+    '<title>Prices | Varden</title><header>Menu</header><main><nav>Back</nav><h2>Plans</h2><ul><li><p>One</p></li><li></li><li>Two &amp; more</li></ul></main>';
   expect(readPage(html)).toEqual({ title: 'Prices', text: '## Plans\n\n- One\n- Two & more' });
 });
 
 test('the longest rule for every program decides', () => {
-  const rules = robotsRules('User-agent: other\nDisallow: /\n\nUser-agent: *\nUser-agent: more\nDisallow: /private # why\nAllow: /private/open\nDisallow: /*.pdf$');
+  const rules = robotsRules(
+    'User-agent: other\nDisallow: /\n\nUser-agent: *\nUser-agent: more\nDisallow: /private # why\nAllow: /private/open\nDisallow: /*.pdf$',
+  );
   const paths = ['/public', '/private/x', '/private/open/page', '/files/a.pdf', '/files/a.pdf?x=1'];
   expect(paths.map((path) => robotsAllows(rules, path))).toEqual([true, false, true, false, true]);
 });

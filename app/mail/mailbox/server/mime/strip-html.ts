@@ -33,5 +33,9 @@ export function _imapStripHtml(html: string, enough: number = Infinity): string 
 /** The same, whole and without the blanks that its tags leave behind. */
 export function _emlStripHtml(html: string): string {
   const lines = _imapStripHtml(html).split('\n');
-  return lines.map((line) => line.replace(/\s+/g, ' ').trim()).join('\n').replace(/\n{3,}/g, '\n\n').trim();
+  return lines
+    .map((line) => line.replace(/\s+/g, ' ').trim())
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
 }
