@@ -1,7 +1,7 @@
 import '#core/page/second-half-names.ts';
 import '#ai/chat/page/index.ts';
-import '#ai/mcp/page/index.ts';
 import '#ai/models/page/index.ts';
+import '#ai/mcp/page/index.ts';
 import '#book/backup/page/index.ts';
 import '#book/companies/page/index.ts';
 import '#book/contacts/page/index.ts';

@@ -1,3 +1,4 @@
+import { _mdToHtml } from '#ai/models/shared/md-to-html.ts';
 import type { Opportunity, StageChange } from '#book/deals/shared/opportunity.ts';
 import { accounts, marsvik } from './accounts.ts';
 import type { Calendar } from './calendar.ts';
@@ -75,6 +76,27 @@ function closing({ stage, closes }: Plan, calendar: Calendar, random: Random): P
   return {};
 }
 
+function reportOn({ name, stage, amount, next }: Plan, company = '', person = 'the buyer'): Opportunity['dealReport'] {
+  const markdown = `## Where it stands
+${name} is in **${stage}** at $${amount.toLocaleString('en-US')}. The trial ran without a gap, and ${person} has asked for the terms in writing.
+
+## Risks
+- Nobody from finance has been in a meeting yet.
+- The paper logs still pass the audit, so waiting costs ${company} little.
+
+## Next steps
+- ${next?.step}
+- Ask ${person} who signs, and meet them before the close date.`;
+  return {
+    markdown,
+    html: `<div style="font-family:system-ui,sans-serif">${_mdToHtml(markdown)}</div>`,
+    mode: 'open',
+    deal: name,
+    company,
+    reportName: `${name} - Deal report`,
+  };
+}
+
 /** `inCompany` counts the deals of one company. */
 export function makeDeal(at: number, inCompany: number, client: Client, calendar: Calendar): Opportunity {
   const random = randomOf('deal', at);
@@ -100,6 +122,7 @@ export function makeDeal(at: number, inCompany: number, client: Client, calendar
     dealGrade: score > 80 ? 'A' : score > 60 ? 'B' : score > 45 ? 'C' : 'D',
     owner: client.company.accountOwner,
     ...(plan.next && { nextStep: plan.next.step, nextStepDate: calendar.day(plan.next.dueIn) }),
+    ...(at === 0 && { dealReport: reportOn(plan, client.company.companyName, contact?.name) }),
     stageHistory,
     stageEnteredAt: stageHistory.at(-1)?.at,
     ...closing(plan, calendar, random),

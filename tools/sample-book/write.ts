@@ -39,10 +39,20 @@ function writeAll(store: Store, entries: Iterable<Entry>): void {
   store.rawExec('COMMIT');
 }
 
+/** Switched off, so that nothing tries to start it. */
+const wiki = { id: 'team_wiki', name: 'Team wiki', command: 'team-wiki-mcp', args: [], env: {}, enabled: false, from: 'claude-desktop' };
+
 function settings(): object {
   const userName = colleagues[0]?.name ?? '';
   const avatar = faceOf(userName);
-  return { userName, userEmail: emailOf(userName, own.domain), companyName: own.name, orgName: own.name, ...(avatar && { avatar }) };
+  return {
+    userName,
+    userEmail: emailOf(userName, own.domain),
+    companyName: own.name,
+    orgName: own.name,
+    mcpServers: [wiki],
+    ...(avatar && { avatar }),
+  };
 }
 
 /** Fills a data folder that holds no book yet. */

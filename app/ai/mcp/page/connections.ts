@@ -166,22 +166,17 @@ export function _connImport(control?: Control): Promise<void> {
 }
 
 const questions = [
-  { key: 'name', label: 'Name for this server (e.g. Google Calendar)', required: true },
-  { key: 'command', label: 'Command (full path is safest, e.g. /opt/homebrew/bin/npx)', required: true },
-  { key: 'args', label: 'Arguments, space-separated' },
-  { key: 'env', label: 'Environment as KEY=VALUE per line (optional)', textarea: true },
+  { key: 'name', label: 'Name', hint: 'Name for this server (e.g. Google Calendar)', required: true },
+  { key: 'command', label: 'Command', hint: 'Command (full path is safest, e.g. /opt/homebrew/bin/npx)', required: true },
+  { key: 'args', label: 'Arguments', hint: 'Arguments, space-separated' },
+  { key: 'env', label: 'Environment', hint: 'Environment as KEY=VALUE per line (optional)', textarea: true },
 ];
 
 export async function _connAdd(): Promise<void> {
   // What a refused save held is offered again.
   for (let typed: Record<string, string> | null = {}; ;) {
     const before: Record<string, string> = typed;
-    const fields = questions.map(({ label, ...question }) => ({
-      ...question,
-      label: label.split(/ \(|,| as /)[0]!,
-      hint: label,
-      value: before[question.key],
-    }));
+    const fields = questions.map((question) => ({ ...question, value: before[question.key] }));
     typed = await _zvAskModal('Add a server by hand', fields, { ok: 'Add' });
     const { name = '', command = '', args = '', env = '' } = typed ?? {};
     if (!typed || !name.trim() || !command.trim()) return;

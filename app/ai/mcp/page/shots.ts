@@ -11,5 +11,6 @@ const waiting = {
 
 export const shots: Shot[] = [
   { name: 'connections', call: ['goPanel', 'connections'] },
+  { name: 'deal-report', call: ['_zvOppReport', 'deal-1'] },
   { name: 'claude-wait', call: ['_zvClaudeWait', waiting] },
 ];

@@ -1,6 +1,9 @@
-import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { ConfigChange } from '#core/shared/config.ts';
+import { allowList } from '../shared/allow.ts';
+import { libraryList } from '../shared/library.ts';
 import { claudeDesktop, openClaudeDesktop } from './client/claude-desktop.ts';
 import { makeMcpClient, mcpClient } from './client/client.ts';
 import { answerConnections } from './client/routes.ts';
@@ -8,6 +11,10 @@ import { connectedTools, outsideWriting } from './door.ts';
 import { answerGate, connector, connectorKey, leaveKey, newKey, switches } from './outside/gate.ts';
 import { answerPrompts } from './outside/prompts.ts';
 import { _cfSweep, answerWritingJobs, makeOutsideWriting, resumeJobs } from './outside/writing-jobs.ts';
+
+const otherMethods = [allowList, libraryList].flatMap(({ path }) =>
+  (['PUT', 'DELETE'] as const).map((method) => answer({ method, path }, {}, () => refuse(405, 'GET or POST'))),
+);
 
 /** Only their own route changes them. */
 function withoutSwitches(sent: ConfigChange): ConfigChange {
@@ -23,7 +30,7 @@ export const mcp: ServerFeature = {
     provide(connectorKey, newKey),
     provide(outsideWriting, makeOutsideWriting),
   ],
-  routes: [...answerConnections, ...answerGate, ...answerPrompts, ...answerWritingJobs],
+  routes: [...answerConnections, ...answerGate, ...answerPrompts, ...answerWritingJobs, ...otherMethods],
   hooks: [switches],
   guest: connector,
   config: { secrets: ['mcpServers[].env'], fromPage: withoutSwitches },

@@ -64,6 +64,24 @@ test('a vendor sees tokens only, also after the user’s own server failed, and 
   expect(await app.api(outboundLog, {})).toMatchObject({ entries: [{ host: vendor?.details.host, status: 200 }, { status: 500 }] });
 });
 
+test.each([
+  ['Account owner: Idris Kaya, with Zoë Ångström <zoë@firma.example>', 'Account owner: [PERSON_1], with [PERSON_2] <[EMAIL_1]>'],
+  [
+    'Will Price will name a price at Harlow Foods. Ask Will, not Willa.',
+    '[PERSON_1] will name a price at Harlow Foods. Ask [PERSON_2], not Willa.',
+  ],
+  ['415.555.0134, +1 415 555 0135, not 115.555.0134', '[PHONE_1], [PHONE_2], not 115.555.0134'],
+])('of “%s” a vendor reads no person, unless the user switched that off', async (prompt, masked) => {
+  await use('anthropic');
+  await app.store.put('contact', { id: 'will', firstName: 'Will', lastName: 'Price' });
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow Foods' });
+  model.say((asked) => asked.prompt);
+  expect(await generate({ prompt })).toMatchObject({ text: prompt });
+  await app.saveConfig({ qvl: { mask: false } } as Config);
+  await generate({ prompt });
+  expect(model.asked.map((asked) => asked.prompt)).toEqual([masked, prompt]);
+});
+
 test.each<AiSetup>(['anthropic', 'openai', 'gemini', 'custom', 'managed'])('kept local, nothing reaches %s', async (setup) => {
   await use(setup, { aiMode: 'LOCAL', aiAnthropicKey: 'a', aiOpenaiKey: 'o', aiGeminiKey: 'g' });
   const blocked = { ok: false, error: expect.stringMatching(/^Blocked by AI mode = LOCAL/) };

@@ -14,12 +14,16 @@ const email = String.raw`(?<![\p{L}\p{N}._%+-])[\p{L}\p{N}._%+-]+@[\p{L}\p{N}.-]
 const phone = String.raw`(?<![\w+])(?:\+?1[ .-]?)?(?:\([2-9]\d\d\)|[2-9]\d\d)[ .-]?\d{3}[ .-]?\d{4}\b`;
 const word = String.raw`[\p{L}\p{M}]+`;
 
-/** As mail headers name a person: Dana Whitfield <dana@…>. */
-const beforeAddress = /(?<![\p{L}\p{M}])(\p{Lu}[\p{L}\p{M}'’-]{1,30}(?: \p{Lu}[\p{L}\p{M}'’-]{1,30}){1,2})"? ?<[^\s<>@]{1,64}@/gu;
+const fullName = String.raw`(?<![\p{L}\p{M}])\p{Lu}[\p{L}\p{M}'’-]{1,30}(?: \p{Lu}[\p{L}\p{M}'’-]{1,30}){1,2}`;
+/** Colleagues and strangers are not in the book: they are known by where they stand, before an address or after a label. */
+const placedName = new RegExp(
+  String.raw`${fullName}(?="? ?<[^\s<>@]{1,64}@)|(?<=(?:[Oo]wner|[Aa]ssignee|[Aa]ttendees|From): )${fullName}`,
+  'gu',
+);
 const pieceSize = 3000;
 const longestName = 200;
 
-/** The people whom a text names in full: those of the book, and those who stand before a mail address. */
+/** The people whom a text names in full: those of the book, and those whose place tells that they are people. */
 export async function peopleIn(app: App, text: string): Promise<Set<string>> {
   const names = await app.maybe(nameIndex)?.();
   const people = new Set<string>();
@@ -29,7 +33,7 @@ export async function peopleIn(app: App, text: string): Promise<Set<string>> {
     const piece = text.slice(start, start + pieceSize + longestName);
     for (const { text: name, records } of names?.mentionedIn(piece) ?? [])
       if (records.some(({ type }) => type !== 'company')) people.add(name);
-    for (const [, name = ''] of piece.matchAll(beforeAddress)) people.add(name);
+    for (const [name] of piece.matchAll(placedName)) people.add(name);
   });
   return people;
 }
