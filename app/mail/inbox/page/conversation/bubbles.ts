@@ -119,8 +119,14 @@ export function _msgConvoBodyHtml(turns: readonly ShownTurn[], hash: string): Ht
 
 const longestRich = 120_000;
 
+interface Design {
+  markup: string;
+  /** The user sent it. */
+  mine: boolean;
+}
+
 /** A message's own part as HTML, where it is designed and leaves something to see. */
-async function designOf(id: string): Promise<{ markup: string; mine: boolean } | undefined> {
+async function designOf(id: string): Promise<Design | undefined> {
   const { html: fetched, own, mine = false } = await on._zvQuoteFetchHtmlX(id);
   const measured = fetched.replace(/data:image\/[\w.+-]+;base64,[\w+/=]+/g, '');
   const isDesigned = own || mine ? _zvNoteIsRich(fetched) : on._zvHtmlIsRich(fetched);
@@ -129,9 +135,15 @@ async function designOf(id: string): Promise<{ markup: string; mine: boolean } |
   return markup ? { markup, mine } : undefined;
 }
 
+/** Those of the last conversations, so that one which is drawn again doesn't show its text first. */
+const designs = new Map<string, Design>();
+const mostDesigns = 40;
+
 async function upgrade(id: string, bodies: HTMLElement[]): Promise<void> {
-  const design = await designOf(id);
+  const design = designs.get(id) ?? (await designOf(id));
   if (!design) return;
+  if (designs.size >= mostDesigns) designs.clear();
+  designs.set(id, design);
   const from = bodies[0]?.dataset['from'] ?? '';
   const pictures = design.mine || showsPictures({ id, from }) ? 'shown' : 'blocked';
   const bar = pictures === 'blocked' && namesRemote(design.markup) && _emailImgBar(id, from, '_inboxBubbleRepaint');

@@ -47,9 +47,16 @@ function listedThreads(): Threads {
   return threads;
 }
 
+/** A listed thread under its own key, with what the reader loaded of it beyond the list. */
+function completed(listed: Thread<InboxMessage>): Thread<InboxMessage> {
+  const whole = listed.ids.map((id) => loaded.get(id)).findLast(Boolean);
+  const beyond = whole?.msgs.filter(({ id }) => !listed.ids.includes(id)) ?? [];
+  return beyond.length ? { ...threadOf([...listed.msgs, ...beyond]), key: listed.key } : listed;
+}
+
 function threadWith(id: string): Thread<InboxMessage> | undefined {
-  const [listed, whole] = [listedThreads().get(id), loaded.get(id)];
-  return whole && (listed?.ids ?? []).every((one) => whole.ids.includes(one)) ? whole : listed;
+  const listed = listedThreads().get(id);
+  return listed ? completed(listed) : loaded.get(id);
 }
 
 const hasSegments = (msgs: readonly InboxMessage[]): boolean => msgs.some(({ segments }) => segments?.length);
@@ -60,7 +67,7 @@ function contextFor({ key, msgs }: Thread<InboxMessage>, message: InboxMessage):
   const stored = _inboxThreadData[hash];
   const isRicher = stored && stored.msgs.length >= msgs.length && hasSegments(stored.msgs) && !hasSegments(msgs);
   if (isRicher) Object.assign(stored, { replyToId: message.id, key: stored.key || key });
-  else if (stored?.msgs === msgs) stored.replyToId = message.id;
+  else if (stored?.msgs.length === msgs.length && stored.msgs.every((one, at) => one === msgs[at])) stored.replyToId = message.id;
   else _inboxThreadData[hash] = { key, title: _inboxCleanSubject(message.subject), msgs, replyToId: message.id };
   return hash;
 }
@@ -70,17 +77,19 @@ export function _inboxMsgThreadHash(message: InboxMessage): string {
   return contextFor(threadWith(message.id) ?? threadOf([message]), message);
 }
 
-/** Writes the context of a thread that a list shows, and gives its hash. */
-export function registerThread({ key, title, msgs, ids, latest }: Thread<InboxMessage>): string {
+/** Writes the context of a thread that a list shows, and gives its hash. Its `ids` are those that the row stands for. */
+export function registerThread(thread: Thread<InboxMessage>): string {
+  const { key, title, ids, latest } = thread;
   const hash = _inboxHashKey(key);
-  _inboxThreadData[hash] = { key, title, msgs, ids, latestId: latest.id };
+  _inboxThreadData[hash] = { key, title, msgs: completed(thread).msgs, ids, latestId: latest.id };
   return hash;
 }
 
 /** Where a thread's context lives now: a hash changes when its thread gains a message. An unknown hash comes back as it is. */
 export function _inboxLiveHash(hash: string): string {
   const old = _inboxThreadData[hash];
-  const thread = old?.key.startsWith('th|') && old.msgs.map(({ id }) => threadWith(id)).findLast(Boolean);
+  const ids = old?.key.startsWith('th|') ? threadIds(old) : [];
+  const thread = ids.map((id) => listedThreads().get(id)).findLast(Boolean) ?? ids.map((id) => loaded.get(id)).findLast(Boolean);
   if (!thread) return hash;
   const live = _inboxHashKey(thread.key);
   if (!_inboxThreadData[live]) registerThread(thread);
@@ -92,20 +101,16 @@ export function heldMessage(id: string): InboxMessage | undefined {
   return (listedThreads().get(id) ?? loaded.get(id))?.msgs.find((message) => message.id === id);
 }
 
-/**
- * Takes in the whole messages of a conversation and gives its hash, the one of `listed` when a list's row stands for it.
- * The rows that the lists hold are filled in place, so that a mark set on one shows everywhere.
- */
-export function adoptConversation(messages: readonly InboxMessage[], listed?: ThreadContext): string {
-  const filled = messages.map((message) => Object.assign(heldMessage(message.id) ?? {}, message));
-  const alongside = new Set(messages.map(({ id }) => listedThreads().get(id)));
-  const all = new Set([...filled, ...[...alongside].flatMap((thread) => thread?.msgs ?? [])]);
-  const thread = { ...threadOf([...all]), ...(listed && { key: listed.key }) };
+/** Takes in the whole messages of a conversation. The rows that the lists hold are filled in place, so that a mark shows everywhere. */
+export function adoptConversation(messages: readonly InboxMessage[]): void {
+  const thread = threadOf(messages.map((message) => Object.assign(heldMessage(message.id) ?? {}, message)));
   for (const id of thread.ids) loaded.set(id, thread);
-  const hash = registerThread(thread);
-  // What is done to a row's thread is done to the messages that the row stands for.
-  if (listed?.ids) _inboxThreadData[hash]!.ids = listed.ids;
-  return hash;
+}
+
+/** Writes the context of a message's conversation afresh and gives its hash; with `asListed` it stands for its row's messages alone. */
+export function registerThreadOf(id: string, asListed: boolean): string | undefined {
+  const thread = (asListed && listedThreads().get(id)) || threadWith(id);
+  return thread && registerThread(thread);
 }
 
 /** Messages have left their conversations, which must be loaded again to be whole. */

@@ -8,13 +8,13 @@ import { _inboxBubbleScheme, _ZV_BUBBLE_SCHEMES, lookKeys, rgba, sideColours } f
 import { fill, openPop } from './places.ts';
 
 /** One side of a drawn border, from corner to corner of the 48 by 48 box; the other three are it turned round. */
-const edges: Record<string, string> = {
+export const _ZV_BUBBLE_FANCY: Record<string, string> = {
   squiggly: 'M4 4 H12 q3 -4 6 0 t6 0 t6 0 t6 0 H44',
   cloud: 'M5 5 q3 -4 7 0 a7 7 0 0 1 12 0 a7 7 0 0 1 12 0 q4 -4 7 0',
   jagged: 'M4 4 H12 l3 -3 l6 6 l6 -6 l6 6 l3 -3 H44',
   lightning: 'M4 4 H12 l10 -3 l-2 7 l10 -7 l-1 6 l7 -3 H44',
 };
-export const _ZV_BUBBLE_BORDERS: readonly string[] = ['solid', 'dashed', 'dotted', 'bigdots', 'double', ...Object.keys(edges)];
+export const _ZV_BUBBLE_BORDERS: readonly string[] = ['solid', 'dashed', 'dotted', 'bigdots', 'double', ...Object.keys(_ZV_BUBBLE_FANCY)];
 export const _ZV_BUBBLE_CORNERS: Record<string, string> = { pill: '16px', round: '8px', square: '2px' };
 
 export function _inboxBubbleStyle(): { bs: string; br: string; brKey: string } {
@@ -50,7 +50,7 @@ function borderImage(edge: string, colour: string): string {
 
 /** The declarations of one bubble's border in the app. */
 export function _zvBubbleBorderCss(style: string, colour: string): string {
-  const edge = edges[style];
+  const edge = _ZV_BUBBLE_FANCY[style];
   const { bw, bs } = _zvBubbleBorderEmail(style);
   if (!edge) return `border:${bw} ${bs} ${colour};`;
   // An image can't read the theme's variables.

@@ -1,7 +1,7 @@
 /** The columns of the inbox. They are made when the layout changes and filled in place, so that a redraw takes nothing typed away. */
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
-import { mountReply } from '../reply/box.ts';
+import { leaveReader } from '../reader/open.ts';
 import { inbox } from '../state.ts';
 
 export type Layout = 'flat' | 'buckets' | 'files';
@@ -51,10 +51,8 @@ export function closeReader(): void {
   Object.assign(inbox, { _inboxOpenMsgObj: null, _inboxOpenMsgId: '', _inboxCurThreadHash: '', _inboxBarLast: null });
   for (const id of ['inbBarSlot', 'inbInboxRailCol']) byId(id)?.replaceChildren();
   const pane = byId('inboxMsgPane') ?? byId('inbReadPane');
-  if (!pane) return;
-  // Puts aside what was typed as a quick reply.
-  mountReply(pane, '');
-  pane.innerHTML = nothingOpen().text;
+  leaveReader();
+  if (pane) pane.innerHTML = nothingOpen().text;
 }
 
 /** Puts a layout's empty columns in place; false when they stand there already. The composer's column outlives them all. */

@@ -92,8 +92,7 @@ export function _inboxOppsHtml(opps: readonly Opportunity[]): Html {
     row({
       title: deal.name || 'Opportunity',
       figure: amountOf(deal) ? fullMoney(amountOf(deal)) : '',
-      detail: deal.stage ? stage(deal.stage, OPP_STAGES.indexOf(deal.stage) + 1) : '',
-      detailFigure: deal.closeDate ? `closes ${nearDay(deal.closeDate.slice(0, 10))}` : '',
+      detail: html`${deal.stage && stage(deal.stage, OPP_STAGES.indexOf(deal.stage) + 1)}${deal.closeDate && html`<span class="rail-closes cut">closes ${nearDay(deal.closeDate.slice(0, 10))}</span>`}`,
       press: call('_entityOpenLinked', 'opportunity', deal.id),
       more: { title: 'Open this opportunity' },
     });

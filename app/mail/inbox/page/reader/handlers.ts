@@ -1,3 +1,14 @@
 export { _inboxSizeFrame, _inboxToggleOrigMsg, _inboxWireFrameImages } from './frame.ts';
-export * from './open.ts';
+export {
+  _inboxAttFind,
+  _inboxAttOpen,
+  _inboxBubbleRepaint,
+  _inboxCurMsgFrom,
+  _inboxCurMsgId,
+  _inboxOpenMsg,
+  _inboxOpenOriginal,
+  _inboxOpenThread,
+  _inboxRerenderOpenMsg,
+  _inboxThreadCompany,
+} from './open.ts';
 export { _inboxRenderMsgFull } from './views.ts';

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, empty, tryAgain, waitingRows } from '#core/page/kit.ts';
-import { request } from '#core/shared/route.ts';
+import { type Refused, request } from '#core/shared/route.ts';
 import type { Attachment, InboxMessage } from '../../shared/message.ts';
 import { matchCompany, readAttachment, readConversation, readMessage } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
@@ -15,6 +15,8 @@ import {
   adoptConversation,
   heldMessage,
   messagesOf,
+  registerThreadOf,
+  threadIds,
 } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, accountOfDomain } from '../conversation/identity.ts';
 import { readerView } from '../conversation/looks.ts';
@@ -89,27 +91,43 @@ function learnPeople(msgs: readonly InboxMessage[]): Promise<void> | undefined {
   return _zvEnrichPeople(Object.keys(_inboxPeopleFromMsgs(msgs)));
 }
 
+/** The whole conversation of a message, once its people are known. */
+async function loadConversation(id: string): Promise<{ ok: true; messages: InboxMessage[] } | Refused> {
+  const answer = await ask(readConversation, { id });
+  if (answer.ok) await learnPeople(answer.messages);
+  return answer;
+}
+
 function showThread(pane: HTMLElement, hash: string): void {
   const context = _inboxThreadData[hash]!;
   show(pane, hash, context.msgs.at(-1)!, '', threadHtml(hash, context.title));
 }
 
 export async function _inboxOpenThread(given: string): Promise<void> {
-  const [pane, hash] = [readingPane(), _inboxLiveHash(given)];
-  const newest = messagesOf(hash).at(-1);
-  if (!pane || !newest) return;
+  const [pane, first] = [readingPane(), _inboxLiveHash(given)];
+  const id = messagesOf(first).length ? threadIds(_inboxThreadData[first]!).at(-1) : undefined;
+  if (!pane || !id) return;
   const opening = ++openings;
-  const loading = Promise.all([ask(readConversation, { id: newest.id }), learnPeople(messagesOf(hash))]);
-  showThread(pane, hash);
-  const drawn = stateOf(hash);
+  const loading = Promise.all([loadConversation(id), learnPeople(messagesOf(first))]);
+  showThread(pane, first);
+  const drawn = stateOf(first);
   const [answer] = await loading;
   if (opening !== openings || !pane.isConnected) return;
-  if (answer.ok && answer.messages.length) adoptConversation(answer.messages, _inboxThreadData[hash]);
+  if (answer.ok) adoptConversation(answer.messages);
+  const hash = registerThreadOf(id, true) ?? first;
   if (stateOf(hash) !== drawn) showThread(pane, hash);
   if (!answer.ok)
     pane.querySelector('.zvR-head')?.insertAdjacentHTML('afterend', failure(answer.error, call('_inboxOpenThread', hash)).text);
   markRead(hash, hash);
   if (document.getElementById(`thsum_${hash}`)) await _inboxLoadThreadSummary(hash);
+}
+
+/** The pane is being emptied: what is still on its way is dropped, and the quick reply is put aside. */
+export function leaveReader(): void {
+  openings++;
+  [_inboxCurMsgId, _inboxCurMsgFrom, lastRead] = ['', '', ''];
+  const pane = readingPane();
+  if (pane) mountReply(pane, '');
 }
 
 function failure(error: string, again: Call): Html {
@@ -133,8 +151,8 @@ export async function _inboxOpenMsg(id: string): Promise<void> {
   const held = heldMessage(id);
   const loading = Promise.all([
     held?.bodyHtml === undefined ? ask(readMessage, { id }) : { ok: true as const, message: held },
-    ask(readConversation, { id }),
-    held && learnPeople([held]),
+    loadConversation(id),
+    held && learnPeople(messagesOf(_inboxMsgThreadHash(held))),
   ]);
   const drawn = held && draw(held);
   const [one, conversation] = await loading;
@@ -144,7 +162,8 @@ export async function _inboxOpenMsg(id: string): Promise<void> {
     return paint(pane, '', failure(one.error, call('_inboxOpenMsg', id)));
   }
   const others = conversation.ok ? conversation.messages.filter((message) => message.id !== id) : [];
-  const hash = adoptConversation([...others, Object.assign(one.message, { bodyHtml: one.message.bodyHtml ?? '' })]);
+  adoptConversation([...others, Object.assign(one.message, { bodyHtml: one.message.bodyHtml ?? '' })]);
+  const hash = registerThreadOf(id, false)!;
   if (stateOf(hash) !== drawn) draw(heldMessage(id)!);
   else _inboxMsgThreadHash(heldMessage(id)!);
   markRead(hash, id);

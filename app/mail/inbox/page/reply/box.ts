@@ -74,9 +74,13 @@ function pillOf(hash: string, { email, name, title, company, known }: Recipient)
   return html`<span class="reply-pill" title="${tip}">${avatar({ name, size: 20, picture: photoOf(email) })}${name}${iconButton({ label: `Remove ${name}`, icon: 'close', small: true, press: call('_msgvRemove', hash, email) })}</span>`;
 }
 
-export function _msgvRepaint(hash: string): void {
+function paintPills(hash: string): void {
   const pills = partOf(hash, 'msgvto_');
   if (pills) pills.innerHTML = html`${_msgvToList(hash).map((person) => pillOf(hash, person))}`.text;
+}
+
+export function _msgvRepaint(hash: string): void {
+  paintPills(hash);
   _msgvStatus(hash);
 }
 
@@ -234,9 +238,9 @@ export function mountReply(pane: HTMLElement, hash: string): void {
   const isSame = shown === form && String(addresses) === String(reply.to.map(({ email }) => email));
   reply.to.splice(0, Infinity, ...addresses.map((address) => _msgvPerson(address, hash)));
   form.hidden = isComposerOpen;
-  // The status may be telling how a send went.
-  if (isSame) return;
-  _msgvRepaint(hash);
+  paintPills(hash);
+  // Else the status may be telling how a send went.
+  if (!isSame) _msgvStatus(hash);
   if (shown === form) return;
   shown?.remove();
   pane.append(form);

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { fails, scriptAi } from '../../../../services/stand-ins/ai.ts';
+import { threadSummary } from '../shared/summaries.ts';
+
+test('a summary is written on request, read without an AI call, and stale once a mail or a note is newer', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyUrl: 'marsvik.example' });
+  const arrive = (at: number, body: string): Promise<unknown> => {
+    const from = { from: 'Dana <dana@marsvik.example>', addr: 'dana@marsvik.example', companyId: 'sea' };
+    return app.store.put('email', { id: `m${at}`, dir: 'in', subject: 'Sensors', date: `2026-03-0${at}T10:00:00Z`, body, ...from });
+  };
+  await arrive(1, 'Please send the quote for two trucks.');
+  const read = (generate: boolean, ...messageIds: string[]): Promise<unknown> => app.api(threadSummary, { messageIds, generate });
+  expect(await read(false, 'm1')).toEqual({ ok: true, needsSetup: true });
+
+  const model = await scriptAi(app, 'Dana waits.\n[ ] Send the quote\n[ ] Book flights to Lisbon');
+  const summary = 'Dana waits.\n[ ] Send the quote';
+  expect([await read(true, 'm1'), await read(false, 'm1')]).toEqual(Array(2).fill({ ok: true, summary, stale: false }));
+  expect(model.asked).toHaveLength(1);
+
+  await app.store.put('note', { id: 'n1', entityType: 'company', entityId: 'sea', text: 'We could go down by ten percent.' });
+  expect(await read(false, 'm1')).toMatchObject({ summary, stale: true, staleReason: 'record' });
+  await arrive(2, 'Make it three.\n\nOn Monday, Dana <dana@marsvik.example> wrote:\n> Please send the quote for two trucks.');
+  model.say(fails.outOfCredit);
+  expect(await read(true, 'm2', 'm1')).toMatchObject({ ok: false });
+  expect(await read(false, 'm2', 'm1')).toMatchObject({ summary, stale: true, staleReason: 'message' });
+
+  model.say('Three trucks now.');
+  expect(await read(true, 'm2', 'm1')).toMatchObject({ summary: 'Three trucks now.', stale: false });
+  const prompt = model.asked.at(-1)?.prompt ?? '';
+  expect([prompt.match(/two trucks/g)?.length, /\(internal\).*ten percent/.test(prompt)]).toEqual([1, true]);
+  expect(await app.store.find('thread_summary', {})).toMatchObject([{ threadKey: 'th|m2,m1' }]);
+  await app.close();
+});
