@@ -25,7 +25,7 @@ function pictureOf({ from }: HistoryMail, photos: RecordMail['photos']): string 
 function message(mail: HistoryMail, isOpen: boolean, photos: RecordMail['photos']): Html {
   const name = whoWrote(mail);
   const head = { type: 'button', class: 'letter-head', 'aria-expanded': String(isOpen), onclick: call('_ehToggle', mail.id) };
-  return html`<article class="mail-message" data-mail="${mail.id}">
+  return html`<article class="mail-message" data-mail="${mail.id}" data-from="${mail.from}">
     <button${attributes(head)}>${avatar({ name, size: 24, picture: pictureOf(mail, photos) })}<b>${name}</b><span class="begins cut">${mail.snippet}</span><span class="num muted">${clock(mail.sentAt)}</span></button>
     <div class="letter-body"></div>
   </article>`;
@@ -60,7 +60,7 @@ export async function showMessage(id: string): Promise<void> {
   const answer = read.get(id) ?? (await ask(mailHtml, { id }));
   if (!answer.ok) return void (place.innerHTML = empty({ text: answer.error, alert: true }).text);
   read.set(id, answer);
-  if (place.isConnected) draw(place, id, answer, false);
+  if (place.isConnected) draw(place, id, answer, on._emailSenderTrusted(place.parentElement?.dataset['from'] ?? ''));
 }
 
 /** Loads the pictures of a message from the web, once. */
