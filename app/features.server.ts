@@ -34,6 +34,7 @@ import { filing } from '#mail/filing/server/index.ts';
 import { composer } from '#mail/composer/server/index.ts';
 import { life } from '#mail/life/server/index.ts';
 import { mailbox } from '#mail/mailbox/server/index.ts';
+import { templates } from '#mail/templates/server/index.ts';
 import { engagement } from '#outreach/engagement/server/index.ts';
 import { sequences } from '#outreach/sequences/server/index.ts';
 import { tracking } from '#outreach/tracking/server/index.ts';
@@ -86,6 +87,7 @@ export const features: ServerFeature[] = [
   filing,
   life,
   mailbox,
+  templates,
   engagement,
   sequences,
   tracking,

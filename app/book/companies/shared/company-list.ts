@@ -9,5 +9,5 @@ export interface CompanyRow {
   url: string;
 }
 
-/** The companies of one side of the wall between work and life, or of both. */
-export const companyList: Route<{ mode?: string }, { companies: CompanyRow[] }> = route('GET', '/api/company-list');
+/** The companies of one side of the wall between work and life, or of both; with `first`, only that many by name. */
+export const companyList: Route<{ mode?: string; first?: number }, { companies: CompanyRow[] }> = route('GET', '/api/company-list');

@@ -29,7 +29,8 @@ export interface ComposeOptions {
   /** The AI writes a first draft. */
   ai?: boolean | undefined;
   attachDocIds?: readonly string[] | undefined;
-  onSent?: (() => unknown) | undefined;
+  /** Is told whom the mail went to in the end. */
+  onSent?: ((sent: { to: string; cc: string; subject: string }) => unknown) | undefined;
   /** Takes the composer's host down, in place of the composer itself. */
   onClose?: (() => unknown) | undefined;
 }

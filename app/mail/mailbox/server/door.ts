@@ -119,6 +119,8 @@ export interface Sending {
   _resolveSendMethod(config: Config, requested?: string): SendChoice;
   /** Sends from the user's own mailbox; never fails. Puts nothing on file. */
   _sendEmailDirect(config: Config, message: MailToSend): Promise<SendAnswer>;
+  /** The message as a file that a mail program opens for sending. */
+  asFile(config: Config, message: MailToSend): Promise<string>;
   _smtpTestGmail(email: string, appPassword: string): Promise<LoginTest>;
   /** The link of an online meeting of the connected Outlook; never fails. */
   _graphTeamsMeeting(meeting: MeetingTime): Promise<TeamsMeeting>;

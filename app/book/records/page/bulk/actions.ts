@@ -24,6 +24,7 @@ export function selectionActions(type: string): Html {
     type === 'company' && { label: 'Research', icon: 'sparkle', press: call('_coRuns', element), more: { 'aria-haspopup': 'menu' } },
     { label: 'Share', icon: 'share', press: call('_etShareSelected', type) },
     { label: 'Export', icon: 'download', press: call('_etExportPick', type) },
+    type === 'contact' && { label: 'Email', icon: 'mail', press: call('openBulkEmailModal'), more: { title: 'A message file for each' } },
     type === 'contact' && { label: 'Invite', icon: 'ticket', press: call('_contactInvite'), more: { title: 'To an event' } },
     type === 'contact' && { label: 'Retry bounced', icon: 'refresh', press: call('_contactRetryBounced') },
     { label: 'Delete', icon: 'trash', kind: 'danger', press: call('_etDeleteSelected', type), more: { id: deleteButtons[type] } },

@@ -32,8 +32,8 @@ export function bringForward(writing: Writing): void {
 }
 
 /** What fails in a caller's callback is not the composer's failure. */
-export function tellCaller(callback: (() => unknown) | undefined): void {
-  void (async () => callback?.())().catch((error) => console.error('[composer]', error));
+export function tellCaller(callback: () => unknown): void {
+  void (async () => callback())().catch((error) => console.error('[composer]', error));
 }
 
 /** Ends a mail's time in the composer, and gives back the room that it took. */

@@ -117,7 +117,7 @@ export async function _mailComposeSend(): Promise<void> {
 
 async function afterSending(writing: Writing, envelope: ReturnType<typeof envelopeOf>, sent: SendResult): Promise<void> {
   on._inboxDraftsN = null;
-  tellCaller(writing.context.onSent);
+  tellCaller(() => writing.context.onSent?.(envelope));
   const isOpen = composer.writing === writing;
   if (isOpen && on._zvComposeFrame) {
     leaveHost(writing);

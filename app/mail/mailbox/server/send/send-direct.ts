@@ -7,9 +7,12 @@ import { mailAccounts } from '../accounts.ts';
 import { sendByGmail } from '../gmail/send.ts';
 import { _graphSend } from '../graph/send.ts';
 import { tellFeatures } from '../hooks.ts';
+import { textOfHtml } from '../mime/parse-message.ts';
 import { accountEmail } from './account-email.ts';
+import { compose } from './compose.ts';
 import { _inlineImagePrep } from './inline-images.ts';
 import { _resolveSendMethod } from './send-method.ts';
+import { keepSentCopy } from './sent-copy.ts';
 import { _smtpSend } from './smtp.ts';
 
 type Transport = (app: App, message: OutgoingMessage, config: Config, account: string) => Promise<Accepted | NotSent>;
@@ -19,10 +22,12 @@ const noMailbox: NotSent = { ok: false, error: 'No mailbox is set up to send fro
 const transports: Record<SendMethod, Transport> = {
   gmailapi: sendByGmail,
   graph: _graphSend,
-  async smtp(_, message, config, account) {
+  async smtp(app, message, config, account) {
     const login = mailAccounts(config, 'smtp').find(({ email }) => email === account);
     if (!login) return noMailbox;
-    return _smtpSend(login.options, message);
+    const answer = await _smtpSend(login.options, message);
+    if (answer.ok && answer.messageId) void keepSentCopy(app, config, account, message, answer.messageId);
+    return answer;
   },
 };
 
@@ -54,6 +59,14 @@ async function transmit(app: App, config: Config, { method: requested, fromAccou
   } catch (error) {
     return { ok: false, error: error instanceof Error ? error.message : String(error) };
   }
+}
+
+export async function asFile(config: Config, { method, fromAccount, ...message }: MailToSend): Promise<string> {
+  const account = accountEmail(config, _resolveSendMethod(config, method).method, fromAccount) || config.userEmail;
+  const from = message.from || (account ? named(account, ownName(config)) : '');
+  const prepared = message.html ? _inlineImagePrep(message.html, message.attachments) : {};
+  const text = message.text || textOfHtml(message.html ?? '');
+  return String(await compose({ ...message, ...prepared, from, text, headers: { ...message.headers, 'X-Unsent': '1' } }).build());
 }
 
 function isTransport(method: string): method is SendMethod {

@@ -3,7 +3,7 @@ import type { Answered } from '#core/server/feature.ts';
 import type { Sending } from '../door.ts';
 import { _graphTeamsMeeting } from '../graph/teams-meeting.ts';
 import { _smtpTestGmail, loginTestRoute } from './login-test.ts';
-import { _sendEmailDirect } from './send-direct.ts';
+import { _sendEmailDirect, asFile } from './send-direct.ts';
 import { _resolveSendMethod } from './send-method.ts';
 import { sendRoutes } from './send-route.ts';
 
@@ -11,6 +11,7 @@ export function makeSending(app: App): Sending {
   return {
     _resolveSendMethod,
     _sendEmailDirect: (config, message) => _sendEmailDirect(app, config, message),
+    asFile,
     _smtpTestGmail: (email, appPassword) => _smtpTestGmail(app, email, appPassword),
     _graphTeamsMeeting: (meeting) => _graphTeamsMeeting(app, meeting),
   };

@@ -1,0 +1,102 @@
+/** Up to three mails that follow the first, some days apart. */
+import { ask } from '#core/page/ask.ts';
+import { show } from '#core/page/form-lines.ts';
+import { call, on, value } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { field, iconButton, select, textArea } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import { type FollowUp, scheduleEmail } from '#outreach/sequences/shared/enrolment.ts';
+import { _engPlainToHtml } from '../../shared/template.ts';
+import { byId } from '../forms.ts';
+
+export const mostFollowUps = 3;
+const dayMs = 86_400_000;
+
+export type Planned = FollowUp & { days: number };
+export interface Scheduled {
+  ok: boolean;
+  said: string;
+}
+
+/** Queues each follow-up for each person, one after another; an empty id is somebody who is no contact. */
+export async function schedule(contactIds: readonly string[], planned: readonly Planned[]): Promise<Scheduled> {
+  const failures: string[] = [];
+  let scheduled = 0;
+  for (const contactId of contactIds.filter(Boolean)) {
+    for (const { days, ...followUp } of planned) {
+      const answer = await ask(scheduleEmail, { contactId, dueAt: new Date(Date.now() + days * dayMs).toISOString(), ...followUp });
+      if ('error' in answer) failures.push(answer.error);
+      else scheduled++;
+    }
+  }
+  const skipped = contactIds.filter((id) => !id).length;
+  const said = [
+    `${failures.length && !scheduled ? '' : '✓ '}Scheduled ${counted(scheduled, 'follow-up')}`,
+    skipped > 0 && ` (${counted(skipped, 'contact')} missing an id, skipped)`,
+    failures.length > 0 && `; ${failures.length} could not be scheduled: ${failures[0]}`,
+  ];
+  return { ok: !failures.length, said: said.filter(Boolean).join('') };
+}
+
+const rows = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>('#engFollowupRows > *')];
+const control = (row: HTMLElement, name: string): HTMLInputElement => row.querySelector(`.eng-fu-${name}`) as HTMLInputElement;
+let made = 0;
+
+export function _engAddFollowupRow(): void {
+  if (rows().length >= mostFollowUps) return;
+  const id = `engFu${++made}`;
+  const choices = [{ value: '', label: '— or load a template —' }, ...on._engTemplateCache.map((one) => ({ value: one.id, label: one.name }))];
+  const remove = iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_engRemoveFollowupRow', id) });
+  const row: Html = html`<div id="${id}" class="follow-up"><div class="row"><b></b><span class="grow"></span>${remove}</div>
+    ${field({ label: 'Days later', type: 'number', more: { class: 'num eng-fu-days', min: 1 } })}
+    ${select({ label: 'Template', choices, change: call('_engFuLoadTpl', id, value) })}
+    ${field({ label: 'Subject', more: { class: 'eng-fu-subject' } })}${textArea({ label: 'Text', more: { class: 'eng-fu-body' } })}</div>`;
+  byId('engFollowupRows')?.insertAdjacentHTML('beforeend', row.text);
+  _engRenumberFollowups();
+  byId(id)?.querySelector('input')?.focus();
+}
+
+export function _engRenumberFollowups(): void {
+  for (const [at, row] of rows().entries()) {
+    row.querySelector('b')?.replaceChildren(`Follow-up ${at + 1}`);
+    control(row, 'days').placeholder = String((at + 1) * 3);
+  }
+  show('engAddFuBtn', rows().length < mostFollowUps);
+}
+
+export function _engRemoveFollowupRow(id: string): void {
+  byId(id)?.remove();
+  _engRenumberFollowups();
+}
+
+export function _engFuLoadTpl(rowId: string, templateId: string): void {
+  const [row, template] = [byId(rowId), on._engTemplateCache.find(({ id }) => id === templateId)];
+  if (row && !templateId) Object.assign(row.dataset, { tplId: '', tplName: '' });
+  if (!row || !template) return;
+  const [subject, body] = [control(row, 'subject'), control(row, 'body')];
+  subject.value = template.subject;
+  body.value = on._zvHtmlToPlain(template.body);
+  Object.assign(row.dataset, { tplId: template.id, tplName: template.name, loadedSubj: subject.value.trim(), loadedBody: body.value.trim() });
+}
+
+/** A row that still reads as its template does goes out as that template, with its design. */
+export function plannedFollowUps(): Planned[] {
+  return rows().flatMap((row, at): Planned[] => {
+    const given = Number.parseInt(control(row, 'days').value, 10);
+    const days = given >= 1 ? given : (at + 1) * 3;
+    const [subject, body] = [control(row, 'subject').value.trim(), control(row, 'body').value.trim()];
+    const { tplId, tplName, loadedSubj, loadedBody } = row.dataset;
+    if (tplId && subject === loadedSubj && body === loadedBody) return [{ days, followupId: tplId }];
+    const followupName = tplName || `One-off follow-up ${at + 1}`;
+    return subject || body ? [{ days, inlineSubject: subject, inlineBody: _engPlainToHtml(body), followupName }] : [];
+  });
+}
+
+/** Schedules the rows that stand in the dialog now, and adds a line about it to a status element. */
+export async function _engScheduleFollowups(emails: readonly string[], status: HTMLElement | null): Promise<void> {
+  const planned = plannedFollowUps();
+  if (!planned.length) return;
+  const ids = emails.map((email) => on._entityContactObjs[email]?.id ?? '');
+  const { ok, said } = await schedule(ids, planned);
+  status?.insertAdjacentHTML('beforeend', html`<span class="${ok ? 'ok' : 'late'}" style="display:block;margin:0">${said}</span>`.text);
+}

@@ -1,0 +1,76 @@
+/** What the dialogs of templates have in common. */
+import { cleanHtml } from '#core/page/clean-html.ts';
+import { attributes, type Call, html, type Html } from '#core/page/html.ts';
+import { type Choice, type DialogOptions, openDialog } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
+
+export function byId<Type extends HTMLElement = HTMLElement>(id: string): Type | null {
+  return document.getElementById(id) as Type | null;
+}
+
+export const valueOf = (id: string): string => byId<HTMLInputElement>(id)?.value ?? '';
+
+export function setValue(id: string, value = ''): void {
+  const control = byId<HTMLInputElement>(id);
+  if (control) control.value = value;
+}
+
+export function closeForm(id: string): void {
+  const dialog = byId<HTMLDialogElement>(id);
+  dialog?.close();
+  // At once, for the ids inside it are used again by the next one.
+  dialog?.querySelector('form')?.remove();
+}
+
+/** A dialog of which there is one at a time. Enter never closes it, and Escape asks while something is typed. */
+export function openForm(options: DialogOptions & { id: string }, isTyped: () => boolean = () => false): HTMLDialogElement {
+  closeForm(options.id);
+  const dialog = openDialog(options);
+  dialog.classList.add('template-form');
+  dialog.addEventListener('submit', (sent) => sent.preventDefault());
+  keepsTyped(dialog, isTyped);
+  return dialog;
+}
+
+/** Gives a picker other options; its choice stays where it is still among them. */
+export function setChoices(id: string, none: string, choices: readonly Choice[]): void {
+  const picker = byId<HTMLSelectElement>(id);
+  if (!picker) return;
+  const option = ({ value, label }: Choice): Html => html`<option${attributes({ value, selected: value === picker.value })}>${label}</option>`;
+  picker.innerHTML = html`${[{ value: '', label: none }, ...choices].map(option)}`.text;
+}
+
+/** The white sheet on which a mail is previewed. */
+export const sheet = (id: string, isHidden = false): Html =>
+  html`<div id="${id}" class="template-sheet" role="group" aria-label="Preview" tabindex="0" ${isHidden && 'hidden'}></div>`;
+
+/** Templates come from colleagues too, so nothing of one enters the page but through the cleaner. */
+export function showOnSheet(id: string, content: string, whenBlank = '—'): void {
+  const place = byId(id);
+  if (place) place.innerHTML = content.trim() ? cleanHtml(content).text : html`<span class="blank">${whenBlank}</span>`.text;
+}
+
+/** Changes the words of some HTML, and nothing that stands inside a tag. */
+export function inWords(content: string, change: (words: string) => string): string {
+  return content.replace(/(<[^>]*>)|[^<]+/g, (piece, tag: string | undefined) => tag ?? change(piece));
+}
+
+export const marked = (words: string | Html, title = ''): string =>
+  html`<span title="${title}" style="background:#fff3c4;border-radius:3px;padding:0 2px">${words}</span>`.text;
+
+export const statusLine = (id: string): Html => html`<div class="template-status"><p id="${id}" role="status"></p></div>`;
+
+/** Tabs that switch the panes of a form without drawing them anew, so that what is typed in each stays. */
+export function tabRow(label: string, look: 'keys' | 'caps', tabs: [id: string, label: string, press: Call][]): Html {
+  const tab = ([id, words, press]: (typeof tabs)[number]): Html =>
+    html`<button type="button" role="tab" id="${id}" class="${look === 'keys' ? 'ed-page-tab' : 'cap'}" onclick="${press}">${words}</button>`;
+  return html`<div class="tabs ${look} template-tabs" role="tablist" aria-label="${label}">${tabs.map(tab)}</div>`;
+}
+
+export function markTabs(chosenId: string): void {
+  for (const tab of byId(chosenId)?.parentElement?.querySelectorAll<HTMLElement>('[role=tab]') ?? []) {
+    const isOn = tab.id === chosenId;
+    tab.classList.toggle(tab.classList.contains('cap') ? 'on' : 'ed-tab-on', isOn);
+    Object.assign(tab, { ariaSelected: String(isOn), tabIndex: isOn ? 0 : -1 });
+  }
+}

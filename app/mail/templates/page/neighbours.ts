@@ -1,0 +1,24 @@
+import type { ToCome } from '#core/page/to-come.ts';
+import type { Followup } from '../shared/template.ts';
+
+/** What the templates call of features that may be absent: what leads there is left out then. */
+interface Neighbours {
+  /** The lists' archive filter, as a query that is empty or begins with `?`. */
+  _zvArchQS(): string;
+  loadScheduledQueue(): unknown;
+  /** Deletes the ticked templates. */
+  _fuBulkDelete(): unknown;
+  _zvArchive(type: string, id: string, archived: boolean): unknown;
+  openShareModal(type: string, id: string, label: string, payload: object): unknown;
+  _zvEngEnrollLabel(recipients: readonly string[]): void;
+  /** Notes which of the organization's resources a draft drew on. */
+  _zvDraftShelfNote(answer: object, status: HTMLElement | null): void;
+  _ddState: { companyId?: string } | null;
+
+  /** The record page from whose card of emails the editor was opened. */
+  _evEmailEditFrom: { type: string; id: string } | null;
+  _evWordsOf(type: string): { kind?: string } | undefined;
+  /** Says under the subject that the event's invite goes with the mail. */
+  _wkInvNote(template: Followup | null): void;
+}
+export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

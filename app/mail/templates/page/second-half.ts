@@ -1,0 +1,11 @@
+import './index.ts';
+import { expose } from '#core/page/handlers.ts';
+import './card.ts';
+import * as handlers from './handlers.ts';
+import './templates.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);

@@ -1,0 +1,39 @@
+/** Who a template is filled for, and with what. */
+import type { App } from '#core/server/app.ts';
+import { accountInsights } from '#ai/models/server/door.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
+import { _buildEmailVarMap, type MergeVars } from '../shared/merge-variables.ts';
+import { accountValues } from './door.ts';
+
+/** Every contact that has an address: the same person may be on file twice. */
+export function contactsWith({ store }: App, names: Names, address = ''): Contact[] {
+  return names.withAddress(address.trim()).flatMap(({ type, id }) => (type === 'contact' && store.get('contact', id)) || []);
+}
+
+export async function contactBy(app: App, id = '', address = ''): Promise<Contact | undefined> {
+  return app.store.get('contact', id) ?? contactsWith(app, await app.use(nameIndex)(), address)[0];
+}
+
+export interface Filling {
+  contact: Partial<Contact> | undefined;
+  companyId: string;
+  /** The record whose website audit counts, where it is not the company. */
+  audited?: { type: string; id: string } | undefined;
+  /** The subject and the body, which tell whether an insight is wanted. */
+  text: string;
+  /** Kept for one batch, so that an account costs at most one call of the AI. Without it no AI is asked. */
+  insights?: { [companyId: string]: string };
+}
+
+export async function valuesFor(app: App, filling: Filling): Promise<{ vars: MergeVars; table: string }> {
+  const { contact = null, companyId, audited = { type: 'company', id: companyId }, text, insights } = filling;
+  const config = app.loadConfig();
+  const [aiInsights, more] = await Promise.all([
+    /ai_insights/i.test(text) ? app.use(accountInsights)._resolveEntityAiInsights(companyId, config, insights ?? {}, { noGenerate: !insights }) : '',
+    audited.id ? app.maybe(accountValues)?.(audited, contact?.id ?? '') : undefined,
+  ]);
+  const company = app.store.get('company', companyId);
+  return { vars: _buildEmailVarMap({ ...more, contact, company, aiInsights, signature: signatureHtml(config) }), table: more?.psiTable ?? '' };
+}
