@@ -57,7 +57,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     const given = entry.method === 'GET' || entry.rawBody ? queryOf(asked.url) : readObject(asked.req, entry.maxBytes);
     return follow(given, (raw) => {
       if (raw instanceof Reply) return raw;
-      const sent = entry.sent.safeParse({ ...raw, ...named });
+      const sent = entry.sent.safeParse({ ...(entry.method === 'DELETE' && queryOf(asked.url)), ...raw, ...named });
       if (sent.success) return run(entry, sent.data, asked);
       return refuse(400, sent.error.issues.map(complaint).join('; '));
     });

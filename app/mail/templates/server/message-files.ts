@@ -20,7 +20,7 @@ import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import type { MailToSend } from '#mail/mailbox/shared/outgoing.ts';
 import { _applyEmailVarMap } from '../shared/merge-variables.ts';
-import { checkContacts, generateEmls, generateOneoff, saveAsFile, templateFile } from '../shared/message-files.ts';
+import { checkContacts, generateEmls, generateOneoff, templateFile } from '../shared/message-files.ts';
 import type { Generated, Objection, Recipient } from '../shared/message-files.ts';
 import { contactsWith, valuesFor } from './merge.ts';
 
@@ -79,9 +79,9 @@ async function warningsFor({ store }: App, people: readonly Person[], { followup
   return people.flatMap(({ name, email }) => (had.has(email) ? [{ name, email, reason: 'was written to with this template before' }] : []));
 }
 
-async function writeFile(app: App, stem: string, message: MailToSend, openFolder = false): Promise<{ ok: true; file: string } | Refused> {
+async function writeFile(app: App, stem: string, message: MailToSend): Promise<{ ok: true; file: string } | Refused> {
   const eml = await app.use(sending).asFile(app.loadConfig(), message);
-  const saved = await app.api(saveEml, { filename: `${safeFileName(stem, 100) || 'email'}.eml`, eml, openFolder });
+  const saved = await app.api(saveEml, { filename: `${safeFileName(stem, 100) || 'email'}.eml`, eml });
   return saved.ok ? { ok: true, file: basename(saved.path) } : saved;
 }
 
@@ -127,7 +127,6 @@ const contacts = z.array(
   z.object({ id: cell, contactId: cell, email: cell, name: cell, firstName: cell, lastName: cell, company: cell, companyId: cell, url: cell, jobTitle: cell }),
 );
 const attachments = z.array(z.object({ name: z.string(), mime: z.string(), size: z.number(), data: z.string() })).optional();
-const withFiles = { maxBytes: 40 * 1024 * 1024 };
 
 export const messageFileRoutes: Answered[] = [
   answer(checkContacts, { contacts, followupId: text, templateRel: text }, async ({ contacts: recipients, ...source }, app) => {
@@ -144,7 +143,7 @@ export const messageFileRoutes: Answered[] = [
       const html = template.htmlBody || template.body || '';
       return generate(app, recipients, { subject: subject?.trim() || template.subject || '', html, followupId, attachments: files });
     },
-    withFiles,
+    { maxBytes: 40 * 1024 * 1024 },
   ),
 
   answer(generateEmls, { contacts, templateRel: z.string(), subject: text }, async ({ contacts: recipients, templateRel, subject }, app) => {
@@ -153,15 +152,4 @@ export const messageFileRoutes: Answered[] = [
     const html = template.htmlBody || _inboxTextToHtml(template.plainBody);
     return generate(app, recipients, { subject: subject?.trim() || template.subject, html, templateRel });
   }),
-
-  answer(
-    saveAsFile,
-    { to: z.string(), subject: z.string(), html: z.string(), text, attachments, messageId: text, inReplyTo: text, references: text },
-    ({ to, subject, html, text: plain = '', attachments: files = [], messageId, inReplyTo, references }, app) => {
-      const identity = Object.entries({ 'Message-ID': messageId, 'In-Reply-To': inReplyTo, References: references });
-      const headers = Object.fromEntries(identity.flatMap(([name, value]) => (value ? [[name, value]] : [])));
-      return writeFile(app, subject, { to: [to], subject, html, text: plain, attachments: files, headers }, true);
-    },
-    withFiles,
-  ),
 ];

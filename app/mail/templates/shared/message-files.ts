@@ -60,19 +60,6 @@ export const generateEmls: Route<{ contacts: Recipient[]; templateRel: string; s
   '/api/generate-emls',
 );
 
-export interface MailAsFile {
-  to: string;
-  subject: string;
-  html: string;
-  text?: Maybe;
-  attachments?: MailAttachment[] | undefined;
-  messageId?: Maybe;
-  inReplyTo?: Maybe;
-  references?: Maybe;
-}
-/** Writes one finished mail into `out`, and shows that folder. */
-export const saveAsFile: Route<MailAsFile, { ok: true; file: string }> = route('POST', '/api/email/as-file');
-
 /** The latest mails with one address, or with a whole domain. */
 export const searchOutlook: Route<{ address?: Maybe; domain?: Maybe }, { ok: true; emails: OutlookMail[] }> = route('GET', '/api/outlook-search');
 export const openInOutlook: Route<{ folder?: Maybe; address?: Maybe; subject?: Maybe }, { ok: true }> = route('GET', '/api/open-outlook-email');

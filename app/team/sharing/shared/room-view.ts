@@ -1,5 +1,8 @@
+import { route, type Route } from '#core/shared/route.ts';
+
 /** Something that was shared into a view; `payload` is the record as it was sent. */
 export interface SharedNode {
+  id?: string;
   /** What both sides work on, what came along for reference, or what became the recipient's own. */
   share?: 'shared' | 'context' | 'provisioned';
   /** The record it was taken from, on the computer that shared it. */
@@ -28,3 +31,6 @@ export function roomOf(context: object): RoomView | undefined {
   const { room, shared = [] } = context as Partial<RoomView>;
   return room && { room, shared };
 }
+
+/** Takes an item out of a view for everybody; its owner may, and whoever shared the item. */
+export const removeRoomItem: Route<{ roomId: string; nodeId: string }, { ok: true }> = route('POST', '/api/shared/room/remove-item');

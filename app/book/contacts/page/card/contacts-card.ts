@@ -11,7 +11,6 @@ import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { type Sequence, sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { companyContacts, type Member } from '../../shared/people-routes.ts';
-import { neighbours } from '../neighbours.ts';
 import { fillDirectory, keepSequences } from './directory.ts';
 import { personRow } from './person-row.ts';
 import { idOf, samePeople } from './same-people.ts';
@@ -67,7 +66,7 @@ function selectionBar(type: string): Html {
     'aria-label': 'Select all',
     onchange: call('_entityContactsTickAll', checked),
   };
-  const engage = neighbours._openEntityEngageModal && [
+  const engage = [
     button({ label: 'Email', icon: 'mail', small: true, press: call('_entityEngageCard', 'email') }),
     button({ label: 'Enroll', icon: 'steps', small: true, press: call('_entityEngageCard', 'enroll') }),
   ];

@@ -4,7 +4,6 @@ import { avatar, iconButton, row } from '#core/page/kit.ts';
 import type { PersonStanding } from '#outreach/engagement/shared/relationship-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
-import { neighbours } from '../neighbours.ts';
 import { _zvContactPicture } from '../photo/photos.ts';
 import { idOf, type Person } from './same-people.ts';
 import { _zvCselHas } from './ticks.ts';
@@ -34,12 +33,12 @@ function roleOf({ member, others }: Person): Html {
 
 /** A way to write to one person, where there is a composer. */
 function mailButton(email: string | undefined, name: string): Html | '' {
-  if (!email || !neighbours._openEntityEngageModal) return '';
+  if (!email) return '';
   return iconButton({ label: `Email ${name}`, icon: 'mail', small: true, press: call('_zvTlContactMail', email) });
 }
 
 export function _zvTlContactMail(email: string): void {
-  neighbours._openEntityEngageModal?.('email', [email]);
+  on._openEntityEngageModal('email', [email]);
 }
 
 /** A person: face, name and role, and when the user was last in touch. */

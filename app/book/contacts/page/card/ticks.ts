@@ -1,6 +1,5 @@
 import { fillRows } from '#core/page/late-rows.ts';
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from '../neighbours.ts';
 import { _entityContactObjs } from './directory.ts';
 
 /** Who is ticked on the open record's card. A page that is drawn anew ticks them again; another record begins with nobody. */
@@ -68,7 +67,7 @@ export function _entityEngageCard(mode: 'email' | 'enroll', roomId?: string): vo
   const ticked = _entitySelectedContactEmails();
   const to = ticked.length ? ticked : boxes().flatMap(({ dataset }) => dataset['email'] || []);
   try {
-    neighbours._openEntityEngageModal?.(mode, to.length ? to : Object.keys(_entityContactObjs), roomId);
+    on._openEntityEngageModal(mode, to.length ? to : Object.keys(_entityContactObjs), roomId);
   } catch (error) {
     on.showToast({ kind: 'error', title: 'Could not open the composer', msg: error instanceof Error ? error.message : String(error) });
   }

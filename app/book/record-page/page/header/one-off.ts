@@ -7,14 +7,13 @@ import { empty } from '#core/page/kit/waiting.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** Opens the composer for a mail to one contact. */
 export function _entityComposeContact(contactId: string, email: string, name = '', roomId?: string): void {
   const unknown = { jobTitle: '', companyId: '', company: '', url: '' };
   const [firstName = '', ...rest] = name.split(' ');
   if (email) on._entityContactObjs[email] ??= { ...unknown, email, id: contactId, name, firstName, lastName: rest.join(' ') };
-  neighbours._openEntityEngageModal?.('email', email ? [email] : [], roomId);
+  on._openEntityEngageModal('email', email ? [email] : [], roomId);
 }
 
 let latest = 0;

@@ -42,19 +42,19 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
   await vi.waitFor(() => expect(frame('m2')?.contentDocument?.body.textContent).toContain('Hello'));
   expect(document.querySelector('.letter-files')?.textContent.trim()).toBe('Quote.pdf');
 
-  on._ehToggle('m1');
+  on._ehMsgToggle(1);
   await vi.waitFor(() => expect(Number.parseInt(frame('m1')?.style.height)).toBeGreaterThan(300));
   const policy = (): string => frame('m1').contentDocument?.querySelector('meta[http-equiv]')?.getAttribute('content') ?? '';
   expect([(window as { ran?: number }).ran, policy()]).toEqual([undefined, expect.not.stringContaining('https:')]);
-  on._ehPictures('m1');
+  document.querySelector<HTMLElement>('[data-mail=m1] .pictures button')?.click();
   await vi.waitFor(() => expect(policy()).toContain('https:'));
-  on._ehToggle('m1');
+  on._ehMsgToggle(1);
   expect(frame('m1')).toBeNull();
 
   served.answers['/api/entity-emails/c1'] = { ok: false, error: 'broken' };
   expect(
     String(
-      section.renderEntity?.({ ...context, mailHistory: undefined, ...(await section.loadEntity?.(context)) } as unknown as CardContext),
+      section.renderEntity?.({ ...context, emails: undefined, ...(await section.loadEntity?.(context)) } as unknown as CardContext),
     ),
   ).toContain('Mail could not be read.');
 });

@@ -1,81 +1,99 @@
+/** The reading pane of a record's mail. */
 import { ask } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { avatar, button, empty, icon, waitingRows } from '#core/page/kit.ts';
+import { avatar, button, empty, icon, iconButton, waitingRows } from '#core/page/kit.ts';
 import { ownName } from '#core/shared/self.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { type MailHtml, mailHtml } from '../../shared/mail-html.ts';
-import type { HistoryMail, MailThread, RecordMail } from '../../shared/record-mail.ts';
+import type { HistoryMail } from '../../shared/record-mail.ts';
 import { filesOf } from '../threads/threads.ts';
 import { fitFrames, mailFrame } from './frame.ts';
+import { kindOf, personOf, shareButton, tag } from './rows.ts';
+import { _ceEmailsCache, _ehEmailDir, _ehSel, _ehThreads, photos, selectedMails } from './state.ts';
+import { summarySlot } from './summaries.ts';
 
-function whoWrote(mail: HistoryMail): string {
-  if (mail.direction === 'inbound') return on._zvMailHeaderName(mail.from) || mail.contactName || mail.contactEmail || 'Unknown';
-  return on._zvMailIsMine(on._zvMailAddrOf(mail.from)) ? ownName(on._zvCfgCache ?? {}) || 'You' : on._zvMailHeaderName(mail.from) || 'You';
+function portraitOf(mail: HistoryMail): Html {
+  const address = on._zvMailAddrOf(mail.from);
+  const isMine = on._zvMailIsMine(address);
+  const named = on._zvMailHeaderName(mail.from) || (_ehEmailDir(mail) === 'in' ? personOf(mail).person : 'You');
+  const picture = photos[address] ?? (isMine ? on._zvCfgCache?.avatar : undefined);
+  return avatar({ name: (isMine && ownName(on._zvCfgCache ?? {})) || named, size: 24, picture });
 }
 
 const moment = new Intl.DateTimeFormat('en', { hour: 'numeric', minute: '2-digit', hourCycle: 'h23' });
 const clock = (when: string): string => (Number.isNaN(Date.parse(when)) ? '' : `${nearDay(when)}, ${moment.format(new Date(when))}`);
 
-function pictureOf({ from }: HistoryMail, photos: RecordMail['photos']): string | undefined {
-  const address = on._zvMailAddrOf(from);
-  return photos[address] ?? (on._zvMailIsMine(address) ? on._zvCfgCache?.avatar : undefined);
+/** A message's first line. Among several it opens and closes the message. */
+export function _ehPaneMsgHeader(mail: HistoryMail, index: number, isOpen: boolean, isSingle: boolean): Html {
+  const isIn = _ehEmailDir(mail) === 'in';
+  const { person, address } = personOf(mail);
+  const kind = /^(sequence|followup|oneoff)$/i.test(mail.kind ?? '') && ` · ${kindOf(mail)[0]}`;
+  const line = html`${portraitOf(mail)}${isIn ? tag('RECEIVED', '#10b981') : tag('SENT', '#06b6d4')}
+    <span class="cut grow">${isIn ? 'From' : 'To'} <b>${person}</b> <span class="muted">${address && `<${address}>`}${kind}</span></span>
+    <span class="num muted">${clock(mail.sentAt)}</span>`;
+  if (isSingle) return html`<div class="letter-head">${line}</div>`;
+  const own = { type: 'button', class: 'letter-head', 'aria-expanded': String(isOpen), title: mail.snippet, onclick: call('_ehMsgToggle', index) };
+  return html`<button${attributes(own)}><span class="letter-caret muted">${isOpen ? '▾' : '▸'}</span>${line}</button>`;
 }
 
-function message(mail: HistoryMail, isOpen: boolean, photos: RecordMail['photos']): Html {
-  const name = whoWrote(mail);
-  const head = { type: 'button', class: 'letter-head', 'aria-expanded': String(isOpen), onclick: call('_ehToggle', mail.id) };
-  return html`<article class="mail-message" data-mail="${mail.id}" data-from="${mail.from}">
-    <button${attributes(head)}>${avatar({ name, size: 24, picture: pictureOf(mail, photos) })}<b>${name}</b><span class="begins cut">${mail.snippet}</span><span class="num muted">${clock(mail.sentAt)}</span></button>
-    <div class="letter-body"></div>
-  </article>`;
-}
-
-/** A conversation with its newest message on top, which is the one that shows whole; `photos` are people's, by their address. */
-export function readerOf({ subject, msgs }: MailThread, photos: RecordMail['photos']): Html {
-  const newest = msgs.toReversed();
-  return html`<h3>${subject}</h3>${newest.map((mail, at) => message(mail, at === 0, photos))}`;
+/** What is selected, with its newest message on top, which is the one that shows whole. */
+export function paneHtml(): Html {
+  const mails = selectedMails();
+  const [newest] = mails;
+  if (!newest || !_ehSel) return html``;
+  const thread = _ehSel.kind === 'thread' && _ehThreads[_ehSel.i];
+  const actions = [
+    iconButton({ label: 'Reply', icon: 'reply', press: call('_ehCompose', newest.id, 'reply') }),
+    iconButton({ label: 'Reply all', icon: 'replyall', press: call('_ehCompose', newest.id, 'replyall') }),
+    iconButton({ label: 'Forward', icon: 'forward', press: call('_ehCompose', newest.id, 'forward') }),
+    iconButton({ label: 'Open', icon: 'expand', press: call('_openEmailDetail', newest.id) }),
+    thread && shareButton(newest.id),
+  ];
+  const message = (mail: HistoryMail, at: number): Html =>
+    html`<article class="mail-message" data-mail="${mail.id}">${_ehPaneMsgHeader(mail, at, at === 0, mails.length === 1)}<div class="letter-body"></div></article>`;
+  return html`<div class="row"><h3 class="grow">${thread ? thread.subject : newest.subject}</h3>${actions}</div>
+    ${thread && summarySlot(_ehSel.i)}${mails.map(message)}`;
 }
 
 const read = new Map<string, MailHtml>();
+const drawn = new WeakMap<Element, { id: string; mail: MailHtml }>();
 
-function draw(place: HTMLElement, id: string, mail: MailHtml, pictures: boolean): void {
-  const show =
-    mail.remote &&
-    !pictures &&
-    html`<p class="pictures">${icon('image', 's')}Pictures from the web are not loaded.${button({ label: 'Show pictures', small: true, press: call('_ehPictures', id) })}</p>`;
-  place.innerHTML = html`${show}${mailFrame(mail.html, pictures)}${filesOf({ id, files: mail.files })}`.text;
+export function drawBody(place: Element | null, id: string, mail: MailHtml, pictures = false): void {
+  if (!place) return;
+  drawn.set(place, { id, mail });
+  const offer = button({ label: 'Show pictures', small: true, press: call('_ehPictures', element) });
+  const blocked = mail.remote && !pictures && html`<p class="pictures">${icon('image', 's')}Pictures from the web are not loaded.${offer}</p>`;
+  place.innerHTML = html`${blocked}${mailFrame(mail.html, pictures)}${filesOf({ id, files: mail.files })}`.text;
   fitFrames(place);
 }
 
-function bodyOf(id: string): HTMLElement | null {
-  return document.querySelector<HTMLElement>(`.mail-message[data-mail="${CSS.escape(id)}"] .letter-body`);
+/** Loads the pictures of a message from the web, once. */
+export function _ehPictures(pressed: Element): void {
+  const place = pressed.closest('.letter-body');
+  const shown = place && drawn.get(place);
+  if (shown) drawBody(place, shown.id, shown.mail, true);
 }
 
+const articleAt = (index: number): HTMLElement | undefined => document.querySelectorAll<HTMLElement>('#ehPane > .mail-message')[index];
+
 /** Fills in a message that shows whole. */
-export async function showMessage(id: string): Promise<void> {
-  const place = bodyOf(id);
-  if (!place) return;
+export async function showMessage(index: number): Promise<void> {
+  const [id, place] = [articleAt(index)?.dataset['mail'], articleAt(index)?.querySelector('.letter-body')];
+  if (!id || !place) return;
   if (!read.has(id)) place.innerHTML = waitingRows({ rows: 1 }).text;
   const answer = read.get(id) ?? (await ask(mailHtml, { id }));
   if (!answer.ok) return void (place.innerHTML = empty({ text: answer.error, alert: true }).text);
   read.set(id, answer);
-  if (place.isConnected) draw(place, id, answer, on._emailSenderTrusted(place.parentElement?.dataset['from'] ?? ''));
+  if (place.isConnected && place.previousElementSibling?.ariaExpanded !== 'false') drawBody(place, id, answer, on._emailSenderTrusted(_ceEmailsCache[id]?.from ?? ''));
 }
 
-/** Loads the pictures of a message from the web, once. */
-export function _ehPictures(id: string): void {
-  const [place, mail] = [bodyOf(id), read.get(id)];
-  if (place && mail) draw(place, id, mail, true);
-}
-
-/** Shows a message whole, or its first words. */
-export function _ehToggle(id: string): void {
-  const place = bodyOf(id);
-  const head = place?.previousElementSibling;
-  if (!place || !head) return;
+export function _ehMsgToggle(index: number): void {
+  const head = articleAt(index)?.firstElementChild;
+  if (!head) return;
   const opens = head.ariaExpanded !== 'true';
   head.ariaExpanded = String(opens);
-  if (opens) void showMessage(id);
-  else place.replaceChildren();
+  head.querySelector('.letter-caret')?.replaceChildren(opens ? '▾' : '▸');
+  if (opens) void showMessage(index);
+  else head.nextElementSibling?.replaceChildren();
 }

@@ -1,82 +1,155 @@
+/** The mail card of a record: its threads or its single mails beside a reading pane, or what was sent beside what came. */
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
-import { attributes, html, type Html } from '#core/page/html.ts';
-import { empty, icon } from '#core/page/kit.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { chip, empty, icon, row } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
-import { type MailThread, type RecordMail, recordMail } from '../../shared/record-mail.ts';
-import { readerOf, showMessage } from './reader.ts';
+import { trackingSummary, type TrackingSummary } from '#outreach/tracking/shared/tracking.ts';
+import { roomOf } from '#team/sharing/shared/room-view.ts';
+import { type HistoryMail, type RecordMail, recordMail } from '../../shared/record-mail.ts';
+import { paneHtml, showMessage } from './reader.ts';
+import { column, mailRow, roomMails, sharedColumns } from './rows.ts';
+import { _ehEmailDir, _ehFlat, _ehLastEmails, _ehThreads, _ehView, choose, hold, photos, selectedMails, setView, views } from './state.ts';
+import type { HistoryThread, View } from './state.ts';
+import { _ehLoadThreadSummaries } from './summaries.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
-    /** The conversations of the Mail page; absent when they could not be read. */
-    mailHistory?: readonly MailThread[];
+    /** The record's latest mail; absent when it could not be read. */
+    emails?: HistoryMail[];
+    emailContactCount?: number;
+    emailTotal?: number;
     mailPhotos?: RecordMail['photos'];
-    /** Said below the conversations where the record has more mail than is listed. */
-    mailCut?: string;
+    /** What became of the tracked mail to its people. */
+    trk?: TrackingSummary | undefined;
   }
 }
 
-let threads: readonly MailThread[] = [];
-let photos: RecordMail['photos'] = {};
-/** The conversation that is read, by its key; it stays when the page is drawn anew. */
-let chosen = '';
+/** Said below the list where the record has more mail than is listed. */
+let cut = '';
 
-function openThread(): MailThread | undefined {
-  return threads.find(({ key }) => key === chosen) ?? threads[0];
+/** The attributes of a row that selects this mail or its thread. */
+function selecting(id: string): Record<string, unknown> {
+  return { class: selectedMails()[0]?.id === id ? 'li can-press on' : 'li can-press', 'data-first': id };
 }
 
-function threadRow({ key, subject, msgs, n, last }: MailThread): Html {
-  const isOn = key === openThread()?.key;
-  const newest = msgs.at(-1);
-  const who = newest?.contactName || newest?.contactEmail || '';
-  const isAnswered = newest?.direction === 'outbound';
-  const own = { type: 'button', class: 'two', 'data-thread': key, 'aria-pressed': String(isOn), onclick: call('_ehOpen', key) };
-  return html`<div class="${isOn ? 'li can-press on' : 'li can-press'}"><button${attributes(own)}>
-    <span><span class="cut">${who}</span>${n > 1 && html`<span class="muted">${n}</span>`}<span class="num">${nearDay(last)}</span></span>
-    <span>${isAnswered && icon('reply', 'xs')}<span class="cut">${subject}</span></span>
-  </button></div>`;
+function threadRow({ subject, msgs, lastAt, hasSeq }: HistoryThread): Html {
+  const { id, contactName, contactEmail, direction } = msgs[0] as HistoryMail;
+  const marks = [direction === 'outbound' && icon('reply', 'xs'), hasSeq && icon('steps', 'xs')];
+  return row({
+    title: html`<span class="cut">${contactName || contactEmail}</span>${msgs.length > 1 && html`<span class="muted">${msgs.length}</span>`}`,
+    figure: nearDay(lastAt),
+    detail: html`${marks}<span class="cut">${subject}</span>`,
+    press: call('_ehOpen', id),
+    more: selecting(id),
+  });
 }
 
-function panes(cut: string | undefined): Html {
-  const open = openThread();
-  return html`<div class="mail-list">${lateRows(threads, threadRow)}${cut && html`<p class="hint">${cut}</p>`}</div><div class="mail-reader">${open && readerOf(open, photos)}</div>`;
+function columns(): Html {
+  const of = (label: string, way: 'in' | 'out', none: string): Html => {
+    const mails = _ehFlat.filter((mail) => _ehEmailDir(mail) === way);
+    return column(label, mails.length, lateRows(mails, (mail) => mailRow(mail, call('_openEmailDetail', mail.id))), none);
+  };
+  return html`<div class="mail-columns">${of('Sent', 'out', 'Nothing sent yet.')}${of('Received', 'in', 'Nothing received yet.')}</div>`;
 }
 
-function showNewest(): void {
-  const newest = openThread()?.msgs.at(-1);
-  if (newest) void showMessage(newest.id);
+function viewerHtml(): Html {
+  const older = cut && html`<p class="hint">${cut}</p>`;
+  if (_ehView() === 'columns') return html`${columns()}${older}`;
+  const list =
+    _ehView() === 'thread'
+      ? lateRows(_ehThreads, threadRow)
+      : lateRows(_ehFlat, (mail) => mailRow(mail, call('_ehOpen', mail.id), selecting(mail.id)));
+  const none = !selectedMails().length && empty({ text: 'Only notices and newsletters, which stand under Emails.' });
+  return html`<div id="ehRow" class="mail-page"><div id="ehList" class="mail-list">${list}${none}${older}</div><div id="ehPane" class="mail-reader">${paneHtml()}</div></div>`;
+}
+
+function viewChips(): Html {
+  return html`${Object.entries(views).map(([view, label]) => chip({ label, on: view === _ehView(), press: call('_ehSetView', view as View) }))}`;
+}
+
+function fillPane(): void {
+  void showMessage(0);
+  void _ehLoadThreadSummaries();
 }
 
 /** The card mostly stands on a page that doesn't show, and a message costs a request and a frame of its own. */
 const looked = new IntersectionObserver((seen) => {
   if (!seen.some(({ isIntersecting }) => isIntersecting)) return;
   looked.disconnect();
-  showNewest();
+  fillPane();
 });
 
-function showNewestWhenSeen(root: ParentNode): void {
-  looked.disconnect();
-  for (const reader of root.querySelectorAll('.mail-reader')) looked.observe(reader);
+export const _EH_STACK_AT = 700;
+
+/** In a narrow card the list stands above the pane. One that doesn't show counts as wide. */
+export function _ehApplyLayout(): void {
+  const both = document.getElementById('ehRow');
+  both?.classList.toggle('stacked', both.clientWidth > 0 && both.clientWidth < _EH_STACK_AT);
 }
 
-/** Reads a conversation of the open record. */
-export function _ehOpen(key: string): void {
-  const reader = document.querySelector('.mail-page > .mail-reader');
-  chosen = key;
-  const open = openThread();
-  if (!reader || !open) return;
-  for (const row of document.querySelectorAll<HTMLElement>('.mail-list [data-thread]')) {
-    const isOn = row.dataset['thread'] === open.key;
-    row.ariaPressed = String(isOn);
-    row.parentElement?.classList.toggle('on', isOn);
-  }
-  reader.innerHTML = readerOf(open, photos).text;
-  reader.scrollTop = 0;
-  showNewest();
+let frame = 0;
+const widths = new ResizeObserver(() => {
+  // In the next frame, or the new layout would be told of without end.
+  cancelAnimationFrame(frame);
+  frame = requestAnimationFrame(_ehApplyLayout);
+});
+
+export function _ehWatchWidth(): void {
+  const both = document.getElementById('ehRow');
+  widths.disconnect();
+  if (both) widths.observe(both);
+  _ehApplyLayout();
+}
+
+function watchViewer(): void {
+  const pane = document.getElementById('ehPane');
+  looked.disconnect();
+  if (pane) looked.observe(pane);
+  _ehWatchWidth();
+}
+
+export function _ehRefresh(): void {
+  const viewer = document.getElementById('ehViewer');
+  if (viewer) viewer.innerHTML = viewerHtml().text;
+  watchViewer();
+}
+
+/** Groups and draws the mails that are held anew. */
+export function _ehViewerInit(): void {
+  hold({ emails: _ehLastEmails, photos });
+  _ehRefresh();
+}
+
+export function _ehSetView(view: View): void {
+  setView(view);
+  const chips = document.getElementById('ehViews');
+  if (chips) chips.innerHTML = viewChips().text;
+  chips?.querySelector<HTMLElement>('.on')?.focus();
+  _ehRefresh();
+}
+
+/** Reads a mail of the open record, or the thread that it stands in. */
+export function _ehOpen(id: string): void {
+  const pane = document.getElementById('ehPane');
+  choose(id);
+  if (!pane) return;
+  for (const listed of document.querySelectorAll<HTMLElement>('#ehList [data-first]'))
+    listed.classList.toggle('on', listed.dataset['first'] === selectedMails()[0]?.id);
+  pane.innerHTML = paneHtml().text;
+  pane.scrollTop = 0;
+  fillPane();
+}
+
+function trackedLine(tracked: TrackingSummary | undefined): Html | false {
+  if (!tracked?.sends) return false;
+  const { sends, opens, opensSuspect, clicks } = tracked;
+  const parts = [`${sends} tracked`, `${opens} opened`, opensSuspect > 0 && `${opensSuspect} likely auto`, `${clicks} clicked`];
+  return html`<span class="muted sm cut">${parts.filter(Boolean).join(' · ')}</span>`;
 }
 
 registerSection({
@@ -88,19 +161,31 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 12, h: 8 },
   tables: ['email', 'email_send'],
-  async loadEntity({ type, id }) {
-    const [answer] = await Promise.all([ask(recordMail, { type, id }), on._zvCfgEnsure()]);
+  async loadEntity({ type, id, mode }) {
+    if (mode === 'room') return {};
+    const isTracked = type === 'contact' || type === 'company' || type === 'lead';
+    const [answer, tracked] = await Promise.all([
+      ask(recordMail, { type, id }),
+      isTracked ? ask(trackingSummary, { entityType: type, entityId: id }) : undefined,
+      on._zvCfgEnsure(),
+    ]);
     if (!('emails' in answer)) return {};
-    const { emails, total, photos: mailPhotos } = answer;
-    const mailCut = total > emails.length ? `The latest ${emails.length} of ${counted(total, 'email')}. The inbox has the older ones.` : '';
-    return { mailHistory: on._zvMailThreads(emails), mailPhotos, mailCut };
+    const { emails, contactCount = 0, total: emailTotal, photos: mailPhotos } = answer;
+    return { emails, emailContactCount: contactCount, emailTotal, mailPhotos, trk: tracked?.ok ? tracked : undefined };
   },
-  count: ({ mailHistory }) => mailHistory?.length || undefined,
-  renderEntity({ mailHistory, mailPhotos = {}, mailCut }) {
-    if (!mailHistory) return unread('Mail', 'email_history');
-    threads = mailHistory;
-    photos = mailPhotos;
-    return threads.length ? html`<div class="mail-page">${panes(mailCut)}</div>` : empty({ text: 'No mail with these people yet.' });
+  count: ({ emails, emailTotal }) => emailTotal || emails?.length || undefined,
+  headerActions: ({ emails, trk }) => (emails?.length ? html`${trackedLine(trk)}<span id="ehViews" class="row">${viewChips()}</span>` : ''),
+  renderEntity({ emails, emailTotal = 0, mailPhotos = {}, ...context }) {
+    const room = context.mode === 'room' && roomOf(context);
+    if (room) return sharedColumns(room);
+    if (!emails) return unread('Mail', 'email_history');
+    hold({ emails, photos: mailPhotos });
+    cut = emailTotal > emails.length ? `The latest ${emails.length} of ${counted(emailTotal, 'email')}. The inbox has the older ones.` : '';
+    return emails.length ? html`<div id="ehViewer">${viewerHtml()}</div>` : empty({ text: 'No mail with these people yet.' });
   },
-  afterRender: (_context, root) => showNewestWhenSeen(root),
+  renderRoom(context) {
+    const room = roomOf(context);
+    return room ? roomMails(room) : '';
+  },
+  afterRender: watchViewer,
 });

@@ -65,7 +65,7 @@ async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: fa
     consumeDraft(app, asked.draftId).catch((error: Error) => app.log(`[mail] a sent draft could not be removed: ${error.message}`)),
   ]);
   const warning = missing(asked, message, sent);
-  return { ok: true, via: sent.via, filed: Boolean(filed?.companyId), ...(warning && { warning }) };
+  return { ok: true, via: sent.via, ...(filed?.companyId && { filed: true }), ...(warning && { warning }) };
 }
 
 const signatureToken = /\{\{\s*signature\s*\}\}/gi;

@@ -7,7 +7,7 @@ import { button, field, select } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { checkContacts, generateEmls, generateOneoff, saveAsFile, templateFile, templateFiles } from '../../shared/message-files.ts';
+import { checkContacts, generateEmls, generateOneoff, templateFile, templateFiles } from '../../shared/message-files.ts';
 import type { Generated, Recipient } from '../../shared/message-files.ts';
 import { followupTemplates } from '../../shared/template.ts';
 import { byId, inWords, marked, markTabs, openForm, setChoices, sheet, showOnSheet, statusLine, tabRow, valueOf } from '../forms.ts';
@@ -159,14 +159,4 @@ export async function openBulkEmailModal(): Promise<void> {
   const answer = await ask(followupTemplates, {});
   setChoices('bulkEmailTemplate', '— select template —', answer.ok ? answer.followups.map(({ id, name = '' }) => ({ value: id, label: name })) : []);
   if (!answer.ok) say('bulkEmailStatus', answer.error, 'late');
-}
-
-/** Writes a finished mail, with the files of `_mailAtts`, as a file into `out`. Throws with the reason when it can't. */
-export async function _ddBuildAndDownloadEml(to: string, subject: string, body: string, text = '', { reply }: { reply?: boolean } = {}): Promise<void> {
-  const identity = on._zvEmlIdentityHeaders('\n');
-  const header = (name: string): string | undefined => new RegExp(`^${name}: (.*)$`, 'm').exec(identity)?.[1];
-  const thread = reply && { inReplyTo: header('In-Reply-To'), references: header('References') };
-  const mail = { to, subject, html: body, text: text || on._zvHtmlToPlain(body), attachments: on._mailAtts };
-  const answer = await ask(saveAsFile, { ...mail, ...thread, messageId: header('Message-ID') });
-  if (!answer.ok) throw new Error(answer.error);
 }

@@ -1,0 +1,61 @@
+/** One mail over the page, and the way from a record's mail into the composer. */
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, openDialog } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { readConversation } from '#mail/inbox/shared/routes.ts';
+import { _inboxCleanSubject } from '#mail/inbox/shared/turns/threads.ts';
+import { mailHtml } from '../../shared/mail-html.ts';
+import { _emailTextToParagraphs, _looksLikeRealHtml } from '../../shared/reading/plain-body.ts';
+import { emailDetail, type HistoryMail } from '../../shared/record-mail.ts';
+import { _ehPaneMsgHeader, drawBody } from './reader.ts';
+import { _ceEmailsCache } from './state.ts';
+
+const overlay = 'emailDetailOverlay';
+export let _emailDetailCurrent: HistoryMail | null = null;
+
+export async function _openEmailDetail(id: string): Promise<void> {
+  const [whole, shown] = await Promise.all([ask(emailDetail, { id }), ask(mailHtml, { id })]);
+  if (!whole.ok || !shown.ok) {
+    const [msg] = [whole, shown].flatMap((answer) => (answer.ok ? [] : [answer.error]));
+    return void showToast({ kind: 'error', title: 'Could not open the email', msg });
+  }
+  const { subject = '', sentAt = '', kind, from, to, contactEmail, html: markup, bodyHtml, bodyText, body } = whole.email;
+  const mail: HistoryMail = _ceEmailsCache[id] ?? {
+    id,
+    subject,
+    sentAt,
+    direction: kind === 'inbound' ? 'inbound' : 'outbound',
+    ...{ from: from ?? '', to: [to ?? []].flat().join(', '), contactEmail: contactEmail ?? '' },
+  };
+  const stored = markup || bodyHtml || bodyText || body || '';
+  const actions: Html[] = [
+    button({ label: 'Close', press: call('_dialogClose', element), more: { autofocus: true } }),
+    button({ label: 'Forward', icon: 'forward', press: call('_emailReplyForward', 'forward') }),
+    button({ label: 'Reply', icon: 'reply', kind: 'primary', press: call('_emailReplyForward', 'reply') }),
+  ];
+  document.querySelector<HTMLDialogElement>(`#${overlay}`)?.close();
+  const content = html`${_ehPaneMsgHeader(mail, 0, true, true)}<div class="letter-body"></div>`;
+  const dialog = openDialog({ id: overlay, title: mail.subject, width: 780, body: content, actions });
+  _emailDetailCurrent = mail;
+  const readable = _looksLikeRealHtml(stored) ? shown : { ...shown, html: _emailTextToParagraphs(stored) };
+  drawBody(dialog.querySelector('.letter-body'), id, readable, on._emailSenderTrusted(mail.from ?? ''));
+}
+
+/** Answers or forwards a mail with its whole conversation, as the inbox has it. */
+export async function _ehCompose(id: string, mode: 'reply' | 'replyall' | 'forward'): Promise<void> {
+  const answer = await ask(readConversation, { id });
+  const message = answer.ok ? answer.messages.find((one) => one.id === id) ?? answer.messages.at(-1) : undefined;
+  if (!answer.ok || !message)
+    return void showToast({ kind: 'error', title: 'Could not open the composer', msg: answer.ok ? 'This mail is not there any more.' : answer.error });
+  const hash = `record_${message.id.replace(/\W/g, '_')}`;
+  on._inboxThreadData[hash] = { key: hash, title: _inboxCleanSubject(message.subject), msgs: answer.messages, replyToId: message.id };
+  await on._mailCompose({ mode, hash, companyId: message.companyId, kind: 'oneoff', source: 'entity' });
+}
+
+export async function _emailReplyForward(mode: string): Promise<void> {
+  if (!_emailDetailCurrent) return;
+  document.querySelector<HTMLDialogElement>(`#${overlay}`)?.close();
+  await _ehCompose(_emailDetailCurrent.id, mode === 'reply' ? 'reply' : 'forward');
+}
