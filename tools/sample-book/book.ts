@@ -6,6 +6,7 @@ import { makeCompany } from './companies.ts';
 import { makeDeal } from './deals.ts';
 import { makeLead } from './leads.ts';
 import { makeLists, makePartners } from './lists.ts';
+import { makeTemplates } from './templates.ts';
 import { inventThread, noticeThread, threadMails, toldThread, type Thread } from './mails.ts';
 import { makePerson } from './people.ts';
 import { randomOf } from './random.ts';
@@ -113,5 +114,6 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   for (let at = 0; at < clients.length / 5 && at < mostLeads; at += 1) yield row('lead', makeLead(at, clients.length, calendar));
   yield* makeLists(clients, calendar);
   yield* makePartners(clients, calendar);
+  yield* makeTemplates();
   yield* makeMails(size.mails, clients, calendar);
 }

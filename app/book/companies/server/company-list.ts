@@ -31,10 +31,20 @@ async function firstByName(rows: Iterable<CompanyRow>, count: number): Promise<C
   return kept;
 }
 
-export const answerCompanyList: Answered = answer(companyList, { mode: z.string().optional(), first: z.coerce.number().int().positive().optional() }, async ({ mode, first }, { store, use }, asked) => {
-  await store.findLiteWarm('company', fields);
-  const version = `${store.tableVersion('company')}.${use(wall).version()}.${isSide(mode) ? mode : ''}`;
-  const sideOf = isSide(mode) ? sideAmong(await use(wall).offWork()) : () => '' as const;
-  if (first) return { companies: await firstByName(rowsOf(store, (id) => showsIn(sideOf(id), mode)), first) };
-  return listReply(asked, 'companies', version, () => listOf(rowsOf(store, (id) => showsIn(sideOf(id), mode))));
-});
+export const answerCompanyList: Answered = answer(
+  companyList,
+  { mode: z.string().optional(), first: z.coerce.number().int().positive().optional() },
+  async ({ mode, first }, { store, use }, asked) => {
+    await store.findLiteWarm('company', fields);
+    const version = `${store.tableVersion('company')}.${use(wall).version()}.${isSide(mode) ? mode : ''}`;
+    const sideOf = isSide(mode) ? sideAmong(await use(wall).offWork()) : () => '' as const;
+    if (first)
+      return {
+        companies: await firstByName(
+          rowsOf(store, (id) => showsIn(sideOf(id), mode)),
+          first,
+        ),
+      };
+    return listReply(asked, 'companies', version, () => listOf(rowsOf(store, (id) => showsIn(sideOf(id), mode))));
+  },
+);

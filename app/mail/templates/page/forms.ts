@@ -36,7 +36,8 @@ export function openForm(options: DialogOptions & { id: string }, isTyped: () =>
 export function setChoices(id: string, none: string, choices: readonly Choice[]): void {
   const picker = byId<HTMLSelectElement>(id);
   if (!picker) return;
-  const option = ({ value, label }: Choice): Html => html`<option${attributes({ value, selected: value === picker.value })}>${label}</option>`;
+  const option = ({ value, label }: Choice): Html =>
+    html`<option${attributes({ value, selected: value === picker.value })}>${label}</option>`;
   picker.innerHTML = html`${[{ value: '', label: none }, ...choices].map(option)}`.text;
 }
 

@@ -1,13 +1,127 @@
 export { _ebHex, _ebSummary } from '../shared/blocks.ts';
 export { _engPlainToHtml } from '../shared/template.ts';
-export { _engApplyToEditor, _engCancel, _engLhSource, _engRenderPreview, _engSchedulePreview, _engSwitchView, _engTemplateCache, _engToLibrary, _entityEngageAiWrite, _entityEngageEnroll, _entityEngageLoadTemplate, _entityEngageSend, _entityEngageTab, _entityEnsureTemplates, _entityUnenrollSelf, _openEntityEngageModal } from './engage/engage.ts';
-export { _engAddFollowupRow, _engFuLoadTpl, _engRemoveFollowupRow, _engRenumberFollowups, _engScheduleFollowups } from './engage/follow-ups.ts';
-export { _engAddRecipient, _engRecipActive, _engRecipFocus, _engRecipHave, _engRecipHide, _engRecipHighlight, _engRecipHits, _engRecipHover, _engRecipKey, _engRecipLocal, _engRecipLookup, _engRecipPaint, _engRecipPick, _engRecipPrime, _engRecipients, _engRecipientsEdit, _engRemoveRecipient, _engRenderRecipientChips } from './engage/recipients.ts';
-export { _emlRunDone, generateAllEmails, onAllEmailTemplateChange, onBulkEmailTemplateChange, openBulkEmailModal, runBulkEmail, switchEmailTab } from './files/generate.ts';
-export { _applyOneoffContent, _loadFuTemplateIntoOneoff, _oneoffAddFollowup, _oneoffClose, _oneoffOpen, _oneoffPreviewSubst, _oneoffRemoveFollowup, generateOneoffEmails, switchOneoffEditor, toggleOneoffExpand } from './files/one-off.ts';
+export {
+  _engApplyToEditor,
+  _engCancel,
+  _engLhSource,
+  _engRenderPreview,
+  _engSchedulePreview,
+  _engSwitchView,
+  _engTemplateCache,
+  _engToLibrary,
+  _entityEngageAiWrite,
+  _entityEngageEnroll,
+  _entityEngageLoadTemplate,
+  _entityEngageSend,
+  _entityEngageTab,
+  _entityEnsureTemplates,
+  _entityUnenrollSelf,
+  _openEntityEngageModal,
+} from './engage/engage.ts';
+export {
+  _engAddFollowupRow,
+  _engFuLoadTpl,
+  _engRemoveFollowupRow,
+  _engRenumberFollowups,
+  _engScheduleFollowups,
+} from './engage/follow-ups.ts';
+export {
+  _engAddRecipient,
+  _engRecipActive,
+  _engRecipFocus,
+  _engRecipHave,
+  _engRecipHide,
+  _engRecipHighlight,
+  _engRecipHits,
+  _engRecipHover,
+  _engRecipKey,
+  _engRecipLocal,
+  _engRecipLookup,
+  _engRecipPaint,
+  _engRecipPick,
+  _engRecipPrime,
+  _engRecipients,
+  _engRecipientsEdit,
+  _engRemoveRecipient,
+  _engRenderRecipientChips,
+} from './engage/recipients.ts';
+export {
+  _emlRunDone,
+  generateAllEmails,
+  onAllEmailTemplateChange,
+  onBulkEmailTemplateChange,
+  openBulkEmailModal,
+  runBulkEmail,
+  switchEmailTab,
+} from './files/generate.ts';
+export {
+  _applyOneoffContent,
+  _loadFuTemplateIntoOneoff,
+  _oneoffAddFollowup,
+  _oneoffClose,
+  _oneoffOpen,
+  _oneoffPreviewSubst,
+  _oneoffRemoveFollowup,
+  generateOneoffEmails,
+  switchOneoffEditor,
+  toggleOneoffExpand,
+} from './files/one-off.ts';
 export { _lastOutlookResults, _outlookSearch, importOutlookToHistory, openOutlookEmail } from './files/outlook.ts';
-export { _loadOneoffTemplatesCache, _oneoffPickSaved, _oneoffTemplatesCache, deleteOneoffTemplate, editOneoffTemplate, manageOneoffTemplates, openOneoffTemplateEditor, populateOneoffTemplatePicker } from './files/saved.ts';
-export { _eb, _ebAdd, _ebContext, _ebDraw, _ebEnsureDom, _ebFromBody, _ebLoad, _ebMove, _ebNew, _ebOpen, _ebPresetsDraw, _ebRemove, _ebSet, _ebSetRow, _ebStart, _ebToggle } from './library/builder.ts';
-export { _followupEditingId, _fuCancel, _fuEnsureFolderPicker, _fuStickyFooter, _initFuBodyRte, _populateFollowupPreviewCompanies, closeFollowupEditor, deleteFollowupTemplate, editFollowupTemplate, newFollowupTemplate, refreshFollowupPreview, saveFollowupTemplate } from './library/editor.ts';
-export { _followupLibraryData, _fuArchive, _fuDeleteTicked, _fuFolderOpen, _fuFolderToggle, _fuLibraryOpen, _populateFollowupDropdowns, _shareFollowupTemplate, _zvLoadTplStats, _zvStatStrip, _zvTplStats, loadFollowupLibrary, renderFollowupLibraryList } from './library/library.ts';
+export {
+  _loadOneoffTemplatesCache,
+  _oneoffPickSaved,
+  _oneoffTemplatesCache,
+  deleteOneoffTemplate,
+  editOneoffTemplate,
+  manageOneoffTemplates,
+  openOneoffTemplateEditor,
+  populateOneoffTemplatePicker,
+} from './files/saved.ts';
+export {
+  _eb,
+  _ebAdd,
+  _ebContext,
+  _ebDraw,
+  _ebEnsureDom,
+  _ebFromBody,
+  _ebLoad,
+  _ebMove,
+  _ebNew,
+  _ebOpen,
+  _ebPresetsDraw,
+  _ebRemove,
+  _ebSet,
+  _ebSetRow,
+  _ebStart,
+  _ebToggle,
+} from './library/builder.ts';
+export {
+  _followupEditingId,
+  _fuCancel,
+  _fuEnsureFolderPicker,
+  _fuStickyFooter,
+  _initFuBodyRte,
+  _populateFollowupPreviewCompanies,
+  closeFollowupEditor,
+  deleteFollowupTemplate,
+  editFollowupTemplate,
+  newFollowupTemplate,
+  refreshFollowupPreview,
+  saveFollowupTemplate,
+} from './library/editor.ts';
+export {
+  _followupLibraryData,
+  _fuArchive,
+  _fuDeleteTicked,
+  _fuFolderOpen,
+  _fuFolderToggle,
+  _fuLibraryOpen,
+  _populateFollowupDropdowns,
+  _shareFollowupTemplate,
+  _zvLoadTplStats,
+  _zvStatStrip,
+  _zvTplStats,
+  loadFollowupLibrary,
+  renderFollowupLibraryList,
+} from './library/library.ts';
 export { _ebRender, _ebSafeHtml } from './library/render.ts';

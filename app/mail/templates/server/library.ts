@@ -6,7 +6,15 @@ import { refuse } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Block } from '../shared/blocks.ts';
 import { _sub } from '../shared/merge-variables.ts';
-import { deleteFollowup, deleteOneoff, followupTemplates, oneoffTemplates, renderPreview, saveFollowup, saveOneoff } from '../shared/template.ts';
+import {
+  deleteFollowup,
+  deleteOneoff,
+  followupTemplates,
+  oneoffTemplates,
+  renderPreview,
+  saveFollowup,
+  saveOneoff,
+} from '../shared/template.ts';
 import { contactBy, valuesFor } from './merge.ts';
 
 const text = z.string().optional();
@@ -25,7 +33,9 @@ async function releaseSteps({ store }: App, id: string): Promise<void> {
   const using = store.getAll('sequence').filter(({ steps }) => steps?.some(names));
   await Promise.all(
     using.map((sequence) =>
-      store.patch('sequence', sequence.id, { steps: sequence.steps?.map((step) => (names(step) ? { ...step, followupId: '' } : step)) ?? [] }),
+      store.patch('sequence', sequence.id, {
+        steps: sequence.steps?.map((step) => (names(step) ? { ...step, followupId: '' } : step)) ?? [],
+      }),
     ),
   );
 }
@@ -38,7 +48,10 @@ const followupFields = {
   body: text,
   mode: z.enum(['template', 'ai']).optional(),
   shared: z.boolean().optional(),
-  blocks: z.array(z.looseObject({ id: z.string(), t: z.string() }).transform((block) => block as Block)).nullable().optional(),
+  blocks: z
+    .array(z.looseObject({ id: z.string(), t: z.string() }).transform((block) => block as Block))
+    .nullable()
+    .optional(),
   eventId: text,
   eventName: text,
 };
@@ -62,11 +75,17 @@ export const libraryRoutes: Answered[] = [
   }),
 
   answer(oneoffTemplates, {}, async (_, { store }) => ({ ok: true, templates: (await store.find('oneoff_template')).toSorted(byName) })),
-  answer(saveOneoff, { id: text, name: text, description: text, subject: text, htmlBody: text, plainBody: text }, async ({ id, ...sent }, { store }) => {
-    const stored = id ? store.get('oneoff_template', id) : { id: newId('Tpl-') };
-    const template = merged(stored, sent);
-    return typeof template === 'string' ? refuse(stored ? 400 : 404, template) : { ok: true, template: await store.put('oneoff_template', template) };
-  }),
+  answer(
+    saveOneoff,
+    { id: text, name: text, description: text, subject: text, htmlBody: text, plainBody: text },
+    async ({ id, ...sent }, { store }) => {
+      const stored = id ? store.get('oneoff_template', id) : { id: newId('Tpl-') };
+      const template = merged(stored, sent);
+      return typeof template === 'string'
+        ? refuse(stored ? 400 : 404, template)
+        : { ok: true, template: await store.put('oneoff_template', template) };
+    },
+  ),
   answer(deleteOneoff, { id: z.string() }, async ({ id }, { store }) => {
     await store.remove('oneoff_template', id);
     return { ok: true };
@@ -87,7 +106,12 @@ export const libraryRoutes: Answered[] = [
     async ({ body, subject = '', fallbackVars = {}, lighthouseType: type, lighthouseId: id, ...who }, app) => {
       const contact = await contactBy(app, who.contactId, who.contactEmail);
       const companyId = who.companyId || contact?.companyId || '';
-      const { vars, table } = await valuesFor(app, { contact, companyId, audited: type && id ? { type, id } : undefined, text: subject + body });
+      const { vars, table } = await valuesFor(app, {
+        contact,
+        companyId,
+        audited: type && id ? { type, id } : undefined,
+        text: subject + body,
+      });
       const all = { ...fallbackVars, ...Object.fromEntries(Object.entries(vars).filter(([, value]) => value !== '')) };
       return { ok: true, rendered: _sub(body, all, table, { into: 'html' }), subject: _sub(subject, all, '', { into: 'subject' }) };
     },

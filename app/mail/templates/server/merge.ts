@@ -31,9 +31,14 @@ export async function valuesFor(app: App, filling: Filling): Promise<{ vars: Mer
   const { contact = null, companyId, audited = { type: 'company', id: companyId }, text, insights } = filling;
   const config = app.loadConfig();
   const [aiInsights, more] = await Promise.all([
-    /ai_insights/i.test(text) ? app.use(accountInsights)._resolveEntityAiInsights(companyId, config, insights ?? {}, { noGenerate: !insights }) : '',
+    /ai_insights/i.test(text)
+      ? app.use(accountInsights)._resolveEntityAiInsights(companyId, config, insights ?? {}, { noGenerate: !insights })
+      : '',
     audited.id ? app.maybe(accountValues)?.(audited, contact?.id ?? '') : undefined,
   ]);
   const company = app.store.get('company', companyId);
-  return { vars: _buildEmailVarMap({ ...more, contact, company, aiInsights, signature: signatureHtml(config) }), table: more?.psiTable ?? '' };
+  return {
+    vars: _buildEmailVarMap({ ...more, contact, company, aiInsights, signature: signatureHtml(config) }),
+    table: more?.psiTable ?? '',
+  };
 }

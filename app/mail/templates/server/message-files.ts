@@ -124,7 +124,18 @@ const text = z.string().optional();
 /** Whole rows of a grid are taken too, whatever their other cells hold. */
 const cell = z.string().optional().catch(undefined);
 const contacts = z.array(
-  z.object({ id: cell, contactId: cell, email: cell, name: cell, firstName: cell, lastName: cell, company: cell, companyId: cell, url: cell, jobTitle: cell }),
+  z.object({
+    id: cell,
+    contactId: cell,
+    email: cell,
+    name: cell,
+    firstName: cell,
+    lastName: cell,
+    company: cell,
+    companyId: cell,
+    url: cell,
+    jobTitle: cell,
+  }),
 );
 const attachments = z.array(z.object({ name: z.string(), mime: z.string(), size: z.number(), data: z.string() })).optional();
 
@@ -146,10 +157,14 @@ export const messageFileRoutes: Answered[] = [
     { maxBytes: 40 * 1024 * 1024 },
   ),
 
-  answer(generateEmls, { contacts, templateRel: z.string(), subject: text }, async ({ contacts: recipients, templateRel, subject }, app) => {
-    const template = await app.api(templateFile, { rel: templateRel });
-    if ('error' in template) return refuse(404, template.error);
-    const html = template.htmlBody || _inboxTextToHtml(template.plainBody);
-    return generate(app, recipients, { subject: subject?.trim() || template.subject, html, templateRel });
-  }),
+  answer(
+    generateEmls,
+    { contacts, templateRel: z.string(), subject: text },
+    async ({ contacts: recipients, templateRel, subject }, app) => {
+      const template = await app.api(templateFile, { rel: templateRel });
+      if ('error' in template) return refuse(404, template.error);
+      const html = template.htmlBody || _inboxTextToHtml(template.plainBody);
+      return generate(app, recipients, { subject: subject?.trim() || template.subject, html, templateRel });
+    },
+  ),
 ];

@@ -115,7 +115,9 @@ export function presetBlocks(preset: Preset, brand: Brand, { title, when, where,
     ...('url' in logo && logo.url ? [logo] : []),
     newBlock('heading', brand, { text: heading, size: 'l' }),
     newBlock('text', brand, { html: `<p>Hello {{FirstName}},</p><p>${line}</p>` }),
-    ...(action ? [newBlock('details', brand, { eyebrow: kind || 'Details', title, rows }), newBlock('button', brand, { text: action, url: pageUrl })] : []),
+    ...(action
+      ? [newBlock('details', brand, { eyebrow: kind || 'Details', title, rows }), newBlock('button', brand, { text: action, url: pageUrl })]
+      : []),
     newBlock('signature', brand),
     ...(brand.footer ? [newBlock('footer', brand)] : []),
   ];

@@ -61,6 +61,12 @@ export const generateEmls: Route<{ contacts: Recipient[]; templateRel: string; s
 );
 
 /** The latest mails with one address, or with a whole domain. */
-export const searchOutlook: Route<{ address?: Maybe; domain?: Maybe }, { ok: true; emails: OutlookMail[] }> = route('GET', '/api/outlook-search');
-export const openInOutlook: Route<{ folder?: Maybe; address?: Maybe; subject?: Maybe }, { ok: true }> = route('GET', '/api/open-outlook-email');
+export const searchOutlook: Route<{ address?: Maybe; domain?: Maybe }, { ok: true; emails: OutlookMail[] }> = route(
+  'GET',
+  '/api/outlook-search',
+);
+export const openInOutlook: Route<{ folder?: Maybe; address?: Maybe; subject?: Maybe }, { ok: true }> = route(
+  'GET',
+  '/api/open-outlook-email',
+);
 export const contactHistory: Route<{ email: string }, { ok: true; history: HistoryMail[] }> = route('GET', '/api/contact-history');

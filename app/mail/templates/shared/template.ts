@@ -47,14 +47,23 @@ declare module '#core/shared/records.ts' {
   }
 }
 
-export const followupTemplates: Route<{ includeArchived?: Maybe }, { ok: true; followups: Followup[] }> = route('GET', '/api/followup-templates');
+export const followupTemplates: Route<{ includeArchived?: Maybe }, { ok: true; followups: Followup[] }> = route(
+  'GET',
+  '/api/followup-templates',
+);
 /** With an id it changes the fields that are sent, and leaves the others. */
-export const saveFollowup: Route<TemplateFields & { id?: Maybe }, { ok: true; followup: Followup }> = route('POST', '/api/followup-template');
+export const saveFollowup: Route<TemplateFields & { id?: Maybe }, { ok: true; followup: Followup }> = route(
+  'POST',
+  '/api/followup-template',
+);
 /** The steps of sequences that named it lose their template. */
 export const deleteFollowup: Route<{ id: string }, { ok: true }> = route('DELETE', '/api/followup-template');
 
 export const oneoffTemplates: Route<object, { ok: true; templates: OneoffTemplate[] }> = route('GET', '/api/oneoff-templates');
-export const saveOneoff: Route<OneoffFields & { id?: Maybe }, { ok: true; template: OneoffTemplate }> = route('POST', '/api/oneoff-template');
+export const saveOneoff: Route<OneoffFields & { id?: Maybe }, { ok: true; template: OneoffTemplate }> = route(
+  'POST',
+  '/api/oneoff-template',
+);
 export const deleteOneoff: Route<{ id: string }, { ok: true }> = route('DELETE', '/api/oneoff-template');
 
 export interface PreviewRequest {
@@ -70,7 +79,10 @@ export interface PreviewRequest {
   lighthouseId?: Maybe;
 }
 /** A body and a subject with their tokens filled for one person. A token without a value stays in sight. */
-export const renderPreview: Route<PreviewRequest, { ok: true; rendered: string; subject: string }> = route('POST', '/api/render-followup-preview');
+export const renderPreview: Route<PreviewRequest, { ok: true; rendered: string; subject: string }> = route(
+  'POST',
+  '/api/render-followup-preview',
+);
 
 /** What became of the mails that were sent from a template or by a sequence. */
 export interface SendStats {

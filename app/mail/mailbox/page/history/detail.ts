@@ -27,7 +27,9 @@ export async function _openEmailDetail(id: string): Promise<void> {
     subject,
     sentAt,
     direction: kind === 'inbound' ? 'inbound' : 'outbound',
-    ...{ from: from ?? '', to: [to ?? []].flat().join(', '), contactEmail: contactEmail ?? '' },
+    from: from ?? '',
+    to: [to ?? []].flat().join(', '),
+    contactEmail: contactEmail ?? '',
   };
   const stored = markup || bodyHtml || bodyText || body || '';
   const actions: Html[] = [
@@ -46,9 +48,13 @@ export async function _openEmailDetail(id: string): Promise<void> {
 /** Answers or forwards a mail with its whole conversation, as the inbox has it. */
 export async function _ehCompose(id: string, mode: 'reply' | 'replyall' | 'forward'): Promise<void> {
   const answer = await ask(readConversation, { id });
-  const message = answer.ok ? answer.messages.find((one) => one.id === id) ?? answer.messages.at(-1) : undefined;
+  const message = answer.ok ? (answer.messages.find((one) => one.id === id) ?? answer.messages.at(-1)) : undefined;
   if (!answer.ok || !message)
-    return void showToast({ kind: 'error', title: 'Could not open the composer', msg: answer.ok ? 'This mail is not there any more.' : answer.error });
+    return void showToast({
+      kind: 'error',
+      title: 'Could not open the composer',
+      msg: answer.ok ? 'This mail is not there any more.' : answer.error,
+    });
   const hash = `record_${message.id.replace(/\W/g, '_')}`;
   on._inboxThreadData[hash] = { key: hash, title: _inboxCleanSubject(message.subject), msgs: answer.messages, replyToId: message.id };
   await on._mailCompose({ mode, hash, companyId: message.companyId, kind: 'oneoff', source: 'entity' });

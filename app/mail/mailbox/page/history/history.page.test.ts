@@ -53,8 +53,6 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
 
   served.answers['/api/entity-emails/c1'] = { ok: false, error: 'broken' };
   expect(
-    String(
-      section.renderEntity?.({ ...context, emails: undefined, ...(await section.loadEntity?.(context)) } as unknown as CardContext),
-    ),
+    String(section.renderEntity?.({ ...context, emails: undefined, ...(await section.loadEntity?.(context)) } as unknown as CardContext)),
   ).toContain('Mail could not be read.');
 });

@@ -33,7 +33,13 @@ export function _ehPaneMsgHeader(mail: HistoryMail, index: number, isOpen: boole
     <span class="cut grow">${isIn ? 'From' : 'To'} <b>${person}</b> <span class="muted">${address && `<${address}>`}${kind}</span></span>
     <span class="num muted">${clock(mail.sentAt)}</span>`;
   if (isSingle) return html`<div class="letter-head">${line}</div>`;
-  const own = { type: 'button', class: 'letter-head', 'aria-expanded': String(isOpen), title: mail.snippet, onclick: call('_ehMsgToggle', index) };
+  const own = {
+    type: 'button',
+    class: 'letter-head',
+    'aria-expanded': String(isOpen),
+    title: mail.snippet,
+    onclick: call('_ehMsgToggle', index),
+  };
   return html`<button${attributes(own)}><span class="letter-caret muted">${isOpen ? '▾' : '▸'}</span>${line}</button>`;
 }
 
@@ -63,7 +69,8 @@ export function drawBody(place: Element | null, id: string, mail: MailHtml, pict
   if (!place) return;
   drawn.set(place, { id, mail });
   const offer = button({ label: 'Show pictures', small: true, press: call('_ehPictures', element) });
-  const blocked = mail.remote && !pictures && html`<p class="pictures">${icon('image', 's')}Pictures from the web are not loaded.${offer}</p>`;
+  const blocked =
+    mail.remote && !pictures && html`<p class="pictures">${icon('image', 's')}Pictures from the web are not loaded.${offer}</p>`;
   place.innerHTML = html`${blocked}${mailFrame(mail.html, pictures)}${filesOf({ id, files: mail.files })}`.text;
   fitFrames(place);
 }
@@ -85,7 +92,8 @@ export async function showMessage(index: number): Promise<void> {
   const answer = read.get(id) ?? (await ask(mailHtml, { id }));
   if (!answer.ok) return void (place.innerHTML = empty({ text: answer.error, alert: true }).text);
   read.set(id, answer);
-  if (place.isConnected && place.previousElementSibling?.ariaExpanded !== 'false') drawBody(place, id, answer, on._emailSenderTrusted(_ceEmailsCache[id]?.from ?? ''));
+  if (place.isConnected && place.previousElementSibling?.ariaExpanded !== 'false')
+    drawBody(place, id, answer, on._emailSenderTrusted(_ceEmailsCache[id]?.from ?? ''));
 }
 
 export function _ehMsgToggle(index: number): void {

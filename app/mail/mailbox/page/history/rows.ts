@@ -39,7 +39,9 @@ export function personOf(mail: HistoryMail): { person: string; address: string }
 
 export function shareButton(id: string): Html | false {
   const title = 'Share this email into the shared account view';
-  return neighbours._maybeShare !== undefined && button({ label: 'Share', small: true, press: call('_shareEntityEmail', id), more: { title } });
+  return (
+    neighbours._maybeShare !== undefined && button({ label: 'Share', small: true, press: call('_shareEntityEmail', id), more: { title } })
+  );
 }
 
 export function mailRow(mail: HistoryMail, press: Call, more: Record<string, unknown> = {}): Html {
@@ -77,14 +79,21 @@ export async function _shareEntityEmail(id: string): Promise<void> {
   shareFromRecord('email_send', { ...listed, body: body || bodyText, html: markup }, listed.subject || 'Email');
 }
 
-const isReceived = ({ payload = {} }: SharedNode): boolean => /^in/.test(firstText(payload, 'direction', 'kind'));
+const isReceived = ({ payload = {} }: SharedNode): boolean => firstText(payload, 'direction', 'kind').startsWith('in');
 const statusColours: { [status: string]: string } = { sent: 'var(--green)', generated: 'var(--muted)' };
 
 function sharedRow(item: SharedNode, roomId?: string): Html {
   const { id, payload = {}, label, sharedAt = '' } = item;
-  const [status, kind, person] = [firstText(payload, 'status'), firstText(payload, 'kind'), firstText(payload, 'contactName', 'contactEmail')];
+  const [status, kind, person] = [
+    firstText(payload, 'status'),
+    firstText(payload, 'kind'),
+    firstText(payload, 'contactName', 'contactEmail'),
+  ];
   const words = [person && `${isReceived(item) ? 'from' : 'to'} ${person}`, !roomId && kind].filter(Boolean).join(' · ');
-  const remove = roomId && id && iconButton({ label: 'Remove from the share', icon: 'close', small: true, press: call('_roomUnshareItem', roomId, id, 'email') });
+  const remove =
+    roomId &&
+    id &&
+    iconButton({ label: 'Remove from the share', icon: 'close', small: true, press: call('_roomUnshareItem', roomId, id, 'email') });
   return row({
     title: firstText(payload, 'subject') || label || noSubject,
     figure: (firstText(payload, 'sentAt', 'receivedAt') || sharedAt).slice(0, 10),
@@ -101,7 +110,13 @@ function sharedMails({ shared }: RoomView): Record<'out' | 'in', SharedNode[]> {
 /** The card of a record that is read through a shared view. */
 export function sharedColumns(view: RoomView): Html {
   const mails = sharedMails(view);
-  const of = (label: string, items: SharedNode[]): Html => column(label, items.length, items.map((item) => sharedRow(item)), 'Nothing shared yet.');
+  const of = (label: string, items: SharedNode[]): Html =>
+    column(
+      label,
+      items.length,
+      items.map((item) => sharedRow(item)),
+      'Nothing shared yet.',
+    );
   return html`<div class="mail-columns">${of('Sent', mails.out)}${of('Received', mails.in)}</div>`;
 }
 
@@ -110,7 +125,8 @@ export function roomMails(view: RoomView): Html {
   const [mails, { id }] = [sharedMails(view), view.room];
   const tab = (way: 'out' | 'in', label: string): Html =>
     html`<button type="button" id="rmEmBtn_${way}_${id}" class="${way === 'out' ? 'ed-page-tab ed-tab-on' : 'ed-page-tab'}" onclick="${call('_roomEmailTab', id, way)}">${label} (${figure(mails[way].length)})</button>`;
-  const rows = (way: 'out' | 'in'): Html | Html[] => (mails[way].length ? mails[way].map((item) => sharedRow(item, id)) : empty({ text: 'No emails shared yet.' }));
+  const rows = (way: 'out' | 'in'): Html | Html[] =>
+    mails[way].length ? mails[way].map((item) => sharedRow(item, id)) : empty({ text: 'No emails shared yet.' });
   return html`<div class="tabs keys mail-tabs">${tab('out', 'Sent')}${tab('in', 'Received')}</div>
     <div id="rmEmOut_${id}">${rows('out')}</div><div id="rmEmIn_${id}" hidden>${rows('in')}</div>`;
 }
@@ -124,7 +140,8 @@ export function _roomEmailTab(roomId: string, chosen: 'out' | 'in'): void {
 
 export async function _roomUnshareItem(roomId: string, nodeId: string, what = 'item'): Promise<void> {
   const question = `Remove this ${what || 'item'} from the shared account?`;
-  if (!roomId || !nodeId || !(await showConfirm(question, ['Everyone on the share loses it; your own copy is untouched.'], 'Remove'))) return;
+  if (!roomId || !nodeId || !(await showConfirm(question, ['Everyone on the share loses it; your own copy is untouched.'], 'Remove')))
+    return;
   const answer = await ask(removeRoomItem, { roomId, nodeId });
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Could not remove' });
   showToast({ kind: 'success', title: 'Removed from the share' });

@@ -52,7 +52,12 @@ function threadRow({ subject, msgs, lastAt, hasSeq }: HistoryThread): Html {
 function columns(): Html {
   const of = (label: string, way: 'in' | 'out', none: string): Html => {
     const mails = _ehFlat.filter((mail) => _ehEmailDir(mail) === way);
-    return column(label, mails.length, lateRows(mails, (mail) => mailRow(mail, call('_openEmailDetail', mail.id))), none);
+    return column(
+      label,
+      mails.length,
+      lateRows(mails, (mail) => mailRow(mail, call('_openEmailDetail', mail.id))),
+      none,
+    );
   };
   return html`<div class="mail-columns">${of('Sent', 'out', 'Nothing sent yet.')}${of('Received', 'in', 'Nothing received yet.')}</div>`;
 }

@@ -48,7 +48,9 @@ export function _ehView(): View {
 export function choose(id: string): void {
   chosenId = id;
   const isThreads = _ehView() === 'thread';
-  const found = isThreads ? _ehThreads.findIndex(({ msgs }) => msgs.some((mail) => mail.id === id)) : _ehFlat.findIndex((mail) => mail.id === id);
+  const found = isThreads
+    ? _ehThreads.findIndex(({ msgs }) => msgs.some((mail) => mail.id === id))
+    : _ehFlat.findIndex((mail) => mail.id === id);
   _ehSel = (isThreads ? _ehThreads : _ehFlat).length ? { kind: isThreads ? 'thread' : 'msg', i: Math.max(0, found) } : null;
 }
 

@@ -26,7 +26,12 @@ export function _ehThreadSumBoxHtml(thread: HistoryThread, summary: string, isSt
   const stale = isStale && button({ label, small: true, kind: 'line', press: call('_ehGenThreadSummary', index), more: { title } });
   const share =
     neighbours._maybeShare &&
-    button({ label: '↗ Share', small: true, press: call('_ehShareThread', index), more: { title: 'Share this summary into the shared account' } });
+    button({
+      label: '↗ Share',
+      small: true,
+      press: call('_ehShareThread', index),
+      more: { title: 'Share this summary into the shared account' },
+    });
   return html`<div class="row"><span class="mail-status">Thread summary</span>${stale}<span class="grow"></span>${share}</div>${on._threadSumLinesHtml(summary)}`;
 }
 
@@ -65,7 +70,10 @@ export async function _ehGenThreadSummary(index: number): Promise<void> {
 export function _ehShareThread(index: number): void {
   const [thread, summary] = [_ehThreads[index], _ehThreadSums[index]];
   if (!thread || !summary) return;
-  const body = summary.split('\n').filter((line) => !/\(internal\)[.\s]*$/i.test(line)).join('\n');
+  const body = summary
+    .split('\n')
+    .filter((line) => !/\(internal\)[.\s]*$/i.test(line))
+    .join('\n');
   const subject = `Summary: ${thread.subject}`;
   shareFromRecord('email_send', { id: `summary-${thread.msgs[0]?.id}`, kind: 'summary', subject, body, sentAt: thread.lastAt }, subject);
 }

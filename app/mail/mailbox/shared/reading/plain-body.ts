@@ -41,7 +41,8 @@ export function _shortUrlLabel(url: string): string {
 }
 
 /** In angle brackets, in square brackets, after a scheme, or a word that may be a link without one. */
-const links = /<(https?:\/\/[^\s<>"']+)>|\[(https?:\/\/[^\s<>"'\]]+)\]|(https?:\/\/[^\s<>"']+)|(?<![^\s(])([a-z0-9](?:(?!https?:\/\/)[^\s<>"',]){4,})/gi;
+const links =
+  /<(https?:\/\/[^\s<>"']+)>|\[(https?:\/\/[^\s<>"'\]]+)\]|(https?:\/\/[^\s<>"']+)|(?<![^\s(])([a-z0-9](?:(?!https?:\/\/)[^\s<>"',]){4,})/gi;
 
 const isBareLink = (word: string): boolean => word.length >= 5 && !word.includes('@') && /^(?:www\.|[^/.][^/]*\.[a-z]{2,}\/)/i.test(word);
 
@@ -80,6 +81,9 @@ const blockStart = new RegExp(`(?=${openings.join('|')})|\\n\\s*\\n`);
 
 /** A text as paragraphs, which begin at its empty lines and at the words that usually open one. */
 export function _emailTextToParagraphs(text: string): string {
-  const blocks = text.replace(/[ \t]+/g, ' ').split(blockStart).flatMap((block) => block.trim() || []);
+  const blocks = text
+    .replace(/[ \t]+/g, ' ')
+    .split(blockStart)
+    .flatMap((block) => block.trim() || []);
   return blocks.map((block) => `<p style="margin:0 0 11px;line-height:1.55">${_cleanEmailText(block)}</p>`).join('') || xmlText(text);
 }

@@ -47,7 +47,13 @@ function recipientsHtml(): Html {
 
 function emailPane(): Html {
   const view = (id: string, label: string, key: string): [string, string, Call] => [id, label, call('_engSwitchView', key)];
-  const write = button({ label: 'Write with AI', icon: 'sparkle', small: true, press: call('_entityEngageAiWrite'), more: { id: 'engAiBtn' } });
+  const write = button({
+    label: 'Write with AI',
+    icon: 'sparkle',
+    small: true,
+    press: call('_entityEngageAiWrite'),
+    more: { id: 'engAiBtn' },
+  });
   const library = button({ label: 'Library', small: true, kind: 'quiet', press: call('_engToLibrary') });
   return html`<div id="engPaneEmail" class="template-columns">
     <div>
@@ -75,10 +81,18 @@ export function _openEntityEngageModal(mode: 'email' | 'enroll', emails: readonl
   const actions = [
     statusLine(status),
     button({ label: 'Cancel', press: call('_engCancel') }),
-    button({ label: 'Send', kind: 'primary', press: call('_entityEngageSend'), more: { id: 'engSendBtn', title: 'Opens it in the composer' } }),
+    button({
+      label: 'Send',
+      kind: 'primary',
+      press: call('_entityEngageSend'),
+      more: { id: 'engSendBtn', title: 'Opens it in the composer' },
+    }),
     button({ label: 'Enroll', kind: 'primary', press: call('_entityEngageEnroll'), more: { id: 'engEnrollBtn' } }),
   ];
-  const dialog = openForm({ id: dialogId, title: 'Engage', width: 1040, body: [tabs, recipientsHtml(), emailPane(), enrol], actions }, isTyped);
+  const dialog = openForm(
+    { id: dialogId, title: 'Engage', width: 1040, body: [tabs, recipientsHtml(), emailPane(), enrol], actions },
+    isTyped,
+  );
   dialog.classList.add('pinned-foot');
   dialog.addEventListener('rte-change', _engSchedulePreview);
   setRecipients(emails);
@@ -122,10 +136,20 @@ export function _engApplyToEditor(content: string): void {
 }
 
 export async function _entityEnsureTemplates(): Promise<void> {
-  const fill = (): void => setChoices('engTemplate', '— or load a template —', _engTemplateCache.map(({ id, name }) => ({ value: id, label: name })));
+  const fill = (): void =>
+    setChoices(
+      'engTemplate',
+      '— or load a template —',
+      _engTemplateCache.map(({ id, name }) => ({ value: id, label: name })),
+    );
   fill();
   const answer = await ask(followupTemplates, {});
-  _engTemplateCache = (answer.ok ? answer.followups : []).map(({ id, name, subject = '', body = '' }) => ({ id, name: name || subject || 'Template', subject, body }));
+  _engTemplateCache = (answer.ok ? answer.followups : []).map(({ id, name, subject = '', body = '' }) => ({
+    id,
+    name: name || subject || 'Template',
+    subject,
+    body,
+  }));
   fill();
 }
 
@@ -140,7 +164,15 @@ export function _entityEngageLoadTemplate(id: string): void {
 /** The subject and the body as the first recipient would read them. */
 async function filled(): Promise<{ subject: string; body: string }> {
   const [email = ''] = _engRecipients();
-  const { id = '', firstName = '', lastName = '', company = '', url = '', jobTitle = '', companyId: theirs = '' } = on._entityContactObjs[email] ?? {};
+  const {
+    id = '',
+    firstName = '',
+    lastName = '',
+    company = '',
+    url = '',
+    jobTitle = '',
+    companyId: theirs = '',
+  } = on._entityContactObjs[email] ?? {};
   const page = on._entityDetailState;
   const companyId = page?.type === 'company' ? page.id : firstText(page?.record ?? {}, 'companyId') || theirs;
   const fallbackVars = { FirstName: firstName, LastName: lastName, Email: email, Company: company, Url: url, URL: url, JobTitle: jobTitle };
@@ -149,7 +181,10 @@ async function filled(): Promise<{ subject: string; body: string }> {
   const request = { ...written, ...shared, companyId, fallbackVars, contactId: id, contactEmail: email };
   const answer = (written.body.trim() || written.subject) && (await ask(renderPreview, request));
   if (answer && answer.ok) return { subject: answer.subject, body: answer.rendered };
-  return { subject: _sub(written.subject, fallbackVars, '', { into: 'subject' }), body: _sub(written.body, fallbackVars, 'INSERTTABLE', { into: 'html' }) };
+  return {
+    subject: _sub(written.subject, fallbackVars, '', { into: 'subject' }),
+    body: _sub(written.body, fallbackVars, 'INSERTTABLE', { into: 'html' }),
+  };
 }
 
 function drawPreview({ subject, body }: { subject: string; body: string }): void {
@@ -176,7 +211,8 @@ export async function _entityEngageAiWrite(): Promise<void> {
   const answer = await ask(draftEmail, { entityType: record.type, entityId: record.id, intent: typed('engAiIntent') });
   pressed.disabled = false;
   if (!pressed.isConnected) return;
-  if (!answer.ok) return say(status, [answer.error || 'AI request failed', 'hint' in answer && answer.hint].filter(Boolean).join(' — '), 'late');
+  if (!answer.ok)
+    return say(status, [answer.error || 'AI request failed', 'hint' in answer && answer.hint].filter(Boolean).join(' — '), 'late');
   if (answer.subject) setValue('engSubject', answer.subject);
   _engApplyToEditor(_engPlainToHtml(answer.body));
   say(status, '✓ Draft written from the account context — review and edit before generating.', 'ok');
@@ -193,7 +229,10 @@ export async function _entityEngageSend(): Promise<void> {
   const ids = new Map(recipients.map((email) => [email.toLowerCase(), on._entityContactObjs[email]?.id ?? '']));
   const onSent = async ({ to }: { to: string }): Promise<void> => {
     if (!planned.length) return;
-    const { ok, said } = await schedule(_emailHeaderAddrs(to).map(({ email }) => ids.get(email) ?? ''), planned);
+    const { ok, said } = await schedule(
+      _emailHeaderAddrs(to).map(({ email }) => ids.get(email) ?? ''),
+      planned,
+    );
     showToast({ kind: ok ? 'success' : 'error', title: said, persistent: !ok });
   };
   const companyId = page?.type === 'company' ? page.id : '';
@@ -211,7 +250,11 @@ function addTyped(): void {
 
 async function offerSequences(): Promise<void> {
   const fill = (sequences: readonly { id: string; name?: string }[]): void =>
-    setChoices('engSeq', '— pick a sequence —', sequences.map(({ id, name }) => ({ value: id, label: name || 'Sequence' })));
+    setChoices(
+      'engSeq',
+      '— pick a sequence —',
+      sequences.map(({ id, name }) => ({ value: id, label: name || 'Sequence' })),
+    );
   fill(on._entitySeqCache);
   const answer = await ask(sequenceList, {});
   if (answer.ok) fill(answer.sequences);
@@ -234,7 +277,11 @@ export async function _entityEngageEnroll(): Promise<void> {
   if (pressed) pressed.disabled = false;
   const skipped = recipients.length - enrolled;
   say(status, [`✓ Enrolled ${enrolled}${skipped ? ` · ${skipped} skipped` : ''}`, ...reasons].join('\n'), skipped ? 'soon' : 'ok');
-  showToast(enrolled ? { kind: 'success', title: `Enrolled ${counted(enrolled, 'contact')}` } : { kind: 'error', title: 'Not enrolled', msg: reasons[0] });
+  showToast(
+    enrolled
+      ? { kind: 'success', title: `Enrolled ${counted(enrolled, 'contact')}` }
+      : { kind: 'error', title: 'Not enrolled', msg: reasons[0] },
+  );
 }
 
 /** Takes the open contact out of their sequence. */

@@ -45,7 +45,10 @@ let made = 0;
 export function _engAddFollowupRow(): void {
   if (rows().length >= mostFollowUps) return;
   const id = `engFu${++made}`;
-  const choices = [{ value: '', label: '— or load a template —' }, ...on._engTemplateCache.map((one) => ({ value: one.id, label: one.name }))];
+  const choices = [
+    { value: '', label: '— or load a template —' },
+    ...on._engTemplateCache.map((one) => ({ value: one.id, label: one.name })),
+  ];
   const remove = iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_engRemoveFollowupRow', id) });
   const row: Html = html`<div id="${id}" class="follow-up"><div class="row"><b></b><span class="grow"></span>${remove}</div>
     ${field({ label: 'Days later', type: 'number', more: { class: 'num eng-fu-days', min: 1 } })}
@@ -76,7 +79,12 @@ export function _engFuLoadTpl(rowId: string, templateId: string): void {
   const [subject, body] = [control(row, 'subject'), control(row, 'body')];
   subject.value = template.subject;
   body.value = on._zvHtmlToPlain(template.body);
-  Object.assign(row.dataset, { tplId: template.id, tplName: template.name, loadedSubj: subject.value.trim(), loadedBody: body.value.trim() });
+  Object.assign(row.dataset, {
+    tplId: template.id,
+    tplName: template.name,
+    loadedSubj: subject.value.trim(),
+    loadedBody: body.value.trim(),
+  });
 }
 
 /** A row that still reads as its template does goes out as that template, with its design. */

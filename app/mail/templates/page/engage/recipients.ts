@@ -127,7 +127,12 @@ export function _engRecipPaint(hits: Hit[], query: string): void {
   _engRecipHits = hits;
   const badges = { account: 'on account', org: 'your team', crm: '' };
   const hitRow = ({ name, email, sub, src }: Hit, at: number): Html => {
-    const own = { class: 'engRecipHit', role: 'option', onmousedown: call('_engRecipPick', at, event), onmouseenter: call('_engRecipHover', at) };
+    const own = {
+      class: 'engRecipHit',
+      role: 'option',
+      onmousedown: call('_engRecipPick', at, event),
+      onmouseenter: call('_engRecipHover', at),
+    };
     return html`<div id="engRecipHit${at}"${attributes(own)}><span class="cut grow">${withAddress(name, email)}</span><span class="muted sm cut">${sub}</span>${badges[src] && pill(badges[src], 'muted')}</div>`;
   };
   list.innerHTML = html`${hits.length ? hits.map(hitRow) : html`<div class="muted">${noHits(query)}</div>`}`.text;
@@ -188,7 +193,8 @@ export async function _engRecipPrime(): Promise<void> {
     const { firstName = '', lastName = '', jobTitle, title = '', company = '' } = record;
     const email = record.email?.trim();
     const known = { firstName, lastName, company, name: name || record.name || '', jobTitle: jobTitle || title };
-    if (email) on._entityContactObjs[email] ??= { ...nobody, ...known, email, id: record.id || entityId, companyId: record.companyId || companyId };
+    if (email)
+      on._entityContactObjs[email] ??= { ...nobody, ...known, email, id: record.id || entityId, companyId: record.companyId || companyId };
   }
 }
 

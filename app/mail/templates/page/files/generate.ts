@@ -36,13 +36,17 @@ export async function checkAndGenerate({ buttonId, statusId, checking, source, g
   say(statusId, checking, 'soon');
   const checked = await ask(checkContacts, { contacts, ...source });
   if (!checked.ok) return stop(`The contacts could not be checked, so nothing was written: ${checked.error}`);
-  if (checked.blocked.length) return stop(['Blocked:', ...checked.blocked.map(({ name, email, reason }) => `${name || email} — ${reason}`)].join('\n'));
+  if (checked.blocked.length)
+    return stop(['Blocked:', ...checked.blocked.map(({ name, email, reason }) => `${name || email} — ${reason}`)].join('\n'));
   say(statusId, 'Generating...', 'soon');
   const answer = await generate(contacts);
   if (!answer.ok) return stop(answer.error || 'Error generating emails');
   say(statusId, `✓ ${answer.generated.length} .eml files saved to out/`, 'ok');
   pressed.hidden = true;
-  pressed.insertAdjacentHTML('afterend', button({ label: '✕ Done', kind: 'line', press: call('_emlRunDone', element, buttonId, statusId) }).text);
+  pressed.insertAdjacentHTML(
+    'afterend',
+    button({ label: '✕ Done', kind: 'line', press: call('_emlRunDone', element, buttonId, statusId) }).text,
+  );
   return answer;
 }
 
@@ -65,7 +69,13 @@ function templatePane(prefix: 'bulk' | 'all', changed: Call, buttonId: string, r
 }
 
 /** Previews the chosen template, with markers where each person's own values will stand. */
-async function previewChoice(prefix: string, buttonId: string, names: string[], table: string, read: (choice: string) => Promise<string>): Promise<void> {
+async function previewChoice(
+  prefix: string,
+  buttonId: string,
+  names: string[],
+  table: string,
+  read: (choice: string) => Promise<string>,
+): Promise<void> {
   const choice = valueOf(`${prefix}EmailTemplate`);
   const pressed = byId<HTMLButtonElement>(buttonId);
   if (pressed) pressed.disabled = !choice;
@@ -79,12 +89,17 @@ async function previewChoice(prefix: string, buttonId: string, names: string[], 
 }
 
 /** The pane for template files; it is filled once it stands in the page, by `offerTemplateFiles`. */
-export const templateFilePane = (): Html => templatePane('all', call('onAllEmailTemplateChange'), 'allEmailGenBtn', call('generateAllEmails'));
+export const templateFilePane = (): Html =>
+  templatePane('all', call('onAllEmailTemplateChange'), 'allEmailGenBtn', call('generateAllEmails'));
 
 export async function offerTemplateFiles(): Promise<void> {
   const answer = await ask(templateFiles, {});
   const files = 'templates' in answer ? answer.templates : [];
-  setChoices('allEmailTemplate', '— select —', files.map(({ rel }) => ({ value: rel, label: rel })));
+  setChoices(
+    'allEmailTemplate',
+    '— select —',
+    files.map(({ rel }) => ({ value: rel, label: rel })),
+  );
   if (!files.length) say('allEmailStatus', 'error' in answer ? answer.error : 'There are no template files yet.');
 }
 
@@ -157,6 +172,10 @@ export async function openBulkEmailModal(): Promise<void> {
   openForm({ id: 'bulkEmailModal', title: 'Message files', width: 680, body });
   switchEmailTab('all', 'oneoff');
   const answer = await ask(followupTemplates, {});
-  setChoices('bulkEmailTemplate', '— select template —', answer.ok ? answer.followups.map(({ id, name = '' }) => ({ value: id, label: name })) : []);
+  setChoices(
+    'bulkEmailTemplate',
+    '— select template —',
+    answer.ok ? answer.followups.map(({ id, name = '' }) => ({ value: id, label: name })) : [],
+  );
   if (!answer.ok) say('bulkEmailStatus', answer.error, 'late');
 }

@@ -26,10 +26,19 @@ const contentOf = (prefix: string): string => typed(`${prefix}OneoffSubject`) + 
 
 function oneoffPane(prefix: string): Html {
   const id = (part: string): string => `${prefix}Oneoff${part}`;
-  const view = (part: string, label: string, key: string): [string, string, Call] => [id(`Tab${part}`), label, call('switchOneoffEditor', prefix, key)];
+  const view = (part: string, label: string, key: string): [string, string, Call] => [
+    id(`Tab${part}`),
+    label,
+    call('switchOneoffEditor', prefix, key),
+  ];
   const small = (label: string, press: Call, more = {}): Html => button({ label, small: true, kind: 'quiet', press, more });
   const saving = html`${small('Save as template', call('openOneoffTemplateEditor', prefix))}${small('Manage', call('manageOneoffTemplates'))}`;
-  const views = [view('Visual', 'Visual', 'visual'), view('Html', 'HTML', 'html'), view('Text', 'Plain', 'text'), view('Preview', 'Preview', 'preview')];
+  const views = [
+    view('Visual', 'Visual', 'visual'),
+    view('Html', 'HTML', 'html'),
+    view('Text', 'Plain', 'text'),
+    view('Preview', 'Preview', 'preview'),
+  ];
   return html`${field({ label: 'Subject', more: { id: id('Subject'), autofocus: true } })}
     ${select({ label: 'Load template', choices: [], change: call('_loadFuTemplateIntoOneoff', prefix, value), more: { id: id('FuPicker') } })}
     ${select({ label: 'Saved', choices: [], change: call('_oneoffPickSaved', prefix, value), end: saving, more: { id: id('TplPicker') } })}
@@ -133,7 +142,8 @@ export function toggleOneoffExpand(prefix = 'detail'): void {
   const grows = pressed.dataset['expanded'] !== '1';
   pressed.dataset['expanded'] = grows ? '1' : '0';
   pressed.textContent = grows ? '▲ Collapse' : '▼ Expand';
-  for (const part of ['Rte', 'Html', 'Text', 'Preview']) byId(`${prefix}Oneoff${part}`)?.style.setProperty('min-height', grows ? '480px' : '180px');
+  for (const part of ['Rte', 'Html', 'Text', 'Preview'])
+    byId(`${prefix}Oneoff${part}`)?.style.setProperty('min-height', grows ? '480px' : '180px');
 }
 
 const rowsOf = (prefix: string): Element[] => [...(byId(`${prefix}OneoffFollowups`)?.children ?? [])];
@@ -156,7 +166,9 @@ export function _oneoffRemoveFollowup(prefix: string, inside: Element): void {
 function plannedRows(prefix: string): Planned[] {
   return rowsOf(prefix).flatMap((row) => {
     const read = (name: string): string => row.querySelector<HTMLInputElement>(`.fu-${name}-input`)?.value.trim() ?? '';
-    const paragraphs = read('body').split(/\n{2,}/).filter((part) => part.trim());
+    const paragraphs = read('body')
+      .split(/\n{2,}/)
+      .filter((part) => part.trim());
     const inlineBody = on._rteSanitizeHtml(paragraphs.map((part) => `<p>${part.replaceAll('\n', '<br>')}</p>`).join('\n'));
     const days = Math.max(0, Number.parseInt(read('days'), 10)) || 3;
     return read('subject') || inlineBody ? [{ days, inlineSubject: read('subject'), inlineBody, followupName: 'One-off follow-up' }] : [];
@@ -173,14 +185,24 @@ export async function generateOneoffEmails(prefix: string): Promise<void> {
     checking: 'Checking contacts...',
     source: {},
     async generate(contacts) {
-      const read = async (file: File) => ({ name: file.name, mime: file.type || 'application/octet-stream', size: file.size, data: await base64Of(file) });
+      const read = async (file: File) => ({
+        name: file.name,
+        mime: file.type || 'application/octet-stream',
+        size: file.size,
+        data: await base64Of(file),
+      });
       const attachments = await Promise.all(picked.map(read)).catch(() => undefined);
-      return attachments ? ask(generateOneoff, { contacts, ...mail, attachments }) : { ok: false, error: 'One of the files could not be read.' };
+      return attachments
+        ? ask(generateOneoff, { contacts, ...mail, attachments })
+        : { ok: false, error: 'One of the files could not be read.' };
     },
   });
   if (!answer) return;
   written = content;
   if (!planned.length) return;
-  const { ok, said } = await schedule(answer.generated.map(({ contactId }) => contactId), planned);
+  const { ok, said } = await schedule(
+    answer.generated.map(({ contactId }) => contactId),
+    planned,
+  );
   showToast({ kind: ok ? 'success' : 'error', title: said, persistent: !ok });
 }

@@ -46,7 +46,10 @@ export async function _outlookSearch(): Promise<void> {
   if (!place?.isConnected) return;
   const emails = answer.ok ? answer.emails : [];
   _lastOutlookResults = { emails, domain: wanted.domain };
-  const none = empty({ text: answer.ok ? `Outlook has no mail with ${wanted.address || wanted.domain}.` : answer.error, alert: !answer.ok });
+  const none = empty({
+    text: answer.ok ? `Outlook has no mail with ${wanted.address || wanted.domain}.` : answer.error,
+    alert: !answer.ok,
+  });
   place.innerHTML = html`${emails.length ? emails.map(mailRow) : none}`.text;
 }
 

@@ -20,7 +20,11 @@ export async function _loadOneoffTemplatesCache(): Promise<string> {
 export async function populateOneoffTemplatePicker(prefix: string): Promise<void> {
   const id = `${prefix}OneoffTplPicker`;
   if (!byId(id) || (await _loadOneoffTemplatesCache())) return;
-  setChoices(id, '— saved templates —', _oneoffTemplatesCache.map((one) => ({ value: one.id, label: one.name ?? '' })));
+  setChoices(
+    id,
+    '— saved templates —',
+    _oneoffTemplatesCache.map((one) => ({ value: one.id, label: one.name ?? '' })),
+  );
 }
 
 export function _oneoffPickSaved(prefix: string, id: string): void {
@@ -64,7 +68,13 @@ async function drawSaved(): Promise<void> {
 export function manageOneoffTemplates(): Promise<void> {
   const close = button({ label: 'Close', press: call('_dialogClose', element) });
   if (!byId('oneoffTemplateList'))
-    openForm({ id: 'oneoffTemplatesModal', title: 'Saved one-off templates', width: 560, body: html`<div id="oneoffTemplateList"></div>`, actions: close });
+    openForm({
+      id: 'oneoffTemplatesModal',
+      title: 'Saved one-off templates',
+      width: 560,
+      body: html`<div id="oneoffTemplateList"></div>`,
+      actions: close,
+    });
   return drawSaved();
 }
 

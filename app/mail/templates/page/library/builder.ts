@@ -52,16 +52,24 @@ export function _ebNew(kind: BlockKind): Block {
 export function _ebEnsureDom(): void {
   const editor = byId('fuBodyRteWrap');
   if (!editor || byId('ebWrap')) return;
-  const mode = (id: string, label: string, isOn: boolean): Html => button({ label, small: true, press: call('_ebToggle', isOn), more: { id } });
+  const mode = (id: string, label: string, isOn: boolean): Html =>
+    button({ label, small: true, press: call('_ebToggle', isOn), more: { id } });
   const adders = Object.entries(blockNames).map(([kind, label]) =>
     button({ label, icon: 'plus', small: true, kind: 'quiet', press: call('_ebAdd', kind as BlockKind) }),
   );
-  editor.insertAdjacentHTML('beforebegin', html`<div class="block-bar">${mode('ebModeRte', 'Write', false)}${mode('ebModeBlocks', 'Build from blocks', true)}</div>`.text);
+  editor.insertAdjacentHTML(
+    'beforebegin',
+    html`<div class="block-bar">${mode('ebModeRte', 'Write', false)}${mode('ebModeBlocks', 'Build from blocks', true)}</div>`.text,
+  );
   editor.insertAdjacentHTML(
     'afterend',
-    html`<div id="ebWrap" hidden><div id="ebPresets" class="block-bar"></div><div id="ebList"></div><div class="block-bar">${adders}</div></div>`.text,
+    html`<div id="ebWrap" hidden><div id="ebPresets" class="block-bar"></div><div id="ebList"></div><div class="block-bar">${adders}</div></div>`
+      .text,
   );
-  byId('ebList')?.addEventListener('rte-change', () => opened && _ebSet(_eb.blocks.indexOf(opened), 'html', byId('ebText')?.innerHTML ?? ''));
+  byId('ebList')?.addEventListener(
+    'rte-change',
+    () => opened && _ebSet(_eb.blocks.indexOf(opened), 'html', byId('ebText')?.innerHTML ?? ''),
+  );
 }
 
 export function _ebLoad(template: Followup | null): void {
@@ -92,14 +100,17 @@ export function _ebPresetsDraw(): void {
   const place = byId('ebPresets');
   if (!place) return;
   const isBegun = _eb.blocks.length > 0;
-  const presets = Object.entries(presetNames).map(([key, label]) => button({ label, small: true, kind: 'line', press: call('_ebStart', key as Preset) }));
+  const presets = Object.entries(presetNames).map(([key, label]) =>
+    button({ label, small: true, kind: 'line', press: call('_ebStart', key as Preset) }),
+  );
   const title = 'Keep what is written now as one text piece and build around it';
   const written = !isBegun && button({ label: 'Use what’s written', small: true, press: call('_ebFromBody'), more: { title } });
   place.innerHTML = html`<span class="muted sm">${isBegun ? 'Start over from' : 'Start from'}</span>${presets}${written}`.text;
 }
 
 export async function _ebStart(preset: Preset): Promise<void> {
-  if (_eb.blocks.length && !(await showConfirm('Start over?', ['The preset takes the place of the blocks that are here.'], 'Start over'))) return;
+  if (_eb.blocks.length && !(await showConfirm('Start over?', ['The preset takes the place of the blocks that are here.'], 'Start over')))
+    return;
   const { ctx, brand } = await readContext();
   _eb.blocks = presetBlocks(preset, brand, ctx);
   _ebDraw();
@@ -128,19 +139,31 @@ function fieldsOf(block: Block, at: number): Html | Html[] {
     case 'image':
       return [line('Address', 'url'), line('Alt text', 'alt')];
     case 'heading':
-      return [line('Text', 'text'), choice('Size', 'size', { s: 'Small', m: 'Medium', l: 'Large' }), choice('Align', 'align', { left: 'Left', center: 'Centre' })];
+      return [
+        line('Text', 'text'),
+        choice('Size', 'size', { s: 'Small', m: 'Medium', l: 'Large' }),
+        choice('Align', 'align', { left: 'Left', center: 'Centre' }),
+      ];
     case 'text':
       return on._rteEditorHtml({ id: 'ebText', label: 'Text', source: 'apart', allVariables: true });
     case 'details': {
       // One more than it has, to be typed into.
       const rows = [...(block.rows ?? []), { l: '', v: '' }].map(
-        ({ l, v }, row) => html`<div class="field"><input class="row-label" value="${l}" placeholder="Label" aria-label="Label" oninput="${call('_ebSetRow', at, row, 'l', value)}" />
+        (
+          { l, v },
+          row,
+        ) => html`<div class="field"><input class="row-label" value="${l}" placeholder="Label" aria-label="Label" oninput="${call('_ebSetRow', at, row, 'l', value)}" />
           <input value="${v}" aria-label="${l || 'Value'}" oninput="${call('_ebSetRow', at, row, 'v', value)}" /></div>`,
       );
       return [line('Eyebrow', 'eyebrow'), line('Title', 'title'), ...rows, line('Note', 'note'), line('Colour', 'color', 'color')];
     }
     case 'button':
-      return [line('Text', 'text'), line('Address', 'url'), line('Colour', 'color', 'color'), choice('Look', 'style', { fill: 'Filled', line: 'Outlined' })];
+      return [
+        line('Text', 'text'),
+        line('Address', 'url'),
+        line('Colour', 'color', 'color'),
+        choice('Look', 'style', { fill: 'Filled', line: 'Outlined' }),
+      ];
     case 'spacer':
       return line('Height', 'h', 'number');
     case 'footer':
@@ -154,7 +177,13 @@ function blockRow(block: Block, at: number): Html {
   const isOpen = block === opened;
   const moves = [
     iconButton({ label: 'Move up', icon: 'arrowup', small: true, disabled: at === 0, press: call('_ebMove', at, -1) }),
-    iconButton({ label: 'Move down', icon: 'arrowdown', small: true, disabled: at === _eb.blocks.length - 1, press: call('_ebMove', at, 1) }),
+    iconButton({
+      label: 'Move down',
+      icon: 'arrowdown',
+      small: true,
+      disabled: at === _eb.blocks.length - 1,
+      press: call('_ebMove', at, 1),
+    }),
     iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_ebRemove', at) }),
   ];
   return html`<div class="block-row">

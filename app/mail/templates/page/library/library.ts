@@ -31,7 +31,12 @@ export function _zvStatStrip(stats: SendStats | undefined): Html | '' {
 
 function templateRow({ id, name = '', subject, description, mode, archived = false }: Followup): Html {
   const tick = html`<input type="checkbox" class="chk fu-bulk-cb" value="${id}" data-id="${id}" aria-label="Select ${name}" />`;
-  const archive = iconButton({ label: archived ? 'Restore' : 'Archive', icon: 'archive', small: true, press: call('_fuArchive', id, !archived) });
+  const archive = iconButton({
+    label: archived ? 'Restore' : 'Archive',
+    icon: 'archive',
+    small: true,
+    press: call('_fuArchive', id, !archived),
+  });
   return row({
     mark: neighbours._fuBulkDelete ? tick : icon('mail'),
     title: html`<span class="cut">${name}</span>${mode === 'ai' && pill('AI', 'muted')}${archived && pill('Archived', 'muted')}`,
@@ -53,7 +58,9 @@ export function _fuDeleteTicked(): void {
 
 /** The event folders by their id, each under the name that its first template gives it. */
 export function folderNames(): Map<string, string> {
-  const first = _followupLibraryData.toReversed().flatMap(({ eventId, eventName }) => (eventId ? [[eventId, eventName || 'Event'] as const] : []));
+  const first = _followupLibraryData
+    .toReversed()
+    .flatMap(({ eventId, eventName }) => (eventId ? [[eventId, eventName || 'Event'] as const] : []));
   return new Map([...new Map(first)].toSorted(([, a], [, b]) => a.localeCompare(b)));
 }
 
@@ -102,7 +109,11 @@ export async function loadFollowupLibrary(): Promise<void> {
   const counted = byId('followupsList')?.checkVisibility() ? _zvLoadTplStats(true) : undefined;
   const answer = await ask(followupTemplates, { includeArchived });
   if (!answer.ok) {
-    const failed = empty({ text: html`<span class="late">Error: ${answer.error}</span>`, alert: true, action: tryAgain(call('loadFollowupLibrary')) });
+    const failed = empty({
+      text: html`<span class="late">Error: ${answer.error}</span>`,
+      alert: true,
+      action: tryAgain(call('loadFollowupLibrary')),
+    });
     byId('followupsList')?.replaceChildren(document.createRange().createContextualFragment(failed.text));
     return;
   }
@@ -115,7 +126,8 @@ export async function loadFollowupLibrary(): Promise<void> {
 
 export function _fuLibraryOpen(place: HTMLElement): Promise<void> {
   if (!byId('fuLibList'))
-    place.innerHTML = html`<div id="fuLibHead">${pageHead({ title: 'Templates' })}</div><div id="fuLibList"><div id="followupsList">${waitingRows({ rows: 5 })}</div></div>`.text;
+    place.innerHTML =
+      html`<div id="fuLibHead">${pageHead({ title: 'Templates' })}</div><div id="fuLibList"><div id="followupsList">${waitingRows({ rows: 5 })}</div></div>`.text;
   return loadFollowupLibrary();
 }
 

@@ -19,7 +19,8 @@ function detailsHtml({ eyebrow, title, rows = [], note, color }: Extract<Block, 
   const line = ({ l, v }: (typeof rows)[number]): Html =>
     html`<tr><td valign="top" style="padding:2px 14px 2px 0;color:#666;white-space:nowrap">${l}</td><td width="100%" style="padding:2px 0">${v}</td></tr>`;
   const content = [
-    eyebrow && html`<div style="font-size:11px;font-weight:bold;letter-spacing:1px;text-transform:uppercase;color:${colour}">${eyebrow}</div>`,
+    eyebrow &&
+      html`<div style="font-size:11px;font-weight:bold;letter-spacing:1px;text-transform:uppercase;color:${colour}">${eyebrow}</div>`,
     title && html`<div style="margin:2px 0 6px;font-size:17px;font-weight:bold">${title}</div>`,
     table(rows.filter(({ v }) => v).map(line), 'font-size:14px'),
     note && html`<div style="margin-top:6px;font-size:13px;color:#666">${note}</div>`,
@@ -34,9 +35,13 @@ function blockHtml(block: Block): Html | '' {
       return table(html`<tr>${half(_ebHex(block.c1, noBrand.primary))}${half(_ebHex(block.c2, noBrand.accent))}</tr>`);
     }
     case 'logo':
-      return block.url ? html`<img src="${addressOf(block.url)}" alt="Logo" height="${pixels(block.h, 40)}" style="display:block;border:0">` : '';
+      return block.url
+        ? html`<img src="${addressOf(block.url)}" alt="Logo" height="${pixels(block.h, 40)}" style="display:block;border:0">`
+        : '';
     case 'image':
-      return block.url ? html`<img src="${addressOf(block.url)}" alt="${block.alt}" width="600" style="display:block;max-width:100%;border:0">` : '';
+      return block.url
+        ? html`<img src="${addressOf(block.url)}" alt="${block.alt}" width="600" style="display:block;max-width:100%;border:0">`
+        : '';
     case 'heading': {
       const size = block.size === 'l' ? 26 : block.size === 's' ? 16 : 20;
       return html`<div style="font-size:${size}px;line-height:1.25;font-weight:bold;text-align:${block.align === 'center' ? 'center' : 'left'}">${block.text}</div>`;
@@ -49,7 +54,9 @@ function blockHtml(block: Block): Html | '' {
       const colour = _ebHex(block.color, noBrand.primary);
       const [paper, ink] = block.style === 'line' ? ['#ffffff', colour] : [colour, '#ffffff'];
       const look = `display:inline-block;padding:10px 22px;color:${ink};font-weight:bold;text-decoration:none`;
-      const face = block.url ? html`<a href="${addressOf(block.url)}" style="${look}">${block.text}</a>` : html`<span style="${look}">${block.text}</span>`;
+      const face = block.url
+        ? html`<a href="${addressOf(block.url)}" style="${look}">${block.text}</a>`
+        : html`<span style="${look}">${block.text}</span>`;
       return table(html`<tr><td style="background:${paper};border:2px solid ${colour};border-radius:6px">${face}</td></tr>`, '', '');
     }
     case 'signature':
@@ -67,5 +74,7 @@ function blockHtml(block: Block): Html | '' {
 
 export function _ebRender(blocks: readonly Block[]): string {
   const rows = blocks.map(blockHtml).flatMap((content) => (content ? [html`<tr><td style="padding:0 0 14px">${content}</td></tr>`] : []));
-  return rows.length ? table(rows, 'max-width:600px;font-family:Helvetica,Arial,sans-serif;font-size:15px;line-height:1.5;color:#222').text : '';
+  return rows.length
+    ? table(rows, 'max-width:600px;font-family:Helvetica,Arial,sans-serif;font-size:15px;line-height:1.5;color:#222').text
+    : '';
 }
