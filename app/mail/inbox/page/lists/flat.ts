@@ -118,6 +118,11 @@ function showInstead(place: HTMLElement, content: string): void {
   place.replaceWith(Object.assign(document.createElement('div'), { id: place.id, className: 'rows', innerHTML: content }));
 }
 
+export function drawFlatHead(): void {
+  fill('inbFlatHead', flatHeadHtml());
+  _inboxRowSelPaint();
+}
+
 async function accountsNamed(q: string | undefined): Promise<AccountChoice[]> {
   const answer = q ? await ask(findAccounts, { q }) : undefined;
   return answer?.ok ? answer.companies.slice(0, 4) : [];
@@ -133,7 +138,7 @@ export async function _inboxLoadInbox(): Promise<void> {
   if (showsDrafts()) {
     const failure = (await drafts) ?? '';
     if (!isCurrent()) return;
-    fill('inbFlatHead', flatHeadHtml());
+    drawFlatHead();
     return showInstead(place, draftsHtml(failure).text);
   }
   const paged = emptyList(flatQuery());

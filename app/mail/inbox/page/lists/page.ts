@@ -10,13 +10,14 @@ import { _modeAcctCsv } from '../mailboxes/sides.ts';
 import { inbox } from '../state.ts';
 import { chosenBucket, drawBuckets, revealBucket } from './buckets.ts';
 import { closeBucket } from './bucket-mail.ts';
-import { flatList } from './flat.ts';
+import { drawFlatHead, flatList } from './flat.ts';
 import { _inboxFitHeight, byId, fill, layoutOfView, showLayout } from './frame.ts';
 import { takeIdentities } from './loaded.ts';
 import { neighbours } from './neighbours.ts';
 import { drawTopBar } from './top-bar.ts';
 
 let loads = 0;
+let lastLoad: Promise<void> | undefined;
 /** Why the buckets could not be read, the last time. */
 let failure = '';
 /** The list that the last draw set loading. */
@@ -28,13 +29,13 @@ export async function _inboxOpenPanel(): Promise<void> {
   await on.loadInboxPage();
 }
 
-/** Reads the buckets, groups and folders again, draws them, and reloads the list that is open. Pulls no mail. */
-export async function loadInboxPage(): Promise<void> {
-  if (shownPanel() !== 'inbox') return;
-  const load = ++loads;
+async function load(turn: number): Promise<void> {
   await _zvCfgEnsure();
-  const answer = await ask(listBuckets, { acct: _modeAcctCsv(), by: inbox._inboxBox === 'people' ? 'people' : undefined });
-  if (load !== loads) return;
+  const asked = ask(listBuckets, { acct: _modeAcctCsv(), by: inbox._inboxBox === 'people' ? 'people' : undefined });
+  // The flat list needs no buckets, so it doesn't wait for them.
+  const flat = layoutOfView() === 'flat' ? redraw() : undefined;
+  const answer = await asked;
+  if (turn !== loads) return;
   failure = answer.ok ? '' : answer.error;
   if (answer.ok) {
     takeIdentities(answer);
@@ -42,6 +43,20 @@ export async function loadInboxPage(): Promise<void> {
     inbox._inboxGroups = answer.groups;
     inbox._inboxFolders = answer.folders;
   }
+  if (flat) on._inboxRender();
+  await (flat ?? redraw());
+}
+
+/** Reads the buckets, groups and folders again, draws them, and reloads the list that is open. Pulls no mail. */
+export async function loadInboxPage(): Promise<void> {
+  if (shownPanel() !== 'inbox') return;
+  lastLoad = load(++loads);
+  // One that a later load overtook draws nothing, and its caller waits for that one.
+  for (let awaited; awaited !== lastLoad; ) await (awaited = lastLoad);
+}
+
+/** Draws the inbox and loads its list, once. */
+async function redraw(): Promise<void> {
   listLoading = undefined;
   on._inboxRender();
   await (listLoading ?? loadList());
@@ -63,6 +78,7 @@ export function _inboxRender(): void {
   if (isNew) closeBucket();
   drawTopBar();
   if (layout === 'buckets') drawBuckets();
+  else if (layout === 'flat' && !inbox._inboxSearchQ) drawFlatHead();
   if (failure) fill('inbBucketHead', empty({ text: failure, action: tryAgain(call('loadInboxPage')), alert: true }));
   const isShown = layout === 'buckets' ? inbox._inboxCurKey && inbox._inboxCurKey === inbox._inboxSel : !isNew;
   if (!isShown) listLoading = loadList();
@@ -77,13 +93,9 @@ function leaveSearch(): void {
 
 export async function _inboxSetBox(view: string): Promise<void> {
   const regroups = (inbox._inboxBox === 'people') !== (view === 'people');
-  const reloads = (view === 'files' && layoutOfView() === 'files') || (view === 'inbox' && Boolean(inbox._inboxSearchQ));
   Object.assign(inbox, { _inboxCurKey: '', _inboxBox: view, _inboxSel: '' });
   leaveSearch();
-  if (regroups) return on.loadInboxPage();
-  listLoading = undefined;
-  on._inboxRender();
-  await (listLoading ?? (reloads && loadList()));
+  await (regroups ? on.loadInboxPage() : redraw());
 }
 
 /** Shows the inbox in a view, from wherever the user is; resolves once its list is drawn. */
@@ -125,9 +137,7 @@ export async function _inboxSearchOpenCompany(companyId: string): Promise<void> 
 /** Searches all mail for what stands in the search box; an empty box goes back to the view. */
 export async function _inboxRunSearch(): Promise<void> {
   inbox._inboxSearchQ = byId<HTMLInputElement>('inbSearchQ')?.value.trim() ?? inbox._inboxSearchQ;
-  listLoading = undefined;
-  on._inboxRender();
-  await (listLoading ?? loadList());
+  await redraw();
 }
 
 async function openFiles(key: string, docId = ''): Promise<void> {

@@ -1,0 +1,257 @@
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { features } from '#features.server.ts';
+import { writeBack } from '#mail/mailbox/server/door.ts';
+import type { Email } from '#mail/mailbox/shared/message.ts';
+import { allMailKey, flaggedFolder, unmatchedKey } from '../shared/bucket.ts';
+import * as routes from '../shared/routes.ts';
+
+let app: TestApp;
+/** What was handed on to the mailboxes. */
+let written: string[];
+beforeEach(async () => {
+  written = [];
+  const mailboxes = provide(writeBack, () => ({ queue: ({ id }, action) => void written.push(`${action} ${id}`) }));
+  app = await startTestApp([...features, { services: [mailboxes] }]);
+  await app.saveConfig({ gmailEmail: 'me@quill.example' });
+  await app.store.put('company', { id: 'marsvik', companyName: 'Marsvik Seafood', companyUrl: 'marsvik.example' });
+});
+afterEach(() => app.close());
+
+function granted<Answer extends { ok: true }>(answer: Answer | Refused): Answer {
+  if (!answer.ok) throw new Error(answer.error);
+  return answer;
+}
+
+let minute = 0;
+/** Each is newer than the one before. */
+function receive(id: string, from: string, more: Partial<Email> = {}): Promise<Email> {
+  const date = new Date(Date.UTC(2024, 2, 5, 12, minute++)).toISOString();
+  const mail = { id, dir: 'in' as const, from, to: 'me@quill.example', accountEmail: 'me@quill.example', subject: id, date, body: 'Hello' };
+  return app.store.put('email', { ...mail, messageId: `<${id}@mail.example>`, inboxUnread: true, ...more });
+}
+const dana = 'Dana Castell <dana@marsvik.example>';
+const rows = async (query: Partial<routes.ListQuery> = {}): Promise<string[]> =>
+  granted(await app.api(routes.listMessages, { companyId: allMailKey, lite: 1, ...query })).rows.map((ids) => ids.join('+'));
+const buckets = async (): Promise<string[]> =>
+  granted(await app.api(routes.listBuckets, {})).buckets.map(({ name, unread, total }) => `${name} ${unread}/${total}`);
+
+describe('lists', () => {
+  test('a row is a conversation by its headers, never by its subject alone, and pages follow one another', async () => {
+    await receive('a', dana, { subject: 'Quote' });
+    await receive('other', 'ann@harlow.example', { subject: 'Quote' });
+    await receive('b', dana, { subject: 'Changed', inReplyTo: '<a@mail.example>' });
+    await receive('c', 'tom@marsvik.example', { inReplyTo: '<b@mail.example>' });
+    await receive('last', dana);
+    expect(await rows({ threads: 1 })).toEqual(['last', 'c+b+a', 'other']);
+    expect(await rows({ threads: 1, offset: 1, limit: 1 })).toEqual(['c+b+a']);
+    expect(await rows({ companyId: 'marsvik' })).toEqual(['last', 'c', 'b', 'a']);
+    expect(await rows({ companyId: 'em:ann@harlow.example', by: 'people' })).toEqual(['other']);
+    expect(granted(await app.api(routes.readConversation, { id: 'b' })).messages.map(({ id }) => id)).toEqual(['a', 'b', 'c']);
+    expect(await app.api(routes.listMessages, { companyId: unmatchedKey, lite: 1 })).toMatchObject({ domainCompany: {}, companies: [] });
+    expect(await app.api(routes.listMessages, { companyId: 'marsvik', lite: 1 })).toMatchObject({
+      domainCompanyId: { 'marsvik.example': 'marsvik' },
+      meEmails: ['me@quill.example'],
+    });
+  });
+
+  test('tabs, folders, flags, mailboxes, orders and searches each keep their own mail', async () => {
+    await app.saveConfig({ inboxFolders: [{ id: 'f', name: 'Later' }] });
+    await receive('plain', '"Zorn, Abe" <abe@zorn.example>', { subject: 'Re: Fwd: RE: apples', body: 'The glycol loop is long.' });
+    await receive('flagged', dana, { flagColor: '#3b82f6', subject: '' });
+    await receive('archived', dana, { inboxArchived: true });
+    await receive('done', dana, { inboxDone: true });
+    await receive('foldered', dana, { inboxFolder: 'f', flagColor: '#3b82f6' });
+    await receive('private', 'bob@yahoo.com', { accountEmail: 'me@gmail.com', date: new Date(app.now()).toISOString() });
+    await receive('sent', 'me@quill.example', { dir: 'out', to: dana });
+    await app.store.put('email_send', { id: 'draft', status: 'pending', to: dana });
+    const cases: [Partial<routes.ListQuery>, string][] = [
+      [{ tab: 'received' }, 'private flagged plain'],
+      [{ tab: 'sent' }, 'sent'],
+      [{ tab: 'archived' }, 'archived'],
+      [{ tab: 'all', acct: 'me@quill.example,__presync__' }, 'sent done archived flagged plain'],
+      [{ acct: '__none__' }, ''],
+      [{ folder: 'f' }, 'foldered'],
+      [{ folder: flaggedFolder }, 'foldered flagged'],
+      [{ tab: 'received', sort: 'subject' }, 'plain private flagged'],
+      [{ tab: 'received', sort: 'sender', reverse: 1 }, 'plain flagged private'],
+      [{ q: 'glyc loop' }, 'plain'],
+      [{ q: 'seafood foldered' }, 'foldered'],
+      [{ q: 'this week' }, 'private'],
+      [{ q: 'glycol today' }, ''],
+      [{ q: '" OR *' }, ''],
+    ];
+    for (const [query, ids] of cases) expect((await rows(query)).join(' '), JSON.stringify(query)).toBe(ids);
+  });
+
+  test('the lookup offers ten accounts, those that begin with the text first', async () => {
+    for (const name of ['Walden', 'Alpine', 'Alder', ...Array.from({ length: 12 }, (_, at) => `Zal ${at + 10}`)]) {
+      await app.store.put('company', { id: name, companyName: name });
+    }
+    const names = granted(await app.api(routes.findAccounts, { q: ' AL' })).companies.map(({ name }) => name);
+    expect([names.length, ...names.slice(0, 4)]).toEqual([10, 'Alder', 'Alpine', 'Walden', 'Zal 10']);
+  });
+
+  test('a whole message has its own words, its history, its people, and HTML in which nothing runs', async () => {
+    await app.store.put('contact', { id: 'dana', name: 'Dana Castell', email: 'dana@marsvik.example', jobTitle: 'Purchasing' });
+    const body = 'Two trucks is right.\n\nOn Mon, 4 Mar 2024 at 09:00, Me <me@quill.example> wrote:\n> How many trucks?';
+    const attachments = [{ name: 'a.png', mime: 'image/png', size: 4, cid: 'a', inline: true, b64: 'AAAA' }];
+    await receive('a', dana, { body, attachments, html: '<p onclick="x()">Two</p><img src="cid:a"><script>x()</script>' });
+    const { message } = granted(await app.api(routes.readMessage, { id: 'a' }));
+    expect(message).toMatchObject({
+      body: 'Two trucks is right.',
+      companyId: 'marsvik',
+      segments: [{ text: 'Two trucks is right.' }, { email: 'me@quill.example', text: 'How many trucks?' }],
+      attachments: [{ idx: 0, hasFile: true, filed: false }],
+      inlineImgs: [{ cid: 'a', b64: 'AAAA' }],
+    });
+    expect(message.people).toContainEqual({ email: 'dana@marsvik.example', name: 'Dana Castell', jobTitle: 'Purchasing', inDb: true });
+    expect(message.bodyHtml).toContain('data:image/png');
+    expect(message.bodyHtml).not.toMatch(/script|onclick/);
+    expect(await app.api(routes.readMessage, { id: 'nobody' })).toMatchObject({ ok: false });
+  });
+});
+
+describe('states', () => {
+  test('each change shows in the lists and reaches the mailbox once', async () => {
+    const messageIds = [(await receive('a', dana, { gmailId: 'g' })).id];
+    expect(await buckets()).toEqual(['Marsvik Seafood 1/1']);
+    for (const updated of [1, 0]) expect(await app.api(routes.markRead, { messageIds, unread: false })).toEqual({ ok: true, updated });
+    expect(await buckets()).toEqual(['Marsvik Seafood 0/1']);
+    for (const color of ['#3b82f6', 'var(--red)', '']) await app.api(routes.flagMessages, { messageId: 'a', color });
+    await app.api(routes.archiveMessages, { messageId: 'a', archived: true });
+    await app.api(routes.markDone, { messageIds, done: true });
+    expect(await app.api(routes.deleteMessages, { messageIds, spam: true })).toMatchObject({ told: 'Gmail' });
+    expect(await buckets()).toEqual([]);
+    await app.api(routes.deleteMessages, { messageIds, undo: true });
+    expect(app.store.get('email', 'a')).toMatchObject({ inboxArchived: true, inboxDone: true });
+    expect(await rows()).toEqual(['a']);
+    expect(written).toEqual(['read a', 'flag a', 'unflag a', 'archive a', 'spam a', 'unspam a']);
+  });
+
+  test('deleting a send of the app’s own deletes its copy in the mailbox', async () => {
+    await app.store.put('email_send', {
+      id: 'snd_1',
+      status: 'sent',
+      to: dana,
+      messageId: '<copy@mail.example>',
+      sentAt: '2024-03-01T10:00:00Z',
+    });
+    await receive('copy', 'me@quill.example', { dir: 'out', to: dana });
+    expect(await app.api(routes.deleteMessages, { messageIds: ['snd_1'] })).toEqual({ ok: true, updated: 1 });
+    expect([await rows(), written]).toEqual([[], ['delete snd_1', 'delete copy']]);
+    await app.api(routes.deleteMessages, { messageIds: ['snd_1'], undo: true });
+    expect(await rows()).toEqual(['snd_1']);
+  });
+
+  test('what can’t be done is refused, and changes nothing', async () => {
+    await receive('hidden', dana, { inboxHidden: true });
+    await app.store.put('email_send', { id: 'went', status: 'sent', to: dana });
+    const refused = [
+      app.api(routes.markDone, { messageIds: ['nobody'], done: true }),
+      app.api(routes.flagMessages, { messageId: 'hidden', color: 'red;background:url(//x)' }),
+      app.api(routes.fileMessages, { messageIds: ['hidden'], companyId: 'nobody' }),
+      app.api(routes.discardDraft, { id: 'went' }),
+      app.api(routes.assignGroup, { companyId: 'marsvik', groupId: 'nobody' }),
+    ];
+    for (const answer of await Promise.all(refused)) expect(answer).toMatchObject({ ok: false, error: expect.any(String) });
+    await app.api(routes.deleteMessages, { messageIds: ['hidden'], undo: true });
+    expect(await rows()).toEqual(['went']);
+  });
+});
+
+describe('filing', () => {
+  test('a remembered sender’s waiting mail goes along and the next files itself; no free, own or partner’s domain is learned', async () => {
+    await app.store.put('partner', { id: 'fitter', name: 'Fitter', url: 'fitter.example' });
+    const senders = { one: 'ann@holding.example', free: 'bob@gmail.com', own: 'joe@quill.example', partner: 'pat@fitter.example' };
+    for (const [id, from] of Object.entries({ ...senders, two: 'cy@holding.example', stranger: 'eve@gmail.com' })) await receive(id, from);
+    const filed = await app.api(routes.fileMessages, { messageIds: Object.keys(senders), companyId: 'marsvik', learnDomain: true });
+    expect(filed).toEqual({ ok: true, updated: 4, learned: 1, partnerDomains: ['fitter.example'], alsoFiled: 1 });
+    await receive('next', 'dee@holding.example');
+    expect(await rows({ companyId: 'marsvik' })).toEqual(['next', 'two', 'partner', 'own', 'free', 'one']);
+    expect(await rows({ companyId: unmatchedKey })).toEqual(['stranger']);
+  });
+
+  test('a label renames its account, and a blank one only resets the label', async () => {
+    const sent = { domain: 'marsvik.example', renameCompany: true, companyId: 'marsvik' };
+    expect(await app.api(routes.renameLabel, { ...sent, label: 'Marsvik AS' })).toEqual({
+      ok: true,
+      domainLabels: { 'marsvik.example': 'Marsvik AS' },
+      company: { name: 'Marsvik AS', unchanged: false },
+    });
+    expect(await app.api(routes.renameLabel, { ...sent, label: ' ' })).toEqual({ ok: true, domainLabels: {} });
+    expect(app.store.get('company', 'marsvik')?.companyName).toBe('Marsvik AS');
+  });
+
+  test('a deleted folder lets its mail and its rules go, a deleted group its companies', async () => {
+    const { id } = granted(await app.api(routes.changeFolders, { action: 'create', name: 'Later' })).folder!;
+    expect(await app.api(routes.changeFolders, { action: 'create', name: 'later' })).toMatchObject({ ok: false });
+    await receive('a', dana, { inboxFolder: id });
+    await app.store.put('email_rule', { id: 'rule', kind: 'folderRoute', key: 'dana@marsvik.example', folderId: id });
+    expect(await app.api(routes.listBuckets, {})).toMatchObject({ buckets: [], folderBuckets: [{ name: 'Later', total: 1 }] });
+    expect(await app.api(routes.changeFolders, { action: 'delete', id })).toEqual({ ok: true, folders: [], released: 1 });
+    expect([await buckets(), app.store.count('email_rule')]).toEqual([['Marsvik Seafood 1/1'], 0]);
+
+    const groupId = granted(await app.api(routes.changeGroups, { action: 'create', name: 'Harbor' })).group!.id;
+    await app.api(routes.assignGroup, { companyId: 'marsvik', groupId });
+    expect(await app.api(routes.listBuckets, {})).toMatchObject({ buckets: [{ group: groupId }] });
+    expect(await app.api(routes.changeGroups, { action: 'delete', id: groupId })).toMatchObject({ groups: [], released: 1 });
+    expect(await app.api(routes.listBuckets, {})).toMatchObject({ buckets: [{ group: '' }] });
+  });
+
+  test('an attachment becomes one document, however often it is filed', async () => {
+    const file = (name: string) => ({ name, mime: 'text/plain', size: 8, b64: btoa(name) });
+    await receive('a', dana, { attachments: [file('plan.txt'), file('quote.txt')] });
+    const first = { emailId: 'a', idx: 0, companyId: 'marsvik' };
+    const twice = await Promise.all([app.api(routes.fileDocument, first), app.api(routes.fileDocument, first)]);
+    expect(twice.map((answer) => granted(answer).already).sort()).toEqual([false, true]);
+    const items = [0, 1].map((idx) => ({ emailId: 'a', idx }));
+    expect(await app.api(routes.fileDocuments, { companyId: 'marsvik', items })).toEqual({ ok: true, filed: 1, already: 1 });
+    expect(app.store.getAll('document').map(({ entityId, filename }) => `${entityId} ${filename}`)).toEqual([
+      'marsvik plan.txt',
+      'marsvik quote.txt',
+    ]);
+    expect(await (await app.request('/api/inbox/attachment?id=a&i=1')).text()).toBe('quote.txt');
+  });
+});
+
+describe('people', () => {
+  test.each([
+    ['the account of its domain, before the one in view', { email: 'Tom@marsvik.example', companyId: 'harlow' }, 'Marsvik Seafood'],
+    ['the account that the user chose', { email: 'tom@marsvik.example', companyId: 'harlow', explicitHint: true }, 'Harlow'],
+    ['a new account for a firm that is not on file', { email: 'tom@mail.new-firm.co.uk' }, 'New Firm'],
+    ['no account for a free address', { email: 'tom@gmail.com' }, ''],
+  ])('a new contact goes under %s', async (_, sent, company) => {
+    await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });
+    const add = () => app.api(routes.addContact, { name: 'Whitlock, Tom', ...sent });
+    expect(await add()).toMatchObject({ already: false, contact: { name: 'Tom Whitlock', company } });
+    expect(await add()).toMatchObject({ already: true });
+  });
+
+  test('an address that one of its records opted out of says so, and a bounce is told when it is linked', async () => {
+    await app.store.put('contact', {
+      id: 'one',
+      firstName: 'Dana',
+      lastName: 'Castell',
+      email: 'dana@marsvik.example',
+      emailIsGuess: true,
+    });
+    await app.store.put('contact', { id: 'two', email: 'd@home.example', altEmail: 'dana@marsvik.example', status: 'opt-out' });
+    expect(await app.api(routes.enrichPeople, { emails: ['dana@marsvik.example', 'who@else.example'] })).toMatchObject({
+      people: { 'dana@marsvik.example': { status: 'opt-out' }, 'who@else.example': null },
+    });
+    await receive('bounce', 'mailer-daemon@mail.example', { body: 'Not delivered to <dana@marsvik.example>.' });
+    await receive('near', 'mailer-daemon@mail.example', { body: 'Not delivered to <adana@marsvik.example>.' });
+    const link = (emailId: string) => app.api(routes.linkContact, { emailId, contactId: 'one' });
+    expect(await link('bounce')).toEqual({
+      ok: true,
+      contactName: 'Dana Castell',
+      linkedCount: 1,
+      bouncedGuess: true,
+      contactEmailIsGuess: true,
+    });
+    expect(await link('near')).toMatchObject({ bouncedGuess: false });
+  });
+});
