@@ -107,6 +107,7 @@ test('mail that comes while another screen is open lights the logo in two window
   const second = await first.context().newPage();
   await second.goto(first.url());
   for (const page of [first, second]) {
+    // Waits for the page's second half, which brings the sound.
     await page.evaluate(`_inboxFitHeight()`);
     await page.evaluate(`window.sounds = 0; window._playNotifySound = () => (window.sounds += 1); undefined`);
   }
@@ -121,6 +122,6 @@ test('mail that comes while another screen is open lights the logo in two window
   await expect.poll(sounds).toBe(1);
 
   await button(first, '1 new email').click();
-  await first.locator('#inboxMsgPane').getByText('About Truck sensors.').first().waitFor();
+  await first.frameLocator('#inboxMsgPane iframe').getByText('About Truck sensors.').waitFor();
   expect([await first.locator('#footerHome').getAttribute('class'), await sounds()]).toEqual(['brand', 1]);
 });

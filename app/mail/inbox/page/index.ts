@@ -18,5 +18,4 @@ panel({
   open: () => on._inboxOpenPanel(),
   refresh: () => on.loadInboxPage(),
 });
-settingsCard({ tab: 'integrations', sub: 'email', label: 'Additional inboxes', icon: 'inbox', open: (place) => on._extraInboxOpen(place) });
 settingsCard({ tab: 'integrations', sub: 'calendar', label: 'Calendars', icon: 'calendar', open: (place) => on._calSettingsOpen(place) });

@@ -1,5 +1,6 @@
 import './index.ts';
 import { expose } from '#core/page/handlers.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
 import './conversation/conversation.css';
 import './rail/rail.css';
 import './reader/reader.css';
@@ -14,3 +15,6 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+
+// Added here, it stands after the card of the primary mailbox.
+settingsCard({ tab: 'integrations', sub: 'email', label: 'Additional inboxes', icon: 'inbox', open: handlers._extraInboxOpen });

@@ -120,7 +120,8 @@ export function makeLists(app: App): Lists {
     refresh: _inboxCache.refresh,
     async rows({ offset, limit: _limit, lite: _lite, ...query }) {
       const key = _inboxCache.stampNow() + JSON.stringify(query);
-      if (offset && last?.key === key) return last.rows;
+      // A search begins anew: the day has moved on, and the index of texts may have caught up.
+      if (last?.key === key && (offset || !query.q)) return last.rows;
       const { byId } = (await filingContext(app)).maps;
       last = { key, rows: await selectRows(app, query, (id) => byId.get(id)?.name) };
       return last.rows;

@@ -18,7 +18,7 @@ import { _inboxRenderThreads } from './threads.ts';
 const step = 150;
 let limit = step;
 let loads = 0;
-/** The bucket and the view that stand in the columns. */
+/** What stands in the columns: a bucket in one of its views, or a failure. */
 let drawn = '';
 
 function emptyColumns(): void {
@@ -27,6 +27,7 @@ function emptyColumns(): void {
 }
 
 export function closeBucket(): void {
+  if (!drawn && !inbox._inboxCurKey) return;
   loads += 1;
   drawn = '';
   Object.assign(inbox, { _inboxCurKey: '', _inboxCurName: '', _inboxThreadMsgs: [], _inboxThreadOrder: [], _inboxOneWayOrder: [] });
@@ -63,7 +64,7 @@ export async function _inboxLoadThread(key: string): Promise<void> {
     emptyColumns();
     pickFrom(isCards ? cardList : undefined);
   }
-  drawn = answer.ok ? `${key} ${inbox._inboxView}` : '';
+  drawn = answer.ok ? `${key} ${inbox._inboxView}` : 'failure';
   if (!answer.ok)
     return void (pane.innerHTML = empty({ text: answer.error, action: tryAgain(call('_inboxLoadThread', key)), alert: true }).text);
   takeIdentities(answer);

@@ -143,6 +143,7 @@ let shown: { place: HTMLElement; view: RowsView<InboxBucket>; rows: InboxBucket[
 export function drawBuckets(): void {
   const place = byId('inbBucketCol');
   if (!place) return;
+  place.inert = false;
   const [keys, names] = [new Set(_inboxFavs()), _inboxStarredNames()];
   isFavourite = ({ key, name }) => keys.has(key) || Object.hasOwn(names, name.toLowerCase());
   const ofView = bucketsOfView();

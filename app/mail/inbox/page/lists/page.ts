@@ -52,7 +52,7 @@ export async function loadInboxPage(): Promise<void> {
   if (shownPanel() !== 'inbox') return;
   lastLoad = load(++loads);
   // One that a later load overtook draws nothing, and its caller waits for that one.
-  for (let awaited; awaited !== lastLoad; ) await (awaited = lastLoad);
+  for (let awaited; awaited !== lastLoad;) await (awaited = lastLoad);
 }
 
 /** Draws the inbox and loads its list, once. */
@@ -75,11 +75,17 @@ export function _inboxRender(): void {
   if (!panel) return;
   const layout = layoutOfView();
   const isNew = showLayout(panel, layout);
-  if (isNew) closeBucket();
+  if (isNew) {
+    closeBucket();
+    inbox._inboxFlatMsgs = [];
+  }
   drawTopBar();
   if (layout === 'buckets') drawBuckets();
   else if (layout === 'flat' && !inbox._inboxSearchQ) drawFlatHead();
-  if (failure) fill('inbBucketHead', empty({ text: failure, action: tryAgain(call('loadInboxPage')), alert: true }));
+  if (failure) {
+    fill('inbBucketHead', empty({ text: failure, action: tryAgain(call('loadInboxPage')), alert: true }));
+    byId('inbBucketNone')?.replaceChildren();
+  }
   const isShown = layout === 'buckets' ? inbox._inboxCurKey && inbox._inboxCurKey === inbox._inboxSel : !isNew;
   if (!isShown) listLoading = loadList();
   _inboxFitHeight();
@@ -95,6 +101,8 @@ export async function _inboxSetBox(view: string): Promise<void> {
   const regroups = (inbox._inboxBox === 'people') !== (view === 'people');
   Object.assign(inbox, { _inboxCurKey: '', _inboxBox: view, _inboxSel: '' });
   leaveSearch();
+  // The rows of the other grouping stand until the new ones come, and must not be opened meanwhile.
+  if (regroups) byId('inbBucketCol')?.setAttribute('inert', '');
   await (regroups ? on.loadInboxPage() : redraw());
 }
 

@@ -6,7 +6,7 @@ import { keep, kept } from '#core/page/kept.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _mailGroupThreads, type Thread } from '../../shared/turns/threads.ts';
-import { _inboxLiveHash, messagesOf, registerThread } from '../conversation/context.ts';
+import { messagesOf, registerThread } from '../conversation/context.ts';
 import { _zvMsgPersonOf } from '../conversation/handlers.ts';
 import { inbox } from '../state.ts';
 import { barButton, viewSwitch } from './flat-head.ts';
@@ -21,6 +21,15 @@ const withinLimits = (height: number): number => Math.min(900, Math.max(160, Mat
 
 /** The messages that each row stands for. The reader may add those of other buckets to a thread's context. */
 const rowMessages = new Map<string, InboxMessage[]>();
+/** The row of the open conversation before the list was last drawn. */
+let openRowBefore: string | undefined;
+
+/** Told by its messages: a conversation's hash changes with them, and the reader's may hold more than the row. */
+function openRow(): string | undefined {
+  const open = new Set(messagesOf(inbox._inboxCurThreadHash).map(({ id }) => id));
+  return [...rowMessages].find(([, msgs]) => msgs.some(({ id }) => open.has(id)))?.[0];
+}
+
 const tickedHashes = (): string[] => [...document.querySelectorAll<HTMLInputElement>('[data-thrsel]:checked')].map(({ value }) => value);
 
 function threadRow(thread: Thread<InboxMessage>, hash: string, ticked: boolean): Html {
@@ -29,7 +38,7 @@ function threadRow(thread: Thread<InboxMessage>, hash: string, ticked: boolean):
   const isArchived = msgs.every(({ archived }) => archived);
   const face = {
     id: `throw_${hash}`,
-    class: `${rowClasses({ new: msgs.some(({ unread }) => unread), on: hash === inbox._inboxCurThreadHash })} zv-swipe-fg`,
+    class: `${rowClasses({ new: msgs.some(({ unread }) => unread) })} zv-swipe-fg`,
     'data-thread': hash,
     onclick: call('_inboxThreadRowClick', event, hash),
   };
@@ -67,17 +76,27 @@ function selectionBar(): Html {
 export function _inboxRenderThreads(more: Html = html``): void {
   const column = byId('inbThrListCol');
   if (!column) return;
-  const ticked = new Set(tickedHashes().map(_inboxLiveHash));
+  const ticked = new Set(_inboxThrSelMsgIds());
   const scrolled = byId('inbThrListScroll')?.scrollTop ?? 0;
   const parts = Object.groupBy(_mailGroupThreads(inbox._inboxThreadMsgs), ({ msgs }) => {
     if (msgs.every(({ archived }) => archived)) return 'archived';
     return msgs.every(({ dir }) => dir === 'out') ? 'oneWay' : 'open';
   });
+  openRowBefore = openRow();
   rowMessages.clear();
   const draw = (threads: Thread<InboxMessage>[] = []): { hashes: string[]; rows: Html[] } => {
     const hashes = threads.map(registerThread);
     threads.forEach(({ msgs }, at) => rowMessages.set(hashes[at]!, msgs));
-    return { hashes, rows: threads.map((thread, at) => threadRow(thread, hashes[at]!, ticked.has(hashes[at]!))) };
+    return {
+      hashes,
+      rows: threads.map((thread, at) =>
+        threadRow(
+          thread,
+          hashes[at]!,
+          thread.ids.some((id) => ticked.has(id)),
+        ),
+      ),
+    };
   };
   const [open, oneWay, archived] = [draw(parts.open), draw(parts.oneWay), draw(parts.archived)];
   inbox._inboxThreadOrder = open.hashes;
@@ -90,15 +109,17 @@ export function _inboxRenderThreads(more: Html = html``): void {
     </div>
     <div class="inb-handle" title="Drag to change the height of the list" onmousedown="${call('_inboxThrListResize', event)}"></div>`.text;
   byId('inbThrListScroll')!.scrollTop = scrolled;
+  paintThreads();
   _inboxThrToggleSel();
   _inboxOpenFirstThread();
 }
 
 /** Shows on the rows which conversation is open and which are unread. */
 export function paintThreads(): void {
+  const open = openRow();
   for (const [hash, msgs] of rowMessages) {
     const { classList } = byId(`throw_${hash}`) ?? {};
-    classList?.toggle('on', hash === inbox._inboxCurThreadHash);
+    classList?.toggle('on', hash === open);
     classList?.toggle(
       'new',
       msgs.some(({ unread }) => unread),
@@ -108,11 +129,10 @@ export function paintThreads(): void {
 
 /** After a draw: the conversation that was open, else the newest. One that is on screen as it is stays, with what is typed under it. */
 export function _inboxOpenFirstThread(): void {
-  const before = inbox._inboxCurThreadHash;
-  const same = [before, _inboxLiveHash(before)].find((hash) => rowMessages.has(hash));
+  const same = openRow();
   const hash = same ?? inbox._inboxThreadOrder[0] ?? inbox._inboxOneWayOrder[0] ?? [...rowMessages.keys()][0];
   if (!hash) return closeReader();
-  if (hash === before) return;
+  if (same && same === openRowBefore) return;
   on._inboxOpenThread(hash);
   if (same) byId(`throw_${hash}`)?.scrollIntoView({ block: 'center' });
 }

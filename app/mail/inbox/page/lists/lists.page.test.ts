@@ -1,0 +1,219 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { InboxMessage } from '../../shared/message.ts';
+
+const identities = { meEmails: ['me@quill.example'], meDomains: [], domainCompany: {}, domainCompanyId: {} };
+const marsvik = { key: 'c1', companyId: 'c1', name: 'Marsvik', group: '', inCount: 3, outCount: 0, total: 3, unread: 3, lastAt: '' };
+const refusal = { ok: false, error: 'The disk is full.' };
+
+/** What the server holds, the newest first. */
+let stored: InboxMessage[] = [];
+function mail(id: string, day: number, more: Partial<InboxMessage> = {}): InboxMessage {
+  const at = `2024-03-${day}T10:00:00Z`;
+  return {
+    id,
+    at,
+    dir: 'in',
+    from: 'dana@marsvik.example',
+    to: '',
+    subject: id,
+    messageId: `<${id}@m.example>`,
+    companyId: 'c1',
+    unread: true,
+    ...more,
+  };
+}
+const { answers, asked } = serve({
+  '/api/config': { gmailEmail: 'me@quill.example' },
+  '/api/auto-drafts': { ok: true, drafts: [] },
+  '/api/inbox': { ok: true, buckets: [marsvik], folderBuckets: [], folders: [], groups: [], ...identities },
+  '/api/inbox/company': () => ({
+    ok: true,
+    messages: stored,
+    rows: stored.map(({ id }) => [id]),
+    total: stored.length,
+    companies: [],
+    ...identities,
+  }),
+  '/api/inbox/conversation': { ok: true, messages: [] },
+});
+openFrame();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+const { on } = await import('#core/page/handlers.ts');
+
+const find = <Kind extends HTMLElement>(selector: string): Kind => document.querySelector<Kind>(selector)!;
+const toasts = (): string => find('#toasts')?.textContent.replace(/\s+/g, ' ') ?? '';
+const sentTo = (path: string): unknown[] => asked.filter((one) => one.path === `/api/inbox/${path}`).map(({ body }) => body);
+const press = (element: Element, keys: MouseEventInit = {}): boolean =>
+  element.dispatchEvent(new MouseEvent('click', { bubbles: true, ...keys }));
+
+beforeEach(() => {
+  for (const id of ['panel-inbox', 'toasts']) document.getElementById(id)?.remove();
+  asked.length = 0;
+  stored = [mail('new', 23), mail('middle', 22), mail('old', 21)];
+  for (const path of ['read', 'delete', 'archive', 'flag']) answers[`/api/inbox/${path}`] = { ok: true };
+});
+afterEach(() => {
+  localStorage.clear();
+  vi.useRealTimers();
+});
+
+async function show(view: string): Promise<void> {
+  Object.assign(on, { _inboxBox: view, _inboxSel: view === 'inbox' ? '' : 'c1', _inboxLastDeleted: [] });
+  await on.goPanel('inbox');
+}
+
+describe('the flat list', () => {
+  beforeEach(() => show('inbox'));
+
+  test('a right-click takes the whole selection only from inside it, and a row that went is let go', async () => {
+    press(find('#inbmc_old'), { ctrlKey: true });
+    press(find('#inbmc_new'), { metaKey: true });
+    expect([on._inboxCtxIds('new'), on._inboxCtxIds('middle')]).toEqual([['old', 'new'], ['middle']]);
+    stored = stored.slice(0, 2);
+    await on.loadInboxPage();
+    expect([on._inboxFlatSelIds(), find('#inbFlatSelN').textContent]).toEqual([['new'], '1 selected']);
+    find('#inbSearchQ').dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+    expect(on._inboxFlatSelIds()).toEqual(['new']);
+    find('#inbmc_new').dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+    expect(on._inboxFlatSelIds()).toEqual([]);
+  });
+
+  test('Undo brings back the last batch alone, once, and can be tried again after a failure', async () => {
+    await on._inboxDeleteIds(['old']);
+    await on._inboxDeleteIds(['new', 'middle']);
+    answers['/api/inbox/delete'] = refusal;
+    await Promise.all([on._inboxUndoDelete(), on._inboxUndoDelete()]);
+    answers['/api/inbox/delete'] = { ok: true };
+    await on._inboxUndoDelete();
+    await on._inboxUndoDelete();
+    const undo = { messageIds: ['new', 'middle'], undo: true };
+    expect(sentTo('delete').slice(2)).toEqual([undo, undo]);
+    expect(toasts()).toMatch(/Could not bring it back The disk is full.*Back in your inbox 2 messages.*Nothing to bring back/);
+  });
+
+  test.each([
+    ['read', () => on._inboxMarkMsgs(['new'], false)],
+    ['archive', () => on._inboxArchiveIds(['new'], true)],
+    ['flag', () => on._inboxFlagSet('new', 'var(--red)')],
+    ['delete', () => on._inboxDeleteIdsCsv('new')],
+  ])('a refused %s says why, claims nothing, and leaves the row as it was', async (path, act) => {
+    answers[`/api/inbox/${path}`] = refusal;
+    const before = find('#inbmc_new').outerHTML;
+    await act();
+    expect([toasts(), document.querySelector('.toast.success')]).toEqual([expect.stringContaining('The disk is full.'), null]);
+    expect([find('#inbmc_new').outerHTML, on._inboxBuckets[0]?.unread]).toEqual([before, 3]);
+  });
+
+  test('a message that is held twice lowers its bucket’s count once', () => {
+    on._inboxThreadMsgs = [mail('new', 23)];
+    on._inboxMarkReadLocal(['new'], false);
+    on._inboxMarkReadLocal(['new'], false);
+    expect([on._inboxBuckets[0]?.unread, find('#inbmc_new').matches('.new'), find('#inboxTabInbox').title]).toEqual([
+      2,
+      false,
+      'Inbox (2)',
+    ]);
+  });
+});
+
+describe('a bucket', () => {
+  beforeEach(() => show('business'));
+  const open = (): string => find('[data-thread].on [role=button]').textContent;
+  const row = (title: string): HTMLElement =>
+    [...document.querySelectorAll<HTMLElement>('[data-thread]')].find((one) => one.textContent.includes(title))!;
+
+  test('the open conversation stays open through new mail, and the newest takes its place when it goes', async () => {
+    expect(open()).toBe('new');
+    press(row('old'));
+    stored = [mail('other', 25), mail('answer', 24, { subject: 'Re: old', inReplyTo: '<old@m.example>' }), ...stored];
+    await on.loadInboxPage();
+    expect([open(), on._inboxOpenMsgId]).toEqual(['old', 'answer']);
+    stored = stored.filter(({ subject }) => !subject.includes('old'));
+    await on.loadInboxPage();
+    expect(open()).toBe('other');
+  });
+
+  function drag(across: number, down = 0): HTMLElement {
+    const face = row('old');
+    for (const [type, clientX, clientY] of [
+      ['pointerdown', 0, 0],
+      ['pointermove', across, down],
+      ['pointerup', across, down],
+    ] as const) {
+      face.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX, clientY }));
+    }
+    press(face);
+    return face;
+  }
+
+  test.each([
+    ['a short drag springs back', 20, 0, '', 'new'],
+    ['a longer one uncovers the action', -60, 0, 'translateX(-76px)', 'new'],
+    ['one at 45 degrees is no swipe', 60, 60, '', 'old'],
+  ])('%s', (_, across, down, transform, opened) => {
+    expect([drag(across, down).style.transform, open(), sentTo('archive')]).toEqual([transform, opened, []]);
+  });
+
+  test('a long drag runs its action at once; a trackpad only uncovers it', async () => {
+    drag(200);
+    await vi.waitFor(() => expect(toasts()).toContain('Cleared 1 from inbox'));
+    expect(sentTo('archive')).toEqual([{ messageIds: ['old'], archived: true }]);
+    vi.useFakeTimers();
+    const face = row('middle');
+    face.dispatchEvent(new PointerEvent('pointerover', { bubbles: true }));
+    face.dispatchEvent(new WheelEvent('wheel', { bubbles: true, deltaX: 900 }));
+    vi.advanceTimersByTime(130);
+    expect([face.style.transform, sentTo('delete')]).toEqual(['translateX(-76px)', []]);
+  });
+});
+
+test('a saved arrangement of the action bar wins; what it doesn’t know drops out, what is new comes last', () => {
+  localStorage.setItem(
+    'zovira_inbox_baritems',
+    JSON.stringify([{ k: 'spam' }, { k: 'gone' }, null, { k: 'reply', on: false }, { k: 'spam', on: false }]),
+  );
+  on._inboxBarMove('spam', -1);
+  expect(on._inboxBarItems().slice(0, 3)).toEqual([
+    { k: 'spam', on: true },
+    { k: 'reply', on: false },
+    { k: 'replyall', on: true },
+  ]);
+  expect(on._inboxBarItems().at(-1)?.on).toBe(false);
+});
+
+test.each([
+  ['work', {}, 'me@quill.example,__presync__'],
+  ['life', {}, 'me@gmail.com'],
+  ['work', { 'me@gmail.com': 'both' }, ''],
+  ['life', { 'me@gmail.com': 'work' }, '__none__'],
+  ['life', { __presync__: 'both' }, 'me@gmail.com,__presync__'],
+])('in %s mode with the tags %o the mailbox filter is “%s”', (mode, modeAccounts, filter) => {
+  localStorage.setItem('zovira_mode', mode);
+  on._zvCfgCache = {
+    gmailEmail: 'Me@quill.example',
+    extraInboxes: [{ email: 'me@gmail.com' }, { email: 'me@quill.example' }],
+    modeAccounts,
+  };
+  expect(on._modeAcctCsv()).toBe(filter);
+});
+
+test('the test of the feeds tells what comes next and which feed failed; a linked address is not linked again', async () => {
+  const place = document.body.appendChild(document.createElement('div'));
+  await on._calSettingsOpen(place);
+  const events = [
+    { summary: 'Past', start: '2001-01-01T09:00' },
+    { summary: 'Fair', start: '2999-05-04' },
+  ];
+  answers['/api/calendar/busy'] = { ok: true, configured: true, events, errors: ['Outlook: 404'] };
+  await on._calFeedTest();
+  expect(find('#calFeedStatus').textContent).toBe('✓ 2 events in the next 7 days — next: Fair (05-04) · ⚠ Outlook: 404');
+
+  answers['/api/config'] = { extraInboxes: [{ email: 'two@gmail.com' }] };
+  await on._extraInboxOpen(place);
+  find<HTMLInputElement>('#exInEmail').value = 'Two@Gmail.com';
+  find<HTMLInputElement>('#exInPass').value = 'secret';
+  await on._extraInboxAdd();
+  expect([toasts(), asked.filter(({ body }) => body)]).toEqual([expect.stringContaining('That inbox is already linked'), []]);
+});
