@@ -31,7 +31,7 @@ export function _inboxAddNote(companyId: string): void {
   const dialog = openDialog({
     id: 'zvNotePop',
     title: 'Add a note to the account',
-    body: html`${textArea({ label: 'Note', bare: true, rows: 6, more: box })}<div id="mchips_zvNoteTxt" class="note-tags"></div>
+    body: html`${textArea({ label: 'Note', bare: true, rows: 6, more: box })}<div id="mchips_zvNoteTxt" class="rail-tags"></div>
       ${select({ label: 'Type', choices: kinds, more: { id: 'zvNoteType' } })}
       ${field({ label: 'Date', type: 'date', value: localDay(new Date()), more: { id: 'zvNoteDate' } })}
       ${checkbox({ label: 'This is the transcript of the call or meeting', more: { id: 'zvNoteTranscript' } })}`,
