@@ -41,7 +41,7 @@ test.each(['anthropic', 'openai', 'custom', 'managed', 'ollama'] as const)(
     });
     expect(model.asked[0]).toMatchObject({
       managed: setup === 'managed',
-      system: 'Help.',
+      system: expect.stringMatching(/^Help\.\n\nCONNECTIONS NOT YET SET UP/),
       tools: expect.arrayContaining(['query_records']),
     });
     expect(model.asked[1]?.all).toMatch(/No record matches "zz".*Staged the contact/s);
