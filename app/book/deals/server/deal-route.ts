@@ -59,7 +59,7 @@ async function create({ store, use, now }: App, sent: DealFields): Promise<{ ok:
   if (typeof fields === 'string') return { ok: false, error: fields };
   const stage = fields.stage || 'Prospecting';
   const account = fields.companyId ? store.get('company', fields.companyId) : null;
-  const id = newId('Oppo-', 8);
+  const id = newId('Opp-', 8);
   const made = await store.put('opportunity', {
     stageEnteredAt: at,
     stageHistory: [{ stage, at, by: 'user' }],

@@ -14,7 +14,7 @@ function yearlyRevenue(deal: Opportunity, today: string): number {
   return months > 12 ? (amountOf(deal) / months) * 12 : amountOf(deal);
 }
 
-function productNames({ products, product }: Pick<Opportunity, 'products' | 'product'>): string[] {
+export function productNames({ products, product }: Pick<Opportunity, 'products' | 'product'>): string[] {
   const names = Array.isArray(products) && products.length ? products : String(product ?? '').split(/[,;]/);
   return names.map((name) => String(name).trim()).filter(Boolean);
 }
@@ -39,4 +39,15 @@ export function worthOf(deals: readonly Opportunity[], today: string): Worth {
   }
   const open = deals.filter(isOpen).reduce((sum, deal) => sum + amountOf(deal), 0);
   return { won, open, byProduct: [...products].toSorted(([, a], [, b]) => b - a) };
+}
+
+/** An amount as it is stored, as a number; 0 when it can't be read. */
+export function _pipeNum(amount: unknown): number {
+  return amountOf({ amount: String(amount ?? '') });
+}
+
+/** An amount as the app writes money, in whole units. */
+export function fmtAmount(amount: unknown): string {
+  const number = Math.round(_pipeNum(amount));
+  return `${number < 0 ? '-' : ''}$${Math.abs(number).toLocaleString('en-US')}`;
 }

@@ -44,6 +44,7 @@ export function dealRow(deal: Opportunity, rating?: DealRating, isReadOnly = fal
     detail: html`${stageOf(deal)}${letter}`,
     figure: amount ? _fmtApply('currency', amount) : '',
     detailFigure: closeOf(deal),
+    more: { 'data-opp-id': deal.id },
     ...(!isReadOnly && { press: call('_entityOpenLinked', 'opportunity', deal.id), actions: html`<span class="tools">${more}</span>` }),
   });
 }

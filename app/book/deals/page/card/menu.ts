@@ -42,6 +42,7 @@ export async function _entityOppMenu(button: Element, dealId: string): Promise<v
     button,
     [
       { label: 'Open', icon: 'handshake', run: () => on._entityOpenLinked('opportunity', dealId) },
+      { label: 'Edit here', icon: 'pencil', run: () => on._oppEditInline(dealId) },
       { label: 'Deal rating', icon: 'gauge', run: () => on._oppDealModal(dealId) },
       ...contract,
       'line',
@@ -50,6 +51,7 @@ export async function _entityOppMenu(button: Element, dealId: string): Promise<v
         icon: 'unlink',
         run: () => takeOff(page.type, page.id, dealId),
       },
+      { label: 'Delete', icon: 'trash', danger: true, run: () => on.deleteOpportunity(dealId) },
     ],
     name,
   );

@@ -11,6 +11,7 @@ import { type LinkEntry, recordDeals, recordLinks } from '#book/records/shared/l
 import { roomOf, type RoomView } from '#team/sharing/shared/room-view.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { dealRow, inOrder } from './deal-row.ts';
+import { _oppEditingId, inlineForm } from './inline-edit.ts';
 import { moneyStrip } from './money-strip.ts';
 
 declare module '#core/page/sections.ts' {
@@ -79,7 +80,8 @@ registerSection({
       return empty({ text: 'No opportunities linked yet.', ...(!isReadOnly && { action: addButton(call('_entityAddOpp', type, id)) }) });
     return html`<div id="edArrSum">${moneyStrip(deals)}</div>${lateRows(
       deals.map((deal) => [deal, dealRatings[deal.id]] as const),
-      ([deal, rating]) => dealRow(deal, rating, isReadOnly),
+      ([deal, rating]) => (deal.id === _oppEditingId ? inlineForm(deal) : dealRow(deal, rating, isReadOnly)),
+      _oppEditingId ? Infinity : undefined,
     )}`;
   },
   renderRoom(context) {

@@ -27,7 +27,7 @@ const DERIVED: { readonly [type: string]: readonly string[] } = {
   ],
   contact: ['currentsequence', 'insequence', 'openopp'],
   lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat'],
-  opportunity: ['dealscore', 'dealgrade', 'forecastcategory'],
+  opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'oppcreated'],
 };
 /** The shape of an id that was made: a prefix and digits, or a long run of both. */
 const ID_VAL = /^[a-z]+[-_](?=[a-z-]*\d)[\da-z-]+$|^[\da-f]{8,}(-[\da-f]{4,})*$|^\d{6,}$/i;
@@ -48,6 +48,7 @@ export function isSystemField(type: string, key: string, record: Fields): boolea
     /(confidence|why|auto)$/.test(name) ||
     verdicts.some((ending) => Object.hasOwn(record, key + ending)) ||
     (type === 'company' && name.startsWith('icp')) ||
+    (type === 'opportunity' && key.endsWith('At')) ||
     stamps.test(name)
   );
 }

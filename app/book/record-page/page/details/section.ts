@@ -45,8 +45,9 @@ registerSection({
 
 registerSection({
   type: 'opportunity_details',
-  label: 'Details',
-  desc: 'The fields of the deal',
+  label: 'Opportunity Details',
+  labelEntity: 'Details',
+  desc: 'Core opportunity fields + edit',
   category: 'core',
   scope: 'record',
   provenance: 'core',
@@ -55,11 +56,11 @@ registerSection({
   headerActions: (context) =>
     context.mode === 'room' || on._isMirror(context)
       ? ''
-      : designButton('opportunity', 'Arrange this card — fields up with the stats, sections, widths (applies to all deals)'),
+      : on._oppDetailsActions(context.record, designButton('opportunity', 'Arrange this card — fields up with the stats, sections, widths (applies to all deals)')),
   editFields: () => toggleOppDetailEdit(!on._cardEditing('opportunity_details')),
   saveFields: () => _edtDetailsSave('opportunity_details'),
   renderEntity(context) {
     if (on._cardEditing('opportunity_details')) return dealForm(context);
-    return html`<dl class="facts">${_cardCoreRows(context)}</dl>${on._zvCoreDesign(context.type, context.record)?.body}`;
+    return html`${on._oppAnalysisCard(context.record)}<dl class="facts">${_cardCoreRows(context)}</dl>${on._zvCoreDesign(context.type, context.record)?.body}`;
   },
 });

@@ -1,0 +1,112 @@
+import { ask, noServer } from '#core/page/ask.ts';
+import { call, on, value } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { avatar, button, empty, field, iconButton, pill, row } from '#core/page/kit.ts';
+import { registerSection } from '#core/page/sections.ts';
+import { showToast } from '#core/page/toast.ts';
+import { typedSearch } from '#core/page/typing-pause.ts';
+import { unread } from '#core/page/unread-card.ts';
+import { type DealPeople, dealPeople, type DealPerson, findDealPeople, saveDealPeople } from '../../shared/deal-routes.ts';
+import { openDeal } from './open-deal.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    dealPeople?: DealPeople;
+  }
+}
+
+const section = 'deal_people';
+/** The card belongs to one deal at a time. */
+let card: { id: string; data?: DealPeople; isAdding: boolean } = { id: '', isAdding: false };
+
+async function save(change: (people: DealPerson[]) => Pick<DealPerson, 'contactId' | 'main'>[]): Promise<void> {
+  const { id, data } = card;
+  if (!data) return;
+  const answer = await ask(saveDealPeople, { id, people: change(data.people) });
+  if (!answer.ok) {
+    const msg = answer.error === noServer ? 'The app did not answer. Nothing was changed.' : answer.error;
+    return void showToast({ kind: 'error', title: 'Not saved', msg: msg || 'The people on this deal could not be saved.' });
+  }
+  if (card.id !== id) return;
+  card = { id, data: answer, isAdding: false };
+  const deal = openDeal();
+  if (deal?.id !== id) return;
+  Object.assign(deal, answer.deal);
+  await on._entityDetailRefresh();
+}
+
+export const _zvDealPeopleAdd = (contactId: string): Promise<void> => save((people) => [...people, { contactId }]);
+export const _zvDealPeopleRemove = (contactId: string): Promise<void> => save((people) => people.filter((one) => one.contactId !== contactId));
+export const _zvDealPeopleMain = (contactId: string): Promise<void> =>
+  save((people) => people.map((one) => ({ ...one, main: one.contactId === contactId })));
+
+export async function _zvDealPeopleForm(isAdding: boolean): Promise<void> {
+  card.isAdding = isAdding;
+  await on._zvCardRefresh([section]);
+  document.getElementById('dealPeopleFind')?.focus();
+}
+
+function hit({ contactId, name, title, company, email }: DealPerson): Html {
+  return row({ title: `+ ${name}`, detail: [title, company, email].filter(Boolean).join(' · '), press: call('_zvDealPeopleAdd', contactId) });
+}
+
+const finder = typedSearch(
+  220,
+  (q) => ask(findDealPeople, { id: card.id, q }),
+  (answer) => {
+    const place = document.getElementById('dealPeopleFound');
+    if (!answer.ok || !place) return;
+    place.innerHTML = html`${answer.found.length ? answer.found.map(hit) : empty({ text: 'No one on file matches. Add them as a contact first.' })}`.text;
+  },
+);
+
+export function _zvDealPeopleFind(text: string): void {
+  if (text.trim().length > 1) return finder.search(text.trim());
+  finder.cancel();
+  document.getElementById('dealPeopleFound')?.replaceChildren();
+}
+
+function personRow({ contactId, name, title, email, main }: DealPerson, isReadOnly: boolean): Html {
+  const tools = html`<span class="tools">${!main && iconButton({ label: `Make ${name} the main person`, icon: 'star', small: true, press: call('_zvDealPeopleMain', contactId) })}
+    ${iconButton({ label: `Take ${name} off this deal`, icon: 'close', small: true, press: call('_zvDealPeopleRemove', contactId) })}</span>`;
+  return row({
+    mark: avatar({ name, picture: on._zvContactPicture(contactId) || undefined }),
+    title: html`<span class="cut">${name}</span>${main && pill('Main', 'muted')}`,
+    detail: title || email,
+    press: call('_entityOpenContact', contactId),
+    ...(!isReadOnly && { actions: tools }),
+  });
+}
+
+function addForm(): Html {
+  if (!card.isAdding) return html`<div class="card-foot">${button({ label: '+ Add a person', small: true, press: call('_zvDealPeopleForm', true) })}</div>`;
+  const find = field({ label: 'Find a contact', bare: true, input: call('_zvDealPeopleFind', value), more: { id: 'dealPeopleFind', placeholder: 'Name or email' } });
+  return html`<div class="log-line">${find}${button({ label: 'Cancel', small: true, press: call('_zvDealPeopleForm', false) })}</div><div id="dealPeopleFound"></div>`;
+}
+
+registerSection({
+  type: section,
+  label: 'People on this deal',
+  desc: 'Who takes part, and the main person, who gets the quote',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 4, h: 4 },
+  fits: ['opportunity'],
+  async loadEntity({ id }) {
+    const answer = await ask(dealPeople, { id });
+    return answer.ok ? { dealPeople: answer } : {};
+  },
+  count: (context) => context.dealPeople?.people.length,
+  renderEntity(context) {
+    const { id, dealPeople: data } = context;
+    if (!data) return unread('The people on this deal', section);
+    card = { id, data, isAdding: card.id === id && card.isAdding };
+    const isReadOnly = on._isMirror(context);
+    const note = data.set
+      ? 'The engagement score for this deal counts these people.'
+      : 'With one person or none set here, the engagement score counts everyone on the account.';
+    return html`${data.people.length ? data.people.map((person) => personRow(person, isReadOnly)) : empty({ text: 'No one is on this deal yet.' })}
+      ${!isReadOnly && addForm()}<p class="hint card-note">${note}</p>`;
+  },
+});
