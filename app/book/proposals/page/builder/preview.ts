@@ -1,0 +1,34 @@
+import { ask } from '#core/page/ask.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { typedSearch } from '#core/page/typing-pause.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { type Rendered, renderProposal } from '../../shared/proposal.ts';
+import { money, type Totals } from '../../shared/totals.ts';
+import { _PP, fill } from './state.ts';
+
+function totalsLine({ net, discountTotal, contractTotal, months }: Totals): Html {
+  const discount = discountTotal !== 0 && ` · discount ${money(discountTotal)}`;
+  return html`Net <b>${money(net)}</b>${discount}${contractTotal !== 0 && ` · contract ${money(contractTotal)} over ${months} months`}`;
+}
+
+function show(answer: Rendered | Refused): void {
+  const frame = document.querySelector<HTMLIFrameElement>('#ppFrame');
+  if (!_PP || !frame) return;
+  // What can't be rendered must not be copied as it stood before.
+  _PP.html = answer.ok ? answer.html : '';
+  fill('ppTotals', answer.ok ? totalsLine(answer.totals) : html`<span class="late">${answer.error || 'render failed'}</span>`);
+  fill('ppWarn', html`${answer.ok && answer.warnings.map((warning) => html`<li>${warning}</li>`)}`);
+  // A bare page: the buyer's mail program has none of the app's styles either.
+  if (answer.ok) frame.srcdoc = `<!doctype html><meta charset="utf-8"><body style="margin:16px;background:#fff">${answer.html}</body>`;
+}
+
+const previews = typedSearch(260, (oppId) => ask(renderProposal, { oppId, lines: _PP?.lines ?? [], opts: _PP?.opts ?? {} }), show);
+
+/** Asks the server for the document of the lines as they stand, once the typing pauses. */
+export function _ppPreview(): void {
+  if (_PP) previews.search(_PP.oppId);
+}
+
+export function cancelPreview(): void {
+  previews.cancel();
+}

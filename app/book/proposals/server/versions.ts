@@ -1,0 +1,128 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import type { Store } from '#core/server/store.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { dealProducts } from '#book/deals/server/door.ts';
+import { amountOf } from '#book/deals/shared/money.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { _proposalHtml, type Party } from '../shared/document.ts';
+import * as quote from '../shared/proposal.ts';
+import type { ProposalLine, ProposalVersion, TypedLine } from '../shared/proposal.ts';
+import { termOf, totalsOf, warningsOf } from '../shared/totals.ts';
+
+export function dealOf(store: Store, oppId: string): Opportunity & { proposals: ProposalVersion[] } {
+  const deal = store.get('opportunity', oppId);
+  if (!deal) throw new Refusal('That deal is not on file.');
+  return { ...deal, proposals: Array.isArray(deal.proposals) ? deal.proposals : [] };
+}
+
+const within = (value: unknown, least: number, most: number): number => Math.min(most, Math.max(least, Math.trunc(Number(value)) || 0));
+
+/** A line as it is kept. A figure that can't be read is refused, and never priced as nothing. */
+function lineOf(typed: Partial<TypedLine>, at: number): ProposalLine {
+  const figure = (given: unknown, what: string): number => {
+    const read = typeof given === 'number' ? given : text(given) ? readAmount(text(given)) : 0;
+    if (read === undefined) throw new Refusal(`Line ${at + 1}: the ${what} “${text(given)}” is no number.`);
+    return read;
+  };
+  const discountPct = figure(text(typed.discountPct).replace(/\s*%$/, ''), 'discount');
+  if (discountPct < 0 || discountPct > 100) throw new Refusal(`Line ${at + 1}: a discount lies between 0 and 100%.`);
+  const months = within(typed.months, 0, quote.MAX_MONTHS);
+  return {
+    productId: text(typed.productId),
+    name: text(typed.name),
+    tier: text(typed.tier),
+    unit: text(typed.unit),
+    note: text(typed.note),
+    qty: figure(typed.qty, 'quantity'),
+    unitPrice: figure(typed.unitPrice, 'price'),
+    discountPct,
+    year: months ? 0 : within(typed.year, 0, quote.MAX_MONTHS / 12),
+    ...(months > 0 && { startMonth: within(typed.startMonth, 1, quote.MAX_MONTHS), months, per: typed.per ?? 'month' }),
+  };
+}
+
+/** Whom a quote is for. A deal that was captured before its account existed finds it by name. */
+export async function _proposalParty({ store, use }: App, { companyId = '', company = '' }: Opportunity): Promise<Party> {
+  const named = async (): Promise<string> => (company && (await use(companies).index()).named(company)) || '';
+  const account = store.get('company', companyId) ?? store.get('company', await named().catch(() => ''));
+  const logo = firstText(account ?? {}, 'logoUrl', 'logo', 'companyLogo');
+  const logoIsData = logo.startsWith('data:image/');
+  return {
+    name: firstText(account ?? {}, 'companyName', 'name') || company,
+    logo: logoIsData || /^https:\/\//i.test(logo) ? logo : '',
+    logoIsData,
+    companyId: account?.id ?? '',
+  };
+}
+
+export function documentOf(deal: Opportunity, version: ProposalVersion, party: Party): string {
+  return _proposalHtml(deal, version.opts, totalsOf(version.lines, version), party);
+}
+
+export async function render(app: App, { oppId, lines, opts = {} }: quote.Draft): Promise<quote.Rendered> {
+  const deal = dealOf(app.store, oppId);
+  const totals = totalsOf(lines.map(lineOf), deal);
+  return { ok: true, html: _proposalHtml(deal, opts, totals, await _proposalParty(app, deal)), totals, warnings: warningsOf(totals, deal) };
+}
+
+export function sheetOf({ store, use }: App, oppId: string, wanted?: number): quote.Sheet {
+  const deal = dealOf(store, oppId);
+  const own = new Set(use(dealProducts)._oppProducts(deal).map(({ id }) => id));
+  const catalog = store.getAll('product').flatMap(({ id, name, tiers, deleted }) => (name && !deleted ? [{ id, name, tiers: quote.tierLines(tiers), onDeal: own.has(id) }] : []));
+  const latest = deal.proposals.find(({ v }) => v === wanted) ?? deal.proposals.at(-1);
+  return {
+    ok: true,
+    opportunity: { id: oppId, name: deal.name ?? '', companyId: deal.companyId ?? '', amount: amountOf(deal), termMonths: termOf(deal) },
+    products: catalog.toSorted((a, b) => Number(b.onDeal) - Number(a.onDeal)),
+    versions: deal.proposals.map(({ lines, opts: _, ...version }) => {
+      const { contractTotal, net } = totalsOf(lines, version);
+      return { ...version, lineCount: lines.length, total: contractTotal || net };
+    }),
+    ...(latest && { latest }),
+  };
+}
+
+/** Refines the working version until it is handed over; after that, whatever differs from it is a new one. */
+export async function save(app: App, sent: quote.Draft & quote.Saving): Promise<quote.SavedVersion> {
+  const { oppId, opts = {}, newVersion, markUsed, usedAs = 'email', label } = sent;
+  if (!sent.lines.length) throw new Refusal('A quote needs at least one line.');
+  const deal = dealOf(app.store, oppId);
+  const content = { lines: sent.lines.map(lineOf), opts, termMonths: termOf(deal) };
+  const working = newVersion ? undefined : deal.proposals.find(({ v }) => v === Number(sent.version));
+  const isHeld = working?.used === true && isDeepStrictEqual({ ...working, ...content }, working);
+  const next = Math.max(0, ...deal.proposals.map(({ v }) => v)) + 1;
+  const version: ProposalVersion = isHeld
+    ? working
+    : {
+        ...(working && !working.used ? working : { v: next }),
+        ...content,
+        at: new Date(app.now()).toISOString(),
+        ...(label && { label }),
+        ...(markUsed && { used: true, usedAs }),
+      };
+  const proposals = version.v === next ? [...deal.proposals, version] : deal.proposals.map((one) => (one.v === version.v ? version : one));
+  await app.store.patch('opportunity', oppId, { proposals }, { onlyChanges: true });
+  return { ok: true, version: version.v, used: version.used === true, html: documentOf(deal, version, await _proposalParty(app, deal)) };
+}
+
+const handedOver: { readonly [Way in quote.HandOver]: string } = {
+  email: 'was put into an email',
+  zone: 'was put on a zone',
+  pdf: 'was downloaded as a PDF',
+  filed: 'was filed as a PDF',
+};
+
+export async function remove(store: Store, oppId: string, wanted: number | 'all', force = false): Promise<quote.Deleted> {
+  const { proposals } = dealOf(store, oppId);
+  const going = proposals.filter(({ v }) => wanted === 'all' || v === wanted);
+  if (!going.length) throw new Refusal('That version is not on the deal any more.');
+  const held = going.filter(({ used }) => used).map(({ v, usedAs = 'email' }) => `v${v} ${handedOver[usedAs]}`);
+  if (held.length && !force) return { ok: false, needsForce: true, error: `${held.join(', ')}. Deleting it here takes no copy back, and can’t be undone.` };
+  const left = proposals.filter((version) => !going.includes(version));
+  await store.patch('opportunity', oppId, { proposals: left });
+  return { ok: true, removed: going.map(({ v }) => v), left: left.length };
+}
