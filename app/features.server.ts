@@ -13,6 +13,7 @@ import { imports } from '#book/imports/server/index.ts';
 import { leads } from '#book/leads/server/index.ts';
 import { lists } from '#book/lists/server/index.ts';
 import { notes } from '#book/notes/server/index.ts';
+import { proposals } from '#book/proposals/server/index.ts';
 import { recordPage } from '#book/record-page/server/index.ts';
 import { records } from '#book/records/server/index.ts';
 import { search } from '#book/search/server/index.ts';
@@ -66,6 +67,7 @@ export const features: ServerFeature[] = [
   leads,
   lists,
   notes,
+  proposals,
   recordPage,
   records,
   search,

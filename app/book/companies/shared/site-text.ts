@@ -12,3 +12,6 @@ export interface SiteText {
   mxHosts?: string[];
 }
 export const siteText: Route<{ companyId: string }, SiteText> = route('GET', '/api/company/site-text');
+
+/** Whether a website answers, and lets another page show it in a frame. */
+export const siteFraming: Route<{ url: string }, { ok: true; allowed: boolean }> = route('GET', '/api/site-framing');

@@ -7,7 +7,6 @@ interface Neighbours {
   _ddState: { section?: string; entityType?: string; companyId?: string } | null;
   _ddLoadSection(section: string): unknown;
   /** The records behind the older pages' note boxes. */
-  _currentOppDetail: { id?: string } | null;
   currentCompany: { companyId?: string } | null;
   currentContactDetail: { contactId?: string } | null;
   _customEntityCurrentType: string;

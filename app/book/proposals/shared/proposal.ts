@@ -40,7 +40,7 @@ export const switches = {
   showLineTotal: 'Line total',
   showYearTotals: 'Subtotals',
 } as const;
-export type ProposalOptions = { title?: string } & { [Switch in keyof typeof switches]?: boolean };
+export type ProposalOptions = { title?: string } & { -readonly [Switch in keyof typeof switches]?: boolean };
 
 export const handOvers = ['email', 'zone', 'pdf', 'filed'] as const;
 export type HandOver = (typeof handOvers)[number];

@@ -21,7 +21,8 @@ export const shippedPages: { readonly [type: string]: readonly ShippedPage[] } =
         needs_doing: [1, 1, 5, 2],
         notes: [1, 3, 5, 9],
         opportunities: [6, 1, 4, 4],
-        contacts: [6, 5, 4, 7],
+        contacts: [6, 5, 4, 5],
+        owned_products: [6, 10, 4, 2],
         company_details: [10, 1, 3, 6],
         activities: [10, 7, 3, 3],
         documents: [10, 10, 3, 3],
@@ -57,8 +58,9 @@ export const shippedPages: { readonly [type: string]: readonly ShippedPage[] } =
         needs_doing: [1, 1, 5, 2],
         notes: [1, 3, 5, 9],
         opp_stage: [6, 1, 4, 2],
-        pricing_metrics: [6, 3, 4, 4],
-        contacts: [6, 7, 4, 5],
+        proposals: [6, 3, 4, 2],
+        pricing_metrics: [6, 5, 4, 4],
+        contacts: [6, 9, 4, 3],
         opportunity_details: [10, 1, 3, 6],
         activities: [10, 7, 3, 3],
         documents: [10, 10, 3, 3],
@@ -71,6 +73,11 @@ export const shippedPages: { readonly [type: string]: readonly ShippedPage[] } =
       cards: { opp_engagement: [1, 1, 6, 4], ai_insights: [7, 1, 6, 4], ai_analysis: [1, 5, 12, 4] },
     },
     { id: 'pg_orgmap', label: 'Org Map', cards: { org_map: [1, 1, 12, 8] } },
+    {
+      id: 'pg_desk',
+      label: 'Deal desk',
+      cards: { battle_cards: [1, 1, 8, 4], opp_activity: [1, 5, 8, 4], deal_people: [9, 1, 4, 4], opp_linked: [9, 5, 4, 4] },
+    },
   ],
   lead: [
     {

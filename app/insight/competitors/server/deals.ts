@@ -21,13 +21,12 @@ export async function notesNaming({ store }: App, isNamed: (text: string) => boo
   );
 }
 
-type Deal = Opportunity & { competition?: string; competitor?: string };
-
-function competitionOf({ competition = '', competitor = '', dealSummary }: Deal): string {
+/** Where a deal names its competitors. */
+export function competitionOf({ competition = '', competitor = '', dealSummary }: Opportunity): string {
   return [dealSummary?.['competition'], competition, competitor].filter(Boolean).join('\n');
 }
 
-function candidate(deal: Deal): CandidateDeal {
+function candidate(deal: Opportunity): CandidateDeal {
   const { id, name = '', company = '', stage = '', closeDate = '' } = deal;
   return { id, name, company, stage, closeDate, ...(isWon(deal) && { outcome: 'won' }), ...(isLost(deal) && { outcome: 'lost' }) };
 }
@@ -44,7 +43,7 @@ export async function dealsNaming(
   const noted = new Set(
     notes.flatMap(({ opportunityId, entityType, entityId }) => [opportunityId, entityType === 'opportunity' && entityId]),
   );
-  const deals = (await store.find('opportunity')) as Deal[];
+  const deals = (await store.find('opportunity'));
   const found = deals.filter(
     (deal) => noted.has(deal.id) || isNamed([deal.name, competitionOf(deal), ...Object.values(deal.dealSummary ?? {})].join('\n')),
   );
@@ -55,10 +54,10 @@ export async function dealsNaming(
 }
 
 /** The deals that it was met in: those linked to it, and those that name it among their competition. */
-export async function dealsAgainst({ store }: App, { id, name = '' }: Competitor): Promise<Deal[]> {
+export async function dealsAgainst({ store }: App, { id, name = '' }: Competitor): Promise<Opportunity[]> {
   const isNamed = names(name);
   const linked = new Set(store.getLinked(id));
-  return ((await store.find('opportunity')) as Deal[]).filter((deal) => linked.has(deal.id) || isNamed(competitionOf(deal)));
+  return ((await store.find('opportunity'))).filter((deal) => linked.has(deal.id) || isNamed(competitionOf(deal)));
 }
 
 const derived = { inPlay: 'In play', faced: 'Faced', watching: 'Watching' } as const;

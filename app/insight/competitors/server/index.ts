@@ -3,8 +3,11 @@ import type { App } from '#core/server/app.ts';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { isTableName, type TableName } from '#core/shared/records.ts';
+import { isClosing } from '#book/deals/shared/stages.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { type Competitor, findDeals, isCompetitorType, linkDeals, researchCompetitor } from '../shared/competitor.ts';
+import { _compRecountForOpp, answerBattleCards } from './battle-cards.ts';
+import { answerOrgMap } from './org-map/answer-org-map.ts';
 import { _compRecount, dealsNaming } from './deals.ts';
 import { research } from './research.ts';
 
@@ -32,5 +35,11 @@ export const competitors: ServerFeature = {
       const competitor = competitorOf(app, type, id);
       return competitor ? research(app, type, competitor, how) : gone();
     }),
+    ...answerBattleCards,
+    ...answerOrgMap,
   ],
+  async onWrite({ table, record, previous }, app) {
+    const hasClosed = table === 'opportunity' && previous && record['stage'] !== previous['stage'] && isClosing(record['stage']);
+    if (hasClosed) await _compRecountForOpp(app, record.id);
+  },
 };

@@ -83,3 +83,18 @@ export const researchCompetitor: Route<Which & { web: boolean; overwrite: boolea
   'POST',
   '/api/competitor/research',
 );
+
+/** A competitor on a deal; one that is not linked is only named in the deal's summary. */
+export interface Faced {
+  type: TableName;
+  record: Competitor;
+  isLinked: boolean;
+}
+export interface BattleCards {
+  ok: true;
+  /** No record type for competitors exists yet. */
+  noType: boolean;
+  competitors: Faced[];
+}
+export const battleCards: Route<{ oppId: string }, BattleCards> = route('GET', '/api/opportunity/battle-cards');
+export const competitorChoices: Route<object, { ok: true; choices: (Which & { name: string; status: string })[] }> = route('GET', '/api/opportunity/competitor-choices');

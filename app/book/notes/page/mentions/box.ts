@@ -20,7 +20,7 @@ function accountWorkspace(): MentionContext {
 
 /** The boxes that belong to a page of their own, and the record that it shows. */
 const owners: { readonly [elementId: string]: () => MentionContext } = {
-  oppNoteInput: () => ({ type: 'opportunity', id: neighbours._currentOppDetail?.id ?? '' }),
+  oppNoteInput: () => ({ type: 'opportunity', id: on._currentOppDetail?.id ?? '' }),
   companyNoteInput: () => ({ type: 'company', id: neighbours.currentCompany?.companyId ?? '' }),
   contactNoteInput: () => ({ type: 'contact', id: neighbours.currentContactDetail?.contactId ?? '' }),
   customEntityNoteText: () => ({ type: neighbours._customEntityCurrentType ?? '', id: on._customEntityCurrentRecord?.id ?? '' }),

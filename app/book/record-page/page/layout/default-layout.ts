@@ -18,6 +18,12 @@ const right: readonly (readonly [Capability, rows: number])[] = [
   ['documents', 3],
 ];
 
+/** What a quote needs stands with the product that it is about, and what a sale leaves with its listing. */
+const ownCards = new Map<string, readonly (readonly [section: string, rows: number])[]>([
+  ['product', [['entity_details', 3], ['pricing_metrics', 5], ['pricing_tiers', 3]]],
+  ['on_market', [['entity_details', 5], ['net_sheet', 5], ['offer_compare', 3]]],
+]);
+
 function lane(x: number, w: number, cards: readonly (readonly [section: string, rows: number])[]): LayoutEntry[] {
   let y = 1;
   return cards.map(([type, h]) => {
@@ -32,14 +38,7 @@ export function _defaultEntityLayout(type: string, capabilities: readonly string
   const shipped = shippedLayout(type);
   if (shipped) return shipped;
   const has = ([name]: readonly [Capability, number]): boolean => capabilities.includes(name);
-  // What a quote needs answered stands with the product that it is about.
-  const own: readonly (readonly [section: string, rows: number])[] =
-    type === 'product'
-      ? [
-          ['entity_details', 3],
-          ['pricing_metrics', 5],
-        ]
-      : [['entity_details', 5]];
+  const own = ownCards.get(type) ?? [['entity_details', 5] as const];
   const main = left.filter(has);
   if (!main.length) return lane(1, 12, [...own, ...right.filter(has)]);
   return [...lane(1, 7, main), ...lane(8, 5, [...own, ...right.filter(has)])];

@@ -1,0 +1,152 @@
+/** Where outreach stands: for a contact with their controls and next steps, for a company in counts over its people. */
+import { ask } from '#core/page/ask.ts';
+import { say, typed } from '#core/page/form-lines.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, checkbox, type Choice, empty, figure, icon, row, sectionHead, select } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
+import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { enrollAddress } from '#outreach/sequences/shared/enrolment.ts';
+import { type ScheduledEmail, scheduledEmails } from '#outreach/sequences/shared/scheduled-email.ts';
+import { type Sequence, sequenceList } from '#outreach/sequences/shared/sequence.ts';
+import { isOptedOut } from '../../shared/contact-status.ts';
+import type { Contact } from '../../shared/contact.ts';
+import { isCallBooked, outreachGroups, sequenceOf, statusOf } from '../../shared/outreach.ts';
+import { companyContacts } from '../../shared/people-routes.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    /** A contact's next steps, or a company's people; absent when they could not be read. */
+    upcoming?: readonly ScheduledEmail[];
+    outreachPeople?: readonly Contact[];
+  }
+}
+
+const section = 'outreach';
+/** The sequences as they were last read. */
+export let _availableSequences: readonly Sequence[] = [];
+/** The company's people on the card, and the addresses ticked among them. */
+let people: readonly Contact[] = [];
+export const selectedContactEmails: Set<string> = new Set();
+/** What the last enrolment came to; it outlasts the redraw that it causes. */
+let outcome: { id: string; words: string; tone: 'ok' | 'soon' } | undefined;
+
+const sequenceName = (reference: string): string => _availableSequences.find(({ id }) => id === reference)?.name ?? reference;
+
+function pickers(id: string): Html {
+  const sequences = _availableSequences.map(({ id: value, name, steps = [] }) => ({ value, label: `${name || value}${steps.length ? ` (${steps.length} steps)` : ''}` }));
+  const accounts = (on._zvCfgCache?.extraInboxes ?? []).flatMap(({ email, label }): Choice[] =>
+    email ? [{ value: email.toLowerCase(), label: `Send from: ${label ? `${label} - ` : ''}${email}` }] : [],
+  );
+  const picker = (own: string, label: string, first: string, choices: Choice[]): Html =>
+    select({ label, bare: true, value: typed(own), choices: [{ value: '', label: first }, ...choices], change: call('onContactCheckChange'), more: { id: own, title: label } });
+  const said = outcome?.id === id && outcome;
+  return html`<div class="enrol-line">${picker('companyEnrollSeq', 'Sequence', '— select sequence —', sequences)}
+      ${picker('companyEnrollFromAcct', 'Send this sequence from', 'Send from: Primary account', accounts)}
+      ${button({ label: 'Enroll', small: true, kind: 'line', disabled: true, press: call('enrollCompanyContacts'), more: { id: 'companyEnrollBtn' } })}</div>
+    <p class="card-note"><span id="companyEnrollStatus" class="${said && `says ${said.tone}`}" role="status">${said && said.words}</span></p>`;
+}
+
+/** The open contact, else the people who are ticked, in the order of the list. */
+function chosen(): readonly Contact[] {
+  const open = on.currentContactDetail as Contact | null;
+  return open ? [open].filter(({ email }) => email) : people.filter(({ email = '' }) => selectedContactEmails.has(email));
+}
+
+export function onContactCheckChange(): void {
+  for (const { value, checked } of document.querySelectorAll<HTMLInputElement>('.contact-chk')) selectedContactEmails[checked ? 'add' : 'delete'](value);
+  document.getElementById('companyEnrollBtn')?.toggleAttribute('disabled', !typed('companyEnrollSeq') || !chosen().length);
+  for (const control of document.querySelectorAll('[data-needs-ticks]')) control.toggleAttribute('disabled', !chosen().length);
+}
+
+export async function enrollCompanyContacts(): Promise<void> {
+  const [sequence, fromAccount, whom, page] = [typed('companyEnrollSeq'), typed('companyEnrollFromAcct'), chosen(), on._entityDetailState];
+  if (!sequence || !whom.length || !page) return;
+  document.getElementById('companyEnrollBtn')?.toggleAttribute('disabled', true);
+  say('companyEnrollStatus', 'Enrolling...', 'soon');
+  let enrolled = 0;
+  for (const { email = '' } of whom) if ((await ask(enrollAddress, { email, sequence, fromAccount })).ok) enrolled += 1;
+  const refused = whom.length - enrolled;
+  const words = refused ? `✓ ${enrolled} enrolled, ${refused} failed` : `✓ Enrolled ${enrolled} in ${sequenceName(sequence)}`;
+  const said = (outcome = { id: page.id, words, tone: refused ? ('soon' as const) : ('ok' as const) });
+  say('companyEnrollStatus', words, said.tone);
+  onContactCheckChange();
+  setTimeout(() => {
+    if (outcome !== said) return;
+    outcome = undefined;
+    say('companyEnrollStatus', '');
+  }, 5000);
+  if (enrolled) await on.loadEntity(page.type, page.id);
+}
+
+export function showEmailSelected(): void {
+  if (chosen().length) void on._tplGenerateFor(chosen());
+}
+
+function stepRow({ followupName, sequenceName: name, followupId, kind, sequenceId, stepNum, totalSteps, dueAt }: ScheduledEmail): Html {
+  const isSequence = (kind ?? (sequenceId && 'sequence')) === 'sequence';
+  const due = dueAt ? `Due ${new Date(dueAt).toLocaleDateString(undefined, { dateStyle: 'medium' })}` : '—';
+  return row({
+    mark: icon(isSequence ? 'steps' : 'reply', 's'),
+    title: followupName || name || followupId || '(no template)',
+    detail: [stepNum && `Step ${stepNum}${totalSteps ? `/${totalSteps}` : ''}`, due].filter(Boolean).join(' · '),
+  });
+}
+
+export function renderContactSequence(contact: object): Html {
+  const [sequence, status] = [sequenceOf(contact), statusOf(contact)];
+  const pause = (sequence || status === 'paused') && !isOptedOut(status) && button({ label: status === 'paused' ? 'Resume' : 'Pause', small: true, press: call('pauseContactSequence') });
+  const isBooked = isCallBooked(contact);
+  const booked = button({ label: isBooked ? '✓ Call Booked' : 'Call Booked', small: true, on: isBooked, press: call('toggleCallBooked'), more: { id: 'contactCallBookedBtn' } });
+  return row({ title: sequence ? sequenceName(sequence) : 'In no sequence', detail: html`${on._ccStatusBadge(status) || 'Active'}`, actions: html`${pause}${booked}` });
+}
+
+function ofContact({ id, record, upcoming }: CardContext): Html {
+  const steps = !upcoming ? unread('The upcoming steps', section) : upcoming.length ? upcoming.map(stepRow) : empty({ text: 'No upcoming steps' });
+  return html`${renderContactSequence(record)}${pickers(id)}${sectionHead({ title: 'Upcoming steps', count: upcoming?.length || undefined })}<div id="contactHistory">${steps}</div>`;
+}
+
+export function renderCompanyStats(contacts: readonly object[]): Html {
+  const counts = [...outreachGroups].map(([label, isIn]) => [label, contacts.filter(isIn).length] as const).filter(([, count]) => count > 0);
+  return html`<p class="grades" id="companyStats">${counts.map(([label, count]) => html`<span class="grade"><b>${figure(count)}</b> ${label}</span>`)}</p>`;
+}
+
+function tickRow([contact, checked]: readonly [Contact, boolean]): Html {
+  const { email = '', status } = contact;
+  const more = { class: 'chk contact-chk', 'data-email': email };
+  const tick = checkbox({ label: displayName('contact', contact), value: email, checked, disabled: !email, change: call('onContactCheckChange'), more });
+  return html`<div class="li">${tick}<span class="grow"></span><span class="muted sm cut">${email ? sequenceName(sequenceOf(contact)) : 'No address'}</span>${on._ccStatusBadge(status)}</div>`;
+}
+
+function ofCompany({ id, outreachPeople }: CardContext): Html {
+  if (!outreachPeople) return unread('The contacts', section);
+  if (!outreachPeople.length) return empty({ text: 'Nobody to reach out to yet.' });
+  people = outreachPeople;
+  for (const ticked of selectedContactEmails) if (!people.some(({ email }) => email === ticked)) selectedContactEmails.delete(ticked);
+  return html`${renderCompanyStats(people)}${pickers(id)}${lateRows(people.map((contact) => [contact, selectedContactEmails.has(contact.email ?? '')] as const), tickRow)}`;
+}
+
+registerSection({
+  type: section,
+  label: 'Outreach',
+  desc: 'Who is in which sequence, what goes out next, and the way to enrol',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 5, h: 5 },
+  fits: ['company', 'contact'],
+  tables: ['contact', 'sequence'],
+  async loadEntity({ type, id }) {
+    const asked = type === 'company' ? ask(companyContacts, { companyId: id }) : ask(scheduledEmails, { contactId: id, status: 'pending' });
+    const [answer, listed] = await Promise.all([asked, ask(sequenceList, {}), on._zvCfgEnsure()]);
+    if (listed.ok) _availableSequences = listed.sequences;
+    if (!answer.ok) return {};
+    return 'links' in answer ? { outreachPeople: answer.links.map(({ record }) => record) } : { upcoming: answer.scheduled };
+  },
+  headerActions: (context) =>
+    on._isMirror(context) ? '' : button({ label: 'Message files', icon: 'file', small: true, press: call('showEmailSelected'), more: { 'data-needs-ticks': '', title: 'Write .eml files from a template' } }),
+  renderEntity: (context) => (on._isMirror(context) ? '' : context.type === 'company' ? ofCompany(context) : ofContact(context)),
+  afterRender: onContactCheckChange,
+});

@@ -1,0 +1,19 @@
+import { ask } from '#core/page/ask.ts';
+import { say } from '#core/page/form-lines.ts';
+import { call } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, card } from '#core/page/kit.ts';
+import { migrateSequences as stampRoute } from '../../shared/contact-routes.ts';
+
+export async function migrateSequences(): Promise<void> {
+  say('migrateStatus', 'Running...');
+  const answer = await ask(stampRoute, {});
+  if (answer.ok) say('migrateStatus', `✓ Stamped ${answer.contacts} contacts (${answer.updated} rows)`, 'ok');
+  else say('migrateStatus', `Error: ${answer.error || 'unknown'}`, 'late');
+}
+
+export function openStampCard(place: HTMLElement): void {
+  const body = html`<p class="hint card-note">Writes onto each contact the sequence whose mails are waiting for them, where lists don’t show it.</p>
+    <div class="card-foot">${button({ label: 'Stamp sequences', small: true, press: call('migrateSequences') })}<span id="migrateStatus" role="status"></span></div>`;
+  place.innerHTML = card({ title: 'Sequences on contacts', body }).text;
+}

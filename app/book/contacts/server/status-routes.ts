@@ -1,0 +1,53 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { statusEffects } from '#outreach/sequences/server/door.ts';
+import { migrateSequences, updateCallBooked, updateStatus } from '../shared/contact-routes.ts';
+import { isOptedOut } from '../shared/contact-status.ts';
+import type { Contact } from '../shared/contact.ts';
+
+function contactAt({ store, use }: App, { contactId, email }: { contactId?: string | undefined; email: string }): Contact | null {
+  return store.get('contact', contactId || use(notes).getContactIdByEmail(email) || '');
+}
+
+const who = { email: z.string(), contactId: z.string().optional() };
+
+export const answerStatus: Answered[] = [
+  answer(updateStatus, { ...who, status: z.string(), liftOptOut: z.boolean().optional() }, async ({ status, liftOptOut, ...sent }, app) => {
+    const before = contactAt(app, sent);
+    if (!before) return { ok: true, updated: 0, cancelled: 0 };
+    const [wasOut, isOut] = [isOptedOut(before.status), isOptedOut(status)];
+    if (wasOut && !isOut && !liftOptOut) return { ok: true, updated: 1, cancelled: 0, staysOptedOut: true };
+    await app.store.patch('contact', before.id, { status });
+    const said = isOut ? 'Marked as opt-out' : 'Opt-out removed';
+    if (isOut !== wasOut) await app.use(notes).addNoteToEntity('contact', before.id, { text: said, kind: 'status', system: true });
+    const { cancelled } = await app.use(statusEffects).after(before.id);
+    return { ok: true, updated: 1, cancelled };
+  }),
+  answer(updateCallBooked, { ...who, callBooked: z.enum(['yes', '']) }, async ({ callBooked, ...sent }, app) => {
+    const { store, use } = app;
+    const contact = contactAt(app, sent);
+    if (!contact) return { ok: false, error: 'This contact is not on file any more.' };
+    const { id, companyId, status: before = '' } = contact;
+    const status = callBooked ? 'call booked' : before.toLowerCase() === 'call booked' ? '' : before;
+    await store.patch('contact', id, { callBooked, status: isOptedOut(before) ? before : status });
+    await use(statusEffects).after(id);
+    // One conversation with an account is enough: nobody there gets further steps. Their own statuses stay.
+    if (callBooked) await use(statusEffects)._statusStopSideEffects('stopped', companyId ? await store.find('contact', { companyId }) : [contact]);
+    return { ok: true };
+  }),
+  answer(migrateSequences, {}, async (_, { store }) => {
+    const waiting = await store.findAny('scheduled_email', { status: ['pending', 'paused', 'handed'] });
+    const enrolled = new Map(waiting.flatMap(({ contactId, sequenceId }) => (contactId && sequenceId ? [[contactId, sequenceId] as const] : [])));
+    let [contacts, updated] = [0, 0];
+    for (const [id, currentSequence] of enrolled) {
+      await pause();
+      const contact = store.get('contact', id);
+      if (contact) contacts += 1;
+      if (contact && contact.currentSequence !== currentSequence && (await store.patch('contact', id, { currentSequence }, { actor: 'system' }))) updated += 1;
+    }
+    return { ok: true, contacts, updated };
+  }),
+];

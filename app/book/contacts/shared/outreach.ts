@@ -1,0 +1,15 @@
+import { firstText } from '#book/records/shared/first-text.ts';
+
+/** The sequence that a person is in, under any of the names that imports use. */
+export const sequenceOf = (contact: object): string => firstText(contact, 'sequence', 'currentSequence', 'Sequence');
+export const statusOf = (contact: object): string => firstText(contact, 'status').toLowerCase();
+export const isCallBooked = (contact: object): boolean => firstText(contact, 'callBooked').toLowerCase() === 'yes';
+
+/** Where outreach to people stands: each group's label, and who is in it. */
+export const outreachGroups: ReadonlyMap<string, (contact: object) => boolean> = new Map<string, (contact: object) => boolean>([
+  ['In sequence', (contact) => sequenceOf(contact) !== '' && !['stopped', 'opt-out', 'remove'].includes(statusOf(contact))],
+  ['Replied', (contact) => statusOf(contact) === 'replied'],
+  ['Call booked', isCallBooked],
+  ['Stopped/out', (contact) => ['stopped', 'opt-out', 'remove', 'paused'].includes(statusOf(contact))],
+  ['Not emailed', (contact) => !firstText(contact, 'lastEmailed', 'lastContactedAt')],
+]);

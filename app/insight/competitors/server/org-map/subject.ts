@@ -1,0 +1,62 @@
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { tableName } from '#core/shared/records.ts';
+import { companies } from '#book/companies/server/door.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import { people } from '#book/contacts/server/door.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { deals } from '#book/deals/server/door.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { Findings, MapOf, OrgMap } from '../../shared/org-map.ts';
+
+/** The map belongs to the account; a deal only marks its own people on it. */
+export interface Subject {
+  opp: Opportunity | null;
+  company: Company | null;
+  companyName: string;
+  /** The record that keeps the findings: the deal, where its account can't be found. */
+  storeType: 'company' | 'opportunity';
+  storeId: string;
+}
+
+export async function _orgSubject({ store, use }: App, { type, id }: MapOf): Promise<Subject> {
+  const opp = type === 'company' ? null : store.get('opportunity', id);
+  if (type !== 'company' && !opp) throw new Refusal('Deal not found');
+  const named = async (): Promise<string> => (opp?.company && (await use(companies).index()).named(opp.company)) || '';
+  const company = store.get('company', opp ? (opp.companyId ?? '') : id) ?? store.get('company', await named());
+  if (!opp && !company) throw new Refusal('Company not found');
+  const companyName = company ? displayName('company', company) : (opp?.company ?? '');
+  return { opp, company, companyName, storeType: company ? 'company' : 'opportunity', storeId: company?.id ?? id };
+}
+
+export function findingsOf({ store }: App, { storeType, storeId }: Subject): Findings {
+  return store.get(storeType, storeId)?.orgMap ?? { at: '', roles: {}, people: [], needed: [] };
+}
+
+export async function _orgAccountContacts({ use }: App, { company, companyName }: Subject): Promise<Contact[]> {
+  return (await use(people).of({ companyId: company?.id ?? '', name: companyName })).map(({ record }) => record);
+}
+
+/** Who is on a deal: its own people by id, and those whom a stakeholder record names, often by name alone. */
+async function _orgDealMembers({ store, use }: App, deal: Opportunity): Promise<{ ids: Set<string>; names: Set<string> }> {
+  const rows = (await store.find(tableName('stakeholder'))).filter((row) => ['', deal.id, deal.name].includes(firstText(row, 'opportunity')));
+  return {
+    ids: new Set([...use(deals).peopleOn(deal).map(({ id }) => id), ...rows.map((row) => firstText(row, 'contactId'))]),
+    names: new Set([deal.contactName, ...rows.map((row) => firstText(row, 'contact', 'name'))].map(comparable).filter(Boolean)),
+  };
+}
+
+export async function mapOf(app: App, subject: Subject): Promise<OrgMap> {
+  const [onFile, members] = await Promise.all([_orgAccountContacts(app, subject), subject.opp && _orgDealMembers(app, subject.opp)]);
+  const { at, roles, people: found, needed } = findingsOf(app, subject);
+  const contacts = onFile.map((contact) => {
+    const { id } = contact;
+    const name = displayName('contact', contact);
+    return { id, name, title: firstText(contact, 'jobTitle', 'title'), role: roles[id] ?? '', onDeal: Boolean(members?.ids.has(id) || members?.names.has(comparable(name))) };
+  });
+  const known = new Set(contacts.map(({ name }) => comparable(name)));
+  return { ok: true, companyName: subject.companyName, contacts, found: found.filter(({ name }) => !known.has(comparable(name))), needed, researchedAt: at };
+}
