@@ -1,5 +1,6 @@
 import { _mdToHtml } from '#ai/models/shared/md-to-html.ts';
 import type { Opportunity, StageChange } from '#book/deals/shared/opportunity.ts';
+import type { ProposalVersion } from '#book/proposals/shared/proposal.ts';
 import { accounts, marsvik } from './accounts.ts';
 import type { Calendar } from './calendar.ts';
 import { randomOf, type Random } from './random.ts';
@@ -97,6 +98,28 @@ ${name} is in **${stage}** at $${amount.toLocaleString('en-US')}. The trial ran 
   };
 }
 
+/** The first deal has been quoted: v1 went out by mail, and v2 answers it with a ramp. */
+function quotes(calendar: Calendar): Partial<Opportunity> {
+  const line = {
+    productId: 'product-1',
+    name: products[0]?.name ?? '',
+    tier: 'Monitored',
+    unit: 'a room',
+    note: '',
+    discountPct: 0,
+    year: 0,
+  };
+  const base = { ...line, qty: 14, unitPrice: 1980 };
+  const setUp = { ...line, productId: '', name: 'Installation and calibration', tier: '', unit: '', qty: 1, unitPrice: 3520, year: 1 };
+  const ramp = { ...line, note: 'Second plant', qty: 6, unitPrice: 165, discountPct: 10, startMonth: 7, months: 18, per: 'month' as const };
+  const terms = { opts: {}, termMonths: 24 };
+  const proposals: ProposalVersion[] = [
+    { v: 1, at: calendar.at(-9, 11, 40), lines: [base, setUp], ...terms, used: true, usedAs: 'email' },
+    { v: 2, at: calendar.at(-1, 16, 5), lines: [base, setUp, ramp], ...terms },
+  ];
+  return { termMonths: 24, proposals };
+}
+
 /** `inCompany` counts the deals of one company. */
 export function makeDeal(at: number, inCompany: number, client: Client, calendar: Calendar): Opportunity {
   const random = randomOf('deal', at);
@@ -126,6 +149,7 @@ export function makeDeal(at: number, inCompany: number, client: Client, calendar
     stageHistory,
     stageEnteredAt: stageHistory.at(-1)?.at,
     ...closing(plan, calendar, random),
+    ...(at === 0 && quotes(calendar)),
     createdAt: stageHistory[0]?.at,
     updatedAt: stageHistory.at(-1)?.at,
   };

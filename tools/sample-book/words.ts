@@ -193,12 +193,17 @@ export const products: readonly {
   category: string;
   description: string;
   pricingMetrics?: string[];
+  tiers?: { name: string; unit: string }[];
 }[] = [
   {
     name: 'Cold room logger',
     sku: 'HL-200',
     price: 420,
     category: 'Loggers',
+    tiers: [
+      { name: 'Logging', unit: 'a room' },
+      { name: 'Monitored', unit: 'a room' },
+    ],
     description: 'Two probes, a reading a minute, five years on one battery.',
     pricingMetrics: rooms,
   },

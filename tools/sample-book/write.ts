@@ -51,6 +51,9 @@ function settings(): object {
     companyName: own.name,
     orgName: own.name,
     mcpServers: [wiki],
+    quotaAmount: 120_000,
+    commissionRate: 8,
+    commissionAccel: 12,
     ...(avatar && { avatar }),
   };
 }

@@ -25,7 +25,7 @@ export { _autoExtractContactsFromNote } from './found-people.ts';
 export { _zvContactPhoto, _zvContactPicture } from './photo/photos.ts';
 export { _zvContactPhotoDecorate } from './photo/spots.ts';
 export { _ctV } from './details/values.ts';
-export { openEntity, openNewContactModal } from './open.ts';
+export { _resolveCompanyRef, drillBack, openEntity, openNewContactModal } from './open.ts';
 export { toggleOptOut } from './opt-out.ts';
 export { CONTACT_CORE_FIELDS } from '../shared/core-fields.ts';
 export { _zvLiBranch, _zvLiCopy, _zvLiCount, _zvLiOpen, _zvLiReset, _zvLiSaveTpl, _zvLiTone } from './linkedin/message.ts';

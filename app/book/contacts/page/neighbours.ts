@@ -2,8 +2,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 
 /** What the cards of people call of other features. Each may be absent: what leads there is left out then. */
 interface Neighbours {
-  /** From a contact's page to the one of its company. */
-  drillBack(): unknown;
   /** Closes what the duplicates flow shows beside its own dialog. */
   _roomCloseMini(): unknown;
 }

@@ -35,3 +35,40 @@ export interface AddressGuesses {
   }): Promise<AccountDomain>;
 }
 export const addressGuesses: Service<AddressGuesses> = service('address guesses');
+
+/** Contacts and accounts, whole or as light rows. */
+export interface Book {
+  contacts: readonly { readonly id: string }[];
+  companies: readonly { readonly id: string }[];
+}
+interface Orphan {
+  contactId: string;
+  name: string;
+  email: string;
+}
+export interface Match extends Orphan {
+  companyId: string;
+  companyName: string;
+  how: 'name' | 'name+domain' | 'domain';
+}
+export interface OrphanRun {
+  /** How many contacts are on no account. */
+  orphans: number;
+  matches: Match[];
+  unmatched: (Orphan & { company: string; why: string })[];
+  /** How many contacts each account would get, by its name. */
+  byCompany: Map<string, number>;
+}
+
+/** Contacts that are on no account. Without a `book`, the one on file is read; all of it goes in steps. */
+export interface Orphans {
+  /** Finds the account of each and writes nothing. */
+  matchOrphans(book?: Book): Promise<OrphanRun>;
+  /** A run in words, with at most `limit` people in each list. */
+  describe(run: OrphanRun, limit?: number): string;
+  /** Gives the number of contacts that were linked. */
+  applyMatches(matches: readonly Match[], options?: { by?: string }): Promise<number>;
+  /** How many people each account has, by its id; those who only name it count too. */
+  contactCounts(book?: Book): Promise<Map<string, number>>;
+}
+export const orphans: Service<Orphans> = service('contacts without an account');

@@ -2,13 +2,15 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerAddresses } from './addresses/answer-addresses.ts';
 import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain } from './addresses/guesses.ts';
 import { _canonicalizeContact, keepOneName } from './canonical.ts';
+import { backfill } from './company-name.ts';
 import { answerContacts } from './contact-routes.ts';
 import { answerContactSearch } from './contact-search.ts';
-import { addressGuesses, masterLog, people } from './door.ts';
+import { addressGuesses, masterLog, orphans, people } from './door.ts';
 import { answerFoundPeople } from './found-people.ts';
 import { answerLinkedInDraft } from './linkedin-draft.ts';
 import { makeMasterLog } from './master-log.ts';
 import { answerContactMerge } from './merge.ts';
+import { applyMatches, contactCounts, describe, matchOrphans, readBook } from './orphans.ts';
 import { answerPeople, makePeople } from './people.ts';
 import { answerPhotos } from './photos.ts';
 
@@ -16,6 +18,12 @@ export const contacts: ServerFeature = {
   services: [
     provide(masterLog, makeMasterLog),
     provide(people, makePeople),
+    provide(orphans, ({ store }) => ({
+      matchOrphans: async (book) => matchOrphans(book ?? (await readBook(store))),
+      describe,
+      applyMatches: (...given) => applyMatches(store, ...given),
+      contactCounts: async (book) => contactCounts(book ?? (await readBook(store))),
+    })),
     provide(addressGuesses, (app) => ({
       _buildEmailCandidates,
       _inferAccountEmailProfile,
@@ -33,6 +41,12 @@ export const contacts: ServerFeature = {
     ...answerAddresses,
   ],
   tables: { indexed: { contact: ['companyId', 'company'] } },
+  start(app) {
+    app.after('the names of accounts on their contacts', 30_000, async () => {
+      const { filled } = await backfill(app.store);
+      if (filled) app.log(`[contacts] ${filled} contact(s) got the name of their account`);
+    });
+  },
   beforeWrite({ table, record, previous }) {
     if (table === 'contact') _canonicalizeContact(record, previous);
     else if (table === 'lead' && previous) keepOneName(record, previous);

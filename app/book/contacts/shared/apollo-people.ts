@@ -13,8 +13,10 @@ export function apolloName({ name, firstName, lastName }: ApolloPerson): string 
   return name || [firstName, lastName].filter(Boolean).join(' ');
 }
 
-export const apolloPeople: Route<{ companyId: string; page?: number }, { ok: true; people: ApolloPerson[]; page?: number; totalPages?: number }> =
-  route('POST', '/api/apollo/people-search');
+export const apolloPeople: Route<
+  { companyId: string; page?: number },
+  { ok: true; people: ApolloPerson[]; page?: number; totalPages?: number }
+> = route('POST', '/api/apollo/people-search');
 
 export interface ApolloImport {
   ok: true;
@@ -26,4 +28,7 @@ export interface ApolloImport {
   revealError?: string;
 }
 /** Takes the people as the search returned them. */
-export const importApolloPeople: Route<{ companyId: string; people: ApolloPerson[] }, ApolloImport> = route('POST', '/api/apollo/import-people');
+export const importApolloPeople: Route<{ companyId: string; people: ApolloPerson[] }, ApolloImport> = route(
+  'POST',
+  '/api/apollo/import-people',
+);

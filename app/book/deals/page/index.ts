@@ -5,7 +5,19 @@ const rating: Loader<typeof import('./rating/dialog.ts')> = loader(() => import(
 const ofRating = ['_dsfScope', '_oppDealClose', '_oppDealModal', '_oppDealPull', '_oppDealRender', '_oppDealSave'] as const;
 
 const board: Loader<typeof import('./board/board.ts')> = loader(() => import('./board/board.ts'));
-const ofBoard = ['_pipeDragEnd', '_pipeDragOver', '_pipeDragStart', '_pipeDrop', '_pipeMenu', '_pipePopulateOwners', '_pipeQuotaLoad', '_pipeStageToggle', 'loadPipeline', 'pipelineOpenOpp', 'renderPipeline'] as const;
+const ofBoard = [
+  '_pipeDragEnd',
+  '_pipeDragOver',
+  '_pipeDragStart',
+  '_pipeDrop',
+  '_pipeMenu',
+  '_pipePopulateOwners',
+  '_pipeQuotaLoad',
+  '_pipeStageToggle',
+  'loadPipeline',
+  'pipelineOpenOpp',
+  'renderPipeline',
+] as const;
 
 type Board = LaterOf<typeof board, (typeof ofBoard)[number]>;
 type Rating = LaterOf<typeof rating, (typeof ofRating)[number]>;

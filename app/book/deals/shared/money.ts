@@ -1,4 +1,5 @@
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { Opportunity } from './opportunity.ts';
 import { isOpen, isWon } from './stages.ts';
 
@@ -43,11 +44,10 @@ export function worthOf(deals: readonly Opportunity[], today: string): Worth {
 
 /** An amount as it is stored, as a number; 0 when it can't be read. */
 export function _pipeNum(amount: unknown): number {
-  return amountOf({ amount: String(amount ?? '') });
+  return readAmount(amount) ?? 0;
 }
 
 /** An amount as the app writes money, in whole units. */
 export function fmtAmount(amount: unknown): string {
-  const number = Math.round(_pipeNum(amount));
-  return `${number < 0 ? '-' : ''}$${Math.abs(number).toLocaleString('en-US')}`;
+  return fullMoney(Math.round(_pipeNum(amount)));
 }

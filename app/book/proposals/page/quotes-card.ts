@@ -16,7 +16,12 @@ declare module '#core/page/sections.ts' {
   }
 }
 
-const ways: { readonly [Way in HandOver]: string } = { email: 'Put into an email', zone: 'On the zone', pdf: 'Downloaded', filed: 'In the files' };
+const ways: { readonly [Way in HandOver]: string } = {
+  email: 'Put into an email',
+  zone: 'On the zone',
+  pdf: 'Downloaded',
+  filed: 'In the files',
+};
 
 function versionRow({ v, at, label, lineCount, total, used, usedAs = 'email' }: ListedVersion, oppId: string, isReadOnly: boolean): Html {
   return row({
@@ -44,12 +49,17 @@ registerSection({
   },
   count: ({ quoteVersions }) => quoteVersions?.length || undefined,
   headerActions: (context) =>
-    on._isMirror(context) ? '' : iconButton({ label: 'Open the quote builder', icon: 'pencil', small: true, press: call('_ppOpen', context.id) }),
+    on._isMirror(context)
+      ? ''
+      : iconButton({ label: 'Open the quote builder', icon: 'pencil', small: true, press: call('_ppOpen', context.id) }),
   renderEntity(context) {
     const { id, quoteVersions } = context;
     const isReadOnly = on._isMirror(context);
     if (!quoteVersions) return unread('The quotes', 'proposals');
     if (quoteVersions.length) return html`${quoteVersions.toReversed().map((version) => versionRow(version, id, isReadOnly))}`;
-    return empty({ text: 'No quote yet.', ...(!isReadOnly && { action: button({ label: 'Build a quote', small: true, press: call('_ppOpen', id) }) }) });
+    return empty({
+      text: 'No quote yet.',
+      ...(!isReadOnly && { action: button({ label: 'Build a quote', small: true, press: call('_ppOpen', id) }) }),
+    });
   },
 });

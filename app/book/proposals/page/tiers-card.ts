@@ -12,11 +12,18 @@ export let _PTX: { productId: string; tiers: Tier[]; isChanged: boolean } | null
 
 function tierRow(tier: Tier, at: number): Html {
   const cell = (key: keyof Tier, label: string): Html =>
-    field({ label, bare: true, value: tier[key], input: call('_ptRow', at, key, value), more: { id: `pt-${key}-${at}`, placeholder: label } });
+    field({
+      label,
+      bare: true,
+      value: tier[key],
+      input: call('_ptRow', at, key, value),
+      more: { id: `pt-${key}-${at}`, placeholder: label },
+    });
   return html`<div class="log-line">${cell('name', 'Tier')}${cell('unit', 'Unit')}${cell('note', 'Note')}${iconButton({ label: 'Remove this tier', icon: 'close', small: true, press: call('_ptRemove', at) })}</div>`;
 }
 
-const rows = (): Html => html`${_PTX?.tiers.length ? _PTX.tiers.map(tierRow) : empty({ text: 'No tiers yet. Prices are set on a deal’s quote.' })}`;
+const rows = (): Html =>
+  html`${_PTX?.tiers.length ? _PTX.tiers.map(tierRow) : empty({ text: 'No tiers yet. Prices are set on a deal’s quote.' })}`;
 
 function paint(): void {
   const place = document.getElementById('ptRows');

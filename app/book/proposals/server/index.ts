@@ -29,7 +29,13 @@ const versionNumber = z.union([z.string(), z.number()]).optional();
 const line = z.looseObject({ per: z.enum(['month', 'year', 'period']).optional() }).transform((typed) => typed as Partial<quote.TypedLine>);
 const options = z.object({ title: z.string().optional(), ...Object.fromEntries(Object.keys(quote.switches).map((name) => [name, flag])) });
 const draft = { oppId, lines: z.array(line).max(500), opts: (options as z.ZodType<quote.ProposalOptions>).optional() };
-const saving = { version: versionNumber, newVersion: flag, markUsed: flag, usedAs: z.enum(quote.handOvers).optional(), label: z.string().optional() };
+const saving = {
+  version: versionNumber,
+  newVersion: flag,
+  markUsed: flag,
+  usedAs: z.enum(quote.handOvers).optional(),
+  label: z.string().optional(),
+};
 const tier = z.looseObject({}).transform((typed) => typed as Partial<Tier>);
 
 export const proposals: ServerFeature = {
@@ -40,13 +46,17 @@ export const proposals: ServerFeature = {
     answer(quote.deleteProposal, { oppId, v: versionNumber, all: flag, force: flag }, (sent, { store }) =>
       remove(store, sent.oppId, sent.all ? 'all' : Number(sent.v), sent.force),
     ),
-    answer(quote.proposalPdf, { oppId, version: versionNumber, save: flag }, (sent, app) => print(app, sent.oppId, Number(sent.version), sent.save === true)),
+    answer(quote.proposalPdf, { oppId, version: versionNumber, save: flag }, (sent, app) =>
+      print(app, sent.oppId, Number(sent.version), sent.save === true),
+    ),
     answer(quote.saveTiers, { productId: z.string(), tiers: z.array(tier) }, async (sent, { store }) => {
       const tiers = tierLines(sent.tiers);
       if (tiers.length > MAX_TIERS) return refuse(409, `A product has at most ${MAX_TIERS} tiers.`);
       return (await store.patch('product', sent.productId, { tiers })) ? { ok: true, tiers } : noProduct();
     }),
-    answer(quote.addProductTier, { productId: z.string(), name: z.string() }, ({ productId, name }, { store }) => addTier(store, productId, name)),
+    answer(quote.addProductTier, { productId: z.string(), name: z.string() }, ({ productId, name }, { store }) =>
+      addTier(store, productId, name),
+    ),
     ...answerNetSheet,
   ],
   tables: { indexed: { offer: ['listingRef'] } },

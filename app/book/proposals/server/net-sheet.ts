@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isTableName, tableName, type TableName } from '#core/shared/records.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { readValue, whyUnread } from '#book/records/shared/typed-field.ts';
 import { assumptionLabels, dealMoney, type NetSheet, saveNetSheet } from '../shared/net-sheet.ts';
 
 const offers = tableName('offer');
@@ -14,17 +14,20 @@ export const answerNetSheet: Answered[] = [
   answer(dealMoney, listing, async ({ type, id }, { store }) => {
     const named = await store.find(offers, { listingRef: `${type}:${id}` });
     const record = store.get(tableName(type), id);
-    return record ? { ok: true, record, offers: store.findLeanIds(offers, [...named.map((offer) => offer.id), ...store.getLinked(id)]) } : refuse(404, gone);
+    return record
+      ? { ok: true, record, offers: store.findLeanIds(offers, [...named.map((offer) => offer.id), ...store.getLinked(id)]) }
+      : refuse(404, gone);
   }),
   answer(saveNetSheet, { ...listing, netSheet: z.record(z.string(), z.string()) }, async ({ type, id, netSheet: typed }, { store }) => {
     const record = store.get(tableName(type), id);
     if (!record) return refuse(404, gone);
     const sheet = new Map(Object.entries((record['netSheet'] ?? {}) as NetSheet));
     for (const [key, text] of Object.entries(typed).filter(([name]) => labels.has(name))) {
-      const amount = readAmount(text.replace(/%\s*$/, ''));
-      if (!text.trim()) sheet.delete(key);
-      else if (amount === undefined || amount < 0) return refuse(400, `${labels.get(key)}: “${text}” is no amount.`);
-      else sheet.set(key, amount);
+      const kind = /Pct$|Per1000$/.test(key) ? 'percent' : 'currency';
+      const amount = readValue(key, kind, text);
+      if (amount === undefined) return refuse(400, `${labels.get(key)}: ${whyUnread(kind, text)}`);
+      if (amount === '') sheet.delete(key);
+      else sheet.set(key, Number(amount));
     }
     await store.patch(tableName(type), id, { netSheet: Object.fromEntries(sheet) });
     return { ok: true };

@@ -7,7 +7,12 @@ import { _proposalPdfDoc, titleOf } from '../shared/document.ts';
 import { _proposalParty, dealOf, documentOf } from './versions.ts';
 
 /** Prints a version and hands it over: as a download, or into the files of the account, else of the deal. */
-export async function print(app: App, oppId: string, wanted: number, isFiled: boolean): Promise<Reply | { ok: true; saved: true; version: number; filename: string }> {
+export async function print(
+  app: App,
+  oppId: string,
+  wanted: number,
+  isFiled: boolean,
+): Promise<Reply | { ok: true; saved: true; version: number; filename: string }> {
   const { store, use } = app;
   const deal = dealOf(store, oppId);
   const version = wanted ? deal.proposals.find(({ v }) => v === wanted) : deal.proposals.at(-1);
@@ -19,12 +24,14 @@ export async function print(app: App, oppId: string, wanted: number, isFiled: bo
 
   const { proposals } = dealOf(store, oppId);
   const stored = proposals.find(({ v }) => v === version.v);
-  if (!stored || !isDeepStrictEqual([stored.lines, stored.opts], [version.lines, version.opts])) throw new Refusal(`v${version.v} was changed while it was printed. Try again.`);
+  if (!stored || !isDeepStrictEqual([stored.lines, stored.opts], [version.lines, version.opts]))
+    throw new Refusal(`v${version.v} was changed while it was printed. Try again.`);
   if (!stored.used) Object.assign(stored, { used: true, usedAs: isFiled ? 'filed' : 'pdf' });
   await store.patch('opportunity', oppId, { proposals }, { onlyChanges: true });
 
   const filename = `${safeFileName([titleOf(version.opts), deal.name].filter(Boolean).join(' - '), 120)} v${version.v}.pdf`;
-  if (!isFiled) return new Reply(200, { 'content-type': 'application/pdf', 'content-disposition': disposition('attachment', filename) }, pdf);
+  if (!isFiled)
+    return new Reply(200, { 'content-type': 'application/pdf', 'content-disposition': disposition('attachment', filename) }, pdf);
   const home = party.companyId ? { entityType: 'company', entityId: party.companyId } : { entityType: 'opportunity', entityId: oppId };
   const document = await use(documentFiling).file({ ...home, filename, mimeType: 'application/pdf' }, pdf);
   await store.link(document.id, oppId);

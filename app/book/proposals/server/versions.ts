@@ -6,8 +6,8 @@ import { companies } from '#book/companies/server/door.ts';
 import { dealProducts } from '#book/deals/server/door.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { readValue, whyUnread } from '#book/records/shared/typed-field.ts';
 import { _proposalHtml, type Party } from '../shared/document.ts';
 import * as quote from '../shared/proposal.ts';
 import type { ProposalLine, ProposalVersion, TypedLine } from '../shared/proposal.ts';
@@ -23,12 +23,12 @@ const within = (value: unknown, least: number, most: number): number => Math.min
 
 /** A line as it is kept. A figure that can't be read is refused, and never priced as nothing. */
 function lineOf(typed: Partial<TypedLine>, at: number): ProposalLine {
-  const figure = (given: unknown, what: string): number => {
-    const read = typeof given === 'number' ? given : text(given) ? readAmount(text(given)) : 0;
-    if (read === undefined) throw new Refusal(`Line ${at + 1}: the ${what} “${text(given)}” is no number.`);
-    return read;
+  const figure = (kind: 'number' | 'currency' | 'percent', given: number | string = ''): number => {
+    const read = typeof given === 'number' ? given : readValue('', kind, text(given));
+    if (read === undefined) throw new Refusal(`Line ${at + 1}: ${whyUnread(kind, text(given))}`);
+    return Number(read);
   };
-  const discountPct = figure(text(typed.discountPct).replace(/\s*%$/, ''), 'discount');
+  const discountPct = figure('percent', typed.discountPct);
   if (discountPct < 0 || discountPct > 100) throw new Refusal(`Line ${at + 1}: a discount lies between 0 and 100%.`);
   const months = within(typed.months, 0, quote.MAX_MONTHS);
   return {
@@ -37,8 +37,8 @@ function lineOf(typed: Partial<TypedLine>, at: number): ProposalLine {
     tier: text(typed.tier),
     unit: text(typed.unit),
     note: text(typed.note),
-    qty: figure(typed.qty, 'quantity'),
-    unitPrice: figure(typed.unitPrice, 'price'),
+    qty: figure('number', typed.qty),
+    unitPrice: figure('currency', typed.unitPrice),
     discountPct,
     year: months ? 0 : within(typed.year, 0, quote.MAX_MONTHS / 12),
     ...(months > 0 && { startMonth: within(typed.startMonth, 1, quote.MAX_MONTHS), months, per: typed.per ?? 'month' }),
@@ -71,8 +71,16 @@ export async function render(app: App, { oppId, lines, opts = {} }: quote.Draft)
 
 export function sheetOf({ store, use }: App, oppId: string, wanted?: number): quote.Sheet {
   const deal = dealOf(store, oppId);
-  const own = new Set(use(dealProducts)._oppProducts(deal).map(({ id }) => id));
-  const catalog = store.getAll('product').flatMap(({ id, name, tiers, deleted }) => (name && !deleted ? [{ id, name, tiers: quote.tierLines(tiers), onDeal: own.has(id) }] : []));
+  const own = new Set(
+    use(dealProducts)
+      ._oppProducts(deal)
+      .map(({ id }) => id),
+  );
+  const catalog = store
+    .getAll('product')
+    .flatMap(({ id, name, tiers, deleted }) =>
+      name && !deleted ? [{ id, name, tiers: quote.tierLines(tiers), onDeal: own.has(id) }] : [],
+    );
   const latest = deal.proposals.find(({ v }) => v === wanted) ?? deal.proposals.at(-1);
   return {
     ok: true,
@@ -121,7 +129,8 @@ export async function remove(store: Store, oppId: string, wanted: number | 'all'
   const going = proposals.filter(({ v }) => wanted === 'all' || v === wanted);
   if (!going.length) throw new Refusal('That version is not on the deal any more.');
   const held = going.filter(({ used }) => used).map(({ v, usedAs = 'email' }) => `v${v} ${handedOver[usedAs]}`);
-  if (held.length && !force) return { ok: false, needsForce: true, error: `${held.join(', ')}. Deleting it here takes no copy back, and can’t be undone.` };
+  if (held.length && !force)
+    return { ok: false, needsForce: true, error: `${held.join(', ')}. Deleting it here takes no copy back, and can’t be undone.` };
   const left = proposals.filter((version) => !going.includes(version));
   await store.patch('opportunity', oppId, { proposals: left });
   return { ok: true, removed: going.map(({ v }) => v), left: left.length };

@@ -27,10 +27,20 @@ function cell(content: string, style = '', span = 1): string {
 }
 
 const right = 'text-align:right;white-space:nowrap';
-const columns: { readonly [Name in 'tier' | 'qty' | 'unitPrice' | 'discount' | 'lineTotal']: readonly [head: string, style: string, of: (line: WorkedLine) => string] } = {
+const columns: {
+  readonly [Name in 'tier' | 'qty' | 'unitPrice' | 'discount' | 'lineTotal']: readonly [
+    head: string,
+    style: string,
+    of: (line: WorkedLine) => string,
+  ];
+} = {
   tier: ['Tier', 'text-align:left', ({ tier }) => escaped(tier) || '—'],
   qty: ['Qty', right, ({ qty }) => qty.toLocaleString('en-US')],
-  unitPrice: ['Unit price', 'text-align:right', ({ unitPrice, unit }) => money(unitPrice) + (unit && ` <span style="${small}">${escaped(unit)}</span>`)],
+  unitPrice: [
+    'Unit price',
+    'text-align:right',
+    ({ unitPrice, unit }) => money(unitPrice) + (unit && ` <span style="${small}">${escaped(unit)}</span>`),
+  ],
   discount: ['Discount', right, ({ discountPct }) => (discountPct ? `${discountPct}%` : '—')],
   lineTotal: ['Total', `${right};font-weight:600`, ({ lineTotal }) => money(lineTotal)],
 };
@@ -44,10 +54,13 @@ export interface RowMakers {
 }
 
 function makersFor(o: ProposalOptions): RowMakers & { head: string; totalRow(label: string, amount: number, isLast?: boolean): string } {
-  const [tier, qty, unitPrice, discount, lineTotal] = [o.showTier, o.showQty, o.showUnitPrice, o.showDiscount, o.showLineTotal].map((on) => on !== false);
+  const [tier, qty, unitPrice, discount, lineTotal] = [o.showTier, o.showQty, o.showUnitPrice, o.showDiscount, o.showLineTotal].map(
+    (on) => on !== false,
+  );
   const col = { tier, qty, unitPrice, discount, lineTotal } as RowMakers['col'];
   const shown = Object.entries(columns).flatMap(([name, column]) => (col[name as keyof typeof col] ? [column] : []));
-  const heading = (text: string, style: string): string => `<th style="padding:8px;${style};${small};border-bottom:1px solid #111827">${text}</th>`;
+  const heading = (text: string, style: string): string =>
+    `<th style="padding:8px;${style};${small};border-bottom:1px solid #111827">${text}</th>`;
   const sumRow = (label: string, amount: number, style: string): string =>
     shown.length
       ? `<tr>${cell(escaped(label), `text-align:right;${style}`, shown.length)}${cell(money(amount), `${right};${style}`)}</tr>`
@@ -87,7 +100,10 @@ function yearRows({ lines, years }: Totals, { col, o, bandRow, lineRow, yearSub 
 }
 
 /** The sums under the lines; the last is what the buyer signs for. */
-function sumsOf({ subtotal, discountTotal, net, perYear, months, contractTotal, periods, firstYear }: Totals, showsDiscount: boolean): [string, number][] {
+function sumsOf(
+  { subtotal, discountTotal, net, perYear, months, contractTotal, periods, firstYear }: Totals,
+  showsDiscount: boolean,
+): [string, number][] {
   // Where the years differ, the sum of the lines is no amount that anybody pays.
   const addsUp = perYear > 0 || periods.length > 0;
   const sums: ([string, number] | false)[] = [
@@ -114,7 +130,13 @@ export function _proposalHtml(deal: Named, opts: ProposalOptions, totals: Totals
 }
 
 /** The whole page that is printed. */
-export function _proposalPdfDoc(inner: string, deal: Named, { v, opts }: Partial<ProposalVersion>, config: Config, today: Date = new Date()): string {
+export function _proposalPdfDoc(
+  inner: string,
+  deal: Named,
+  { v, opts }: Partial<ProposalVersion>,
+  config: Config,
+  today: Date = new Date(),
+): string {
   const seller = [firstText(config, 'companyName', 'orgName', 'myCompany'), ownName(config), config.userEmail];
   const stamp = [v && `Version ${v}`, today.toLocaleDateString('en-US', { dateStyle: 'long' })];
   const lines = [seller, stamp].map((parts) => escaped(parts.filter(Boolean).join(' · '))).filter(Boolean);

@@ -5,10 +5,23 @@ import type { ProposalLine, ProposalOptions } from './proposal.ts';
 import { MAX_FIELDS, merge, savedMail } from './quote-merge.ts';
 import { totalsOf, warningsOf } from './totals.ts';
 
-const line = (own: Partial<ProposalLine>): ProposalLine => ({ productId: '', name: 'Logger', tier: '', unit: '', note: '', qty: 1, unitPrice: 0, discountPct: 0, year: 0, ...own });
+const line = (own: Partial<ProposalLine>): ProposalLine => ({
+  productId: '',
+  name: 'Logger',
+  tier: '',
+  unit: '',
+  note: '',
+  qty: 1,
+  unitPrice: 0,
+  discountPct: 0,
+  year: 0,
+  ...own,
+});
 const party = { name: 'Marsvik', logo: '', logoIsData: false, companyId: '' };
 const words = (lines: ProposalLine[], opts: ProposalOptions = {}): string =>
-  _proposalHtml({ name: 'Loggers' }, opts, totalsOf(lines, { termMonths: 12 }), party).replace(/<[^>]+>/g, ' ').replace(/\s+/g, ' ');
+  _proposalHtml({ name: 'Loggers' }, opts, totalsOf(lines, { termMonths: 12 }), party)
+    .replace(/<[^>]+>/g, ' ')
+    .replace(/\s+/g, ' ');
 
 test('a quote by years: a line for every year counts in each, and for its share of a short last one', () => {
   const lines = [line({ unitPrice: 1200 }), line({ unitPrice: 500, year: 1, discountPct: 10 })];
@@ -30,7 +43,13 @@ test('one line with months prices the whole quote month by month, up to the end 
   ];
   const deal = { termMonths: 12, amount: 5000 };
   const totals = totalsOf(lines, deal);
-  expect(totals).toMatchObject({ months: 24, years: [], discountTotal: 120, contractTotal: 1200 + 1080 + 2000 + 50, firstYear: 600 + 1080 + 1000 });
+  expect(totals).toMatchObject({
+    months: 24,
+    years: [],
+    discountTotal: 120,
+    contractTotal: 1200 + 1080 + 2000 + 50,
+    firstYear: 600 + 1080 + 1000,
+  });
   expect(totals.periods.map(({ label }) => label)).toEqual(['All 24 months', 'Months 1–6', 'Months 7–18', 'Year 2']);
   expect(totals.lines.map(({ rate }) => rate)).toEqual(['', '', 'per year', 'per year']);
   expect(warningsOf(totals, deal).join(' ')).toMatch(/24 months.*term is 12.*\$2,680.*\$5,000/);
@@ -40,17 +59,33 @@ test('one line with months prices the whole quote month by month, up to the end 
 });
 
 test('what was typed stays text in the document, its page and its mail', () => {
-  const document = _proposalHtml({ name: '<i>' }, { title: '<b>' }, totalsOf([line({ name: '<img>', note: '<u>', tier: '<s>', unit: '<a>' })], {}), party);
+  const document = _proposalHtml(
+    { name: '<i>' },
+    { title: '<b>' },
+    totalsOf([line({ name: '<img>', note: '<u>', tier: '<s>', unit: '<a>' })], {}),
+    party,
+  );
   const page = _proposalPdfDoc(document, { name: 'Loggers' }, { v: 2 }, { orgName: 'Quill & Co' }, new Date(2026, 11, 21));
   expect(page).not.toMatch(/<(i|b|img|u|s|a)>/);
   expect(page).toContain('Quill &amp; Co<br>Version 2 · December 21, 2026');
-  const to = _zvQuotePickTo([{ email: '@x.example', main: true }, { name: '<Ada> Berg', email: 'ada@x.example' }]);
+  const to = _zvQuotePickTo([
+    { email: '@x.example', main: true },
+    { name: '<Ada> Berg', email: 'ada@x.example' },
+  ]);
   expect(quoteMail('Q', {}, {}, to)).toEqual({ subject: 'Pricing', html: '<p>Hi &lt;Ada&gt;,</p>Q<br>' });
 });
 
 test('a reader’s save changes the zone’s numbers in place, and a value sent wins over its clearing', () => {
-  const merged = merge({ Seats: '10', Sites: '2', Blank: ' ', Rooms: '4' }, { Users: 3, Seats: '12', Sites: '2', None: '' }, ['Rooms', 'Seats', 'Never']);
-  expect(Object.entries(merged.fields)).toEqual([['Seats', '12'], ['Sites', '2'], ['Users', '3']]);
+  const merged = merge({ Seats: '10', Sites: '2', Blank: ' ', Rooms: '4' }, { Users: 3, Seats: '12', Sites: '2', None: '' }, [
+    'Rooms',
+    'Seats',
+    'Never',
+  ]);
+  expect(Object.entries(merged.fields)).toEqual([
+    ['Seats', '12'],
+    ['Sites', '2'],
+    ['Users', '3'],
+  ]);
   expect(merged).toMatchObject({ diff: ['Users', 'Seats'], added: 1, changed: 1, removed: 1, count: 3 });
   const full = merge(Object.fromEntries(Array.from({ length: MAX_FIELDS }, (_, at) => [`n${at}`, '1'])), { Seats: '1' }, []);
   expect([Object.keys(full.fields)[0], full.dropped, full.count]).toEqual(['Seats', 1, MAX_FIELDS]);
@@ -60,7 +95,15 @@ test('a reader’s save changes the zone’s numbers in place, and a value sent 
 });
 
 test('a seller’s net, and the record of an offer', () => {
-  const costs = { commissionPct: 5, escrowTitlePct: 1, transferPer1000: 1.1, cityTransferPer1000: 2, payoff: 400_000, sellerCredits: 10_000, otherSellerCosts: 2000 };
+  const costs = {
+    commissionPct: 5,
+    escrowTitlePct: 1,
+    transferPer1000: 1.1,
+    cityTransferPer1000: 2,
+    payoff: 400_000,
+    sellerCredits: 10_000,
+    otherSellerCosts: 2000,
+  };
   expect(sellerNet(1_000_000, costs)).toEqual({ commission: 50_000, escrow: 10_000, transfer: 3100, net: 524_900 });
   const listing = { id: 'l1', address: '4 Elm St', propertyRef: 'property:p1' };
   expect(offerOf('', listing, { buyer: 'Berg', appraisalContingency: 'on' }, '2026-05-01')).toMatchObject({

@@ -39,10 +39,27 @@ export interface DealMoney {
 }
 export const dealMoney: Route<{ type: Table; id: string }, DealMoney> = route('GET', '/api/deal-money');
 /** Takes the texts as they were typed; an empty one clears its key. */
-export const saveNetSheet: Route<{ type: Table; id: string; netSheet: { [key: string]: string } }, { ok: true }> = route('POST', '/api/deal-money');
+export const saveNetSheet: Route<{ type: Table; id: string; netSheet: { [key: string]: string } }, { ok: true }> = route(
+  'POST',
+  '/api/deal-money',
+);
 
-export const contingencies = { inspectionContingency: 'Inspection', appraisalContingency: 'Appraisal', financingContingency: 'Financing' } as const;
-const asTyped = ['buyer', 'buyerAgent', 'offerAmount', 'financingType', 'downPayment', 'earnestMoney', 'sellerCredits', 'closingDateRequested', 'notes'];
+export const contingencies = {
+  inspectionContingency: 'Inspection',
+  appraisalContingency: 'Appraisal',
+  financingContingency: 'Financing',
+} as const;
+const asTyped = [
+  'buyer',
+  'buyerAgent',
+  'offerAmount',
+  'financingType',
+  'downPayment',
+  'earnestMoney',
+  'sellerCredits',
+  'closingDateRequested',
+  'notes',
+];
 
 /** The record of an offer on a listing, from what its form holds; a box that is not ticked holds nothing. */
 export function offerOf(type: string, listing: AnyRecord, form: Fields, today: string): { [field: string]: string } {

@@ -118,14 +118,25 @@ export interface SavedVersion {
 export const saveProposal: Route<Draft & Saving, SavedVersion> = route('POST', path);
 
 export type Deleted = { ok: true; removed: number[]; left: number } | { ok: false; needsForce: true; error: string };
-export const deleteProposal: Route<{ oppId: string; v?: string | number; all?: boolean; force?: boolean }, Deleted> = route('POST', `${path}/delete`);
+export const deleteProposal: Route<{ oppId: string; v?: string | number; all?: boolean; force?: boolean }, Deleted> = route(
+  'POST',
+  `${path}/delete`,
+);
 
 /** Prints a version, the newest when none is named, and marks it as handed over. Without `save` the answer is the PDF itself. */
-export const proposalPdf: Route<{ oppId: string; version?: string | number; save?: boolean }, { ok: true; saved: true; version: number; filename: string }> =
-  route('POST', `${path}/pdf`);
+export const proposalPdf: Route<
+  { oppId: string; version?: string | number; save?: boolean },
+  { ok: true; saved: true; version: number; filename: string }
+> = route('POST', `${path}/pdf`);
 
-export const saveTiers: Route<{ productId: string; tiers: Partial<Tier>[] }, { ok: true; tiers: Tier[] }> = route('POST', '/api/product/tiers');
-export const addProductTier: Route<{ productId: string; name: string }, { ok: true; added: boolean; tiers: Tier[] }> = route('POST', '/api/product/tier-add');
+export const saveTiers: Route<{ productId: string; tiers: Partial<Tier>[] }, { ok: true; tiers: Tier[] }> = route(
+  'POST',
+  '/api/product/tiers',
+);
+export const addProductTier: Route<{ productId: string; name: string }, { ok: true; added: boolean; tiers: Tier[] }> = route(
+  'POST',
+  '/api/product/tier-add',
+);
 
 /** Tiers as they are kept: trimmed, each with a name, each name once whatever its capitals. */
 export function tierLines(given: unknown): Tier[] {

@@ -92,6 +92,8 @@ export function savedMail(notice: SavedNotice): { subject: string; html: string;
   return {
     subject: `Pricing numbers saved in ${title}`,
     html,
-    text: [`${who} saved pricing numbers in ${title} (no quote requested yet):`, '', ...lines, '', `Open the Zone: ${url}${footText}`].join('\n'),
+    text: [`${who} saved pricing numbers in ${title} (no quote requested yet):`, '', ...lines, '', `Open the Zone: ${url}${footText}`].join(
+      '\n',
+    ),
   };
 }

@@ -1,5 +1,6 @@
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import { type Basis, MAX_MONTHS, type ProposalLine } from './proposal.ts';
 
 interface Worked {
@@ -162,12 +163,11 @@ export function totalsOf(lines: readonly ProposalLine[], deal: Terms): Totals {
   return totals(byYears(lines, deal), deal);
 }
 
-const dollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD', trailingZeroDisplay: 'stripIfInteger' });
 const exactDollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD', maximumFractionDigits: 6 });
 
 /** Money in a quote: cents show where there are any, and so do the parts of one in a unit price. */
 export function money(amount: number): string {
-  return (amount === cents(amount) ? dollars : exactDollars).format(amount || 0);
+  return amount === cents(amount) ? fullMoney(amount) : exactDollars.format(amount);
 }
 
 /** What the seller should look at before a quote leaves. */
@@ -177,6 +177,9 @@ export function warningsOf({ lines, months, firstYear, oppAmount }: Totals, deal
   return [
     unpriced.length > 0 && `No price or quantity yet: ${[...new Set(unpriced)].join(', ')}.`,
     term > 0 && months > term && `The lines run for ${months} months, but the deal’s term is ${term}.`,
-    firstYear > 0 && oppAmount > 0 && Math.abs(firstYear - oppAmount) >= 1 && `The first twelve months come to ${money(firstYear)}, but the deal’s amount is ${money(oppAmount)}.`,
+    firstYear > 0 &&
+      oppAmount > 0 &&
+      Math.abs(firstYear - oppAmount) >= 1 &&
+      `The first twelve months come to ${money(firstYear)}, but the deal’s amount is ${money(oppAmount)}.`,
   ].filter((warning) => warning !== false);
 }

@@ -57,14 +57,24 @@ export function _bcHtml(answer: BattleCards | Refused | undefined, isReadOnly = 
       text: html`<span>No competitor-shaped entity yet. Install the <b>competitor</b> type from the Sales pack (Settings → Industry packs), or add a <code>researchedDate</code> field to a type you already have.</span>`,
     });
   if (answer.competitors.length) return html`${answer.competitors.map((competitor) => battleCard(competitor, isReadOnly))}`;
-  return empty({ text: html`<span>No competitor on this deal yet. <b>Link</b> one and their objection handling, trap questions and your win/loss history land here.</span>` });
+  return empty({
+    text: html`<span>No competitor on this deal yet. <b>Link</b> one and their objection handling, trap questions and your win/loss history land here.</span>`,
+  });
 }
 
 export async function _bcLinkOpen(oppId: string, anchor: Element): Promise<void> {
   const answer = await ask(competitorChoices, {});
   if (!anchor.isConnected || on._currentOppDetail?.id !== oppId) return;
-  const choices = (answer.ok ? answer.choices : []).map(({ type, id, name, status }) => ({ label: name, detail: status, run: () => _bcLink(type, id) }));
-  openMenu(anchor, choices.length ? choices : [{ label: answer.ok ? 'No competitor records yet.' : answer.error, disabled: true }], 'Competitors');
+  const choices = (answer.ok ? answer.choices : []).map(({ type, id, name, status }) => ({
+    label: name,
+    detail: status,
+    run: () => _bcLink(type, id),
+  }));
+  openMenu(
+    anchor,
+    choices.length ? choices : [{ label: answer.ok ? 'No competitor records yet.' : answer.error, disabled: true }],
+    'Competitors',
+  );
 }
 
 async function change(action: 'link' | 'unlink', type: TableName, toId: string): Promise<boolean> {
@@ -81,7 +91,8 @@ export async function _bcLink(type: TableName, id: string): Promise<void> {
 }
 
 export async function _bcUnlink(type: TableName, id: string): Promise<void> {
-  if (await change('unlink', type, id)) showToast({ kind: 'success', title: 'Removed from this deal', msg: 'The competitor record itself is untouched.' });
+  if (await change('unlink', type, id))
+    showToast({ kind: 'success', title: 'Removed from this deal', msg: 'The competitor record itself is untouched.' });
 }
 
 registerSection({
@@ -95,6 +106,7 @@ registerSection({
   fits: ['opportunity'],
   loadEntity: async ({ id }) => ({ battle: await ask(battleCards, { oppId: id }) }),
   count: ({ battle }) => (battle?.ok && battle.competitors.length) || undefined,
-  headerActions: (context) => (on._isMirror(context) ? '' : button({ label: 'Link', icon: 'link', small: true, press: call('_bcLinkOpen', context.id, element) })),
+  headerActions: (context) =>
+    on._isMirror(context) ? '' : button({ label: 'Link', icon: 'link', small: true, press: call('_bcLinkOpen', context.id, element) }),
   renderEntity: (context) => _bcHtml(context.battle, on._isMirror(context)),
 });

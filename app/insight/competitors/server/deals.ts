@@ -43,7 +43,7 @@ export async function dealsNaming(
   const noted = new Set(
     notes.flatMap(({ opportunityId, entityType, entityId }) => [opportunityId, entityType === 'opportunity' && entityId]),
   );
-  const deals = (await store.find('opportunity'));
+  const deals = await store.find('opportunity');
   const found = deals.filter(
     (deal) => noted.has(deal.id) || isNamed([deal.name, competitionOf(deal), ...Object.values(deal.dealSummary ?? {})].join('\n')),
   );
@@ -57,7 +57,7 @@ export async function dealsNaming(
 export async function dealsAgainst({ store }: App, { id, name = '' }: Competitor): Promise<Opportunity[]> {
   const isNamed = names(name);
   const linked = new Set(store.getLinked(id));
-  return ((await store.find('opportunity'))).filter((deal) => linked.has(deal.id) || isNamed(competitionOf(deal)));
+  return (await store.find('opportunity')).filter((deal) => linked.has(deal.id) || isNamed(competitionOf(deal)));
 }
 
 const derived = { inPlay: 'In play', faced: 'Faced', watching: 'Watching' } as const;

@@ -97,4 +97,7 @@ export interface BattleCards {
   competitors: Faced[];
 }
 export const battleCards: Route<{ oppId: string }, BattleCards> = route('GET', '/api/opportunity/battle-cards');
-export const competitorChoices: Route<object, { ok: true; choices: (Which & { name: string; status: string })[] }> = route('GET', '/api/opportunity/competitor-choices');
+export const competitorChoices: Route<object, { ok: true; choices: (Which & { name: string; status: string })[] }> = route(
+  'GET',
+  '/api/opportunity/competitor-choices',
+);

@@ -78,5 +78,8 @@ export interface NewMember {
   apolloId?: string;
 }
 /** Makes a found person a contact of the account; on a deal's map, one of the deal's people too. */
-export const addToOrg: Route<MapOf & NewMember, { ok: true; name: string; existed: boolean; revealed: boolean; email: string }> = route('POST', '/api/org/add');
+export const addToOrg: Route<MapOf & NewMember, { ok: true; name: string; existed: boolean; revealed: boolean; email: string }> = route(
+  'POST',
+  '/api/org/add',
+);
 export const setDealMember: Route<{ oppId: string; contactId: string; on: boolean }, { ok: true }> = route('POST', '/api/org/deal-member');

@@ -4,7 +4,6 @@ import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { linkRecords, removeRecord } from '#book/records/shared/record-routes.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** Takes a contact off the open record; the contact itself stays. */
 export async function _entityUnlinkContact(contactId: string): Promise<void> {
@@ -21,9 +20,7 @@ export async function _entityDeleteContact(contactId: string, name: string): Pro
   on.showToast({ kind: 'success', title: 'Contact deleted' });
   const page = on._entityDetailState;
   if (page?.type !== 'contact' || page.id !== contactId) return on._entityDetailRefresh();
-  if (neighbours.drillBack) return void neighbours.drillBack();
-  const companyId = String(page.record['companyId'] ?? '');
-  await (companyId ? on.openCompanyById(companyId) : on._navGoBack());
+  await on.drillBack();
 }
 
 /** Deletes the ticked contacts one after another; one that can't be deleted stops none of the others. */

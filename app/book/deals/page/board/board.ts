@@ -34,7 +34,11 @@ const columns = new Map<string, RowsView<Opportunity>>();
 let loads = 0;
 
 const ownerOf = ({ owner }: Opportunity): string => String(owner ?? '').trim();
-const rowsOf = (deals: readonly Opportunity[]): Rows<Opportunity> => ({ count: deals.length, at: (index) => deals[index], key: ({ id }) => id });
+const rowsOf = (deals: readonly Opportunity[]): Rows<Opportunity> => ({
+  count: deals.length,
+  at: (index) => deals[index],
+  key: ({ id }) => id,
+});
 
 /** A stage that another system named stands where it belongs by its words; its card says what it is called. */
 function columnOf(deal: Opportunity): string {
@@ -68,7 +72,12 @@ function dealCard(deal: Opportunity): Html {
 }
 
 function column(stage: string): Html {
-  const own = { class: 'stage-column', 'data-stage': stage, ondragover: call('_pipeDragOver', event, element), ondrop: call('_pipeDrop', event, stage) };
+  const own = {
+    class: 'stage-column',
+    'data-stage': stage,
+    ondragover: call('_pipeDragOver', event, element),
+    ondrop: call('_pipeDrop', event, stage),
+  };
   return html`<section${attributes(own)}><header><h2 class="cut">${stage}</h2><span class="grow"></span><span class="num muted"></span></header><div></div></section>`;
 }
 
@@ -80,7 +89,8 @@ function drawFrame(place: HTMLElement): void {
     <div id="pipelineStages" class="note-chips"></div><div id="pipelineBoard">${OPP_STAGES.map(column)}</div>`.text;
   for (const section of place.querySelectorAll<HTMLElement>('.stage-column')) {
     const { stage = '' } = section.dataset;
-    const open = ({ id }: Opportunity): Promise<void> => pipelineOpenOpp(section.querySelector<HTMLElement>(`[data-opp-id="${CSS.escape(id)}"]`));
+    const open = ({ id }: Opportunity): Promise<void> =>
+      pipelineOpenOpp(section.querySelector<HTMLElement>(`[data-opp-id="${CSS.escape(id)}"]`));
     const list = { label: stage, rows: rowsOf([]), rowHeight: 66, write: dealCard, empty: html`<p class="muted">No deals</p>`, open };
     columns.set(stage, openList(section.lastElementChild as HTMLElement, list));
   }
@@ -89,7 +99,9 @@ function drawFrame(place: HTMLElement): void {
 /** Always from the whole book, so that choosing one owner takes no other out of the list. */
 export function _pipePopulateOwners(deals: readonly Opportunity[], current: string): void {
   const owners = ['', ...[...new Set(deals.map(ownerOf))].filter(Boolean).toSorted()];
-  const options = owners.map((owner) => html`<option${attributes({ value: owner, selected: owner === current })}>${owner || 'All owners'}</option>`);
+  const options = owners.map(
+    (owner) => html`<option${attributes({ value: owner, selected: owner === current })}>${owner || 'All owners'}</option>`,
+  );
   const filter = document.getElementById('pipelineOwnerFilter');
   if (filter) filter.innerHTML = html`${options}`.text;
 }
@@ -194,7 +206,11 @@ async function moveTo(id: string, stage: string): Promise<void> {
 export function _pipeMenu(anchor: Element, id: string): void {
   const deal = _pipeAllOpps.find((one) => one.id === id);
   const moves = OPP_STAGES.map((stage) => ({ label: stage, on: stage === stageName(deal ?? {}), run: () => moveTo(id, stage) }));
-  openMenu(anchor, [{ label: 'Open the deal', icon: 'handshake', run: () => on.drillIntoOppDetail(id) }, 'line', { heading: 'Move to' }, ...moves], deal?.name);
+  openMenu(
+    anchor,
+    [{ label: 'Open the deal', icon: 'handshake', run: () => on.drillIntoOppDetail(id) }, 'line', { heading: 'Move to' }, ...moves],
+    deal?.name,
+  );
 }
 
 export function _pipeDragStart(drag: DragEvent, id: string): void {

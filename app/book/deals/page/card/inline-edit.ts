@@ -13,7 +13,14 @@ import { removeDeal } from '../deal/open-deal.ts';
 export let _oppEditingId = '';
 
 export function _oppField(key: string, label: string, value: unknown, type = 'text'): Html {
-  const options = { label, name: key, value: String(value ?? ''), over: true, full: /^(name|notes)$/.test(key), more: { 'data-opp-field': key } };
+  const options = {
+    label,
+    name: key,
+    value: String(value ?? ''),
+    over: true,
+    full: /^(name|notes)$/.test(key),
+    more: { 'data-opp-field': key },
+  };
   // A stage that another system named stays among the choices.
   if (type === 'select') return select({ ...options, disabled: isClosing(value), choices: [...new Set([...OPP_STAGES, options.value])] });
   return field({ ...options, type: type === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(options.value) ? 'date' : 'text' });
@@ -65,5 +72,6 @@ export async function deleteOppInline(oppId: string): Promise<void> {
 }
 
 export async function deleteOpportunity(oppId: string): Promise<void> {
-  if ((await showConfirm('Delete opportunity?', ['This cannot be undone.'], 'Delete')) && (await removeDeal(oppId))) await loadCompanyOpportunities();
+  if ((await showConfirm('Delete opportunity?', ['This cannot be undone.'], 'Delete')) && (await removeDeal(oppId)))
+    await loadCompanyOpportunities();
 }

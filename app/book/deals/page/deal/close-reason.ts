@@ -1,7 +1,9 @@
 import { ask } from '#core/page/ask.ts';
+import { changedFields } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog, select, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _oppReasonFields, type GivenReason, REASONS } from '../../shared/close-reason.ts';
 import { updateDeal } from '../../shared/deal-routes.ts';
@@ -16,7 +18,10 @@ interface ReasonOptions {
 }
 
 /** Asks why a deal closed. Null when the user cancels, empty when they skip the question. */
-export function _oppReasonAsk(stage: string, { editOnly, prefill = '', picked = '' }: ReasonOptions = {}): Promise<GivenReason | '' | null> {
+export function _oppReasonAsk(
+  stage: string,
+  { editOnly, prefill = '', picked = '' }: ReasonOptions = {},
+): Promise<GivenReason | '' | null> {
   const outcome = isWon({ stage }) ? 'won' : 'lost';
   const submit = (label: string, value: string, kind: 'primary' | 'quiet'): ReturnType<typeof button> =>
     button({ label, kind, more: { type: 'submit', value } });
@@ -37,6 +42,7 @@ export function _oppReasonAsk(stage: string, { editOnly, prefill = '', picked = 
         else answer(how === 'save' && (reason.picked || reason.words) ? reason : '');
       },
     });
+    keepsTyped(dialog, () => changedFields(dialog).has('words'));
   });
 }
 

@@ -22,7 +22,8 @@ export function _oppDetailsMenu(anchor: Element): void {
 export function _oppDetailsActions(deal: Opportunity, design: Html): Html {
   const action = (label: string, icon: IconKey, press: ReturnType<typeof call>, title = label): Html =>
     iconButton({ label, icon, small: true, press, more: { title } });
-  const tip = 'AI deal report — a closed deal gets the post-close win/loss retrospective (no next steps); an open one gets the current-state read';
+  const tip =
+    'AI deal report — a closed deal gets the post-close win/loss retrospective (no next steps); an open one gets the current-state read';
   return html`<span class="row">${neighbours._zvOppReport && action(reportLabel(deal), 'file', call('_oppReport', deal.id), tip)}
     ${action('Deal rating', 'gauge', call('_oppDealModal', deal.id), 'Deal rating and summary')}${design}
     ${action('Edit', 'pencil', call('toggleOppDetailEdit', true))}${action('More', 'more', call('_oppDetailsMenu', element))}</span>`;

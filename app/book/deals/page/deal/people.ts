@@ -36,7 +36,8 @@ async function save(change: (people: DealPerson[]) => Pick<DealPerson, 'contactI
 }
 
 export const _zvDealPeopleAdd = (contactId: string): Promise<void> => save((people) => [...people, { contactId }]);
-export const _zvDealPeopleRemove = (contactId: string): Promise<void> => save((people) => people.filter((one) => one.contactId !== contactId));
+export const _zvDealPeopleRemove = (contactId: string): Promise<void> =>
+  save((people) => people.filter((one) => one.contactId !== contactId));
 export const _zvDealPeopleMain = (contactId: string): Promise<void> =>
   save((people) => people.map((one) => ({ ...one, main: one.contactId === contactId })));
 
@@ -47,7 +48,11 @@ export async function _zvDealPeopleForm(isAdding: boolean): Promise<void> {
 }
 
 function hit({ contactId, name, title, company, email }: DealPerson): Html {
-  return row({ title: `+ ${name}`, detail: [title, company, email].filter(Boolean).join(' · '), press: call('_zvDealPeopleAdd', contactId) });
+  return row({
+    title: `+ ${name}`,
+    detail: [title, company, email].filter(Boolean).join(' · '),
+    press: call('_zvDealPeopleAdd', contactId),
+  });
 }
 
 const finder = typedSearch(
@@ -56,7 +61,8 @@ const finder = typedSearch(
   (answer) => {
     const place = document.getElementById('dealPeopleFound');
     if (!answer.ok || !place) return;
-    place.innerHTML = html`${answer.found.length ? answer.found.map(hit) : empty({ text: 'No one on file matches. Add them as a contact first.' })}`.text;
+    place.innerHTML =
+      html`${answer.found.length ? answer.found.map(hit) : empty({ text: 'No one on file matches. Add them as a contact first.' })}`.text;
   },
 );
 
@@ -79,8 +85,14 @@ function personRow({ contactId, name, title, email, main }: DealPerson, isReadOn
 }
 
 function addForm(): Html {
-  if (!card.isAdding) return html`<div class="card-foot">${button({ label: '+ Add a person', small: true, press: call('_zvDealPeopleForm', true) })}</div>`;
-  const find = field({ label: 'Find a contact', bare: true, input: call('_zvDealPeopleFind', value), more: { id: 'dealPeopleFind', placeholder: 'Name or email' } });
+  if (!card.isAdding)
+    return html`<div class="card-foot">${button({ label: '+ Add a person', small: true, press: call('_zvDealPeopleForm', true) })}</div>`;
+  const find = field({
+    label: 'Find a contact',
+    bare: true,
+    input: call('_zvDealPeopleFind', value),
+    more: { id: 'dealPeopleFind', placeholder: 'Name or email' },
+  });
   return html`<div class="log-line">${find}${button({ label: 'Cancel', small: true, press: call('_zvDealPeopleForm', false) })}</div><div id="dealPeopleFound"></div>`;
 }
 

@@ -91,11 +91,16 @@ export async function _custCancelOwnership(companyId: string, entryId: string, n
 
 function ownedRow({ id, productId, name, oppName, since, canceledAt }: OwnedProduct, companyId: string | undefined): Html {
   const cancel =
-    companyId && !canceledAt && iconButton({ label: `Cancel ${name}`, icon: 'close', small: true, press: call('_custCancelOwnership', companyId, id, name) });
+    companyId &&
+    !canceledAt &&
+    iconButton({ label: `Cancel ${name}`, icon: 'close', small: true, press: call('_custCancelOwnership', companyId, id, name) });
   return row({
     title: html`<span class="cut">${name}</span>${canceledAt && pill('Canceled', 'muted')}`,
     detail: oppName ?? '',
-    detailFigure: [since, canceledAt].filter(Boolean).map((time) => nearDay(time)).join(' – '),
+    detailFigure: [since, canceledAt]
+      .filter(Boolean)
+      .map((time) => nearDay(time))
+      .join(' – '),
     press: call('_entityOpenLinked', 'product', productId),
     ...(cancel && { actions: html`<span class="tools">${cancel}</span>` }),
   });

@@ -27,7 +27,11 @@ export async function _oppSetStage(stage: string): Promise<void> {
   const deal = openDeal();
   if (!deal || stage === stageName(deal)) return;
   if (isClosing(deal.stage))
-    return void showToast({ kind: 'info', title: 'Locked', msg: `${stageName(deal)} deals can’t be reopened. Delete the record if it was a mistake.` });
+    return void showToast({
+      kind: 'info',
+      title: 'Locked',
+      msg: `${stageName(deal)} deals can’t be reopened. Delete the record if it was a mistake.`,
+    });
   const answer = await moveDeal(deal.id, stage);
   if (!answer) return;
   if (!answer.ok) {
@@ -48,18 +52,21 @@ export async function _oppEditStarted(): Promise<void> {
   const typed = (await _zvAskP('When did this deal actually start?', startOf(deal), { type: 'date', hint }))?.trim();
   if (typed === undefined) return;
   const noon = Date.parse(`${typed}T12:00`);
-  if (typed && Number.isNaN(noon)) return void showToast({ kind: 'error', title: 'That date did not parse', msg: 'Use the picker, or YYYY-MM-DD.' });
+  if (typed && Number.isNaN(noon))
+    return void showToast({ kind: 'error', title: 'That date did not parse', msg: 'Use the picker, or YYYY-MM-DD.' });
   if (noon > Date.now() + day)
     return void showToast({ kind: 'error', title: 'That start date is in the future', msg: 'A deal cannot have started after today.' });
   const answer = await ask(updateDeal, { action: 'update', oppId: deal.id, updates: { startedAt: typed && new Date(noon).toISOString() } });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not save the start date', msg: answer.error });
-  if (typed) showToast({ kind: 'success', title: `Start date set — ${typed}`, msg: 'The timeline, cycle time and deal report now run from here.' });
+  if (typed)
+    showToast({ kind: 'success', title: `Start date set — ${typed}`, msg: 'The timeline, cycle time and deal report now run from here.' });
   else showToast({ kind: 'success', title: 'Start date cleared', msg: 'Back to the record’s creation date.' });
   await on.loadEntity('opportunity', deal.id);
 }
 
 const openStages = OPP_STAGES.filter((stage) => !isClosing(stage));
-const daysBetween = (from: string, to: string): string => counted(Math.max(0, Math.round((Date.parse(to) - Date.parse(from)) / day)), 'day');
+const daysBetween = (from: string, to: string): string =>
+  counted(Math.max(0, Math.round((Date.parse(to) - Date.parse(from)) / day)), 'day');
 
 /** The five open stages, each with the day on which the deal came there. A lost deal shows how far it got. */
 function steps(deal: Opportunity, isReadOnly: boolean): Html {
@@ -92,7 +99,11 @@ function timeline(context: CardContext): Html {
   const state =
     closed === false
       ? row({ title: stageName(deal), detail: entered && `For ${daysBetween(entered, today)}` })
-      : row({ title: `${stageName(deal)}${closed && `, ${nearDay(closed)}`}`, detail: reason || 'No reason given', ...edit('Edit the reason', '_oppReasonEdit') });
+      : row({
+          title: `${stageName(deal)}${closed && `, ${nearDay(closed)}`}`,
+          detail: reason || 'No reason given',
+          ...edit('Edit the reason', '_oppReasonEdit'),
+        });
   const since = row({
     title: started ? `Started ${nearDay(started)}` : 'No start date',
     detail: started && (closed ? `${daysBetween(started, closed)} to the close` : `Open for ${daysBetween(started, today)}`),

@@ -29,7 +29,11 @@ function insertIntoMail(): Promise<void> {
     if (!editor?.contains(getSelection()?.anchorNode ?? null) || !document.execCommand('insertHTML', false, `${quote}<br>`))
       return showToast({ kind: 'info', title: `Saved as v${version}`, msg: 'No composer was open — reopen the builder and use Copy.' });
     editor.dispatchEvent(new Event('input', { bubbles: true }));
-    return showToast({ kind: 'success', title: 'Inserted', msg: `This is v${version} on the deal — edits from here become v${version + 1}.` });
+    return showToast({
+      kind: 'success',
+      title: 'Inserted',
+      msg: `This is v${version} on the deal — edits from here become v${version + 1}.`,
+    });
   });
 }
 
@@ -40,7 +44,15 @@ function emailIt(): Promise<void> {
     const { subject, html: body } = quoteMail(quote, opportunity, opts, to);
     on._ppClose();
     const about = { companyId: opportunity.companyId, kind: 'oneoff', source: 'proposal' };
-    await neighbours._mailCompose?.({ key: `__compose__${Date.now().toString(36)}`, mode: 'new', to: to?.email ?? '', subject, title: subject, bodyHtml: body, ...about });
+    await neighbours._mailCompose?.({
+      key: `__compose__${Date.now().toString(36)}`,
+      mode: 'new',
+      to: to?.email ?? '',
+      subject,
+      title: subject,
+      bodyHtml: body,
+      ...about,
+    });
     const msg = to
       ? `To ${to.name || to.email}. This is v${version} on the deal. Nothing is sent until you press Send.`
       : `Nobody on this deal has an email address, so To is empty. This is v${version} on the deal.`;
@@ -92,8 +104,10 @@ interface QuoteZone {
   otherDeal: boolean;
 }
 const quoteZones: Route<{ oppId: string }, { ok: true; zones: QuoteZone[] }> = route('GET', '/api/room/quote-zones');
-const updateZone: Route<{ oppId: string; roomId: string; version: number; notify: boolean }, { ok: true; rows: number; title: string; notified: number }> =
-  route('POST', '/api/room/quote-update');
+const updateZone: Route<
+  { oppId: string; roomId: string; version: number; notify: boolean },
+  { ok: true; rows: number; title: string; notified: number }
+> = route('POST', '/api/room/quote-update');
 
 let zones: QuoteZone[] = [];
 
@@ -106,12 +120,16 @@ export async function offerZones(): Promise<void> {
   zones = [first, ...others];
   const title = `Save this version and show its numbers in the Pricing section of ${others.length ? 'one of this deal’s zones' : first.title}`;
   const label = first.hasPricing ? 'Update the zone' : 'Put it on the zone';
-  document.getElementById('ppInsert')?.insertAdjacentHTML('beforebegin', button({ label, press: call('_ppZoneAsk', element), more: { id: 'ppZoneBtn', title } }).text);
+  document
+    .getElementById('ppInsert')
+    ?.insertAdjacentHTML('beforebegin', button({ label, press: call('_ppZoneAsk', element), more: { id: 'ppZoneBtn', title } }).text);
 }
 
 function zoneRow({ id, title, account, hasPricing, rows, otherDeal }: QuoteZone): Html {
   const now = hasPricing ? `Replaces its ${counted(rows, 'row')}` : 'Gets a Pricing section';
-  const detail = otherDeal ? html`<span class="soon">Its pricing is from another deal, and would be replaced</span>` : [account, now].filter(Boolean).join(' · ');
+  const detail = otherDeal
+    ? html`<span class="soon">Its pricing is from another deal, and would be replaced</span>`
+    : [account, now].filter(Boolean).join(' · ');
   return row({ title, detail, press: call('_ppZonePost', id) });
 }
 
@@ -138,7 +156,11 @@ export async function _ppZonePost(roomId: string): Promise<void> {
     tell(`v${version} is on the zone (${counted(answer.rows, 'row')}).`, 'ok');
     zones = zones.map((zone) => (zone.id === roomId ? { ...zone, hasPricing: true, rows: answer.rows, otherDeal: false } : zone));
     control.textContent = 'Update the zone';
-    return showToast({ kind: 'success', title: 'Zone updated', msg: `${answer.title} now shows v${version}. ${notify ? told : 'Nobody was told.'}` });
+    return showToast({
+      kind: 'success',
+      title: 'Zone updated',
+      msg: `${answer.title} now shows v${version}. ${notify ? told : 'Nobody was told.'}`,
+    });
   });
   control.disabled = false;
 }

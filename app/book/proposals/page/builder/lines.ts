@@ -5,7 +5,15 @@ import { call, event, value } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { type Choice, iconButton } from '#core/page/kit.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import { addProductTier, type Basis, longestTierName, MAX_MONTHS, type SheetProduct, tierNamed, type TypedLine } from '../../shared/proposal.ts';
+import {
+  addProductTier,
+  type Basis,
+  longestTierName,
+  MAX_MONTHS,
+  type SheetProduct,
+  tierNamed,
+  type TypedLine,
+} from '../../shared/proposal.ts';
 import { hasMonths, periodLabel, spanOf } from '../../shared/totals.ts';
 import { _ppPreview } from './preview.ts';
 import { _PP, fill, tell } from './state.ts';
@@ -15,10 +23,21 @@ const bases: { readonly [Per in Basis]: string } = { month: 'per month', year: '
 type TypedField = 'name' | 'tier' | 'unit' | 'note' | 'qty' | 'unitPrice' | 'discountPct';
 
 export function newLine(product?: SheetProduct): TypedLine {
-  return { productId: product?.id ?? '', name: product?.name ?? '', tier: '', unit: '', note: '', qty: 1, unitPrice: '', discountPct: '', year: 0 };
+  return {
+    productId: product?.id ?? '',
+    name: product?.name ?? '',
+    tier: '',
+    unit: '',
+    note: '',
+    qty: 1,
+    unitPrice: '',
+    discountPct: '',
+    year: 0,
+  };
 }
 
-const productNamed = (name: string): SheetProduct | undefined => _PP?.data.products.find((product) => comparable(product.name) === comparable(name));
+const productNamed = (name: string): SheetProduct | undefined =>
+  _PP?.data.products.find((product) => comparable(product.name) === comparable(name));
 const productOf = ({ productId, name }: TypedLine): SheetProduct | undefined =>
   productId ? _PP?.data.products.find(({ id }) => id === productId) : productNamed(name);
 const linesOfItem = ({ name }: TypedLine): TypedLine[] => _PP?.lines.filter((line) => line.name === name) ?? [];
@@ -28,27 +47,45 @@ function monthAfter(lines: readonly TypedLine[]): number {
   return Math.min(MAX_MONTHS, Math.max(1, ...lines.map(spanOf).map(({ start, months = 0 }) => start + months)));
 }
 
-const shortLabel = ({ startMonth = 1, months = 1 }: TypedLine): string => (months > 1 ? `M${startMonth}–${startMonth + months - 1}` : `M${startMonth}`);
+const shortLabel = ({ startMonth = 1, months = 1 }: TypedLine): string =>
+  months > 1 ? `M${startMonth}–${startMonth + months - 1}` : `M${startMonth}`;
 const longLabel = ({ startMonth = 1, months = 1 }: TypedLine): string => periodLabel(startMonth, months);
 
 function input(line: TypedLine, at: number, field: TypedField, label: string, more: Record<string, unknown> = {}): Html {
-  const own = { id: `pp-${field}-${at}`, value: line[field] || '', 'aria-label': label, placeholder: label, oninput: call('_ppRow', at, field, value) };
+  const own = {
+    id: `pp-${field}-${at}`,
+    value: line[field] || '',
+    'aria-label': label,
+    placeholder: label,
+    oninput: call('_ppRow', at, field, value),
+  };
   return html`<input${attributes({ type: 'text', autocomplete: 'off', ...own, ...more })} />`;
 }
 
 function choice(id: string, title: string, choices: readonly Choice[], chosen: string, change: Call): Html {
-  const options = choices.map((one) => html`<option${attributes({ value: one.value, selected: one.value === chosen })}>${one.label}</option>`);
+  const options = choices.map(
+    (one) => html`<option${attributes({ value: one.value, selected: one.value === chosen })}>${one.label}</option>`,
+  );
   return html`<select${attributes({ id, title, onchange: change })}>${options}</select>`;
 }
 
 export function _zvPpTierCell(line: TypedLine, at: number, tiers: readonly { name: string }[], product?: SheetProduct): Html {
   if (_PP?._tierAdd === at) {
-    const own = { placeholder: 'New tier, then Enter', maxlength: longestTierName, onkeydown: call('_zvPpTierKey', event, at), onblur: call('_zvPpTierDone', at, value) };
+    const own = {
+      placeholder: 'New tier, then Enter',
+      maxlength: longestTierName,
+      onkeydown: call('_zvPpTierKey', event, at),
+      onblur: call('_zvPpTierDone', at, value),
+    };
     return html`<input${attributes({ type: 'text', id: `pp-tier-${at}`, 'aria-label': 'New tier', ...own })} />`;
   }
   if (!product) return input(line, at, 'tier', 'Tier', { list: 'ppTiers' });
   const names = [...new Set([...tiers.map(({ name }) => name), line.tier])].filter(Boolean);
-  const choices = [{ value: '', label: '— tier —' }, ...names.map((name) => ({ value: name, label: name })), { value: '__add', label: '+ Add tier…' }];
+  const choices = [
+    { value: '', label: '— tier —' },
+    ...names.map((name) => ({ value: name, label: name })),
+    { value: '__add', label: '+ Add tier…' },
+  ];
   return choice(`pp-tier-${at}`, line.tier || 'Tier', choices, line.tier, call('_zvPpTierPick', at, value));
 }
 
@@ -201,5 +238,8 @@ export async function _zvPpTierDone(at: number, typed: string): Promise<void> {
   if (!isNew) return;
   const answer = await ask(addProductTier, { productId: product.id, name });
   if (answer.ok) return tell(`“${name}” added to ${product.name || 'the product'}’s tiers.`, 'ok');
-  tell(`The tier is on this quote, but was not added to the product${answer.error === noServer ? '.' : `: ${answer.error || 'no reason given'}`}`, 'late');
+  tell(
+    `The tier is on this quote, but was not added to the product${answer.error === noServer ? '.' : `: ${answer.error || 'no reason given'}`}`,
+    'late',
+  );
 }

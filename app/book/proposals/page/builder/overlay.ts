@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, openDialog } from '#core/page/kit.ts';
-import { showConfirm } from '#core/page/questions.ts';
+import { keepsTyped, showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { proposalSheet, switches } from '../../shared/proposal.ts';
@@ -14,12 +14,13 @@ import { _ppPreview, cancelPreview } from './preview.ts';
 import { _PP, type Builder, contentOf, fill, setBuilder, tell } from './state.ts';
 import { _ppVersionsHtml } from './versions.ts';
 
-
 type Switch = keyof typeof switches;
 const overlay = (): HTMLDialogElement | null => document.querySelector('#ppOverlay');
 
 function _ppChrome({ opts, data }: Builder): Html {
-  const boxes = Object.entries(switches).map(([name, label]) => checkbox({ label, name, checked: opts[name as Switch] !== false, change: call('_ppOptChange', element) }));
+  const boxes = Object.entries(switches).map(([name, label]) =>
+    checkbox({ label, name, checked: opts[name as Switch] !== false, change: call('_ppOptChange', element) }),
+  );
   const heads = ['Item', 'Tier', 'Qty', 'Unit price', 'Disc. %', 'When'].map((head) => html`<span>${head}</span>`);
   return html`<div class="quote-edit">
       <div id="ppVerWrap">${_ppVersionsHtml()}</div>
@@ -33,7 +34,8 @@ function _ppChrome({ opts, data }: Builder): Html {
 }
 
 function footer(): Html {
-  const tip = 'Save this version and open a new email to the main person on the deal with the quote in it. Nothing is sent until you press Send.';
+  const tip =
+    'Save this version and open a new email to the main person on the deal with the quote in it. Nothing is sent until you press Send.';
   const last = openEditor() ? { label: 'Save & insert' } : { label: 'Save & email it', title: tip };
   return html`${button({ label: 'Close', press: call('_ppLeave') })}${button({ label: 'Present', press: call('_zvPpPresent'), more: { id: 'ppPresent' } })}
     <span class="grow"><span id="ppMsg" role="status"></span></span>
@@ -53,15 +55,33 @@ export async function openBuilder(oppId: string, version?: number): Promise<void
   _ppClose();
   const own = data.products.filter(({ onDeal }) => onDeal);
   const { v = 0, used = false, opts = {}, lines = own.length ? own.map(newLine) : [newLine()] } = data.latest ?? {};
-  const builder: Builder = { oppId, data, version: v, used, lines, opts, html: '', _tierAdd: -1, saved: contentOf({ lines, opts }), isBusy: false };
+  const builder: Builder = {
+    oppId,
+    data,
+    version: v,
+    used,
+    lines,
+    opts,
+    html: '',
+    _tierAdd: -1,
+    saved: contentOf({ lines, opts }),
+    isBusy: false,
+  };
   setBuilder(builder);
   const closed = (): void => void (builder === _PP && _ppClose());
-  const dialog = openDialog({ id: 'ppOverlay', title: `Quote — ${data.opportunity.name}`, body: _ppChrome(builder), actions: footer(), closed });
-  dialog.addEventListener('cancel', (leaving) => {
-    leaving.preventDefault();
-    if (dialog.matches('.zvPpPresent')) _zvPpPresent(false);
-    else void _ppLeave();
+  const dialog = openDialog({
+    id: 'ppOverlay',
+    title: `Quote — ${data.opportunity.name}`,
+    body: _ppChrome(builder),
+    actions: footer(),
+    closed,
   });
+  dialog.addEventListener('keydown', (press) => {
+    if (press.key !== 'Escape' || !dialog.matches('.zvPpPresent')) return;
+    press.preventDefault();
+    _zvPpPresent(false);
+  });
+  keepsTyped(dialog, hasEdits);
   _ppPaintRows();
   document.getElementById(lines[0]?.name ? 'pp-unitPrice-0' : 'pp-name-0')?.focus();
   _ppPreview();
@@ -76,8 +96,12 @@ export function _ppClose(): void {
   dialog?.close();
 }
 
+function hasEdits(): boolean {
+  return _PP !== null && contentOf(_PP) !== _PP.saved;
+}
+
 async function mayDropEdits(): Promise<boolean> {
-  return !_PP || contentOf(_PP) === _PP.saved || showConfirm('Leave without saving?', ['What you changed in this quote would be lost.'], 'Leave');
+  return !hasEdits() || showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard');
 }
 
 export async function _ppLeave(): Promise<void> {

@@ -13,11 +13,15 @@ export function _ppVersionsHtml(): Html {
   const { version = 0, used, data } = _PP ?? {};
   const versions = data?.versions ?? [];
   if (!versions.length) return html`<span class="muted">Not saved yet — the first save is v1.</span>`;
-  const saved = versions.map(({ v, at, lineCount, used: isSent }) => ({ value: String(v), label: `v${v} · ${at.slice(0, 10)} · ${counted(lineCount, 'line')}${isSent ? ' · sent' : ''}` }));
+  const saved = versions.map(({ v, at, lineCount, used: isSent }) => ({
+    value: String(v),
+    label: `v${v} · ${at.slice(0, 10)} · ${counted(lineCount, 'line')}${isSent ? ' · sent' : ''}`,
+  }));
   const choices = version ? saved : [{ value: '', label: 'Not saved' }, ...saved];
   const next = Math.max(...versions.map(({ v }) => v)) + 1;
   const why = `This version has been inserted, downloaded or filed. Saving makes v${next} instead of rewriting a document somebody holds.`;
-  const remove = (label: string, which: number | '*', title: string): Html => button({ label, small: true, press: call('_ppDelVersion', which), more: { title } });
+  const remove = (label: string, which: number | '*', title: string): Html =>
+    button({ label, small: true, press: call('_ppDelVersion', which), more: { title } });
   return html`${select({ label: 'Version', bare: true, value: version || '', choices, change: call('_ppOpenVersion', value), more: { title: 'Open a saved version' } })}
     ${version > 0 && remove(`Delete v${version}`, version, `Delete v${version} from this deal`)}
     ${versions.length > 1 && remove('Delete all', '*', 'Delete every saved version — the next save starts again at v1')}

@@ -1,8 +1,10 @@
 import { ask } from '#core/page/ask.ts';
+import { changedFields } from '#core/page/changed-fields.ts';
 import { say } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, openDialog, select, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { _pipeNum, fmtAmount } from '#book/deals/shared/money.ts';
@@ -35,7 +37,8 @@ async function record(form: HTMLFormElement, type: string, listing: AnyRecord): 
 
 export function _dmNewOffer(type: string, id: string): void {
   const listing = on._entityDetailState?.id === id ? on._entityDetailState.record : { id };
-  const cell = (name: string, label: string, more: { type?: string; value?: string } = {}): Html => field({ name, label, over: true, ...more });
+  const cell = (name: string, label: string, more: { type?: string; value?: string } = {}): Html =>
+    field({ name, label, over: true, ...more });
   const dialog = openDialog({
     title: 'New offer',
     width: 520,
@@ -48,8 +51,12 @@ export function _dmNewOffer(type: string, id: string): void {
         ${textArea({ name: 'notes', label: 'Terms and notes', over: true })}
       </div><p class="offer-ticks"><span class="muted">Subject to</span>${Object.entries(contingencies).map(([name, label]) => checkbox({ name, label }))}</p>
       <p id="dmOfferMsg" role="alert"></p>`,
-    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: saveLabel, kind: 'primary', more: { type: 'submit' } })],
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: saveLabel, kind: 'primary', more: { type: 'submit' } }),
+    ],
   });
+  keepsTyped(dialog, () => changedFields(dialog).size > 0);
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();
     void record(sent.target as HTMLFormElement, type, listing);

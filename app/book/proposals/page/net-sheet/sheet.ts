@@ -10,7 +10,15 @@ import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { _pipeNum, fmtAmount } from '#book/deals/shared/money.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
-import { assumptionLabels, contingencies, type DealMoney, dealMoney, type NetSheet, saveNetSheet, sellerNet } from '../../shared/net-sheet.ts';
+import {
+  assumptionLabels,
+  contingencies,
+  type DealMoney,
+  dealMoney,
+  type NetSheet,
+  saveNetSheet,
+  sellerNet,
+} from '../../shared/net-sheet.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -50,14 +58,24 @@ function sheetBox(type: string, dm: DealMoney): Html {
 
 /** The best net first. An offer's own credits stand in place of those that the sheet assumes. */
 function comparison(type: string, { record, offers }: DealMoney): Html {
-  if (!offers.length) return empty({ text: 'No offer yet.', action: button({ label: 'Record an offer', small: true, press: call('_dmNewOffer', type, record.id) }) });
-  const netOf = (offer: AnyRecord): number => sellerNet(_pipeNum(offer['offerAmount']), { ...record.netSheet, sellerCredits: _pipeNum(offer['sellerCredits']) }).net;
+  if (!offers.length)
+    return empty({
+      text: 'No offer yet.',
+      action: button({ label: 'Record an offer', small: true, press: call('_dmNewOffer', type, record.id) }),
+    });
+  const netOf = (offer: AnyRecord): number =>
+    sellerNet(_pipeNum(offer['offerAmount']), { ...record.netSheet, sellerCredits: _pipeNum(offer['sellerCredits']) }).net;
   const isOut = (offer: AnyRecord): boolean => /reject|withdr|expired|declin/i.test(firstText(offer, 'offerStatus'));
   const ranked = offers.toSorted((a, b) => Number(isOut(a)) - Number(isOut(b)) || netOf(b) - netOf(a));
   const offerRow = (offer: AnyRecord, at: number): Html => {
     const open = Object.entries(contingencies).flatMap(([key, label]) => (offer[key] === 'yes' ? [label.toLowerCase()] : []));
     const closes = nearDay(offer['closingDateRequested']);
-    const terms = [firstText(offer, 'offerStatus'), firstText(offer, 'financingType'), closes && `closes ${closes}`, open.length ? `subject to ${open.join(', ')}` : 'no contingencies'];
+    const terms = [
+      firstText(offer, 'offerStatus'),
+      firstText(offer, 'financingType'),
+      closes && `closes ${closes}`,
+      open.length ? `subject to ${open.join(', ')}` : 'no contingencies',
+    ];
     return row({
       title: html`<span class="cut">${firstText(offer, 'buyer', 'name')}</span>${at === 0 && ranked.length > 1 && !isOut(offer) && pill('Best net', 'green')}`,
       figure: `nets ${fmtAmount(netOf(offer))}`,
@@ -82,7 +100,13 @@ export async function _dmSave(type: string, id: string, changed: HTMLInputElemen
   for (const place of document.querySelectorAll(`[data-dmcmp="${CSS.escape(id)}"]`)) place.innerHTML = comparison(type, dm).text;
 }
 
-const ofListings: Partial<Section> = { category: 'core', scope: 'record', provenance: 'core', fits: ['on_market', 'listing', 'carried'], loadEntity: loadSheet };
+const ofListings: Partial<Section> = {
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  fits: ['on_market', 'listing', 'carried'],
+  loadEntity: loadSheet,
+};
 
 registerSection({
   ...ofListings,
@@ -102,6 +126,9 @@ registerSection({
   tables: ['offer'],
   count: ({ dm }) => dm?.offers.length || undefined,
   headerActions: (context) =>
-    on._isMirror(context) ? '' : iconButton({ label: 'Record an offer', icon: 'plus', small: true, press: call('_dmNewOffer', context.type, context.id) }),
-  renderEntity: ({ type, id, dm }) => (dm ? html`<div data-dmcmp="${id}">${comparison(type, dm)}</div>` : unread('The offers', 'offer_compare')),
+    on._isMirror(context)
+      ? ''
+      : iconButton({ label: 'Record an offer', icon: 'plus', small: true, press: call('_dmNewOffer', context.type, context.id) }),
+  renderEntity: ({ type, id, dm }) =>
+    dm ? html`<div data-dmcmp="${id}">${comparison(type, dm)}</div>` : unread('The offers', 'offer_compare'),
 });

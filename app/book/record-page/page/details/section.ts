@@ -56,7 +56,10 @@ registerSection({
   headerActions: (context) =>
     context.mode === 'room' || on._isMirror(context)
       ? ''
-      : on._oppDetailsActions(context.record, designButton('opportunity', 'Arrange this card — fields up with the stats, sections, widths (applies to all deals)')),
+      : on._oppDetailsActions(
+          context.record,
+          designButton('opportunity', 'Arrange this card — fields up with the stats, sections, widths (applies to all deals)'),
+        ),
   editFields: () => toggleOppDetailEdit(!on._cardEditing('opportunity_details')),
   saveFields: () => _edtDetailsSave('opportunity_details'),
   renderEntity(context) {

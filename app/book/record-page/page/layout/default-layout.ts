@@ -20,8 +20,22 @@ const right: readonly (readonly [Capability, rows: number])[] = [
 
 /** What a quote needs stands with the product that it is about, and what a sale leaves with its listing. */
 const ownCards = new Map<string, readonly (readonly [section: string, rows: number])[]>([
-  ['product', [['entity_details', 3], ['pricing_metrics', 5], ['pricing_tiers', 3]]],
-  ['on_market', [['entity_details', 5], ['net_sheet', 5], ['offer_compare', 3]]],
+  [
+    'product',
+    [
+      ['entity_details', 3],
+      ['pricing_metrics', 5],
+      ['pricing_tiers', 3],
+    ],
+  ],
+  [
+    'on_market',
+    [
+      ['entity_details', 5],
+      ['net_sheet', 5],
+      ['offer_compare', 3],
+    ],
+  ],
 ]);
 
 function lane(x: number, w: number, cards: readonly (readonly [section: string, rows: number])[]): LayoutEntry[] {

@@ -14,21 +14,27 @@ export function _omMenu(type: string, id: string, anchor: Element): void {
     { label: 'Research with web', detail: 'Look up who holds these seats today', run: () => _omResearch(type, id, true) },
     { label: 'Research internally', detail: 'Infer from titles you already have', run: () => _omResearch(type, id, false) },
   ];
-  const note = 'Both first ask your enrichment provider for real people at this company. Findings are kept on the account, so they are still here for the next deal.';
+  const note =
+    'Both first ask your enrichment provider for real people at this company. Findings are kept on the account, so they are still here for the next deal.';
   openMenu(anchor, ways, 'Research', 'end').insertAdjacentHTML('beforeend', html`<p class="hint menu-note">${note}</p>`.text);
 }
 
 /** "Nothing found" and "no provider connected" are told apart: only the second can be acted on. */
 function tellWhatWasMissing({ webStatus, note, enrichStatus, enrichNote, enrichFound, enrichLabel }: Mapped): void {
   if (webStatus === 'failed' || webStatus === 'unavailable') failed(`Web research ${webStatus}`, note || 'Used your own data instead.');
-  if (enrichStatus === 'missing') failed('No people search ran', enrichNote || 'Only the model was used, so expect seats rather than named people.');
+  if (enrichStatus === 'missing')
+    failed('No people search ran', enrichNote || 'Only the model was used, so expect seats rather than named people.');
   if (enrichStatus !== 'ran' || enrichFound) return;
   const msg = 'No senior titles came back for that domain. The map still shows the seats this kind of purchase needs.';
   showToast({ kind: 'info', title: `${enrichLabel || 'People search'} found nobody`, msg });
 }
 
 export async function _omResearch(type: string, id: string, web: boolean): Promise<void> {
-  showToast({ kind: 'info', title: 'Mapping the org…', msg: web ? 'Reading your contacts and the web.' : 'Reading the titles you already have.' });
+  showToast({
+    kind: 'info',
+    title: 'Mapping the org…',
+    msg: web ? 'Reading your contacts and the web.' : 'Reading the titles you already have.',
+  });
   const answer = await ask(researchOrg, { type, id, web });
   if (!answer.ok) return failed('Research failed', answer.error);
   tellWhatWasMissing(answer);
@@ -50,7 +56,11 @@ export async function _omAdd(type: string, id: string, control: HTMLButtonElemen
   }
   const revealed = answer.revealed ? `Revealed from Apollo${answer.email && ` — ${answer.email}`}. ` : '';
   const where = type === 'opportunity' ? 'On the account, and marked on this deal.' : 'Added to this account as a contact.';
-  showToast({ kind: 'success', title: answer.existed ? `${answer.name} is already a contact` : `Added ${answer.name}`, msg: revealed + where });
+  showToast({
+    kind: 'success',
+    title: answer.existed ? `${answer.name} is already a contact` : `Added ${answer.name}`,
+    msg: revealed + where,
+  });
   await on.loadEntity(type, id);
 }
 

@@ -17,9 +17,21 @@ declare module '#core/page/sections.ts' {
 function contactRow({ id, name, title, onDeal }: MappedContact, context: CardContext): Html {
   const mark =
     context.type === 'opportunity' &&
-    button({ label: onDeal ? 'On this deal' : 'Put on deal', small: true, on: onDeal, disabled: on._isMirror(context), press: call('_omDeal', context.id, id, !onDeal, element) });
+    button({
+      label: onDeal ? 'On this deal' : 'Put on deal',
+      small: true,
+      on: onDeal,
+      disabled: on._isMirror(context),
+      press: call('_omDeal', context.id, id, !onDeal, element),
+    });
   const picture = on._zvContactPicture(id) || undefined;
-  return row({ mark: avatar({ name, picture }), title: name, detail: title, press: call('_entityOpenContact', id), ...(mark && { actions: mark }) });
+  return row({
+    mark: avatar({ name, picture }),
+    title: name,
+    detail: title,
+    press: call('_entityOpenContact', id),
+    ...(mark && { actions: mark }),
+  });
 }
 
 function foundRow({ name, title, role, apolloId }: FoundPerson, context: CardContext): Html {
@@ -28,7 +40,13 @@ function foundRow({ name, title, role, apolloId }: FoundPerson, context: CardCon
     mark: avatar({ name, letters: '' }),
     title: name,
     detail: [title, 'not a contact yet'].filter(Boolean).join(' · '),
-    actions: button({ label: '+ Add', small: true, disabled: on._isMirror(context), press: call('_omAdd', context.type, context.id, element), more }),
+    actions: button({
+      label: '+ Add',
+      small: true,
+      disabled: on._isMirror(context),
+      press: call('_omAdd', context.type, context.id, element),
+      more,
+    }),
   });
 }
 
@@ -65,6 +83,8 @@ registerSection({
     const { org } = context;
     if (!org) return unread('The org map', 'org_map');
     const drawn = [...seats, ''].map((seat) => seatOf(seat, org, context)).filter(Boolean);
-    return drawn.length ? html`<div class="org-seats">${drawn}</div>` : empty({ text: 'Nobody is known here yet. Research finds the seats, and who holds them.' });
+    return drawn.length
+      ? html`<div class="org-seats">${drawn}</div>`
+      : empty({ text: 'Nobody is known here yet. Research finds the seats, and who holds them.' });
   },
 });

@@ -31,12 +31,21 @@ async function reveal({ api, store }: App, companyId: string, { name, jobTitle =
 
 async function memberFor(app: App, subject: Subject, person: NewMember): Promise<Member> {
   const { company, companyName } = subject;
-  const known = (await _orgAccountContacts(app, subject)).find((one) => comparable(displayName('contact', one)) === comparable(person.name));
+  const known = (await _orgAccountContacts(app, subject)).find(
+    (one) => comparable(displayName('contact', one)) === comparable(person.name),
+  );
   if (known) return { contact: known, existed: true, revealed: false };
   if (person.apolloId && company) return reveal(app, company.id, person);
   const { first: firstName, last: lastName } = splitName(person.name);
   const account = { companyId: company?.id ?? '', company: companyName };
-  const contact = await app.store.put('contact', { id: newId('Cont-', 8), firstName, lastName, jobTitle: person.jobTitle ?? '', ...account, source: 'Org map' });
+  const contact = await app.store.put('contact', {
+    id: newId('Cont-', 8),
+    firstName,
+    lastName,
+    jobTitle: person.jobTitle ?? '',
+    ...account,
+    source: 'Org map',
+  });
   return { contact, existed: false, revealed: false };
 }
 
@@ -46,14 +55,22 @@ const text = z.string().optional();
 export const answerOrgMap: Answered[] = [
   answer(orgMap, of, async (sent, app) => mapOf(app, await _orgSubject(app, sent))),
   answer(researchOrg, { ...of, web: z.boolean() }, async (sent, app) => researchMap(app, await _orgSubject(app, sent), sent.web)),
-  answer(addToOrg, { ...of, name: z.string().trim().min(1, 'The person needs a name.'), jobTitle: text, role: text, apolloId: text }, async (sent, app) => {
-    const subject = await _orgSubject(app, sent);
-    const { contact, ...how } = await memberFor(app, subject, sent);
-    const findings = findingsOf(app, subject);
-    const roles = { ...findings.roles, ...(sent.role && { [contact.id]: sent.role }) };
-    await app.store.patch(subject.storeType, subject.storeId, { orgMap: { ...findings, roles, people: findings.people.filter(({ name }) => name !== sent.name) } });
-    if (subject.opp) await app.use(deals).setMember(subject.opp.id, contact.id, true);
-    return { ok: true, name: displayName('contact', contact), email: contact.email ?? '', ...how };
-  }),
-  answer(setDealMember, { oppId: z.string(), contactId: z.string(), on: z.boolean() }, ({ oppId, contactId, on }, { use }) => use(deals).setMember(oppId, contactId, on)),
+  answer(
+    addToOrg,
+    { ...of, name: z.string().trim().min(1, 'The person needs a name.'), jobTitle: text, role: text, apolloId: text },
+    async (sent, app) => {
+      const subject = await _orgSubject(app, sent);
+      const { contact, ...how } = await memberFor(app, subject, sent);
+      const findings = findingsOf(app, subject);
+      const roles = { ...findings.roles, ...(sent.role && { [contact.id]: sent.role }) };
+      await app.store.patch(subject.storeType, subject.storeId, {
+        orgMap: { ...findings, roles, people: findings.people.filter(({ name }) => name !== sent.name) },
+      });
+      if (subject.opp) await app.use(deals).setMember(subject.opp.id, contact.id, true);
+      return { ok: true, name: displayName('contact', contact), email: contact.email ?? '', ...how };
+    },
+  ),
+  answer(setDealMember, { oppId: z.string(), contactId: z.string(), on: z.boolean() }, ({ oppId, contactId, on }, { use }) =>
+    use(deals).setMember(oppId, contactId, on),
+  ),
 ];

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
-import { scriptAi } from '#services/stand-ins/ai.ts';
+import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { battleCards } from '../../shared/competitor.ts';
@@ -15,14 +15,22 @@ test('a research seats the contacts and keeps its findings on the account; only 
   await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
   await app.store.put('contact', { id: 'p1', firstName: 'Ada', lastName: 'Berg', jobTitle: 'CFO', companyId: 'c1' });
   await app.store.put('opportunity', { id: 'd1', company: 'MARSVIK seafood' });
-  const contacts = [{ id: 'p1', role: 'economic buyer' }, { id: 'stranger', role: 'User' }];
+  const contacts = [
+    { id: 'p1', role: 'economic buyer' },
+    { id: 'stranger', role: 'User' },
+  ];
   await scriptAi(app, { json: { contacts, people: [{ name: 'Made Up', role: 'Legal' }], needed: ['Economic buyer', 'Legal', 'Mascot'] } });
   expect(await app.api(researchOrg, { ...deal, web: false })).toMatchObject({ enrichStatus: 'missing', filled: 1, named: 0, seats: 1 });
   expect(app.store.get('company', 'c1')?.orgMap).toMatchObject({ roles: { p1: 'Economic buyer' }, needed: ['Economic buyer', 'Legal'] });
 
   expect(await app.api(addToOrg, { ...deal, name: 'ada berg' })).toMatchObject({ existed: true, name: 'Ada Berg' });
   expect(await app.api(addToOrg, { type: 'company', id: 'c1', name: 'Bo Lund', role: 'Legal' })).toMatchObject({ existed: false });
-  expect(await app.api(orgMap, deal)).toMatchObject({ contacts: [{ id: 'p1', onDeal: true }, { name: 'Bo Lund', role: 'Legal', onDeal: false }] });
+  expect(await app.api(orgMap, deal)).toMatchObject({
+    contacts: [
+      { id: 'p1', onDeal: true },
+      { name: 'Bo Lund', role: 'Legal', onDeal: false },
+    ],
+  });
 });
 
 test('a deal’s battle cards are of the competitors that it links or names, and its close counts for them', async () => {
@@ -31,7 +39,9 @@ test('a deal’s battle cards are of the competitors that it links or names, and
   const rivals = tableName('rival');
   await app.store.put('opportunity', { id: 'd1', stage: 'Proposal', competition: 'Coldline' });
   expect(await app.api(battleCards, { oppId: 'd1' })).toMatchObject({ noType: true });
-  await app.use(customTypes).change((types) => void types.set('rival', { label: 'Rivals', fields: ['name', 'researchedDate'] }));
+  await app
+    .use(customTypes)
+    .change((types) => void types.set('rival', { type: 'rival', label: 'Rivals', fields: ['name', 'researchedDate'] }));
   for (const name of ['Coldline', 'Frostbyte', 'Cold']) await app.store.put(rivals, { id: name, name });
   await app.store.link('d1', 'Frostbyte');
   expect(await app.api(battleCards, { oppId: 'd1' })).toMatchObject({ competitors: [{ isLinked: false }, { isLinked: true }] });

@@ -40,7 +40,15 @@ const rowsIn = (list: unknown): Fields[] => (Array.isArray(list) ? list.filter((
 export async function researchMap(app: App, subject: Subject, web: boolean): Promise<Mapped | Refused> {
   const [before, { people: listed, ...search }] = await Promise.all([mapOf(app, subject), searchPeople(app, subject)]);
   const askAi = async (webSearch: boolean) =>
-    app.use(assistant).answer({ text: request(before, listed, subject.opp?.product ?? '', webSearch), history: [], context: '', webSearch, maxTokens: 2000 });
+    app
+      .use(assistant)
+      .answer({
+        text: request(before, listed, subject.opp?.product ?? '', webSearch),
+        history: [],
+        context: '',
+        webSearch,
+        maxTokens: 2000,
+      });
   const first = await askAi(web);
   const said = !first.ok && web ? await askAi(false) : first;
   if (!said.ok) return { ok: false, error: said.error };
@@ -49,8 +57,15 @@ export async function researchMap(app: App, subject: Subject, web: boolean): Pro
 
   const seated = rowsIn(read['contacts']).map((row) => [firstText(row, 'id'), seatNamed(row['role'])] as const);
   const roles = Object.fromEntries(seated.filter(([id, role]) => role && before.contacts.some((contact) => contact.id === id)));
-  const named = rowsIn(read['people']).map((row) => ({ name: firstText(row, 'name'), title: firstText(row, 'title'), role: seatNamed(row['role']) }));
-  const fromList = listed.map((person) => ({ ...person, role: named.find(({ name }) => comparable(name) === comparable(person.name))?.role ?? '' }));
+  const named = rowsIn(read['people']).map((row) => ({
+    name: firstText(row, 'name'),
+    title: firstText(row, 'title'),
+    role: seatNamed(row['role']),
+  }));
+  const fromList = listed.map((person) => ({
+    ...person,
+    role: named.find(({ name }) => comparable(name) === comparable(person.name))?.role ?? '',
+  }));
   const needed = [...new Set((Array.isArray(read['needed']) ? read['needed'] : []).map(seatNamed))].filter(Boolean);
   const kept = findingsOf(app, subject);
   // Without a search behind it, a name that the model brings is a guess.

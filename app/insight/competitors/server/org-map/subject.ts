@@ -42,9 +42,16 @@ export async function _orgAccountContacts({ use }: App, { company, companyName }
 
 /** Who is on a deal: its own people by id, and those whom a stakeholder record names, often by name alone. */
 async function _orgDealMembers({ store, use }: App, deal: Opportunity): Promise<{ ids: Set<string>; names: Set<string> }> {
-  const rows = (await store.find(tableName('stakeholder'))).filter((row) => ['', deal.id, deal.name].includes(firstText(row, 'opportunity')));
+  const rows = (await store.find(tableName('stakeholder'))).filter((row) =>
+    ['', deal.id, deal.name].includes(firstText(row, 'opportunity')),
+  );
   return {
-    ids: new Set([...use(deals).peopleOn(deal).map(({ id }) => id), ...rows.map((row) => firstText(row, 'contactId'))]),
+    ids: new Set([
+      ...use(deals)
+        .peopleOn(deal)
+        .map(({ id }) => id),
+      ...rows.map((row) => firstText(row, 'contactId')),
+    ]),
     names: new Set([deal.contactName, ...rows.map((row) => firstText(row, 'contact', 'name'))].map(comparable).filter(Boolean)),
   };
 }
@@ -55,8 +62,21 @@ export async function mapOf(app: App, subject: Subject): Promise<OrgMap> {
   const contacts = onFile.map((contact) => {
     const { id } = contact;
     const name = displayName('contact', contact);
-    return { id, name, title: firstText(contact, 'jobTitle', 'title'), role: roles[id] ?? '', onDeal: Boolean(members?.ids.has(id) || members?.names.has(comparable(name))) };
+    return {
+      id,
+      name,
+      title: firstText(contact, 'jobTitle', 'title'),
+      role: roles[id] ?? '',
+      onDeal: Boolean(members?.ids.has(id) || members?.names.has(comparable(name))),
+    };
   });
   const known = new Set(contacts.map(({ name }) => comparable(name)));
-  return { ok: true, companyName: subject.companyName, contacts, found: found.filter(({ name }) => !known.has(comparable(name))), needed, researchedAt: at };
+  return {
+    ok: true,
+    companyName: subject.companyName,
+    contacts,
+    found: found.filter(({ name }) => !known.has(comparable(name))),
+    needed,
+    researchedAt: at,
+  };
 }

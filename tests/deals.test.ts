@@ -1,0 +1,110 @@
+import { readFileSync } from 'node:fs';
+import type { Locator, Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { type RunningApp, startApp } from './kit/app.ts';
+import { button } from './kit/go.ts';
+
+async function save(app: RunningApp, type: string, record: object): Promise<void> {
+  const init = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ record }) };
+  expect((await app.request(`/api/entity/${type}`, init)).status).toBe(200);
+}
+async function stored(app: RunningApp, type: string, id: string): Promise<Record<string, unknown>> {
+  return ((await (await app.request(`/api/entity/${type}/${id}`)).json()) as { record: Record<string, unknown> }).record;
+}
+async function openRecord(app: RunningApp, type: string, id: string): Promise<Page> {
+  const page = await app.open();
+  await button(page, /Find anything/).waitFor();
+  await page.evaluate(`_openEntityPage(${JSON.stringify(type)}, ${JSON.stringify(id)})`);
+  return page;
+}
+const toast = (page: Page, words: string): Promise<void> => page.locator('.toast', { hasText: words }).waitFor();
+
+test('a deal is dragged to a win, says why and what was bought, and then stays where it is', async () => {
+  await using app = await startApp({ companies: 3 });
+  await save(app, 'company', { id: 'c1', companyName: 'Tromsø Fisk' });
+  await save(app, 'opportunity', {
+    id: 'd1',
+    name: 'Ice house',
+    stage: 'Qualified',
+    amount: 600_000,
+    companyId: 'c1',
+    company: 'Tromsø Fisk',
+  });
+  const page = await app.open();
+  await button(page, 'Pipeline').click();
+  const column = (stage: string): Locator => page.locator(`[data-stage="${stage}"]`);
+  const drag = (from: string, to: string): Promise<void> => column(from).getByText('Ice house').dragTo(column(to).locator('header'));
+  await drag('Qualified', 'Proposal');
+  await toast(page, 'Moved to Proposal');
+  expect(await page.locator('.quota.met').count()).toBe(0);
+
+  await drag('Proposal', 'Closed Won');
+  await page.getByRole('combobox', { name: 'Reason' }).selectOption('Price');
+  await button(page, 'Close as won').click();
+  await page.getByRole('checkbox', { name: 'Cold room logger' }).check();
+  await button(page, 'Save').click();
+  await toast(page, 'Tromsø Fisk now owns 1 product');
+  await page.locator('.quota.met').waitFor();
+  await drag('Closed Won', 'Proposal');
+  await toast(page, 'Closed Won deals can’t be moved.');
+  expect(await stored(app, 'opportunity', 'd1')).toMatchObject({
+    closeReason: 'Price',
+    stageHistory: [{ from: 'Qualified' }, { stage: 'Closed Won' }],
+  });
+
+  await column('Closed Won').getByText('Ice house').click();
+  await button(page, '✓ Customer').waitFor();
+});
+
+test('a quote with a ramp has the same figures in its preview and its PDF, and an edit after that makes v2', async () => {
+  await using app = await startApp({ companies: 3 });
+  await save(app, 'opportunity', {
+    id: 'd1',
+    name: 'Ice house',
+    termMonths: 24,
+    product: 'Cold room logger',
+    companyId: 'company-1',
+    contactId: 'contact-1',
+  });
+  const page = await openRecord(app, 'opportunity', 'd1');
+  await button(page, 'Build a quote').click();
+  const line = (number: number): Locator => page.getByRole('group', { name: `Line ${number}` });
+  await line(1).getByLabel('Unit price').fill('12,000');
+  await line(1).getByRole('button', { name: 'Copy into the next year' }).click();
+  await line(2).getByTitle('When this line applies').selectOption('custom');
+  await line(2).getByTitle('The month of the contract').fill('7');
+  await line(2).getByLabel('Unit price').fill('1200');
+  const figures = ['Months 7–18', '$24,000', '$12,600', '$25,200'];
+  for (const figure of figures) await page.frameLocator('#ppFrame').getByText(figure).first().waitFor();
+
+  const [download] = await Promise.all([page.waitForEvent('download'), button(page, 'PDF').click()]);
+  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
+  const pdf = await getDocument({ data: new Uint8Array(readFileSync(await download.path())) }).promise;
+  const printed = (await (await pdf.getPage(1)).getTextContent()).items.map((item) => ('str' in item ? item.str : '')).join('');
+  for (const figure of figures) expect(printed).toContain(figure);
+
+  await page.getByText('sent — edits become a new version').waitFor();
+  await line(2).getByLabel('Unit price').fill('2400');
+  await button(page, 'Save').click();
+  await page.getByText('Saved as v2.').waitFor();
+  expect((await stored(app, 'opportunity', 'd1'))['proposals']).toMatchObject([
+    { used: true, lines: [{}, { unitPrice: 1200 }] },
+    { lines: [{}, { unitPrice: 2400 }] },
+  ]);
+});
+
+test('a listing’s net sheet and its offers follow a changed payoff at once', async () => {
+  await using app = await startApp();
+  await save(app, 'on_market', { id: 'l1', name: '4 Elm St', address: '4 Elm St', listPrice: 1_000_000, netSheet: { commissionPct: 5 } });
+  const page = await openRecord(app, 'on_market', 'l1');
+  await button(page, 'Record an offer').click();
+  await page.getByLabel('Buyer', { exact: true }).fill('The Bergs');
+  await button(page, 'Record the offer').click();
+  await page.getByText('The offer amount is the one number the compare needs.').waitFor();
+  await page.getByLabel('Offer amount').fill('900k');
+  await button(page, 'Record the offer').click();
+  await page.getByText('nets $855,000').waitFor();
+  await page.getByLabel('Mortgage payoff').fill('400,000');
+  await page.keyboard.press('Tab');
+  for (const figure of ['$550,000', 'nets $455,000']) await page.getByText(figure).waitFor();
+});
