@@ -11,20 +11,19 @@ import { type Refused, request, route, type Route } from '#core/shared/route.ts'
 import { dealPeople } from '#book/deals/shared/deal-routes.ts';
 import { _zvQuotePickTo, quoteMail } from '../../shared/document.ts';
 import { proposalPdf } from '../../shared/proposal.ts';
-import { neighbours } from '../neighbours.ts';
 import { _PP, tell } from './state.ts';
 import { saveThen } from './versions.ts';
 
 /** The editor that the composer's Insert menu writes into, while it shows. */
 export function openEditor(): HTMLElement | null {
-  const editor = document.getElementById(neighbours._evtTargetRte || 'inbCmpBody2');
+  const editor = document.getElementById(on._evtTargetRte || 'inbCmpBody2');
   return editor?.checkVisibility() ? editor : null;
 }
 
 function insertIntoMail(): Promise<void> {
   return saveThen({ markUsed: true, usedAs: 'email' }, ({ version, html: quote }) => {
     on._ppClose();
-    neighbours._evtRestoreCaret?.();
+    on._evtRestoreCaret();
     const editor = openEditor();
     if (!editor?.contains(getSelection()?.anchorNode ?? null) || !document.execCommand('insertHTML', false, `${quote}<br>`))
       return showToast({ kind: 'info', title: `Saved as v${version}`, msg: 'No composer was open — reopen the builder and use Copy.' });
@@ -44,8 +43,8 @@ function emailIt(): Promise<void> {
     const { subject, html: body } = quoteMail(quote, opportunity, opts, to);
     on._ppClose();
     const about = { companyId: opportunity.companyId, kind: 'oneoff', source: 'proposal' };
-    await neighbours._mailCompose?.({
-      key: `__compose__${Date.now().toString(36)}`,
+    await on._mailCompose({
+      hash: `__compose__${Date.now().toString(36)}`,
       mode: 'new',
       to: to?.email ?? '',
       subject,

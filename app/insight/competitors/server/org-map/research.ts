@@ -40,15 +40,13 @@ const rowsIn = (list: unknown): Fields[] => (Array.isArray(list) ? list.filter((
 export async function researchMap(app: App, subject: Subject, web: boolean): Promise<Mapped | Refused> {
   const [before, { people: listed, ...search }] = await Promise.all([mapOf(app, subject), searchPeople(app, subject)]);
   const askAi = async (webSearch: boolean) =>
-    app
-      .use(assistant)
-      .answer({
-        text: request(before, listed, subject.opp?.product ?? '', webSearch),
-        history: [],
-        context: '',
-        webSearch,
-        maxTokens: 2000,
-      });
+    app.use(assistant).answer({
+      text: request(before, listed, subject.opp?.product ?? '', webSearch),
+      history: [],
+      context: '',
+      webSearch,
+      maxTokens: 2000,
+    });
   const first = await askAi(web);
   const said = !first.ok && web ? await askAi(false) : first;
   if (!said.ok) return { ok: false, error: said.error };
