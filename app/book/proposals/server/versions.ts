@@ -86,7 +86,7 @@ export function sheetOf({ store, use }: App, oppId: string, wanted?: number): qu
     ok: true,
     opportunity: { id: oppId, name: deal.name ?? '', companyId: deal.companyId ?? '', amount: amountOf(deal), termMonths: termOf(deal) },
     products: catalog.toSorted((a, b) => Number(b.onDeal) - Number(a.onDeal)),
-    versions: deal.proposals.map(({ lines, opts: _, ...version }) => {
+    versions: deal.proposals.map(({ lines, opts: _opts, ...version }) => {
       const { contractTotal, net } = totalsOf(lines, version);
       return { ...version, lineCount: lines.length, total: contractTotal || net };
     }),
