@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream';
 import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { disposition, safeFileName } from '#core/server/file-names.ts';
@@ -33,7 +34,7 @@ export async function print(
   if (!isFiled)
     return new Reply(200, { 'content-type': 'application/pdf', 'content-disposition': disposition('attachment', filename) }, pdf);
   const home = party.companyId ? { entityType: 'company', entityId: party.companyId } : { entityType: 'opportunity', entityId: oppId };
-  const document = await use(documentFiling).file({ ...home, filename, mimeType: 'application/pdf' }, pdf);
+  const document = await use(documentFiling).file({ ...home, filename, mimeType: 'application/pdf' }, Readable.from([pdf]));
   await store.link(document.id, oppId);
   return { ok: true, saved: true, version: version.v, filename };
 }
