@@ -26,6 +26,7 @@ import '#mail/composer/page/index.ts';
 import '#mail/inbox/page/index.ts';
 import '#mail/mailbox/page/index.ts';
 import '#mail/templates/page/index.ts';
+import '#mail/message-files/page/index.ts';
 import '#packs/showings/page/index.ts';
 import '#team/privacy/page/index.ts';
 import '#zones/hub/page/index.ts';

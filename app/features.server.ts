@@ -36,6 +36,7 @@ import { composer } from '#mail/composer/server/index.ts';
 import { life } from '#mail/life/server/index.ts';
 import { mailbox } from '#mail/mailbox/server/index.ts';
 import { templates } from '#mail/templates/server/index.ts';
+import { messageFileRoutes } from '#mail/message-files/server/index.ts';
 import { engagement } from '#outreach/engagement/server/index.ts';
 import { sequences } from '#outreach/sequences/server/index.ts';
 import { tracking } from '#outreach/tracking/server/index.ts';
@@ -90,6 +91,7 @@ export const features: ServerFeature[] = [
   life,
   mailbox,
   templates,
+  messageFileRoutes,
   engagement,
   sequences,
   tracking,

@@ -24,6 +24,7 @@ import { _newsWatchTick } from './news/watch.ts';
 import { grab } from './page-text.ts';
 import { _linkParentBackfill, moveParentLink } from './parent-links.ts';
 import { restamp } from './restamp.ts';
+import { answerSiteFraming } from './site-framing.ts';
 import { answerSiteText } from './site-text.ts';
 import { makeOnWrite, type Plan } from './website-rule.ts';
 
@@ -58,6 +59,7 @@ export const companies: ServerFeature = {
     answerCompanyList,
     answerCompanyLogo,
     answerCompanyReport,
+    answerSiteFraming,
     answerSiteText,
   ],
   tables: { indexed: { company: ['parentCompanyId'] } },

@@ -2,8 +2,10 @@ export { _firstNameCanon as _zvNickCanon } from '../shared/first-names.ts';
 export { _edCoCreateGo } from './account-for-contact.ts';
 export { _coAddContact, _entityAddContact } from './add/open.ts';
 export { _ecPickBack, _ecPickHave, _ecPickLink, _ecPickSearch, _ecPickSeq, _ecPickT } from './add/pick.ts';
+export { filterContactList } from './card/contacts-card.ts';
 export { _entityContactObjs, _entitySeqCache } from './card/directory.ts';
 export { _entityContactMenu, _setPrimaryContact } from './card/menu.ts';
+export { _contactsNarrowToggle } from './card/narrow.ts';
 export { _zvTlContactMail } from './card/person-row.ts';
 export { _entityContactsDeleteSelected, _entityDeleteContact, _entityUnlinkContact } from './card/remove.ts';
 export {
@@ -15,10 +17,12 @@ export {
   _zvCselHas,
   _zvCselLabel,
   _zvCselSync,
+  _zvEngEnrollLabel,
 } from './card/ticks.ts';
 export { _ctFieldsCandidates, _ctFieldsManageSave } from './details/choice.ts';
 export { _ctDetailsSave, _ctExtraRows } from './details/form.ts';
 export { _ctMoveBrand, _ctMoveCreateFromDomain, _ctMoveDo, _ctMoveDom, _ctMoveOpen, _ctMoveSearch } from './details/move.ts';
+export { addCustomField, saveHiddenFields, toggleHideFields, unhideField } from './details/own-fields.ts';
 export { _ctFindLinkedIn } from './details/reach.ts';
 export { _ctDetailsMenu } from './details/section.ts';
 export { _autoExtractContactsFromNote } from './found-people.ts';
@@ -27,6 +31,9 @@ export { _zvContactPhotoDecorate } from './photo/spots.ts';
 export { _ctV } from './details/values.ts';
 export { _resolveCompanyRef, drillBack, openEntity, openNewContactModal } from './open.ts';
 export { toggleOptOut } from './opt-out.ts';
+export { enrollCompanyContacts, onContactCheckChange, renderCompanyStats, renderContactSequence, selectedContactEmails, showEmailSelected } from './outreach/card.ts';
+export { _runScriptSync, bulkUnenrollSelected, pauseContactSequence, toggleCallBooked, updateContactStatus } from './outreach/status.ts';
+export { showLinkedIn } from './linkedin/card.ts';
 export { CONTACT_CORE_FIELDS } from '../shared/core-fields.ts';
 export { _zvLiBranch, _zvLiCopy, _zvLiCount, _zvLiOpen, _zvLiReset, _zvLiSaveTpl, _zvLiTone } from './linkedin/message.ts';
 export { _ZV_LI_BRANCH_LBL, _zvLiFill, _zvLiKnown, _zvLiVals } from '../shared/linkedin-message.ts';

@@ -1,10 +1,15 @@
 import './index.ts';
 import { expose, on } from '#core/page/handlers.ts';
-import './card/contacts-card.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { _entityContactObjs, type DirectoryEntry } from './card/directory.ts';
 import './card/lead-origin.ts';
 import './contacts.css';
+import { hiddenOnRecord } from './details/own-fields.ts';
 import * as handlers from './handlers.ts';
+import { _availableSequences } from './outreach/card.ts';
+
+type Open = (AnyRecord & { companyId?: string; contactId?: string }) | null;
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
@@ -14,10 +19,29 @@ declare module '#core/page/handlers.ts' {
     readonly _ctFieldsManage: boolean;
     /** The people of the account that is open. */
     readonly currentCompanyContacts: readonly DirectoryEntry[] | undefined;
+    /** The account, or the person, whose page is on screen. */
+    readonly currentCompany: Open | undefined;
+    readonly currentContactDetail: Open | undefined;
+    /** The fields that this one record hides. */
+    readonly _hiddenFields: ReadonlySet<string> | undefined;
+    readonly _availableSequences: typeof _availableSequences | undefined;
   }
 }
+
+function onScreen(type: 'company' | 'contact'): Open {
+  const page = on._entityDetailState;
+  if (page?.type !== type || !document.getElementById('viewEntityDetail')?.checkVisibility()) return null;
+  const { id, record } = page;
+  if (type === 'contact') return { ...record, id, contactId: id };
+  return { ...record, id, companyId: id, name: firstText(record, 'companyName', 'name'), url: firstText(record, 'companyUrl', 'url') };
+}
+
 expose(handlers);
 Object.defineProperties(window, {
+  currentCompany: { get: () => onScreen('company'), configurable: true },
+  currentContactDetail: { get: () => onScreen('contact'), configurable: true },
+  _hiddenFields: { get: hiddenOnRecord, configurable: true },
+  _availableSequences: { get: () => _availableSequences, configurable: true },
   _ctEdit: { get: () => on._cardEditing('contact_details') === 'fields' },
   currentCompanyContacts: { get: () => (on._entityDetailState?.type === 'company' ? Object.values(_entityContactObjs) : undefined) },
   _ctFieldsManage: { get: () => on._cardEditing('contact_details') === 'choice' },

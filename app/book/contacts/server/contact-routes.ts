@@ -2,8 +2,7 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
-import { statusEffects } from '#outreach/sequences/server/door.ts';
-import { contactById, updateContact, updateStatus } from '../shared/contact-routes.ts';
+import { contactById, updateContact } from '../shared/contact-routes.ts';
 import type { Contact } from '../shared/contact.ts';
 
 /** The keys under which a person's LinkedIn page may stand. They are one field: what one is set to holds for all. */
@@ -35,15 +34,5 @@ export const answerContacts: Answered[] = [
   answer(contactById, { contactId: z.string() }, ({ contactId }, { store }) => {
     const contact = store.get('contact', contactId);
     return { ok: true, ...(contact && { contact }) };
-  }),
-  answer(updateStatus, { email: z.string(), status: z.string(), contactId: text }, async ({ email, status, contactId }, { store, use }) => {
-    const id = contactId || (email && use(notes).getContactIdByEmail(email));
-    const before = id ? store.get('contact', id) : null;
-    if (!before) return { ok: true, updated: 0, cancelled: 0 };
-    await store.patch('contact', before.id, { status });
-    const said = status === 'opt-out' ? 'Marked as opt-out' : before.status?.toLowerCase() === 'opt-out' && 'Opt-out removed';
-    if (said) await use(notes).addNoteToEntity('contact', before.id, { text: said, kind: 'status', system: true });
-    const { cancelled } = await use(statusEffects).after(before.id);
-    return { ok: true, updated: 1, cancelled };
   }),
 ];

@@ -13,6 +13,7 @@ import { answerContactMerge } from './merge.ts';
 import { applyMatches, contactCounts, describe, matchOrphans, readBook } from './orphans.ts';
 import { answerPeople, makePeople } from './people.ts';
 import { answerPhotos } from './photos.ts';
+import { answerStatus } from './status-routes.ts';
 
 export const contacts: ServerFeature = {
   services: [
@@ -36,6 +37,7 @@ export const contacts: ServerFeature = {
     answerContactMerge,
     answerContactSearch,
     ...answerContacts,
+    ...answerStatus,
     ...answerPeople,
     ...answerPhotos,
     ...answerAddresses,

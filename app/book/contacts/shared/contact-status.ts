@@ -24,8 +24,3 @@ export function contactStatusOf(text: string): ContactStatus | undefined {
 export function isOptedOut(status: string | undefined): boolean {
   return /^(opt[^a-z]?out|remove)$/i.test(status?.trim() ?? '');
 }
-
-/** The person asked for no more mail. Only the opt-out's own control lifts that. */
-export function isOptedOut(status: unknown): boolean {
-  return /^(?:opt-?out|remove)$/i.test(String(status ?? '').trim());
-}

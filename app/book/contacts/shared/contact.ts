@@ -48,6 +48,8 @@ export interface Contact extends BaseRecord {
 
   /** Where outreach stands: `replied`, `opt-out`, `paused`, … */
   status?: string;
+  /** `yes` once a call is booked. */
+  callBooked?: string;
   currentSequence?: string;
   lastContactedAt?: string;
   lastBounceAt?: string;

@@ -8,7 +8,6 @@ export { _pmOppKey, _pmOppSave, _pmProductSave } from './pricing/save.ts';
 export { _oppDealDataId } from './rating/state.ts';
 export { _zvOppReportPrint } from './report-print.ts';
 export { _zvOppReport, _zvOppReportHtml, _zvOppReportName } from './report.ts';
-export { _oppEditInline, _oppField, deleteOppInline, deleteOpportunity, loadCompanyOpportunities, loadContactOpportunities, saveOppInline } from './card/inline-edit.ts';
 export {
   _oppEditInline,
   _oppField,
@@ -20,7 +19,7 @@ export {
 } from './card/inline-edit.ts';
 export { _oppActivityKey, addOppActivity, loadOppActivities } from './deal/activities.ts';
 export { _oppReasonAsk, _oppReasonEdit } from './deal/close-reason.ts';
-export { _oppAnalysisCard, _oppDetailsActions, _oppDetailsMenu, _oppReport } from './deal/details.ts';
+export { _oppAnalysisCard, _oppDetailsActions, _oppDetailsMenu } from './deal/details.ts';
 export { _oppLinkToRecord, _oppLoadLinks, _oppUnlink } from './deal/links.ts';
 export { addNewCompanyOpp, createOppFromList, deleteOppDetail, drillIntoOppDetail, oppBackToCompany } from './deal/open-deal.ts';
 export { _zvDealPeopleAdd, _zvDealPeopleFind, _zvDealPeopleForm, _zvDealPeopleMain, _zvDealPeopleRemove } from './deal/people.ts';

@@ -38,6 +38,8 @@ export const dealProducts: Service<DealProducts> = service('the products of deal
 
 export interface Deals {
   /** Closed-won progress against the target of the current period; nothing when none is set. */
+  /** The ids of an account's deals that don't carry its id. */
+  dealsOfAccount(companyId: string): Promise<string[]>;
   quotaProgress(): Promise<Quota | undefined>;
   /** The open deals on which nothing has happened for too long, the quietest first. */
   stalling(): Promise<StallingDeal[]>;

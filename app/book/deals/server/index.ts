@@ -5,6 +5,7 @@ import { reviewIdOf } from '../shared/close-reason.ts';
 import { quotaRoute } from '../shared/quota.ts';
 import { isClosed } from '../shared/stages.ts';
 import { stallingDeals } from '../shared/stall.ts';
+import { makeAccountDeals } from './account-deals.ts';
 import type { ReviewRun } from './closed/close-auto.ts';
 import { makeReviewRun, rebuild, set } from './closed/review.ts';
 import { heal } from './deal-account-heal.ts';
@@ -40,6 +41,7 @@ export const deals: ServerFeature = {
   services: [
     provide(dealsService, (app) => ({
       quotaProgress: () => quotaProgress(app),
+      dealsOfAccount: makeAccountDeals(app),
       stalling: makeStalling(app),
       setCloseReason: (...given) => set(app.store, ...given),
       peopleOn: (deal) => peopleOn(app.store, deal),

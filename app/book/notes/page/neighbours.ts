@@ -6,9 +6,6 @@ interface Neighbours {
   /** The account workspace over the page, and its part that shows. */
   _ddState: { section?: string; entityType?: string; companyId?: string } | null;
   _ddLoadSection(section: string): unknown;
-  /** The records behind the older pages' note boxes. */
-  currentCompany: { companyId?: string } | null;
-  currentContactDetail: { contactId?: string } | null;
   _customEntityCurrentType: string;
   loadOppNotes(): unknown;
   /** Changes the team of an account. */

@@ -1,4 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answerContactData } from './contact-data.ts';
 import { notes as notesService } from './door.ts';
 import { answerNoteEdits } from './edit-note.ts';
 import { answerEvaluate } from './evaluate.ts';
@@ -20,7 +21,7 @@ export const notes: ServerFeature = {
       _syncEntityNotes: (...given) => _syncEntityNotes(app, ...given),
     })),
   ],
-  routes: [...answerNoteEdits, answerRelateNote, answerEvaluate, ...answerTimeline, ...answerInternal],
+  routes: [...answerContactData, ...answerNoteEdits, answerRelateNote, answerEvaluate, ...answerTimeline, ...answerInternal],
   tables: {
     indexed: {
       note: ['entityId', 'companyId', 'contactId'],

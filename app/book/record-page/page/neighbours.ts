@@ -37,10 +37,6 @@ interface Neighbours {
   /** Whether maps are switched on; while they are off no address leaves this computer. */
   _mkOn(): boolean;
   _mkPlace(elementId: string, address: string, options: { padLeft?: number; noZoom?: boolean }): unknown;
-  /** The user's own addresses, the first one before all others. */
-  /** The records of the older contact and company pages. */
-  currentContactDetail: Fields | null;
-  currentCompany: Fields | null;
   /** Whether a record is shown to be read only. */
   _coRO(context: object): boolean;
 }

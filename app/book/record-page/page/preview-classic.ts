@@ -2,7 +2,6 @@ import { on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
-import { neighbours } from './neighbours.ts';
 import { readRecord } from './reload.ts';
 
 /** What the page held, with what is stored over it wherever something is. */
@@ -19,7 +18,7 @@ async function preview(type: string, id: string, record: Fields, otherwise: stri
 
 /** Shows the contact of the older contact page as a board of cards. */
 export async function _previewContactOnEngine(): Promise<void> {
-  const held = neighbours.currentContactDetail;
+  const held = on.currentContactDetail;
   if (!held) return;
   const id = firstText(held, 'id', 'contactId', 'email');
   const record = await withStored('contact', id, held);
@@ -29,7 +28,7 @@ export async function _previewContactOnEngine(): Promise<void> {
 
 /** Shows the company of the older company page as a board of cards. */
 export async function _previewCompanyOnEngine(): Promise<void> {
-  const held = neighbours.currentCompany;
+  const held = on.currentCompany;
   if (!held) return;
   const id = firstText(held, 'companyId', 'id', 'name');
   await preview('company', id, await withStored('company', id, held), firstText(held, 'name'));

@@ -30,9 +30,5 @@ interface Neighbours {
   _reZonesOn(): boolean;
   /** Opens a zone on a page of its own; tells whether it did. */
   _zaOpenList(record: AnyRecord): boolean;
-  /** The fields that the open company or contact hides, and the way to show one again. */
-  _hiddenFields: ReadonlySet<string>;
-  unhideField(field: string): unknown;
-  _availableSequences: { id: string; name?: string }[];
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { AnyMail, Email, EmailSend } from '../shared/message.ts';
-import type { MailToSend, SendAnswer, SendChoice, Sent } from '../shared/outgoing.ts';
+import type { MailToSend, OutgoingMessage, SendAnswer, SendChoice, Sent } from '../shared/outgoing.ts';
 import type { MailHtml } from '../shared/mail-html.ts';
 import type { LoginTest } from '../shared/sending.ts';
 import type { SyncAnswer } from '../shared/sync.ts';
@@ -17,6 +17,7 @@ import type { MeetingTime, TeamsMeeting } from './graph/teams-meeting.ts';
 import type { InboxLists } from './lists/inbox-lists.ts';
 import type { MailIndexReaders } from './mail-index/keeper.ts';
 import type { ParsedMessage } from './mime/parse-message.ts';
+import type { MessageFile } from './mime/message-file.ts';
 import type { DynamicsToken } from './oauth/microsoft-token.ts';
 import type { SalesforceAccess } from './oauth/salesforce.ts';
 
@@ -79,6 +80,13 @@ export interface MailReading {
   _noteNotPersonSet(): ReadonlySet<string>;
 }
 export const mailReading: Service<MailReading> = service('mail reading');
+
+/** Messages as `.eml` files. */
+export interface MessageFiles {
+  read(this: void, raw: Buffer): MessageFile;
+  write(this: void, message: OutgoingMessage): Promise<Buffer>;
+}
+export const messageFiles: Service<MessageFiles> = service('message files');
 
 export const mailFiles: Service<MailFiles> = service('mail files');
 

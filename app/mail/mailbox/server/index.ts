@@ -11,6 +11,7 @@ import {
   mailIndex,
   mailReading,
   mailSync,
+  messageFiles,
   recentWrites,
   sending,
   tokens,
@@ -27,12 +28,14 @@ import { watchMailboxes } from './imap/watch.ts';
 import { makeInboxLists } from './lists/inbox-lists.ts';
 import { indexKeeper, makeIndexKeeper } from './mail-index/keeper.ts';
 import { makeCrmSignIns, makeTokens, signInRoutes } from './oauth/sign-ins.ts';
+import { compose } from './send/compose.ts';
 import { makeSending, sendingRoutes } from './send/sending.ts';
 import { importRoutes } from './import/routes.ts';
 import { recordMailRoutes } from './record-mail.ts';
 import { answerEmailDetail } from './reading/email-detail.ts';
 import { _imapParseMessage, textOfHtml } from './mime/parse-message.ts';
 import { _emlStripHtml } from './mime/strip-html.ts';
+import { readMessageFile } from './mime/message-file.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
 import { answerMailHtml, shownHtml } from './reading/mail-html.ts';
 import { makeNotPersons } from './reading/not-persons.ts';
@@ -63,6 +66,10 @@ export const mailbox: ServerFeature = {
       parseMessage: _imapParseMessage,
       shownHtml: (mail) => shownHtml(app, mail),
       _noteNotPersonSet: makeNotPersons(app),
+    })),
+    provide(messageFiles, () => ({
+      read: readMessageFile,
+      write: (message) => compose(message).build(),
     })),
     provide(mailSync, makeMailSync),
     provide(recentWrites, makeRecentWrites),

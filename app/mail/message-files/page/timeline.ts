@@ -200,7 +200,7 @@ registerSection({
     return html`${!on._isMirror(context) && noteBox(context)}${listOf(context.type === 'company' ? 'company' : 'contact', context.timeline)}`;
   },
   afterRender({ type }) {
-    if (document.getElementById(boxId(type))) on._mentionAttach(boxId(type));
+    if (document.getElementById(boxId(type))) on._mentionAttach(boxId(type), boxId(type));
   },
 });
 

@@ -6,6 +6,7 @@ import { registerSection } from '#core/page/sections.ts';
 import { companyDealRatings, companyRelationship } from '#outreach/engagement/shared/relationship-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { companyFamily, type Kin } from '../../shared/company-core.ts';
+import { showSitePreview } from '../site-preview.ts';
 import { _coFieldsCandidates, _coFieldsManageSave } from './choice.ts';
 import { _coDetailsSave, companyForm } from './form.ts';
 import { companyView } from './view.ts';
@@ -28,12 +29,16 @@ async function show(kind?: 'fields' | 'choice'): Promise<void> {
 export function _coDetailsMenu(button: Element): void {
   const { id = '', record } = on._entityDetailState ?? {};
   const name = String(record?.['companyName'] ?? record?.['name'] ?? '');
+  const site = firstText(record ?? {}, 'companyUrl', 'url');
   openMenu(
     button,
     [
       { label: 'Choose the fields shown', icon: 'eye', run: () => show('choice') },
+      { label: 'Show/hide fields on this company', icon: 'eye', run: () => on.toggleHideFields('company') },
       { label: 'Arrange this card', icon: 'palette', run: () => on._clOpen('company') },
       { label: '30,000ft View', icon: 'layers', run: () => on._accountSummaryModal(id, name) },
+      ...(site ? [{ label: 'Preview the website', icon: 'globe', run: () => showSitePreview(site) } as const] : []),
+      { label: 'New opportunity', icon: 'dollar', run: () => on.addNewCompanyOpp() },
       'line',
       { label: 'Set the parent company', icon: 'up', run: () => on._coOrgPick('parent', id, name) },
       { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },

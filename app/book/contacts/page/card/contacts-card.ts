@@ -12,9 +12,10 @@ import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { type Sequence, sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { companyContacts, type Member } from '../../shared/people-routes.ts';
 import { fillDirectory, keepSequences } from './directory.ts';
+import { isNarrowed, narrowBar, narrowed, readBar } from './narrow.ts';
 import { personRow } from './person-row.ts';
 import { idOf, samePeople } from './same-people.ts';
-import { _zvCselLabel } from './ticks.ts';
+import { _entityContactsOnCheck, _zvCselLabel } from './ticks.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -70,14 +71,35 @@ function selectionBar(type: string): Html {
     button({ label: 'Email', icon: 'mail', small: true, press: call('_entityEngageCard', 'email') }),
     button({ label: 'Enroll', icon: 'steps', small: true, press: call('_entityEngageCard', 'enroll') }),
   ];
+  const unenroll = button({ label: 'Unenroll', small: true, press: call('bulkUnenrollSelected') });
   const remove =
     type === 'company' &&
     button({ label: 'Delete', icon: 'trash', small: true, kind: 'danger', press: call('_entityContactsDeleteSelected') });
-  return html`<div class="picked-bar"><input${attributes(all)} /><span id="entityContactsSelCount">${_zvCselLabel()}</span><span class="grow"></span>${engage}${remove}</div>`;
+  return html`<div class="picked-bar"><input${attributes(all)} /><span id="entityContactsSelCount">${_zvCselLabel()}</span><span class="grow"></span>${engage}${unenroll}${remove}</div>`;
 }
 
 const add = ({ type, id }: CardContext): ReturnType<typeof call> =>
   type === 'company' ? call('_coAddContact') : call('_entityAddContact', type, id);
+
+function headButtons(context: CardContext): Html {
+  const { type, id, contacts = [] } = context;
+  const narrow = contacts.length > 1 && iconButton({ label: 'Search and sort', icon: 'filter', small: true, on: isNarrowed(id), press: call('_contactsNarrowToggle', id) });
+  const find =
+    type === 'company' &&
+    html`<span id="_zvFindContactsWrap">${iconButton({ label: 'Find new contacts', icon: 'search', small: true, press: call('_zvFindContacts', id), more: { title: 'Look for people at this account with Apollo, the AI or Claude' } })}</span>`;
+  return html`${narrow}${find}${iconButton({ label: 'Add a contact', icon: 'plus', small: true, press: add(context) })}`;
+}
+
+/** Draws the rows of the card that was drawn last. */
+let drawRows = (): Html => html``;
+
+/** Leaves the bar as it is, so that typing goes on. */
+export function filterContactList(): void {
+  readBar();
+  const place = document.getElementById('contactListRows');
+  if (place) place.innerHTML = drawRows().text;
+  _entityContactsOnCheck();
+}
 
 registerSection({
   type: 'contacts',
@@ -95,10 +117,7 @@ registerSection({
     return { ...(contacts && { contacts }), sequences: sequences.ok ? sequences.sequences : [], relByContact };
   },
   count: ({ contacts }) => (contacts?.length ? samePeople(contacts).length : undefined),
-  headerActions: (context) =>
-    context.mode === 'room' || on._isMirror(context)
-      ? ''
-      : iconButton({ label: 'Add a contact', icon: 'plus', small: true, press: add(context) }),
+  headerActions: (context) => (context.mode === 'room' || on._isMirror(context) ? '' : headButtons(context)),
   renderEntity(context) {
     const { contacts, relByContact = {}, mode, type } = context;
     if (!contacts) return unread('Contacts', 'contacts');
@@ -108,12 +127,12 @@ registerSection({
         text: 'Nobody here yet.',
         ...(!isReadOnly && { action: button({ label: 'Add a contact', small: true, press: add(context) }) }),
       });
-    const primary = firstText(context.record, 'primaryContactId');
-    const people = samePeople(contacts).map((person) => ({
-      person,
-      standing: relByContact[idOf(person.member)],
-      isPrimary: idOf(person.member) === primary,
-    }));
-    return html`${!isReadOnly && selectionBar(type)}${lateRows(people, ({ person, standing }) => personRow(person, standing, isReadOnly))}`;
+    const people = samePeople(contacts);
+    drawRows = () => {
+      const left = narrowed(context.id, people, ({ member }) => member).map((person) => ({ person, standing: relByContact[idOf(person.member)], isPrimary: idOf(person.member) === firstText(context.record, 'primaryContactId') }));
+      return left.length ? html`${lateRows(left, ({ person, standing }) => personRow(person, standing, isReadOnly))}` : empty({ text: 'No contacts match.' });
+    };
+    const bar = narrowBar(context.id);
+    return html`${!isReadOnly && selectionBar(type)}${bar ? html`${bar}<div id="contactListRows">${drawRows()}</div>` : drawRows()}`;
   },
 });

@@ -1,5 +1,6 @@
 import { fillRows } from '#core/page/late-rows.ts';
 import { on } from '#core/page/handlers.ts';
+import { counted } from '#core/shared/counted.ts';
 import { _entityContactObjs } from './directory.ts';
 
 /** Who is ticked on the open record's card. A page that is drawn anew ticks them again; another record begins with nobody. */
@@ -60,6 +61,18 @@ export function _entityContactsTickAll(ticked: boolean): void {
 /** The addresses of the people who are ticked. */
 export function _entitySelectedContactEmails(): string[] {
   return boxes().flatMap(({ checked, dataset }) => (checked && dataset['email'] ? [dataset['email']] : []));
+}
+
+export function tickedPeople(): { id: string; email: string }[] {
+  return boxes().flatMap(({ checked, dataset }) => (checked ? [{ id: dataset['cid'] ?? '', email: dataset['email'] ?? '' }] : []));
+}
+
+/** The engage window's button says how many it enrols. */
+export function _zvEngEnrollLabel({ length }: readonly string[]): void {
+  const enrol = document.querySelector<HTMLButtonElement>('#engEnrollBtn');
+  if (!enrol) return;
+  enrol.textContent = length ? `Enroll ${counted(length, 'contact')}` : 'Enroll';
+  enrol.disabled = !length;
 }
 
 /** Writes to, or enrols, the ticked people, or everybody on the card when nobody is. */

@@ -7,8 +7,10 @@ import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { contactRelationship, type ContactRelationship } from '#outreach/engagement/shared/contact-relationship.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { trackingSummary, type TrackingSummary } from '#outreach/tracking/shared/tracking.ts';
+import { linkedInOf, showLinkedIn } from '../linkedin/card.ts';
 import { _ctFieldsCandidates, _ctFieldsManageSave } from './choice.ts';
 import { _ctDetailsSave, contactForm } from './form.ts';
+import { addCustomField, toggleHideFields } from './own-fields.ts';
 import { reachLine } from './reach.ts';
 
 /** What the card loads; on other pages the same keys hold what is known of an account. */
@@ -59,14 +61,21 @@ async function show(kind?: 'fields' | 'choice'): Promise<void> {
 
 /** What can be done with the card, beside the editing of its fields. */
 export function _ctDetailsMenu(button: Element, contactId: string): void {
+  const record = on._entityDetailState?.record ?? {};
+  const [profile, site] = [linkedInOf(record), firstText(record, 'url')];
   openMenu(
     button,
     [
       { label: 'Choose the fields shown', icon: 'eye', run: () => show('choice') },
+      { label: 'Show/hide fields on this contact', icon: 'eye', run: () => toggleHideFields('contact') },
+      { label: 'Add a custom field', icon: 'plus', run: () => addCustomField() },
       { label: 'Arrange this card', icon: 'palette', run: () => on._clOpen('contact') },
       'line',
       { label: 'File under another company', icon: 'building', run: () => on._ctMoveOpen(contactId) },
       { label: 'Email addresses', icon: 'mail', run: () => on._contactEmailsModal(contactId) },
+      { label: 'Write a message file', icon: 'file', run: () => on.generateOneEmail() },
+      ...(profile ? [{ label: 'LinkedIn card', icon: 'user', run: () => showLinkedIn(profile) } as const] : []),
+      ...(site ? [{ label: 'Preview the website', icon: 'globe', run: () => on.showSitePreview(site) } as const] : []),
       'line',
       { label: 'Delete this contact', icon: 'trash', danger: true, run: () => on._etDeleteOpen() },
     ],

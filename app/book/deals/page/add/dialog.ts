@@ -8,7 +8,8 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { refSearch } from '#book/records/shared/ref-routes.ts';
-import { linkRecords, recordList, saveRecord } from '#book/records/shared/record-routes.ts';
+import { linkRecords, recordList } from '#book/records/shared/record-routes.ts';
+import { createDeal } from '../../shared/deal-routes.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { OPP_STAGES } from '../../shared/stages.ts';
 
@@ -73,10 +74,10 @@ async function add(dialog: ParentNode, home: Home): Promise<string> {
   const deal = typed(dialog);
   if (typeof deal === 'string') return deal;
   const own = home.id ? belongsTo(home) : await accountNamed(dialog.querySelector<HTMLInputElement>('[name=company]')?.value.trim() ?? '');
-  const answer = await ask(saveRecord, { type: 'opportunity', record: { ...own, ...deal } });
+  const answer = await ask(createDeal, { action: 'create', opp: { ...own, ...deal } });
   if (!answer.ok) return answer.error;
   if (!home.id) {
-    void on._openEntityPage('opportunity', answer.id, answer.record);
+    void on._openEntityPage('opportunity', answer.id, answer.opp);
     return '';
   }
   const isNamed = [own.companyId, own.partnerId].includes(home.id);

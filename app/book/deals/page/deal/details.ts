@@ -3,15 +3,10 @@ import { html, type Html } from '#core/page/html.ts';
 import { iconButton, type IconKey, openMenu } from '#core/page/kit.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { choiceFields } from '../../shared/summary-fields.ts';
-import { neighbours } from '../neighbours.ts';
 import { deleteOppDetail } from './open-deal.ts';
 
 function reportLabel({ stage = '' }: Opportunity): string {
   return /closed won/i.test(stage) ? 'Win report' : /closed lost/i.test(stage) ? 'Loss report' : 'Report';
-}
-
-export function _oppReport(id: string): void {
-  neighbours._zvOppReport?.(id);
 }
 
 export function _oppDetailsMenu(anchor: Element): void {
@@ -24,7 +19,7 @@ export function _oppDetailsActions(deal: Opportunity, design: Html): Html {
     iconButton({ label, icon, small: true, press, more: { title } });
   const tip =
     'AI deal report — a closed deal gets the post-close win/loss retrospective (no next steps); an open one gets the current-state read';
-  return html`<span class="row">${neighbours._zvOppReport && action(reportLabel(deal), 'file', call('_oppReport', deal.id), tip)}
+  return html`<span class="row">${action(reportLabel(deal), 'file', call('_zvOppReport', deal.id), tip)}
     ${action('Deal rating', 'gauge', call('_oppDealModal', deal.id), 'Deal rating and summary')}${design}
     ${action('Edit', 'pencil', call('toggleOppDetailEdit', true))}${action('More', 'more', call('_oppDetailsMenu', element))}</span>`;
 }

@@ -21,8 +21,8 @@ function accountWorkspace(): MentionContext {
 /** The boxes that belong to a page of their own, and the record that it shows. */
 const owners: { readonly [elementId: string]: () => MentionContext } = {
   oppNoteInput: () => ({ type: 'opportunity', id: on._currentOppDetail?.id ?? '' }),
-  companyNoteInput: () => ({ type: 'company', id: neighbours.currentCompany?.companyId ?? '' }),
-  contactNoteInput: () => ({ type: 'contact', id: neighbours.currentContactDetail?.contactId ?? '' }),
+  companyNoteInput: () => ({ type: 'company', id: on.currentCompany?.companyId ?? '' }),
+  contactNoteInput: () => ({ type: 'contact', id: on.currentContactDetail?.contactId ?? '' }),
   customEntityNoteText: () => ({ type: neighbours._customEntityCurrentType ?? '', id: on._customEntityCurrentRecord?.id ?? '' }),
   ddNoteText: accountWorkspace,
   ddNoteText2: accountWorkspace,

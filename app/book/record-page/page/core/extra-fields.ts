@@ -11,8 +11,13 @@ function isBlank(value: unknown): boolean {
 }
 
 /** Whether the cards of a type leave a field out. */
-export function _cardFieldHidden(type: string, key: string): boolean {
+export function isHiddenForType(type: string, key: string): boolean {
   return on._hiddenCardFields?.[type]?.includes(key) === true;
+}
+
+/** The same, or whether the open record hides it by itself. */
+export function _cardFieldHidden(type: string, key: string): boolean {
+  return isHiddenForType(type, key) || (on._entityDetailState?.type === type && on._hiddenFields?.has(key) === true);
 }
 
 /** The fields that the user added for all records of a type. */

@@ -2,7 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox } from '#core/page/kit/field.ts';
 import { fieldLabel } from '../core/core-types.ts';
-import { _cardFieldHidden } from '../core/extra-fields.ts';
+import { isHiddenForType } from '../core/extra-fields.ts';
 import { _cardHide } from './hide.ts';
 
 /** A field that a card may show, or leave out on every record of its type. */
@@ -19,7 +19,7 @@ export function _cardChoices(all: readonly CardChoice[]): CardChoice[] {
 /** The list in which people choose what the cards of a type show. */
 export function _cardChoiceList(type: string, choices: readonly CardChoice[]): Html {
   const one = ({ key, label }: CardChoice): Html =>
-    checkbox({ label: label === key ? fieldLabel(type, key) : label, name: key, checked: !_cardFieldHidden(type, key) });
+    checkbox({ label: label === key ? fieldLabel(type, key) : label, name: key, checked: !isHiddenForType(type, key) });
   return html`<div class="choices">${choices.map(one)}</div>`;
 }
 

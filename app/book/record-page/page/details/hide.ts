@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
-import { _cardFieldHidden } from '../core/extra-fields.ts';
+import { isHiddenForType } from '../core/extra-fields.ts';
 
 declare module '#core/page/handlers.ts' {
   interface Handlers {
@@ -29,7 +29,7 @@ export async function _cardHide(type: string, change: (hidden: string[]) => stri
 /** Whether a field will be hidden once the form is saved. */
 export function willHide(type: string, key: string): boolean {
   const pending = on._edtHideDirty?.[key];
-  return pending === undefined ? _cardFieldHidden(type, key) : pending === 1;
+  return pending === undefined ? isHiddenForType(type, key) : pending === 1;
 }
 
 export const eyeLooks = {

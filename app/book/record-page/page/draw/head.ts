@@ -1,6 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { saveNote } from '../arrange/save.ts';
 import { writeHeader } from '../band/band.ts';
 import { designOf } from '../band/design.ts';
@@ -14,7 +15,7 @@ import type { PageState } from '../page-state.ts';
 
 /** What can be done with the record and its page. A mode that is on is outlined; pressing again leaves it. */
 function ways(state: PageState): Html {
-  return html`${state.type === 'company' && customerButton(state.id)}${contactButtons(state)}${leadButton(state)}${_zvHeaderQuickActions(state)}
+  return html`${state.type === 'company' && [on._coStarButton(firstText(state.record, 'companyName', 'name')), customerButton(state.id)]}${contactButtons(state)}${leadButton(state)}${_zvHeaderQuickActions(state)}
     ${canEdit(state) && button({ label: 'Edit fields', icon: 'pencil', on: isEditing(), press: call('_edEditFields'), more: { id: 'edEdit' } })}
     ${button({ label: 'Share', icon: 'share', press: call('_edShare', element), more: { id: 'edShareMenu', title: 'Share this record', 'aria-haspopup': 'menu' } })}
     ${button({ label: 'Arrange cards', icon: 'move', on: on._edInlineEdit, press: call('_edToggleInline'), more: { id: 'edInline', title: 'Move and size the cards where they stand' } })}

@@ -1,7 +1,7 @@
+import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '../../shared/first-text.ts';
-import { neighbours } from '../neighbours.ts';
 import type { Tone } from './marks.ts';
 
 /** Where a person stands in outreach. */
@@ -21,7 +21,7 @@ function isBooked(row: AnyRecord): boolean {
 /** The name of the sequence that a contact's record names, by its id where the sequences are known. */
 function sequenceOf(row: AnyRecord): string {
   const reference = firstText(row, 'currentSequence', 'Sequence', 'sequence');
-  const known = /^seq/i.test(reference) ? neighbours._availableSequences?.find(({ id }) => id === reference) : undefined;
+  const known = /^seq/i.test(reference) ? on._availableSequences?.find(({ id }) => id === reference) : undefined;
   return known?.name || reference;
 }
 

@@ -1,17 +1,16 @@
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** Lists the fields that the open company or contact hides, each with the way to show it again. */
 export function renderHiddenFieldsList(): void {
   const place = document.getElementById('hiddenFieldsList');
   if (!place) return;
-  const hidden = [...(neighbours._hiddenFields ?? [])];
+  const hidden = [...(on._hiddenFields ?? [])];
   const chip = (field: string): unknown =>
     html`<span class="chip">${field}<button type="button" class="btn small" onclick="${call('_fmUnhide', field)}">show</button></span>`;
   place.innerHTML = html`${hidden.length ? hidden.map(chip) : html`<span class="muted">None hidden</span>`}`.text;
 }
 
 export function _fmUnhide(field: string): void {
-  neighbours.unhideField?.(field);
+  void on.unhideField(field);
 }

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { tableName } from '#core/shared/records.ts';
+import { deals as dealsDoor } from '#book/deals/server/door.ts';
 import { pruneLinks, recordDeals, recordLinks, type LinkEntry } from '../../shared/link-routes.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { singularLabel } from '../../shared/type-label.ts';
@@ -33,7 +34,8 @@ export const answerLinks: Answered[] = [
   answer(recordDeals, { id: z.string(), type: recordType.optional() }, async ({ id, type = 'company' }, app) => {
     const field = dealField[type];
     const naming = field ? await app.store.find('opportunity', { [field]: id }) : [];
-    const ids = new Set([...naming.map((deal) => deal.id), ...app.store.getLinked(id)]);
+    const loose = type === 'company' ? ((await app.maybe(dealsDoor)?.dealsOfAccount(id)) ?? []) : [];
+    const ids = new Set([...naming.map((deal) => deal.id), ...app.store.getLinked(id), ...loose]);
     const deals = app.store.findLeanIds(tableName('opportunity'), [...ids]);
     return { ok: true, links: deals.map((record) => entryOf(app, { type: tableName('opportunity'), record })) };
   }),

@@ -77,7 +77,7 @@ export function isFile({ type, name, attached }: MimePart): boolean {
   return type !== 'message/delivery-status' && (attached || name !== '' || !read.has(type));
 }
 
-function textOf({ type, content, encoding, charset, flowed }: MimePart): string {
+export function textOf({ type, content, encoding, charset, flowed }: MimePart): string {
   const text = content ? decodeText(transferDecoded(content, encoding), charset) : '';
   return flowed && type === 'text/plain' ? unflowed(text, flowed.dropsBlank) : text;
 }
