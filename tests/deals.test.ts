@@ -108,3 +108,55 @@ test('a listing’s net sheet and its offers follow a changed payoff at once', a
   await page.keyboard.press('Tab');
   for (const figure of ['$550,000', 'nets $455,000']) await page.getByText(figure).waitFor();
 });
+
+test('a new contact makes their company, a colleague finds it by the address, and a new deal links to both', async () => {
+  await using app = await startApp();
+  const page = await app.open();
+  await button(page, /Find anything/).waitFor();
+  const modal = page.locator('#newEntityModal');
+  const fill = (name: string, text: string): Promise<void> => modal.getByRole('textbox', { name, exact: true }).fill(text);
+  const addPerson = async (first: string, email: string, company: string, hint: string): Promise<void> => {
+    await page.evaluate('openNewContactModal()');
+    await fill('First name', first);
+    if (company) await fill('Company', company);
+    await fill('Email', email);
+    await modal.getByText(hint).waitFor();
+    await page.keyboard.press('Enter');
+    await page.getByRole('heading', { name: first }).waitFor();
+  };
+  await addPerson('Ida', 'ida@nordvik.example', 'Nordvik', '+ Will create new company "Nordvik"');
+  await addPerson('Jon', 'jon@nordvik.example', '', '✓ Will link to existing company "Nordvik"');
+
+  await page.evaluate('openNewOpportunityModal()');
+  await fill('Name', 'Ice house');
+  await fill('Company', 'nordv');
+  await button(page, 'Create').click();
+  await modal.getByRole('alert').getByText('must link to an existing company').waitFor();
+  await fill('Company', 'NORDVIK');
+  await modal.getByText('✓ Linked to existing company "Nordvik"').waitFor();
+  await fill('Contact', 'jo');
+  await modal.getByRole('button', { name: /^Jon/ }).click();
+  await button(page, 'Create').click();
+  await page.getByRole('heading', { name: 'Ice house' }).waitFor();
+  expect(await (await app.request('/api/opportunities?all=1')).json()).toMatchObject({
+    opps: [{ company: 'Nordvik', companyId: expect.any(String), contactEmail: 'jon@nordvik.example' }],
+  });
+});
+
+test('a booked call is noted on the contact, and a starred company stays so', async () => {
+  await using app = await startApp({ companies: 3 });
+  const page = await openRecord(app, 'contact', 'contact-1');
+  await page.getByRole('tab', { name: 'Outreach' }).click();
+  await button(page, 'Call Booked').click();
+  await button(page, 'Confirm').click();
+  await page.getByText('Call booked — sequence cleared.').first().waitFor();
+  expect(await stored(app, 'contact', 'contact-1')).toMatchObject({ status: 'call booked', callBooked: 'yes' });
+
+  await page.evaluate(`_openEntityPage('company', 'company-1')`);
+  await button(page, 'Star this company').click();
+  await button(page, 'Unstar this company').waitFor();
+  await page.reload();
+  await button(page, /Find anything/).waitFor();
+  await page.evaluate(`_openEntityPage('company', 'company-1')`);
+  await button(page, 'Unstar this company').waitFor();
+});

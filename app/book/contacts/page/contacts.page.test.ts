@@ -146,7 +146,7 @@ test('contacts on file are found once typing pauses, and put on a company by mov
     '/api/company-contacts': { ok: true, links: [member('p1', 'Ann')] },
     '/api/contact-move': { ok: true },
   });
-  await on._coAddContact();
+  await on._entityAddContact('company', 'c1');
   const states = (): (string | null)[] => [...document.querySelectorAll('.ec-pick-state')].map(({ textContent }) => textContent);
   await vi.waitFor(() => expect(states()).toEqual(['✓ on here', '+ Add']));
   for (const typed of ['b', 'bo', 'bo ']) on._ecPickSearch('company', 'c1', typed);

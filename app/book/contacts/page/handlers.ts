@@ -1,6 +1,7 @@
 export { _firstNameCanon as _zvNickCanon } from '../shared/first-names.ts';
 export { _edCoCreateGo } from './account-for-contact.ts';
-export { _coAddContact, _entityAddContact } from './add/open.ts';
+export { _coAddContact, _newContactCompanyAutocomplete, _newContactInfer, _pickNewContactCompany, openNewContactModal, openNewLeadModal } from './add/new-person.ts';
+export { _entityAddContact } from './add/open.ts';
 export { _ecPickBack, _ecPickHave, _ecPickLink, _ecPickSearch, _ecPickSeq, _ecPickT } from './add/pick.ts';
 export { filterContactList } from './card/contacts-card.ts';
 export { _entityContactObjs, _entitySeqCache } from './card/directory.ts';
@@ -29,7 +30,7 @@ export { _autoExtractContactsFromNote } from './found-people.ts';
 export { _zvContactPhoto, _zvContactPicture } from './photo/photos.ts';
 export { _zvContactPhotoDecorate } from './photo/spots.ts';
 export { _ctV } from './details/values.ts';
-export { _resolveCompanyRef, drillBack, openEntity, openNewContactModal } from './open.ts';
+export { _resolveCompanyRef, drillBack, openEntity } from './open.ts';
 export { toggleOptOut } from './opt-out.ts';
 export { enrollCompanyContacts, onContactCheckChange, renderCompanyStats, renderContactSequence, selectedContactEmails, showEmailSelected } from './outreach/card.ts';
 export { _runScriptSync, bulkUnenrollSelected, pauseContactSequence, toggleCallBooked, updateContactStatus } from './outreach/status.ts';

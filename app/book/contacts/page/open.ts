@@ -37,13 +37,3 @@ export async function drillBack(): Promise<void> {
   const account = await _resolveCompanyRef({ companyId: firstText(contact, 'companyId'), name: firstText(contact, 'company') });
   await (account?.id ? on._openEntityPage('company', account.id, account) : on.goPanel('companies'));
 }
-
-/** Asks for a new person, of the given company or else the one that is open. */
-export async function openNewContactModal(company = ''): Promise<void> {
-  const page = on._entityDetailState;
-  const open =
-    page?.type === 'company' && document.querySelector('#viewEntityDetail')?.checkVisibility()
-      ? String(page.record['companyName'] ?? '')
-      : '';
-  await on._etNewRecord('contact', { company: company || open });
-}

@@ -1,4 +1,5 @@
 export { _entityAddOpp, openNewOpportunityModal } from './add/open.ts';
+export { _newOppCompanyAutocomplete, _newOppContactAutocomplete, _pickNewOppCompany, _pickNewOppContact } from './add/pickers.ts';
 export { _entityOppMenu, _oppEndContract, _roomOppAdd } from './card/menu.ts';
 export { _edArrFill } from './card/money-strip.ts';
 export { _eoLbl } from './field-label.ts';

@@ -38,6 +38,7 @@ export function _coDetailsMenu(button: Element): void {
       { label: 'Arrange this card', icon: 'palette', run: () => on._clOpen('company') },
       { label: '30,000ft View', icon: 'layers', run: () => on._accountSummaryModal(id, name) },
       ...(site ? [{ label: 'Preview the website', icon: 'globe', run: () => showSitePreview(site) } as const] : []),
+      { label: 'New contact', icon: 'useradd', run: () => on._coAddContact() },
       { label: 'New opportunity', icon: 'dollar', run: () => on.addNewCompanyOpp() },
       'line',
       { label: 'Set the parent company', icon: 'up', run: () => on._coOrgPick('parent', id, name) },

@@ -78,8 +78,7 @@ function selectionBar(type: string): Html {
   return html`<div class="picked-bar"><input${attributes(all)} /><span id="entityContactsSelCount">${_zvCselLabel()}</span><span class="grow"></span>${engage}${unenroll}${remove}</div>`;
 }
 
-const add = ({ type, id }: CardContext): ReturnType<typeof call> =>
-  type === 'company' ? call('_coAddContact') : call('_entityAddContact', type, id);
+const add = ({ type, id }: CardContext): ReturnType<typeof call> => call('_entityAddContact', type, id);
 
 function headButtons(context: CardContext): Html {
   const { type, id, contacts = [] } = context;

@@ -1,26 +1,24 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element, on, value as inputValue } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, type Choice, field, openDialog, select } from '#core/page/kit.ts';
+import { button, type Choice, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { refSearch } from '#book/records/shared/ref-routes.ts';
 import { linkRecords, recordList } from '#book/records/shared/record-routes.ts';
 import { createDeal } from '../../shared/deal-routes.ts';
+import { fmtAmount } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { OPP_STAGES } from '../../shared/stages.ts';
+import { picked, pickers } from './pickers.ts';
 
 interface Home {
   type: string;
   id: string;
   record: AnyRecord;
 }
-
-/** A deal that is begun in the list belongs to nothing yet. */
-const nowhere: Home = { type: '', id: '', record: { id: '' } };
 
 /** The account, partner and person that a deal of this record belongs to. */
 function belongsTo({ type, id, record }: Home): Partial<Opportunity> {
@@ -55,63 +53,70 @@ function typed(dialog: ParentNode): Partial<Opportunity> | string {
     stage: value('stage'),
     closeDate: value('closeDate'),
     product: value('product'),
+    notes: value('notes'),
     ...(amount !== undefined && { amount }),
     ...(termMonths > 0 && { termMonths }),
     ...(contact?.value && { contactId: contact.value, contactName: contact.text }),
   };
 }
 
-/** The account that was typed; one that is not on file, or that several could be, stays a name. */
-async function accountNamed(name: string): Promise<Partial<Opportunity>> {
-  if (!name) return {};
-  const answer = await ask(refSearch, { types: 'company', q: name });
-  const [account, ...others] = answer.ok ? answer.results.filter((hit) => hit.name.toLowerCase() === name.toLowerCase()) : [];
-  return account && !others.length ? { companyId: account.id, company: account.name } : { company: name };
-}
-
 /** Gives the sentence that says why the deal could not be added; empty once it is. */
 async function add(dialog: ParentNode, home: Home): Promise<string> {
   const deal = typed(dialog);
   if (typeof deal === 'string') return deal;
-  const own = home.id ? belongsTo(home) : await accountNamed(dialog.querySelector<HTMLInputElement>('[name=company]')?.value.trim() ?? '');
+  const own = belongsTo(home);
   const answer = await ask(createDeal, { action: 'create', opp: { ...own, ...deal } });
   if (!answer.ok) return answer.error;
-  if (!home.id) {
-    void on._openEntityPage('opportunity', answer.id, answer.opp);
-    return '';
-  }
   const isNamed = [own.companyId, own.partnerId].includes(home.id);
   if (!isNamed && isTableName(home.type)) await ask(linkRecords, { type: home.type, action: 'link', fromId: home.id, toId: answer.id });
+  if (home.type === 'contact') await on._logStatusEvent(`Opportunity created: ${deal.name}${deal.amount === undefined ? '' : ` (${fmtAmount(deal.amount)})`}`);
   on.showToast({ kind: 'success', title: `${deal.name} was added` });
   return '';
 }
 
-function accountField(): Html {
-  const search = call('_ceFindRef', 'company', 'ref:company', inputValue);
-  return html`${field({ label: 'Company', name: 'company', over: true, full: true, input: search, more: { list: 'cefl_company' } })}<datalist id="cefl_company"></datalist>`;
+/** `who` stands after the name. */
+function dealFields(who: Html | false, products: readonly string[]): Html {
+  const day = localDay(new Date(Date.now() + 30 * 86_400_000));
+  return html`${field({ label: 'Name', name: 'name', over: true, full: true, more: { id: 'newOppName', autofocus: true } })}${who}
+    ${field({ label: 'Value', name: 'amount', over: true, more: { id: 'newOppAmount', inputmode: 'decimal', placeholder: '$' } })}
+    ${field({ label: 'Closes on', name: 'closeDate', type: 'date', value: day, over: true, more: { id: 'newOppCloseDate' } })}
+    ${select({ label: 'Stage', name: 'stage', over: true, choices: [...OPP_STAGES], more: { id: 'newOppStage' } })}
+    ${field({ label: 'Products', name: 'product', over: true, more: { id: 'newOppProduct', list: 'oppProducts' } })}
+    ${field({ label: 'Contract in months', name: 'termMonths', type: 'number', over: true, more: { min: 0 } })}
+    ${textArea({ label: 'Notes', name: 'notes', over: true, full: true, more: { id: 'newOppNotes', rows: 2 } })}
+    <datalist id="oppProducts">${products.map((product) => html`<option value="${product}"></option>`)}</datalist>`;
 }
 
-/** Asks for a new deal and puts it on the record; without one it asks for the account too, and opens the deal. */
-export async function openAddDeal(type = '', id = ''): Promise<void> {
+/** Asks for a deal with its account and person, and opens it. */
+export async function openNewDeal(): Promise<void> {
+  const { products } = await readChoices('');
+  on._newEntityOpen({
+    kind: 'opportunity',
+    subtitle: 'Add a deal with a company that is on file',
+    fields: dealFields(pickers(), products),
+    async save() {
+      const deal = typed(document.getElementById('newEntityModal') ?? document);
+      if (typeof deal === 'string') return deal;
+      const links = await picked();
+      if (typeof links === 'string') return links;
+      const answer = await ask(createDeal, { action: 'create', opp: { ...deal, ...links } });
+      return answer.ok ? () => on._openEntityPage('opportunity', answer.id) : answer;
+    },
+  });
+}
+
+/** Asks for a new deal and puts it on the record. */
+export async function openAddDeal(type: string, id: string): Promise<void> {
   const page = on._entityDetailState;
-  const home = id ? { type, id, record: page?.id === id ? page.record : { id } } : nowhere;
+  const home = { type, id, record: page?.id === id ? page.record : { id } };
   const own = belongsTo(home);
   const { people, products } = await readChoices(own.companyId ?? '');
-  const day = localDay(new Date(Date.now() + 30 * 86_400_000));
+  const choices = [{ value: '', label: 'Nobody yet' }, ...people];
+  const who = people.length > 0 && select({ label: 'Contact', name: 'contactId', over: true, value: own.contactId, choices });
   const dialog = openDialog({
-    title: home.id ? 'Add an opportunity' : 'New opportunity',
+    title: 'Add an opportunity',
     width: 480,
-    body: html`<div class="form wide new-deal">
-        ${field({ label: 'Name', name: 'name', over: true, more: { autofocus: true } })}
-        ${!home.id && accountField()}
-        ${field({ label: 'Value', name: 'amount', over: true, more: { inputmode: 'decimal', placeholder: '$' } })}
-        ${field({ label: 'Closes on', name: 'closeDate', type: 'date', value: day, over: true })}
-        ${select({ label: 'Stage', name: 'stage', over: true, choices: [...OPP_STAGES] })}
-        ${field({ label: 'Products', name: 'product', over: true, more: { list: 'oppProducts' } })}
-        ${people.length > 0 && select({ label: 'Contact', name: 'contactId', over: true, value: own.contactId, choices: [{ value: '', label: 'Nobody yet' }, ...people] })}
-        ${field({ label: 'Contract in months', name: 'termMonths', type: 'number', over: true, more: { min: 0 } })}
-      </div><datalist id="oppProducts">${products.map((product) => html`<option value="${product}"></option>`)}</datalist>
-      <p class="why" id="oppWhy" role="alert"></p>`,
+    body: html`<div class="form wide new-deal">${dealFields(who, products)}</div><p class="why" id="oppWhy" role="alert"></p>`,
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),
       button({ label: 'Add', kind: 'primary', more: { type: 'submit' } }),
@@ -124,7 +129,7 @@ export async function openAddDeal(type = '', id = ''): Promise<void> {
       if (place) place.textContent = why;
       if (why) return;
       dialog.close();
-      if (home.id) await on._entityDetailRefresh();
+      await on._entityDetailRefresh();
     });
   });
 }

@@ -3,5 +3,5 @@ export async function _entityAddOpp(type: string, id: string): Promise<void> {
 }
 
 export async function openNewOpportunityModal(): Promise<void> {
-  await (await import('./dialog.ts')).openAddDeal();
+  await (await import('./dialog.ts')).openNewDeal();
 }

@@ -12,10 +12,12 @@ import { loadList } from './list.ts';
 import { panelFor } from './panels.ts';
 
 const fieldsAsked = 6;
-const asksFor: { readonly [type: string]: readonly string[] } = {
-  company: ['companyName', 'companyUrl', 'companyPhone', 'companyCity', 'companyIndustry'],
-  contact: ['firstName', 'lastName', 'email', 'jobTitle', 'company', 'phone'],
-};
+const ownForms = new Map<string, () => unknown>([
+  ['company', () => on.openNewCompanyModal()],
+  ['contact', () => on.openNewContactModal()],
+  ['lead', () => on.openNewLeadModal()],
+  ['opportunity', () => on.openNewOpportunityModal()],
+]);
 
 /** Without it a record would be nobody in every list; people may be known by their address alone. */
 const nameFields: ReadonlySet<string> = new Set(['companyName', 'name']);
@@ -23,14 +25,11 @@ const nameFields: ReadonlySet<string> = new Set(['companyName', 'name']);
 /** Names of the accounts on file are offered while one is typed. */
 const accounts = { list: 'cefl_company', search: call('_ceFindRef', 'company', 'ref:company', value) };
 
-/** What a new record of the type is asked for: what matters first, else the first columns of its list. */
+/** What a new record of the type is asked for: the first columns of its list. */
 async function questions(type: string): Promise<Question[]> {
   const { columns, readonlyFields = [] } = await _getColumnConfig(type);
-  const chosen = Object.hasOwn(asksFor, type)
-    ? (asksFor[type] ?? []).flatMap((field) => columns.find(({ key }) => key === field) ?? [])
-    : [];
   const usual = columns.filter(({ key, visible }) => visible && !readonlyFields.includes(key)).slice(0, fieldsAsked);
-  return (chosen.length ? chosen : usual).map(({ key, label }) => ({
+  return usual.map(({ key, label }) => ({
     key,
     label,
     required: nameFields.has(key),
@@ -46,13 +45,14 @@ function refused(type: string, answer: Refused | Repeated): void {
 }
 
 async function ready(type: string): Promise<void> {
-  if (!Object.hasOwn(asksFor, type) && !_edtDef(type)) await (await import('../types/enable-presets.ts')).readyPreset(type);
+  if (type !== 'company' && type !== 'contact' && !_edtDef(type)) await (await import('../types/enable-presets.ts')).readyPreset(type);
 }
 
-/** Asks for a new record: by all of its fields where a definition names them, else by the first columns, with what is `known` in them; then it opens. */
-export async function _etNewRecord(type: string, known: Record<string, string> = {}): Promise<void> {
-  if (type === 'opportunity') return on.openNewOpportunityModal();
-  await ready(type);
+/** Asks for a new record: by all of its fields where a definition names them, else by the first columns; then it opens. */
+export async function _etNewRecord(type: string): Promise<void> {
+  if (type !== 'opportunity') await ready(type);
+  const own = ownForms.get(type);
+  if (own) return void (await own());
   if (_edtDef(type) ?? _builtinEntityDef(type)) {
     // Its form is that of the list on screen.
     if (customType() !== type || openRecord()) await on.goCustomEntity(type);
@@ -60,7 +60,7 @@ export async function _etNewRecord(type: string, known: Record<string, string> =
   }
   const typed = await _zvAskModal(
     `New ${wordFor(type, 1)}`,
-    (await questions(type)).map((question) => ({ ...question, value: known[question.key] })),
+    await questions(type),
     { ok: 'Create' },
   );
   const given = Object.entries(typed ?? {})
@@ -71,8 +71,6 @@ export async function _etNewRecord(type: string, known: Record<string, string> =
   const answer = await ask(saveRecord, { type, record: Object.fromEntries(given) });
   if (!answer.ok) return refused(type, answer);
   await loadList(type);
-  if (type === 'company')
-    void on._coFillNew(answer.id, String(answer.record['companyName'] ?? ''), String(answer.record['companyUrl'] ?? ''));
   on._openEntityPage(type, answer.id, answer.record);
 }
 

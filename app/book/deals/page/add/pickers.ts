@@ -1,0 +1,92 @@
+/** The account and the person of a deal that is begun outside any record. Typing unlinks; a pick or the exact name links. */
+import { ask } from '#core/page/ask.ts';
+import { typed } from '#core/page/form-lines.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { personName } from '#book/records/shared/record-name.ts';
+import type { DealFields } from '../../shared/deal-routes.ts';
+
+const [accountInput, personInput] = ['newOppModalCompany', 'newOppModalContact'];
+let account: { companyId: string; company: string } | undefined;
+let person: { contactId: string; contactEmail: string; contactName: string } | undefined;
+
+export function pickers(): Html {
+  [account, person] = [undefined, undefined];
+  return html`${on._newEntityPicker('Company', accountInput, 'newOppCompany', call('_newOppCompanyAutocomplete'))}
+    ${on._newEntityPicker('Contact', personInput, 'newOppContact', call('_newOppContactAutocomplete'))}`;
+}
+
+const noAccount = 'Pick a company from the dropdown — opportunities must link to an existing company';
+
+/** What the deal is linked to, or why it can't be saved. */
+export async function picked(): Promise<DealFields | string> {
+  // Enter may come sooner than the answer to the last key.
+  if (!account) await _newOppCompanyAutocomplete();
+  if (!person) await _newOppContactAutocomplete();
+  return account ? { ...account, ...person } : noAccount;
+}
+
+function take(id: string, text: string): void {
+  const input = document.querySelector<HTMLInputElement>(`#${id}`);
+  if (input) input.value = text;
+  input?.focus();
+}
+
+export async function _newOppCompanyAutocomplete(): Promise<void> {
+  account = undefined;
+  const name = typed(accountInput);
+  if (!name) return on._newEntitySuggest('newOppCompany', '');
+  const { matches, exact } = await on._newEntityAccounts(name);
+  if (typed(accountInput) !== name) return;
+  account = exact && { companyId: exact.id, company: exact.name };
+  const picks = matches.map(({ id, name: title, sub: detail = '' }) => ({ title, detail, press: call('_pickNewOppCompany', id, title) }));
+  on._newEntitySuggest('newOppCompany', exact ? `✓ Linked to existing company "${exact.name}"` : noAccount, exact && matches.length === 1 ? [] : picks);
+}
+
+export async function _pickNewOppCompany(companyId: string, company: string): Promise<void> {
+  account = { companyId, company };
+  take(accountInput, company);
+  on._newEntitySuggest('newOppCompany', `✓ Linked to "${company}"`);
+  await _newOppContactAutocomplete();
+}
+
+async function everybody(q: string): Promise<Contact[]> {
+  const answer = await ask(contactSearch, { q, pageSize: 40 });
+  return 'contacts' in answer ? answer.contacts : [];
+}
+
+async function peopleAt(companyId: string): Promise<Contact[]> {
+  const answer = await ask(companyContacts, { companyId });
+  return answer.ok ? answer.links.map(({ record }) => record) : [];
+}
+
+export async function _newOppContactAutocomplete(): Promise<void> {
+  person = undefined;
+  const words = typed(personInput).toLowerCase();
+  if (!words) return on._newEntitySuggest('newOppContact', account ? 'Filtered to contacts at the selected company' : '');
+  const found = await everybody(words);
+  const pool = account ? await peopleAt(account.companyId) : found.length ? found : await everybody('');
+  if (typed(personInput).toLowerCase() !== words) return;
+  const exact = found.find(({ email }) => email?.toLowerCase() === words);
+  if (exact) return link(exact.id, exact.email ?? '', personName(exact));
+  const matches = pool.filter((one) => `${one.email ?? ''}\n${personName(one)}`.toLowerCase().includes(words)).slice(0, 8);
+  const picks = matches.map((one) => ({
+    title: personName(one) || '(no name)',
+    detail: [one.email, one.company].filter(Boolean).join(' · '),
+    press: call('_pickNewOppContact', one.id, one.email ?? '', personName(one)),
+  }));
+  on._newEntitySuggest('newOppContact', !matches.length && pool.length ? 'No matching contacts' : 'Pick from dropdown or leave blank', picks);
+}
+
+function link(contactId: string, contactEmail: string, contactName: string): void {
+  person = { contactId, contactEmail, contactName };
+  on._newEntitySuggest('newOppContact', `✓ Linked to ${contactName || contactEmail}`);
+}
+
+export function _pickNewOppContact(id: string, email: string, name: string): void {
+  take(personInput, email || name);
+  link(id, email, name);
+}

@@ -1,0 +1,106 @@
+/** The one modal in which a company, a contact, a lead or a deal is begun. Each of them brings its own form. */
+import { ask } from '#core/page/ask.ts';
+import { say, show, typed } from '#core/page/form-lines.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { attributes, type Call, html, type Html } from '#core/page/html.ts';
+import { button, field, openDialog, row } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
+import { showToast } from '#core/page/toast.ts';
+import { capital } from '#core/shared/capital.ts';
+import type { Table } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { type Repeated, type Saved, saveRecord } from '../../shared/record-routes.ts';
+import { type RefHit, refSearch } from '../../shared/ref-routes.ts';
+import { loadList } from './list.ts';
+
+export interface NewForm {
+  kind: 'company' | 'contact' | 'lead' | 'opportunity';
+  subtitle: string;
+  fields: Html;
+  /** Gives what is to happen once the modal has closed, or why nothing was saved. */
+  save(): Promise<(() => unknown) | string | Refused | Repeated>;
+}
+
+let open: { form: NewForm; dialog: HTMLDialogElement; isSaving: boolean } | undefined;
+
+export function closeNewEntityModal(): void {
+  open?.dialog.close();
+  open = undefined;
+}
+
+export function _newEntityOpen(form: NewForm): void {
+  closeNewEntityModal();
+  const dialog = openDialog({
+    id: 'newEntityModal',
+    titleId: 'newEntityTitle',
+    title: `New ${capital(form.kind)}`,
+    width: 560,
+    body: html`<p class="muted wide" id="newEntitySubtitle">${form.subtitle}</p>
+      <div class="form wide new-record" id="new${capital(form.kind)}Fields">${form.fields}</div><p class="why wide" id="newEntityError" role="alert" hidden></p>`,
+    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Create', kind: 'primary', more: { type: 'submit' } })],
+  });
+  open = { form, dialog, isSaving: false };
+  const inputs = [...dialog.querySelectorAll<HTMLInputElement>('input:not([type=checkbox]), textarea')];
+  let isTyped = false;
+  dialog.addEventListener('input', () => (isTyped = inputs.some(({ value, defaultValue }) => value !== defaultValue)));
+  keepsTyped(dialog, () => isTyped);
+  dialog.querySelector('form')?.addEventListener('submit', (sent) => {
+    sent.preventDefault();
+    void saveNewEntity();
+  });
+  inputs[0]?.focus();
+}
+
+/** What was typed stays until it is saved. A record that is on file already can be opened in place of a second one. */
+export async function saveNewEntity(): Promise<void> {
+  const asked = open;
+  if (!asked?.dialog.open || asked.isSaving) return;
+  asked.isSaving = true;
+  const outcome = await asked.form.save().finally(() => (asked.isSaving = false));
+  if (typeof outcome === 'function') {
+    asked.dialog.close();
+    return void (await outcome());
+  }
+  const known = typeof outcome === 'object' && 'dupe' in outcome && outcome.dupe.id;
+  const way = known && button({ label: 'Open it', small: true, press: call('_newEntityOpenKnown', asked.form.kind, known) });
+  const line = asked.dialog.querySelector('#newEntityError');
+  if (line) line.innerHTML = html`${typeof outcome === 'string' ? outcome : outcome.error} ${way}`.text;
+  show('newEntityError', true);
+}
+
+export async function _newEntityOpenKnown(type: string, id: string): Promise<void> {
+  closeNewEntityModal();
+  await on._openEntityPage(type, id);
+}
+
+/** A field that names another record, with its list of suggestions and its hint: `{name}Dropdown` and `{name}Hint`. */
+export function _newEntityPicker(label: string, id: string, name: string, input: Call): Html {
+  return html`<div class="new-picker">${field({ label, over: true, input, more: { id, autocomplete: 'off' } })}
+    <div${attributes({ id: `${name}Dropdown`, class: 'new-picks', hidden: true })}></div><p class="hint"><span id="${name}Hint" role="status"></span></p></div>`;
+}
+
+export function _newEntitySuggest(name: string, hint: string, picks: readonly { title: string; detail?: string; press: Call }[] = []): void {
+  const list = document.getElementById(`${name}Dropdown`);
+  if (list) list.innerHTML = html`${picks.map((pick) => row(pick))}`.text;
+  show(`${name}Dropdown`, picks.length > 0);
+  say(`${name}Hint`, hint, hint.startsWith('✓') ? 'ok' : 'muted');
+}
+
+/** The accounts whose name or website answers to what was typed, and the one that has this very name. */
+export async function _newEntityAccounts(words: string): Promise<{ matches: RefHit[]; exact: RefHit | undefined }> {
+  const answer = words.length > 1 ? await ask(refSearch, { types: 'company', q: words }) : undefined;
+  const found = answer?.ok ? answer.results : [];
+  return { matches: found.slice(0, 8), exact: found.find(({ name }) => name.toLowerCase() === words.toLowerCase()) };
+}
+
+/** Saves a new record with what is filled in of its fields, by the ids of their inputs; a note goes onto its timeline. */
+export async function _newEntitySave(type: Table, inputs: { [field: string]: string }, more: object = {}, noteInput = ''): Promise<Saved | Refused | Repeated> {
+  const filled = Object.entries(inputs).flatMap(([key, id]) => (typed(id) ? [[key, typed(id)] as const] : []));
+  const text = typed(noteInput);
+  const answer = await ask(saveRecord, { type, record: { ...Object.fromEntries(filled), ...more } });
+  if (!answer.ok) return answer;
+  const noted = text ? await ask(saveRecord, { type: 'note', record: { entityType: type, entityId: answer.id, text } }) : answer;
+  if (!noted.ok) showToast({ kind: 'error', title: 'The note was not saved', msg: `${noted.error} It said: ${text}` });
+  await loadList(type);
+  return answer;
+}
