@@ -143,3 +143,4 @@ export { _zvPageSkin } from './skin/page-skin.ts';
 export { _lmFits, _lmHits, _lmPos, _lmRect, _lmSetPos, LM_COLS } from '../shared/grid.ts';
 export { _lmEnsurePages } from '../shared/layout.ts';
 export { _layoutResolveOverlaps, _lmClampWidth, _lmEnsureXY, _lmPushDown, _lmSettleUp } from '../shared/placing.ts';
+export { toggleCompanyStar, updateStarButton } from './header/star.ts';

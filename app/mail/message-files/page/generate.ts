@@ -5,21 +5,19 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { button, field, openDialog, select } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { route, type Route } from '#core/shared/route.ts';
+import { checkContacts, generateEmls, type Recipient } from '#mail/templates/shared/message-files.ts';
 import { readTemplate, templateFiles } from '../shared/routes.ts';
 import { templatePreview } from './paper.ts';
 
 interface Batch {
-  contacts: readonly object[];
+  contacts: Recipient[];
   templateRel: string;
 }
-const checkContacts: Route<Batch, { blocked?: { name?: string; reason: string }[]; warnings?: { reason: string }[] }> = route('POST', '/api/check-contacts');
-const generateEmls: Route<Batch & { subject: string }, { generated: { file: string }[] }> = route('POST', '/api/generate-emls');
 
 const pickers = ['contactsTemplate', 'allEmailTemplate', 'summaryTemplate', 'sendTemplate'];
 const status = 'contactDetailStatus';
 const generateButton = (): HTMLButtonElement | null => document.querySelector('#generateContactsBtn');
-let recipients: readonly object[] = [];
+let recipients: Recipient[] = [];
 
 /** Fills the template pickers that are on screen; a list that can't be read leaves them as they were. */
 export async function populateContactsTemplates(): Promise<void> {
@@ -44,8 +42,8 @@ export function _tplManage(inside: Element): void {
   void on.goPanel('templates');
 }
 
-export async function openGenerator(contacts: readonly object[]): Promise<void> {
-  recipients = contacts;
+export async function openGenerator(contacts: readonly { id: string }[]): Promise<void> {
+  recipients = contacts.map(({ id }) => ({ id }));
   const manage = button({ label: 'Edit templates', small: true, press: call('_tplManage', element) });
   openDialog({
     title: `Message files for ${counted(contacts.length, 'contact')}`,
@@ -68,13 +66,13 @@ export async function generateOneEmail(): Promise<void> {
 async function generate(batch: Batch, subject: string): Promise<string> {
   say(status, 'Checking...', 'soon');
   const checked = await ask(checkContacts, batch);
-  if ('error' in checked) return checked.error;
-  const { blocked: [block] = [], warnings: [warning] = [] } = checked;
+  if (!checked.ok) return checked.error;
+  const { blocked: [block], warnings: [warning] } = checked;
   if (block) return `✗ ${batch.contacts.length > 1 && block.name ? `${block.name} — ` : ''}${block.reason}`;
   say(status, warning ? `⚠ ${warning.reason}\nGenerating anyway...` : 'Generating...', 'soon');
   if (warning) await new Promise((read) => setTimeout(read, 1500));
   const answer = await ask(generateEmls, { ...batch, subject });
-  if ('error' in answer) return answer.error || 'Error';
+  if (!answer.ok) return answer.error || 'Error';
   say(status, `✓ ${answer.generated.length} .eml files saved to out/`, 'ok');
   return '';
 }

@@ -36,7 +36,7 @@ test('a template is made, listed, rewritten and read as it was typed, and never 
 test('a stored message is previewed decoded, and only such a file is opened', async () => {
   const opened: string[] = [];
   const app = await start(opened);
-  mkdirSync(join(app.dataDir, 'out'));
+  mkdirSync(join(app.dataDir, 'out'), { recursive: true });
   const body = Buffer.from('<p>Grüße</p><script>1</script>').toString('base64');
   writeFileSync(join(app.dataDir, 'out/a.eml'), `Subject: =?utf-8?Q?caf=C3=A9?=\r\nContent-Type: text/html; charset=utf-8\r\nContent-Transfer-Encoding: base64\r\n\r\n${body}`);
   writeFileSync(join(app.dataDir, 'out/run.sh'), '');

@@ -10,7 +10,6 @@ interface Neighbours {
   _fuBulkDelete(): unknown;
   _zvArchive(type: string, id: string, archived: boolean): unknown;
   openShareModal(type: string, id: string, label: string, payload: object): unknown;
-  _zvEngEnrollLabel(recipients: readonly string[]): void;
   /** Notes which of the organization's resources a draft drew on. */
   _zvDraftShelfNote(answer: object, status: HTMLElement | null): void;
   _ddState: { companyId?: string } | null;

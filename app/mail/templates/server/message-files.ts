@@ -19,8 +19,9 @@ import type { MailAttachment } from '#mail/composer/shared/compose.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import type { MailToSend } from '#mail/mailbox/shared/outgoing.ts';
+import { readTemplate } from '#mail/message-files/shared/routes.ts';
 import { _applyEmailVarMap } from '../shared/merge-variables.ts';
-import { checkContacts, generateEmls, generateOneoff, templateFile } from '../shared/message-files.ts';
+import { checkContacts, generateEmls, generateOneoff } from '../shared/message-files.ts';
 import type { Generated, Objection, Recipient } from '../shared/message-files.ts';
 import { contactsWith, valuesFor } from './merge.ts';
 
@@ -161,7 +162,7 @@ export const messageFileRoutes: Answered[] = [
     generateEmls,
     { contacts, templateRel: z.string(), subject: text },
     async ({ contacts: recipients, templateRel, subject }, app) => {
-      const template = await app.api(templateFile, { rel: templateRel });
+      const template = await app.api(readTemplate, { rel: templateRel });
       if ('error' in template) return refuse(404, template.error);
       const html = template.htmlBody || _inboxTextToHtml(template.plainBody);
       return generate(app, recipients, { subject: subject?.trim() || template.subject, html, templateRel });

@@ -6,10 +6,6 @@ import type { HistoryMail } from '#mail/mailbox/shared/record-mail.ts';
 
 type Maybe = string | undefined;
 
-/** The templates that are message files themselves, named by their path in the templates folder. */
-export const templateFiles: Route<object, { templates: { rel: string }[] }> = route('GET', '/api/templates');
-export const templateFile: Route<{ rel: string }, { subject: string; htmlBody: string; plainBody: string }> = route('GET', '/api/template');
-
 /** An id or an address is enough for somebody on file; the other fields count for those who are not. */
 export interface Recipient {
   id?: Maybe;

@@ -11,11 +11,12 @@ import { _zvHeaderQuickActions } from '../header/ask.ts';
 import { contactButtons } from '../header/contact-status.ts';
 import { customerButton } from '../header/customer.ts';
 import { leadButton } from '../header/lead-mail.ts';
+import { starButton } from '../header/star.ts';
 import type { PageState } from '../page-state.ts';
 
 /** What can be done with the record and its page. A mode that is on is outlined; pressing again leaves it. */
 function ways(state: PageState): Html {
-  return html`${state.type === 'company' && [on._coStarButton(firstText(state.record, 'companyName', 'name')), customerButton(state.id)]}${contactButtons(state)}${leadButton(state)}${_zvHeaderQuickActions(state)}
+  return html`${state.type === 'company' && [starButton(firstText(state.record, 'companyName', 'name')), customerButton(state.id)]}${contactButtons(state)}${leadButton(state)}${_zvHeaderQuickActions(state)}
     ${canEdit(state) && button({ label: 'Edit fields', icon: 'pencil', on: isEditing(), press: call('_edEditFields'), more: { id: 'edEdit' } })}
     ${button({ label: 'Share', icon: 'share', press: call('_edShare', element), more: { id: 'edShareMenu', title: 'Share this record', 'aria-haspopup': 'menu' } })}
     ${button({ label: 'Arrange cards', icon: 'move', on: on._edInlineEdit, press: call('_edToggleInline'), more: { id: 'edInline', title: 'Move and size the cards where they stand' } })}

@@ -48,7 +48,7 @@ export function setRecipients(emails: readonly string[]): void {
 }
 
 export function _engRenderRecipientChips(): void {
-  neighbours._zvEngEnrollLabel?.(_engRecipientsEdit);
+  on._zvEngEnrollLabel(_engRecipientsEdit);
   const chip = (email: string): Html =>
     html`<span class="recipient-chip"><span class="cut">${withAddress(nameOf(on._entityContactObjs[email], email), email)}</span>
       ${iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_engRemoveRecipient', email) })}</span> `;

@@ -7,7 +7,8 @@ import { button, field, select } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { checkContacts, generateEmls, generateOneoff, templateFile, templateFiles } from '../../shared/message-files.ts';
+import { readTemplate, templateFiles } from '#mail/message-files/shared/routes.ts';
+import { checkContacts, generateEmls, generateOneoff } from '../../shared/message-files.ts';
 import type { Generated, Recipient } from '../../shared/message-files.ts';
 import { followupTemplates } from '../../shared/template.ts';
 import { byId, inWords, marked, markTabs, openForm, setChoices, sheet, showOnSheet, statusLine, tabRow, valueOf } from '../forms.ts';
@@ -105,7 +106,7 @@ export async function offerTemplateFiles(): Promise<void> {
 
 export function onAllEmailTemplateChange(): Promise<void> {
   return previewChoice('all', 'allEmailGenBtn', ['FirstName'], '[table]', async (rel) => {
-    const template = await ask(templateFile, { rel });
+    const template = await ask(readTemplate, { rel });
     return 'htmlBody' in template ? template.htmlBody : '';
   });
 }

@@ -9,7 +9,7 @@ import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts
 
 const others = (names: readonly string[], name: string): string[] => names.filter((one) => comparable(one) !== comparable(name));
 
-export function _coStarButton(name: string): Html {
+export function starButton(name: string): Html {
   const names = on._zvCfgCache?.starredCompanies ?? [];
   const isStarred = others(names, name).length < names.length;
   const title = isStarred ? 'Unstar this company' : 'Star this company';
@@ -20,7 +20,7 @@ export function _coStarButton(name: string): Html {
 export function updateStarButton(): void {
   const star = document.getElementById('companyStarBtn');
   const hadFocus = star === document.activeElement;
-  if (star && on.currentCompany) star.outerHTML = _coStarButton(firstText(on.currentCompany, 'name')).text;
+  if (star && on.currentCompany) star.outerHTML = starButton(firstText(on.currentCompany, 'name')).text;
   if (hadFocus) document.getElementById('companyStarBtn')?.focus();
 }
 
