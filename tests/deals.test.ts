@@ -85,7 +85,7 @@ test('a quote with a ramp has the same figures in its preview and its PDF, and a
 
   await page.getByText('sent — edits become a new version').waitFor();
   await line(2).getByLabel('Unit price').fill('2400');
-  await button(page, 'Save').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Save', exact: true }).click();
   await page.getByText('Saved as v2.').waitFor();
   expect((await stored(app, 'opportunity', 'd1'))['proposals']).toMatchObject([
     { used: true, lines: [{}, { unitPrice: 1200 }] },
@@ -109,8 +109,9 @@ test('a listing’s net sheet and its offers follow a changed payoff at once', a
   for (const figure of ['$550,000', 'nets $455,000']) await page.getByText(figure).waitFor();
 });
 
-test('a new contact makes their company, a colleague finds it by the address, and a new deal links to both', async () => {
+test('a new contact makes their company or finds it by the address, and a new deal links to both', async () => {
   await using app = await startApp();
+  await save(app, 'company', { companyName: 'Nordvik', companyUrl: 'nordvik.example' });
   const page = await app.open();
   await button(page, /Find anything/).waitFor();
   const modal = page.locator('#newEntityModal');
@@ -124,7 +125,10 @@ test('a new contact makes their company, a colleague finds it by the address, an
     await page.keyboard.press('Enter');
     await page.getByRole('heading', { name: first }).waitFor();
   };
-  await addPerson('Ida', 'ida@nordvik.example', 'Nordvik', '+ Will create new company "Nordvik"');
+  await addPerson('Ida', 'ida@birch.example', 'Birch', '+ Will create new company "Birch"');
+  await button(page, 'Birch').click();
+  await page.getByRole('heading', { name: 'Birch' }).waitFor();
+  await button(page, 'Dashboard').click();
   await addPerson('Jon', 'jon@nordvik.example', '', '✓ Will link to existing company "Nordvik"');
 
   await page.evaluate('openNewOpportunityModal()');

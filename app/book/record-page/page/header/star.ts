@@ -10,6 +10,7 @@ import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts
 const others = (names: readonly string[], name: string): string[] => names.filter((one) => comparable(one) !== comparable(name));
 
 export function starButton(name: string): Html {
+  if (!on._zvCfgCache) void on._zvCfgEnsure().then((config) => config && updateStarButton());
   const names = on._zvCfgCache?.starredCompanies ?? [];
   const isStarred = others(names, name).length < names.length;
   const title = isStarred ? 'Unstar this company' : 'Star this company';
