@@ -18,7 +18,12 @@ const fields = [
 ] as const;
 
 function form(): Html {
-  const fill = checkbox({ label: 'Fill in the rest from its website', checked: kept('zvNewCoEnrich') !== '0', change: call('_newCoEnrichKeep', checked), more: { id: 'newCoEnrich' } });
+  const fill = checkbox({
+    label: 'Fill in the rest from its website',
+    checked: kept('zvNewCoEnrich') !== '0',
+    change: call('_newCoEnrichKeep', checked),
+    more: { id: 'newCoEnrich' },
+  });
   return html`${fields.map(([, id, label]) => field({ label, over: true, more: { id } }))}
     ${textArea({ label: 'Notes', over: true, full: true, more: { id: 'newCoNotes', rows: 2 } })}<div id="newCoEnrichWrap" class="wide">${fill}</div>`;
 }

@@ -13,7 +13,8 @@ export function showSiteBlocked(): void {
 /** Shows a website inside the app. A page can't tell whether a foreign one came in its frame, so the server asks the site. */
 export async function showSitePreview(given: string): Promise<void> {
   const url = normalizeUrl(given).replace(/^http:/i, 'https:');
-  const link = (label: string): Html => html`<a class="btn small" href="${normalizeUrl(given)}" target="_blank" rel="noopener noreferrer">${label}</a>`;
+  const link = (label: string): Html =>
+    html`<a class="btn small" href="${normalizeUrl(given)}" target="_blank" rel="noopener noreferrer">${label}</a>`;
   const dialog = openDialog({
     id: 'sitePreviewPanel',
     title: 'Website',

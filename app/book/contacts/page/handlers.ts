@@ -1,6 +1,13 @@
 export { _firstNameCanon as _zvNickCanon } from '../shared/first-names.ts';
 export { _edCoCreateGo } from './account-for-contact.ts';
-export { _coAddContact, _newContactCompanyAutocomplete, _newContactInfer, _pickNewContactCompany, openNewContactModal, openNewLeadModal } from './add/new-person.ts';
+export {
+  _coAddContact,
+  _newContactCompanyAutocomplete,
+  _newContactInfer,
+  _pickNewContactCompany,
+  openNewContactModal,
+  openNewLeadModal,
+} from './add/new-person.ts';
 export { _entityAddContact } from './add/open.ts';
 export { _ecPickBack, _ecPickHave, _ecPickLink, _ecPickSearch, _ecPickSeq, _ecPickT } from './add/pick.ts';
 export { filterContactList } from './card/contacts-card.ts';
@@ -32,7 +39,14 @@ export { _zvContactPhotoDecorate } from './photo/spots.ts';
 export { _ctV } from './details/values.ts';
 export { _resolveCompanyRef, drillBack, openEntity } from './open.ts';
 export { toggleOptOut } from './opt-out.ts';
-export { enrollCompanyContacts, onContactCheckChange, renderCompanyStats, renderContactSequence, selectedContactEmails, showEmailSelected } from './outreach/card.ts';
+export {
+  enrollCompanyContacts,
+  onContactCheckChange,
+  renderCompanyStats,
+  renderContactSequence,
+  selectedContactEmails,
+  showEmailSelected,
+} from './outreach/card.ts';
 export { _runScriptSync, bulkUnenrollSelected, pauseContactSequence, toggleCallBooked, updateContactStatus } from './outreach/status.ts';
 export { showLinkedIn } from './linkedin/card.ts';
 export { CONTACT_CORE_FIELDS } from '../shared/core-fields.ts';

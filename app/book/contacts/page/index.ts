@@ -12,11 +12,29 @@ const ofAddresses = [
 ] as const;
 
 const finder: Loader<typeof import('./find/window.ts')> = loader(() => import('./find/window.ts'));
-const ofFinder = ['_zvFcAddFrom', '_zvFcAi', '_zvFcClaude', '_zvFcClose', '_zvFcImport', '_zvFcPreset', '_zvFcSearch', '_zvFcTab', '_zvFcTyped', '_zvFindContacts'] as const;
+const ofFinder = [
+  '_zvFcAddFrom',
+  '_zvFcAi',
+  '_zvFcClaude',
+  '_zvFcClose',
+  '_zvFcImport',
+  '_zvFcPreset',
+  '_zvFcSearch',
+  '_zvFcTab',
+  '_zvFcTyped',
+  '_zvFindContacts',
+] as const;
 const stamp: Loader<typeof import('./outreach/stamp-card.ts')> = loader(() => import('./outreach/stamp-card.ts'));
 
 const finding = later(finder, ofFinder);
-const _zvFc: FinderOperations = { tab: finding._zvFcTab, close: finding._zvFcClose, apolloImport: finding._zvFcImport, ai: finding._zvFcAi, claude: finding._zvFcClaude, addFrom: finding._zvFcAddFrom };
+const _zvFc: FinderOperations = {
+  tab: finding._zvFcTab,
+  close: finding._zvFcClose,
+  apolloImport: finding._zvFcImport,
+  ai: finding._zvFcAi,
+  claude: finding._zvFcClaude,
+  addFrom: finding._zvFcAddFrom,
+};
 
 type Addresses = LaterOf<typeof manager, (typeof ofAddresses)[number]>;
 type Finder = LaterOf<typeof finder, (typeof ofFinder)[number]>;
@@ -29,4 +47,10 @@ declare module '#core/page/handlers.ts' {
 }
 expose({ ...later(manager, ofAddresses), ...finding, _zvFc, ...later(stamp, ['migrateSequences']) });
 
-settingsCard({ tab: 'data', sub: 'storage', label: 'Sequences on contacts', icon: 'steps', open: async (place) => (await stamp()).openStampCard(place) });
+settingsCard({
+  tab: 'data',
+  sub: 'storage',
+  label: 'Sequences on contacts',
+  icon: 'steps',
+  open: async (place) => (await stamp()).openStampCard(place),
+});

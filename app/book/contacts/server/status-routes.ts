@@ -35,18 +35,26 @@ export const answerStatus: Answered[] = [
     await store.patch('contact', id, { callBooked, status: isOptedOut(before) ? before : status });
     await use(statusEffects).after(id);
     // One conversation with an account is enough: nobody there gets further steps. Their own statuses stay.
-    if (callBooked) await use(statusEffects)._statusStopSideEffects('stopped', companyId ? await store.find('contact', { companyId }) : [contact]);
+    if (callBooked)
+      await use(statusEffects)._statusStopSideEffects('stopped', companyId ? await store.find('contact', { companyId }) : [contact]);
     return { ok: true };
   }),
   answer(migrateSequences, {}, async (_, { store }) => {
     const waiting = await store.findAny('scheduled_email', { status: ['pending', 'paused', 'handed'] });
-    const enrolled = new Map(waiting.flatMap(({ contactId, sequenceId }) => (contactId && sequenceId ? [[contactId, sequenceId] as const] : [])));
+    const enrolled = new Map(
+      waiting.flatMap(({ contactId, sequenceId }) => (contactId && sequenceId ? [[contactId, sequenceId] as const] : [])),
+    );
     let [contacts, updated] = [0, 0];
     for (const [id, currentSequence] of enrolled) {
       await pause();
       const contact = store.get('contact', id);
       if (contact) contacts += 1;
-      if (contact && contact.currentSequence !== currentSequence && (await store.patch('contact', id, { currentSequence }, { actor: 'system' }))) updated += 1;
+      if (
+        contact &&
+        contact.currentSequence !== currentSequence &&
+        (await store.patch('contact', id, { currentSequence }, { actor: 'system' }))
+      )
+        updated += 1;
     }
     return { ok: true, contacts, updated };
   }),

@@ -21,7 +21,8 @@ async function start(): Promise<TestApp> {
 test.each(['opt-out', 'REMOVE'])('nothing but its own control lifts the status %s', async (status) => {
   const app = await start();
   await app.api(updateStatus, { ...ada, status });
-  for (const other of ['paused', '', 'stopped']) expect(await app.api(updateStatus, { ...ada, status: other })).toMatchObject({ staysOptedOut: true });
+  for (const other of ['paused', '', 'stopped'])
+    expect(await app.api(updateStatus, { ...ada, status: other })).toMatchObject({ staysOptedOut: true });
   for (const callBooked of ['yes', ''] as const) await app.api(updateCallBooked, { ...ada, callBooked });
   expect(app.store.get('contact', 'p1')?.status).toBe(status);
   await app.api(updateStatus, { ...ada, status: '', liftOptOut: true });
@@ -33,25 +34,45 @@ test('a booked call takes the colleagues out of their sequences too', async () =
   await app.store.put('scheduled_email', { id: 's1', contactId: 'p2', sequenceId: 'Seq-1', status: 'pending' });
   expect(await app.api(migrateSequences, {})).toEqual({ ok: true, contacts: 1, updated: 1 });
   await app.api(updateCallBooked, { ...ada, callBooked: 'yes' });
-  expect(app.store.getAll('contact')).toMatchObject([{ status: 'call booked', callBooked: 'yes' }, { status: 'replied', currentSequence: '' }]);
+  expect(app.store.getAll('contact')).toMatchObject([
+    { status: 'call booked', callBooked: 'yes' },
+    { status: 'replied', currentSequence: '' },
+  ]);
   expect(app.store.get('scheduled_email', 's1')?.status).toBe('cancelled');
 });
 
 test('notes that two windows add at once both stay, also when an older caller writes its whole list', async () => {
   const app = await start();
-  const add = (text: string): Promise<object> => app.api(saveRecord, { type: tableName('note'), record: { entityType: 'contact', entityId: 'p1', text } });
+  const add = (text: string): Promise<object> =>
+    app.api(saveRecord, { type: tableName('note'), record: { entityType: 'contact', entityId: 'p1', text } });
   await Promise.all([add('One'), add('Two')]);
-  await app.api(saveContactData, { type: 'contact', key: 'ADA@marsvik.example', fields: { notes: [{ text: 'Three' }], hiddenFields: ['phone'] } });
+  await app.api(saveContactData, {
+    type: 'contact',
+    key: 'ADA@marsvik.example',
+    fields: { notes: [{ text: 'Three' }], hiddenFields: ['phone'] },
+  });
   expect(await app.api(contactData, ada)).toMatchObject({ hiddenFields: ['phone'], notes: [{ text: 'Three' }] });
   const rollup = await app.api(recordNotes, { id: 'c1', people: 1 });
-  expect(rollup.ok && rollup.notes.map(({ contactName, text }) => `${contactName}: ${text}`).toSorted()).toEqual(['Ada: One', 'Ada: Three', 'Ada: Two']);
-  expect(await app.api(saveContactData, { type: 'contact', key: 'cy@new.example', fields: { firstName: 'Cy' } })).toMatchObject({ entityId: expect.any(String) });
+  expect(rollup.ok && rollup.notes.map(({ contactName, text }) => `${contactName}: ${text}`).toSorted()).toEqual([
+    'Ada: One',
+    'Ada: Three',
+    'Ada: Two',
+  ]);
+  expect(await app.api(saveContactData, { type: 'contact', key: 'cy@new.example', fields: { firstName: 'Cy' } })).toMatchObject({
+    entityId: expect.any(String),
+  });
   expect(await app.api(contactData, { email: 'cy@new.example' })).toMatchObject({ firstName: 'Cy' });
 });
 
 test('an account’s deals are also those of its people, and those that only name it or one of their addresses', async () => {
   const app = await start();
-  const ties = [{ contactId: 'p2' }, { contactEmail: 'ADA@marsvik.example' }, { company: 'MARSVIK seafood' }, { links: ['p1'] }, { company: 'Marsvik' }];
+  const ties = [
+    { contactId: 'p2' },
+    { contactEmail: 'ADA@marsvik.example' },
+    { company: 'MARSVIK seafood' },
+    { links: ['p1'] },
+    { company: 'Marsvik' },
+  ];
   for (const [at, tie] of ties.entries()) await app.store.put('opportunity', { id: `d${at}`, ...tie });
   const answer = await app.api(recordDeals, { id: 'c1', type: 'company' });
   expect(answer.ok && answer.links.map(({ id }) => id)).toEqual(['d0', 'd1', 'd2', 'd3']);

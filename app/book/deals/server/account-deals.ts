@@ -15,11 +15,14 @@ export function makeAccountDeals({ store, use }: App): (companyId: string) => Pr
     const version = store.tableVersion('opportunity');
     if (kept?.version === version) return kept.byTie;
     const byTie = new Map<string, string[]>();
-    await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'company', 'contactEmail', 'links']), ({ id, companyId, company, contactEmail, links }) => {
-      if (companyId) return;
-      const linked: unknown[] = String(links).startsWith('[') ? JSON.parse(String(links)) : [];
-      for (const tie of [company, contactEmail, ...linked].map(comparable)) if (tie && !byTie.get(tie)?.push(id)) byTie.set(tie, [id]);
-    });
+    await eachInSteps(
+      await store.findLiteSoon('opportunity', ['companyId', 'company', 'contactEmail', 'links']),
+      ({ id, companyId, company, contactEmail, links }) => {
+        if (companyId) return;
+        const linked: unknown[] = String(links).startsWith('[') ? JSON.parse(String(links)) : [];
+        for (const tie of [company, contactEmail, ...linked].map(comparable)) if (tie && !byTie.get(tie)?.push(id)) byTie.set(tie, [id]);
+      },
+    );
     kept = { version, byTie };
     return byTie;
   }
@@ -27,7 +30,11 @@ export function makeAccountDeals({ store, use }: App): (companyId: string) => Pr
   return async (companyId) => {
     const [members, byTie] = await Promise.all([use(people).of({ companyId }), loose()]);
     const theirs = await store.findAny('opportunity', { contactId: members.map(({ id }) => id) });
-    const ties = [companyId, displayName('company', store.get('company', companyId) ?? {}), ...members.flatMap(({ id, record }) => [id, record.email])];
+    const ties = [
+      companyId,
+      displayName('company', store.get('company', companyId) ?? {}),
+      ...members.flatMap(({ id, record }) => [id, record.email]),
+    ];
     return [...theirs.map(({ id }) => id), ...ties.flatMap((tie) => byTie.get(comparable(tie)) ?? [])];
   };
 }

@@ -89,7 +89,16 @@ export { _ceClearFilters, _clearNavFilters, _etClearFilters, _updateClearFilters
 export { filterCompanyList, loadCompanyList, loadContacts } from './lists/companies.ts';
 export { _allContactsNarrow, _allContactsParams, drillAllContact, fetchAllContacts, loadAllContacts } from './lists/contacts.ts';
 export { _customEntityLoad } from './lists/custom.ts';
-export { _newEntityAccounts, _newEntityOpen, _newEntityOpenKnown, _newEntityPicker, _newEntitySave, _newEntitySuggest, closeNewEntityModal, saveNewEntity } from './lists/new-modal.ts';
+export {
+  _newEntityAccounts,
+  _newEntityOpen,
+  _newEntityOpenKnown,
+  _newEntityPicker,
+  _newEntitySave,
+  _newEntitySuggest,
+  closeNewEntityModal,
+  saveNewEntity,
+} from './lists/new-modal.ts';
 export { _etImportInto, _etNewRecord, _etOpenAgain } from './lists/new-record.ts';
 export { filterOppList, loadOpportunities } from './lists/opportunities.ts';
 export { _etApplyRelFilter, _etClearRelFilter, _etOpenRelFilter } from './lists/related-filter.ts';

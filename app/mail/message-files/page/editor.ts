@@ -28,7 +28,12 @@ async function listTemplates(): Promise<void> {
   const rows = answer.templates.map(({ rel }) =>
     row({ title: nameOf(rel), detail: rel, press: call('openTemplate', rel), more: { 'aria-current': rel === currentTplRel && 'true' } }),
   );
-  fill('tplList', rows.length ? html`${rows}` : empty({ text: 'No template yet.', action: button({ label: 'Write the first', small: true, press: call('showNewTemplate') }) }));
+  fill(
+    'tplList',
+    rows.length
+      ? html`${rows}`
+      : empty({ text: 'No template yet.', action: button({ label: 'Write the first', small: true, press: call('showNewTemplate') }) }),
+  );
 }
 
 export async function openTemplates(place: HTMLElement): Promise<void> {
@@ -63,7 +68,10 @@ export async function openTemplate(rel: string): Promise<void> {
 
 export function switchTplTab(wanted: string): void {
   tab = wanted === 'html' ? 'html' : 'text';
-  const both = [{ key: 'html', label: 'HTML' }, { key: 'text', label: 'Plain text' }];
+  const both = [
+    { key: 'html', label: 'HTML' },
+    { key: 'text', label: 'Plain text' },
+  ];
   fill('tplTabs', tabs({ label: 'Form of the text', look: 'caps', tabs: both, on: tab, press: (key) => call('switchTplTab', key) }));
   show('tplHtmlBodyPane', tab === 'html');
   show('tplPlainBodyPane', tab === 'text');
@@ -94,7 +102,10 @@ export function showNewTemplate(): void {
     width: 520,
     body: html`${line('newTplName', 'File name')}${line('newTplFolder', 'Folder')}${line('newTplSubject', 'Subject')}
       ${textArea({ label: 'HTML', name: 'newTplBody', rows: 6, hint: '{{FirstName}} is filled in for each person.', more: { id: 'newTplBody' } })}<p id="newTplWhy" role="alert"></p>`,
-    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Create', kind: 'primary', press: call('createTemplate') })],
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Create', kind: 'primary', press: call('createTemplate') }),
+    ],
   });
   keepsTyped(dialog, () => changedFields(dialog).size > 0);
 }

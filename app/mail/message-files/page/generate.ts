@@ -24,7 +24,9 @@ export async function populateContactsTemplates(): Promise<void> {
   const answer = await ask(templateFiles, {});
   if (!answer.ok) return;
   for (const picker of pickers.flatMap((id) => document.querySelector<HTMLSelectElement>(`#${id}`) ?? [])) {
-    const options = answer.templates.map(({ rel }) => html`<option${attributes({ value: rel, selected: rel === picker.value })}>${rel}</option>`);
+    const options = answer.templates.map(
+      ({ rel }) => html`<option${attributes({ value: rel, selected: rel === picker.value })}>${rel}</option>`,
+    );
     picker.innerHTML = html`<option value="">— select —</option>${options}`.text;
   }
 }
@@ -34,7 +36,8 @@ export async function onContactsTemplateChange(): Promise<void> {
   generateButton()?.toggleAttribute('disabled', !rel);
   const answer = rel ? await ask(readTemplate, { rel }) : undefined;
   const place = document.getElementById('contactsPreviewWrap');
-  if (place && rel === typed('contactsTemplate')) place.innerHTML = answer?.ok ? templatePreview(answer.htmlBody, '[Lighthouse table]').text : '';
+  if (place && rel === typed('contactsTemplate'))
+    place.innerHTML = answer?.ok ? templatePreview(answer.htmlBody, '[Lighthouse table]').text : '';
 }
 
 export function _tplManage(inside: Element): void {
@@ -52,7 +55,13 @@ export async function openGenerator(contacts: readonly { id: string }[]): Promis
       ${field({ label: 'Subject', more: { id: 'contactDetailSubject', placeholder: 'The template’s own' } })}<div id="contactsPreviewWrap"></div><p id="${status}" role="status"></p>`,
     actions: [
       button({ label: 'Close', press: call('_dialogClose', element) }),
-      button({ label: 'Generate', kind: 'primary', disabled: true, press: call('generateDetailEmail'), more: { id: 'generateContactsBtn' } }),
+      button({
+        label: 'Generate',
+        kind: 'primary',
+        disabled: true,
+        press: call('generateDetailEmail'),
+        more: { id: 'generateContactsBtn' },
+      }),
     ],
   });
   await populateContactsTemplates();
@@ -67,7 +76,10 @@ async function generate(batch: Batch, subject: string): Promise<string> {
   say(status, 'Checking...', 'soon');
   const checked = await ask(checkContacts, batch);
   if (!checked.ok) return checked.error;
-  const { blocked: [block], warnings: [warning] } = checked;
+  const {
+    blocked: [block],
+    warnings: [warning],
+  } = checked;
   if (block) return `✗ ${batch.contacts.length > 1 && block.name ? `${block.name} — ` : ''}${block.reason}`;
   say(status, warning ? `⚠ ${warning.reason}\nGenerating anyway...` : 'Generating...', 'soon');
   if (warning) await new Promise((read) => setTimeout(read, 1500));

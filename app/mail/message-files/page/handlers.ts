@@ -1,7 +1,22 @@
 export { _emailSendsToNotes, _isEmailNote, getSeqGroup } from '../shared/timeline.ts';
-export { _tplManage, generateDetailEmail, generateOneEmail, onContactsTemplateChange, openGenerator as _tplGenerateFor, populateContactsTemplates } from './generate.ts';
+export {
+  _tplManage,
+  generateDetailEmail,
+  generateOneEmail,
+  onContactsTemplateChange,
+  openGenerator as _tplGenerateFor,
+  populateContactsTemplates,
+} from './generate.ts';
 export { _showEmlModal, openEmlInMail, viewEmlPreview, viewEmlSource } from './stored-message.ts';
 export {
-  _fetchEmailNotesForCompany, _fetchEmailNotesForContact, _logStatusEvent, _pullNoteContacts, addContactNote, deleteTimelineNote,
-  refreshContactNotes, refreshContactNotes as loadCompanyNotes, setNotesFilter, toggleNoteExpanded,
+  _fetchEmailNotesForCompany,
+  _fetchEmailNotesForContact,
+  _logStatusEvent,
+  _pullNoteContacts,
+  addContactNote,
+  deleteTimelineNote,
+  refreshContactNotes,
+  refreshContactNotes as loadCompanyNotes,
+  setNotesFilter,
+  toggleNoteExpanded,
 } from './timeline.ts';

@@ -78,9 +78,12 @@ function entryRow([entry, isOpen, list]: readonly [Entry, boolean, List]): Html 
 function listHtml(list: List): Html {
   const filter = filters[list];
   const keys = list === 'rollup' ? (['all', 'user', 'system'] as const) : (Object.keys(timelineFilters) as TimelineFilter[]);
-  const chips = keys.map((key) => chip({ label: timelineFilters[key][0], on: key === filter, press: call('setNotesFilter', key, list), more: { 'data-filter': key } }));
+  const chips = keys.map((key) =>
+    chip({ label: timelineFilters[key][0], on: key === filter, press: call('setNotesFilter', key, list), more: { 'data-filter': key } }),
+  );
   const rows = shownUnder(filter, drawn[list]).map((entry) => [entry, _expandedNotes.has(entry.id), list] as const);
-  const none = { all: 'No notes or events yet', user: 'No notes yet', system: 'No events yet' }[filter as string] ?? 'Nothing of this kind.';
+  const none =
+    { all: 'No notes or events yet', user: 'No notes yet', system: 'No events yet' }[filter as string] ?? 'Nothing of this kind.';
   return html`<div class="note-chips timeline-filters">${chips}</div>${rows.length ? lateRows(rows, entryRow, Math.max(12, rows.findLastIndex(([, isOpen]) => isOpen) + 12)) : empty({ text: none })}`;
 }
 
@@ -126,7 +129,12 @@ function openRecord(): { type: string; companyId: string; domain: string; about:
   if (type !== 'company' && type !== 'contact') return undefined;
   const companyId = type === 'company' ? id : firstText(record, 'companyId');
   const person = type === 'contact' && { contactId: id, contactEmail: firstText(record, 'email'), contactName: personName(record) };
-  return { type, companyId, domain: domOf(firstText(record, 'companyDomain', 'domain', 'companyUrl', 'url')), about: { entityType: type, entityId: id, companyId, ...person } };
+  return {
+    type,
+    companyId,
+    domain: domOf(firstText(record, 'companyDomain', 'domain', 'companyUrl', 'url')),
+    about: { entityType: type, entityId: id, companyId, ...person },
+  };
 }
 
 /** Gives the sentence that says why the note was not written. */
@@ -176,7 +184,9 @@ export async function _pullNoteContacts(control: HTMLButtonElement): Promise<voi
 
 function noteBox({ type, id }: CardContext): Html {
   const typed = document.querySelector<HTMLTextAreaElement>(`#${boxId(type)}[data-for="${CSS.escape(id)}"]`)?.value;
-  const scan = type === 'company' && button({ label: scanLabel, small: true, press: call('_pullNoteContacts', element), more: { id: 'pullContactsBtn' } });
+  const scan =
+    type === 'company' &&
+    button({ label: scanLabel, small: true, press: call('_pullNoteContacts', element), more: { id: 'pullContactsBtn' } });
   return html`<div class="timeline-box">${textArea({ label: 'A new note', bare: true, rows: 2, value: typed, more: { id: boxId(type), 'data-for': id, placeholder: 'Add a note…' } })}
     <p class="note-ways">${scan}${button({ label: 'Add note', small: true, kind: 'line', press: call('addContactNote', element) })}</p></div>`;
 }
@@ -192,7 +202,10 @@ registerSection({
   fits: ['company', 'contact'],
   tables: ['note', 'email_send'],
   async loadEntity({ type, id }) {
-    const [answer, sends] = await Promise.all([ask(recordNotes, { id }), type === 'company' ? _fetchEmailNotesForCompany(id) : _fetchEmailNotesForContact(id)]);
+    const [answer, sends] = await Promise.all([
+      ask(recordNotes, { id }),
+      type === 'company' ? _fetchEmailNotesForCompany(id) : _fetchEmailNotesForContact(id),
+    ]);
     return answer.ok ? { timeline: [...answer.notes, ...sends] } : {};
   },
   renderEntity(context) {

@@ -14,11 +14,30 @@ import { answerTemplates, messageFileIn } from './templates.ts';
 /** Sends name their file from the data folder on, or from `out`. */
 const storedFile = ({ dataDir }: App, path: string): Promise<string> => messageFileIn(join(dataDir, 'out'), path.replace(/^out[/\\]/, ''));
 
-const listed = ['id', 'kind', 'subject', 'sentAt', 'createdAt', 'contactId', 'contactName', 'companyId', 'email', 'sequenceId', 'sequenceName', 'stepNum', 'totalSteps', 'emlPath'] as const;
+const listed = [
+  'id',
+  'kind',
+  'subject',
+  'sentAt',
+  'createdAt',
+  'contactId',
+  'contactName',
+  'companyId',
+  'email',
+  'sequenceId',
+  'sequenceName',
+  'stepNum',
+  'totalSteps',
+  'emlPath',
+] as const;
 
 function sendsOf({ store }: App, found: readonly (EmailSend & ListedSend)[]): Sends {
   const sent = found.filter((send) => send.status !== 'received' && (_mailHappened(send) || send.emlPath));
-  const sequences = store.findLiteIds('sequence', ['name'], sent.flatMap(({ sequenceId }) => sequenceId || []));
+  const sequences = store.findLiteIds(
+    'sequence',
+    ['name'],
+    sent.flatMap(({ sequenceId }) => sequenceId || []),
+  );
   return {
     ok: true,
     sends: sent.map((send) => Object.fromEntries(listed.map((field) => [field, send[field]])) as ListedSend),
@@ -46,6 +65,8 @@ export const messageFileRoutes: ServerFeature = {
       const whose = contactId ? { contactId: [contactId] } : { email: email ? [email, email.toLowerCase()] : [] };
       return sendsOf(app, await app.store.findAny('email_send', whose));
     }),
-    answer(sendsForCompany, { companyId: z.string().min(1) }, async ({ companyId }, app) => sendsOf(app, await app.store.find('email_send', { companyId }))),
+    answer(sendsForCompany, { companyId: z.string().min(1) }, async ({ companyId }, app) =>
+      sendsOf(app, await app.store.find('email_send', { companyId })),
+    ),
   ],
 };

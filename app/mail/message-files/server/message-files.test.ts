@@ -9,7 +9,10 @@ import { _emailSendsToNotes, getSeqGroup, shownUnder } from '../shared/timeline.
 import { mailProgram } from './door.ts';
 
 async function start(opened: string[] = []): Promise<TestApp> {
-  const app = await startTestApp([...features, { services: [provide(mailProgram, () => ({ open: (path: string) => opened.push(path) > 0 }))] }]);
+  const app = await startTestApp([
+    ...features,
+    { services: [provide(mailProgram, () => ({ open: (path: string) => opened.push(path) > 0 }))] },
+  ]);
   onTestFinished(() => app.close());
   writeFileSync(join(app.dataDir, 'secret.eml'), 'Subject: Secret\r\n\r\nNo');
   return app;
@@ -38,7 +41,10 @@ test('a stored message is previewed decoded, and only such a file is opened', as
   const app = await start(opened);
   mkdirSync(join(app.dataDir, 'out'), { recursive: true });
   const body = Buffer.from('<p>Grüße</p><script>1</script>').toString('base64');
-  writeFileSync(join(app.dataDir, 'out/a.eml'), `Subject: =?utf-8?Q?caf=C3=A9?=\r\nContent-Type: text/html; charset=utf-8\r\nContent-Transfer-Encoding: base64\r\n\r\n${body}`);
+  writeFileSync(
+    join(app.dataDir, 'out/a.eml'),
+    `Subject: =?utf-8?Q?caf=C3=A9?=\r\nContent-Type: text/html; charset=utf-8\r\nContent-Transfer-Encoding: base64\r\n\r\n${body}`,
+  );
   writeFileSync(join(app.dataDir, 'out/run.sh'), '');
   expect(await app.api(routes.readEml, { path: 'out/a.eml' })).toMatchObject({ preview: { subject: 'café', html: '<p>Grüße</p>' } });
   for (const path of ['../secret.eml', 'run.sh', 'a.eml']) await app.api(routes.openEml, { path });
@@ -53,12 +59,28 @@ test('sends stand among the notes by their date, and are no events', async () =>
   await app.store.put('email_send', { id: 'e2', ...own, kind: 'reply', sequenceId: 'gone', sentAt: '2026-01-01' });
   await app.store.put('email_send', { id: 'e3', ...own, status: 'draft' });
   const answer = await app.api(routes.sendsForContact, { contactId: 'p1' });
-  const entries = [...(answer.ok ? _emailSendsToNotes(answer.sends, answer.sequenceNames) : []), { id: 'n1', text: 'Audit @ noon', system: true, date: '2026-02-01' }];
+  const entries = [
+    ...(answer.ok ? _emailSendsToNotes(answer.sends, answer.sequenceNames) : []),
+    { id: 'n1', text: 'Audit @ noon', system: true, date: '2026-02-01' },
+  ];
   expect(shownUnder('all', entries)).toMatchObject([
     { text: 'Sequence: Hello', emailMeta: { sequenceName: 'Spring' } },
     { id: 'n1' },
     { text: 'reply: Hello', kind: 'email_send', emailMeta: { sequenceName: 'gone' } },
   ]);
-  expect((['system', 'mentions', 'sequence', 'user'] as const).map((filter) => shownUnder(filter, entries).map(({ id }) => id).join())).toEqual(['n1', 'n1', 'e1', '']);
-  expect(['', 'oneoff_3', 'Initial', 'followup12', 'intro_a', 'custom'].map(getSeqGroup)).toEqual(['one-off', 'one-off', 'lighthouse', 'followup', 'intro', 'custom']);
+  expect(
+    (['system', 'mentions', 'sequence', 'user'] as const).map((filter) =>
+      shownUnder(filter, entries)
+        .map(({ id }) => id)
+        .join(),
+    ),
+  ).toEqual(['n1', 'n1', 'e1', '']);
+  expect(['', 'oneoff_3', 'Initial', 'followup12', 'intro_a', 'custom'].map(getSeqGroup)).toEqual([
+    'one-off',
+    'one-off',
+    'lighthouse',
+    'followup',
+    'intro',
+    'custom',
+  ]);
 });

@@ -36,7 +36,9 @@ async function walk(dir: string, base: string): Promise<TemplateFile[]> {
 async function fileText(app: App, { subject, htmlBody, plainBody }: TemplateText, before?: Buffer): Promise<string> {
   const { read, write } = app.use(messageFiles);
   const attachments = before ? read(before).files : [];
-  return (await write({ from: '', to: [], subject, html: htmlBody, text: plainBody, attachments, headers: { 'X-Unsent': '1' } })).toString();
+  return (
+    await write({ from: '', to: [], subject, html: htmlBody, text: plainBody, attachments, headers: { 'X-Unsent': '1' } })
+  ).toString();
 }
 
 const text = z.string().default('');
@@ -55,10 +57,14 @@ export const answerTemplates: Answered[] = [
   answer(newTemplate, { name: z.string(), folder: text, subject: text, htmlBody: text }, async ({ name, folder, ...typed }, app) => {
     const file = safeFileName(name.replace(/\.eml$/i, ''));
     if (!file) return refuse(400, 'Please enter a filename');
-    const folders = folder.split(/[/\\]/).map((part) => safeFileName(part)).filter(Boolean);
+    const folders = folder
+      .split(/[/\\]/)
+      .map((part) => safeFileName(part))
+      .filter(Boolean);
     const rel = [...folders, `${file}.eml`].join('/');
     await mkdir(join(folderOf(app), ...folders), { recursive: true });
-    if (folders.length && !(await insideFolder(folderOf(app), join(...folders)))) return refuse(400, 'That folder lies outside the templates.');
+    if (folders.length && !(await insideFolder(folderOf(app), join(...folders))))
+      return refuse(400, 'That folder lies outside the templates.');
     try {
       await writeFile(join(folderOf(app), rel), await fileText(app, { ...typed, plainBody: '' }), { flag: 'wx', mode: 0o600 });
     } catch (error) {

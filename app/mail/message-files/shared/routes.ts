@@ -15,7 +15,10 @@ export interface TemplateText {
 export const templateFiles: Route<object, { ok: true; templates: TemplateFile[] }> = route('GET', '/api/templates');
 export const readTemplate: Route<{ rel: string }, { ok: true } & TemplateText> = route('GET', '/api/template');
 export const writeTemplate: Route<{ rel: string } & TemplateText, { ok: true }> = route('POST', '/api/template');
-export const newTemplate: Route<{ name: string; folder: string; subject: string; htmlBody: string }, { ok: true; rel: string }> = route('POST', '/api/template/new');
+export const newTemplate: Route<{ name: string; folder: string; subject: string; htmlBody: string }, { ok: true; rel: string }> = route(
+  'POST',
+  '/api/template/new',
+);
 
 export interface StoredMessage {
   ok: true;
@@ -29,7 +32,22 @@ export const readEml: Route<{ path: string }, StoredMessage> = route('GET', '/ap
 export const openEml: Route<{ path: string }, { ok: true }> = route('POST', '/api/open-eml');
 
 /** A send without its text. */
-export type ListedSend = Pick<EmailSend, 'id' | 'kind' | 'subject' | 'sentAt' | 'createdAt' | 'contactId' | 'contactName' | 'companyId' | 'email' | 'sequenceId' | 'sequenceName' | 'stepNum' | 'totalSteps'> & { emlPath?: string };
+export type ListedSend = Pick<
+  EmailSend,
+  | 'id'
+  | 'kind'
+  | 'subject'
+  | 'sentAt'
+  | 'createdAt'
+  | 'contactId'
+  | 'contactName'
+  | 'companyId'
+  | 'email'
+  | 'sequenceId'
+  | 'sequenceName'
+  | 'stepNum'
+  | 'totalSteps'
+> & { emlPath?: string };
 export interface Sends {
   ok: true;
   sends: ListedSend[];

@@ -25,7 +25,17 @@ const sendLabels = new Map([
 
 export function _emailSendsToNotes(sends: readonly ListedSend[], sequenceNames: Sends['sequenceNames'] = {}): Entry[] {
   return sends.map((send) => {
-    const { id, kind = '', subject = '', emlPath = '', sequenceId = '', email = '', contactId = '', contactName = '', companyId = '' } = send;
+    const {
+      id,
+      kind = '',
+      subject = '',
+      emlPath = '',
+      sequenceId = '',
+      email = '',
+      contactId = '',
+      contactName = '',
+      companyId = '',
+    } = send;
     const sequenceName = sequenceNames[sequenceId] || send.sequenceName || sequenceId;
     return {
       id,
@@ -37,7 +47,16 @@ export function _emailSendsToNotes(sends: readonly ListedSend[], sequenceNames: 
       contactName,
       companyId,
       contactEmail: email,
-      emailMeta: { subject, emlPath, sendId: id, sequenceId, sequenceName, stepNum: send.stepNum || null, totalSteps: send.totalSteps || null, recipient: email },
+      emailMeta: {
+        subject,
+        emlPath,
+        sendId: id,
+        sequenceId,
+        sequenceName,
+        stepNum: send.stepNum || null,
+        totalSteps: send.totalSteps || null,
+        recipient: email,
+      },
     };
   });
 }

@@ -7,8 +7,10 @@ export const enrollContacts: Route<
 > = route('POST', '/api/sequence/enroll');
 
 /** The same for one person, by their address. */
-export const enrollAddress: Route<{ email: string; sequence: string; fromAccount?: string }, { ok: true } | { ok: false; blocked: { reason?: string }[] }> =
-  route('POST', '/api/enroll-sequence');
+export const enrollAddress: Route<
+  { email: string; sequence: string; fromAccount?: string },
+  { ok: true } | { ok: false; blocked: { reason?: string }[] }
+> = route('POST', '/api/enroll-sequence');
 export const unenrollContact: Route<{ contactId: string; reason: string }, { ok?: true }> = route('POST', '/api/sequence/unenroll');
 
 /** A mail for later: a template of the library, or a text of its own. */

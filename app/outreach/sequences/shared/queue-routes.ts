@@ -22,10 +22,16 @@ export const scheduledEmails: Route<QueueQuery, { ok: true; scheduled: Scheduled
 );
 
 /** How many rows are pending, and how many of them today. */
-export const queueCounts: Route<object, { ok: true; pending: number; today: Record<QueueType, number> }> = route('GET', '/api/scheduled-emails/stats');
+export const queueCounts: Route<object, { ok: true; pending: number; today: Record<QueueType, number> }> = route(
+  'GET',
+  '/api/scheduled-emails/stats',
+);
 
 /** A row's message as it would go now, or as it went. */
-export const previewScheduled: Route<{ id: string }, { ok: true; to: string; subject: string; html: string }> = route('GET', '/api/scheduled-emails/preview');
+export const previewScheduled: Route<{ id: string }, { ok: true; to: string; subject: string; html: string }> = route(
+  'GET',
+  '/api/scheduled-emails/preview',
+);
 
 /** `requeue` puts back rows that only became a draft file. */
 export const bulkActions = ['send-now', 'cancel', 'reschedule', 'resume', 'requeue'] as const;
@@ -42,7 +48,10 @@ export interface BulkResult {
   failed: number;
   results: ItemResult[];
 }
-export const bulkScheduled: Route<{ ids: string[]; action: BulkAction; addDays?: number | undefined }, BulkResult> = route('POST', '/api/scheduled-emails/bulk');
+export const bulkScheduled: Route<{ ids: string[]; action: BulkAction; addDays?: number | undefined }, BulkResult> = route(
+  'POST',
+  '/api/scheduled-emails/bulk',
+);
 
 export interface QueueEdit {
   id: string;
@@ -64,4 +73,7 @@ export interface DueFollowUps {
 export const dueFollowUps: Route<object, { ok: true } & DueFollowUps> = route('GET', '/api/followups');
 
 /** Writes a template, filled with these values, as a message file; `file` is its path within `out/`. */
-export const testFollowUp: Route<{ followupId: string; vars: { [token: string]: string } }, { ok: true; file: string }> = route('POST', '/api/test-followup');
+export const testFollowUp: Route<{ followupId: string; vars: { [token: string]: string } }, { ok: true; file: string }> = route(
+  'POST',
+  '/api/test-followup',
+);

@@ -39,7 +39,12 @@ let inferred: { id: string; name: string } | undefined;
 
 function drawn(fields: Asked): Html[] {
   return fields.map(([key, id, label]) =>
-    field({ label, over: true, ...(id === 'newContactEmail' && { input: call('_newContactInfer') }), more: { id, list: key === 'owner' && 'ownerNames' } }),
+    field({
+      label,
+      over: true,
+      ...(id === 'newContactEmail' && { input: call('_newContactInfer') }),
+      more: { id, list: key === 'owner' && 'ownerNames' },
+    }),
   );
 }
 
@@ -86,9 +91,12 @@ export async function _newContactInfer(): Promise<void> {
 }
 
 /** Whom the person works for, as far as that is on file. */
-async function employer(open: { id: string; name: string } | undefined): Promise<{ company: string; companyId?: string; partnerId?: string; partnerName?: string }> {
+async function employer(
+  open: { id: string; name: string } | undefined,
+): Promise<{ company: string; companyId?: string; partnerId?: string; partnerName?: string }> {
   const company = typed(account);
-  if (inferred && !(await ask(oneRecord, { type: 'company', id: inferred.id })).ok) return { company, partnerId: inferred?.id, partnerName: company };
+  if (inferred && !(await ask(oneRecord, { type: 'company', id: inferred.id })).ok)
+    return { company, partnerId: inferred?.id, partnerName: company };
   const known = inferred ?? (open?.name === company ? open : (await on._newEntityAccounts(company)).exact);
   return known ? { company: known.name, companyId: known.id } : { company };
 }

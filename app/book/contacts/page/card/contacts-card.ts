@@ -82,7 +82,9 @@ const add = ({ type, id }: CardContext): ReturnType<typeof call> => call('_entit
 
 function headButtons(context: CardContext): Html {
   const { type, id, contacts = [] } = context;
-  const narrow = contacts.length > 1 && iconButton({ label: 'Search and sort', icon: 'filter', small: true, on: isNarrowed(id), press: call('_contactsNarrowToggle', id) });
+  const narrow =
+    contacts.length > 1 &&
+    iconButton({ label: 'Search and sort', icon: 'filter', small: true, on: isNarrowed(id), press: call('_contactsNarrowToggle', id) });
   const find =
     type === 'company' &&
     html`<span id="_zvFindContactsWrap">${iconButton({ label: 'Find new contacts', icon: 'search', small: true, press: call('_zvFindContacts', id), more: { title: 'Look for people at this account with Apollo, the AI or Claude' } })}</span>`;
@@ -128,8 +130,14 @@ registerSection({
       });
     const people = samePeople(contacts);
     drawRows = () => {
-      const left = narrowed(context.id, people, ({ member }) => member).map((person) => ({ person, standing: relByContact[idOf(person.member)], isPrimary: idOf(person.member) === firstText(context.record, 'primaryContactId') }));
-      return left.length ? html`${lateRows(left, ({ person, standing }) => personRow(person, standing, isReadOnly))}` : empty({ text: 'No contacts match.' });
+      const left = narrowed(context.id, people, ({ member }) => member).map((person) => ({
+        person,
+        standing: relByContact[idOf(person.member)],
+        isPrimary: idOf(person.member) === firstText(context.record, 'primaryContactId'),
+      }));
+      return left.length
+        ? html`${lateRows(left, ({ person, standing }) => personRow(person, standing, isReadOnly))}`
+        : empty({ text: 'No contacts match.' });
     };
     const bar = narrowBar(context.id);
     return html`${!isReadOnly && selectionBar(type)}${bar ? html`${bar}<div id="contactListRows">${drawRows()}</div>` : drawRows()}`;

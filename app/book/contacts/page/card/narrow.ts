@@ -23,7 +23,8 @@ export const isNarrowed = (recordId: string): boolean => narrowing?.recordId ===
 export function narrowed<Row>(recordId: string, rows: Row[], memberOf: (row: Row) => Member): Row[] {
   if (narrowing?.recordId !== recordId) return rows;
   const [words, isIn, compare] = [comparable(narrowing.words), outreachGroups.get(narrowing.group), orders.get(narrowing.order)];
-  const fits = (member: Member): boolean => comparable(`${member.name} ${titleOf(member)} ${member.record.email ?? ''}`).includes(words) && (!isIn || isIn(member.record));
+  const fits = (member: Member): boolean =>
+    comparable(`${member.name} ${titleOf(member)} ${member.record.email ?? ''}`).includes(words) && (!isIn || isIn(member.record));
   const left = rows.filter((row) => fits(memberOf(row)));
   return compare ? left.toSorted((a, b) => compare(memberOf(a), memberOf(b))) : left;
 }
@@ -38,7 +39,8 @@ export function narrowBar(recordId: string): Html | '' {
 }
 
 export function readBar(): void {
-  if (narrowing) Object.assign(narrowing, { words: typed('contactListSearch'), group: typed('contactListStatus'), order: typed('contactSortOrder') });
+  if (narrowing)
+    Object.assign(narrowing, { words: typed('contactListSearch'), group: typed('contactListStatus'), order: typed('contactSortOrder') });
 }
 
 /** Shows the bar, or puts it away with nothing filtered. */

@@ -30,12 +30,17 @@ export function toggleHideFields(scope: 'company' | 'contact'): void {
   if (!record) return;
   const hidden = hiddenOnRecord();
   const fields = scope === 'company' ? on._coFieldsCandidates(record) : on._ctFieldsCandidates(record);
-  const boxes = fields.map(({ key, label }) => checkbox({ label: label === key ? labelOf(key) : label, name: key, checked: !hidden.has(key) }));
+  const boxes = fields.map(({ key, label }) =>
+    checkbox({ label: label === key ? labelOf(key) : label, name: key, checked: !hidden.has(key) }),
+  );
   openDialog({
     title: 'Show/hide fields',
     width: 480,
     body: html`<p class="muted">What is not ticked is hidden on this ${scope} alone.</p><div class="hide-choices">${boxes}</div>`,
-    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Save', kind: 'primary', press: call('saveHiddenFields', element) })],
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Save', kind: 'primary', press: call('saveHiddenFields', element) }),
+    ],
   });
 }
 
@@ -53,7 +58,10 @@ export async function unhideField(field: string): Promise<void> {
 /** A refused field is asked for again, as it was typed. */
 export async function addCustomField(typed: { [key: string]: string } = {}): Promise<void> {
   const contact = on.currentContactDetail;
-  const questions = [{ key: 'name', label: 'Field name', value: typed['name'], required: true }, { key: 'value', label: 'Value', value: typed['value'] }];
+  const questions = [
+    { key: 'name', label: 'Field name', value: typed['name'], required: true },
+    { key: 'value', label: 'Value', value: typed['value'] },
+  ];
   const given = contact && (await _zvAskModal('Add a custom field', questions, { ok: 'Add' }));
   const name = given?.['name']?.trim();
   if (!contact || !given || !name) return;

@@ -55,9 +55,11 @@ function questionBox({ question, preset }: Finder): Html {
 }
 
 function apolloList({ people, page, pages }: Finder): Html {
-  const turn = (label: string, to: number): Html => button({ label, small: true, disabled: to < 1 || to > pages, press: call('_zvFcSearch', to) });
+  const turn = (label: string, to: number): Html =>
+    button({ label, small: true, disabled: to < 1 || to > pages, press: call('_zvFcSearch', to) });
   const rows = people.map(
-    (person, at) => html`<div class="li">${checkbox({ label: apolloName(person), more: { class: 'chk fcPick', 'data-i': at } })}<span class="muted cut">${person.title}</span></div>`,
+    (person, at) =>
+      html`<div class="li">${checkbox({ label: apolloName(person), more: { class: 'chk fcPick', 'data-i': at } })}<span class="muted cut">${person.title}</span></div>`,
   );
   return html`<div class="found wide">${rows}</div><p class="note-ways">${pages > 1 && html`${turn('Previous', page - 1)}<span class="muted">${page} of ${pages}</span>${turn('Next', page + 1)}`}
     ${button({ label: 'Add the ticked people', kind: 'primary', press: call('_zvFcImport') })}</p>`;
@@ -81,7 +83,11 @@ function body(state: Finder): Html {
 export function _zvFcTab(tab: string): void {
   if (!finder) return;
   finder.tab = tab;
-  const all = [{ key: 'apollo', label: 'Apollo' }, { key: 'ai', label: 'Ask the AI' }, { key: 'claude', label: 'Claude' }];
+  const all = [
+    { key: 'apollo', label: 'Apollo' },
+    { key: 'ai', label: 'Ask the AI' },
+    { key: 'claude', label: 'Claude' },
+  ];
   fill('fcBody', html`${tabs({ label: 'Where to look', tabs: all, on: tab, press: (key) => call('_zvFcTab', key) })}${body(finder)}`);
   document.querySelector<HTMLElement>('#fcBody [aria-selected=true]')?.focus();
 }
@@ -90,7 +96,18 @@ export function _zvFindContacts(id: string): void {
   _zvFcClose();
   const record = on._entityDetailState?.id === id ? on._entityDetailState.record : {};
   const account = { name: displayName('company', record), domain: domOf(firstText(record, 'companyUrl', 'url')) };
-  finder = { id, ...account, tab: 'apollo', people: [], page: 1, pages: 1, question: questionFor(account, 'exec'), answer: '', pasted: '', preset: 'exec' };
+  finder = {
+    id,
+    ...account,
+    tab: 'apollo',
+    people: [],
+    page: 1,
+    pages: 1,
+    question: questionFor(account, 'exec'),
+    answer: '',
+    pasted: '',
+    preset: 'exec',
+  };
   const intro = html`<p class="muted">Look with Apollo, the app's AI, or your Claude app. Nobody is added until you say so.</p><div id="fcBody"></div>`;
   openDialog({ id: 'zvFc', title: `Find new contacts at ${account.name}`, width: 600, body: intro });
   _zvFcTab('apollo');
@@ -123,13 +140,16 @@ export async function _zvFcSearch(page: number): Promise<void> {
 function leftOut({ skipped: { length: known }, notRevealed: { length: hidden } = [], revealError }: ApolloImport): string {
   const parts = [
     known && `${known} ${known === 1 ? 'was' : 'were'} already here`,
-    hidden && `${hidden} could not be looked up in full, so ${hidden === 1 ? 'that one was' : 'those were'} not added${revealError ? ` (${revealError})` : ''}`,
+    hidden &&
+      `${hidden} could not be looked up in full, so ${hidden === 1 ? 'that one was' : 'those were'} not added${revealError ? ` (${revealError})` : ''}`,
   ];
   return parts.filter(Boolean).join('. ');
 }
 
 export async function _zvFcImport(): Promise<void> {
-  const people = [...document.querySelectorAll<HTMLElement>('#zvFc .fcPick:checked')].flatMap(({ dataset }) => finder?.people[Number(dataset['i'])] ?? []);
+  const people = [...document.querySelectorAll<HTMLElement>('#zvFc .fcPick:checked')].flatMap(
+    ({ dataset }) => finder?.people[Number(dataset['i'])] ?? [],
+  );
   if (!finder || !people.length) return failed('Tick at least one person');
   const answer = await ask(importApolloPeople, { companyId: finder.id, people });
   if (!answer.ok) return failed(answer.error && answer.error !== noServer ? answer.error : 'Could not add them');
@@ -145,7 +165,14 @@ export async function _zvFcAi(): Promise<void> {
   if (!state || !userPrompt) return refuse('Write your question first.');
   fill('fcAiOut', html`<p class="muted">Searching... this can take a minute.</p>`);
   go?.toggleAttribute('disabled', true);
-  const answer = await ask(runPrompt, { entityType: 'company', entityId: state.id, promptName: 'Find new contacts', userPrompt, webSearch: true, saveAsNote: false });
+  const answer = await ask(runPrompt, {
+    entityType: 'company',
+    entityId: state.id,
+    promptName: 'Find new contacts',
+    userPrompt,
+    webSearch: true,
+    saveAsNote: false,
+  });
   go?.toggleAttribute('disabled', false);
   if (state !== finder) return;
   if (!answer.ok) return refuse(answer.error || 'The AI search did not work.');
@@ -168,5 +195,7 @@ export async function _zvFcAddFrom(source: string): Promise<void> {
   const text = source === 'ai' ? finder?.answer : typed(source);
   if (!finder || !text) return failed('Nothing to read yet');
   _zvFcClose();
-  await on._autoExtractContactsFromNote(text, finder.id, finder.domain, { notify: true, entityType: 'company' }).catch(() => failed('Could not read the people out of that'));
+  await on
+    ._autoExtractContactsFromNote(text, finder.id, finder.domain, { notify: true, entityType: 'company' })
+    .catch(() => failed('Could not read the people out of that'));
 }

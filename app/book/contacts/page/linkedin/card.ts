@@ -13,7 +13,12 @@ export function showLinkedIn(url: string, name = '', contact: object = on.curren
   const text = (field: string): string => firstText(contact, field);
   const letters = (text('firstName').charAt(0) + text('lastName').charAt(0)).toUpperCase() || 'LI';
   const title = name || personName(contact) || 'Contact';
-  const tiles = Object.entries({ Email: text('email'), 'Account Manager': text('nam'), Status: text('status'), Sequence: sequenceOf(contact) });
+  const tiles = Object.entries({
+    Email: text('email'),
+    'Account Manager': text('nam'),
+    Status: text('status'),
+    Sequence: sequenceOf(contact),
+  });
   const where = [text('company'), text('personState')].filter(Boolean).join('  ·  ');
   openDialog({
     id: 'linkedInPanel',

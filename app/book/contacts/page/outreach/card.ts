@@ -37,12 +37,22 @@ let outcome: { id: string; words: string; tone: 'ok' | 'soon' } | undefined;
 const sequenceName = (reference: string): string => _availableSequences.find(({ id }) => id === reference)?.name ?? reference;
 
 function pickers(id: string): Html {
-  const sequences = _availableSequences.map(({ id: value, name, steps = [] }) => ({ value, label: `${name || value}${steps.length ? ` (${steps.length} steps)` : ''}` }));
+  const sequences = _availableSequences.map(({ id: value, name, steps = [] }) => ({
+    value,
+    label: `${name || value}${steps.length ? ` (${steps.length} steps)` : ''}`,
+  }));
   const accounts = (on._zvCfgCache?.extraInboxes ?? []).flatMap(({ email, label }): Choice[] =>
     email ? [{ value: email.toLowerCase(), label: `Send from: ${label ? `${label} - ` : ''}${email}` }] : [],
   );
   const picker = (own: string, label: string, first: string, choices: Choice[]): Html =>
-    select({ label, bare: true, value: typed(own), choices: [{ value: '', label: first }, ...choices], change: call('onContactCheckChange'), more: { id: own, title: label } });
+    select({
+      label,
+      bare: true,
+      value: typed(own),
+      choices: [{ value: '', label: first }, ...choices],
+      change: call('onContactCheckChange'),
+      more: { id: own, title: label },
+    });
   const said = outcome?.id === id && outcome;
   return html`<div class="enrol-line">${picker('companyEnrollSeq', 'Sequence', '— select sequence —', sequences)}
       ${picker('companyEnrollFromAcct', 'Send this sequence from', 'Send from: Primary account', accounts)}
@@ -57,7 +67,8 @@ function chosen(): readonly Contact[] {
 }
 
 export function onContactCheckChange(): void {
-  for (const { value, checked } of document.querySelectorAll<HTMLInputElement>('.contact-chk')) selectedContactEmails[checked ? 'add' : 'delete'](value);
+  for (const { value, checked } of document.querySelectorAll<HTMLInputElement>('.contact-chk'))
+    selectedContactEmails[checked ? 'add' : 'delete'](value);
   document.getElementById('companyEnrollBtn')?.toggleAttribute('disabled', !typed('companyEnrollSeq') || !chosen().length);
   for (const control of document.querySelectorAll('[data-needs-ticks]')) control.toggleAttribute('disabled', !chosen().length);
 }
@@ -98,26 +109,52 @@ function stepRow({ followupName, sequenceName: name, followupId, kind, sequenceI
 
 export function renderContactSequence(contact: object): Html {
   const [sequence, status] = [sequenceOf(contact), statusOf(contact)];
-  const pause = (sequence || status === 'paused') && !isOptedOut(status) && button({ label: status === 'paused' ? 'Resume' : 'Pause', small: true, press: call('pauseContactSequence') });
+  const pause =
+    (sequence || status === 'paused') &&
+    !isOptedOut(status) &&
+    button({ label: status === 'paused' ? 'Resume' : 'Pause', small: true, press: call('pauseContactSequence') });
   const isBooked = isCallBooked(contact);
-  const booked = button({ label: isBooked ? '✓ Call Booked' : 'Call Booked', small: true, on: isBooked, press: call('toggleCallBooked'), more: { id: 'contactCallBookedBtn' } });
-  return row({ title: sequence ? sequenceName(sequence) : 'In no sequence', detail: html`${on._ccStatusBadge(status) || 'Active'}`, actions: html`${pause}${booked}` });
+  const booked = button({
+    label: isBooked ? '✓ Call Booked' : 'Call Booked',
+    small: true,
+    on: isBooked,
+    press: call('toggleCallBooked'),
+    more: { id: 'contactCallBookedBtn' },
+  });
+  return row({
+    title: sequence ? sequenceName(sequence) : 'In no sequence',
+    detail: html`${on._ccStatusBadge(status) || 'Active'}`,
+    actions: html`${pause}${booked}`,
+  });
 }
 
 function ofContact({ id, record, upcoming }: CardContext): Html {
-  const steps = !upcoming ? unread('The upcoming steps', section) : upcoming.length ? upcoming.map(stepRow) : empty({ text: 'No upcoming steps' });
+  const steps = !upcoming
+    ? unread('The upcoming steps', section)
+    : upcoming.length
+      ? upcoming.map(stepRow)
+      : empty({ text: 'No upcoming steps' });
   return html`${renderContactSequence(record)}${pickers(id)}${sectionHead({ title: 'Upcoming steps', count: upcoming?.length || undefined })}<div id="contactHistory">${steps}</div>`;
 }
 
 export function renderCompanyStats(contacts: readonly object[]): Html {
-  const counts = [...outreachGroups].map(([label, isIn]) => [label, contacts.filter(isIn).length] as const).filter(([, count]) => count > 0);
+  const counts = [...outreachGroups]
+    .map(([label, isIn]) => [label, contacts.filter(isIn).length] as const)
+    .filter(([, count]) => count > 0);
   return html`<p class="grades" id="companyStats">${counts.map(([label, count]) => html`<span class="grade"><b>${figure(count)}</b> ${label}</span>`)}</p>`;
 }
 
 function tickRow([contact, checked]: readonly [Contact, boolean]): Html {
   const { email = '', status } = contact;
   const more = { class: 'chk contact-chk', 'data-email': email };
-  const tick = checkbox({ label: displayName('contact', contact), value: email, checked, disabled: !email, change: call('onContactCheckChange'), more });
+  const tick = checkbox({
+    label: displayName('contact', contact),
+    value: email,
+    checked,
+    disabled: !email,
+    change: call('onContactCheckChange'),
+    more,
+  });
   return html`<div class="li">${tick}<span class="grow"></span><span class="muted sm cut">${email ? sequenceName(sequenceOf(contact)) : 'No address'}</span>${on._ccStatusBadge(status)}</div>`;
 }
 
@@ -126,7 +163,10 @@ function ofCompany({ id, outreachPeople }: CardContext): Html {
   if (!outreachPeople.length) return empty({ text: 'Nobody to reach out to yet.' });
   people = outreachPeople;
   for (const ticked of selectedContactEmails) if (!people.some(({ email }) => email === ticked)) selectedContactEmails.delete(ticked);
-  return html`${renderCompanyStats(people)}${pickers(id)}${lateRows(people.map((contact) => [contact, selectedContactEmails.has(contact.email ?? '')] as const), tickRow)}`;
+  return html`${renderCompanyStats(people)}${pickers(id)}${lateRows(
+    people.map((contact) => [contact, selectedContactEmails.has(contact.email ?? '')] as const),
+    tickRow,
+  )}`;
 }
 
 registerSection({
@@ -147,7 +187,15 @@ registerSection({
     return 'links' in answer ? { outreachPeople: answer.links.map(({ record }) => record) } : { upcoming: answer.scheduled };
   },
   headerActions: (context) =>
-    on._isMirror(context) ? '' : button({ label: 'Message files', icon: 'file', small: true, press: call('showEmailSelected'), more: { 'data-needs-ticks': '', title: 'Write .eml files from a template' } }),
+    on._isMirror(context)
+      ? ''
+      : button({
+          label: 'Message files',
+          icon: 'file',
+          small: true,
+          press: call('showEmailSelected'),
+          more: { 'data-needs-ticks': '', title: 'Write .eml files from a template' },
+        }),
   renderEntity: (context) => (on._isMirror(context) ? '' : context.type === 'company' ? ofCompany(context) : ofContact(context)),
   afterRender: onContactCheckChange,
 });

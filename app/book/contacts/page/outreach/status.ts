@@ -38,17 +38,26 @@ export async function pauseContactSequence(): Promise<void> {
   const contact = on.currentContactDetail;
   if (!contact) return;
   const isPaused = statusOf(contact) === 'paused';
-  if (await updateContactStatus(firstText(contact, 'email'), isPaused ? '' : 'paused')) await noteAndShow(contact.id, isPaused ? 'Resumed sequence' : 'Paused sequence');
+  if (await updateContactStatus(firstText(contact, 'email'), isPaused ? '' : 'paused'))
+    await noteAndShow(contact.id, isPaused ? 'Resumed sequence' : 'Paused sequence');
 }
 
 export async function toggleCallBooked(): Promise<void> {
   const contact = on.currentContactDetail;
   if (!contact) return;
   const wasBooked = isCallBooked(contact);
-  if (!(await agree(wasBooked ? 'Remove call booked status?' : `Mark ${displayName('contact', contact)} as call booked?`, 'Confirm'))) return;
-  const answer = await ask(updateCallBooked, { contactId: contact.id, email: firstText(contact, 'email'), callBooked: wasBooked ? '' : 'yes' });
+  if (!(await agree(wasBooked ? 'Remove call booked status?' : `Mark ${displayName('contact', contact)} as call booked?`, 'Confirm')))
+    return;
+  const answer = await ask(updateCallBooked, {
+    contactId: contact.id,
+    email: firstText(contact, 'email'),
+    callBooked: wasBooked ? '' : 'yes',
+  });
   if (!answer.ok) return failed(answer.error);
-  await noteAndShow(contact.id, wasBooked ? 'Call booked removed' : 'Call booked — sequence cleared. Other contacts at same company unenrolled.');
+  await noteAndShow(
+    contact.id,
+    wasBooked ? 'Call booked removed' : 'Call booked — sequence cleared. Other contacts at same company unenrolled.',
+  );
 }
 
 export async function bulkUnenrollSelected(): Promise<void> {
@@ -67,6 +76,7 @@ export async function bulkUnenrollSelected(): Promise<void> {
 export async function _runScriptSync(): Promise<void> {
   const answer = await ask(startWorker, { mode: 'sync' });
   if (answer.ok) console.info('[script-sync] outreach-worker started in sync mode');
-  else if (/already running/i.test(answer.error)) console.info('[script-sync] script already running — change will be picked up on next run');
+  else if (/already running/i.test(answer.error))
+    console.info('[script-sync] script already running — change will be picked up on next run');
   else console.warn('[script-sync]', answer.error);
 }

@@ -69,7 +69,8 @@ async function add(dialog: ParentNode, home: Home): Promise<string> {
   if (!answer.ok) return answer.error;
   const isNamed = [own.companyId, own.partnerId].includes(home.id);
   if (!isNamed && isTableName(home.type)) await ask(linkRecords, { type: home.type, action: 'link', fromId: home.id, toId: answer.id });
-  if (home.type === 'contact') await on._logStatusEvent(`Opportunity created: ${deal.name}${deal.amount === undefined ? '' : ` (${fmtAmount(deal.amount)})`}`);
+  if (home.type === 'contact')
+    await on._logStatusEvent(`Opportunity created: ${deal.name}${deal.amount === undefined ? '' : ` (${fmtAmount(deal.amount)})`}`);
   on.showToast({ kind: 'success', title: `${deal.name} was added` });
   return '';
 }

@@ -43,7 +43,11 @@ export async function _newOppCompanyAutocomplete(): Promise<void> {
   if (typed(accountInput) !== name) return;
   account = exact && { companyId: exact.id, company: exact.name };
   const picks = matches.map(({ id, name: title, sub: detail = '' }) => ({ title, detail, press: call('_pickNewOppCompany', id, title) }));
-  on._newEntitySuggest('newOppCompany', exact ? `✓ Linked to existing company "${exact.name}"` : noAccount, exact && matches.length === 1 ? [] : picks);
+  on._newEntitySuggest(
+    'newOppCompany',
+    exact ? `✓ Linked to existing company "${exact.name}"` : noAccount,
+    exact && matches.length === 1 ? [] : picks,
+  );
 }
 
 export async function _pickNewOppCompany(companyId: string, company: string): Promise<void> {
@@ -78,7 +82,11 @@ export async function _newOppContactAutocomplete(): Promise<void> {
     detail: [one.email, one.company].filter(Boolean).join(' · '),
     press: call('_pickNewOppContact', one.id, one.email ?? '', personName(one)),
   }));
-  on._newEntitySuggest('newOppContact', !matches.length && pool.length ? 'No matching contacts' : 'Pick from dropdown or leave blank', picks);
+  on._newEntitySuggest(
+    'newOppContact',
+    !matches.length && pool.length ? 'No matching contacts' : 'Pick from dropdown or leave blank',
+    picks,
+  );
 }
 
 function link(contactId: string, contactEmail: string, contactName: string): void {

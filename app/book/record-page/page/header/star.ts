@@ -10,11 +10,18 @@ import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts
 const others = (names: readonly string[], name: string): string[] => names.filter((one) => comparable(one) !== comparable(name));
 
 export function starButton(name: string): Html {
-  if (!on._zvCfgCache) void on._zvCfgEnsure().then((config) => config && updateStarButton());
+  if (!on._zvCfgCache) void on._zvCfgEnsure?.().then(() => on._zvCfgCache && updateStarButton());
   const names = on._zvCfgCache?.starredCompanies ?? [];
   const isStarred = others(names, name).length < names.length;
   const title = isStarred ? 'Unstar this company' : 'Star this company';
-  const own = { type: 'button', id: 'companyStarBtn', class: isStarred ? 'btn icon starred' : 'btn icon', title, 'aria-label': title, onclick: call('toggleCompanyStar') };
+  const own = {
+    type: 'button',
+    id: 'companyStarBtn',
+    class: isStarred ? 'btn icon starred' : 'btn icon',
+    title,
+    'aria-label': title,
+    onclick: call('toggleCompanyStar'),
+  };
   return html`<button${attributes(own)}>${isStarred ? '★' : '☆'}</button>`;
 }
 

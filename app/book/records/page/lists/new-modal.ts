@@ -37,7 +37,10 @@ export function _newEntityOpen(form: NewForm): void {
     width: 560,
     body: html`<p class="muted wide" id="newEntitySubtitle">${form.subtitle}</p>
       <div class="form wide new-record" id="new${capital(form.kind)}Fields">${form.fields}</div><p class="why wide" id="newEntityError" role="alert" hidden></p>`,
-    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Create', kind: 'primary', more: { type: 'submit' } })],
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Create', kind: 'primary', more: { type: 'submit' } }),
+    ],
   });
   open = { form, dialog, isSaving: false };
   const inputs = [...dialog.querySelectorAll<HTMLInputElement>('input:not([type=checkbox]), textarea')];
@@ -79,7 +82,11 @@ export function _newEntityPicker(label: string, id: string, name: string, input:
     <div${attributes({ id: `${name}Dropdown`, class: 'new-picks', hidden: true })}></div><p class="hint"><span id="${name}Hint" role="status"></span></p></div>`;
 }
 
-export function _newEntitySuggest(name: string, hint: string, picks: readonly { title: string; detail?: string; press: Call }[] = []): void {
+export function _newEntitySuggest(
+  name: string,
+  hint: string,
+  picks: readonly { title: string; detail?: string; press: Call }[] = [],
+): void {
   const list = document.getElementById(`${name}Dropdown`);
   if (list) list.innerHTML = html`${picks.map((pick) => row(pick))}`.text;
   show(`${name}Dropdown`, picks.length > 0);
@@ -94,7 +101,12 @@ export async function _newEntityAccounts(words: string): Promise<{ matches: RefH
 }
 
 /** Saves a new record with what is filled in of its fields, by the ids of their inputs; a note goes onto its timeline. */
-export async function _newEntitySave(type: Table, inputs: { [field: string]: string }, more: object = {}, noteInput = ''): Promise<Saved | Refused | Repeated> {
+export async function _newEntitySave(
+  type: Table,
+  inputs: { [field: string]: string },
+  more: object = {},
+  noteInput = '',
+): Promise<Saved | Refused | Repeated> {
   const filled = Object.entries(inputs).flatMap(([key, id]) => (typed(id) ? [[key, typed(id)] as const] : []));
   const text = typed(noteInput);
   const answer = await ask(saveRecord, { type, record: { ...Object.fromEntries(filled), ...more } });

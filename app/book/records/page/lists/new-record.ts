@@ -58,11 +58,7 @@ export async function _etNewRecord(type: string): Promise<void> {
     if (customType() !== type || openRecord()) await on.goCustomEntity(type);
     return on._customEntityModalOpen();
   }
-  const typed = await _zvAskModal(
-    `New ${wordFor(type, 1)}`,
-    await questions(type),
-    { ok: 'Create' },
-  );
+  const typed = await _zvAskModal(`New ${wordFor(type, 1)}`, await questions(type), { ok: 'Create' });
   const given = Object.entries(typed ?? {})
     .map(([key, value]) => [key, value.trim()] as const)
     .filter(([, value]) => value);

@@ -15,7 +15,12 @@ export interface MessageFile {
 export function readMessageFile(raw: Buffer): MessageFile {
   const { headers, body } = splitHead(raw);
   const parts = _imapWalkParts(headers, body);
-  const whole = (type: string): string => parts.filter((part) => part.type === type && !isFile(part)).map(textOf).join('\n').replaceAll('\r\n', '\n');
+  const whole = (type: string): string =>
+    parts
+      .filter((part) => part.type === type && !isFile(part))
+      .map(textOf)
+      .join('\n')
+      .replaceAll('\r\n', '\n');
   const files = parts.filter(isFile).map(({ name, type: mime, cid, content, encoding }) => ({
     name: name || 'attachment',
     mime,
