@@ -12,11 +12,13 @@ import { documents } from '#book/documents/server/index.ts';
 import { imports } from '#book/imports/server/index.ts';
 import { leads } from '#book/leads/server/index.ts';
 import { lists } from '#book/lists/server/index.ts';
+import { memory } from '#book/memory/server/index.ts';
 import { notes } from '#book/notes/server/index.ts';
 import { proposals } from '#book/proposals/server/index.ts';
 import { recordPage } from '#book/record-page/server/index.ts';
 import { records } from '#book/records/server/index.ts';
 import { search } from '#book/search/server/index.ts';
+import { tidy } from '#book/tidy/server/index.ts';
 import { briefs } from '#day/briefs/server/index.ts';
 import { calendar } from '#day/calendar/server/index.ts';
 import { home } from '#day/home/server/index.ts';
@@ -67,11 +69,13 @@ export const features: ServerFeature[] = [
   imports,
   leads,
   lists,
+  memory,
   notes,
   proposals,
   recordPage,
   records,
   search,
+  tidy,
   briefs,
   calendar,
   home,

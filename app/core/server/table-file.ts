@@ -1,5 +1,5 @@
 import type { TableFile } from '#core/shared/table-file.ts';
-import { mostRows, type Table } from './csv.ts';
+import { mostRows } from './csv.ts';
 import type { TableJob } from './table-file-thread.ts';
 import { inThread } from './thread.ts';
 import { workbookLimits } from './workbook/workbook.ts';
@@ -12,7 +12,7 @@ export function readTableFile(bytes: Uint8Array, name: string, most: number = mo
   return inThread<TableJob, Uint8Array>(new URL('./table-file-thread.ts', import.meta.url), { bytes, name, most }, workbookLimits);
 }
 
-export async function _sheetParse(bytes: Uint8Array, name: string): Promise<Table> {
-  const { headers, rows } = JSON.parse(new TextDecoder().decode(await readTableFile(bytes, name))) as TableFile;
-  return { headers, rows };
+/** The first rows of a table; `total` tells how many the file has. */
+export async function _sheetParse(bytes: Uint8Array, name: string): Promise<TableFile> {
+  return JSON.parse(new TextDecoder().decode(await readTableFile(bytes, name))) as TableFile;
 }

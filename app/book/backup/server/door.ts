@@ -20,3 +20,10 @@ export interface Snapshots {
   isRunning(): boolean;
 }
 export const snapshots: Service<Snapshots> = service('snapshots');
+
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** Tables that hold nothing but what an organization shared: a member's snapshot has them empty. */
+    syncTables?: string[];
+  }
+}

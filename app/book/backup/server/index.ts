@@ -13,6 +13,7 @@ import { snapshots } from './door.ts';
 import { backupFolder, isSnapshotName, listSnapshots } from './folder.ts';
 import { _stageSnapshotRestore } from './restore.ts';
 import { _maybeAutoBackup, scheduleRoutes } from './schedule.ts';
+import { _bkSyncedInBackup, localBlocked, withoutOrgKey } from './shared-data.ts';
 import { makeSnapshot } from './snapshot.ts';
 
 /** A snapshot that is due is written within this time, also on a computer that is only on for an hour. */
@@ -20,15 +21,15 @@ const lookEveryMs = 5 * 60_000;
 
 export const backup: ServerFeature = {
   services: [
-    provide(snapshots, ({ store, config }) =>
+    provide(snapshots, ({ store, config, gather }) =>
       makeSnapshot({
         db: store,
         dbPath: store.path,
         configPath: config.path,
         keyPath: config.keyPath,
-        synced: () => true,
-        syncTables: [],
-        cfgStrip: (stored) => stored,
+        synced: (now) => _bkSyncedInBackup(now).effective,
+        syncTables: gather('syncTables').flat(),
+        cfgStrip: withoutOrgKey,
         tmpDir: store.folder,
         useWorker: true,
       }),
@@ -36,6 +37,7 @@ export const backup: ServerFeature = {
   ],
   routes: [
     answer(snapshotNow, { dest: z.literal('folder') }, async (_, app) => {
+      if (localBlocked(app.loadConfig())) return { ok: false, error: 'Your organization keeps backups in its own storage only.' };
       const writer = app.use(snapshots);
       const path = join(backupFolder(app), writer.nameFor(new Date(app.now())));
       const { bytes } = await writer.write(app.loadConfig(), path);

@@ -3,9 +3,10 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
-import { backupSettings, saveBackupSettings, type BackupSettings } from '../shared/routes.ts';
+import { backupSettings, includeSynced, saveBackupSettings, type BackupSettings } from '../shared/routes.ts';
 import { snapshots } from './door.ts';
 import { _pruneSnapshots, backupFolder } from './folder.ts';
+import { _bkSyncedInBackup, localBlocked } from './shared-data.ts';
 
 const day = 24 * 60 * 60_000;
 
@@ -19,7 +20,7 @@ export async function _maybeAutoBackup(app: App): Promise<void> {
   const writer = app.use(snapshots);
   const config = app.loadConfig();
   const interval = intervalOf(config);
-  if (!interval || writer.isRunning()) return;
+  if (!interval || localBlocked(config) || writer.isRunning()) return;
   const folder = backupFolder(app);
   const now = app.now();
   const noted = Date.parse(config.backupLastAt ?? '') || 0;
@@ -39,13 +40,17 @@ export async function _maybeAutoBackup(app: App): Promise<void> {
 
 function settingsOf(app: App): { ok: true } & BackupSettings {
   const { backupSchedule = 'off', backupEveryDays = 3, backupKeep = 10, backupLastAt = '', backupLastPath = '' } = app.loadConfig();
-  return { ok: true, backupSchedule, backupEveryDays, backupKeep, backupLastAt, backupLastPath, backupDir: backupFolder(app) };
+  return { ok: true, backupSchedule, backupEveryDays, backupKeep, backupLastAt, backupLastPath, backupDir: backupFolder(app), synced: _bkSyncedInBackup(app.loadConfig()) };
 }
 
 const schedule = z.enum(['off', 'daily', 'weekly', 'everyN']);
 
 export const scheduleRoutes: Answered[] = [
   answer(backupSettings, {}, (_, app) => settingsOf(app)),
+  answer(includeSynced, { include: z.boolean() }, async ({ include }, app) => {
+    await app.saveConfig({ backupIncludeSynced: include });
+    return settingsOf(app);
+  }),
   answer(saveBackupSettings, { schedule, everyDays: z.int().min(1).max(365), keep: z.int().min(1).max(1000) }, async (sent, app) => {
     await app.saveConfig({ backupSchedule: sent.schedule, backupEveryDays: sent.everyDays, backupKeep: sent.keep });
     app.after('the automatic backup', 1000, () => _maybeAutoBackup(app));

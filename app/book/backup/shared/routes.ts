@@ -14,12 +14,26 @@ declare module '#core/shared/config.ts' {
     /** The last snapshot that was written by itself: when, and where. */
     backupLastAt: string;
     backupLastPath: string;
+    /** A member's choice to keep the organization's shared data in their snapshots. */
+    backupIncludeSynced: boolean;
   }
 }
 export type BackupSchedule = 'off' | 'daily' | 'weekly' | 'everyN';
 export type BackupSettings = Required<
   Pick<Config, 'backupSchedule' | 'backupEveryDays' | 'backupKeep' | 'backupLastAt' | 'backupLastPath' | 'backupDir'>
->;
+> & { synced: SyncedInBackup };
+
+export interface SyncedInBackup {
+  /** This install belongs to an organization, and is its hub. */
+  paired: boolean;
+  hub: boolean;
+  /** The organization's rule for its members. */
+  policy: 'include' | 'exclude';
+  chosen: boolean;
+  /** Snapshots carry the shared data. */
+  effective: boolean;
+}
+export const includeSynced: Route<{ include: boolean }, { ok: true } & BackupSettings> = route('POST', '/api/backup/include-synced');
 
 export const backupSettings: Route<object, { ok: true } & BackupSettings> = route('GET', '/api/backup/settings');
 export const saveBackupSettings: Route<{ schedule: BackupSchedule; everyDays: number; keep: number }, { ok: true } & BackupSettings> =

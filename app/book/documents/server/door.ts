@@ -43,7 +43,9 @@ export interface DocumentFiling {
   fileInFolder(folder: string, filename: string, mimeType: string, bytes: Uint8Array): Promise<Document>;
   /** Moves a file of this computer in. Throws a sentence for one that is gone, is filed already or is the app's own. */
   takeOver(document: NewDocument, sourcePath: string, more?: Partial<Document>): Promise<Document>;
-  /** Undoes that: the file goes back to a path where none stands, and the document goes. Throws when it can't. */
+  /** That sentence; empty for a loose file, which may be moved. */
+  whyNotLoose(path: string): Promise<string>;
+  /** Undoes a take-over: the file goes back to a path where none stands, and the document goes. Throws when it can't. */
   giveBack(docId: string, path: string): Promise<void>;
   /** For those who write the file themselves: the place, and then the record. */
   _docPlace(entityType: string, entityId: string, filename: string, mimeType: string): Promise<Place>;

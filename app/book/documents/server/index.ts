@@ -5,7 +5,7 @@ import { _zvAttMetaOf } from '#mail/mailbox/shared/slim-files.ts';
 import { documentsCard } from './ai-card.ts';
 import { answerEdits } from './documents/edit-document.ts';
 import { answerFiling } from './documents/file-document.ts';
-import { _docPlace, _docRecordFor, fileBytes, takeOver } from './documents/filing.ts';
+import { _docPlace, _docRecordFor, fileBytes, sourceAt, takeOver, whyNotTaken } from './documents/filing.ts';
 import { answerLists, heavyFields } from './documents/list-documents.ts';
 import { giveBack, remove } from './documents/moving.ts';
 import { _shareMaterializeDocNode } from './documents/shared-document.ts';
@@ -18,6 +18,7 @@ import { answerFilesPage } from './files/answer-files.ts';
 import { answerExpenses } from './files/expenses.ts';
 import { answerFolders, folderNamed } from './files/folders.ts';
 import { allFiles, makeAllFiles } from './files/groups.ts';
+import { answerRoster } from './files/roster.ts';
 import { makePdfPrinter } from './pdf/printer.ts';
 import { answerFiles } from './record-files.ts';
 import { answerVault } from './vault/answer-vault.ts';
@@ -33,6 +34,7 @@ function makeDocumentFiling(app: App): DocumentFiling {
       return fileBytes(app, { entityType: 'folder', entityId: folder.id, filename, mimeType }, bytes);
     },
     takeOver: takeOver.bind(null, app),
+    whyNotLoose: async (path) => whyNotTaken[await sourceAt(app, path)],
     giveBack: giveBack.bind(null, app),
     _docPlace: (entityType, entityId, filename, mimeType) => _docPlace(app, { entityType, entityId, filename, mimeType }),
     _docRecordFor: _docRecordFor.bind(null, app),
@@ -65,6 +67,7 @@ export const documents: ServerFeature = {
     answerFolders,
     answerExpenses,
     answerWeb,
+    answerRoster,
   ].flat(),
   tables: {
     indexed: { document: ['entityId', 'companyId', 'emailId', 'absPath'], mail_receipt: ['docId', 'entityId'] },

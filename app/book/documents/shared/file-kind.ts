@@ -79,3 +79,41 @@ export function _zvFileKind(name: string): { k: string; label: string } {
   const label = _vaultFileTypeFolder(name);
   return _ZV_FILE_KINDS.find((kind) => kind.label === label)!;
 }
+
+const office = 'application/vnd.openxmlformats-officedocument';
+const mimeTypes = new Map(
+  Object.entries({
+    ...pictures,
+    heic: 'image/heic',
+    tiff: 'image/tiff',
+    tif: 'image/tiff',
+    pdf: 'application/pdf',
+    doc: 'application/msword',
+    xls: 'application/vnd.ms-excel',
+    ppt: 'application/vnd.ms-powerpoint',
+    docx: `${office}.wordprocessingml.document`,
+    xlsx: `${office}.spreadsheetml.sheet`,
+    pptx: `${office}.presentationml.presentation`,
+    txt: 'text/plain',
+    md: 'text/markdown',
+    csv: 'text/csv',
+    html: 'text/html',
+    ics: 'text/calendar',
+    json: 'application/json',
+    eml: 'message/rfc822',
+    zip: 'application/zip',
+    mp3: 'audio/mpeg',
+    m4a: 'audio/mp4',
+    wav: 'audio/wav',
+    aiff: 'audio/aiff',
+    mp4: 'video/mp4',
+    mov: 'video/quicktime',
+    webm: 'video/webm',
+    mkv: 'video/x-matroska',
+  }),
+);
+
+/** The type of a file that comes without one. */
+export function mimeOf(name: string): string {
+  return mimeTypes.get(extensionOf(name)) ?? 'application/octet-stream';
+}

@@ -31,7 +31,8 @@ export const answerImportMembers: Answered = answer(
     const columns = _listMap(table.headers);
     if (!['email', 'name', 'lastName'].some((field) => columns.includes(field))) return refuse(400, 'No column of this file names people.');
     const people = table.rows.map((row) => personIn(columns, row));
-    return { ok: true, ...(await takePeople(app, list, people)) };
+    const unread = table.total - table.rows.filter((row) => row.some((cell) => cell?.trim())).length;
+    return { ok: true, ...(await takePeople(app, list, people)), ...(unread > 0 && { unread }) };
   },
   { maxBytes: largest },
 );

@@ -67,6 +67,8 @@ export interface MembersImport extends Done {
   newContacts: number;
   newCompanies: number;
   skipped: number;
+  /** Rows beyond those that one file can bring. */
+  unread?: number;
 }
 /** Puts the people of a spreadsheet on a list; who is not on file yet is made, with their company. */
 export const importMembers: Route<MembersFile, MembersImport> = route('POST', '/api/lists/members-import');

@@ -8,6 +8,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { draftShelf } from '#book/memory/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { _mailHappened, type AnyMail, directionOf, type MailTable, timeOf } from '#mail/mailbox/shared/message.ts';
@@ -88,6 +89,8 @@ export const writingRoutes: Answered[] = [
       return { ok: false, error: 'That record is not on file any more.' };
     const purpose = intent?.trim() || 'the most useful next step, judged by what happened last';
     const known = await app.use(recordContext)(entityType, entityId);
-    return write(app, [`Write to the people of this record. The email is for: ${purpose}`, known]);
+    const { text: resources = '', ...shelf } = (await app.maybe(draftShelf)?.forDraft({ entityType, entityId, intent })) ?? { sources: [], note: '' };
+    const written = await write(app, [`Write to the people of this record. The email is for: ${purpose}`, known, resources]);
+    return written.ok ? { ...written, shelf } : written;
   }),
 ];

@@ -63,7 +63,7 @@ export const mailVariants: Route<
 /** The AI writes a mail from what the book holds about a record. */
 export const draftEmail: Route<
   { entityType: string; entityId: string; intent?: string | undefined },
-  ({ ok: true } & WrittenMail) | { ok: false; error: string; hint?: string }
+  ({ ok: true; shelf?: { sources: string[]; note: string } } & WrittenMail) | { ok: false; error: string; hint?: string }
 > = route('POST', '/api/ai/draft-email');
 
 export interface RecipientValues {

@@ -3,7 +3,7 @@ import { askSelf } from '#core/server/own-route.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
-import { route, type Route } from '#core/shared/route.ts';
+import { memorySearch } from '#book/memory/shared/memory.ts';
 import { recordContext } from '#ai/models/server/door.ts';
 import { columns, customTypes } from '#book/records/server/door.ts';
 import { fieldsOf, isProtected, SUPERSEDED } from '#book/records/shared/columns.ts';
@@ -173,19 +173,6 @@ const listEntityTypes: AiTool = {
     return `The fields of ${type}: ${fields.join(', ')}.${phrase(' Worked out, to be read and filtered but not set: ', worked.join(', '), '.')}`;
   },
 };
-
-interface Recalled {
-  kind: string;
-  date?: string;
-  company?: string;
-  companyId?: string;
-  title?: string;
-  text: string;
-}
-const memorySearch: Route<{ q: string; k: number; mode: 'work' | 'life' }, { ok: true; hits: Recalled[]; note?: string }> = route(
-  'POST',
-  '/api/memory/search',
-);
 
 const searchMemory: AiTool = {
   name: 'search_memory',

@@ -1,9 +1,9 @@
 import { ask } from '#core/page/ask.ts';
 import { show, typed } from '#core/page/form-lines.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { field, select } from '#core/page/kit.ts';
-import { backupSettings, saveBackupSettings, type BackupSchedule, type BackupSettings } from '../../shared/routes.ts';
+import { checkbox, field, select } from '#core/page/kit.ts';
+import { backupSettings, includeSynced, saveBackupSettings, type BackupSchedule, type BackupSettings } from '../../shared/routes.ts';
 
 const choices: { value: BackupSchedule; label: string }[] = [
   { value: 'off', label: 'Off' },
@@ -19,13 +19,28 @@ export async function _bkReadSchedule(): Promise<BackupSettings> {
   return answer;
 }
 
-export function _bkScheduleHtml({ backupSchedule, backupEveryDays, backupKeep }: BackupSettings): Html {
+/** Only a member has anything to know or to choose here. */
+function sharedDataHtml({ paired, hub, policy, chosen }: BackupSettings['synced']): Html | false {
+  if (!paired || hub) return false;
+  if (policy === 'exclude') return html`<p class="hint">Your organization keeps its shared data out of your snapshots. It comes back with the next sync.</p>`;
+  return checkbox({ label: 'Keep the organization’s shared data in my snapshots', checked: chosen, change: call('_bkIncludeSynced'), more: { id: 'bkIncludeSynced' } });
+}
+
+export async function _bkIncludeSynced(): Promise<void> {
+  const box = document.getElementById('bkIncludeSynced') as HTMLInputElement;
+  const answer = await ask(includeSynced, { include: box.checked });
+  if (answer.ok) return;
+  box.checked = !box.checked;
+  on.showToast({ kind: 'error', title: 'That was not saved', msg: answer.error });
+}
+
+export function _bkScheduleHtml({ backupSchedule, backupEveryDays, backupKeep, synced }: BackupSettings): Html {
   const change = call('_bkSaveSchedule');
   const number = (label: string, id: string, value: number, max: number): Html =>
     field({ label, type: 'number', value, change, more: { id, min: 1, max } });
   return html`${select({ label: 'Automatic', value: backupSchedule, choices, change, more: { id: 'bkSchedule' } })}
     <div id="bkEvery" ${backupSchedule !== 'everyN' && 'hidden'}>${number('Days between', 'bkEveryDays', backupEveryDays, 365)}</div>
-    ${number('Snapshots kept', 'bkKeep', backupKeep, 100)}
+    ${number('Snapshots kept', 'bkKeep', backupKeep, 100)} ${sharedDataHtml(synced)}
     <p id="bkSchedStatus" class="hint" role="status"></p>`;
 }
 

@@ -128,6 +128,7 @@ export async function sourceAt(app: App, path: string): Promise<'loose' | 'filed
 }
 
 export const whyNotTaken = {
+  loose: '',
   none: 'no longer there',
   filed: 'This file is in the Documents folder already.',
   own: 'This file belongs to the app itself, and stays where it is.',

@@ -1,14 +1,8 @@
-import { isAbsolute } from 'node:path';
 import type { App } from '#core/server/app.ts';
-import { insideFolder } from '#core/server/inside-folder.ts';
 import { readWorkbook } from '#core/server/workbook/workbook.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
 import { _ACC_SYN } from '../../shared/column-names.ts';
 
-/** Where a document's file is. */
-export interface DocumentFile {
-  absPath?: string;
-  relPath?: string;
-}
 interface Place {
   sheets: string[];
   sheet: number;
@@ -29,11 +23,11 @@ function isHeader(row: readonly string[]): boolean {
 }
 
 export async function _accountsSheetRead(
-  { loadConfig, dataDir }: App,
-  { absPath = '', relPath = '' }: DocumentFile,
+  { use }: App,
+  docId: string,
   sheetIdx?: string | number,
 ): Promise<AccountsSheet> {
-  const path = isAbsolute(absPath) ? absPath : await insideFolder(loadConfig().scriptDir || dataDir, relPath);
+  const path = await use(documentFiling).pathOf(docId);
   if (!path) throw new Error('The file of this document is gone.');
   const all = await readWorkbook(path);
   const sheet = Math.min(Math.max(Number.parseInt(String(sheetIdx ?? 0), 10) || 0, 0), Math.max(0, all.length - 1));

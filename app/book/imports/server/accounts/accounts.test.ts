@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
@@ -55,7 +55,8 @@ test('each row finds the account that it names, or makes it once', async () => {
 
 test('a sheet among the documents is read from its heading on, and brings accounts in', async () => {
   const app = await startApp();
-  const absPath = join(app.dataDir, 'buyers.csv');
+  mkdirSync(join(app.dataDir, 'documents'));
+  const absPath = join(app.dataDir, 'documents', 'buyers.csv');
   writeFileSync(
     absPath,
     'Buyers 2026,,\n,,\nCompany,Website,City,Dock doors\nHarlow,harlow.example,Bath,6\nTolland,,Rockland,\n\nTolland Ltd,,,\nOrmeholt,,Lund,2\n',

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
-import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { type AnyRecord } from '#core/shared/records.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { companies, type CompanyIndex } from '#book/companies/server/door.ts';
 import { columns } from '#book/records/server/door.ts';
@@ -12,7 +12,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { accountsImport, accountsPreview, type AccountsImport, type PreviewRow } from '../../shared/accounts.ts';
 import { _accKeyFor } from '../../shared/column-names.ts';
-import { _accountsSheetRead, type AccountsSheet, type DocumentFile } from './accounts-sheet.ts';
+import { _accountsSheetRead, type AccountsSheet } from './accounts-sheet.ts';
 import { makeRowCompanies } from './company-for-row.ts';
 import { nearHit } from './near-name.ts';
 
@@ -20,9 +20,8 @@ type Read = AccountsSheet & { ok: true };
 type Fields = { [key: string]: string };
 
 async function readSheet(app: App, id: string, sheet: string | number | undefined): Promise<Read | Reply> {
-  const document = app.store.get(tableName('document'), id) as DocumentFile | null;
-  if (!document) return refuse(404, 'This document was not found.');
-  const read = await _accountsSheetRead(app, document, sheet).catch((error: Error) => error.message);
+  if (!app.store.get('document', id)) return refuse(404, 'This document was not found.');
+  const read = await _accountsSheetRead(app, id, sheet).catch((error: Error) => error.message);
   if (typeof read === 'string') return refuse(400, read);
   return read.ok ? read : refuse(400, read.error, { sheets: read.sheets, sheet: read.sheet });
 }

@@ -6,6 +6,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { disposition } from '#core/server/file-names.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { systemPrograms } from '#core/server/platform/system-programs.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { tellShell } from '#core/server/tell-shell.ts';
@@ -49,6 +50,16 @@ async function offerOf(app: App, id: string, name: string, listed: Listed): Prom
   };
 }
 
+/** A spreadsheet's window tells only its name; of the files called so, Spotlight's newest is meant. Empty when it knows none. */
+export async function _sheetFindPath({ use }: App, name: string): Promise<string> {
+  const programs = use(systemPrograms);
+  const ran = programs.platform === 'darwin' && (await programs.run('/usr/bin/mdfind', ['-name', name], { patienceMs: 4000 }));
+  const lines = ran && ran.ok ? ran.stdout.split('\n').map((line) => line.trim()) : [];
+  const named = lines.filter((line) => basename(line).toLowerCase() === name.toLowerCase());
+  const found = await Promise.all(named.map(async (path) => ({ path, file: await stat(path).catch(() => undefined) })));
+  return found.filter(({ file }) => file?.isFile()).sort((a, b) => b.file!.mtimeMs - a.file!.mtimeMs)[0]?.path ?? '';
+}
+
 /** Offers a sheet once; one that the user opened with the app is offered again. */
 async function observe(app: App, path: string, source: string | undefined): Promise<boolean> {
   const file = isAbsolute(path) ? await stat(path).catch(() => undefined) : undefined;
@@ -80,7 +91,7 @@ async function fileReply(app: App, id: string): Promise<Reply> {
 export const answerSheets: Answered[] = [
   answer(observeSheet, { path: z.string(), source: z.string().optional() }, async ({ path, source }, app) => ({
     ok: true,
-    offered: await observe(app, path, source),
+    offered: await observe(app, path === basename(path) ? await _sheetFindPath(app, path) : path, source),
   })),
   answer(sheetFile, { id: z.string() }, ({ id }, app) => fileReply(app, id)),
   answer(resolveSheet, { id: z.string(), status: z.enum(['dismissed', 'imported']) }, async ({ id, status }, app) => {

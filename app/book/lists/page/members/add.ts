@@ -25,14 +25,15 @@ export async function _lmAddNear(pressed: HTMLButtonElement): Promise<void> {
 async function importFile(file: File): Promise<void> {
   const answer = await ask(importMembers, { recordId: search._lmState?.recId ?? '', base64: await base64Of(file), filename: file.name });
   if (!answer.ok) throw new Error(answer.error);
-  const { added, wanted, newContacts, newCompanies, skipped } = answer;
+  const { added, wanted, newContacts, newCompanies, skipped, unread } = answer;
   const parts = [
     newContacts && `${newContacts} new contacts`,
     newCompanies && `${newCompanies} new companies`,
     skipped && `${skipped} rows skipped`,
+    unread && `${counted(unread, 'further row')} not read: one file brings 5,000`,
   ].filter(Boolean);
   const title = `Added ${counted(added, 'member')}${wanted ? ` + ${wanted} to find` : ''}`;
-  showToast({ kind: 'success', title, msg: parts.join(' · ') || 'All were existing contacts.' });
+  showToast({ kind: unread ? 'warning' : 'success', title, msg: parts.join(' · ') || 'All were existing contacts.' });
 }
 
 /** Puts the people of a spreadsheet on the list. */

@@ -1,0 +1,44 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { inThread } from '#core/server/thread.ts';
+import { workbookLimits } from '#core/server/workbook/workbook.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { nameIndex, type Known, type Names } from '#book/search/server/door.ts';
+import { documentRoster, type PersonRow, type RosterPerson } from '../../shared/roster.ts';
+import { findFile } from '../documents/stored-file.ts';
+
+/** Those who go by all of this name, and by nothing more. */
+function called(names: Names, name: string): Known[] {
+  const [mention] = names.mentionedIn(name);
+  return mention && _coNameCanon(mention.text) === _coNameCanon(name) ? mention.records : [];
+}
+
+function compare({ store }: App, names: Names, row: PersonRow): RosterPerson {
+  const { first, last } = row.firstName || row.lastName ? { first: row.firstName, last: row.lastName } : splitName(row.name);
+  const accounts = called(names, row.company).filter(({ type }) => type === 'company');
+  const worksThere = ({ type, id }: Known): boolean => {
+    const person = (type !== 'company' && row.company && store.get(type, id)) || undefined;
+    if (!person) return false;
+    return accounts.some((account) => account.id === firstText(person, 'companyId')) || _coNameCanon(firstText(person, 'company')) === _coNameCanon(row.company);
+  };
+  const match = row.email && names.withAddress(row.email).length ? 'email' : called(names, `${first} ${last}`).some(worksThere) ? 'name and company' : '';
+  const place = { city: row.personCity || row.city, state: row.personState || row.state };
+  return { first, last, title: row.jobTitle, company: row.company, email: row.email, ...place, match, companyKnown: accounts.length > 0 };
+}
+
+export const answerRoster: Answered = answer(documentRoster, { id: z.string(), sheet: z.string().optional() }, async ({ id, sheet }, app) => {
+  const file = await findFile(app, id);
+  if (file instanceof Reply) return file;
+  const thread = new URL('./people-thread.ts', import.meta.url);
+  const rows = await inThread<object, PersonRow[]>(thread, { path: file.path, sheet }, workbookLimits).catch((error: Error) => refuse(400, error.message));
+  if (rows instanceof Reply) return rows;
+  const names = await app.use(nameIndex)();
+  const people: RosterPerson[] = [];
+  await eachInSteps(rows, (row) => void people.push(compare(app, names, row)));
+  return { ok: true, people: people.filter(({ first, last, email, title }) => first || last || email || title) };
+});

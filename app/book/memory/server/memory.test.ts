@@ -1,0 +1,108 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { askSelf } from '#core/server/own-route.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { fails, scriptAi, type AiStandIn } from '../../../../services/stand-ins/ai.ts';
+import { buildMemory, memoryAsk, memorySearch, memoryStatus, type MemoryJob } from '../shared/memory.ts';
+import { memoryBuilds, type BuildOptions } from './build.ts';
+import { draftShelf, recall, transcriptJobs } from './door.ts';
+import { teamRows } from './sources.ts';
+
+let app: TestApp;
+let model: AiStandIn;
+const told: string[] = [];
+const sentences = (count: number): string => Array.from({ length: count }, (_, at) => `Dock number ${at} needs a quiet compressor.`).join(' ');
+beforeAll(async () => {
+  const calls = { _txFileTranscriptNote: () => told.push('note'), _briefFold: () => told.push('fold') };
+  app = await startTestApp([...features, { calls }]);
+  model = await scriptAi(app, 'They want halibut [1].');
+  await app.store.put('company', { id: 'co-1', companyName: 'Marsvik' });
+  await app.store.put('company', { id: 'co-2', companyName: 'Bakery', space: 'life' });
+  await app.store.put('email', { id: 'm1', companyId: 'co-1', subject: 'Fish', date: '2026-03-02', body: 'We want halibut, frozen halibut.' });
+  await app.store.put('note', { id: 'n1', companyId: 'co-1', title: 'Docks', text: sentences(70) });
+  await app.store.put('note', { id: 'n2', companyId: 'co-2', text: 'Frozen halibut for the birthday.' });
+  await app.store.put('document', { id: 'd1', entityType: 'org_resource', entityId: 'org', filename: 'Prices.md', extractedText: 'Our pricing for cold rooms.' });
+});
+afterAll(() => app.close());
+
+async function build(options: BuildOptions = {}): Promise<MemoryJob> {
+  app.use(memoryBuilds).start(options);
+  await app.use(memoryBuilds).done();
+  return app.use(memoryBuilds).job();
+}
+const found = async (q: string, mode = 'work'): Promise<string[]> => (await askSelf(app, memorySearch, { q, mode })).hits.map(({ refId }) => refId);
+
+test('only what changed is embedded, and what is gone is removed', async () => {
+  expect(await app.api(memorySearch, { q: 'halibut' })).toMatchObject({ hits: [], note: expect.stringContaining('Nothing is indexed') });
+  const first = build();
+  expect(await app.api(buildMemory, {})).toMatchObject({ ok: true });
+  await first;
+  await app.use(memoryBuilds).done();
+  expect((await askSelf(app, memoryStatus, {})).counts).toEqual({ email: 1, note: 4, document: 1, company: 2 });
+  const requests = model.received.length;
+  await app.store.patch('note', 'n1', { title: 'Quays' });
+  expect([(await build()).result, model.received.length]).toEqual([expect.objectContaining({ embedded: 0, skipped: 8, removed: 0 }), requests]);
+  expect((await askSelf(app, memorySearch, { q: 'quiet compressor' })).hits[0]).toMatchObject({ title: 'Quays', company: 'Marsvik' });
+
+  await app.store.patch('note', 'n1', { text: sentences(40) });
+  expect((await build({ kinds: ['document'] })).result).toMatchObject({ embedded: 0, removed: 0 });
+  expect((await build({ auto: true })).result).toMatchObject({ embedded: 1, removed: 1 });
+  expect((await build({ full: true })).result).toMatchObject({ embedded: 7 });
+});
+
+test('a question is answered from its side of the wall, with its sources', async () => {
+  expect([(await found('frozen halibut'))[0], await found('frozen halibut', 'life')]).toEqual(['m1', expect.not.arrayContaining(['m1'])]);
+  expect(await found('frozen halibut')).not.toContain('n2');
+  const { answer, cited } = await askSelf(app, memoryAsk, { q: 'frozen halibut' });
+  expect([answer, cited[0]?.refId, model.asked[0]?.prompt]).toEqual(['They want halibut [1].', 'm1', expect.stringContaining('[1] email · 2026-03-02 · Marsvik · Fish\n')]);
+  await app.store.remove('note', 'n2');
+  expect(await found('frozen halibut', 'life')).not.toContain('n2');
+});
+
+test('recall keeps the account, the others and the organization apart', async () => {
+  const { thisAccount, similar, org } = await app.use(recall)({ question: 'halibut pricing', companyId: 'co-1', similar: true });
+  expect([thisAccount?.[0]?.refId, similar, org?.map(({ refId }) => refId)]).toEqual(['m1', [], ['d1']]);
+  expect(await app.use(draftShelf).forDraft({ entityType: 'company', entityId: 'co-1', intent: 'pricing' })).toMatchObject({ sources: ['Prices.md'] });
+});
+
+test('in local mode nothing leaves, and the index outlives a model that is stopped', async () => {
+  await app.saveConfig({ ...model.config('openai'), aiMode: 'local', ollamaUrl: 'http://127.0.0.1:9' });
+  const requests = model.received.length;
+  expect((await build()).error).toMatch(/^Local embedding failed and AI mode is LOCAL, so nothing was sent to the cloud\. /);
+  expect([model.received.length, (await askSelf(app, memoryStatus, {})).counts['email']]).toEqual([requests, 1]);
+
+  await app.saveConfig({ ollamaUrl: model.url });
+  model.ollama.isOld = true;
+  expect(await app.api(memorySearch, { q: 'halibut' })).toMatchObject({ hits: [], note: expect.stringContaining('another model') });
+  expect((await build()).result).toMatchObject({ rebuilt: true, embedded: 6, model: 'nomic-embed-text' });
+  await app.saveConfig({ ...model.config('managed'), aiMode: 'cloud' });
+  expect([(await build()).result?.rebuilt, (await found('frozen halibut'))[0]]).toEqual([true, 'm1']);
+  await app.saveConfig({ ...model.config('custom'), aiProxyUrl: '' });
+});
+
+test('a kind that can’t be read keeps its passages', async () => {
+  app.store.rawExec('DROP INDEX _fts_note; ALTER TABLE note RENAME COLUMN updated_at TO lost');
+  expect((await build()).result).toMatchObject({ removed: 0 });
+  app.store.rawExec('ALTER TABLE note RENAME COLUMN lost TO updated_at');
+  expect([await found('quiet compressor'), app.lines.join()]).toEqual([expect.arrayContaining(['n1']), expect.stringContaining('note could not be read')]);
+});
+
+test('of the team’s journal only the work of others is kept, unless it was taken back', () => {
+  const rows = [{ installId: 'me' }, {}, { side: 'life' }, { eid: 'x' }, { kind: 'note_retract', payload: { eids: ['x'] } }];
+  expect(teamRows(rows.map((row, at) => ({ id: String(at), installId: 'other', ...row })), 'me').map(({ id }) => id)).toEqual(['1']);
+});
+
+test('a recording keeps its words and gets its note, whatever the AI does', async () => {
+  const segments = Array.from({ length: 5000 }, (_, at) => ({ from: at, to: at + 1, at: '', text: 'a' }));
+  const run = async (id: string, speechToText = async () => ({ text: 'Hello', segments })) => {
+    await app.store.put(tableName('transcript'), { id, companyId: 'co-1', audioPath: '/a.webm' });
+    await app.use(transcriptJobs).transcribe(id, speechToText);
+    return app.store.get('transcript', id)!;
+  };
+  model.say(`Here: ${JSON.stringify({ summary: 'x'.repeat(2000), commitments: Array(20).fill('do'), risks: 'none' })} Bye`, fails.down);
+  const read = await run('t1');
+  expect([read.segments?.length, read.durationMs, read.summary?.length, read.commitments?.length, read.risks, told.splice(0)]).toEqual([4000, 5000, 1200, 12, [], ['note', 'fold', 'note']]);
+  expect([await run('t2'), told]).toMatchObject([{ status: 'done', text: 'Hello', aiError: expect.stringMatching(/./) }, ['note']]);
+  expect(await run('t3', () => Promise.reject(new Error('No model.')))).toMatchObject({ status: 'failed', aiError: 'No model.' });
+});

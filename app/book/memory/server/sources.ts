@@ -1,0 +1,148 @@
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import type { Config } from '#core/shared/config.ts';
+import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { orgShelf } from '#book/documents/shared/document.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { mailFiling, mailReading } from '#mail/mailbox/server/door.ts';
+import { _mailHappened, directionOf, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
+import { ownOrg, type MemoryKind, type Tags } from '../shared/memory.ts';
+import { fieldsText } from '../shared/passages.ts';
+
+/** A record as memory reads it; one without text is left out. */
+export interface Entry {
+  tags: Tags;
+  text: string;
+}
+
+/** The records of one kind. */
+export interface Source {
+  /** The ids of those written at or after a time of the store's; of all, for an empty one. */
+  idsSince(at: string): AsyncIterable<string> | Iterable<string>;
+  /** Null for one that is gone, or must not be remembered. */
+  read(id: string): Entry | null;
+  /** Which of these ids have no record any more. */
+  gone(ids: string[]): string[];
+}
+
+/** Of one record: a book would crowd out everything else. */
+const longestText = 200_000;
+const page = 200;
+
+const lines = (...texts: unknown[]): string => texts.filter(Boolean).join('\n');
+
+export function orgExtras({ aiPersona = {} }: Config): AnyRecord[] {
+  const said = [
+    ['Value proposition', firstText(aiPersona, 'valueProp', 'valueProposition')],
+    ['Target customer', firstText(aiPersona, 'targetCustomer')],
+    ['Industry', firstText(aiPersona, 'industry')],
+  ];
+  const persona = { id: 'persona', title: 'What we sell and to whom', text: lines(...said.map(([label, value]) => value && `${label}: ${value}`)) };
+  const library = (aiPersona.knowledgeLibrary ?? []).map((entry, at) => ({ id: `kl${at}`, title: entry?.label || 'Knowledge', text: (entry?.enabled !== false && entry?.content) || '' }));
+  return [persona, ...library].filter(({ text }) => text.trim());
+}
+
+/** What teammates told of their work and have not taken back. */
+export function teamRows(rows: readonly AnyRecord[], ownInstall: string): AnyRecord[] {
+  const isRetraction = (row: AnyRecord): boolean => row['kind'] === 'note_retract';
+  const withdrawn = new Set(rows.filter(isRetraction).flatMap((row) => Object(row['payload']).eids ?? []));
+  return rows.filter((row) => row['installId'] && row['installId'] !== ownInstall && !isRetraction(row) && !withdrawn.has(row['eid']) && (row['side'] || 'work') === 'work');
+}
+
+type Words = Pick<Tags, 'title'> & { text: string; date?: string; companyId?: string };
+
+/** The account of a record, or of the one that it is filed on. */
+function accountOf({ store }: App, record: AnyRecord): string {
+  const [type, id] = [firstText(record, 'entityType'), firstText(record, 'entityId')];
+  if (type === orgShelf.entityType) return ownOrg;
+  const holder = record['companyId'] ? record : type !== 'company' && isTableName(type) && store.get(type, id);
+  return holder ? firstText(holder, 'companyId') : type === 'company' ? id : '';
+}
+
+async function mailReader(app: App, table: MailTable): Promise<(mail: AnyRecord) => Words | null> {
+  const filing = app.use(mailFiling);
+  const context = await filing._mailCtxCached(app.loadConfig());
+  return (record) => {
+    const mail = record as AnyMail;
+    if (mail.inboxHidden || mail.deletedAt || !_mailHappened(mail)) return null;
+    const body = (mail.bodyText || mail.body || mail.html || mail.snippet || '').slice(0, 50_000);
+    const words = /<(p|div|br|table)\b/i.test(body) ? app.use(mailReading)._emlStripHtml(body) : body;
+    const companyId = mail.companyId || filing._mailResolveCompanyMemo(mail, directionOf(mail, table), context);
+    const head = lines(mail.subject, mail.from && `From: ${mail.from}`, mail.to && `To: ${mail.to}`);
+    return { title: mail.subject ?? '', date: timeOf(mail), companyId, text: words.trim() && `${head}\n\n${words}` };
+  };
+}
+
+function wordsOf(kind: MemoryKind, record: AnyRecord): Words {
+  const text = (...fields: string[]): string => firstText(record, ...fields);
+  const title = text('title', 'subject');
+  switch (kind) {
+    case 'note':
+      return { title, text: text('text', 'content', 'body') };
+    case 'transcript':
+      return { title, text: lines(text('summary'), text('text')) };
+    case 'clip':
+      return { title: title || text('url'), date: text('capturedAt'), text: text('text', 'content', 'selection', 'excerpt') };
+    case 'document':
+      return { title: text('filename', 'name', 'title'), date: text('uploadedAt'), text: text('extractedText') };
+    case 'org':
+      return { title, companyId: ownOrg, text: text('text') };
+    case 'corp_journal':
+      return { title: title || firstText(Object(record['payload']), 'title'), text: fieldsText(Object(record['payload'])) };
+    case 'product':
+    case 'competitor':
+      return { title: displayName(kind, record), companyId: ownOrg, text: fieldsText(record) };
+    case 'company':
+      return { title: displayName(kind, record), companyId: record.id, text: fieldsText(record) };
+    default:
+      return { title: text('name', 'title') || displayName(kind, record), text: fieldsText(record) };
+  }
+}
+
+function entryOf(app: App, kind: MemoryKind, record: AnyRecord, words: Words | null): Entry | null {
+  if (!words?.text.trim()) return null;
+  const companyId = words.companyId ?? accountOf(app, record);
+  const account = kind === 'company' ? record : app.store.get('company', companyId);
+  const company = companyId === ownOrg ? 'your organization' : account ? displayName('company', account) : firstText(record, 'company', 'companyName');
+  const date = words.date || firstText(record, 'date', 'at', 'createdAt');
+  return { tags: { kind, refId: record.id, title: words.title.slice(0, 200), date, companyId, company }, text: words.text.slice(0, longestText) };
+}
+
+/** Few records, which are all read each time: whether one counts may depend on another. */
+function listSource(app: App, kind: MemoryKind, records: AnyRecord[]): Source {
+  const byId = new Map(records.map((record) => [record.id, record]));
+  return {
+    idsSince: () => byId.keys(),
+    read: (id) => entryOf(app, kind, byId.get(id)!, wordsOf(kind, byId.get(id)!)),
+    gone: (ids) => ids.filter((id) => !byId.has(id)),
+  };
+}
+
+/** Throws for a kind whose records can't be read. */
+export async function sourceOf(app: App, kind: MemoryKind): Promise<Source> {
+  const { store } = app;
+  if (kind === 'org') return listSource(app, kind, orgExtras(app.loadConfig()));
+  const table = tableName(kind);
+  if (kind === 'corp_journal') return listSource(app, kind, teamRows(await store.find(table), app.loadConfig().installId ?? ''));
+
+  store.ensureTable(table);
+  // The same index that the full-text search reads a table's writes by.
+  store.sideExec(`CREATE INDEX IF NOT EXISTS "_fts_${table}" ON "${table}" (updated_at, id)`);
+  const next = store.sidePrepare<{ at: string; id: string }>(`SELECT updated_at AS at, id FROM "${table}" WHERE (updated_at, id) > (:at, :id) ORDER BY updated_at, id LIMIT ${page}`);
+  const missing = store.sidePrepare<{ id: string }>(`SELECT wanted.value AS id FROM json_each(?) AS wanted WHERE NOT EXISTS (SELECT 1 FROM "${table}" AS kept WHERE kept.id = wanted.value)`);
+  const words = kind === 'email' || kind === 'email_send' ? await mailReader(app, kind) : wordsOf.bind(null, kind);
+  return {
+    async *idsSince(at) {
+      for (let rows = next.all({ at, id: '' }); rows.length; rows = next.all(rows.at(-1))) {
+        yield* rows.map(({ id }) => id);
+        await pause();
+      }
+    },
+    read(id) {
+      const record = store.get(table, id);
+      return record && entryOf(app, kind, record, words(record));
+    },
+    gone: (ids) => missing.all(JSON.stringify(ids)).map(({ id }) => id),
+  };
+}

@@ -1,0 +1,41 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+
+export interface Segment {
+  /** In milliseconds from the start. */
+  from: number;
+  to: number;
+  /** The same as text. */
+  at: string;
+  text: string;
+}
+
+export const callLists = ['commitments', 'objections', 'next_steps', 'signals', 'risks', 'questions_asked'] as const;
+/** What the AI read in a call. */
+export type CallReading = { summary: string } & { [List in (typeof callLists)[number]]: unknown[] };
+
+/** A call in words. */
+export interface Transcript extends BaseRecord, Partial<CallReading> {
+  title?: string;
+  participants?: (string | { name?: string; side?: string })[];
+  companyId?: string;
+  audioPath?: string;
+  text?: string;
+  segments?: Segment[];
+  durationMs?: number;
+  /** `done` once the words are in, `failed` when they could not be had. */
+  status?: string;
+  /** Why there are no words, or no reading of them. */
+  aiError?: string;
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    transcript: Transcript;
+  }
+}
+
+export interface TranscriptJob {
+  running: boolean;
+  phase: '' | 'converting' | 'transcribing' | 'extracting' | 'done' | 'error';
+  pct: number;
+  error: string;
+}

@@ -1,0 +1,41 @@
+import { lstat } from 'node:fs/promises';
+import { basename, dirname, extname, resolve } from 'node:path';
+import type { App } from '#core/server/app.ts';
+import { fromHome } from '#core/server/home-folder.ts';
+import type { TidyRule } from '../shared/tidy.ts';
+import { makeAccountFinder } from './accounts.ts';
+import { apply, putBack } from './runs.ts';
+import { folderOf, rulesOf } from './watches.ts';
+
+export function _tidyRuleMatch(app: App, rule: TidyRule, filePath: string): boolean {
+  const name = basename(filePath).toLowerCase().normalize();
+  const extensions = rule.exts.toLowerCase().split(/[\s,]+/).map((one) => one.replace(/^\./, '')).filter(Boolean);
+  const words = rule.match.toLowerCase().normalize().split('|').map((word) => word.trim()).filter(Boolean);
+  return (
+    folderOf(app, rule) === dirname(filePath) &&
+    (!extensions.length || extensions.includes(extname(name).slice(1))) &&
+    (!words.length || words.some((word) => name.includes(word)))
+  );
+}
+
+/** Nothing for an `auto` rule when the name holds no account: the next rule is asked then. */
+async function destOf(app: App, { action, targetId, targetName = '' }: TidyRule, name: string): Promise<string | undefined> {
+  if (action !== 'auto') return action === 'account' ? `account:${targetId}` : `folder:${targetName}`;
+  const account = (await makeAccountFinder(app))(name);
+  return account && `account:${account.id}`;
+}
+
+/** Files a new file by the oldest rule that has a place for it. */
+export async function fileByRules(app: App, given: string): Promise<boolean> {
+  const path = resolve(fromHome(app, given));
+  const [name, file] = [basename(path), await lstat(path).catch(() => undefined)];
+  if (!file?.isFile() || app.use(putBack).get(path) === file.mtimeMs) return false;
+  for (const rule of rulesOf(app).filter((one) => one.enabled !== false && _tidyRuleMatch(app, one, path))) {
+    const dest = await destOf(app, rule, name);
+    if (!dest) continue;
+    const { failed } = await apply(app, dirname(path), [{ name, dest }], true);
+    if (failed[0]) app.log(`[tidy] ${name} was not filed: ${failed[0].error}`);
+    return !failed.length;
+  }
+  return false;
+}
