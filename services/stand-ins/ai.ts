@@ -158,7 +158,10 @@ function settings(url: string, setup: AiSetup): Config {
 export async function startAi(...first: Script[]): Promise<AiStandIn> {
   let script = first;
   const asked: AiAsked[] = [];
-  const ollama: AiStandIn['ollama'] = { models: ['qwen2.5:14b'], progress: [{ status: 'pulling', total: 10, completed: 5 }, { status: 'success' }] as object[] };
+  const ollama: AiStandIn['ollama'] = {
+    models: ['qwen2.5:14b'],
+    progress: [{ status: 'pulling', total: 10, completed: 5 }, { status: 'success' }] as object[],
+  };
   const proxy: AiStandIn['proxy'] = { embeddings: ({ body }) => ({ json: { ok: true, data: embeddings(body) } }) };
   const sent = ({ body }: Received): Body => JSON.parse(body);
 
@@ -188,7 +191,10 @@ export async function startAi(...first: Script[]): Promise<AiStandIn> {
     [/^POST \/v1beta\/models\/(.+):generateContent$/, (request, model) => reply('gemini', { ...sent(request), model })],
     [/^POST \/aiproxy$/, (request) => managed(sent(request))],
     [/^POST \/api\/chat$/, (request) => reply('ollama', sent(request))],
-    [/^POST \/api\/embed$/, (request) => (ollama.isOld ? undefined : { json: { embeddings: [sent(request)['input']].flat().map(embedding) } })],
+    [
+      /^POST \/api\/embed$/,
+      (request) => (ollama.isOld ? undefined : { json: { embeddings: [sent(request)['input']].flat().map(embedding) } }),
+    ],
     [/^POST \/api\/embeddings$/, (request) => ({ json: { embedding: embedding(sent(request)['prompt']) } })],
     [/^GET \/api\/version$/, () => ({ json: { version: '0.9.2' } })],
     [

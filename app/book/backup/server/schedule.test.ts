@@ -5,6 +5,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { backupSettings, saveBackupSettings, snapshotNow } from '../shared/routes.ts';
 import { backup } from './index.ts';
 import { _maybeAutoBackup } from './schedule.ts';
+import { withoutOrgKey } from './shared-data.ts';
 
 test('a snapshot is written when one is due; the newest few stay, and files that are none', async () => {
   const app = await startTestApp([backup]);
@@ -75,5 +76,32 @@ test('a snapshot from elsewhere is staged from its own bytes, and nothing of it 
   expect(existsSync(`${app.store.path}.restore`)).toBe(false);
   expect(await upload(new Uint8Array(readFileSync(snapshot.path)))).toMatchObject({ ok: true, staged: true, configRestored: false });
   expect(readdirSync(app.store.folder).filter((name) => name.startsWith('snapshot-upload'))).toEqual([]);
+  await app.close();
+});
+
+test('a member’s snapshot carries shared data only when both sides say so, and none is written where the organization forbids it', async () => {
+  const member = { orgSyncKey: 'k', orgSyncOrgId: 'o' };
+  const allowed = { ...member, recSync: { backupPolicy: 'include' } };
+  const installs: object[] = [
+    {},
+    member,
+    { ...member, orgSyncHub: true },
+    { ...member, backupIncludeSynced: true },
+    allowed,
+    { ...allowed, backupIncludeSynced: true },
+  ];
+  expect(installs.map((config) => 'orgSyncKey' in withoutOrgKey({ orgSyncKey: 'sealed' }, config))).toEqual([
+    true,
+    false,
+    true,
+    false,
+    false,
+    true,
+  ]);
+
+  const app = await startTestApp([backup]);
+  await app.saveConfig({ backupSchedule: 'daily', ...({ orgVault: { publicKey: 'p', localBackups: 'block' } } as object) });
+  await _maybeAutoBackup(app);
+  expect([app.loadConfig().backupLastAt, (await app.api(snapshotNow, { dest: 'folder' })).ok]).toEqual([undefined, false]);
   await app.close();
 });

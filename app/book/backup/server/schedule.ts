@@ -40,7 +40,16 @@ export async function _maybeAutoBackup(app: App): Promise<void> {
 
 function settingsOf(app: App): { ok: true } & BackupSettings {
   const { backupSchedule = 'off', backupEveryDays = 3, backupKeep = 10, backupLastAt = '', backupLastPath = '' } = app.loadConfig();
-  return { ok: true, backupSchedule, backupEveryDays, backupKeep, backupLastAt, backupLastPath, backupDir: backupFolder(app), synced: _bkSyncedInBackup(app.loadConfig()) };
+  return {
+    ok: true,
+    backupSchedule,
+    backupEveryDays,
+    backupKeep,
+    backupLastAt,
+    backupLastPath,
+    backupDir: backupFolder(app),
+    synced: _bkSyncedInBackup(app.loadConfig()),
+  };
 }
 
 const schedule = z.enum(['off', 'daily', 'weekly', 'everyN']);

@@ -12,12 +12,18 @@ const columnNames = {
   personCity: ['person city', 'contact city'],
   personState: ['person state', 'contact state'],
 };
-export type PersonRow = Record<'email' | 'firstName' | 'lastName' | 'name' | 'company' | 'jobTitle' | 'city' | 'state' | 'personCity' | 'personState', string>;
+export type PersonRow = Record<
+  'email' | 'firstName' | 'lastName' | 'name' | 'company' | 'jobTitle' | 'city' | 'state' | 'personCity' | 'personState',
+  string
+>;
 
 /** The people of a sheet: the rows that have an address or a company. A row is a list of cells, or an object by header. */
 export function _sheetMapPeopleRows(headers: readonly string[], rows: readonly object[]): { error: string; rows: PersonRow[] } {
-  const columns = Object.entries(columnNames).map(([field, names]) => [field, headers.findIndex((header) => names.includes(header.trim().toLowerCase()))] as const);
-  if (!columns.some(([field, at]) => at >= 0 && (field === 'email' || field === 'company'))) return { error: 'Need an Email column, or Company (+ Title) columns.', rows: [] };
+  const columns = Object.entries(columnNames).map(
+    ([field, names]) => [field, headers.findIndex((header) => names.includes(header.trim().toLowerCase()))] as const,
+  );
+  if (!columns.some(([field, at]) => at >= 0 && (field === 'email' || field === 'company')))
+    return { error: 'Need an Email column, or Company (+ Title) columns.', rows: [] };
   const cell = (row: object, at: number): string => String(Reflect.get(row, Array.isArray(row) ? at : (headers[at] ?? '')) ?? '').trim();
   const people = rows.map((row) => Object.fromEntries(columns.map(([field, at]) => [field, cell(row, at)])) as PersonRow);
   return { error: '', rows: people.filter(({ email, company }) => email.indexOf('@') > 0 || company) };
@@ -36,4 +42,7 @@ export interface RosterPerson {
   companyKnown: boolean;
 }
 /** The people of a document's table, compared with the records. */
-export const documentRoster: Route<{ id: string; sheet?: string }, { ok: true; people: RosterPerson[] }> = route('GET', '/api/documents/:id/roster');
+export const documentRoster: Route<{ id: string; sheet?: string }, { ok: true; people: RosterPerson[] }> = route(
+  'GET',
+  '/api/documents/:id/roster',
+);

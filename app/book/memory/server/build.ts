@@ -82,7 +82,9 @@ class Build {
     if ([...stored.keys()].some((n) => n >= passages.length)) this.progress.removed += table.removeRef(kind, id, passages.length);
     const tagged = ['title', 'date', 'companyId', 'company'] as const;
     if (entry && [...stored.values()].some((row) => tagged.some((tag) => row[tag] !== entry.tags[tag]))) table.retag(entry.tags);
-    const fresh = passages.filter(({ n, hash: own }) => this.options.full || stored.get(n)?.hash !== own || stored.get(n)?.model !== this.model);
+    const fresh = passages.filter(
+      ({ n, hash: own }) => this.options.full || stored.get(n)?.hash !== own || stored.get(n)?.model !== this.model,
+    );
     return { fresh, unchanged: passages.length - fresh.length };
   }
 
@@ -110,7 +112,10 @@ class Build {
     const flush = async (least: number): Promise<void> => {
       while (ready.length >= least) {
         const passages = ready.splice(0, batch);
-        const { vecs, model } = await embedTexts(this.app, passages.map(({ text }) => text));
+        const { vecs, model } = await embedTexts(
+          this.app,
+          passages.map(({ text }) => text),
+        );
         table.write(passages, vecs, model);
         // A record that was deleted meanwhile must not come back by its passages.
         for (const id of source.gone([...new Set(passages.map(({ refId }) => refId))])) table.removeRef(kind, id);
@@ -150,7 +155,8 @@ export function makeMemoryBuilds(app: App): MemoryBuilds {
       const result = await new Build(app, options, job).run();
       await app.saveConfig({ memLastIndexAt: new Date(app.now()).toISOString() });
       job = { ...job, running: false, phase: 'done', result };
-      if (options.auto && (result.embedded || result.removed)) app.log(`[memory] auto index: ${result.embedded} embedded, ${result.removed} removed`);
+      if (options.auto && (result.embedded || result.removed))
+        app.log(`[memory] auto index: ${result.embedded} embedded, ${result.removed} removed`);
     } catch (error) {
       job = { ...job, running: false, phase: 'error', error: reasonOf(error) };
       app.log(`${options.auto ? '[memory] auto index:' : '[memory/index]'} ${job.error}`);

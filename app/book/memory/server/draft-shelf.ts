@@ -38,7 +38,9 @@ export function makeDraftShelf(app: App): DraftShelf {
     async forDraft({ entityType, entityId, intent }) {
       try {
         const { name, industry } = accountOf(app, entityType, entityId);
-        const question = [intent || 'What we offer, our pricing and customer results', name && `for ${name}`, industry && `in ${industry}`].filter(Boolean).join(' ');
+        const question = [intent || 'What we offer, our pricing and customer results', name && `for ${name}`, industry && `in ${industry}`]
+          .filter(Boolean)
+          .join(' ');
         const recalled = await app.use(recall)({ question, company: name, similar: false, orgK: shelfHits, timeoutMs: patienceMs });
         const sources = [...new Set(recalled.org?.map(({ title }) => title))].filter(Boolean);
         return { text: forPrompt(recalled), sources, note: recalled.note ?? '' };

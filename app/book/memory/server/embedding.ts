@@ -30,16 +30,33 @@ function customBase({ aiCustomUrl = '' }: Config): string {
 export function memRoute(config: Config): MemRoute {
   const [mode, provider] = [_aiMode(config), chosenProvider(config)];
   const label = { local: 'Local', cloud: 'Cloud', auto: 'Auto' }[mode];
-  const [localModel, cloudModel] = [config.memLocalModel?.trim() || 'nomic-embed-text', config.memCloudModel?.trim() || 'text-embedding-3-small'];
+  const [localModel, cloudModel] = [
+    config.memLocalModel?.trim() || 'nomic-embed-text',
+    config.memCloudModel?.trim() || 'text-embedding-3-small',
+  ];
   const cloud = { model: cloudModel, cloudModel, local: false, baseUrl: address(config, 'openaiUrl'), apiKey: keyOf(config, 'openai') };
   const isHere = runsHere(config, provider);
   if (provider === 'custom' && (isHere || mode !== 'local')) {
-    const own = { model: config.memLocalModel?.trim() || cloudModel, local: isHere, baseUrl: customBase(config), apiKey: keyOf(config, provider) };
+    const own = {
+      model: config.memLocalModel?.trim() || cloudModel,
+      local: isHere,
+      baseUrl: customBase(config),
+      apiKey: keyOf(config, provider),
+    };
     return { ...cloud, ...own, provider, noFallback: mode === 'local', why: `${label}: embedding on your own AI server.` };
   }
   if (mode === 'local' || isOllama(provider) || (mode === 'auto' && config.aiModelLocal)) {
     const why = `${label}: embedding on this computer with Ollama. ${mode === 'local' ? 'Nothing is sent to the cloud.' : 'When that fails, OpenAI stands in.'}`;
-    return { ...cloud, provider: 'ollama', model: localModel, local: true, baseUrl: address(config, 'ollamaUrl'), noFallback: mode === 'local', mayFallback: mode !== 'local', why };
+    return {
+      ...cloud,
+      provider: 'ollama',
+      model: localModel,
+      local: true,
+      baseUrl: address(config, 'ollamaUrl'),
+      noFallback: mode === 'local',
+      mayFallback: mode !== 'local',
+      why,
+    };
   }
   if (!isManaged(config)) return { ...cloud, provider: 'openai', why: `${label}: embedding at OpenAI, with your key.` };
   const why = `${label}: embedding through the zovira AI proxy. No API key is needed on this machine, and no model has to be installed.`;
@@ -81,7 +98,8 @@ async function embedOllama(app: App, baseUrl: string, model: string, input: stri
   for (const prompt of input) {
     const answer = await post(app, `${base}/api/embeddings`, { model, prompt }).catch(() => undefined);
     if (!answer) throw new Error(`Ollama did not answer. Is Ollama running at ${base}?`);
-    if (!answer.ok && /not found|no such model/i.test(await answer.text())) throw new Error(`Ollama does not have the model "${model}". Run:  ollama pull ${model}`);
+    if (!answer.ok && /not found|no such model/i.test(await answer.text()))
+      throw new Error(`Ollama does not have the model "${model}". Run:  ollama pull ${model}`);
     if (!answer.ok) throw new Error(`Ollama embeddings failed (HTTP ${answer.status}). Is Ollama running at ${base}?`);
     const { embedding } = await jsonOf<{ embedding: Vector }>(answer);
     if (!embedding?.length) throw new Error(`Ollama returned an empty embedding for model "${model}".`);
@@ -91,7 +109,8 @@ async function embedOllama(app: App, baseUrl: string, model: string, input: stri
 }
 
 async function embedOpenAI(app: App, { provider, apiKey, model, baseUrl }: MemRoute, input: string[]): Promise<Vector[]> {
-  if (!apiKey && provider !== 'custom') throw new Error('Cloud embedding needs an OpenAI API key (Settings → AI), or switch AI mode to Local.');
+  if (!apiKey && provider !== 'custom')
+    throw new Error('Cloud embedding needs an OpenAI API key (Settings → AI), or switch AI mode to Local.');
   const base = bare(baseUrl);
   const answer = await post(app, `${base}/embeddings`, { model, input }, apiKey).catch(() => undefined);
   if (!answer?.ok) throw new Error(`Embeddings failed at ${base} (${answer ? `HTTP ${answer.status}` : 'no answer'}).`);
@@ -110,8 +129,13 @@ export interface Embedded {
 
 async function embedBy(app: App, route: MemRoute, texts: string[]): Promise<Embedded> {
   const { provider, baseUrl, model, local } = route;
-  const vecs = await (provider === 'proxy' ? embedViaProxy(app, model, texts) : provider === 'ollama' ? embedOllama(app, baseUrl, model, texts) : embedOpenAI(app, route, texts));
-  if (vecs.length !== texts.length || !vecs.every((vector) => vector?.length)) throw new Error(`The model "${model}" did not give a vector for every passage.`);
+  const vecs = await (provider === 'proxy'
+    ? embedViaProxy(app, model, texts)
+    : provider === 'ollama'
+      ? embedOllama(app, baseUrl, model, texts)
+      : embedOpenAI(app, route, texts));
+  if (vecs.length !== texts.length || !vecs.every((vector) => vector?.length))
+    throw new Error(`The model "${model}" did not give a vector for every passage.`);
   return { vecs, model, dims: vecs[0]!.length, local };
 }
 
@@ -123,7 +147,8 @@ export async function embedTexts(app: App, texts: string[]): Promise<Embedded> {
   try {
     return await embedBy(app, route, texts);
   } catch (error) {
-    if (route.noFallback) throw new Error(`Local embedding failed and AI mode is LOCAL, so nothing was sent to the cloud. ${reasonOf(error)}`);
+    if (route.noFallback)
+      throw new Error(`Local embedding failed and AI mode is LOCAL, so nothing was sent to the cloud. ${reasonOf(error)}`);
     if (!route.mayFallback || !route.apiKey) throw error;
     const cloud = { ...route, provider: 'openai' as const, model: route.cloudModel, local: false, baseUrl: address(config, 'openaiUrl') };
     return { ...(await embedBy(app, cloud, texts)), fellBack: true };

@@ -19,7 +19,15 @@ function statusOf(app: App): MemoryStatus {
   const counts: MemoryStatus['counts'] = {};
   for (const { kind, passages } of app.use(memoryTable).counts()) counts[kind] = (counts[kind] ?? 0) + passages;
   const { model, why } = memRoute(config);
-  return { ok: true, job: app.use(memoryBuilds).job(), counts, model, why, lastIndexAt: config.memLastIndexAt ?? '', autoIndex: config.memAutoIndex !== false };
+  return {
+    ok: true,
+    job: app.use(memoryBuilds).job(),
+    counts,
+    model,
+    why,
+    lastIndexAt: config.memLastIndexAt ?? '',
+    autoIndex: config.memAutoIndex !== false,
+  };
 }
 
 const question = { q: z.string().trim().min(1), k: z.int().min(1).max(50).optional(), mode: z.string().optional() };
@@ -27,7 +35,11 @@ const failed = (error: unknown): Refused => ({ ok: false, error: reasonOf(error)
 
 export const memory: ServerFeature = {
   services: [
-    provide(memoryDoor, (app) => ({ search: search.bind(null, app), removeRef: app.use(memoryTable).removeRef, invalidateCache: app.use(memoryTable).invalidate })),
+    provide(memoryDoor, (app) => ({
+      search: search.bind(null, app),
+      removeRef: app.use(memoryTable).removeRef,
+      invalidateCache: app.use(memoryTable).invalidate,
+    })),
     provide(recall, (app) => recallFor.bind(null, app)),
     provide(draftShelf, makeDraftShelf),
     provide(transcriptJobs, makeTranscriptJobs),
@@ -36,7 +48,9 @@ export const memory: ServerFeature = {
     provide(nearest, makeNearest),
   ],
   routes: [
-    answer(buildMemory, { kinds: z.array(z.string()).optional(), full: z.boolean().optional() }, (sent, app) => app.use(memoryBuilds).start(sent)),
+    answer(buildMemory, { kinds: z.array(z.string()).optional(), full: z.boolean().optional() }, (sent, app) =>
+      app.use(memoryBuilds).start(sent),
+    ),
     answer(memoryStatus, {}, (_, app) => statusOf(app)),
     answer(memorySearch, question, (sent, app) => search(app, sent).then((found) => ({ ok: true as const, ...found }), failed)),
     answer(memoryAsk, question, (sent, app) => ask(app, sent).catch(failed)),

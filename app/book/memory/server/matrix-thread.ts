@@ -26,7 +26,9 @@ function _loadMatrix(model: string, version: number, dims: number): Matrix {
     db.exec('BEGIN');
     const rows = db.prepare<[string], number | null>('SELECT sum(passages) FROM _memory_count WHERE model = ?').pluck().get(model) ?? 0;
     const matrix: Matrix = { model, version, dims, mat: new Int8Array(rows * dims), meta: [] };
-    const stored = db.prepare<[string], { id: number; companyId: string; vec: Buffer }>('SELECT id, companyId, vec FROM _memory WHERE model = ?');
+    const stored = db.prepare<[string], { id: number; companyId: string; vec: Buffer }>(
+      'SELECT id, companyId, vec FROM _memory WHERE model = ?',
+    );
     for (const { id, companyId, vec } of stored.iterate(model)) {
       if (vec.length !== dims) continue;
       const row = new Int8Array(vec.buffer, vec.byteOffset, dims);

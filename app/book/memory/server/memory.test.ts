@@ -12,17 +12,30 @@ import { teamRows } from './sources.ts';
 let app: TestApp;
 let model: AiStandIn;
 const told: string[] = [];
-const sentences = (count: number): string => Array.from({ length: count }, (_, at) => `Dock number ${at} needs a quiet compressor.`).join(' ');
+const sentences = (count: number): string =>
+  Array.from({ length: count }, (_, at) => `Dock number ${at} needs a quiet compressor.`).join(' ');
 beforeAll(async () => {
   const calls = { _txFileTranscriptNote: () => told.push('note'), _briefFold: () => told.push('fold') };
   app = await startTestApp([...features, { calls }]);
   model = await scriptAi(app, 'They want halibut [1].');
   await app.store.put('company', { id: 'co-1', companyName: 'Marsvik' });
   await app.store.put('company', { id: 'co-2', companyName: 'Bakery', space: 'life' });
-  await app.store.put('email', { id: 'm1', companyId: 'co-1', subject: 'Fish', date: '2026-03-02', body: 'We want halibut, frozen halibut.' });
+  await app.store.put('email', {
+    id: 'm1',
+    companyId: 'co-1',
+    subject: 'Fish',
+    date: '2026-03-02',
+    body: 'We want halibut, frozen halibut.',
+  });
   await app.store.put('note', { id: 'n1', companyId: 'co-1', title: 'Docks', text: sentences(70) });
   await app.store.put('note', { id: 'n2', companyId: 'co-2', text: 'Frozen halibut for the birthday.' });
-  await app.store.put('document', { id: 'd1', entityType: 'org_resource', entityId: 'org', filename: 'Prices.md', extractedText: 'Our pricing for cold rooms.' });
+  await app.store.put('document', {
+    id: 'd1',
+    entityType: 'org_resource',
+    entityId: 'org',
+    filename: 'Prices.md',
+    extractedText: 'Our pricing for cold rooms.',
+  });
 });
 afterAll(() => app.close());
 
@@ -31,7 +44,8 @@ async function build(options: BuildOptions = {}): Promise<MemoryJob> {
   await app.use(memoryBuilds).done();
   return app.use(memoryBuilds).job();
 }
-const found = async (q: string, mode = 'work'): Promise<string[]> => (await askSelf(app, memorySearch, { q, mode })).hits.map(({ refId }) => refId);
+const found = async (q: string, mode = 'work'): Promise<string[]> =>
+  (await askSelf(app, memorySearch, { q, mode })).hits.map(({ refId }) => refId);
 
 test('only what changed is embedded, and what is gone is removed', async () => {
   expect(await app.api(memorySearch, { q: 'halibut' })).toMatchObject({ hits: [], note: expect.stringContaining('Nothing is indexed') });
@@ -42,7 +56,10 @@ test('only what changed is embedded, and what is gone is removed', async () => {
   expect((await askSelf(app, memoryStatus, {})).counts).toEqual({ email: 1, note: 4, document: 1, company: 2 });
   const requests = model.received.length;
   await app.store.patch('note', 'n1', { title: 'Quays' });
-  expect([(await build()).result, model.received.length]).toEqual([expect.objectContaining({ embedded: 0, skipped: 8, removed: 0 }), requests]);
+  expect([(await build()).result, model.received.length]).toEqual([
+    expect.objectContaining({ embedded: 0, skipped: 8, removed: 0 }),
+    requests,
+  ]);
   expect((await askSelf(app, memorySearch, { q: 'quiet compressor' })).hits[0]).toMatchObject({ title: 'Quays', company: 'Marsvik' });
 
   await app.store.patch('note', 'n1', { text: sentences(40) });
@@ -55,7 +72,11 @@ test('a question is answered from its side of the wall, with its sources', async
   expect([(await found('frozen halibut'))[0], await found('frozen halibut', 'life')]).toEqual(['m1', expect.not.arrayContaining(['m1'])]);
   expect(await found('frozen halibut')).not.toContain('n2');
   const { answer, cited } = await askSelf(app, memoryAsk, { q: 'frozen halibut' });
-  expect([answer, cited[0]?.refId, model.asked[0]?.prompt]).toEqual(['They want halibut [1].', 'm1', expect.stringContaining('[1] email · 2026-03-02 · Marsvik · Fish\n')]);
+  expect([answer, cited[0]?.refId, model.asked[0]?.prompt]).toEqual([
+    'They want halibut [1].',
+    'm1',
+    expect.stringContaining('[1] email · 2026-03-02 · Marsvik · Fish\n'),
+  ]);
   await app.store.remove('note', 'n2');
   expect(await found('frozen halibut', 'life')).not.toContain('n2');
 });
@@ -63,7 +84,9 @@ test('a question is answered from its side of the wall, with its sources', async
 test('recall keeps the account, the others and the organization apart', async () => {
   const { thisAccount, similar, org } = await app.use(recall)({ question: 'halibut pricing', companyId: 'co-1', similar: true });
   expect([thisAccount?.[0]?.refId, similar, org?.map(({ refId }) => refId)]).toEqual(['m1', [], ['d1']]);
-  expect(await app.use(draftShelf).forDraft({ entityType: 'company', entityId: 'co-1', intent: 'pricing' })).toMatchObject({ sources: ['Prices.md'] });
+  expect(await app.use(draftShelf).forDraft({ entityType: 'company', entityId: 'co-1', intent: 'pricing' })).toMatchObject({
+    sources: ['Prices.md'],
+  });
 });
 
 test('in local mode nothing leaves, and the index outlives a model that is stopped', async () => {
@@ -85,12 +108,20 @@ test('a kind that can’t be read keeps its passages', async () => {
   app.store.rawExec('DROP INDEX _fts_note; ALTER TABLE note RENAME COLUMN updated_at TO lost');
   expect((await build()).result).toMatchObject({ removed: 0 });
   app.store.rawExec('ALTER TABLE note RENAME COLUMN lost TO updated_at');
-  expect([await found('quiet compressor'), app.lines.join()]).toEqual([expect.arrayContaining(['n1']), expect.stringContaining('note could not be read')]);
+  expect([await found('quiet compressor'), app.lines.join()]).toEqual([
+    expect.arrayContaining(['n1']),
+    expect.stringContaining('note could not be read'),
+  ]);
 });
 
 test('of the team’s journal only the work of others is kept, unless it was taken back', () => {
   const rows = [{ installId: 'me' }, {}, { side: 'life' }, { eid: 'x' }, { kind: 'note_retract', payload: { eids: ['x'] } }];
-  expect(teamRows(rows.map((row, at) => ({ id: String(at), installId: 'other', ...row })), 'me').map(({ id }) => id)).toEqual(['1']);
+  expect(
+    teamRows(
+      rows.map((row, at) => ({ id: String(at), installId: 'other', ...row })),
+      'me',
+    ).map(({ id }) => id),
+  ).toEqual(['1']);
 });
 
 test('a recording keeps its words and gets its note, whatever the AI does', async () => {
@@ -102,7 +133,14 @@ test('a recording keeps its words and gets its note, whatever the AI does', asyn
   };
   model.say(`Here: ${JSON.stringify({ summary: 'x'.repeat(2000), commitments: Array(20).fill('do'), risks: 'none' })} Bye`, fails.down);
   const read = await run('t1');
-  expect([read.segments?.length, read.durationMs, read.summary?.length, read.commitments?.length, read.risks, told.splice(0)]).toEqual([4000, 5000, 1200, 12, [], ['note', 'fold', 'note']]);
+  expect([read.segments?.length, read.durationMs, read.summary?.length, read.commitments?.length, read.risks, told.splice(0)]).toEqual([
+    4000,
+    5000,
+    1200,
+    12,
+    [],
+    ['note', 'fold', 'note'],
+  ]);
   expect([await run('t2'), told]).toMatchObject([{ status: 'done', text: 'Hello', aiError: expect.stringMatching(/./) }, ['note']]);
   expect(await run('t3', () => Promise.reject(new Error('No model.')))).toMatchObject({ status: 'failed', aiError: 'No model.' });
 });

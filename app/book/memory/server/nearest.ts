@@ -40,7 +40,9 @@ export function makeNearest(app: App): (question: Omit<NearQuestion, 'version'>)
   function start(): NonNullable<typeof thread> {
     const worker = new Worker(new URL('./matrix-thread.ts', import.meta.url), { workerData: app.store.path });
     const waiting: PromiseWithResolvers<Near[]>[] = [];
-    worker.on('message', (said: NearAnswer) => ('found' in said ? waiting.shift()?.resolve(said.found) : waiting.shift()?.reject(new Error(said.error))));
+    worker.on('message', (said: NearAnswer) =>
+      'found' in said ? waiting.shift()?.resolve(said.found) : waiting.shift()?.reject(new Error(said.error)),
+    );
     worker.on('error', (error: Error) => app.log(`[memory] the search stopped: ${error.message}`));
     worker.on('exit', () => {
       if (thread?.worker === worker) thread = undefined;

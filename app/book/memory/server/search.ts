@@ -25,7 +25,8 @@ async function finderFor(app: App, question: string): Promise<Finder | string> {
   const counts = table.counts();
   if (!counts[0]) return 'Nothing is indexed yet. Build the memory index first.';
   const { vecs, model } = await embedTexts(app, [question.slice(0, 4000)]);
-  if (!counts.some((count) => count.model === model)) return `The index was made with another model (${counts[0].model}). Build it again to search it with ${model}.`;
+  if (!counts.some((count) => count.model === model))
+    return `The index was made with another model (${counts[0].model}). Build it again to search it with ${model}.`;
   return async (k, mode, scope = {}) => {
     const found = await app.use(nearest)({ model, vector: vecs[0]!, scope, most: mostLooked });
     const hits: Hit[] = [];
@@ -54,7 +55,9 @@ export async function ask(app: App, question: Question): Promise<{ ok: true; ans
   const { hits, note = '' } = await search(app, question);
   if (!hits.length) return { ok: true, answer: '', cited: [], note };
   const { context, cited } = buildAskContext(hits);
-  const said = await app.use(ai)._aiGen({ task: 'memory_summary', system: answering, prompt: `PASSAGES:\n${context}\n\nQUESTION: ${question.q}` });
+  const said = await app
+    .use(ai)
+    ._aiGen({ task: 'memory_summary', system: answering, prompt: `PASSAGES:\n${context}\n\nQUESTION: ${question.q}` });
   return said.ok ? { ok: true, answer: said.text, cited, note } : said;
 }
 
@@ -63,11 +66,16 @@ const recalledHits = { own: 6, similar: 4, org: 4 };
 async function recallNow(app: App, { question, companyId = '', similar, orgK = recalledHits.org }: RecallRequest): Promise<Recalled> {
   const find = await finderFor(app, question);
   if (typeof find === 'string') return { note: find };
-  const withDomain = (hit: Hit): RecallHit => ({ ...hit, domain: firstText(app.store.get('company', hit.companyId) ?? {}, 'companyUrl', 'url', 'website', 'domain') });
+  const withDomain = (hit: Hit): RecallHit => ({
+    ...hit,
+    domain: firstText(app.store.get('company', hit.companyId) ?? {}, 'companyUrl', 'url', 'website', 'domain'),
+  });
   return {
     thisAccount: companyId ? (await find(recalledHits.own, 'work', { account: companyId })).map(withDomain) : [],
     // Without its name, an account could not be scrubbed from its passages.
-    similar: similar ? (await find(recalledHits.similar, 'work', { otherThan: companyId })).filter((hit) => hit.company).map(withDomain) : [],
+    similar: similar
+      ? (await find(recalledHits.similar, 'work', { otherThan: companyId })).filter((hit) => hit.company).map(withDomain)
+      : [],
     org: orgK ? await find(orgK, 'work', { account: ownOrg }) : [],
   };
 }
@@ -75,6 +83,9 @@ async function recallNow(app: App, { question, companyId = '', similar, orgK = r
 export async function recallFor(app: App, request: RecallRequest): Promise<Recalled> {
   let recalled: Recalled = { note: 'Your history took too long to answer, so none of it was used.' };
   const work = recallNow(app, request).catch((error: unknown) => ({ note: reasonOf(error) }));
-  await within(request.timeoutMs ?? 15_000, work.then((found) => (recalled = found)));
+  await within(
+    request.timeoutMs ?? 15_000,
+    work.then((found) => (recalled = found)),
+  );
   return recalled;
 }

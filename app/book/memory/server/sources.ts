@@ -38,8 +38,16 @@ export function orgExtras({ aiPersona = {} }: Config): AnyRecord[] {
     ['Target customer', firstText(aiPersona, 'targetCustomer')],
     ['Industry', firstText(aiPersona, 'industry')],
   ];
-  const persona = { id: 'persona', title: 'What we sell and to whom', text: lines(...said.map(([label, value]) => value && `${label}: ${value}`)) };
-  const library = (aiPersona.knowledgeLibrary ?? []).map((entry, at) => ({ id: `kl${at}`, title: entry?.label || 'Knowledge', text: (entry?.enabled !== false && entry?.content) || '' }));
+  const persona = {
+    id: 'persona',
+    title: 'What we sell and to whom',
+    text: lines(...said.map(([label, value]) => value && `${label}: ${value}`)),
+  };
+  const library = (aiPersona.knowledgeLibrary ?? []).map((entry, at) => ({
+    id: `kl${at}`,
+    title: entry?.label || 'Knowledge',
+    text: (entry?.enabled !== false && entry?.content) || '',
+  }));
   return [persona, ...library].filter(({ text }) => text.trim());
 }
 
@@ -47,7 +55,14 @@ export function orgExtras({ aiPersona = {} }: Config): AnyRecord[] {
 export function teamRows(rows: readonly AnyRecord[], ownInstall: string): AnyRecord[] {
   const isRetraction = (row: AnyRecord): boolean => row['kind'] === 'note_retract';
   const withdrawn = new Set(rows.filter(isRetraction).flatMap((row) => Object(row['payload']).eids ?? []));
-  return rows.filter((row) => row['installId'] && row['installId'] !== ownInstall && !isRetraction(row) && !withdrawn.has(row['eid']) && (row['side'] || 'work') === 'work');
+  return rows.filter(
+    (row) =>
+      row['installId'] &&
+      row['installId'] !== ownInstall &&
+      !isRetraction(row) &&
+      !withdrawn.has(row['eid']) &&
+      (row['side'] || 'work') === 'work',
+  );
 }
 
 type Words = Pick<Tags, 'title'> & { text: string; date?: string; companyId?: string };
@@ -104,9 +119,13 @@ function entryOf(app: App, kind: MemoryKind, record: AnyRecord, words: Words | n
   if (!words?.text.trim()) return null;
   const companyId = words.companyId ?? accountOf(app, record);
   const account = kind === 'company' ? record : app.store.get('company', companyId);
-  const company = companyId === ownOrg ? 'your organization' : account ? displayName('company', account) : firstText(record, 'company', 'companyName');
+  const company =
+    companyId === ownOrg ? 'your organization' : account ? displayName('company', account) : firstText(record, 'company', 'companyName');
   const date = words.date || firstText(record, 'date', 'at', 'createdAt');
-  return { tags: { kind, refId: record.id, title: words.title.slice(0, 200), date, companyId, company }, text: words.text.slice(0, longestText) };
+  return {
+    tags: { kind, refId: record.id, title: words.title.slice(0, 200), date, companyId, company },
+    text: words.text.slice(0, longestText),
+  };
 }
 
 /** Few records, which are all read each time: whether one counts may depend on another. */
@@ -129,8 +148,12 @@ export async function sourceOf(app: App, kind: MemoryKind): Promise<Source> {
   store.ensureTable(table);
   // The same index that the full-text search reads a table's writes by.
   store.sideExec(`CREATE INDEX IF NOT EXISTS "_fts_${table}" ON "${table}" (updated_at, id)`);
-  const next = store.sidePrepare<{ at: string; id: string }>(`SELECT updated_at AS at, id FROM "${table}" WHERE (updated_at, id) > (:at, :id) ORDER BY updated_at, id LIMIT ${page}`);
-  const missing = store.sidePrepare<{ id: string }>(`SELECT wanted.value AS id FROM json_each(?) AS wanted WHERE NOT EXISTS (SELECT 1 FROM "${table}" AS kept WHERE kept.id = wanted.value)`);
+  const next = store.sidePrepare<{ at: string; id: string }>(
+    `SELECT updated_at AS at, id FROM "${table}" WHERE (updated_at, id) > (:at, :id) ORDER BY updated_at, id LIMIT ${page}`,
+  );
+  const missing = store.sidePrepare<{ id: string }>(
+    `SELECT wanted.value AS id FROM json_each(?) AS wanted WHERE NOT EXISTS (SELECT 1 FROM "${table}" AS kept WHERE kept.id = wanted.value)`,
+  );
   const words = kind === 'email' || kind === 'email_send' ? await mailReader(app, kind) : wordsOf.bind(null, kind);
   return {
     async *idsSince(at) {

@@ -69,7 +69,9 @@ const page = 200;
 export function makeMemoryTable({ store }: App): MemoryTable {
   store.sideExec(schema);
   let version = 0;
-  const light = store.sidePrepare<LightRow>('SELECT n, hash, model, title, date, companyId, company FROM _memory WHERE kind = ? AND refId = ?');
+  const light = store.sidePrepare<LightRow>(
+    'SELECT n, hash, model, title, date, companyId, company FROM _memory WHERE kind = ? AND refId = ?',
+  );
   const all = <Row>(sql: string, ...values: unknown[]): Row[] => store.sidePrepare<Row>(sql).all(...values);
   function change(sql: string, ...values: unknown[]): number {
     const changed = store.sidePrepare(sql).run(...values);
@@ -82,11 +84,19 @@ export function makeMemoryTable({ store }: App): MemoryTable {
     write(passages, vectors, model) {
       store.sideTransaction(() => passages.forEach((passage, at) => change(upsert, { ...passage, model, vec: vecToBlob(vectors[at]!) })));
     },
-    retag: (tags) => void change('UPDATE _memory SET (title, date, companyId, company) = (:title, :date, :companyId, :company) WHERE kind = :kind AND refId = :refId', tags),
+    retag: (tags) =>
+      void change(
+        'UPDATE _memory SET (title, date, companyId, company) = (:title, :date, :companyId, :company) WHERE kind = :kind AND refId = :refId',
+        tags,
+      ),
     removeRef: (kind, refId, from = 0) => change('DELETE FROM _memory WHERE kind = ? AND refId = ? AND n >= ?', kind, refId, from),
     async *refIds(kind) {
       for (let after: string | undefined = ''; after !== undefined; await pause()) {
-        const rows: { refId: string }[] = all(`SELECT DISTINCT refId FROM _memory WHERE kind = ? AND refId > ? ORDER BY refId LIMIT ${page}`, kind, after);
+        const rows: { refId: string }[] = all(
+          `SELECT DISTINCT refId FROM _memory WHERE kind = ? AND refId > ? ORDER BY refId LIMIT ${page}`,
+          kind,
+          after,
+        );
         after = rows.at(-1)?.refId;
         yield rows.map(({ refId }) => refId);
       }
@@ -98,7 +108,8 @@ export function makeMemoryTable({ store }: App): MemoryTable {
         onProgress((removed += last));
       }
     },
-    read: (id) => all<Tags & { text: string }>('SELECT kind, refId, title, date, companyId, company, text FROM _memory WHERE id = ?', id)[0],
+    read: (id) =>
+      all<Tags & { text: string }>('SELECT kind, refId, title, date, companyId, company, text FROM _memory WHERE id = ?', id)[0],
     counts: () => all('SELECT kind, model, passages FROM _memory_count WHERE passages > 0'),
     // A place that lies ahead is from a clock that was wrong.
     place: (kind) => all<{ at: string }>(`SELECT at FROM _memory_place WHERE kind = ? AND at <= datetime('now')`, kind)[0]?.at ?? '',

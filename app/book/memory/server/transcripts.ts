@@ -39,7 +39,8 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
       }
     }
   }
-  const fileNote = (id: string): Promise<void> => tell(id, (hooks, call) => hooks._txFileTranscriptNote?.(call, { source: 'recording' }, app));
+  const fileNote = (id: string): Promise<void> =>
+    tell(id, (hooks, call) => hooks._txFileTranscriptNote?.(call, { source: 'recording' }, app));
   const fold = (id: string): Promise<void> => tell(id, (hooks, call) => call.companyId && hooks._briefFold?.(call.companyId, call, app));
 
   /** Whether a reading was stored. */
@@ -51,13 +52,20 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
     const reading = said.ok && readingIn(said.text);
     return Boolean(reading && (await store.patch('transcript', id, { ...reading, aiError: '' })));
   }
-  const readQuietly = (id: string): Promise<boolean> => read(id).catch((error: unknown) => (app.log(`[memory] the call ${id} was not read: ${reasonOf(error)}`), false));
+  const readQuietly = (id: string): Promise<boolean> =>
+    read(id).catch((error: unknown) => (app.log(`[memory] the call ${id} was not read: ${reasonOf(error)}`), false));
 
   async function storeWords(id: string, speechToText: Transcribe): Promise<void> {
     const audioPath = store.get('transcript', id)?.audioPath;
     if (!audioPath) throw new Error('This call has no recording.');
     const { text, segments } = await speechToText(audioPath, ({ phase, pct = job.pct }) => void (job = { ...job, phase, pct }));
-    await store.patch('transcript', id, { text, segments: segments.slice(0, most.segments), durationMs: segments.at(-1)?.to ?? 0, status: 'done', aiError: '' });
+    await store.patch('transcript', id, {
+      text,
+      segments: segments.slice(0, most.segments),
+      durationMs: segments.at(-1)?.to ?? 0,
+      status: 'done',
+      aiError: '',
+    });
   }
 
   return {

@@ -85,7 +85,9 @@ declare module '#core/shared/config.ts' {
   }
 }
 
-export type Started = { ok: true; alreadyRunning?: undefined } | ({ ok: true; alreadyRunning: true } & Pick<MemoryJob, 'phase' | 'embedded' | 'total' | 'startedAt'>);
+export type Started =
+  | { ok: true; alreadyRunning?: undefined }
+  | ({ ok: true; alreadyRunning: true } & Pick<MemoryJob, 'phase' | 'embedded' | 'total' | 'startedAt'>);
 /** Starts a build in the background; `full` embeds also what has not changed. */
 export const buildMemory: Route<{ kinds?: string[]; full?: boolean }, Started> = route('POST', '/api/memory/index');
 export const memoryStatus: Route<object, MemoryStatus> = route('GET', '/api/memory/status');

@@ -13,7 +13,10 @@ function cutOf(window: string): number {
 
 /** A text in passages that overlap, so that no thought is lost at a cut. */
 export function chunkText(given: string, chunkChars = 0, overlap = 0): string[] {
-  const text = given.replaceAll('\r', '').replace(/[ \t]+/g, ' ').trim();
+  const text = given
+    .replaceAll('\r', '')
+    .replace(/[ \t]+/g, ' ')
+    .trim();
   const length = Math.max(200, chunkChars || MEM_CHUNK_CHARS);
   const shared = Math.min(Math.max(0, overlap || MEM_CHUNK_OVERLAP), length - 50);
   const passages: string[] = [];
@@ -25,7 +28,8 @@ export function chunkText(given: string, chunkChars = 0, overlap = 0): string[] 
 }
 
 /** Ids, stamps, addresses of pictures and the like, which say nothing of what a record is about. */
-const isBookkeeping = (key: string): boolean => /^_|^id$|[a-z](Ids?|At|Install)$|^(createdBy|source)$/.test(key) || /logo|photo|avatar|image|thumb|token|hash|html|layout/i.test(key);
+const isBookkeeping = (key: string): boolean =>
+  /^_|^id$|[a-z](Ids?|At|Install)$|^(createdBy|source)$/.test(key) || /logo|photo|avatar|image|thumb|token|hash|html|layout/i.test(key);
 
 function wordsOf(item: unknown): string {
   if (typeof item === 'string') return item.trim();
@@ -40,7 +44,9 @@ export function fieldsText(record: object): string {
   return fields
     .sort(([a], [b]) => (a < b ? -1 : 1))
     .flatMap(([key, value]) => {
-      const words = Array.isArray(value) ? value.map(wordsOf).filter(Boolean).join('; ') : typeof value === 'string' && value.length > 2 && value.trim();
+      const words = Array.isArray(value)
+        ? value.map(wordsOf).filter(Boolean).join('; ')
+        : typeof value === 'string' && value.length > 2 && value.trim();
       return words ? `${key.replace(/([a-z])([A-Z])/g, '$1 $2').replaceAll('_', ' ')}: ${words}` : [];
     })
     .join('\n');

@@ -23,8 +23,14 @@ export function scrubName(text: string, company = '', domain = ''): string {
   if (!company.trim()) return text;
   const words = company.split(/[\s,.&-]+/).filter(Boolean);
   const [first = ''] = words;
-  const initials = words.filter((word) => word.length >= 3 && !fillers.has(word.toLowerCase())).map((word) => word[0]).join('');
-  const [host = ''] = domain.toLowerCase().replace(/^(https?:\/\/)?(www\.)?/, '').split('/');
+  const initials = words
+    .filter((word) => word.length >= 3 && !fillers.has(word.toLowerCase()))
+    .map((word) => word[0])
+    .join('');
+  const [host = ''] = domain
+    .toLowerCase()
+    .replace(/^(https?:\/\/)?(www\.)?/, '')
+    .split('/');
   const [stem = ''] = host.split('.');
   const patterns = [
     literally(company.trim()),

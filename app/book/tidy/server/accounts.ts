@@ -9,7 +9,12 @@ export interface Account {
   name: string;
 }
 
-const canonOf = (name: string): string => name.toLowerCase().normalize().replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+const canonOf = (name: string): string =>
+  name
+    .toLowerCase()
+    .normalize()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
 /** Names that too many files hold for another reason. */
 const everyday = ['test', 'ready', 'demo', 'sample', 'example', 'zovira'];
 const shortestName = 5;
@@ -24,12 +29,16 @@ export async function makeAccountFinder(app: App): Promise<(fileName: string) =>
   return function _tidyAcctFor(fileName) {
     const stem = fileName.replace(/\.[^.]*$/, '');
     const words = ` ${canonOf(stem)} `;
-    const named = names.mentionedIn(stem.normalize()).flatMap(({ records }) => records.flatMap(({ type, id }) => (type === 'company' && app.store.get(type, id)) || []));
+    const named = names
+      .mentionedIn(stem.normalize())
+      .flatMap(({ records }) => records.flatMap(({ type, id }) => (type === 'company' && app.store.get(type, id)) || []));
     const keys = named.flatMap((company) => {
       const [name, site] = [displayName('company', company), websiteOf(company)];
       const canon = canonOf(name);
       const isOwn = domains.some((domain) => `.${site}`.endsWith(`.${domain}`));
-      return isOwn || neverMeant.has(canon) || canon.length < shortestName || !words.includes(` ${canon} `) ? [] : [{ id: company.id, name, canon }];
+      return isOwn || neverMeant.has(canon) || canon.length < shortestName || !words.includes(` ${canon} `)
+        ? []
+        : [{ id: company.id, name, canon }];
     });
     const [best] = keys.sort((a, b) => b.canon.length - a.canon.length);
     return best && { id: best.id, name: best.name };

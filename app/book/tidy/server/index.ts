@@ -3,7 +3,18 @@ import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
-import { applyMoves, deleteRule, saveRule, scanFolder, tidyFile, tidyLog, tidyRules, undoRun, type ArmReport, type NewRule } from '../shared/tidy.ts';
+import {
+  applyMoves,
+  deleteRule,
+  saveRule,
+  scanFolder,
+  tidyFile,
+  tidyLog,
+  tidyRules,
+  undoRun,
+  type ArmReport,
+  type NewRule,
+} from '../shared/tidy.ts';
 import { fileByRules } from './rules.ts';
 import { apply, newestRuns, putBack, scan, undo } from './runs.ts';
 import { _watchResolve, folderOf, folderWatches, makeFolderWatches, rulesOf } from './watches.ts';
@@ -15,7 +26,8 @@ async function keepRule(app: App, { id = newId('Rule-', 5), ...rule }: NewRule &
   if (rule.enabled) {
     const folder = _watchResolve(app, folderOf(app, rule));
     if (!folder.ok) return refuse(400, folder.error);
-    if (rule.action === 'account' && !app.store.get('company', rule.targetId ?? '')) return refuse(400, 'That account is not on file any more.');
+    if (rule.action === 'account' && !app.store.get('company', rule.targetId ?? ''))
+      return refuse(400, 'That account is not on file any more.');
     if (rule.action === 'folder' && !rule.targetName?.trim()) return refuse(400, 'A folder needs a name.');
   }
   await app.store.put('tidy_rule', { ...rule, id, dir: rule.dir.trim() || '~/Desktop' });
@@ -33,19 +45,32 @@ export const tidy: ServerFeature = {
       const folder = _watchResolve(app, path);
       return folder.ok ? { ok: true, ...(await scan(app, folder.path)) } : refuse(400, folder.error);
     }),
-    answer(applyMoves, { path: z.string(), moves: z.array(z.object({ name: z.string(), dest: z.string() })) }, async ({ path, moves }, app) => {
-      const folder = _watchResolve(app, path);
-      if (!folder.ok) return refuse(400, folder.error);
-      const { run, failed } = await apply(app, folder.path, moves);
-      if (!run.moved && failed[0]) return refuse(400, `Nothing was moved. ${failed[0].name}: ${failed[0].error}`, { failed });
-      return { ok: true, id: run.id, moved: run.moved, filed: run.filed, folders: [...new Set(run.what.map(({ to }) => to))], failed };
-    }),
+    answer(
+      applyMoves,
+      { path: z.string(), moves: z.array(z.object({ name: z.string(), dest: z.string() })) },
+      async ({ path, moves }, app) => {
+        const folder = _watchResolve(app, path);
+        if (!folder.ok) return refuse(400, folder.error);
+        const { run, failed } = await apply(app, folder.path, moves);
+        if (!run.moved && failed[0]) return refuse(400, `Nothing was moved. ${failed[0].name}: ${failed[0].error}`, { failed });
+        return { ok: true, id: run.id, moved: run.moved, filed: run.filed, folders: [...new Set(run.what.map(({ to }) => to))], failed };
+      },
+    ),
     answer(undoRun, { id: z.string() }, async ({ id }, app) => ({ ok: true, ...(await undo(app, id)) })),
     answer(tidyLog, {}, (_, app) => ({ ok: true, runs: newestRuns(app) })),
     answer(tidyRules, {}, (_, app) => ({ ok: true, rules: rulesOf(app), watches: arm(app) })),
     answer(
       saveRule,
-      { id: optional, dir: text, match: text, exts: text, action: z.enum(['auto', 'account', 'folder']), targetId: optional, targetName: optional, enabled: z.boolean().default(true) },
+      {
+        id: optional,
+        dir: text,
+        match: text,
+        exts: text,
+        action: z.enum(['auto', 'account', 'folder']),
+        targetId: optional,
+        targetName: optional,
+        enabled: z.boolean().default(true),
+      },
       (sent, app) => keepRule(app, sent),
     ),
     answer(deleteRule, { id: z.string() }, async ({ id }, app) => {

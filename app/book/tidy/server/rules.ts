@@ -9,8 +9,17 @@ import { folderOf, rulesOf } from './watches.ts';
 
 export function _tidyRuleMatch(app: App, rule: TidyRule, filePath: string): boolean {
   const name = basename(filePath).toLowerCase().normalize();
-  const extensions = rule.exts.toLowerCase().split(/[\s,]+/).map((one) => one.replace(/^\./, '')).filter(Boolean);
-  const words = rule.match.toLowerCase().normalize().split('|').map((word) => word.trim()).filter(Boolean);
+  const extensions = rule.exts
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .map((one) => one.replace(/^\./, ''))
+    .filter(Boolean);
+  const words = rule.match
+    .toLowerCase()
+    .normalize()
+    .split('|')
+    .map((word) => word.trim())
+    .filter(Boolean);
   return (
     folderOf(app, rule) === dirname(filePath) &&
     (!extensions.length || extensions.includes(extname(name).slice(1))) &&

@@ -21,12 +21,16 @@ const [mostScanned, runsKept] = [500, 50];
 export async function scan(app: App, dir: string): Promise<TidyPlan> {
   const accountFor = await makeAccountFinder(app);
   const entries = await readdir(dir, { withFileTypes: true });
-  const names = entries.filter((entry) => entry.isFile() && isLooseName(entry.name)).map(({ name }) => name).sort(new Intl.Collator(undefined, { numeric: true }).compare);
+  const names = entries
+    .filter((entry) => entry.isFile() && isLooseName(entry.name))
+    .map(({ name }) => name)
+    .sort(new Intl.Collator(undefined, { numeric: true }).compare);
   const files: PlannedFile[] = [];
   for (const name of names.slice(0, mostScanned)) {
     const found = await lstat(join(dir, name)).catch(() => undefined);
     const [kind, account] = [_tidyKind(name), accountFor(name)];
-    if (found) files.push({ name, kind, size: found.size, dest: account ? `account:${account.id}` : `keep:${kind}`, ...(account && { account }) });
+    if (found)
+      files.push({ name, kind, size: found.size, dest: account ? `account:${account.id}` : `keep:${kind}`, ...(account && { account }) });
   }
   return { dir, files, more: Math.max(0, names.length - mostScanned) };
 }
@@ -37,7 +41,9 @@ async function _tidyResolveDest(app: App, dest: string, fallbackKind: string): P
   const [, prefix, rest = ''] = /^(?:([a-z]+):)?(.*)$/s.exec(dest) ?? [];
   if (prefix === 'account') {
     const company = app.store.get('company', rest);
-    return company ? { mode: 'file', entityType: 'company', entityId: company.id, label: displayName('company', company) || company.id } : undefined;
+    return company
+      ? { mode: 'file', entityType: 'company', entityId: company.id, label: displayName('company', company) || company.id }
+      : undefined;
   }
   if (prefix === 'folder') {
     const { folder, isNew } = await app.use(documentFiling).folderNamed(rest.trim() || fallbackKind, 'tidy');
@@ -77,7 +83,11 @@ async function move(app: App, dir: string, { name, dest }: Move): Promise<TidyRu
   return { name, from, to: to.label, path, docId };
 }
 
-export const newestRuns = ({ store }: App): TidyRun[] => store.getAll('tidy_run').reverse().sort((a, b) => b.at.localeCompare(a.at));
+export const newestRuns = ({ store }: App): TidyRun[] =>
+  store
+    .getAll('tidy_run')
+    .reverse()
+    .sort((a, b) => b.at.localeCompare(a.at));
 
 /** A file that fails does not stop the others. A run that moved nothing is not logged. */
 export async function apply(app: App, dir: string, moves: readonly Move[], auto = false): Promise<{ run: TidyRun; failed: Unmoved[] }> {
@@ -86,10 +96,19 @@ export async function apply(app: App, dir: string, moves: readonly Move[], auto 
   for (const one of moves) {
     await move(app, dir, one).then(
       (done) => what.push(done),
-      (error: unknown) => failed.push({ name: one.name, error: (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'no longer there' : reasonOf(error) }),
+      (error: unknown) =>
+        failed.push({ name: one.name, error: (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'no longer there' : reasonOf(error) }),
     );
   }
-  const run = { id: newId('Tidy-', 5), at: new Date(app.now()).toISOString(), dir, auto, moved: what.length, filed: what.filter(({ docId }) => docId).length, what };
+  const run = {
+    id: newId('Tidy-', 5),
+    at: new Date(app.now()).toISOString(),
+    dir,
+    auto,
+    moved: what.length,
+    filed: what.filter(({ docId }) => docId).length,
+    what,
+  };
   if (what.length) await app.store.put('tidy_run', run, { actor: auto ? 'system' : 'user' });
   for (const { id } of newestRuns(app).slice(runsKept)) await app.store.remove('tidy_run', id, { actor: 'system' });
   return { run, failed };
@@ -117,7 +136,9 @@ export async function undo(app: App, id: string): Promise<{ restored: number; fa
   await app.store.patch('tidy_run', id, { undone: true });
   const failed: Unmoved[] = [];
   for (const file of run.what) {
-    await restore(app, file).catch((error: unknown) => failed.push({ name: file.name, error: isTaken(error) ? 'another file stands in its old place' : reasonOf(error) }));
+    await restore(app, file).catch((error: unknown) =>
+      failed.push({ name: file.name, error: isTaken(error) ? 'another file stands in its old place' : reasonOf(error) }),
+    );
   }
   return { restored: run.what.length - failed.length, failed };
 }

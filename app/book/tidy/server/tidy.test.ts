@@ -10,10 +10,14 @@ import { folderWatches, makeFolderWatches } from './watches.ts';
 
 let app: TestApp;
 beforeAll(async () => {
-  app = await startTestApp([...features, { services: [provide(folderWatches, (own) => makeFolderWatches(own, { sheets: 20, files: 20 }))] }]);
+  app = await startTestApp([
+    ...features,
+    { services: [provide(folderWatches, (own) => makeFolderWatches(own, { sheets: 20, files: 20 }))] },
+  ]);
   await app.saveConfig({ userEmail: 'ann@quill.example' });
   const names = ['Brightwater', 'Brightwater Labs', 'Orbo', 'Quillworks'];
-  for (const [at, companyName] of names.entries()) await app.store.put('company', { id: `co-${at}`, companyName, companyUrl: at === 3 ? 'https://shop.quill.example' : '' });
+  for (const [at, companyName] of names.entries())
+    await app.store.put('company', { id: `co-${at}`, companyName, companyUrl: at === 3 ? 'https://shop.quill.example' : '' });
 });
 afterAll(() => app.close());
 
@@ -30,7 +34,15 @@ test('a file’s kind goes by its name', () => {
 });
 
 test('a scan proposes the longest account that a name holds whole', async () => {
-  const path = folderWith('Scan', 'Brightwater-Labs_deck.zip', 'Brightwaters.zip', 'Orbo.zip', 'Quillworks.zip', '.hidden', 'a.zip.crdownload');
+  const path = folderWith(
+    'Scan',
+    'Brightwater-Labs_deck.zip',
+    'Brightwaters.zip',
+    'Orbo.zip',
+    'Quillworks.zip',
+    '.hidden',
+    'a.zip.crdownload',
+  );
   const { files } = await askSelf(app, scanFolder, { path });
   expect(files.map(({ dest }) => dest)).toEqual(['account:co-1', ...Array(3).fill('keep:Installers & archives')]);
   expect(await app.api(scanFolder, { path: '~/None' })).toEqual({ ok: false, error: `There is no folder at ${home('None')}.` });
@@ -39,30 +51,66 @@ test('a scan proposes the longest account that a name holds whole', async () => 
 test('a run moves what it can, overwrites nothing, and is undone once', async () => {
   const path = folderWith('Loose', 'a.zip', 'b.zip', 'c.zip', 'd.zip', 'e.zip');
   folderWith('Loose/Old', 'c.zip');
-  const dests = { 'a.zip': 'account:co-0', 'b.zip': 'folder:', 'c.zip': 'keep:Old', 'd.zip': 'keep:../Out', 'e.zip': 'Scratch', '../Scan/Orbo.zip': 'keep:', 'gone.zip': 'keep:' };
+  const dests = {
+    'a.zip': 'account:co-0',
+    'b.zip': 'folder:',
+    'c.zip': 'keep:Old',
+    'd.zip': 'keep:../Out',
+    'e.zip': 'Scratch',
+    '../Scan/Orbo.zip': 'keep:',
+    'gone.zip': 'keep:',
+  };
   const run = await askSelf(app, applyMoves, { path, moves: Object.entries(dests).map(([name, dest]) => ({ name, dest })) });
-  expect([run.moved, run.filed, run.folders, run.failed.length]).toEqual([4, 2, ['Brightwater', 'Installers & archives', 'Old', 'Scratch'], 3]);
-  expect([readdirSync(home('Loose/Old')).sort(), existsSync(home('zovira/Companies/Brightwater/Archives/a.zip'))]).toEqual([['c (2).zip', 'c.zip'], true]);
+  expect([run.moved, run.filed, run.folders, run.failed.length]).toEqual([
+    4,
+    2,
+    ['Brightwater', 'Installers & archives', 'Old', 'Scratch'],
+    3,
+  ]);
+  expect([readdirSync(home('Loose/Old')).sort(), existsSync(home('zovira/Companies/Brightwater/Archives/a.zip'))]).toEqual([
+    ['c (2).zip', 'c.zip'],
+    true,
+  ]);
 
   writeFileSync(home('Loose/b.zip'), 'newer');
   rmSync(home('Loose/Scratch/e.zip'));
   expect(await app.api(undoRun, { id: run.id })).toMatchObject({ restored: 2, failed: [{ name: 'b.zip' }, { name: 'e.zip' }] });
-  expect([readFileSync(home('Loose/b.zip'), 'utf8'), readFileSync(home('Loose/a.zip'), 'utf8'), app.store.count('document')]).toEqual(['newer', 'a.zip', 1]);
+  expect([readFileSync(home('Loose/b.zip'), 'utf8'), readFileSync(home('Loose/a.zip'), 'utf8'), app.store.count('document')]).toEqual([
+    'newer',
+    'a.zip',
+    1,
+  ]);
   expect(await app.api(undoRun, { id: run.id })).toMatchObject({ ok: false });
 });
 
 test('a file saved into a watched folder is filed by its rule, and stays where an undo puts it', async () => {
   folderWith('Inbox');
-  await askSelf(app, saveRule, { dir: '~/Inbox', match: 'invoice | receipt', exts: '.ZIP, png', action: 'folder', targetName: 'Bills', enabled: true });
+  await askSelf(app, saveRule, {
+    dir: '~/Inbox',
+    match: 'invoice | receipt',
+    exts: '.ZIP, png',
+    action: 'folder',
+    targetName: 'Bills',
+    enabled: true,
+  });
   folderWith('Inbox', 'notes.zip', 'Receipt-1.txt', 'Receipt-1.zip');
-  await expect.poll(async () => (await askSelf(app, tidyLog, {})).runs[0], { timeout: 20_000 }).toMatchObject({ auto: true, what: [{ name: 'Receipt-1.zip', to: 'Bills' }] });
+  await expect
+    .poll(async () => (await askSelf(app, tidyLog, {})).runs[0], { timeout: 20_000 })
+    .toMatchObject({ auto: true, what: [{ name: 'Receipt-1.zip', to: 'Bills' }] });
   await app.api(undoRun, { id: (await askSelf(app, tidyLog, {})).runs[0]!.id });
-  expect([await app.api(tidyFile, { path: home('Inbox/Receipt-1.zip') }), readdirSync(home('Inbox')).length]).toEqual([{ ok: true, filed: false }, 3]);
+  expect([await app.api(tidyFile, { path: home('Inbox/Receipt-1.zip') }), readdirSync(home('Inbox')).length]).toEqual([
+    { ok: true, filed: false },
+    3,
+  ]);
 });
 
 test('arming keeps the watches that stay, and says why a folder has none', async () => {
   const arm = () => app.use(folderWatches)._armFolderWatches();
   await app.saveConfig({ sheetWatchDirs: ['~/Scan', ' ~/Scan', '~/Scan/Orbo.zip'], fileRules: false });
-  expect(arm()).toMatchObject({ sheets: [home('Scan')], files: [], failed: [{ error: `${home('Scan/Orbo.zip')} is a file, not a folder.` }] });
+  expect(arm()).toMatchObject({
+    sheets: [home('Scan')],
+    files: [],
+    failed: [{ error: `${home('Scan/Orbo.zip')} is a file, not a folder.` }],
+  });
   expect([arm().dropped, app.lines.filter((line) => line.startsWith('[watch] sheets')).length]).toEqual([[], 1]);
 });

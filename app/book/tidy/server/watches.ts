@@ -19,11 +19,19 @@ export const folderOf = (app: App, { dir }: Pick<TidyRule, 'dir'>): string => re
 
 export function _watchDirsFor(app: App, kind: WatchKind): string[] {
   const { sheetWatch, sheetWatchDirs, fileRules, fileRuleDirs } = app.loadConfig();
-  const [isOn, listed, usual] = kind === 'sheets' ? [sheetWatch, sheetWatchDirs, ['~/Downloads', '~/Desktop']] : [fileRules, fileRuleDirs, ['~/Desktop', '~/Downloads']];
+  const [isOn, listed, usual] =
+    kind === 'sheets'
+      ? [sheetWatch, sheetWatchDirs, ['~/Downloads', '~/Desktop']]
+      : [fileRules, fileRuleDirs, ['~/Desktop', '~/Downloads']];
   if (isOn === false) return [];
   const named = (listed?.length ? listed : usual).map((dir) => fromHome(app, dir)).filter(Boolean);
   // A rule for a folder that nobody watches would never act.
-  const ruled = kind === 'files' ? rulesOf(app).filter(({ enabled }) => enabled !== false).map((rule) => folderOf(app, rule)) : [];
+  const ruled =
+    kind === 'files'
+      ? rulesOf(app)
+          .filter(({ enabled }) => enabled !== false)
+          .map((rule) => folderOf(app, rule))
+      : [];
   return [...new Set([...named, ...ruled])];
 }
 
@@ -78,7 +86,10 @@ export function makeFolderWatches(app: App, quietMs: Record<WatchKind, number> =
     if (!folder.ok) return folder.error;
     try {
       const watcher = watch(folder.path, { persistent: false }, (_, name) => void hear(kind, folder.path, name));
-      live[kind].set(dir, watcher.on('error', () => live[kind].delete(dir)));
+      live[kind].set(
+        dir,
+        watcher.on('error', () => live[kind].delete(dir)),
+      );
       app.log(`[watch] ${kind}: ${dir}`);
       return undefined;
     } catch (error) {

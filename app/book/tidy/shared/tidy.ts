@@ -101,7 +101,10 @@ export interface Unmoved {
   error: string;
 }
 export const scanFolder: Route<{ path: string }, { ok: true } & TidyPlan> = route('POST', '/api/tidy/scan');
-export const applyMoves: Route<{ path: string; moves: Move[] }, { ok: true; id: string; moved: number; filed: number; folders: string[]; failed: Unmoved[] }> = route('POST', '/api/tidy/apply');
+export const applyMoves: Route<
+  { path: string; moves: Move[] },
+  { ok: true; id: string; moved: number; filed: number; folders: string[]; failed: Unmoved[] }
+> = route('POST', '/api/tidy/apply');
 export const undoRun: Route<{ id: string }, { ok: true; restored: number; failed: Unmoved[] }> = route('POST', '/api/tidy/undo');
 /** The newest first. */
 export const tidyLog: Route<object, { ok: true; runs: TidyRun[] }> = route('GET', '/api/tidy/log');

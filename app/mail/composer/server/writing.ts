@@ -89,7 +89,10 @@ export const writingRoutes: Answered[] = [
       return { ok: false, error: 'That record is not on file any more.' };
     const purpose = intent?.trim() || 'the most useful next step, judged by what happened last';
     const known = await app.use(recordContext)(entityType, entityId);
-    const { text: resources = '', ...shelf } = (await app.maybe(draftShelf)?.forDraft({ entityType, entityId, intent })) ?? { sources: [], note: '' };
+    const { text: resources = '', ...shelf } = (await app.maybe(draftShelf)?.forDraft({ entityType, entityId, intent })) ?? {
+      sources: [],
+      note: '',
+    };
     const written = await write(app, [`Write to the people of this record. The email is for: ${purpose}`, known, resources]);
     return written.ok ? { ...written, shelf } : written;
   }),

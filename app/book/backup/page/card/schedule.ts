@@ -22,8 +22,14 @@ export async function _bkReadSchedule(): Promise<BackupSettings> {
 /** Only a member has anything to know or to choose here. */
 function sharedDataHtml({ paired, hub, policy, chosen }: BackupSettings['synced']): Html | false {
   if (!paired || hub) return false;
-  if (policy === 'exclude') return html`<p class="hint">Your organization keeps its shared data out of your snapshots. It comes back with the next sync.</p>`;
-  return checkbox({ label: 'Keep the organization’s shared data in my snapshots', checked: chosen, change: call('_bkIncludeSynced'), more: { id: 'bkIncludeSynced' } });
+  if (policy === 'exclude')
+    return html`<p class="hint">Your organization keeps its shared data out of your snapshots. It comes back with the next sync.</p>`;
+  return checkbox({
+    label: 'Keep the organization’s shared data in my snapshots',
+    checked: chosen,
+    change: call('_bkIncludeSynced'),
+    more: { id: 'bkIncludeSynced' },
+  });
 }
 
 export async function _bkIncludeSynced(): Promise<void> {

@@ -24,21 +24,35 @@ function compare({ store }: App, names: Names, row: PersonRow): RosterPerson {
   const worksThere = ({ type, id }: Known): boolean => {
     const person = (type !== 'company' && row.company && store.get(type, id)) || undefined;
     if (!person) return false;
-    return accounts.some((account) => account.id === firstText(person, 'companyId')) || _coNameCanon(firstText(person, 'company')) === _coNameCanon(row.company);
+    return (
+      accounts.some((account) => account.id === firstText(person, 'companyId')) ||
+      _coNameCanon(firstText(person, 'company')) === _coNameCanon(row.company)
+    );
   };
-  const match = row.email && names.withAddress(row.email).length ? 'email' : called(names, `${first} ${last}`).some(worksThere) ? 'name and company' : '';
+  const match =
+    row.email && names.withAddress(row.email).length
+      ? 'email'
+      : called(names, `${first} ${last}`).some(worksThere)
+        ? 'name and company'
+        : '';
   const place = { city: row.personCity || row.city, state: row.personState || row.state };
   return { first, last, title: row.jobTitle, company: row.company, email: row.email, ...place, match, companyKnown: accounts.length > 0 };
 }
 
-export const answerRoster: Answered = answer(documentRoster, { id: z.string(), sheet: z.string().optional() }, async ({ id, sheet }, app) => {
-  const file = await findFile(app, id);
-  if (file instanceof Reply) return file;
-  const thread = new URL('./people-thread.ts', import.meta.url);
-  const rows = await inThread<object, PersonRow[]>(thread, { path: file.path, sheet }, workbookLimits).catch((error: Error) => refuse(400, error.message));
-  if (rows instanceof Reply) return rows;
-  const names = await app.use(nameIndex)();
-  const people: RosterPerson[] = [];
-  await eachInSteps(rows, (row) => void people.push(compare(app, names, row)));
-  return { ok: true, people: people.filter(({ first, last, email, title }) => first || last || email || title) };
-});
+export const answerRoster: Answered = answer(
+  documentRoster,
+  { id: z.string(), sheet: z.string().optional() },
+  async ({ id, sheet }, app) => {
+    const file = await findFile(app, id);
+    if (file instanceof Reply) return file;
+    const thread = new URL('./people-thread.ts', import.meta.url);
+    const rows = await inThread<object, PersonRow[]>(thread, { path: file.path, sheet }, workbookLimits).catch((error: Error) =>
+      refuse(400, error.message),
+    );
+    if (rows instanceof Reply) return rows;
+    const names = await app.use(nameIndex)();
+    const people: RosterPerson[] = [];
+    await eachInSteps(rows, (row) => void people.push(compare(app, names, row)));
+    return { ok: true, people: people.filter(({ first, last, email, title }) => first || last || email || title) };
+  },
+);

@@ -26,11 +26,16 @@ export function _ftDelimited(bytes: Uint8Array): FileTable[] {
 /** A page's tables of data; those that only lay it out are left aside. */
 export function _ftHtmlTables(html: string): FileTable[] {
   const { findAll, textContent } = DomUtils;
-  const tables = findAll(({ name, attribs }) => name === 'table' && attribs['role']?.toLowerCase() !== 'presentation', parseDocument(html).children);
+  const tables = findAll(
+    ({ name, attribs }) => name === 'table' && attribs['role']?.toLowerCase() !== 'presentation',
+    parseDocument(html).children,
+  );
   return tables.flatMap((table) => {
     const own = findAll(({ name, parent }) => name === 'tr' && (parent === table || parent?.parent === table), table.children);
     const cells = own.map((row) => findAll(({ name, parent }) => parent === row && /^t[dh]$/.test(name), row.children));
-    const [header, ...rows] = cells.filter((row) => row.length).map((row) => row.map((cell) => textContent(cell).replace(/\s+/g, ' ').trim()));
+    const [header, ...rows] = cells
+      .filter((row) => row.length)
+      .map((row) => row.map((cell) => textContent(cell).replace(/\s+/g, ' ').trim()));
     // Some exports print the header again.
     return header ? [{ header, rows: rows.slice(JSON.stringify(rows[0]) === JSON.stringify(header) ? 1 : 0) }] : [];
   });
@@ -55,7 +60,10 @@ function jsonTable(text: string): FileTable {
 async function workbookTable(path: string, sheetWanted: string): Promise<FileTable> {
   const { openBook } = await import('#core/server/workbook/read-sheets.ts');
   const { names, rowsOf } = await openBook(path);
-  const at = Math.max(0, names.findIndex((name) => name.toLowerCase() === sheetWanted.toLowerCase()));
+  const at = Math.max(
+    0,
+    names.findIndex((name) => name.toLowerCase() === sheetWanted.toLowerCase()),
+  );
   const sheet = names[at];
   if (sheet === undefined) throw new Error('that workbook has no sheets');
   const [table] = tableOf(rowsOf(at));

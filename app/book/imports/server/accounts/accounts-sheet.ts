@@ -22,11 +22,7 @@ function isHeader(row: readonly string[]): boolean {
   return cells.length >= 2 && words >= Math.ceil(cells.length / 2) && cells.some(namesAccount);
 }
 
-export async function _accountsSheetRead(
-  { use }: App,
-  docId: string,
-  sheetIdx?: string | number,
-): Promise<AccountsSheet> {
+export async function _accountsSheetRead({ use }: App, docId: string, sheetIdx?: string | number): Promise<AccountsSheet> {
   const path = await use(documentFiling).pathOf(docId);
   if (!path) throw new Error('The file of this document is gone.');
   const all = await readWorkbook(path);
