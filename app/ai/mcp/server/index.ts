@@ -10,6 +10,7 @@ import { answerConnections } from './client/routes.ts';
 import { connectedTools, outsideWriting } from './door.ts';
 import { answerGate, connector, connectorKey, leaveKey, newKey, switches } from './outside/gate.ts';
 import { answerPrompts } from './outside/prompts.ts';
+import { answerSummary, bookCounts, makeSummary } from './outside/summary.ts';
 import { _cfSweep, answerWritingJobs, makeOutsideWriting, resumeJobs } from './outside/writing-jobs.ts';
 
 const otherMethods = [allowList, libraryList].flatMap(({ path }) =>
@@ -26,11 +27,12 @@ export const mcp: ServerFeature = {
   services: [
     provide(mcpClient, makeMcpClient),
     provide(connectedTools, (app) => app.use(mcpClient)),
-    provide(claudeDesktop, () => openClaudeDesktop()),
+    provide(claudeDesktop, openClaudeDesktop),
     provide(connectorKey, newKey),
+    provide(bookCounts, makeSummary),
     provide(outsideWriting, makeOutsideWriting),
   ],
-  routes: [...answerConnections, ...answerGate, ...answerPrompts, ...answerWritingJobs, ...otherMethods],
+  routes: [...answerConnections, ...answerGate, ...answerPrompts, answerSummary, ...answerWritingJobs, ...otherMethods],
   hooks: [switches],
   guest: connector,
   config: { secrets: ['mcpServers[].env'], fromPage: withoutSwitches },

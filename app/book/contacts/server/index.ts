@@ -1,4 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { linkContactsToAccounts } from './ai-tool.ts';
 import { answerAddresses } from './addresses/answer-addresses.ts';
 import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain } from './addresses/guesses.ts';
 import { _canonicalizeContact, keepOneName } from './canonical.ts';
@@ -16,6 +17,7 @@ import { answerPhotos } from './photos.ts';
 import { answerStatus } from './status-routes.ts';
 
 export const contacts: ServerFeature = {
+  aiTools: [linkContactsToAccounts],
   services: [
     provide(masterLog, makeMasterLog),
     provide(people, makePeople),

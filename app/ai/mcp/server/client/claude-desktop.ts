@@ -1,9 +1,9 @@
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { homeFolder, isTemporary } from '#core/server/home-folder.ts';
 
 /** The name of the app's own server among Claude Desktop's. */
 export const ownName = 'zovira';
@@ -27,15 +27,15 @@ export interface ClaudeDesktop {
 }
 export const claudeDesktop: Service<ClaudeDesktop> = service('Claude Desktop’s settings');
 
-function usualPath(): string {
-  const appData =
-    process.platform === 'win32'
-      ? (process.env['APPDATA'] ?? join(homedir(), 'AppData', 'Roaming'))
-      : join(homedir(), 'Library', 'Application Support');
+function pathOf(app: App): string {
+  const home = homeFolder(app);
+  const onWindows = (!isTemporary(app.dataDir) && process.env['APPDATA']) || join(home, 'AppData', 'Roaming');
+  const appData = process.platform === 'win32' ? onWindows : join(home, 'Library', 'Application Support');
   return join(appData, 'Claude', 'claude_desktop_config.json');
 }
 
-export function openClaudeDesktop(path: string = usualPath()): ClaudeDesktop {
+export function openClaudeDesktop(app: App): ClaudeDesktop {
+  const path = pathOf(app);
   async function read(): Promise<Settings> {
     const settings: unknown = JSON.parse((await readFile(path, 'utf8')).trim() || '{}');
     if (!settings || typeof settings !== 'object' || Array.isArray(settings)) throw new SyntaxError('not an object');

@@ -1,8 +1,7 @@
-import { readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { provide } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { outboundLog } from '#core/shared/outbound.ts';
 import { aiTools, toolLoops } from '#ai/tools/server/door.ts';
@@ -10,7 +9,7 @@ import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { claudeDesktopState, connectClaudeDesktop, connectEntry, connectionList, importServers } from '../../shared/connections.ts';
 import { removeServer, saveServer, testServer, toggleServer } from '../../shared/connections.ts';
-import { claudeDesktop, openClaudeDesktop } from './claude-desktop.ts';
+import { claudeDesktop } from './claude-desktop.ts';
 import { mcpClient } from './client.ts';
 
 const script = fileURLToPath(new URL('../../../../../services/stand-ins/tool-server.ts', import.meta.url));
@@ -18,8 +17,7 @@ const calendar = { name: 'My Calendar', command: process.execPath, args: [script
 
 let app: TestApp;
 beforeEach(async () => {
-  const ownFile = provide(claudeDesktop, ({ dataDir }) => openClaudeDesktop(join(dataDir, 'theirs.json')));
-  app = await startTestApp([...features, { services: [ownFile] }]);
+  app = await startTestApp(features);
 });
 afterEach(async () => {
   await app.use(mcpClient).stopAll();
@@ -92,6 +90,7 @@ test('Claude Desktop’s servers are imported once, and its file is changed only
   const { path } = app.use(claudeDesktop);
   const bringIn = () => app.api(importServers, { op: 'import_claude' });
   expect(await bringIn()).toEqual({ ok: false, error: 'Claude Desktop has no config file on this machine' });
+  mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, '{ half a file');
   expect(await app.api(connectClaudeDesktop, {})).toMatchObject({ ok: false });
   expect(readFileSync(path, 'utf8')).toBe('{ half a file');

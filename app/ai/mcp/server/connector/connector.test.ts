@@ -122,6 +122,36 @@ test('it deletes only while the user’s switch is on, and never gets the tools 
   expect(app.store.get('company', 'spare')).toBeNull();
 });
 
+test('a quote is previewed, saved and drafted', async () => {
+  const lines = [{ name: 'Logger', tier: 'Pro', qty: 0, unitPrice: 12_000 }, { unitPrice: 5 }];
+  expect(await call('get_proposal', { deal: 'cold' })).toMatch(
+    /^!2 deals match "cold" -- say which: .*Cold rooms -- Harlow Foods \[Opp-0001\] \(Proposal\)/,
+  );
+  expect(await call('get_proposal', { deal: 'opp-9999' })).toBe('!no deal matches "opp-9999"');
+  const preview = await call('save_proposal', { deal: 'Cold rooms', lines, preview: true });
+  expect(preview).toContain('\n- Logger (Pro) -- 1 x $12,000 = $12,000\nSubtotal $12,000, net $12,000.');
+  expect(preview).toMatch(/The deal says \$15,000; this quote's (first year|net) is \$12,000\./);
+  expect(await call('get_proposal', { deal: 'Opp-0001' })).toContain('No versions yet.');
+
+  expect(await call('save_proposal', { deal: 'Opp-0001', lines, label: 'First' })).toMatch(/^Saved v1/);
+  expect(await call('draft_proposal_email', { deal: 'Opp-0001', message: 'As <agreed>.' })).toContain('with v1 to dana@harlow.example');
+  expect(await call('get_proposal', { deal: 'Opp-0001' })).toMatch(/v1 "First" -- 1 line\(s\), \S+ -- sent by email/);
+  expect((await app.store.find('email_send')).at(-1)).toMatchObject({
+    html: expect.stringMatching(/^<p>As &lt;agreed&gt;\.<\/p>.*Logger/s),
+  });
+});
+
+test('a file is filed once, on a record that is there', async () => {
+  const file = { filename: '../../notes.md', entity_type: 'company', entity_id: 'Comp-0001' };
+  expect(await call('save_file', { ...file, content_base64: 'data:text/plain;base64,dGVu\nIHJvb21z' })).toMatch(
+    /^Saved "notes\.md" \(9 bytes\) to Harlow Foods/,
+  );
+  expect(await call('save_file', { ...file, content: 'ten rooms' })).toContain('is already filed on Harlow Foods');
+  expect(await call('save_file', { ...file, content_base64: 'a*b' })).toBe('!content_base64 is not base64');
+  expect(await call('save_file', { ...file, entity_id: 'gone', content: 'x' })).toMatch(/^!no company with id gone in zovira/);
+  expect(app.store.count('document')).toBe(1);
+});
+
 test('a prompt that the assistant saved is offered beside the recipes and those of the packs', async () => {
   const save = (name: string, prompt: string, replace?: boolean) => call('save_prompt', { name, prompt, replace });
   expect(await save('Follow-up', 'Write to {{company}} on {{notes}}.')).toContain('my_follow_up');
@@ -137,4 +167,20 @@ test('a prompt that the assistant saved is offered beside the recipes and those 
   expect(await promptText('my_follow_up', { company: ' Harlow ' })).toContain('Write to Harlow on (the notes from get_record_context).');
   await expect(promptText('quote_this_deal', { deal: ' ' })).rejects.toThrow('missing argument: deal');
   expect(await app.api(removePrompt, { remove: true, name: ' FOLLOW-UP ' })).toEqual({ ok: true, removed: 1 });
+});
+
+test('the summary counts the book as it is now', async () => {
+  const read = async (): Promise<string> =>
+    ((await client.readResource({ uri: 'zovira://book/summary' })).contents[0] as { text: string }).text;
+  expect(await read()).toContain('## Deals\n- 1 open · $15k\n- 1 won · $1.3M · 0 lost\n\n## Waiting on you\n');
+  await app.store.put('contact', { id: 'ole', firstName: 'Ole', company: 'Nordlys' });
+  await app.store.put('company', { id: 'Comp-0002', companyName: 'Nordlys' });
+  const text = await read();
+  expect(text).toContain('- 2 contacts\n- 0 leads\n- 1 with no account link (1 can be placed');
+  expect(text).toMatch(/accounts · 1 customers\n- 2 with at least one contact/);
+  expect(text).toMatch(/## Packs active\n- sea_food\n$/);
+
+  expect(await call('link_contacts_to_accounts')).toContain('Nothing was changed');
+  expect(await call('link_contacts_to_accounts', { apply: true })).toContain('Linked 1 contact');
+  expect(await read()).toContain('- 0 with no account link\n');
 });

@@ -97,12 +97,7 @@ export const TOOLS: OutsideTool[] = [
         (args['content'] ? 'text/plain' : 'application/octet-stream');
       const name = await nameOfRecord(io, entityType, entityId);
 
-      const { document, reused }: { document: { id: string; filename?: string }; reused?: boolean } = await io.put(
-        fileDocument,
-        { entityType, entityId, filename, mimeType },
-        bytes,
-        mimeType,
-      );
+      const { document, reused } = await io.put(fileDocument, { entityType, entityId, filename, mimeType }, bytes, mimeType);
       const isCopy = reused && (await io.api(removeDocument, { id: document.id }).catch(() => false));
       if (isCopy) return `"${filename}" is already filed on ${name} with exactly this content, so nothing was added.`;
       return `Saved "${document.filename || filename}" (${sizeOf(bytes)}) to ${name} -- under its Documents in zovira. Document id ${document.id}.`;

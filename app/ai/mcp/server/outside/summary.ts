@@ -1,0 +1,84 @@
+import type { App } from '#core/server/app.ts';
+import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { tableName, type Table } from '#core/shared/records.ts';
+import { orphans } from '#book/contacts/server/door.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { customers } from '#mail/filing/server/door.ts';
+import { bookSummary, type BookSummary } from '../../shared/book-summary.ts';
+import { active } from './prompts.ts';
+
+type Counts = Pick<BookSummary, 'people' | 'accounts' | 'deals' | 'waiting'>;
+
+/** The counts of the book; each is kept until a table that it comes from is written. */
+export const bookCounts: Service<() => Promise<Counts>> = service('the counts of the book');
+
+async function countPeople(app: App): Promise<Pick<Counts, 'people' | 'accounts'>> {
+  const { store } = app;
+  const run = await app.use(orphans).matchOrphans();
+  const counts = await app.use(orphans).contactCounts();
+  const people = {
+    contacts: store.count('contact'),
+    hot: 0,
+    noAccount: run.orphans,
+    placeable: run.matches.length,
+    leads: store.count('lead'),
+  };
+  await eachInSteps(
+    await store.findLiteSoon('contact', ['hot']),
+    ({ hot }) => void (people.hot += Number(Boolean(hot) && hot !== 'false')),
+  );
+  const companies = await store.findLiteSoon('company', ['customerOverride']);
+  let withPeople = 0;
+  await eachInSteps(companies, ({ id }) => void (withPeople += Number(counts.has(id))));
+  const { size } = await app.use(customers).ids();
+  return { people, accounts: { total: companies.length, customers: size, withPeople, withoutPeople: companies.length - withPeople } };
+}
+
+async function countDeals({ store }: App): Promise<Counts['deals']> {
+  const deals = { open: 0, openValue: 0, won: 0, wonValue: 0, lost: 0 };
+  await eachInSteps(await store.findLiteSoon('opportunity', ['stage', 'amount', 'value']), (deal) => {
+    const stage = String(deal.stage ?? '').toLowerCase();
+    const standing = stage.includes('won') ? 'won' : stage.includes('lost') ? 'lost' : stage.includes('closed') ? undefined : 'open';
+    if (standing) deals[standing] += 1;
+    if (standing && standing !== 'lost') deals[`${standing}Value`] += readAmount(deal.amount || deal.value) ?? 0;
+  });
+  return deals;
+}
+
+async function countWaiting({ store }: App): Promise<Counts['waiting']> {
+  const waiting: Counts['waiting'] = { total: 0, byKind: {} };
+  await eachInSteps(await store.findLiteSoon('automation_pending', ['kind', 'status']), ({ kind, status }) => {
+    if (status !== 'pending' || typeof kind !== 'string' || !kind.startsWith('qvl.')) return;
+    waiting.total += 1;
+    waiting.byKind[kind] = (waiting.byKind[kind] ?? 0) + 1;
+  });
+  return waiting;
+}
+
+export function makeSummary(app: App): () => Promise<Counts> {
+  function kept<Part>(tables: Table[], count: (app: App) => Promise<Part>): () => Promise<Part> {
+    let last: { stamp: string; part: Part } | undefined;
+    return async () => {
+      // A contract ends with the day, and nothing is written then.
+      const stamp = [new Date(app.now()).toDateString(), ...tables.map((table) => app.store.tableVersion(table))].join();
+      if (last?.stamp !== stamp) last = { stamp, part: await count(app) };
+      return last.part;
+    };
+  }
+  const people = kept(['contact', 'company', 'lead', tableName('contract')], countPeople);
+  const deals = kept(['opportunity'], countDeals);
+  const waiting = kept(['automation_pending'], countWaiting);
+  return async () => ({ ...(await people()), deals: await deals(), waiting: await waiting() });
+}
+
+function money(amount: number): string {
+  if (amount >= 1e6) return `$${(Math.round(amount / 1e5) / 10).toFixed(1)}M`;
+  return amount >= 1000 ? `$${Math.round(amount / 1000)}k` : `$${Math.round(amount)}`;
+}
+
+export const answerSummary: Answered = answer(bookSummary, {}, async (_, app) => {
+  const counts = await app.use(bookCounts)();
+  const text = { openValue: money(counts.deals.openValue), wonValue: money(counts.deals.wonValue) };
+  return { ok: true, at: new Date(app.now()).toISOString(), ...counts, packs: active(app).map(({ id }) => id), text };
+});
