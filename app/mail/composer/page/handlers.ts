@@ -111,6 +111,7 @@ export {
   _listsPanelCopy,
   _listsPanelDelete,
   _listsPanelLoad,
+  _listsPanelToggle,
   _listsTabsHtml,
 } from './lists/lists-page.ts';
 export {

@@ -13,7 +13,6 @@ import { readAttachment } from '#mail/inbox/shared/routes.ts';
 import { largestFile, largestMail, type MailAttachment } from '../../shared/compose.ts';
 import { listFolder, readLocalFile, recipientValues } from '../../shared/routes.ts';
 import { announceInput, byId, closePopover, openOneMenu, openPopover } from '../editor/dom.ts';
-import { pickFiles } from '../editor/pictures.ts';
 import { composer, envelopeOf } from '../state.ts';
 
 const kilobytes = (size: number): string => `${Math.max(1, Math.round(size / 1024))} KB`;
@@ -175,7 +174,7 @@ async function browseDocuments(anchor: Element): Promise<void> {
 
 export function _mailAttachMenu(anchor: HTMLElement): void {
   openOneMenu('zvAttachPop', anchor, 'Attach', [
-    { label: 'Choose files…', icon: 'upload', run: () => pickFiles(_mailAttachAll) },
+    { label: 'Choose files…', icon: 'upload', run: () => byId('inbCmpFiles')?.click() },
     { label: 'From the account’s documents', icon: 'file', run: () => browseDocuments(anchor) },
     { label: 'Browse your folders', icon: 'folder', run: () => browseFolders(anchor) },
   ]);

@@ -64,7 +64,7 @@ function envelope({ to, cc, bcc, subject, fromAccount }: ViewOptions): Html {
 }
 
 function foot({ hash, style }: ViewOptions): Html {
-  const styles = replyStyles.map((one) => html`<option${attributes({ value: one, selected: one === style })}>${capital(one)}</option>`);
+  const styles = replyStyles.map((one) => html`<option${attributes({ value: one, selected: one === style })}>Style: ${capital(one)}</option>`);
   return html`<footer role="none">
     <div class="composer-acts">
       ${button({ label: 'Send', kind: 'primary', press: call('_mailComposeSend'), more: { id: 'inbCmpSend2', title: 'Send (Ctrl or ⌘ + Enter)' } })}
@@ -103,7 +103,7 @@ export function viewHtml(options: ViewOptions): Html {
   return html`<section class="composer" aria-label="${options.title}">
     ${head(options)}${envelope(options)}
     <div${attributes(body)}></div>
-    <div id="inbCmpAtts" hidden></div>
+    <div id="inbCmpAtts" hidden></div><input id="inbCmpFiles" type="file" multiple hidden onchange="${call('_mailAttachFiles', element)}" />
     <div class="rte-toolbar">
       ${formatTools(composerBody)}${tool('Link', 'link', call('_inbRteLink'))}${tool('Picture', 'image', call('_imgInsFrom', event, composerBody))}
       <span class="grow"></span>${insert}

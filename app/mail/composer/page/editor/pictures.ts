@@ -14,13 +14,6 @@ export const _IMG_INS_BYTES: number = 600 * 1024;
 const isLight = (address: string): boolean => address.length * 0.75 <= _IMG_INS_BYTES;
 const isPicture = ({ type }: File): boolean => /^image\//i.test(type);
 
-/** Opens the system's file picker. */
-export function pickFiles(take: (files: File[]) => unknown, accept = ''): void {
-  const input = Object.assign(document.createElement('input'), { type: 'file', multiple: true, accept });
-  input.onchange = () => take([...(input.files ?? [])]);
-  input.click();
-}
-
 export function _imgInsFrom(press: Event, editorId: string): void {
   press.preventDefault();
   const editor = byId(editorId);
@@ -32,7 +25,9 @@ export function _imgInsFrom(press: Event, editorId: string): void {
 export function _imgInsPick(editorId?: string): void {
   if (editorId) on._evtTargetRte = editorId;
   closePopover(insertMenu);
-  pickFiles(_imgInsFiles, 'image/*');
+  const picker = Object.assign(document.createElement('input'), { type: 'file', multiple: true, accept: 'image/*' });
+  picker.onchange = () => _imgInsFiles(picker.files ?? []);
+  picker.click();
 }
 
 /** One after another, so that they stand in the order in which they were chosen. */

@@ -14,7 +14,8 @@ import { logoOf } from '#mail/mailbox/shared/signature.ts';
 import { areaOverview, savedEvents } from '../../shared/inserts.ts';
 import { recipientValues } from '../../shared/routes.ts';
 import { _mailInsertSignature, readSigning } from '../compose/signature.ts';
-import { byId, closePopover, composerBody, currentRange, openOneMenu } from '../editor/dom.ts';
+import { run } from '../editor/commands.ts';
+import { byId, closePopover, composerBody, currentRange, openOneMenu, select } from '../editor/dom.ts';
 import { _imgInsPick } from '../editor/pictures.ts';
 import { _listInsert, _listManagerOpen, _listsFetch } from '../lists/saved-lists.ts';
 import { neighbours } from '../neighbours.ts';
@@ -150,7 +151,9 @@ export function openOnBraces(editor: HTMLElement): void {
   if (!caret || !(text instanceof Text) || !text.data.slice(0, caret.startOffset).endsWith('{{')) return;
   caret.setStart(text, caret.startOffset - 2);
   const { left, bottom } = caret.getBoundingClientRect();
-  caret.deleteContents();
+  // By the editing command, which keeps a space before them from collapsing.
+  select(caret);
+  run('delete');
   aimAt(editor);
   void (bottom ? _evtInsertPopShow(left, bottom + 4) : _evtInsertPopShow(320, 320));
 }

@@ -4,7 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
-import { button, empty, openDialog, pageHead, row, sectionHead, tryAgain } from '#core/page/kit.ts';
+import { button, empty, icon, openDialog, pageHead, row, tryAgain } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -28,16 +28,29 @@ export function _listsTabsHtml(active: 'records' | 'links', type: string, id = '
   </div>`;
 }
 
+/** The lists whose links show. */
+const unfolded = new Set<string>();
+
+function linksOf({ items }: FilledList): Html {
+  const link = ({ name, domain, url, note }: ListItem): Html => row({ title: name || domain, detail: [url, note].filter(Boolean).join(' · ') });
+  return items.length ? lateRows(items, link) : empty({ text: 'Nothing on this list yet.' });
+}
+
 function listHtml(list: FilledList): Html {
-  const actions = [
-    html`<span class="muted sm">${aboutList(list)}</span>`,
-    button({ label: 'Copy', small: true, press: call('_listsPanelCopy', list.id, element), more: { title: 'Its addresses, one a line' } }),
-    button({ label: 'Delete', small: true, kind: 'danger', press: call('_listsPanelDelete', list.id) }),
-  ];
-  const link = ({ name, domain, url, note }: ListItem): Html =>
-    row({ title: name || domain, detail: [url, note].filter(Boolean).join(' · ') });
-  return html`<section>${sectionHead({ title: list.name, actions })}${list.description && html`<p class="muted">${list.description}</p>`}
-    <div>${list.items.length ? lateRows(list.items, link) : empty({ text: 'Nothing on this list yet.' })}</div></section>`;
+  const { id, name, description } = list;
+  const actions = html`${button({ label: 'Copy', small: true, press: call('_listsPanelCopy', id, element), more: { title: 'Its addresses, one a line' } })}
+    ${button({ label: 'Delete', small: true, kind: 'danger', press: call('_listsPanelDelete', id) })}`;
+  const detail = [aboutList(list), description].filter(Boolean).join(' · ');
+  const head = row({ mark: icon('list'), title: name, detail, actions, press: call('_listsPanelToggle', id, element) });
+  return html`${head}<div class="list-links">${unfolded.has(id) && linksOf(list)}</div>`;
+}
+
+export function _listsPanelToggle(id: string, pressed: HTMLElement): void {
+  const [list, links] = [_listCache[id], pressed.closest('.li')?.nextElementSibling];
+  if (!list || !links) return;
+  if (!unfolded.delete(id)) unfolded.add(id);
+  pressed.ariaExpanded = String(unfolded.has(id));
+  links.innerHTML = unfolded.has(id) ? linksOf(list).text : '';
 }
 
 export async function _listsPanelLoad(): Promise<void> {

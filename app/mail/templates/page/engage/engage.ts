@@ -98,6 +98,7 @@ export function _openEntityEngageModal(mode: 'email' | 'enroll', emails: readonl
   setRecipients(emails);
   _entityEngageTab(mode);
   _engSwitchView('visual');
+  void _engRenderPreview();
   void _entityEnsureTemplates();
   void offerSequences();
 }

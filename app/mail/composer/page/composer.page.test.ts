@@ -1,0 +1,185 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { InboxMessage } from '#mail/inbox/shared/message.ts';
+
+openFrame();
+const served = serve({});
+vi.spyOn(console, 'debug').mockReturnValue();
+const answers = {
+  '/api/config': { userEmail: 'me@quill.example', signature: 'Elin\nQuill' },
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/drafts/save': ({ id }: { id: string }) => ({ ok: true, id }),
+  '/api/drafts/delete': { ok: true },
+  '/api/email/send': { ok: true, via: 'smtp' },
+};
+served.answers = { ...answers };
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+await on._zvCfgEnsure();
+
+const get = <Type extends HTMLElement = HTMLInputElement>(id: string): Type => document.getElementById(id) as Type;
+const sent = (path: string): Record<string, string>[] => served.asked.filter((one) => one.path === path).map(({ body }) => body as never);
+const toasts = (): string => get('toasts')?.textContent.replace(/\s+/g, ' ') ?? '';
+const message = (more: Partial<InboxMessage> = {}): InboxMessage => ({
+  id: 'local-1',
+  dir: 'in',
+  from: 'Dana Castell <dana@marsvik.example>',
+  to: 'me@quill.example, tom@marsvik.example',
+  cc: 'Tom <TOM@marsvik.example>, ruth@marsvik.example',
+  subject: 'RE: Sensors',
+  at: '2026-03-01T10:00:00Z',
+  body: 'When do they come?',
+  ...more,
+});
+
+beforeEach(() => {
+  served.answers = { ...answers };
+  served.asked = [];
+  localStorage.clear();
+  get('toasts')?.replaceChildren();
+});
+afterEach(async () => {
+  served.answers = { ...answers };
+  await on._mailComposeDiscard();
+});
+
+test.each([
+  ['reply', {}, ['dana@marsvik.example', '', 'Re: Sensors']],
+  ['replyall', {}, ['dana@marsvik.example, tom@marsvik.example', 'ruth@marsvik.example', 'Re: Sensors']],
+  ['replyall', { cc: '', subject: 'Other' }, ['dana@marsvik.example, tom@marsvik.example', '', 'Other']],
+  ['forward', {}, ['', '', 'Fwd: Sensors']],
+] as const)('%s with %j', async (mode, given, wanted) => {
+  await on._mailCompose({ mode, msgs: [message()], ...given });
+  expect(['inbCmpTo2', 'inbCmpCc2', 'inbCmpSubj2'].map((id) => get(id).value)).toEqual(wanted);
+});
+
+test('a mail that can’t be saved is neither closed nor replaced, and says so', async () => {
+  await on._mailCompose({ to: 'ann@a.example', body: 'Half a thought' });
+  served.answers['/api/drafts/save'] = { ok: false, error: 'The disk is full.' };
+  expect(await on._inboxComposeClose()).toBe(false);
+  await on._mailCompose({ body: 'Another' });
+  expect([get('inbCmpBody2').textContent, get('inbCmpStatus2').textContent]).toEqual(['Half a thought', expect.stringContaining('The disk is full.')]);
+
+  served.answers = { ...answers };
+  await on._mailCompose({ body: 'Another' });
+  expect([sent('/api/drafts/save').at(-1)?.['body'], get('inbCmpBody2').textContent, on._mailDraftId]).toEqual(['Half a thought', 'Another', '']);
+});
+
+test('a quote alone is no draft; the signature stands once, above it', async () => {
+  await on._mailCompose({ mode: 'reply', msgs: [message()] });
+  await Promise.all([on._mailAutoSignature(), on._mailInsertSignature(), on._mailInsertSignature()]);
+  const parts = [...get('inbCmpBody2').children].map((part) => part.getAttributeNames()[0] ?? part.localName);
+  expect(parts).toEqual(['div', 'data-zv-sig', 'br', 'br', 'data-zvquote']);
+  get('inbCmpBody2').querySelector('[data-zv-sig]')?.remove();
+  await on._inboxComposeClose();
+  expect([sent('/api/drafts/save'), get('inbComposeOverlay')]).toEqual([[], null]);
+});
+
+test('a stranger’s pictures stay blocked in the quote and go out as they came; their banner and history don’t', async () => {
+  const picture = 'https://tracker.example/seen.png';
+  const history = '<div>On Mar 1, 2026 at 9:00, Elin wrote:</div><blockquote>Old words</blockquote>';
+  const bodyHtml = `<div><p>[EXTERNAL] Take care</p><p onclick="run()">New words<img src="${picture}"></p>${history}</div>`;
+  served.answers['/api/inbox/message'] = { ok: true, message: message({ id: 'm1', bodyHtml }) };
+  await on._mailCompose({ mode: 'reply', msgs: [message({ id: 'm1', messageId: '<m1@marsvik.example>' })], body: 'Tuesday.' });
+  await userEvent.click(get('inbCmpQuote'));
+  expect([on._zvReplyStyle(), get('inbCmpStatus2').textContent]).toEqual(['raw', expect.stringMatching(/^Raw: an ordinary reply/)]);
+  await vi.waitFor(() => expect(document.querySelector('[data-zvqbody]')?.textContent).toBe('New words'));
+  expect(document.querySelector('[data-zvqbody] img')?.hasAttribute('src')).toBe(false);
+  await on._mailComposeSend();
+  const [{ html = '', inReplyTo } = {}] = sent('/api/email/send');
+  expect([inReplyTo, sent('/api/inbox/mark')]).toEqual(['<m1@marsvik.example>', [{ id: 'm1', flag: 'replied' }]]);
+  expect(html).toContain(`src="${picture}"`);
+  expect(html).not.toMatch(/onclick|blocked|contenteditable/);
+});
+
+test('the guard asks about those who opted out first, and a no stops there', async () => {
+  served.answers['/api/people/enrich'] = { ok: true, people: { 'a@x.example': { status: 'inactive' }, 'b@x.example': { status: 'REMOVE' } } };
+  const asking = on._zvSendGuard('a@x.example', '', 'Bo <B@x.example>');
+  await vi.waitFor(() => expect(get('confirmTitle')?.textContent).toBe('Opted out: b@x.example'));
+  get<HTMLDialogElement>('confirmModal').close();
+  expect(await asking).toBe(false);
+  delete served.answers['/api/people/enrich'];
+  expect(await on._zvSendGuard('b@x.example')).toBe(true);
+});
+
+test('two braces open the insert menu, whose value lands where they stood; people are picked by keyboard', async () => {
+  served.answers['/api/allcontacts'] = { contacts: [{ email: 'ann@a.example' }, { email: 'anna@a.example' }] };
+  served.answers['/api/events/varctx'] = { firstName: 'Anna' };
+  await on._mailCompose();
+  await userEvent.keyboard('bo@b.example{Enter}an');
+  await vi.waitFor(() => expect(on._inbACHits).toHaveLength(2));
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Tab}');
+  expect(get('inbCmpTo2').value).toBe('bo@b.example, anna@a.example, ');
+
+  get('inbCmpBody2').focus();
+  await userEvent.keyboard('Hi {{{{');
+  await vi.waitFor(() => expect(get('zvEvtInsPop')).not.toBeNull());
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(on._zvHtmlToPlain(get('inbCmpBody2').innerHTML)).toBe('Hi Anna'));
+});
+
+test('files are held to 5 MB each and 10 MB in all', async () => {
+  await on._mailCompose();
+  const megabytes = (count: number): number => count * 1024 * 1024;
+  const sizes = [megabytes(5) + 1, megabytes(5), 300, megabytes(5)];
+  expect(sizes.map((size, at) => on._mailAttAdd(`<${at}>.pdf`, '', size, 'AA=='))).toEqual([false, true, true, false]);
+  expect(get('inbCmpAtts').textContent.replace(/\s+/g, ' ')).toContain('<2>.pdf1 KB');
+  expect(toasts()).toMatch(/Too large.*Attachment limit/);
+});
+
+test('a large picture is scaled to fit a mail; a small one and a GIF stay as they are', async () => {
+  const drawn = (width: number): string => Object.assign(document.createElement('canvas'), { width, height: 300 }).toDataURL();
+  const fitted = (address: string): Promise<string> => new Promise((take) => void on._imgInsFit(address, take));
+  for (const address of [drawn(300), 'data:image/gif;base64,AAAA', 'data:image/png;base64,AAAA']) expect(await fitted(address)).toBe(address);
+  const picture = Object.assign(new Image(), { src: await fitted(drawn(2400)) });
+  await picture.decode();
+  expect([picture.naturalWidth, picture.naturalHeight]).toEqual([1200, 150]);
+});
+
+test('opting out an address that no contact has is a failure', async () => {
+  for (const [updated, said] of [[0, 'Opt-out failed'], [1, 'Opted out a@x.example — 2 scheduled emails cancelled']] as const) {
+    served.answers['/api/update-status'] = { ok: true, updated, cancelled: 2 };
+    const asking = on._inboxOptOut('a@x.example');
+    get('confirmOkBtn').click();
+    await asking;
+    expect([toasts(), on._inboxOptedOut['a@x.example']]).toEqual([expect.stringContaining(said), updated ? true : undefined]);
+  }
+});
+
+test('a saved list and the open deals go in as mail-safe blocks', async () => {
+  const items = [
+    { name: 'Harlow', domain: 'harlow.example', url: '', note: '' },
+    { name: '<Sea> Ltd', domain: 'marsvik.example', url: 'https://marsvik.example/a', note: 'cold' },
+  ];
+  served.answers['/api/lists'] = { ok: true, lists: [{ id: 'l1', name: 'Fair', items }], views: [] };
+  const row = { id: 'o1', companyId: 'c1', company: 'Harlow', amount: 1200, stage: 'Won <soon>', brief: { summary: 'They grow.' } };
+  served.answers['/api/opps/open-table'] = { ok: true, rows: [row], fields: [] };
+  await on._mailCompose();
+  await on._evtInsertMenuOpen(null, 'inbCmpBody2');
+  on._listInsert('l1');
+  on._oppTableInsert('all');
+  expect(on._zvHtmlToPlain(get('inbCmpBody2').innerHTML).split(/\n+/)).toEqual([
+    'harlow.example',
+    '<Sea> Ltd — marsvik.example · cold',
+    'Company\tAmount\tClose date\tStage',
+    'Harlow\t$1,200\t\tWon <soon>',
+    'Account brief',
+    'They grow.',
+  ]);
+  await vi.waitFor(() => expect(sent('/api/lists/mark-insert')).toEqual([{ id: 'l1' }]));
+});
+
+test('an address link writes here, unless a key is held', async () => {
+  const link = Object.assign(document.createElement('a'), { href: 'mailto:a@x.example,b@x.example?subject=Hi' });
+  document.body.append(link);
+  const reached = vi.fn((press: Event) => press.preventDefault());
+  link.addEventListener('click', reached);
+  link.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, shiftKey: true }));
+  expect(get('inbCmpTo2')).toBeNull();
+  link.click();
+  expect([get('inbCmpTo2').value, get('inbCmpSubj2').value, reached.mock.calls.length]).toEqual(['a@x.example', 'Hi', 1]);
+  expect(toasts()).toContain('That link also listed b@x.example');
+  link.remove();
+});

@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest';
+import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
+import { _oppFieldLabel, _oppInsStale, cellOf, dealInsertOf, dealsIn } from './deal-table.ts';
+import type { OpenDeal } from './inserts.ts';
+import { _mailCutSignoff, _mailStripMeetingBoiler, _zvHtmlIsRich, _zvQuoteNameOf } from './quoting.ts';
+import { _mdInline, _zvMailtoParse, completeAddress } from './text.ts';
+import { unfilledTokens } from './variables.ts';
+
+test.each([
+  ['MAILTO:ann@a.example,%20bo@b.example,', { to: 'ann@a.example', extra: ['bo@b.example'] }],
+  ['mailto:a@a.example?Subject=1+1%2B1&bcc=x@x.example&body=a%0Ab&cc', { subject: '1 1+1', body: 'a\nb', cc: '' }],
+  ['mailto:?subject=100%', { to: '', subject: '100%' }],
+])('the link %s', (href, fields) => expect(_zvMailtoParse(href)).toMatchObject(fields));
+
+test('a typed address is completed, and can’t run code or leave its attribute', () => {
+  const typed = ['harlow.example/a"b', 'mailto:a@a.example', 'http://a.example', '{{Url}}', 'javascript:alert(1)'];
+  expect(typed.map(completeAddress)).toEqual([
+    'https://harlow.example/a%22b',
+    'mailto:a@a.example',
+    'http://a.example',
+    '{{Url}}',
+    'https://javascript:alert(1)',
+  ]);
+});
+
+test('a line of a chat answer gets its marks and links, and no markup of its own', () => {
+  const shown = _mdInline('**a** *b* <i> [https://c.example](https://c.example) [d](javascript:x) https://e.example/"onclick="x');
+  expect(shown.replace(/ target=[^>]*/g, '')).toBe(
+    '<strong>a</strong> <em>b</em> &lt;i&gt; <a href="https://c.example">https://c.example</a> [d](javascript:x) <a href="https://e.example/">https://e.example/</a>"onclick="x',
+  );
+});
+
+test('every token but the signature is named as unfilled, each once', () => {
+  expect(unfilledTokens('{{FirstName}} {{ Company }} {{FirstName}} {{signature}} {{1}} INSERTTABLE')).toEqual([
+    '{{FirstName}}',
+    '{{ Company }}',
+    'INSERTTABLE',
+  ]);
+});
+
+test.each([
+  [{ signature: 'Elin\r\n<elin@quill.example>' }, 'Elin<br>&lt;elin@quill.example>'],
+  [{ signature: '<b>Elin</b>\n{{org_logo}}!' }, '<b>Elin</b>\n!'],
+  [{ signature: 'A {{org_logo}} B', orgLogo: 'data:1', orgLogoUrl: ' https://l.example/$& ' }, 'A [https://l.example/$&] B'],
+  [{ signature: 'Elin', orgLogo: 'data:1' }, '[data:1]Elin'],
+  [{ signature: ' ', orgLogo: 'data:1' }, ''],
+])('the signature of %j', (config, wanted) => expect(signatureHtml(config).replace(/<img src="([^"]*)"[^>]*>/, '[$1]')).toBe(wanted));
+
+test('a quote loses the machinery of a Teams invitation, and keeps the words around it', () => {
+  const rule = '_'.repeat(40);
+  const text = `İİİ Before\n${rule}\nMicrosoft Teams meeting\nMeeting ID: 1\nPasscode: 2\nMeeting options\n${rule}\nAfter`;
+  expect(_mailStripMeetingBoiler(text)).toBe('İİİ Before\n[Teams meeting details removed from quote]\nAfter');
+  const markup = '<p>Before</p><p>Microsoft Teams meeting <a href="https://teams.microsoft.com/l">Join</a> <a>Meeting options</a></p><p>After</p>';
+  expect(_mailStripMeetingBoiler(markup).replace(/<[^>]*>/g, '')).toBe(
+    'Before[Teams meeting details removed from quote — the invite is on the thread]After',
+  );
+  const mention = 'Shall I set up a Microsoft Teams meeting? More info follows.';
+  expect(_mailStripMeetingBoiler(mention)).toBe(mention);
+});
+
+test('only a sign-off with the writer’s name is cut', () => {
+  expect(_mailCutSignoff('Yes.\n\nBest regards,\nDana Castell\nPurchasing', 'Dana Castell')).toBe('Yes.');
+  for (const text of ['Yes.\nThanks for the quote.\nWe take it.', 'Yes.\nThanks, Dana\nPS: bring the probes'])
+    expect(_mailCutSignoff(text, 'Dana Castell')).toBe(text);
+});
+
+test('names of quoted writers, and which mail counts as designed', () => {
+  expect(['"Lee, Ann" <a@a.example>', '<ann.lee@a.example', 'Ann', ''].map(_zvQuoteNameOf)).toEqual(['Lee, Ann', 'ann lee', 'Ann', '']);
+  expect(['<table>', '<table><img>', `${'<p style=>'.repeat(12)}`].map(_zvHtmlIsRich)).toEqual([false, true, false]);
+});
+
+const deal = (id: string, more: Partial<OpenDeal>): OpenDeal => ({ id, companyId: `c-${id}`, company: id, ...more });
+
+test('a table of deals takes those of its time, and writes their cells for people', () => {
+  const rows = [deal('late', { closeDate: '2026-12-31' }), deal('none', {}), deal('soon', { closeDate: '2026-10-02' }), deal('next', { closeDate: '2027-10-02' })];
+  const taken = (scope: string): string => dealsIn(rows, scope, '2026-10-20').map(({ id }) => id).join();
+  expect(['qtr', 'month', 'all'].map(taken)).toEqual(['soon,late', 'soon', 'soon,late,next,none']);
+  const row = deal('a', { amount: 0, vals: { netArr: '1200', closeDate: '2026-10-02', carrier: 'Line 4' } });
+  expect(['amount', 'netArr', 'closeDate', 'carrier'].map((key) => cellOf(row, key))).toEqual(['0', '$1,200', 'Oct 2, 2026', 'Line 4']);
+  expect(['dealGrade', 'net_arr2Year'].map(_oppFieldLabel)).toEqual(['Deal grade', 'Net arr2 Year']);
+});
+
+test('blocks are behind by the days they trail what is on file; a missing one raises no figure', () => {
+  const knownAt = '2026-10-20';
+  const rows = [
+    deal('current', { knownAt, brief: { updatedAt: knownAt } }),
+    deal('behind', { knownAt, brief: { updatedAt: '2026-10-17' } }),
+    deal('missing', { knownAt }),
+    deal('unknown', {}),
+  ];
+  for (const stored of [null, '7', 'null', '{"fields":[],"blocks":{"summary":true}}'])
+    expect(_oppInsStale(rows, dealInsertOf(stored))).toMatchObject({ brief: [{ days: 3 }, { days: -1 }], summary: [], worst: 3 });
+});

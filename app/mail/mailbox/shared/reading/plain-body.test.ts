@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { _cleanEmailText, _emailTextToParagraphs, _looksLikeRealHtml, _shortUrlLabel } from './plain-body.ts';
+
+test('an address in angle brackets is no tag', () => {
+  const bodies = ['Emma <emma@a.example>', '<brian@a.example>', '<li.wei@a.example>', 'a<BR/>b', '<p class="x">', '<!DOCTYPE html>'];
+  expect(bodies.map(_looksLikeRealHtml)).toEqual([false, false, false, true, true, true]);
+});
+
+test('a body that ran together gets its paragraphs back', () => {
+  const paragraphs = (text: string): string[] => _emailTextToParagraphs(text).replace(/<p [^>]*>/g, '').split('</p>').filter(Boolean);
+  expect(paragraphs('Hi Ann,  many thanks, <it> works.\tBest, Bo')).toEqual(['Hi Ann, many thanks, &lt;it&gt; works.', 'Best, Bo']);
+  expect(_emailTextToParagraphs('')).toBe('');
+});
+
+const wrapped = 'https://eur01.safelinks.protection.outlook.com/?url=https%3A%2F%2Fa.example%2Fx&data=1';
+
+test.each([
+  ['See (https://a.example/x).', 'See ([https://a.example/x|a.example/x]).'],
+  [`https://a.example/x<${wrapped}> now`, '[https://a.example/x|a.example/x] now'],
+  ['Prices[https://a.example/p]', 'Prices [https://a.example/p|a.example/p]'],
+  ['Bookinghttps://a.example/b', 'Booking [https://a.example/b|a.example/b]'],
+  ['www.a.example, a.b/c and/or v1.22/x me@a.example/x', '[https://www.a.example|a.example], a.b/c and/or v1.22/x me@a.example/x'],
+  ['https://t.example/c?u=https%3A%2F%2Fa.example%2Fx', '[https://t.example/c?u=https%3A%2F%2Fa.example%2Fx|a.example/x]'],
+])('the links of %s', (text, wanted) => {
+  expect(_cleanEmailText(text).replace(/<a href="([^"]*)"[^>]*>([^<]*)<\/a>/g, '[$1|$2]')).toBe(wanted);
+});
+
+test('a wrapper that hides a script leads to the wrapper', () => {
+  expect(_cleanEmailText('https://x.safelinks.protection.outlook.com/?url=javascript%3Aalert(1)')).not.toContain('href="javascript');
+});
+
+test.each([
+  ['https://www.a.example/docs/page?x=1', 'a.example/docs…'],
+  ['https://a.example/?x=1', 'a.example/'],
+  [`https://a.example/${'x'.repeat(40)}`, `a.example/${'x'.repeat(28)}…`],
+])('the label of %s', (url, label) => expect(_shortUrlLabel(url)).toBe(label));

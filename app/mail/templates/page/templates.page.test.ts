@@ -1,0 +1,157 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const served = serve({});
+vi.spyOn(console, 'debug').mockReturnValue();
+const unsafe = '<img src="data:," onerror="window.ran = 1"><a href="java&#9;script:run()">x</a><form><input></form>';
+const followups = [
+  { id: 'f1', name: 'Hello', subject: 'For {{FirstName}}', body: `<p>Hello {{firstname}}, {{ FirstName }} INSERTTABLE</p>${unsafe}` },
+  { id: 'f2', name: 'Built', body: '', blocks: [{ id: 'b1', t: 'text', html: unsafe }], eventId: 'e1', eventName: 'Fair' },
+];
+const answers = {
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/followup-templates': { ok: true, followups },
+  '/api/followup-template': { ok: true },
+  '/api/oneoff-templates': { ok: true, templates: [] },
+  '/api/scheduled-emails': { ok: true },
+  '/api/email/send': { ok: true },
+};
+served.answers = { ...answers };
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const get = <Type extends HTMLElement = HTMLInputElement>(id: string): Type => document.getElementById(id) as Type;
+const sent = (path: string): Record<string, unknown>[] => served.asked.filter((one) => one.path === path).map(({ body }) => body as never);
+const unknown = { lastName: '', jobTitle: '', companyId: '', company: '', url: '' };
+
+beforeEach(async () => {
+  served.answers = { ...answers };
+  await on.loadFollowupLibrary();
+  served.asked = [];
+  for (const name of ['Ann', 'Bo']) {
+    const email = `${name.toLowerCase()}@x.example`;
+    on._entityContactObjs[email] = { ...unknown, email, id: `p-${name}`, name, firstName: name };
+  }
+});
+afterEach(async () => {
+  expect(document.querySelector('dialog :is([onerror], [href^=java], form form)')).toBeNull();
+  for (const dialog of document.querySelectorAll('dialog')) dialog.remove();
+  vi.restoreAllMocks();
+});
+
+test('the editor previews with samples, completes a link, and takes a token where the user types', async () => {
+  on.editFollowupTemplate('f1');
+  expect(get('fuPreview').textContent).toContain('Hello Alex, {{ FirstName }}');
+  on._rteSetHtml('fuBodyRte', '');
+  on._rteInsertLink('fuBodyRte');
+  await userEvent.keyboard('harlow.example{Enter}');
+  expect(get('fuBody').value).toContain('href="https://harlow.example"');
+
+  on._rteToggleCode('fuBodyRte', 'fuBody');
+  get('fuBody').setSelectionRange(0, 0);
+  on._rteInsertVar('fuBodyRte', 'fuBody', '{{LastName}}');
+  expect(get('fuPreview').textContent).toMatch(/^Smith/);
+  await on.saveFollowupTemplate();
+  expect(sent('/api/followup-template')).toMatchObject([{ id: 'f1', body: expect.stringMatching(/^\{\{LastName\}\}<a/), blocks: null, eventId: '' }]);
+});
+
+test('a built template opens as blocks in its folder; leaving them keeps the mail as HTML', async () => {
+  on.editFollowupTemplate('f2');
+  on._ebOpen(0);
+  on._ebAdd('button');
+  on._ebSet(1, 'url', 'harlow.example');
+  on._ebSet(1, 'color', 'red;background:url(x)');
+  on._ebMove(1, -1);
+  expect([on._eb.on, on._eb.blocks.map(({ t }) => t), get('fuEventFolder').value]).toEqual([true, ['button', 'text'], 'e1']);
+  on._ebToggle(false);
+  expect(get('fuBody').value).toMatch(/#9333ea.*href="https:\/\/harlow\.example"/s);
+
+  served.answers['/api/followup-template'] = { ok: false, error: 'The disk is full.' };
+  await on.saveFollowupTemplate();
+  expect(get<HTMLDialogElement>('followupEditorModal').open).toBe(true);
+});
+
+test('recipients come from the account, the book or the keyboard, each once', async () => {
+  served.answers['/api/allcontacts'] = { contacts: [{ email: 'ANN@x.example' }, { id: 'p9', email: 'bodil@y.example', firstName: 'Bodil' }] };
+  on._openEntityEngageModal('email', ['ann@x.example']);
+  get('engRecipAdd').focus();
+  await userEvent.keyboard('bo');
+  await vi.waitFor(() => expect(on._engRecipHits.map(({ name, src }) => `${name} ${src}`)).toEqual(['Bo account', 'Bodil crm']));
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+  served.answers['/api/allcontacts'] = { contacts: [] };
+  await userEvent.keyboard('new@z{Enter}.example{Enter}');
+  expect(on._engRecipients()).toEqual(['ann@x.example', 'bodil@y.example', 'new@z.example']);
+});
+
+test('for several people the tokens are named before the mail goes, and its follow-ups are scheduled only after it has', async () => {
+  on._openEntityEngageModal('email', ['ann@x.example', 'bo@x.example', 'new@z.example']);
+  await on._entityEnsureTemplates();
+  on._entityEngageLoadTemplate('f1');
+  for (let count = 0; count < 4; count++) on._engAddFollowupRow();
+  const rows = [...get('engFollowupRows').children];
+  for (const { id } of rows.slice(0, 2)) on._engFuLoadTpl(id, 'f1');
+  (rows[1]?.querySelector('.eng-fu-body') as HTMLInputElement).value = 'One\n\nTwo';
+  await on._entityEngageSend();
+  get('inbCmpTo2').value = 'ann@x.example, new@z.example';
+  const sending = on._mailComposeSend();
+  await vi.waitFor(() => expect(get('confirmTitle')?.textContent).toMatch(/^Not filled in: \{\{FirstName\}\}/));
+  expect([rows.length, sent('/api/scheduled-emails')]).toEqual([3, []]);
+  get('confirmOkBtn').click();
+  await sending;
+
+  await vi.waitFor(() => expect(get('toasts').textContent).toContain('✓ Scheduled 2 follow-ups (1 contact missing an id, skipped)'));
+  const queued = sent('/api/scheduled-emails');
+  expect(queued).toMatchObject([
+    { contactId: 'p-Ann', followupId: 'f1' },
+    { contactId: 'p-Ann', followupName: 'Hello', inlineBody: '<p>One</p><p>Two</p>' },
+  ]);
+  expect(queued.map(({ dueAt }) => Math.round((Date.parse(String(dueAt)) - Date.now()) / 86_400_000))).toEqual([3, 6]);
+});
+
+test('one refusal doesn’t stop the others from being enrolled', async () => {
+  served.answers['/api/sequences'] = { ok: true, sequences: [{ id: 's1', name: 'Welcome' }] };
+  served.answers['/api/enroll-sequence'] = ({ email }: { email: string }) => ({ ok: email !== 'ann@x.example', blocked: [{ reason: 'opted out' }] });
+  on._openEntityEngageModal('enroll', ['ann@x.example', 'bo@x.example']);
+  await vi.waitFor(() => expect(get<HTMLSelectElement>('engSeq').length).toBe(2));
+  get('engSeq').value = 's1';
+  await on._entityEngageEnroll();
+  expect(get('engStatus').textContent).toBe('✓ Enrolled 1 · 1 skipped\nann@x.example: opted out');
+});
+
+test('message files wait for a check that passed', async () => {
+  const items = [{ id: 'p1', email: 'ann@x.example', phone: '5' }, { id: 'p2', name: 'No address' }];
+  vi.spyOn(on, '_getSelectionForType').mockReturnValue({ ids: ['p1', 'p2'], items });
+  served.answers['/api/generate-oneoff'] = { ok: true, generated: [{}] };
+  await on.openBulkEmailModal();
+  get('bulkEmailTemplate').value = 'f1';
+  await on.onBulkEmailTemplateChange();
+  expect(get('bulkEmailPreview').textContent).toContain('Hello FirstName, {{ FirstName }} [PSI table]');
+  const checks = [
+    [{ ok: false, error: 'Broken.' }, /could not be checked/],
+    [{ ok: true, blocked: [{ email: 'ann@x.example', reason: 'opted out' }] }, /^Blocked:\nann@x.example — opted out$/],
+    [{ ok: true, blocked: [] }, /^✓ 1 .eml files saved to out\/$/],
+  ] as const;
+  for (const [checked, said] of checks) {
+    served.answers['/api/check-contacts'] = checked;
+    await on.runBulkEmail();
+    expect(get('bulkEmailStatus').textContent).toMatch(said);
+  }
+  expect(sent('/api/generate-oneoff')).toEqual([{ contacts: [{ id: 'p1', email: 'ann@x.example' }], followupId: 'f1', subject: '' }]);
+});
+
+test('a one-off’s views agree, and its preview marks the tokens in its words alone', async () => {
+  await on._oneoffOpen();
+  on._applyOneoffContent('detail', 'Hi', `<p>Hi {{FirstName}}</p><p><a href="{{Url}}">{{prev_subject}}</a><br>you</p>${unsafe}`);
+  expect(get('detailOneoffText').value).toBe('Hi {{FirstName}}\n\n{{prev_subject}}\nyou\n\nx');
+  on.switchOneoffEditor('detail', 'preview');
+  const marks = [...get('detailOneoffPreview').querySelectorAll('span')].map(({ textContent, title }) => [textContent, title]);
+  expect(marks).toEqual([
+    ['Alex', '{{FirstName}}'],
+    ['{{prev_subject}}', 'filled per contact at send'],
+  ]);
+  expect(get('detailOneoffPreview').querySelector('a')?.getAttribute('href')).toBe('{{Url}}');
+});
