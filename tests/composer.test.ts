@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { ImapFlow } from 'imapflow';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -46,7 +47,7 @@ let received = 0;
 async function receive(subject: string, html: string, headers: string[] = []): Promise<string> {
   const id = `<in-${++received}@marsvik.example>`;
   const head = ['From: Dana Castell <dana@marsvik.example>', 'To: me@quill.example', 'Cc: tom@marsvik.example', `Subject: ${subject}`];
-  const more = [`Message-ID: ${id}`, `Date: ${new Date(Date.now() + 1000).toUTCString()}`, 'Content-Type: text/html; charset=utf-8', ...headers];
+  const more = [`Message-ID: ${id}`, `Date: ${new Date().toUTCString()}`, 'Content-Type: text/html; charset=utf-8', ...headers];
   mailbox.deliver([...head, ...more, '', html].join('\r\n'));
   const stored = async (): Promise<string | undefined> => {
     await post('/api/inbox/sync', {});
@@ -101,7 +102,11 @@ test('reply, reply to all and forward by keyboard: each is threaded, lies in Sen
 
 test.each([
   ['threaded', /^Threaded: your note, your signature/, /My answer.*Elin of Quill.*Conversation history.*First words.*Threaded by zovira/s],
-  ['messages', /^Messages: your note goes out as the top bubble/, /^(?!.*Elin of Quill).*data-zvnote.*My answer.*First words.*People on this email/s],
+  [
+    'messages',
+    /^Messages: your note goes out as the top bubble/,
+    /^(?!.*Elin of Quill).*data-zvnote.*My answer.*First words.*People on this email/s,
+  ],
   ['raw', /^Raw: an ordinary reply/, /^(?!.*zovira<).*My answer.*Dana Castell wrote:.*<blockquote.*First words/s],
 ])('a reply in the style %s arrives as the line under Send said, and its history does not double', async (style, hint, look) => {
   await receive(`About ${style}`, '<p>First words here.</p>');
@@ -112,7 +117,10 @@ test.each([
   expect(await page.locator('#inbCmpStatus2').textContent()).toMatch(hint);
   const first = await send();
   expect(first.html).toMatch(look);
+  expect(first.body).toMatch(/^My answer here/);
 
+  // A mail's date has no parts of a second, and the answer must be the later one.
+  await setTimeout(1000);
   const quoted = `<p>Second words here.</p><div>On Mar 2, 2026 at 9:00, Elin Hale &lt;me@quill.example&gt; wrote:</div><blockquote>${first.html}</blockquote>`;
   const answered = /^Message-ID:\s*(\S+)/im.exec(first.source)?.[1];
   await receive(`Re: About ${style}`, quoted, [`In-Reply-To: ${answered}`, `References: ${answered}`]);
@@ -128,7 +136,9 @@ test('a half-written reply survives another composer, a closed window and a rest
   await answer(/^Reply$/);
   await page.keyboard.type('Half');
   await page.getByLabel('Cc', { exact: true }).fill('ruth@marsvik.example');
-  await page.locator('.composer input[type=file]').setInputFiles({ name: 'room.txt', mimeType: 'text/plain', buffer: Buffer.from('Four probes') });
+  await page
+    .locator('.composer input[type=file]')
+    .setInputFiles({ name: 'room.txt', mimeType: 'text/plain', buffer: Buffer.from('Four probes') });
   await page.locator('#inbCmpAtts').getByText('room.txt').waitFor();
   await page.evaluate(`_mailCompose({ to: 'other@elsewhere.example' })`);
   const [draft] = await drafts();
@@ -145,7 +155,10 @@ test('a half-written reply survives another composer, a closed window and a rest
   page = await app.open();
   await page.evaluate(`_inboxOpenDraft('${draft?.id}')`);
   const mail = await send();
-  expect(mail).toMatchObject({ envelope: ['dana@marsvik.example', 'ruth@marsvik.example'], html: expect.stringContaining('Send the drawings') });
+  expect(mail).toMatchObject({
+    envelope: ['dana@marsvik.example', 'ruth@marsvik.example'],
+    html: expect.stringContaining('Send the drawings'),
+  });
   expect(mail.attachments).toContainEqual(expect.objectContaining({ name: 'room.txt', b64: btoa('Four probes') }));
   expect([mail.source.includes(`In-Reply-To: ${id}`), await drafts()]).toEqual([true, []]);
 });
@@ -159,7 +172,9 @@ test('a blind copy who opted out raises the question; a refused send keeps every
       document.activeElement?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
     };
     paste((data) => data.setData('text/html', '<b onclick="steal()">Pasted</b><script>steal()</script>'));
-    paste((data) => data.items.add(new File([Uint8Array.from(atob(bytes), (byte) => byte.charCodeAt(0))], 'shot.png', { type: 'image/png' })));
+    paste((data) =>
+      data.items.add(new File([Uint8Array.from(atob(bytes), (byte) => byte.charCodeAt(0))], 'shot.png', { type: 'image/png' })),
+    );
   }, pixel);
   await page.getByAltText('shot').waitFor();
   await page.locator('.composer').getByRole('button', { name: 'Insert' }).click();
@@ -172,7 +187,10 @@ test('a blind copy who opted out raises the question; a refused send keeps every
   await page.getByRole('dialog', { name: 'Opted out: otto@elsewhere.example' }).getByRole('button', { name: 'Cancel' }).click();
   await page.getByLabel('Bcc', { exact: true }).fill('');
   await page.locator('#inbCmpSend2').click();
-  await page.locator('#inbCmpStatus2').getByText(/refused/).waitFor();
+  await page
+    .locator('#inbCmpStatus2')
+    .getByText(/refused/)
+    .waitFor();
 
   await page.getByLabel('To', { exact: true }).fill('dana@marsvik.example');
   const { html, attachments, source } = await send();

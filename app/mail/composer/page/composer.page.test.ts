@@ -60,11 +60,18 @@ test('a mail that can’t be saved is neither closed nor replaced, and says so',
   served.answers['/api/drafts/save'] = { ok: false, error: 'The disk is full.' };
   expect(await on._inboxComposeClose()).toBe(false);
   await on._mailCompose({ body: 'Another' });
-  expect([get('inbCmpBody2').textContent, get('inbCmpStatus2').textContent]).toEqual(['Half a thought', expect.stringContaining('The disk is full.')]);
+  expect([get('inbCmpBody2').textContent, get('inbCmpStatus2').textContent]).toEqual([
+    'Half a thought',
+    expect.stringContaining('The disk is full.'),
+  ]);
 
   served.answers = { ...answers };
   await on._mailCompose({ body: 'Another' });
-  expect([sent('/api/drafts/save').at(-1)?.['body'], get('inbCmpBody2').textContent, on._mailDraftId]).toEqual(['Half a thought', 'Another', '']);
+  expect([sent('/api/drafts/save').at(-1)?.['body'], get('inbCmpBody2').textContent, on._mailDraftId]).toEqual([
+    'Half a thought',
+    'Another',
+    '',
+  ]);
 });
 
 test('a quote alone is no draft; the signature stands once, above it', async () => {
@@ -95,7 +102,10 @@ test('a stranger’s pictures stay blocked in the quote and go out as they came;
 });
 
 test('the guard asks about those who opted out first, and a no stops there', async () => {
-  served.answers['/api/people/enrich'] = { ok: true, people: { 'a@x.example': { status: 'inactive' }, 'b@x.example': { status: 'REMOVE' } } };
+  served.answers['/api/people/enrich'] = {
+    ok: true,
+    people: { 'a@x.example': { status: 'inactive' }, 'b@x.example': { status: 'REMOVE' } },
+  };
   const asking = on._zvSendGuard('a@x.example', '', 'Bo <B@x.example>');
   await vi.waitFor(() => expect(get('confirmTitle')?.textContent).toBe('Opted out: b@x.example'));
   get<HTMLDialogElement>('confirmModal').close();
@@ -132,14 +142,18 @@ test('files are held to 5 MB each and 10 MB in all', async () => {
 test('a large picture is scaled to fit a mail; a small one and a GIF stay as they are', async () => {
   const drawn = (width: number): string => Object.assign(document.createElement('canvas'), { width, height: 300 }).toDataURL();
   const fitted = (address: string): Promise<string> => new Promise((take) => void on._imgInsFit(address, take));
-  for (const address of [drawn(300), 'data:image/gif;base64,AAAA', 'data:image/png;base64,AAAA']) expect(await fitted(address)).toBe(address);
+  for (const address of [drawn(300), 'data:image/gif;base64,AAAA', 'data:image/png;base64,AAAA'])
+    expect(await fitted(address)).toBe(address);
   const picture = Object.assign(new Image(), { src: await fitted(drawn(2400)) });
   await picture.decode();
   expect([picture.naturalWidth, picture.naturalHeight]).toEqual([1200, 150]);
 });
 
 test('opting out an address that no contact has is a failure', async () => {
-  for (const [updated, said] of [[0, 'Opt-out failed'], [1, 'Opted out a@x.example — 2 scheduled emails cancelled']] as const) {
+  for (const [updated, said] of [
+    [0, 'Opt-out failed'],
+    [1, 'Opted out a@x.example — 2 scheduled emails cancelled'],
+  ] as const) {
     served.answers['/api/update-status'] = { ok: true, updated, cancelled: 2 };
     const asking = on._inboxOptOut('a@x.example');
     get('confirmOkBtn').click();

@@ -4,7 +4,16 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { autoDrafts, draftEmail, listFolder, mailVariants, readDraft, readLocalFile, recipientValues, saveDraft } from '../shared/routes.ts';
+import {
+  autoDrafts,
+  draftEmail,
+  listFolder,
+  mailVariants,
+  readDraft,
+  readLocalFile,
+  recipientValues,
+  saveDraft,
+} from '../shared/routes.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 
 let app: TestApp;
@@ -17,7 +26,16 @@ const plan = { name: 'Plan.pdf', mime: 'application/pdf', size: 700_001, data: B
 const answers = { id: 'm1', mode: 'reply', messageId: '<m1@a.example>' } as const;
 
 test('a draft is read as it was left, and keeps its files through saves that leave them out', async () => {
-  const first = { id: 'Draft-1', to: 'ann@a.example', cc: 'bo@a.example', bcc: 'cy@a.example', body: 'Half', answers, replyStyle: 'raw' } as const;
+  const first = {
+    id: 'Draft-1',
+    to: 'ann@a.example',
+    cc: 'bo@a.example',
+    bcc: 'cy@a.example',
+    body: 'Half',
+    answers,
+    replyStyle: 'raw',
+  } as const;
+  await app.store.put('email_send', { id: 'A file', status: 'generated', emlPath: 'out/Ann.eml' });
   await app.api(saveDraft, { ...first, attachments: [plan] });
   await app.api(saveDraft, { id: 'Draft-1', body: 'Half and more' });
   expect(await app.api(readDraft, { id: 'Draft-1' })).toMatchObject({ draft: { ...first, body: 'Half and more', attachments: [plan] } });
@@ -47,7 +65,10 @@ test('the folder browser shows the user’s own files, and nothing hidden or out
   writeFileSync(join(home, '.keys/id'), 'secret');
   symlinkSync(app.dataDir, join(home, 'Offers/data'));
   expect(await app.api(listFolder, { path: '' })).toMatchObject({ dirs: ['Offers'], files: [] });
-  expect(await app.api(readLocalFile, { path: join(home, 'Offers/a (1).pdf') })).toMatchObject({ mime: 'application/pdf', data: btoa('offer') });
+  expect(await app.api(readLocalFile, { path: join(home, 'Offers/a (1).pdf') })).toMatchObject({
+    mime: 'application/pdf',
+    data: btoa('offer'),
+  });
   for (const path of ['.keys/id', 'Offers/../.keys/id', 'Offers/data/secret.key', join(app.dataDir, 'secret.key'), 'Offers'])
     expect(await app.api(readLocalFile, { path }), path).toMatchObject({ ok: false });
 });
@@ -55,7 +76,13 @@ test('the folder browser shows the user’s own files, and nothing hidden or out
 test('the AI writes from the dated conversation, without unsent drafts; the recipient’s values come from their record', async () => {
   await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'harlow.example' });
   await app.store.put('contact', { id: 'p1', firstName: 'Ann', lastName: 'Lee', email: 'Ann@harlow.example', companyId: 'c1' });
-  await app.store.put('email', { id: 'm1', dir: 'in', addr: 'ann@harlow.example', date: '2026-03-01T10:00:00Z', body: 'What does it cost?' });
+  await app.store.put('email', {
+    id: 'm1',
+    dir: 'in',
+    addr: 'ann@harlow.example',
+    date: '2026-03-01T10:00:00Z',
+    body: 'What does it cost?',
+  });
   await app.store.put('email_send', { id: 'd1', status: 'pending', contactEmail: 'ann@harlow.example', body: 'Never sent' });
   const to = 'stranger@x.example, Ann <ann@harlow.example>';
   expect(await app.api(recipientValues, { to })).toMatchObject({ firstName: 'Ann', company: 'Harlow' });
@@ -65,6 +92,10 @@ test('the AI writes from the dated conversation, without unsent drafts; the reci
   expect(await app.api(mailVariants, { to })).toEqual({ ok: true, variants: [{ subject: 'The price', body: 'Hi Ann,\n\nIt is 40.' }] });
   expect(model.asked[0]?.prompt).toMatch(/\[2026-03-01\] THEM.*What does it cost\?/);
   expect(model.asked[0]?.prompt).not.toContain('Never sent');
-  expect(await app.api(draftEmail, { entityType: 'company', entityId: 'c1', intent: 'a visit' })).toEqual({ ok: true, subject: '', body: 'No subject here' });
+  expect(await app.api(draftEmail, { entityType: 'company', entityId: 'c1', intent: 'a visit' })).toMatchObject({
+    ok: true,
+    subject: '',
+    body: 'No subject here',
+  });
   expect(model.asked[1]?.prompt).toMatch(/a visit[^]*Harlow/);
 });

@@ -115,7 +115,7 @@ export const draftRoutes: Answered[] = [
   }),
   answer(autoDrafts, {}, async (_, { store }) => {
     const drafts: WaitingDraft[] = [];
-    await eachInSteps(await store.findAny('email_send', { status: waiting }), (row) => isDraft(row) && drafts.push(listed(row)));
+    await eachInSteps(await store.findAny('email_send', { status: waiting }), (row) => void (isDraft(row) && drafts.push(listed(row))));
     return { ok: true, drafts: drafts.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt)) };
   }),
 ];

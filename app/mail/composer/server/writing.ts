@@ -7,6 +7,7 @@ import { isTableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
+import { _knowledgeLibraryExtra } from '#ai/models/shared/knowledge.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { draftShelf } from '#book/memory/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -59,7 +60,8 @@ async function write(app: App, task: (string | undefined)[]): Promise<({ ok: tru
     'End with the sender’s first name: the signature is added later.',
     'Answer with a first line "Subject: " and the subject, an empty line, then the body, and nothing else.',
   ].join(' ');
-  const said = await app.use(ai)._aiGen({ task: 'draft', system, prompt: task.filter(Boolean).join('\n\n'), maxTokens: 700 });
+  const prompt = task.filter(Boolean).join('\n\n');
+  const said = await app.use(ai)._aiGen({ task: 'draft', system: system + _knowledgeLibraryExtra(config), prompt, maxTokens: 700 });
   if (!said.ok) return said;
   const [, subject = '', body = said.text] = /^[\s*]*subject:\**(.*)\n([^]*)$/i.exec(said.text) ?? [];
   return body.trim() ? { ok: true, subject: subject.trim(), body: body.trim() } : { ok: false, error: 'The AI wrote nothing. Try again.' };

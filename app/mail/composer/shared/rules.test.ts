@@ -50,7 +50,8 @@ test('a quote loses the machinery of a Teams invitation, and keeps the words aro
   const rule = '_'.repeat(40);
   const text = `İİİ Before\n${rule}\nMicrosoft Teams meeting\nMeeting ID: 1\nPasscode: 2\nMeeting options\n${rule}\nAfter`;
   expect(_mailStripMeetingBoiler(text)).toBe('İİİ Before\n[Teams meeting details removed from quote]\nAfter');
-  const markup = '<p>Before</p><p>Microsoft Teams meeting <a href="https://teams.microsoft.com/l">Join</a> <a>Meeting options</a></p><p>After</p>';
+  const markup =
+    '<p>Before</p><p>Microsoft Teams meeting <a href="https://teams.microsoft.com/l">Join</a> <a>Meeting options</a></p><p>After</p>';
   expect(_mailStripMeetingBoiler(markup).replace(/<[^>]*>/g, '')).toBe(
     'Before[Teams meeting details removed from quote — the invite is on the thread]After',
   );
@@ -72,8 +73,16 @@ test('names of quoted writers, and which mail counts as designed', () => {
 const deal = (id: string, more: Partial<OpenDeal>): OpenDeal => ({ id, companyId: `c-${id}`, company: id, ...more });
 
 test('a table of deals takes those of its time, and writes their cells for people', () => {
-  const rows = [deal('late', { closeDate: '2026-12-31' }), deal('none', {}), deal('soon', { closeDate: '2026-10-02' }), deal('next', { closeDate: '2027-10-02' })];
-  const taken = (scope: string): string => dealsIn(rows, scope, '2026-10-20').map(({ id }) => id).join();
+  const rows = [
+    deal('late', { closeDate: '2026-12-31' }),
+    deal('none', {}),
+    deal('soon', { closeDate: '2026-10-02' }),
+    deal('next', { closeDate: '2027-10-02' }),
+  ];
+  const taken = (scope: string): string =>
+    dealsIn(rows, scope, '2026-10-20')
+      .map(({ id }) => id)
+      .join();
   expect(['qtr', 'month', 'all'].map(taken)).toEqual(['soon,late', 'soon', 'soon,late,next,none']);
   const row = deal('a', { amount: 0, vals: { netArr: '1200', closeDate: '2026-10-02', carrier: 'Line 4' } });
   expect(['amount', 'netArr', 'closeDate', 'carrier'].map((key) => cellOf(row, key))).toEqual(['0', '$1,200', 'Oct 2, 2026', 'Line 4']);

@@ -56,7 +56,9 @@ test('the editor previews with samples, completes a link, and takes a token wher
   on._rteInsertVar('fuBodyRte', 'fuBody', '{{LastName}}');
   expect(get('fuPreview').textContent).toMatch(/^Smith/);
   await on.saveFollowupTemplate();
-  expect(sent('/api/followup-template')).toMatchObject([{ id: 'f1', body: expect.stringMatching(/^\{\{LastName\}\}<a/), blocks: null, eventId: '' }]);
+  expect(sent('/api/followup-template')).toMatchObject([
+    { id: 'f1', body: expect.stringMatching(/^\{\{LastName\}\}<a/), blocks: null, eventId: '' },
+  ]);
 });
 
 test('a built template opens as blocks in its folder; leaving them keeps the mail as HTML', async () => {
@@ -76,7 +78,9 @@ test('a built template opens as blocks in its folder; leaving them keeps the mai
 });
 
 test('recipients come from the account, the book or the keyboard, each once', async () => {
-  served.answers['/api/allcontacts'] = { contacts: [{ email: 'ANN@x.example' }, { id: 'p9', email: 'bodil@y.example', firstName: 'Bodil' }] };
+  served.answers['/api/allcontacts'] = {
+    contacts: [{ email: 'ANN@x.example' }, { id: 'p9', email: 'bodil@y.example', firstName: 'Bodil' }],
+  };
   on._openEntityEngageModal('email', ['ann@x.example']);
   get('engRecipAdd').focus();
   await userEvent.keyboard('bo');
@@ -114,7 +118,10 @@ test('for several people the tokens are named before the mail goes, and its foll
 
 test('one refusal doesn’t stop the others from being enrolled', async () => {
   served.answers['/api/sequences'] = { ok: true, sequences: [{ id: 's1', name: 'Welcome' }] };
-  served.answers['/api/enroll-sequence'] = ({ email }: { email: string }) => ({ ok: email !== 'ann@x.example', blocked: [{ reason: 'opted out' }] });
+  served.answers['/api/enroll-sequence'] = ({ email }: { email: string }) => ({
+    ok: email !== 'ann@x.example',
+    blocked: [{ reason: 'opted out' }],
+  });
   on._openEntityEngageModal('enroll', ['ann@x.example', 'bo@x.example']);
   await vi.waitFor(() => expect(get<HTMLSelectElement>('engSeq').length).toBe(2));
   get('engSeq').value = 's1';
@@ -123,7 +130,10 @@ test('one refusal doesn’t stop the others from being enrolled', async () => {
 });
 
 test('message files wait for a check that passed', async () => {
-  const items = [{ id: 'p1', email: 'ann@x.example', phone: '5' }, { id: 'p2', name: 'No address' }];
+  const items = [
+    { id: 'p1', email: 'ann@x.example', phone: '5' },
+    { id: 'p2', name: 'No address' },
+  ];
   vi.spyOn(on, '_getSelectionForType').mockReturnValue({ ids: ['p1', 'p2'], items });
   served.answers['/api/generate-oneoff'] = { ok: true, generated: [{}] };
   await on.openBulkEmailModal();

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName } from '#core/shared/records.ts';
+import { bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
 import { type AllSendStats, type SendStats, sendStats } from '../shared/template.ts';
@@ -13,8 +14,12 @@ const trackFields = ['openCount', 'clickCount', 'clickSuspect', 'sentAt', 'first
 async function answeredSends({ use }: App): Promise<Set<string>> {
   const mails = await use(mailIndex).mails();
   const [asked, answered] = [new Set<string>(), new Set<string>()];
-  await eachInSteps(mails, ({ dir, irt, gone }) => dir === 'in' && irt && !gone && asked.add(irt));
-  await eachInSteps(mails, ({ tbl, id, msgid }) => tbl === 'email_send' && asked.has(msgid) && answered.add(id));
+  await eachInSteps(mails, ({ dir, irt, gone }) => {
+    if (dir === 'in' && irt && !gone) asked.add(bare(irt));
+  });
+  await eachInSteps(mails, ({ tbl, id, msgid }) => {
+    if (tbl === 'email_send' && asked.has(bare(msgid))) answered.add(id);
+  });
   return answered;
 }
 

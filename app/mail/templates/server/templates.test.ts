@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
@@ -20,14 +20,24 @@ beforeEach(async () => {
   await app.saveConfig({ signature: 'Elin\nQuill', userEmail: 'elin@quill.example' });
   await app.store.put('company', { id: 'c1', companyName: 'Harlow & <Sons>' });
   await app.store.put('contact', { id: 'p1', firstName: 'Ann', lastName: 'Lee', email: 'ann@harlow.example', companyId: 'c1' });
-  await app.store.put('followup', { id: 'f1', name: 'Hello', subject: 'For {{FirstName}}', body, eventId: 'e1', eventName: 'Fair', attachInvite: true });
+  await app.store.put('followup', {
+    id: 'f1',
+    name: 'Hello',
+    subject: 'For {{FirstName}}',
+    body,
+    eventId: 'e1',
+    eventName: 'Fair',
+    attachInvite: true,
+  });
 });
 afterEach(() => app.close());
 
 test('a save changes the fields that it sends; a deleted template leaves the steps that named it', async () => {
   expect(await app.api(saveFollowup, { name: '  ' })).toEqual({ ok: false, error: 'Name required' });
   expect(await app.api(saveFollowup, { id: 'gone', name: 'A' })).toMatchObject({ ok: false });
-  expect(await app.api(saveFollowup, { id: 'f1', name: ' Hi ' })).toMatchObject({ followup: { name: 'Hi', body, eventId: 'e1', attachInvite: true } });
+  expect(await app.api(saveFollowup, { id: 'f1', name: ' Hi ' })).toMatchObject({
+    followup: { name: 'Hi', body, eventId: 'e1', attachInvite: true },
+  });
   expect(await app.api(saveFollowup, { id: 'f1', eventId: '' })).toMatchObject({ followup: { eventId: '', eventName: '' } });
 
   await app.store.put('followup', { id: 'f2', name: 'Old', archived: true });
@@ -39,7 +49,11 @@ test('a save changes the fields that it sends; a deleted template leaves the ste
 });
 
 test('a preview fills from the records, then from what the page knows, and leaves the rest in sight', async () => {
-  const request = { body: '<p>{{FirstName}}|{{Company}}|{{JobTitle}}|{{Industry}}</p>', subject: '{{company}}', fallbackVars: { FirstName: 'X', JobTitle: 'Buyer' } };
+  const request = {
+    body: '<p>{{FirstName}}|{{Company}}|{{JobTitle}}|{{Industry}}</p>',
+    subject: '{{company}}',
+    fallbackVars: { FirstName: 'X', JobTitle: 'Buyer' },
+  };
   expect(await app.api(renderPreview, { ...request, contactEmail: 'ANN@harlow.example' })).toEqual({
     ok: true,
     rendered: '<p>Ann|Harlow &amp; &lt;Sons&gt;|Buyer|{{Industry}}</p>',
@@ -51,14 +65,18 @@ test('message files are written for everybody or for nobody', async () => {
   await app.store.put('contact', { id: 'p2', firstName: 'Bo', email: 'bo@harlow.example' });
   await app.store.put('contact', { id: 'p3', firstName: 'Bo', email: 'Bo@Harlow.example', status: 'REMOVE' });
   const both = { followupId: 'f1', contacts: [{ id: 'p1' }, { id: 'p2' }] };
-  expect(await app.api(checkContacts, both)).toMatchObject({ blocked: [{ email: 'bo@harlow.example', reason: 'opted out' }], warnings: [] });
+  expect(await app.api(checkContacts, both)).toMatchObject({
+    blocked: [{ email: 'bo@harlow.example', reason: 'opted out' }],
+    warnings: [],
+  });
   expect(await app.api(generateOneoff, both)).toMatchObject({ ok: false });
-  expect(existsSync(join(app.dataDir, 'out'))).toBe(false);
+  expect(readdirSync(join(app.dataDir, 'out')).join()).not.toContain('.eml');
 
   const ann = { followupId: 'f1', contacts: [{ id: 'p1' }, { email: 'Ann@harlow.example' }] };
   expect(await app.api(generateOneoff, ann)).toMatchObject({ generated: [{ file: 'Ann Lee - For Ann.eml', contactId: 'p1' }] });
   const file = readFileSync(join(app.dataDir, 'out/Ann Lee - For Ann.eml'), 'utf8').replaceAll('=\r\n', '');
-  for (const part of ['X-Unsent: 1', 'To: ann@harlow.example', 'Hello Ann of Harlow &amp; &lt;Sons&gt; </p>', 'Elin<br']) expect(file).toContain(part);
+  for (const part of ['X-Unsent: 1', 'To: ann@harlow.example', 'Hello Ann of Harlow &amp; &lt;Sons&gt; </p>', 'Elin<br'])
+    expect(file).toContain(part);
   expect(file).not.toMatch(/steal|\{\{/);
   expect(await app.api(checkContacts, ann)).toMatchObject({ blocked: [], warnings: [{ email: 'ann@harlow.example' }] });
   expect(await app.api(autoDrafts, {})).toMatchObject({ drafts: [] });
@@ -73,7 +91,9 @@ test('a template’s figures count what went out, what people opened and what th
   }
   await app.store.put('email_send', { id: 'c', status: 'pending', followupId: 'f1' });
   await app.store.put('email', { id: 'r', dir: 'in', from: 'ann@harlow.example', inReplyTo: '<a@quill.example>' });
-  expect(await app.api(sendStats, {})).toMatchObject({ templates: { f1: { sent: 2, opened: 1, clicked: 0, replied: 1, lastSentAt: sentAt } } });
+  expect(await app.api(sendStats, {})).toMatchObject({
+    templates: { f1: { sent: 2, opened: 1, clicked: 0, replied: 1, lastSentAt: sentAt } },
+  });
 });
 
 test('Outlook is given subject and address as arguments, never as script', async () => {

@@ -1,6 +1,7 @@
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
+import { _listTypeIsListish } from '#book/lists/shared/list-type.ts';
 import { _edtDef, wordFor } from '../types.ts';
 
 /** The title of a list and what can be done with it as a whole. */
@@ -15,6 +16,7 @@ export function listHead(type: string, title: string, containerId: string): Html
       </span>
       ${button({ label: `New ${wordFor(type, 1)}`, kind: 'primary', press: call('_etNewRecord', type), more: { class: 'btn primary new' } })}
     </div>
+    ${_listTypeIsListish(type, _edtDef(type) ?? { type }) && on._listsTabsHtml('records', type)}
     <div id="${containerId}"></div>`;
 }
 

@@ -64,7 +64,9 @@ function envelope({ to, cc, bcc, subject, fromAccount }: ViewOptions): Html {
 }
 
 function foot({ hash, style }: ViewOptions): Html {
-  const styles = replyStyles.map((one) => html`<option${attributes({ value: one, selected: one === style })}>Style: ${capital(one)}</option>`);
+  const styles = replyStyles.map(
+    (one) => html`<option${attributes({ value: one, selected: one === style })}>Style: ${capital(one)}</option>`,
+  );
   return html`<footer role="none">
     <div class="composer-acts">
       ${button({ label: 'Send', kind: 'primary', press: call('_mailComposeSend'), more: { id: 'inbCmpSend2', title: 'Send (Ctrl or ⌘ + Enter)' } })}

@@ -19,7 +19,11 @@ export function _zvHtmlToPlain(content: string): string {
     if (tag === 'td' || tag === 'th') pieces.push('\t');
     if (blocks.test(tag)) endLine();
   };
-  walk(inert(content));
+  const body = inert(content);
+  // A note that goes out as a bubble is read without the bubble's initials, name and time.
+  const note = body.querySelector('[data-zvnote]');
+  note?.closest('table')?.replaceWith(note);
+  walk(body);
   return pieces
     .join('')
     .split('\n')

@@ -32,7 +32,8 @@ export function _listsTabsHtml(active: 'records' | 'links', type: string, id = '
 const unfolded = new Set<string>();
 
 function linksOf({ items }: FilledList): Html {
-  const link = ({ name, domain, url, note }: ListItem): Html => row({ title: name || domain, detail: [url, note].filter(Boolean).join(' · ') });
+  const link = ({ name, domain, url, note }: ListItem): Html =>
+    row({ title: name || domain, detail: [url, note].filter(Boolean).join(' · ') });
   return items.length ? lateRows(items, link) : empty({ text: 'Nothing on this list yet.' });
 }
 

@@ -105,8 +105,8 @@ function isEcho({ key, lower }: Said, others: readonly Said[]): boolean {
   );
 }
 
-/** The bubbles under one of the app's own replies, come back as text: nobody's words, each above its stamp. */
-const isOwnHistory = ({ who, text }: Turn): boolean => !who && /^\d{4}-\d\d-\d\d \d\d:\d\d$/m.test(text);
+/** The bubbles of one of the app's own replies, come back as text: nobody's words or the user's, each above its stamp. */
+const isOwnHistory = ({ who, dir, text }: Turn): boolean => (!who || dir === 'out') && /^ *\d{4}-\d\d-\d\d \d\d:\d\d *$/m.test(text);
 
 /** A message that is only quoted, but by several others, is kept once; two people may both have said "Yes". */
 function withoutEchoes(turns: Turn[]): Turn[] {

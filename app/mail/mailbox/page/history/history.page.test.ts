@@ -10,7 +10,14 @@ const served = serve({
   '/api/entity-types': { ok: true, types: {} },
   '/api/entity-emails/c1': {
     emails: [
-      { id: 'm2', subject: 'Re: Pricing', sentAt: '2026-03-02T10:00:00Z', direction: 'outbound', contactName: 'Dana' },
+      {
+        id: 'm2',
+        subject: 'Re: Pricing',
+        sentAt: '2026-03-02T10:00:00Z',
+        direction: 'outbound',
+        contactName: 'Dana',
+        to: 'dana@x.example',
+      },
       { id: 'm1', subject: 'Pricing', sentAt: '2026-03-01T10:00:00Z', direction: 'inbound', from: 'Dana <dana@x.example>' },
       { id: 'm0', subject: 'Visit', sentAt: '2026-02-01T10:00:00Z', direction: 'inbound', from: 'Bo <bo@x.example>' },
     ],
@@ -33,7 +40,7 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
   const section = SECTION_REGISTRY['email_history']!;
   const context = { type: 'company', id: 'c1' } as CardContext;
   Object.assign(context, await section.loadEntity?.(context));
-  document.body.insertAdjacentHTML('beforeend', String(section.renderEntity?.(context)));
+  document.body.insertAdjacentHTML('beforeend', `<div style="position:fixed;inset:0">${section.renderEntity?.(context)}</div>`);
   section.afterRender?.(context, document);
   expect([...document.querySelectorAll('.mail-list .two')].map(({ textContent }) => textContent?.replace(/\s+/g, ' ').trim())).toEqual([
     'Dana2Mar 2 Pricing',

@@ -40,7 +40,7 @@ test('a message with a picture, a file and a reply header reads at the other end
     inReplyTo: 'question@harlow.example',
     references: '<first@harlow.example>',
   });
-  expect(answer).toEqual({ ok: true, via: 'smtp' });
+  expect(answer).toEqual({ ok: true, via: 'smtp', filed: true });
 
   const [{ from, to, source }] = smtp.deliveries as [(typeof smtp.deliveries)[0]];
   expect({ from, to }).toEqual({ from: 'me@quill.example', to: ['ann@harlow.example', 'ben@harlow.example', 'boss@quill.example'] });

@@ -7,7 +7,11 @@ test('an address in angle brackets is no tag', () => {
 });
 
 test('a body that ran together gets its paragraphs back', () => {
-  const paragraphs = (text: string): string[] => _emailTextToParagraphs(text).replace(/<p [^>]*>/g, '').split('</p>').filter(Boolean);
+  const paragraphs = (text: string): string[] =>
+    _emailTextToParagraphs(text)
+      .replace(/<p [^>]*>/g, '')
+      .split('</p>')
+      .filter(Boolean);
   expect(paragraphs('Hi Ann,  many thanks, <it> works.\tBest, Bo')).toEqual(['Hi Ann, many thanks, &lt;it&gt; works.', 'Best, Bo']);
   expect(_emailTextToParagraphs('')).toBe('');
 });

@@ -42,7 +42,7 @@ export function _shortUrlLabel(url: string): string {
 
 /** In angle brackets, in square brackets, after a scheme, or a word that may be a link without one. */
 const links =
-  /<(https?:\/\/[^\s<>"']+)>|\[(https?:\/\/[^\s<>"'\]]+)\]|(https?:\/\/[^\s<>"']+)|(?<![^\s(])([a-z0-9](?:(?!https?:\/\/)[^\s<>"',]){4,})/gi;
+  /<(https?:\/\/[^\s<>"']+)>|\[(https?:\/\/[^\s<>"'\]]+)\]|(https?:\/\/[^\s<>"']+)|(?<![^\s(])([a-z0-9](?:(?!\[?https?:\/\/)[^\s<>"',]){4,})/gi;
 
 const isBareLink = (word: string): boolean => word.length >= 5 && !word.includes('@') && /^(?:www\.|[^/.][^/]*\.[a-z]{2,}\/)/i.test(word);
 
