@@ -98,7 +98,7 @@ test('for several people the tokens are named before the mail goes, and its foll
   for (let count = 0; count < 4; count++) on._engAddFollowupRow();
   const rows = [...get('engFollowupRows').children];
   for (const { id } of rows.slice(0, 2)) on._engFuLoadTpl(id, 'f1');
-  (rows[1]?.querySelector('.eng-fu-body') as HTMLInputElement).value = 'One\n\nTwo';
+  (rows[1]!.querySelector('.eng-fu-body') as HTMLInputElement).value = 'One\n\nTwo';
   await on._entityEngageSend();
   get('inbCmpTo2').value = 'ann@x.example, new@z.example';
   const sending = on._mailComposeSend();
