@@ -13,6 +13,8 @@ export interface Cloud {
   /** Where people outside reach it, without a slash at its end. */
   address: string;
   callers: Callers;
+  /** Who its mail is from, unless a mail says otherwise. */
+  sender: string;
   /** Fails with a sentence where no SMTP server is set. */
   sendMail: SendMail;
   /** A page with a bundle of its own, as the build left it. */

@@ -1,8 +1,12 @@
 import { ai } from './ai/index.ts';
 import type { CloudService } from './cloud.ts';
+import { systemMail } from './system-mail/index.ts';
+import { tracking } from './tracking/index.ts';
 
 /** Every service of the cloud, one folder each. */
 export const services: CloudService[] = [
   // In the order of their names.
   ai,
+  systemMail,
+  tracking,
 ];

@@ -31,7 +31,7 @@ export interface CloudSettings {
 const pages = join(import.meta.dirname, '../../dist/pages');
 
 export async function startCloud(services: CloudService[], settings: CloudSettings): Promise<Cloud> {
-  const { file, port, host = '127.0.0.1', log = (line) => console.log(line) } = settings;
+  const { file, port, host = '127.0.0.1', from: sender = 'zovira <zovira@localhost>', log = (line) => console.log(line) } = settings;
   const server = createServer().on('clientError', refuseBroken).listen(port, host);
   await once(server, 'listening');
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
@@ -45,7 +45,8 @@ export async function startCloud(services: CloudService[], settings: CloudSettin
     address,
     log,
     callers: openCallers(db),
-    sendMail: makeSendMail(settings.smtp, settings.from ?? 'zovira <zovira@localhost>'),
+    sender,
+    sendMail: makeSendMail(settings.smtp, sender),
     page: (name) => readFileSync(join(pages, `${name}.html`), 'utf8'),
     setting: (name) => settings.more?.[name] || undefined,
     now: () => Date.now(),

@@ -53,6 +53,10 @@ export interface MailToSend extends Omit<OutgoingMessage, 'from'> {
   method?: string;
   /** The linked mailbox to send from. */
   fromAccount?: string;
+  about?: SendAbout;
+  tracked?: Tracked;
+  /** Awaited at the last moment at which the message, given as it leaves, has certainly not gone. */
+  onLeaving?(message: MailToSend): unknown;
 }
 
 /** How a message leaves: the user's SMTP server, the Gmail API or Microsoft Graph. */
@@ -80,9 +84,15 @@ export interface Sent extends Accepted {
   from: string;
   /** The mailbox that sent it, in lower case. */
   accountEmail: string;
+  /** The token of its tracked row. */
+  trackId?: string;
 }
 export interface NotSent {
   ok: false;
   error: string;
+  /** `later`: nothing went out, and nobody refused it for good. `unknown`: the connection broke while it was leaving. Absent for a refusal. */
+  outcome?: 'later' | 'unknown';
+  /** The trouble is the mailbox's and not this message's: the next would fare no better. */
+  isOffline?: boolean;
 }
 export type SendAnswer = Sent | NotSent;

@@ -18,13 +18,16 @@ export function logoOf({ orgLogo, orgLogoUrl }: Signing): string {
   return orgLogoUrl?.trim() || orgLogo || '';
 }
 
+/** Whether a text is HTML; an address in angle brackets is no tag. */
+export function holdsTags(text: string): boolean {
+  return /<[a-z][a-z0-9]*[\s/>]/i.test(text);
+}
+
 /** The saved signature with the logo in its place, or above it where it names none; empty when none is saved. */
 export function signatureHtml(config: Signing): string {
   const saved = config.signature?.trim() ?? '';
   if (!saved) return '';
-  // An address in angle brackets is no tag.
-  const isHtml = /<[a-z][a-z0-9]*[\s/>]/i.test(saved);
-  const written = isHtml ? saved : saved.replaceAll('<', '&lt;').replace(/\r?\n/g, '<br>');
+  const written = holdsTags(saved) ? saved : saved.replaceAll('<', '&lt;').replace(/\r?\n/g, '<br>');
   const source = logoOf(config).replaceAll('"', '%22');
   const logo = source && `<img src="${source}" alt="Logo" style="max-height:60px;border:0;display:block;margin-bottom:6px">`;
   return saved.includes(logoToken) ? written.replaceAll(logoToken, () => logo) : logo + written;

@@ -5,7 +5,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
 import { _buildEmailVarMap, type MergeVars } from '../shared/merge-variables.ts';
-import { accountValues } from './door.ts';
+import { accountValues, type Filling } from './door.ts';
 
 /** Every contact that has an address: the same person may be on file twice. */
 export function contactsWith({ store }: App, names: Names, address = ''): Contact[] {
@@ -14,17 +14,6 @@ export function contactsWith({ store }: App, names: Names, address = ''): Contac
 
 export async function contactBy(app: App, id = '', address = ''): Promise<Contact | undefined> {
   return app.store.get('contact', id) ?? contactsWith(app, await app.use(nameIndex)(), address)[0];
-}
-
-export interface Filling {
-  contact: Partial<Contact> | undefined;
-  companyId: string;
-  /** The record whose website audit counts, where it is not the company. */
-  audited?: { type: string; id: string } | undefined;
-  /** The subject and the body, which tell whether an insight is wanted. */
-  text: string;
-  /** Kept for one batch, so that an account costs at most one call of the AI. Without it no AI is asked. */
-  insights?: { [companyId: string]: string };
 }
 
 export async function valuesFor(app: App, filling: Filling): Promise<{ vars: MergeVars; table: string }> {

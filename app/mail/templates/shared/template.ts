@@ -28,6 +28,7 @@ export interface Followup extends BaseRecord, TemplateFields {
   /** The event's calendar invite goes with it. */
   attachInvite?: boolean;
   archived?: boolean;
+  archivedReason?: string;
 }
 
 export interface OneoffFields {

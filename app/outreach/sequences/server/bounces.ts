@@ -1,9 +1,13 @@
+import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
-import { _mailHappened, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { _mailHappened, directionOf, timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import type { Bounces } from './door.ts';
+import { rules } from '#outreach/automations/server/door.ts';
+import { _doNotContact } from '../shared/do-not-contact.ts';
+import { activeStatuses, hasStatus } from '../shared/scheduled-email.ts';
+import { sendQueue, type Bounces } from './door.ts';
 
 export function makeBounces(app: App): Bounces {
   const { store } = app;
@@ -25,9 +29,10 @@ export function makeBounces(app: App): Bounces {
       followupId,
       followupName: step?.followupName ?? '',
       inlineSubject: step?.inlineSubject || words?.subject || '',
-      inlineBody: step?.inlineBody || words?.body || words?.bodyText || '',
+      inlineBody: step?.inlineBody || words?.body || words?.html || words?.bodyText || '',
       subjectOverride: step?.subjectOverride ?? '',
       parentSendId: lastSend.parentSendId || step?.parentSendId || '',
+      fromAccount: step?.fromAccount,
       dueAt: now(),
       createdAt: now(),
       status: 'pending',
@@ -43,11 +48,49 @@ export function makeBounces(app: App): Bounces {
     return sends.reduce<EmailSend | null>((last, send) => (last && String(last.sentAt) >= String(send.sentAt) ? last : send), null);
   }
 
+  async function cancelPending(contactId: string, reason = 'bounced'): Promise<number> {
+    const rows = await store.find('scheduled_email', { contactId });
+    return app.use(sendQueue).cancel(
+      rows.filter((row) => row.kind !== 'event_notice' && hasStatus(row, activeStatuses)),
+      reason,
+    );
+  }
+
   return {
     _requeueBouncedStep,
+    cancelPending,
+    async sendsTo(address) {
+      const sends = await store.findAny('email_send', { contactEmail: [address], email: [address] });
+      return sends
+        .filter((send) => (_mailHappened(send) || send.status === 'generated') && directionOf(send, 'email_send') === 'out')
+        .toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
+    },
+    async handleBounce(contactId, address, send) {
+      const contact = store.get('contact', contactId);
+      if (!contact) return { retargeted: false, exhausted: false, cancelled: 0 };
+      const { candidates, next } = withoutAddress(contact, address);
+      // An earlier bounce may have moved the person on already.
+      const isInUse = [address, ''].includes(comparable(contact.email));
+      const wasGuess = candidates.some((one) => comparable(one.address) === address);
+      const exhausted = isInUse && !next;
+      // A status that says more, such as an opt-out, stays.
+      const change = exhausted ? !_doNotContact(contact) && { status: 'undeliverable' } : isInUse && { email: next };
+      const patched = await store.patch(
+        'contact',
+        contactId,
+        { emailCandidates: candidates, lastBounceAt: now(), ...change },
+        { actor: 'system' },
+      );
+      const retargeted = !exhausted && (isInUse || wasGuess) && !_doNotContact(contact);
+      if (retargeted) await _requeueBouncedStep(contact, send);
+      const cancelled = exhausted ? await cancelPending(contactId) : 0;
+      await app.maybe(rules)?._autoEvalEvent('email.bounced', { type: 'contact', rec: patched ?? contact }, { address });
+      return { retargeted, exhausted, cancelled };
+    },
     async retry(contactId) {
       const contact = store.get('contact', contactId);
       if (!contact) return { ok: false, error: 'This contact was not found.' };
+      if (isOptedOut(contact.status)) return { ok: false, error: 'This contact has asked not to be written to.' };
       const dead = comparable(contact.email);
       const lastSend = dead ? await lastSendTo(contactId, dead) : null;
       const { candidates, next } = withoutAddress(store.get('contact', contactId) ?? contact, dead);

@@ -3,6 +3,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import type { NotSent } from '#mail/mailbox/shared/outgoing.ts';
+import type { CallTest, StartTest, StepRef, TestedStep, TestSummary } from '../shared/ab-test.ts';
 import type { QueueStatus, ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence } from '../shared/sequence.ts';
 
@@ -47,6 +48,23 @@ export interface Enrolment {
 }
 export const enrolment: Service<Enrolment> = service('enrolment in sequences');
 
+/** `by` is who asks: `you` when absent. What can't be done is thrown as a `Refusal`. */
+export interface AbTests {
+  startTest(asked: StartTest & { by?: string }): Promise<TestedStep>;
+  callTest(asked: CallTest & { by?: string }): Promise<TestedStep>;
+  stopTest(asked: StepRef & { by?: string }): Promise<TestedStep>;
+  /** Every test, judged by the sends of the last days. */
+  list(days: number): Promise<TestSummary[]>;
+}
+export const abTests: Service<AbTests> = service('A/B tests of steps');
+
+export type SentFollowUps = Record<'sent' | 'drafted' | 'failed' | 'waiting', number>;
+export interface FollowUps {
+  /** Sends the mails that are due, and with `withTodays` also those of later today. */
+  sendDue(withTodays: boolean): Promise<SentFollowUps>;
+}
+export const followUps: Service<FollowUps> = service('follow-ups that are due');
+
 export interface RenderedMail {
   to: string;
   subject: string;
@@ -71,6 +89,8 @@ export interface EventMail {
   _evFeedbackFor(row: ScheduledEmail, contact: Contact): Promise<string | null>;
   /** Whether a row is event mail, which goes through the relay when the settings say so. */
   isEventMail(row: ScheduledEmail): boolean;
+  /** How far ahead of its time the cloud's queue takes a mail. */
+  handOffMs: number;
   /** Whether the cloud's queue should have the row now, which may be ahead of its time. */
   wants(row: ScheduledEmail, nowMs: number): boolean;
   hand(row: ScheduledEmail, mail: RenderedMail): Promise<HandOff>;
@@ -101,10 +121,22 @@ export interface Retried {
   exhausted?: boolean;
   error?: string;
 }
+export interface Bounced {
+  /** The person has another address, and the mail goes there. */
+  retargeted: boolean;
+  exhausted: boolean;
+  cancelled: number;
+}
 /** Addresses are often guessed, and a wrong guess comes back. */
 export interface Bounces {
   /** Gives up the address that a contact's mail came back from, and sends that mail again to the next one. */
   retry(contactId: string): Promise<Retried>;
+  /** Gives up an address for good. `send` is the mail that came back from it, where that is one of the app's. */
+  handleBounce(contactId: string, address: string, send: EmailSend | null): Promise<Bounced>;
+  /** The mails that the app sent to an address, the newest first. */
+  sendsTo(address: string): Promise<EmailSend[]>;
+  /** Cancels what waits for a person whose address is gone for good, event notices aside, and counts it. */
+  cancelPending(contactId: string, reason?: string): Promise<number>;
   /** Has a mail that came back go out once more, to the address that the contact has by then. */
   _requeueBouncedStep(contact: { id: string }, lastSend: EmailSend | null): Promise<void>;
 }

@@ -1,26 +1,51 @@
-import { z } from 'zod';
-import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
-import { sequenceList } from '../shared/sequence.ts';
+import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
+import { abRoutes, makeAbTests } from './ab-tests.ts';
+import { makeRemotePictures, remotePictures } from './body/pictures.ts';
+import { _zvSigSafe, watchSignature } from './body/signature.ts';
 import { makeBounces } from './bounces.ts';
-import { bounces, sendQueue, statusEffects } from './door.ts';
-import { makeSendQueue } from './queue.ts';
+import { abTests, bounces, enrolment, followUps, queueWorker, sendQueue, statusEffects } from './door.ts';
+import { makeEnrolment } from './enrolment.ts';
+import { followUpRoutes, makeFollowUps } from './follow-ups.ts';
+import { makePendingRows, pendingRows } from './pending.ts';
+import { queueRoutes } from './queue-routes.ts';
+import { makeQueueWatch, makeSendQueue, queueWatch } from './queue.ts';
+import { sequenceRoutes } from './sequence-routes.ts';
 import { makeStatusEffects, type StatusWatch } from './status-effects.ts';
+import { startScheduledEmailWorker } from './timers.ts';
+import { makeQueueWorker } from './worker/worker.ts';
 
 const statusWatch: Service<StatusWatch> = service('the watch over statuses');
 
 export const sequences: ServerFeature = {
   services: [
+    provide(sendQueue, makeSendQueue),
+    provide(queueWatch, makeQueueWatch),
+    provide(pendingRows, makePendingRows),
+    provide(queueWorker, makeQueueWorker),
+    provide(remotePictures, makeRemotePictures),
+    provide(enrolment, makeEnrolment),
+    provide(abTests, makeAbTests),
+    provide(followUps, makeFollowUps),
     provide(statusWatch, makeStatusEffects),
     provide(statusEffects, ({ use }) => use(statusWatch)),
     provide(bounces, makeBounces),
-    provide(sendQueue, makeSendQueue),
   ],
-  routes: [
-    answer(sequenceList, { includeArchived: z.string().optional() }, ({ includeArchived }, { store }) => ({
-      ok: true,
-      sequences: store.getAll('sequence').filter(({ archived }) => includeArchived === '1' || !archived),
-    })),
-  ],
-  tables: { unaudited: ['scheduled_email'], indexed: { scheduled_email: ['contactId', 'status', 'sequenceId', 'sendId'] } },
+  routes: [...sequenceRoutes, ...abRoutes, ...queueRoutes, ...followUpRoutes],
+  tables: {
+    unaudited: ['scheduled_email'],
+    indexed: { scheduled_email: ['contactId', 'status', 'sequenceId', 'sendId', 'ab'], email_send: ['ab'] },
+  },
+  config: { fromPage: (sent) => (sent.signature ? { ...sent, signature: _zvSigSafe(sent.signature) } : sent) },
+  mail: {
+    beforeSend: (message, { use }) =>
+      message.html ? { ...message, html: use(remotePictures)._zvBakeKnownRemoteImgAttrs(message.html) } : message,
+  },
+  beforeWrite({ table, record, previous }, { use }) {
+    if (table === 'scheduled_email') use(queueWatch)(record, previous);
+  },
   onWrite: (write, { use }) => use(statusWatch).noteWrite(write),
+  start(app) {
+    startScheduledEmailWorker(app);
+    watchSignature(app);
+  },
 };

@@ -1,11 +1,12 @@
 import { notes } from '#book/notes/server/door.ts';
 import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
 import { hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { StopRules } from '../shared/sequence.ts';
-import type { SendQueue } from './door.ts';
+import { eventMail, type SendQueue } from './door.ts';
 
 /** Whether a row's sequence goes on where this rule would end it. */
 export function goesOn({ store }: App, { sequenceId }: ScheduledEmail, rule: keyof StopRules): boolean {
@@ -48,5 +49,23 @@ export function makeSendQueue(app: App): SendQueue {
       if (held) await app.use(notes).addNoteToEntity('contact', rec.id, { text, kind: 'sequence_pause', system: true });
       return held;
     },
+  };
+}
+
+/** Hears of every write of the queue, which has no audit and so no write hook: it tells the windows, and the cloud's queue. */
+export const queueWatch: Service<(row: ScheduledEmail, stored: ScheduledEmail | undefined) => void> = service('the watch over the queue');
+
+const noticeMs = 600;
+
+export function makeQueueWatch(app: App): (row: ScheduledEmail, stored: ScheduledEmail | undefined) => void {
+  let writes = 0;
+  function tellWindows(): void {
+    app.broadcast({ type: 'data', tables: { scheduled_email: writes } });
+    writes = 0;
+  }
+  return (row, stored) => {
+    if (!writes++) app.after('the news of the queue', noticeMs, tellWindows);
+    if (stored?.status === 'handed' && !hasStatus(row, ['handed', 'sent']))
+      app.after('taking a mail back from the cloud', 0, () => app.maybe(eventMail)?.leftHanded(row, stored));
   };
 }

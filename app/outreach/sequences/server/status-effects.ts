@@ -1,11 +1,12 @@
 import { counted } from '#core/shared/counted.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import { tableName } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
-import type { ScheduledEmail } from '../shared/scheduled-email.ts';
-import type { Effects, StatusEffects } from './door.ts';
+import { sendQueue, type Effects, type StatusEffects } from './door.ts';
+import { goesOn } from './queue.ts';
 
 const stopping = new Set(['opt-out', 'REMOVE', 'stopped', 'call booked']);
 const holding = new Set(['replied', 'paused']);
@@ -45,23 +46,14 @@ export function makeStatusEffects(app: App): StatusWatch {
   };
 }
 
-async function changeSends({ store, now }: App, contactId: string, status: string, effects: Effects): Promise<void> {
-  const at = new Date(now()).toISOString();
-  for (const { id } of await store.find('scheduled_email', { contactId })) {
-    // The worker may have sent it since it was found.
-    const send = store.get('scheduled_email', id);
-    if (stopping.has(status) && ['pending', 'paused', 'handed'].includes(send?.status ?? '')) {
-      await store.patch('scheduled_email', id, {
-        status: 'cancelled',
-        cancelledAt: at,
-        cancelReason: status,
-      } satisfies Partial<ScheduledEmail>);
-      effects.cancelled += 1;
-    } else if (holding.has(status) && send?.status === 'pending') {
-      await store.patch('scheduled_email', id, { status: 'paused', pausedAt: at, pauseReason: status } satisfies Partial<ScheduledEmail>);
-      effects.held += 1;
-    }
-  }
+/** A sequence may go on after a reply or a booked call, but never after an opt-out. */
+async function changeSends(app: App, contactId: string, status: string, effects: Effects): Promise<void> {
+  const queue = app.use(sendQueue);
+  const rule = status === 'replied' ? 'stopOnReply' : status === 'call booked' && 'stopOnCallBooked';
+  const rows = (await app.store.find('scheduled_email', { contactId })).filter((row) => !(rule && goesOn(app, row, rule)));
+  if (stopping.has(status)) effects.cancelled += await queue.cancel(rows, status);
+  const held = { status: 'paused', pausedAt: new Date(app.now()).toISOString(), pauseReason: status };
+  for (const { id } of holding.has(status) ? rows : []) if (await queue.change(id, ['pending'], held)) effects.held += 1;
 }
 
 /** Of imports there are fields that no contact has by itself. */
@@ -69,13 +61,18 @@ const contactTable = tableName('contact');
 /** The spellings that imports and older versions use for the sequence a person is in. */
 const sequenceFields = ['currentSequence', 'sequence', 'Sequence'];
 
+/** What takes a contact out of their sequence; nothing for one who is in none. */
+export function outOfSequence(contact: object): Partial<Contact> | undefined {
+  return firstText(contact, ...sequenceFields) ? Object.fromEntries(sequenceFields.map((field) => [field, ''])) : undefined;
+}
+
 async function endSequence({ store, use }: App, id: string, status: string, cancelled: number): Promise<void> {
   const contact = store.get(contactTable, id);
   if (!contact) return;
-  const inSequence = sequenceFields.some((field) => contact[field]);
+  const goesOnWaiting = store.get('sequence', String(contact['currentSequence']))?.enrollRules?.stopOnCallBooked === false;
   const isBooked = status === 'call booked' && String(contact['callBooked'] ?? '').toLowerCase() !== 'yes';
   const changes = {
-    ...(inSequence && Object.fromEntries(sequenceFields.map((field) => [field, '']))),
+    ...(!(status === 'call booked' && goesOnWaiting) && outOfSequence(contact)),
     ...(isBooked && { callBooked: 'yes' }),
   };
   if (Object.keys(changes).length) await store.patch(contactTable, id, changes);

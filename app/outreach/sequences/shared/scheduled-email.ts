@@ -15,7 +15,7 @@ export interface Claim {
   messageId?: string;
   /** The message's last byte was about to leave. */
   leaving?: boolean;
-  tracked?: Tracked;
+  tracked?: Tracked | undefined;
 }
 
 /** A message waiting for its time; only the scheduled mail worker sends it. */
@@ -38,14 +38,16 @@ export interface ScheduledEmail extends BaseRecord {
   /** Dates the step from its sequence's event. */
   anchor?: string | undefined;
   /** The mailbox to send from, in place of the sequence's own. */
-  fromAccount?: string;
+  fromAccount?: string | undefined;
+  /** The same on all rows of one run of a sequence. */
+  enrolledAt?: string | undefined;
 
-  followupId?: string;
-  followupName?: string;
-  subjectOverride?: string;
+  followupId?: string | undefined;
+  followupName?: string | undefined;
+  subjectOverride?: string | undefined;
   /** The words of a row without a template. */
-  inlineSubject?: string;
-  inlineBody?: string;
+  inlineSubject?: string | undefined;
+  inlineBody?: string | undefined;
   /** Copies of the two, on event notices. */
   subject?: string;
   body?: string;
@@ -55,8 +57,8 @@ export interface ScheduledEmail extends BaseRecord {
   /** The earlier send that this one follows. */
   parentSendId?: string;
   /** The A/B test that it goes out under, and its arm. */
-  ab?: string;
-  arm?: string;
+  ab?: string | undefined;
+  arm?: string | undefined;
 
   claim?: Claim | undefined;
   processedAt?: string | undefined;
@@ -125,3 +127,20 @@ export const scheduledEmailFields: readonly (keyof ScheduledEmail | 'actions')[]
   'error',
   'actions',
 ];
+
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** `relay`: the mail of events leaves through the relay, and not from the user's own mailbox. */
+    eventSendVia: string;
+  }
+}
+
+declare module '#mail/mailbox/shared/message.ts' {
+  interface EmailSend {
+    /** The A/B test that it went out under, and its arm. */
+    ab?: string | undefined;
+    arm?: string | undefined;
+    /** When the cloud's queue will send it. */
+    cloudSendAt?: string;
+  }
+}

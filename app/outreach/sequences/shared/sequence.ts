@@ -71,3 +71,26 @@ declare module '#core/shared/records.ts' {
 }
 
 export const sequenceList: Route<{ includeArchived?: string }, { ok: true; sequences: Sequence[] }> = route('GET', '/api/sequences');
+
+export const longestText = 480;
+export const longestWait = 90;
+
+export interface SequenceForm {
+  /** Absent for a new one. */
+  id?: string | undefined;
+  name: string;
+  description?: string | undefined;
+  delayDays?: number | undefined;
+  fromAccount?: string | undefined;
+  enrollRules?: StopRules | undefined;
+  steps: Step[];
+}
+export const storeSequence: Route<SequenceForm, { ok: true; sequence: Sequence }> = route('POST', '/api/sequence');
+/** Also cancels what waits of it. */
+export const removeSequence: Route<{ id: string }, { ok: true }> = route('DELETE', '/api/sequence');
+
+export type Archivable = 'sequence' | 'followup';
+export const archiveRecord: Route<{ type: Archivable; id: string; archived: boolean }, { ok: true; name: string }> = route(
+  'POST',
+  '/api/archive',
+);

@@ -1,6 +1,9 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { SendAbout, Tracked } from '#mail/mailbox/shared/outgoing.ts';
+import type { Refused } from '#core/shared/route.ts';
+import type { SystemMail } from '../shared/hosted.ts';
+import type { MailAsks } from '../shared/intent.ts';
 
 export interface SendDescription extends SendAbout {
   to: string | readonly string[];
@@ -21,3 +24,30 @@ export interface TrackedSends {
   _trackRecordSend(trk: Tracked | null | undefined, info: SendDescription): Promise<void>;
 }
 export const trackedSends: Service<TrackedSends> = service('tracked sends');
+
+export interface TrackingFigures {
+  /** Registers the signing key and brings in opens, clicks and opt-outs; one at a time, and it never throws. */
+  sync(): Promise<{ ok: true; updated: number } | Refused>;
+}
+export const trackingFigures: Service<TrackingFigures> = service('opens and clicks');
+
+/** What a team hears of each mail that went out; without a feature that provides it, nothing. */
+export interface TeamMail {
+  _tsJournalEmailOut(info: SendDescription): unknown;
+  _rsQueueMailAfterSend(info: SendDescription): unknown;
+}
+export const teamMail: Service<TeamMail> = service('the team’s share in sent mail');
+
+export interface SystemMailer {
+  /** Sends one mail through the product's relay, and not the user's mailbox; never throws. */
+  _sendSystemEmail(config: Config, mail: SystemMail): Promise<{ ok: true } | Refused>;
+}
+export const systemMail: Service<SystemMailer> = service('system mail');
+
+export interface AskReader {
+  /** Null when there is no such mail, or the AI gave no answer that can be read. */
+  _mailAsksOne(id: string): Promise<MailAsks | null>;
+  /** What was read of the first six within the time limit; the others are read on, for the next call. */
+  _triageAsksFor(ids: readonly string[], limitMs?: number): Promise<{ [id: string]: MailAsks }>;
+}
+export const askReader: Service<AskReader> = service('what mails ask');

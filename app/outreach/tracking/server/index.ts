@@ -1,14 +1,62 @@
-import { mintedKey } from '#core/server/config/minted.ts';
-import type { ServerFeature } from '#core/server/feature.ts';
+import { z } from 'zod';
+import { answer, provide, type Answered, type ServerFeature } from '#core/server/feature.ts';
+import { listOf, listReply } from '#core/server/list-reply.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { isTracking } from '../shared/hosted.ts';
+import { trackingList, trackingMint, trackingSync } from '../shared/tracking.ts';
+import { makeAskReader } from './asks.ts';
+import { askReader, systemMail, trackedSends, trackingFigures } from './door.ts';
+import { onInbound } from './inbound.ts';
 import { makeKeyRegistration } from './register-key.ts';
+import { pollRelay } from './relay-bounces.ts';
+import { _trackLinkKeyEnsure, makeTrackedSends, sendHooks } from './sends.ts';
 import { answerTrackingSummary } from './summary.ts';
+import { makeTrackingFigures } from './sync.ts';
+import { _sendSystemEmail } from './system-mail.ts';
+
+const syncEveryMs = 5 * 60_000;
+const relayEveryMs = 15 * 60_000;
+
+const routes: Answered[] = [
+  answerTrackingSummary,
+  answer(trackingSync, {}, (_, { use }) => use(trackingFigures).sync()),
+  answer(trackingList, { contactId: z.string().optional() }, async ({ contactId }, { store }, asked) => {
+    const version = store.tableVersion('email_track');
+    const found = await store.find('email_track', contactId ? { contactId } : {});
+    const rows = await sortInSteps(found, ({ sentAt: a = '' }, { sentAt: b = '' }) => Number(a < b) - Number(a > b));
+    return listReply(asked, 'rows', version, () => listOf(rows));
+  }),
+  answer(
+    trackingMint,
+    { to: z.array(z.string()).default([]), subject: z.string().default(''), html: z.string(), via: z.string().default('eml') },
+    async ({ html: body, ...info }, { use, loadConfig }) => {
+      const [sends, config] = [use(trackedSends), loadConfig()];
+      const { html, trk } = await sends._trackPrepare(config, sends._unsubAppend(config, body, info.to));
+      if (trk) await sends._trackRecordSend(trk, info);
+      return { ok: true, html };
+    },
+  ),
+];
 
 export const tracking: ServerFeature = {
-  routes: [answerTrackingSummary],
-  tables: { indexed: { email_track: ['contactId', 'toKey'] } },
-  config: { secrets: ['trackLinkKey'], mintedOnce: ['trackLinkKey'] },
+  services: [
+    provide(trackedSends, makeTrackedSends),
+    provide(trackingFigures, makeTrackingFigures),
+    provide(askReader, makeAskReader),
+    provide(systemMail, (app) => ({ _sendSystemEmail: (config, mail) => _sendSystemEmail(app, config, mail) })),
+  ],
+  routes,
+  mail: { ...sendHooks, onInbound },
+  tables: { unaudited: ['tracking_mark'], indexed: { email_track: ['contactId', 'toKey'], engagement_signal: ['contactId'] } },
+  config: { secrets: ['trackLinkKey', 'trackSecret'], mintedOnce: ['trackLinkKey', 'trackSecret'] },
   start(app) {
     const { _trackKeyRegisterSoon } = makeKeyRegistration(app);
-    app.config.whenOpen(async () => _trackKeyRegisterSoon(await mintedKey(app.config, 'trackLinkKey', 32)));
+    app.config.whenOpen(async () => _trackKeyRegisterSoon(await _trackLinkKeyEnsure(app)));
+    app.every(
+      'the sync of opens and clicks',
+      syncEveryMs,
+      () => isTracking(app.loadConfig()) && app.store.count('email_track') && app.use(trackingFigures).sync(),
+    );
+    app.every('the bounces at the relay', relayEveryMs, () => pollRelay(app));
   },
 };

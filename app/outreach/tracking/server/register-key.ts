@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { _trackClickBase } from '../shared/hosted.ts';
 import { trackingSync } from '../shared/tracking.ts';
 
 /** The install id of a first launch is made a moment after the start, and the registration needs it. */
@@ -12,8 +13,8 @@ export function makeKeyRegistration(app: App): { _trackKeyRegisterSoon(key: stri
     app.log(`[track] click-signing key not registered: ${why}`);
   };
   const register = async (): Promise<void> => {
-    const { trackOpens, installId, trackClickBase } = app.loadConfig();
-    if (trackOpens === false || !installId || !trackClickBase) return;
+    const config = app.loadConfig();
+    if (config.trackOpens === false || !config.installId || !_trackClickBase(config)) return;
     try {
       const synced = await app.api(trackingSync, {});
       if (synced.ok) app.log('[track] click-signing key registered');

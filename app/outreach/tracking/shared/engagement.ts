@@ -19,7 +19,7 @@ export function addressesOf({ email, altEmail, emailCandidates = [] }: Addressed
 
 export function opensAndClicks(rows: readonly TrackedSend[]): Omit<TrackingSummary, 'sends'> {
   const opened = rows.filter(({ openCount }) => Number(openCount) > 0);
-  const opensSuspect = opened.filter(_trackOpenSuspect).length;
+  const opensSuspect = opened.filter((row) => _trackOpenSuspect(row)).length;
   return { opens: opened.length - opensSuspect, opensSuspect, clicks: rows.filter(({ clickCount }) => Number(clickCount) > 0).length };
 }
 

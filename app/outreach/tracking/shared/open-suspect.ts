@@ -16,7 +16,10 @@ export function _trackParseTs(time: unknown): number {
 }
 
 /** Whether a mail was opened by a machine that fetches pictures ahead, and not by a person. */
-export function _trackOpenSuspect({ openCount, sentAt, firstOpenAt, lastOpenAt }: TrackedOpens): boolean {
+export function _trackOpenSuspect(
+  { openCount, sentAt, firstOpenAt, lastOpenAt }: TrackedOpens,
+  windowMs: number = _TRACK_IMMEDIATE_OPEN_MS,
+): boolean {
   const gap = _trackParseTs(lastOpenAt || firstOpenAt) - _trackParseTs(sentAt);
-  return Number(openCount) > 0 && gap > 0 && gap < _TRACK_IMMEDIATE_OPEN_MS;
+  return Number(openCount) > 0 && gap > 0 && gap < windowMs;
 }

@@ -75,5 +75,24 @@ declare module '#core/shared/records.ts' {
   interface RecordTypes {
     email_track: EmailTrack;
     engagement_signal: EngagementSignal;
+    /** How far the figures of a tracking service were fetched, or when a mailbox was first read. */
+    tracking_mark: BaseRecord & { at: number };
   }
+}
+
+/** Of a contact or a company: whether and when a person there last opened and clicked a mail. */
+export interface EngagementStamps {
+  emailOpened?: boolean;
+  emailClicked?: boolean;
+  lastEmailOpenAt?: string;
+  lastEmailClickAt?: string;
+}
+declare module '#book/contacts/shared/contact.ts' {
+  interface Contact extends EngagementStamps {
+    /** When an automatic reply said that they are no longer with their company. */
+    leftCompanyAt?: string;
+  }
+}
+declare module '#book/companies/shared/company.ts' {
+  interface Company extends EngagementStamps {}
 }

@@ -1,7 +1,17 @@
 import { route, type Route } from '#core/shared/route.ts';
+import type { EmailTrack } from './track.ts';
 
 /** Registers the key that signs tracked links, and brings in what readers opened. */
 export const trackingSync: Route<object, { ok: true; updated: number }> = route('GET', '/api/tracking/sync');
+
+/** The newest first. */
+export const trackingList: Route<{ contactId?: string | undefined }, { ok: true; rows: EmailTrack[] }> = route('GET', '/api/tracking/list');
+
+/** Prepares a body as a send would, for a mail that the user sends from another program. */
+export const trackingMint: Route<{ to: string[]; subject: string; html: string; via: string }, { ok: true; html: string }> = route(
+  'POST',
+  '/api/tracking/mint',
+);
 
 export type TrackedType = 'contact' | 'company' | 'lead';
 /** How many of the tracked mails to a record's people went out, were opened by a person or by a machine alone, and had a click. */
@@ -22,5 +32,11 @@ declare module '#core/shared/config.ts' {
     trackOpens: boolean;
     /** Signs the links of tracked mail: 64 hexadecimal digits. */
     trackLinkKey: string;
+    /** Proves to the tracking service that the figures are this install's. */
+    trackSecret: string;
+    /** Mail gets an unsubscribe footer unless this is false. */
+    unsubEnabled: boolean;
+    /** The footer's first sentence, in the user's own words. */
+    unsubText: string;
   }
 }

@@ -11,7 +11,6 @@ export const workerRuns: Service<Runs> = service('runs of the worker');
 
 export const answerRun: Answered[] = [
   answer(startWorker, { mode: z.enum(runModes) }, ({ mode }, { use }) => {
-    if (mode === 'followups') return refuse(501, 'Follow-up mails are written by sequences, and there are none yet.');
     const refused = use(workerRuns).start(mode);
     return refused ? refuse(409, refused) : { ok: true };
   }),

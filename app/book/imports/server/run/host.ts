@@ -1,3 +1,5 @@
+import type { SentFollowUps } from '#outreach/sequences/server/door.ts';
+
 /** What a website answered. */
 export interface PageRead {
   /** 0 when there was no answer at all. */
@@ -16,6 +18,8 @@ export interface Host {
   fillCompany(id: string, fields: { [field: string]: string }): Promise<string[]>;
   /** Cancels or holds the queued mails of contacts as their status asks; gives their number. */
   settleMails(status: string, contactIds: string[]): Promise<number>;
+  /** Sends the queued mails that are due; with `withTodays` also those of later today. */
+  sendDue(withTodays: boolean): Promise<SentFollowUps>;
 }
 
 /** One call of the host, and what came of it. */

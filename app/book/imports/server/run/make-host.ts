@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import { tableName } from '#core/shared/records.ts';
-import { statusEffects } from '#outreach/sequences/server/door.ts';
+import { followUps, statusEffects } from '#outreach/sequences/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Host } from './host.ts';
 
@@ -35,6 +35,7 @@ export function makeHost({ fetch, store, use, now }: App): Host {
       );
       return missing.map(([field]) => field);
     },
+    sendDue: (withTodays) => use(followUps).sendDue(withTodays),
     async settleMails(status, contactIds) {
       const { cancelled, held } = await use(statusEffects)._statusStopSideEffects(
         status,

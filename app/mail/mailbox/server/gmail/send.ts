@@ -4,10 +4,11 @@ import type { Accepted, NotSent, OutgoingMessage } from '../../shared/outgoing.t
 import { tokens } from '../door.ts';
 import { messageIdForms } from '../mail-index/sources.ts';
 import { compose } from '../send/compose.ts';
-import { _postJson, gmailRefusal, type GoogleRefusal } from './api.ts';
+import { outcomeOf } from '../send/refusal.ts';
+import { _postJson, gmailRefusal, throttled, type GoogleRefusal } from './api.ts';
 
 /** Sends through the Gmail API of the company sign-in. A reply stays in its conversation. */
-export async function sendByGmail(app: App, message: OutgoingMessage): Promise<Accepted | NotSent> {
+export async function sendByGmail(app: App, message: OutgoingMessage, leaving?: () => unknown): Promise<Accepted | NotSent> {
   const token = await app.use(tokens)._googleToken();
   const mail = compose(message);
   const messageId = mail.messageId();
@@ -18,6 +19,7 @@ export async function sendByGmail(app: App, message: OutgoingMessage): Promise<A
   const send = (body: object): ReturnType<typeof _postJson<GoogleRefusal>> =>
     _postJson<GoogleRefusal>(app, 'gmailUrl', '/users/me/messages/send', body, token);
 
+  await leaving?.();
   let { status, answer } = await send({ raw, ...(threadId && { threadId }) });
   if (threadId && (status === 400 || status === 404)) {
     app.log('[gmail-api] the conversation of a reply is not in this mailbox; sent on its headers alone');
@@ -26,7 +28,7 @@ export async function sendByGmail(app: App, message: OutgoingMessage): Promise<A
   if (status < 300) return { ok: true, messageId };
   const error = gmailRefusal(status, answer);
   app.log(`[gmail-api] send refused: ${error}`);
-  return { ok: false, error };
+  return { ok: false, error, ...outcomeOf(throttled.test(error) ? 429 : status) };
 }
 
 /** The conversation under which the answered message was read from the same mailbox. */

@@ -1,6 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Accepted, NotSent, OutgoingFile, OutgoingMessage } from '../../shared/outgoing.ts';
+import { tokens } from '../door.ts';
+import { outcomeOf } from '../send/refusal.ts';
 import { askGraph, type GraphError } from './api.ts';
 
 interface Recipient {
@@ -8,13 +10,17 @@ interface Recipient {
 }
 
 /** Sends through the connected Outlook, which names the sender itself. Fails when there is no connection or no answer. */
-export async function _graphSend(app: App, message: Omit<OutgoingMessage, 'from'>): Promise<Accepted | NotSent> {
+export async function _graphSend(app: App, message: Omit<OutgoingMessage, 'from'>, leaving?: () => unknown): Promise<Accepted | NotSent> {
+  // A sign-in that can't be renewed must fail before the message counts as leaving.
+  await app.use(tokens)._graphToken();
+  await leaving?.();
   try {
     await askGraph(app, 'POST', '/sendMail', { message: graphMessage(message), saveToSentItems: true }, 'Graph send');
     return { ok: true };
   } catch (error) {
-    if (!(error as GraphError).status) throw error;
-    return { ok: false, error: (error as GraphError).message };
+    const { status, message: reason } = error as GraphError;
+    if (!status) throw error;
+    return { ok: false, error: reason, ...outcomeOf(status) };
   }
 }
 

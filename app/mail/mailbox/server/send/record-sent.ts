@@ -42,6 +42,7 @@ export async function recordSent(
     snippet: beginningOf(bodyText),
     sentAt: new Date(app.now()).toISOString(),
     messageId: sent.messageId ?? '',
+    ...(sent.trackId && { trackId: sent.trackId }),
     inReplyTo: message.headers?.['In-Reply-To'] ?? '',
     references: message.headers?.['References'] ?? '',
   };

@@ -1,4 +1,11 @@
+import type { NotSent } from '../../shared/outgoing.ts';
 import { isHostOf } from '../../shared/providers.ts';
+
+/** What the status of a mail service's failure says of the message. */
+export function outcomeOf(status: number): Pick<NotSent, 'outcome' | 'isOffline'> {
+  if (status === 429 || status === 503) return { outcome: 'later', isOffline: true };
+  return status >= 500 ? { outcome: 'unknown' } : {};
+}
 
 /** Why an SMTP server refused, for the user; the server's own words stay in the sentence. */
 export function _smtpWhy(code: string, line = '', host = ''): string {

@@ -15,17 +15,26 @@ import { _resolveSendMethod } from './send-method.ts';
 import { keepSentCopy } from './sent-copy.ts';
 import { _smtpSend } from './smtp.ts';
 
-type Transport = (app: App, message: OutgoingMessage, config: Config, account: string) => Promise<Accepted | NotSent>;
+/** `leaving` is awaited just before the message is handed over. */
+type Transport = (
+  app: App,
+  message: OutgoingMessage,
+  leaving: () => unknown,
+  config: Config,
+  account: string,
+) => Promise<Accepted | NotSent>;
 
 const noMailbox: NotSent = { ok: false, error: 'No mailbox is set up to send from. Save one under Mail accounts first.' };
+
+const offline = { outcome: 'later', isOffline: true } as const;
 
 const transports: Record<SendMethod, Transport> = {
   gmailapi: sendByGmail,
   graph: _graphSend,
-  async smtp(app, message, config, account) {
+  async smtp(app, message, leaving, config, account) {
     const login = mailAccounts(config, 'smtp').find(({ email }) => email === account);
     if (!login) return noMailbox;
-    const answer = await _smtpSend(login.options, message);
+    const answer = await _smtpSend(login.options, message, leaving);
     if (answer.ok && answer.messageId) void keepSentCopy(app, config, account, message, answer.messageId);
     return answer;
   },
@@ -44,7 +53,8 @@ export async function _sendEmailDirect(app: App, config: Config, asked: MailToSe
   return answer;
 }
 
-async function transmit(app: App, config: Config, { method: requested, fromAccount, ...message }: MailToSend): Promise<SendAnswer> {
+async function transmit(app: App, config: Config, asked: MailToSend): Promise<SendAnswer> {
+  const { method: requested, fromAccount, about: _about, tracked, onLeaving, ...message } = asked;
   const { method } = _resolveSendMethod(config, requested);
   if (!method) return noMailbox;
   if (!isTransport(method)) return { ok: false, error: `There is no way of sending called “${method}”.` };
@@ -52,12 +62,18 @@ async function transmit(app: App, config: Config, { method: requested, fromAccou
 
   const account = accountEmail(config, method, fromAccount);
   const from = message.from || named(account, ownName(config));
+  let hasLeft = false;
+  const leaving = async (): Promise<void> => {
+    await onLeaving?.(asked);
+    hasLeft = true;
+  };
   try {
     const prepared = message.html ? _inlineImagePrep(message.html, message.attachments) : {};
-    const answer = await transports[method](app, { ...message, ...prepared, from }, config, account);
-    return answer.ok ? { ...answer, via: method, from, accountEmail: account } : answer;
+    const answer = await transports[method](app, { ...message, ...prepared, from }, leaving, config, account);
+    if (answer.ok) return { ...answer, via: method, from, accountEmail: account, ...(tracked && { trackId: tracked.token }) };
+    return answer.outcome === 'unknown' && !hasLeft ? { ...answer, ...offline } : answer;
   } catch (error) {
-    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+    return { ok: false, error: reasonOf(error), ...(hasLeft && !isUnreached(error) ? { outcome: 'unknown' } : offline) };
   }
 }
 
@@ -67,6 +83,12 @@ export async function asFile(config: Config, { method, fromAccount, ...message }
   const prepared = message.html ? _inlineImagePrep(message.html, message.attachments) : {};
   const text = message.text || textOfHtml(message.html ?? '');
   return String(await compose({ ...message, ...prepared, from, text, headers: { ...message.headers, 'X-Unsent': '1' } }).build());
+}
+
+/** Whether a request failed before there was a connection. */
+function isUnreached(error: unknown): boolean {
+  const { code = '' } = Object(Object(error).cause) as { code?: string };
+  return /^(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|ENETDOWN|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)$/.test(code);
 }
 
 function isTransport(method: string): method is SendMethod {

@@ -57,8 +57,8 @@ function wouldSend(app: App, { method: asked }: SendRequest): SendResult {
 async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: false; error: string }> {
   const config = app.loadConfig();
   const message = messageOf({ ...asked, ...withSignature(asked, config) });
-  const sent = await _sendEmailDirect(app, config, message);
-  if (!sent.ok) return sent;
+  const sent = await _sendEmailDirect(app, config, { ...message, about: { contactId: asked.contactId } });
+  if (!sent.ok) return { ok: false, error: sent.error };
   // The mail has gone: whatever happens now must not make the user send it again.
   const [filed] = await Promise.all([
     recordSent(app, asked, message, sent).catch((error: Error) => app.log(`[mail] a sent mail could not be put on file: ${error.message}`)),

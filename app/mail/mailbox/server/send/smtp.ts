@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream';
 import { createTransport, type Transporter } from 'nodemailer';
 import type { Accepted, NotSent, OutgoingMessage } from '../../shared/outgoing.ts';
 import type { MailLogin } from '../accounts.ts';
@@ -50,8 +51,17 @@ export async function trySignIn(server: MailLogin, authMethod: string = ''): Pro
 }
 
 /** Sends one message through the user's mail server. */
-export async function _smtpSend(server: MailLogin, message: OutgoingMessage): Promise<Accepted | NotSent> {
+export async function _smtpSend(server: MailLogin, message: OutgoingMessage, leaving?: () => unknown): Promise<Accepted | NotSent> {
   const transport = open(server);
+  // A server takes a message only with its end, which is read when all before it has been written to the connection.
+  async function* untilLeaving(source: Readable): AsyncIterable<unknown> {
+    yield* source;
+    await leaving?.();
+  }
+  transport.use('stream', (mail, done) => {
+    mail.message.processFunc((source) => Readable.from(untilLeaving(source), { objectMode: false }));
+    done();
+  });
   try {
     const mail = compose(message);
     const messageId = mail.messageId();
@@ -59,10 +69,15 @@ export async function _smtpSend(server: MailLogin, message: OutgoingMessage): Pr
     const refused = (rejectedErrors as SmtpError[]).map(({ recipient, response }) => `${recipient}: ${response}`);
     return { ok: true, messageId, ...(refused.length && { refused }) };
   } catch (error) {
-    return { ok: false, error: whyNot(error as SmtpError, server.host) };
+    return { ok: false, error: whyNot(error as SmtpError, server.host), ...outcomeOf(error as SmtpError) };
   } finally {
     transport.close();
   }
+}
+
+function outcomeOf({ code, responseCode = 0 }: SmtpError): Pick<NotSent, 'outcome' | 'isOffline'> {
+  if (responseCode >= 500 || (code === 'EENVELOPE' && !responseCode)) return {};
+  return responseCode ? { outcome: 'later', isOffline: code !== 'EENVELOPE' && code !== 'EMESSAGE' } : { outcome: 'unknown' };
 }
 
 const throttled = new Set([421, 452, 454]);

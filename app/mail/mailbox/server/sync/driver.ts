@@ -62,8 +62,17 @@ async function syncRails({ log }: App, rails: Rail[], intake: Intake): Promise<S
       if (!(error instanceof SentUnread)) failed.in += 1;
     }
   }
-  const { inbox, sent, added, filled, skipped } = intake.counts;
+  const { inbox, sent, added, filled, skipped, bounces } = intake.counts;
   const ok = !failed.in || failed.in < rails.length;
-  const answer = { ...nothing(), ok, added, filled, skipped, inbox: { ...inbox, ok: !failed.in }, sent: { ...sent, ok: !failed.out } };
+  const answer = {
+    ...nothing(),
+    ok,
+    added,
+    filled,
+    skipped,
+    bounces,
+    inbox: { ...inbox, ok: !failed.in },
+    sent: { ...sent, ok: !failed.out },
+  };
   return errors.length ? { ...answer, error: errors.join(' ') } : answer;
 }

@@ -20,7 +20,7 @@ export type Taken = 'added' | 'filled' | 'known' | 'skipped';
 export interface Intake {
   /** `folder` is the inbox folder that mirrors the one it came from. */
   take(arrival: Arrival, folder?: string): Promise<void>;
-  counts: Pick<SyncAnswer, 'added' | 'filled' | 'skipped' | 'inbox' | 'sent'> & { known: number };
+  counts: Pick<SyncAnswer, 'added' | 'filled' | 'skipped' | 'bounces' | 'inbox' | 'sent'> & { known: number };
 }
 
 const asSync = { actor: 'sync' };
@@ -34,6 +34,7 @@ export function makeIntake(app: App, config: Config): Intake {
     filled: 0,
     known: 0,
     skipped: 0,
+    bounces: 0,
     inbox: { ok: true, count: 0, inIds: [] },
     sent: { ok: true, count: 0 },
   };
@@ -48,7 +49,7 @@ export function makeIntake(app: App, config: Config): Intake {
   async function add(mail: Email, context: MailContext, mailboxFolder = ''): Promise<Taken> {
     const isReceived = mail.dir === 'in';
     const contact = context.ctByEmail.get(mail.addr ?? '');
-    if (isReceived && config.inboxContactsOnly && !contact) return 'skipped';
+    if (isReceived && config.inboxContactsOnly && !contact && !mail.dsnText) return 'skipped';
     const group = isReceived ? routes(mail.addr ?? '') : '';
     const companyId =
       aboutFor(mail, context) ||
@@ -87,6 +88,7 @@ export function makeIntake(app: App, config: Config): Intake {
       if (taken !== 'skipped') await keepLarge(app, mail.id, arrival.message);
       const received = taken === 'added' && mail.dir === 'in' && store.get('email', mail.id);
       if (received) await tellFeatures(app, (hooks) => hooks.onInbound?.(received, app));
+      if (received && store.findLiteIds('email', ['isBounce'], [mail.id])[0]?.isBounce) counts.bounces += 1;
     },
   };
 }

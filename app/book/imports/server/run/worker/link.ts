@@ -24,7 +24,12 @@ function asked<Name extends keyof Host>(name: Name): Host[Name] {
 }
 
 /** The server that started this worker. */
-export const host: Host = { readPage: asked('readPage'), fillCompany: asked('fillCompany'), settleMails: asked('settleMails') };
+export const host: Host = {
+  readPage: asked('readPage'),
+  fillCompany: asked('fillCompany'),
+  settleMails: asked('settleMails'),
+  sendDue: asked('sendDue'),
+};
 
 const counts: RunCounts = { domains: 0, emails: 0, errors: 0 };
 

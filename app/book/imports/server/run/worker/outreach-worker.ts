@@ -2,6 +2,7 @@ import Database from 'better-sqlite3';
 import type { WorkerJob } from '../host.ts';
 import { audit } from './audit.ts';
 import { detect } from './detect.ts';
+import { followUps } from './follow-ups.ts';
 import { say } from './link.ts';
 import { overview } from './overview.ts';
 import { sync } from './sync.ts';
@@ -10,6 +11,7 @@ const { mode, path, reportsFolder } = JSON.parse(process.argv[2] ?? '{}') as Wor
 
 const work: { readonly [mode: string]: (db: Database.Database) => unknown } = {
   sync,
+  followups: () => followUps(mode === 'followups'),
   detect,
   audit: (db) => audit(db, reportsFolder),
   reports: (db) => overview(db, reportsFolder),

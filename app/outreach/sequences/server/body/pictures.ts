@@ -1,0 +1,110 @@
+/** Mail programs draw a picture without a size at its full one. A wrong shape is worse than none, so no size is guessed. */
+import type { App } from '#core/server/app.ts';
+import { editHtml, type Attributes } from '#core/server/edit-html.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export const usualCap = 60;
+export const widthCap = 240;
+
+async function _zvImgDimsBuf(bytes: Buffer): Promise<Size | null> {
+  const { default: sharp } = await import('sharp');
+  const { width, height } = await sharp(bytes)
+    .metadata()
+    .then(({ autoOrient }) => autoOrient);
+  return width && height ? { width, height } : null;
+}
+
+async function _zvImgDims(source: string): Promise<Size | null> {
+  const [head] = /^data:image\/(?!svg)[\w.+-]+;base64,/i.exec(source) ?? [];
+  return head ? _zvImgDimsBuf(Buffer.from(source.slice(head.length), 'base64')).catch(() => null) : null;
+}
+
+function _zvImgAttrsFor({ width, height }: Size, cap: number): Size {
+  const scale = Math.min(1, cap / height, widthCap / width);
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
+}
+
+function _zvStripImgSize({ width: _width, height: _height, ...rest }: Attributes): Attributes {
+  return rest;
+}
+
+/** Gives each picture that lacks a width or a height the size that `sizeOf` has for its address. */
+function sized(html: string, sizeOf: (source: string) => Partial<Size> | null | undefined): string {
+  if (!/<img/i.test(html)) return html;
+  return editHtml(html, {
+    attributes(tag, given) {
+      const size = tag === 'img' && !(given['width'] && given['height']) && sizeOf(given['src'] ?? '');
+      if (!size) return undefined;
+      return { ...Object.fromEntries(Object.entries(size).map(([side, length]) => [side, String(length)])), ..._zvStripImgSize(given) };
+    },
+  });
+}
+
+async function measured(html: string, measure: (source: string) => Promise<Size | null>): Promise<Map<string, Size | null>> {
+  const sources = new Set<string>();
+  sized(html, (source) => void sources.add(source));
+  return new Map(await Promise.all([...sources].map(async (source) => [source, await measure(source)] as const)));
+}
+
+/** Sizes the pictures that stand in the text itself. */
+export async function _zvCapImgAttrs(html: string, cap: number = usualCap): Promise<string> {
+  const sizes = await measured(html, _zvImgDims);
+  return sized(html, (source) => {
+    const size = sizes.get(source);
+    return /^data:image\/svg/i.test(source) ? { width: 160, height: cap } : size && _zvImgAttrsFor(size, cap);
+  });
+}
+
+export interface RemotePictures {
+  _zvRemoteImgDims(address: string): Promise<Size | null>;
+  /** Waits for downloads, so never on the way of a mail. A picture that can't be measured gets a height alone. */
+  _zvBakeRemoteImgAttrs(html: string, cap?: number): Promise<string>;
+  /** From the sizes that are known already. */
+  _zvBakeKnownRemoteImgAttrs(html: string, cap?: number): string;
+}
+export const remotePictures: Service<RemotePictures> = service('the sizes of remote pictures');
+
+const isRemote = (source: string): boolean => /^https?:\/\//i.test(source);
+const mostKept = 200;
+const retryAfterMs = 10 * 60_000;
+
+export function makeRemotePictures(app: App): RemotePictures {
+  const _zvRemoteDimsMemo = new Map<string, { size: Size | null; at: number }>();
+
+  async function download(address: string): Promise<Size | null> {
+    const response = await app.fetch('picture', address, { outside: true, signal: AbortSignal.timeout(6000) });
+    return response.ok ? _zvImgDimsBuf(await bodyUpTo(response, 3 * 1024 * 1024)) : null;
+  }
+
+  async function _zvRemoteImgDims(address: string): Promise<Size | null> {
+    if (!isRemote(address)) return null;
+    const known = _zvRemoteDimsMemo.get(address);
+    if (known && (known.size || app.now() - known.at < retryAfterMs)) return known.size;
+    const size = await download(address).catch(() => null);
+    _zvRemoteDimsMemo.set(address, { size, at: app.now() });
+    if (_zvRemoteDimsMemo.size > mostKept) _zvRemoteDimsMemo.delete(_zvRemoteDimsMemo.keys().next().value!);
+    return size;
+  }
+
+  return {
+    _zvRemoteImgDims,
+    async _zvBakeRemoteImgAttrs(html, cap = usualCap) {
+      const sizes = await measured(html, _zvRemoteImgDims);
+      return sized(html, (source) => {
+        const size = sizes.get(source);
+        return size ? _zvImgAttrsFor(size, cap) : isRemote(source) ? { height: cap } : null;
+      });
+    },
+    _zvBakeKnownRemoteImgAttrs: (html, cap = usualCap) =>
+      sized(html, (source) => {
+        const size = _zvRemoteDimsMemo.get(source)?.size;
+        return size && _zvImgAttrsFor(size, cap);
+      }),
+  };
+}

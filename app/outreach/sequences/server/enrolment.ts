@@ -1,0 +1,143 @@
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { _doNotContact } from '../shared/do-not-contact.ts';
+import { _evAnchorMs } from '../shared/event-times.ts';
+import { enrolStagger, inOrder, plan, type Timing } from '../shared/plan.ts';
+import { _anchorSpreadMs } from '../shared/schedule.ts';
+import { hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
+import type { Sequence, Step } from '../shared/sequence.ts';
+import { eventMail, sendQueue, type Enrolled, type Enrolment, type EnrolOptions } from './door.ts';
+import { outOfSequence } from './status-effects.ts';
+
+export function _seqTimingDeps(app: App, sequence: Sequence): Timing {
+  const { record = null, date = null } = (sequence.eventId && app.maybe(eventMail)?.eventOf(sequence)) || {};
+  const day = date && ([date.getFullYear(), date.getMonth(), date.getDate()] as const);
+  return {
+    sched: app.loadConfig().sendSchedule ?? {},
+    cutoffMs: day && !sequence.postEvent ? new Date(...day).getTime() : 0,
+    anchorMs: (anchor, contactId) => day && _evAnchorMs(anchor, ...day, record, contactId),
+    eventDate: date ? localDay(date) : '',
+    firstNeverDefer: Boolean(sequence.eventId),
+  };
+}
+
+/** What a queued row carries of its step. */
+export function stepFields({ store }: App, { id, name = '', steps = [] }: Sequence, step: Step): Partial<ScheduledEmail> {
+  const { stepNum, followupId = '', channel, liKind, textBody, anchor } = step;
+  const followupName = store.get('followup', followupId)?.name ?? '';
+  return {
+    sequenceId: id,
+    sequenceName: name,
+    totalSteps: steps.length,
+    stepNum,
+    followupId,
+    followupName,
+    channel,
+    liKind,
+    textBody,
+    anchor,
+  };
+}
+
+const hasCallBooked = (contact: Contact): boolean =>
+  contact.status === 'call booked' || /^(?:yes|true|y)$/i.test(firstText({ ...contact.extra, ...contact }, 'callBooked', 'call_booked'));
+
+const blockingStatuses = new Map([
+  ['opt-out', 'opt-out'],
+  ['optout', 'opt-out'],
+  ['opt_out', 'opt-out'],
+  ['remove', 'removed'],
+  ['replied', 'replied'],
+  ['undeliverable', 'undeliverable'],
+]);
+
+/** Whether the history of an address holds it back. `people` are all the contacts that have it. */
+export function checkContactBlocked(people: readonly Contact[]): { blocked: false } | { blocked: true; reason: string } {
+  const reason = people
+    .filter(({ status }) => comparable(status) !== 'inactive')
+    .map((contact) => blockingStatuses.get(comparable(contact.status)) ?? (hasCallBooked(contact) ? 'call booked' : ''))
+    .find(Boolean);
+  return reason ? { blocked: true, reason } : { blocked: false };
+}
+
+/** `force` lets a person be in two sequences, but never twice in one. */
+function whyNot(contact: Contact, rows: readonly ScheduledEmail[], sequenceId: string, force: boolean): string {
+  if (!contact.email?.trim()) return 'no email address';
+  if (_doNotContact(contact)) return 'do not contact';
+  if (hasCallBooked(contact)) return 'call booked';
+  const waiting = rows.filter((row) => row.sequenceId && hasStatus(row, ['pending', 'paused', 'processing', 'handed']));
+  return waiting.some((row) => !force || row.sequenceId === sequenceId) ? 'already in a sequence' : '';
+}
+
+/** A step that falls behind its event, or whose time at the event has passed, is left out. */
+function datedSteps({ steps, delayDays }: Sequence, timing: Timing, contactId: string, nowMs: number): { step: Step; dueAt: string }[] {
+  const all = inOrder(steps);
+  const waiting = plan(
+    all.filter(({ anchor }) => !anchor),
+    { ...timing, nowMs, delayDays, spreadMs: _anchorSpreadMs(contactId) },
+  );
+  const anchored = all.flatMap((step) => {
+    const at = step.anchor ? timing.anchorMs(step.anchor, contactId) : null;
+    return at !== null && at > nowMs ? { step, dueAt: new Date(at).toISOString() } : [];
+  });
+  return [...waiting.filter(({ cut }) => !cut), ...anchored];
+}
+
+export function makeEnrolment(app: App): Enrolment {
+  const { store } = app;
+  const queue = app.use(sendQueue);
+  /** One enrolment at a time, so that a second press finds the rows of the first. */
+  let last: Promise<unknown> = Promise.resolve();
+
+  async function enroll(
+    contactIds: readonly string[],
+    sequenceId: string,
+    { force = false, fromAccount }: EnrolOptions,
+  ): Promise<Enrolled> {
+    const sequence = store.get('sequence', sequenceId);
+    if (!sequence) throw new Refusal('That sequence is not on file any more.');
+    if (!sequence.steps?.length) throw new Refusal('That sequence has no steps yet.');
+    const [timing, began] = [_seqTimingDeps(app, sequence), app.now()];
+    const run = { enrolledAt: new Date(began).toISOString(), fromAccount: comparable(fromAccount) || undefined };
+    const reasons = new Map<string, string>();
+    let enrolled = 0;
+    for (const contactId of new Set(contactIds)) {
+      await pause();
+      const rows = await store.find('scheduled_email', { contactId });
+      const contact = store.get('contact', contactId);
+      const steps = datedSteps(sequence, timing, contactId, began + enrolStagger(enrolled));
+      const reason = contact ? whyNot(contact, rows, sequenceId, force) || (steps.length ? '' : 'no step is left to send') : 'not on file';
+      if (reason) reasons.set(contactId, reason);
+      if (reason || !contact) continue;
+      await Promise.all([
+        ...steps.map(({ step, dueAt }) => queue.add({ ...stepFields(app, sequence, step), ...run, contactId, dueAt })),
+        store.patch('contact', contactId, { currentSequence: sequenceId, ...(contact.status === 'unenrolled' && { status: 'active' }) }),
+      ]);
+      enrolled += 1;
+    }
+    return { enrolled, blocked: reasons.size, reasons: Object.fromEntries(reasons) };
+  }
+
+  return {
+    enroll(contactIds, sequenceId, options = {}) {
+      const enrolled = last.then(() => enroll(contactIds, sequenceId, options));
+      last = enrolled.catch(() => {});
+      return enrolled;
+    },
+    async unenroll(contactId, reason) {
+      const cancelled = await queue.cancel(await store.find('scheduled_email', { contactId }), reason);
+      const contact = store.get('contact', contactId);
+      if (!contact) throw new Refusal('That contact is not on file any more.');
+      const cleared = outOfSequence(contact);
+      // A status that says more, such as an opt-out, stays.
+      const isPlain = ['', 'active', 'paused'].includes(contact.status ?? '');
+      if (cancelled || cleared) await store.patch('contact', contactId, { ...cleared, ...(isPlain && { status: 'unenrolled' }) });
+      return cancelled;
+    },
+  };
+}

@@ -1,0 +1,217 @@
+/** How screens read and steer the queue. These routes only write rows; sending stays with the worker. */
+import { mkdir, rename } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { z } from 'zod';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { insideFolder } from '#core/server/inside-folder.ts';
+import { listOf, listReply } from '#core/server/list-reply.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { scheduleEmail } from '../shared/enrolment.ts';
+import { enrolStagger, gapFrom } from '../shared/plan.ts';
+import {
+  bulkActions,
+  bulkScheduled,
+  editScheduled,
+  previewScheduled,
+  queueCounts,
+  scheduledEmails,
+  sendScheduled,
+  typeOf,
+} from '../shared/queue-routes.ts';
+import type { BulkAction, ItemResult, QueueQuery } from '../shared/queue-routes.ts';
+import { _anchorSpreadMs, applySendSchedule, dayMs } from '../shared/schedule.ts';
+import { activeStatuses, hasStatus, type QueueStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
+import { queueWorker, sendQueue } from './door.ts';
+import { pendingRows } from './pending.ts';
+import { asHtml, composeLetter, workingFolder } from './worker/letter.ts';
+
+const iso = (ms: number): string => new Date(ms).toISOString();
+const goneWords = 'This email is not in the queue any more.';
+
+async function matching({ store }: App, { id, status, contactId, type, day }: QueueQuery): Promise<ScheduledEmail[]> {
+  const found = id
+    ? [store.get('scheduled_email', id) ?? []].flat()
+    : await store.find('scheduled_email', { ...(contactId && { contactId }), ...(status && { status }) });
+  const rows: ScheduledEmail[] = [];
+  await eachInSteps(found, (row) => {
+    if ((!type || typeOf(row) === type) && (!day || localDay(new Date(row.dueAt ?? '')) === day)) rows.push(row);
+  });
+  return sortInSteps(rows, ({ dueAt: a = '' }, { dueAt: b = '' }) => Number(a > b) - Number(a < b));
+}
+
+/** Whether a row only became a draft file, and can be sent for real. */
+export function eligible(row: ScheduledEmail, send: { status?: string } | null): { ok: true } | { ok: false; why: string } {
+  if (row.status === 'pending') return { ok: false, why: 'already pending' };
+  if (row.status !== 'sent' || !row.emlPath) return { ok: false, why: 'not a .eml draft' };
+  return send?.status?.toLowerCase() === 'sent' ? { ok: false, why: 'already sent for real' } : { ok: true };
+}
+
+/** The send record and the file stay, as the record of the first attempt. */
+async function supersede(app: App, { sendId = '', emlPath = '' }: ScheduledEmail): Promise<void> {
+  const { store } = app;
+  const send = await store.patch('email_send', sendId, { status: 'superseded' });
+  if (send?.trackId) await store.remove('email_track', send.trackId);
+  const [file, folder] = [await insideFolder(workingFolder(app), emlPath), join(workingFolder(app), 'out', 'superseded')];
+  if (!file) return;
+  await mkdir(folder, { recursive: true });
+  await rename(file, join(folder, basename(file)));
+  await store.patch('email_send', sendId, { emlPath: `out/superseded/${basename(file)}` });
+}
+
+/** The actions of one request, which share the pace of what they send. */
+function actionsOf(app: App, addDays: number): Record<BulkAction, (row: ScheduledEmail) => Promise<ItemResult>> {
+  const queue = app.use(sendQueue);
+  const gap = gapFrom(enrolStagger);
+  const run = { sends: 0, nextMs: app.now() };
+  const resumedAt = new Map<string, number>();
+
+  function nextInRun(): string {
+    const at = run.nextMs;
+    run.nextMs += gap(run.sends++);
+    return iso(at);
+  }
+  /** Of one person's overdue steps the first goes now, and each further one a day later. */
+  function resumeTime({ contactId = '', sequenceId }: ScheduledEmail): string {
+    const key = `${contactId} ${sequenceId}`;
+    const before = resumedAt.get(key);
+    const at = before ? Date.parse(applySendSchedule(before, dayMs, app.loadConfig().sendSchedule)) : app.now();
+    resumedAt.set(key, at);
+    return iso(at + _anchorSpreadMs(contactId));
+  }
+  async function change(row: ScheduledEmail, from: readonly QueueStatus[], fields: () => Partial<ScheduledEmail>): Promise<ItemResult> {
+    if (!hasStatus(row, from))
+      return { ok: false, error: `This email is ${row.status === 'processing' ? 'being sent' : row.status}, not ${from.join(' or ')}.` };
+    const changes = fields();
+    await queue.change(row.id, from, changes);
+    return { ok: true, ...(changes.dueAt && { newDueAt: changes.dueAt }) };
+  }
+
+  return {
+    'send-now': (row) => change(row, ['pending'], () => ({ dueAt: nextInRun() })),
+    cancel: (row) => change(row, ['pending', 'paused', 'handed'], () => ({ status: 'cancelled', cancelledAt: iso(app.now()) })),
+    reschedule: (row) => change(row, activeStatuses, () => ({ dueAt: iso((Date.parse(row.dueAt ?? '') || app.now()) + addDays * dayMs) })),
+    resume: (row) =>
+      change(row, ['paused'], () => ({
+        status: 'pending',
+        pausedAt: undefined,
+        pauseReason: undefined,
+        ...(!(Date.parse(row.dueAt ?? '') > app.now()) && { dueAt: resumeTime(row) }),
+      })),
+    async requeue(row) {
+      const check = eligible(row, app.store.get('email_send', row.sendId ?? ''));
+      if (!check.ok) return { ok: false, error: check.why };
+      const unsent = { sendId: undefined, emlPath: undefined, sentAt: undefined, processedAt: undefined };
+      const [result] = await Promise.all([
+        change(row, ['sent'], () => ({ status: 'pending', dueAt: nextInRun(), ...unsent })),
+        supersede(app, row),
+      ]);
+      return result;
+    },
+  };
+}
+
+async function actOn(app: App, ids: readonly string[], action: BulkAction, addDays = 0): Promise<ItemResult[]> {
+  const act = actionsOf(app, addDays)[action];
+  const results: ItemResult[] = [];
+  for (const id of ids) {
+    await pause();
+    const row = app.store.get('scheduled_email', id);
+    results.push(row ? await act(row) : { ok: false, error: goneWords });
+  }
+  if (action === 'send-now' || action === 'requeue') app.after('mail that is to go now', 0, app.use(queueWorker).processScheduledEmails);
+  return results;
+}
+
+async function preview(app: App, row: ScheduledEmail): Promise<{ ok: true; to: string; subject: string; html: string } | Reply> {
+  const [send, contact] = [app.store.get('email_send', row.sendId ?? ''), app.store.get('contact', row.contactId ?? '')];
+  if (send) return { ok: true, to: String(send.to ?? ''), subject: send.subject ?? '', html: send.html || asHtml(send.body ?? '') };
+  if (!contact) return refuse(404, 'That contact is not on file any more.');
+  const to = displayName('contact', contact);
+  if (row.channel === 'text') return { ok: true, to, subject: 'Text message', html: asHtml(row.textBody ?? '') };
+  if (row.channel === 'linkedin') {
+    const note = app.store.get('activity', row.taskId ?? '')?.notes ?? 'The AI writes it when the step comes due, as a task for you.';
+    return { ok: true, to, subject: row.liKind === 'message' ? 'LinkedIn message' : 'LinkedIn connect request', html: asHtml(note) };
+  }
+  const { subject, html } = await composeLetter(app, row, contact);
+  return { ok: true, to: contact.email || to, subject, html };
+}
+
+const text = z.string().optional();
+const id = z.string().min(1);
+const dueAt = z
+  .string()
+  .refine((written) => !Number.isNaN(Date.parse(written)), 'This is no date.')
+  .transform((written) => iso(Date.parse(written)));
+const query = { id: text, status: text, contactId: text, type: z.enum(['followup', 'sequence']).optional(), day: text };
+
+export const queueRoutes: Answered[] = [
+  answer(scheduledEmails, query, async (sent, app, asked) => {
+    const { store } = app;
+    const version = `${store.tableVersion('scheduled_email')}.${store.tableVersion('contact')}`;
+    const rows = await matching(app, sent);
+    const names = new Map<string, string>();
+    await eachInSteps(
+      rows,
+      ({ contactId = '' }) => names.has(contactId) || names.set(contactId, displayName('contact', store.get('contact', contactId) ?? {})),
+    );
+    return listReply(asked, 'scheduled', version, () => listOf(rows), { names: Object.fromEntries(names) });
+  }),
+
+  answer(queueCounts, {}, async (_, app) => {
+    const pending = await app.use(pendingRows)();
+    const midnight = (hours: number): number => new Date(app.now()).setHours(hours, 0, 0, 0);
+    const [from, until] = [midnight(0), midnight(24)];
+    const today = { followup: 0, sequence: 0 };
+    for (const { dueMs, type } of pending) if (dueMs >= from && dueMs < until) today[type] += 1;
+    return { ok: true, pending: pending.length, today };
+  }),
+
+  answer(previewScheduled, { id }, (sent, app) => {
+    const row = app.store.get('scheduled_email', sent.id);
+    return row ? preview(app, row) : refuse(404, goneWords);
+  }),
+
+  answer(
+    scheduleEmail,
+    { contactId: id, dueAt, followupId: text, inlineSubject: text, inlineBody: text, followupName: text },
+    async (sent, { store, use }) => {
+      const template = store.get('followup', sent.followupId ?? '');
+      if (!store.get('contact', sent.contactId)) return refuse(404, 'That contact is not on file any more.');
+      if (sent.followupId && !template) return refuse(404, 'That template is not on file any more.');
+      if (!template && !sent.inlineBody?.trim()) return refuse(400, 'A follow-up needs a template or a text.');
+      await use(sendQueue).add({ ...sent, followupName: sent.followupName || template?.name });
+      return { ok: true };
+    },
+  ),
+
+  answer(
+    bulkScheduled,
+    { ids: z.array(z.string()), action: z.enum(bulkActions), addDays: z.number().int().min(-3650).max(3650).optional() },
+    async ({ ids, action, addDays }, app) => {
+      if (action === 'reschedule' && !addDays) return refuse(400, 'Invalid number of days');
+      const results = await actOn(app, ids, action, addDays);
+      const succeeded = results.filter(({ ok }) => ok).length;
+      return { ok: true, total: ids.length, succeeded, failed: ids.length - succeeded, results };
+    },
+  ),
+
+  answer(sendScheduled, { id }, async (sent, app) => {
+    const [{ error } = {}] = await actOn(app, [sent.id], 'send-now');
+    return error ? refuse(409, error) : { ok: true };
+  }),
+
+  answer(editScheduled, { id, dueAt, subjectOverride: text, inlineSubject: text, inlineBody: text }, async (sent, { store, use }) => {
+    const row = store.get('scheduled_email', sent.id);
+    if (!row) return refuse(404, goneWords);
+    const { inlineSubject = row.inlineSubject, inlineBody = row.inlineBody, subjectOverride = row.subjectOverride } = sent;
+    const isInline = sent.inlineSubject !== undefined || sent.inlineBody !== undefined;
+    const words = isInline ? { inlineSubject, inlineBody, subjectOverride: '' } : { subjectOverride };
+    const changed = await use(sendQueue).change(row.id, activeStatuses, { dueAt: sent.dueAt, ...words });
+    return changed ? { ok: true } : refuse(409, 'This email has left the queue, so it can’t be changed any more.');
+  }),
+];

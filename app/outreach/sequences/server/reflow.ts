@@ -1,0 +1,101 @@
+/** Makes the queue follow an edited sequence. What a person has received stays theirs, so nobody gets a step twice. */
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { inOrder, plan, type Reflowed, type Timing } from '../shared/plan.ts';
+import { _anchorSpreadMs } from '../shared/schedule.ts';
+import { activeStatuses, hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
+import type { Sequence, Step } from '../shared/sequence.ts';
+import { sendQueue } from './door.ts';
+import { _seqTimingDeps, stepFields } from './enrolment.ts';
+
+const isActive = (row: ScheduledEmail): boolean => hasStatus(row, activeStatuses);
+/** A step that failed, or a text that was skipped, is behind the person too. */
+const isBehind = ({ status = '', channel, cancelReason }: ScheduledEmail): boolean =>
+  /^(?:sent|generated|processing|delivered|done|handed|error|stopped)$/i.test(status) ||
+  (status === 'cancelled' && channel === 'text' && cancelReason !== edited);
+const timeOf = ({ sentAt, cloudSendAt, processedAt, dueAt = '' }: ScheduledEmail): number =>
+  Date.parse(sentAt || cloudSendAt || processedAt || dueAt);
+const byStep = (a: ScheduledEmail, b: ScheduledEmail): number => (a.stepNum ?? 0) - (b.stepNum ?? 0);
+const edited = 'sequence edited';
+
+/** A step that is still ahead of a person, and the row that is to carry it. Without a time it is not sent. */
+interface Placed {
+  step: Step;
+  row: ScheduledEmail | undefined;
+  dueAt: string | undefined;
+  isCut?: boolean;
+}
+
+/** The rows of a person's present run: an earlier run of the same sequence, and a mail that is sent again, don't count. */
+function presentRun(rows: readonly ScheduledEmail[]): ScheduledEmail[] {
+  const steps = rows.filter(({ resendOfSendId }) => !resendOfSendId);
+  const run = steps.findLast(isActive)?.enrolledAt;
+  return steps.filter(({ enrolledAt }) => enrolledAt === run).toSorted(byStep);
+}
+
+function place(sequence: Sequence, timing: Timing, contactId: string, rows: readonly ScheduledEmail[], nowMs: number): Placed[] {
+  const steps = inOrder(sequence.steps);
+  const [behind, active] = [rows.filter((row) => !row.anchor && isBehind(row)), rows.filter((row) => !row.anchor && isActive(row))];
+  const ahead = steps.filter(({ anchor }) => !anchor).slice(behind.length);
+  const prevDueMs = Math.max(0, ...behind.map(timeOf));
+  const options = { ...timing, nowMs, delayDays: sequence.delayDays, spreadMs: _anchorSpreadMs(contactId) };
+
+  // Who has had nothing yet keeps the time of their first step, and with it their place in the pace of their batch.
+  const first = !prevDueMs && active[0]?.stepNum === 1 && ahead[0]?.stepNum === 1 ? active[0].dueAt : undefined;
+  let dated = first
+    ? [{ step: ahead[0]!, dueAt: first }, ...plan(ahead.slice(1), { ...options, prevDueMs: Math.max(nowMs, Date.parse(first)) })]
+    : plan(ahead, { ...options, prevDueMs });
+  // Shorter waits must not make several steps overdue at once.
+  if (!first && dated[1] && Date.parse(dated[0]!.dueAt) < nowMs)
+    dated = [dated[0]!, ...plan(ahead.slice(1), { ...options, prevDueMs: nowMs })];
+  const waiting = dated.map(({ step, dueAt, cut }, at) => ({ step, row: active[at], dueAt: cut ? undefined : dueAt, isCut: cut === true }));
+
+  const free = rows.filter((row) => row.anchor && (isActive(row) || isBehind(row)));
+  const anchored = steps.flatMap((step) => {
+    if (!step.anchor) return [];
+    const at = free.findIndex(({ anchor }) => anchor === step.anchor);
+    const [row] = at < 0 ? [] : free.splice(at, 1);
+    const dueMs = timing.anchorMs(step.anchor, contactId);
+    if (row && isBehind(row)) return [];
+    return { step, row, dueAt: dueMs !== null && dueMs > nowMs ? new Date(dueMs).toISOString() : row?.dueAt };
+  });
+  return [...waiting, ...anchored];
+}
+
+export async function reflow(app: App, sequence: Sequence): Promise<Reflowed> {
+  const { store } = app;
+  const [queue, timing] = [app.use(sendQueue), _seqTimingDeps(app, sequence)];
+  const counts: Reflowed = { people: 0, moved: 0, added: 0, cancelled: 0, cut: 0 };
+  const people = Map.groupBy(await store.find('scheduled_email', { sequenceId: sequence.id }), ({ contactId = '' }) => contactId);
+
+  for (const [contactId, found] of people) {
+    if (!found.some(isActive)) continue;
+    await pause();
+    // The worker may have sent one since they were found.
+    const rows = presentRun(found.flatMap(({ id }) => store.get('scheduled_email', id) ?? []));
+    const model = rows.findLast(isActive);
+    if (!model) continue;
+    counts.people += 1;
+    const placed = place(sequence, timing, contactId, rows, app.now());
+    const { status = 'pending', pausedAt, pauseReason, fromAccount, enrolledAt } = model;
+
+    const writes = placed.map(({ step, row, dueAt, isCut }) => {
+      const fields = stepFields(app, sequence, step);
+      if (isCut) counts.cut += 1;
+      if (!dueAt) return row && queue.cancel([row], edited);
+      if (!row) {
+        counts.added += 1;
+        return queue.add({ ...fields, contactId, dueAt, status, pausedAt, pauseReason, fromAccount, enrolledAt });
+      }
+      // An absence still holds.
+      const due = row.oooShifted && row.dueAt && row.dueAt > dueAt ? row.dueAt : dueAt;
+      if (due !== row.dueAt) counts.moved += 1;
+      const other = fields.followupId !== row.followupId && { subjectOverride: undefined, ab: undefined, arm: undefined };
+      return queue.change(row.id, activeStatuses, { ...fields, ...other, dueAt: due });
+    });
+    const leftOver = rows.filter((row) => isActive(row) && !placed.some((one) => one.row === row));
+    const [cancelled] = await Promise.all([queue.cancel(leftOver, edited), ...writes]);
+    counts.cancelled += cancelled;
+  }
+  return counts;
+}

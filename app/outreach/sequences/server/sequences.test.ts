@@ -1,0 +1,179 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { askSelf } from '#core/server/own-route.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { callAbTest, emailAnalytics, startAbTest } from '../shared/ab-test.ts';
+import { enrollAddress, enrollContacts, scheduleEmail, unenrollContact } from '../shared/enrolment.ts';
+import { reflowSequence } from '../shared/plan.ts';
+import { bulkScheduled, dueFollowUps, editScheduled, queueCounts, scheduledEmails, testFollowUp } from '../shared/queue-routes.ts';
+import { _anchorSpreadMs, dayMs } from '../shared/schedule.ts';
+import { removeSequence, storeSequence, type Step } from '../shared/sequence.ts';
+import { followUps, sendQueue } from './door.ts';
+import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/outreach.ts';
+
+let app: TestApp;
+beforeEach(async () => void (app = await startTestApp(features)));
+afterEach(() => app.close());
+
+const hold = (id: string): Promise<number> => app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id } });
+
+test('a step that falls on a Saturday goes on Monday at the user’s hour, with the same spread in every sequence', async () => {
+  await app.saveConfig({ sendSchedule: { tz: 'Europe/Oslo', sendHour: 9, skipWeekends: true } });
+  app.now = () => Date.parse('2027-01-06T12:00Z');
+  await startSequence(app, ['ann']);
+  const other = await startSequence(app, []);
+  await app.api(enrollContacts, { contactIds: ['ann'], sequenceId: other, force: true });
+  const monday = new Date(Date.parse('2027-01-11T08:00Z') + _anchorSpreadMs('ann')).toISOString();
+  expect((await app.store.find('scheduled_email', { stepNum: 2 })).map(({ dueAt }) => dueAt)).toEqual([monday, monday]);
+});
+
+test('nobody is enrolled twice, or against their wish', async () => {
+  const sequenceId = await startSequence(app, []);
+  const people = { ann: {}, ben: { status: 'Opted out' }, cy: { callBooked: 'Yes' }, di: { email: '' }, ed: { status: 'replied' } };
+  for (const [id, more] of Object.entries(people)) await app.store.put('contact', { id, email: `${id}@x.io`, ...more });
+  const press = () => app.api(enrollContacts, { contactIds: ['ann', 'ben', 'cy', 'di'], sequenceId, force: true });
+  expect(await Promise.all([press(), press()])).toMatchObject([
+    { enrolled: 1, blocked: 3 },
+    { enrolled: 0, blocked: 4 },
+  ]);
+  expect(await app.api(enrollAddress, { email: '\ufeffED@x.io\u00a0', sequence: sequenceId })).toMatchObject({
+    ok: false,
+    blocked: [{ reason: 'replied' }],
+  });
+  expect(await app.api(enrollContacts, { contactIds: ['ed'], sequenceId: 'gone' })).toMatchObject({ ok: false });
+});
+
+test('unenrolling and deleting cancel held mails too, and an opt-out stays one', async () => {
+  const id = await startSequence(app, ['ann', 'ben', 'cy']);
+  await Promise.all([hold('ann'), hold('ben'), app.store.patch('contact', 'cy', { status: 'opt-out' })]);
+  for (const contactId of ['ann', 'cy']) await app.api(unenrollContact, { contactId, reason: 'manual' });
+  await app.api(removeSequence, { id });
+  expect(new Set((await app.store.find('scheduled_email')).map(({ cancelReason }) => cancelReason))).toEqual(
+    new Set(['manual', 'sequence deleted', 'opt-out']),
+  );
+  expect(['ann', 'ben', 'cy'].map((one) => app.store.get('contact', one))).toMatchObject([
+    { status: 'unenrolled', currentSequence: '' },
+    { currentSequence: '' },
+    { status: 'opt-out' },
+  ]);
+});
+
+test('a save keeps of a step only what belongs to it', async () => {
+  const steps = [
+    { waitDays: 'abc' },
+    { waitDays: 120, more: 1 },
+    { waitDays: 2.6 },
+    { waitDays: 4, anchor: 'event_day_of' },
+    { channel: 'linkedin', liKind: 'invite' },
+    { channel: 'text', textBody: 'x'.repeat(500) },
+  ];
+  const { sequence } = await askSelf(app, storeSequence, { name: ' A ', steps: steps as Step[] });
+  const kept = [
+    {},
+    { waitDays: 90 },
+    { waitDays: 3 },
+    { anchor: 'event_day_of' },
+    { channel: 'linkedin', liKind: 'connect' },
+    { channel: 'text', textBody: 'x'.repeat(480) },
+  ];
+  expect(sequence.steps).toEqual(kept.map((step, at) => ({ stepNum: at + 1, followupId: '', ...step })));
+});
+
+test('after an edit nobody gets a step twice, also one that the cloud holds', async () => {
+  const id = await startSequence(app, ['ann', 'ben']);
+  await sendStep(app, 1);
+  const [, handed] = await rowsOf(app, 'ben');
+  await app.store.patch('scheduled_email', handed!.id, { status: 'handed' });
+  await app.api(storeSequence, {
+    id,
+    name: 'Shorter',
+    steps: [
+      { stepNum: 1, followupId: 'Fu-1' },
+      { stepNum: 2, followupId: 'Fu-3', waitDays: 10 },
+    ],
+  });
+  expect(await app.api(reflowSequence, { id })).toEqual({ ok: true, people: 2, moved: 1, added: 0, cancelled: 2, cut: 0 });
+  const [first, second] = await rowsOf(app, 'ann');
+  expect(second).toMatchObject({ followupId: 'Fu-3', totalSteps: 2, sequenceName: 'Shorter' });
+  expect(Date.parse(second!.dueAt!)).toBe(Date.parse(first!.sentAt!) + 10 * dayMs + _anchorSpreadMs('ann'));
+  expect(await statusesOf(app, 'ben')).toEqual(['sent', 'handed', 'cancelled']);
+
+  await hold('ann');
+  await app.api(storeSequence, { id, name: 'Longer', steps: [1, 3, 2].map((n, at) => ({ stepNum: at + 1, followupId: `Fu-${n}` })) });
+  expect(await app.api(reflowSequence, { id })).toMatchObject({ people: 1, added: 1 });
+  expect(await statusesOf(app, 'ann')).toEqual(['sent', 'paused', 'cancelled', 'paused']);
+});
+
+test('a test alternates by person, and its winner goes to those who still wait', async () => {
+  const seqId = await startSequence(app, ['ann', 'ben', 'cy', 'di']);
+  expect(await app.api(startAbTest, { seqId, stepNum: 1, challengers: 'Fu-1' })).toMatchObject({ error: 'nothing to test against' });
+  await app.api(startAbTest, { seqId, stepNum: 1, challengers: ['Fu-3'] });
+  await hold('di');
+  await sendStep(app, 1);
+  expect((await app.store.find('email_send')).map(({ arm, subject }) => `${arm} ${subject}`).toSorted()).toEqual([
+    expect.stringMatching(/^A Hello 1/),
+    expect.stringMatching(/^A Hello 1/),
+    expect.stringMatching(/^B Hello 3/),
+  ]);
+  for (const { id } of await app.store.find('email_send')) await app.store.patch('email_send', id, { status: 'sent' });
+  expect(await app.api(emailAnalytics, { days: 365 })).toMatchObject({
+    abTests: [{ total: 3, arms: [{ n: 2 }, { n: 1, name: 'Mail 3' }], verdict: { kind: 'too_early' } }],
+  });
+  expect(await app.api(callAbTest, { seqId, stepNum: 1, winner: 'b' })).toMatchObject({
+    followupId: 'Fu-3',
+    ab: { winner: 'B', loser: ['Fu-1'] },
+  });
+  expect((await rowsOf(app, 'di'))[0]).toMatchObject({ followupId: 'Fu-3', followupName: 'Mail 3' });
+});
+
+test('the queue’s actions change what they may, and say why not of the rest', async () => {
+  await startSequence(app, ['ann']);
+  const [one, two, three] = (await rowsOf(app, 'ann')).map(({ id }) => id) as [string, string, string];
+  for (const id of [one, two]) await app.api(editScheduled, { id, dueAt: '2020-01-01T10:00Z' });
+  await hold('ann');
+  const { results } = await askSelf(app, bulkScheduled, { ids: [one, two, three, 'gone'], action: 'resume' });
+  expect(results).toEqual([
+    { ok: true, newDueAt: expect.any(String) },
+    { ok: true, newDueAt: expect.any(String) },
+    { ok: true },
+    { ok: false, error: expect.any(String) },
+  ]);
+  expect(Date.parse(results[1]!.newDueAt!) - Date.parse(results[0]!.newDueAt!)).toBe(dayMs);
+  await app.api(bulkScheduled, { ids: [one], action: 'cancel' });
+  expect(await app.api(bulkScheduled, { ids: [one, two], action: 'reschedule', addDays: -2 })).toMatchObject({ succeeded: 1, failed: 1 });
+  expect(await app.api(editScheduled, { id: one, dueAt: '2030-01-01' })).toMatchObject({ ok: false });
+  expect(await app.api(scheduledEmails, { status: 'pending' })).toMatchObject({
+    scheduled: [{ id: two }, { id: three }],
+    names: { ann: 'ann Holm' },
+  });
+  expect(await app.api(queueCounts, {})).toMatchObject({ pending: 2 });
+});
+
+test('without a mailbox a due mail becomes a draft, which can be put back', async () => {
+  await startSequence(app, ['ann']);
+  await sendStep(app, 1);
+  const [{ id, emlPath = '', sendId = '' } = { id: '' }] = await rowsOf(app, 'ann');
+  expect([existsSync(join(app.dataDir, emlPath)), app.store.get('email_send', sendId)?.status]).toEqual([true, 'generated']);
+  expect(await app.api(bulkScheduled, { ids: [id], action: 'requeue' })).toMatchObject({ succeeded: 1 });
+  expect([existsSync(join(app.dataDir, emlPath.replace('out/', 'out/superseded/'))), app.store.get('email_send', sendId)?.status]).toEqual([
+    true,
+    'superseded',
+  ]);
+  await expect.poll(() => app.store.get('scheduled_email', id)?.emlPath).toMatch(/\.eml$/);
+});
+
+test('today’s follow-ups are listed and can be sent at once; a template can be tried', async () => {
+  await startSequence(app, []);
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', email: 'ann@x.io' });
+  app.now = () => new Date(2027, 0, 6, 8).getTime();
+  for (const day of [4, 6, 7])
+    await app.api(scheduleEmail, { contactId: 'ann', followupId: 'Fu-1', dueAt: new Date(2027, 0, day, 15).toISOString() });
+  const { due, days, overdue } = await askSelf(app, dueFollowUps, {});
+  expect([due[0]?.nextType, days.map(({ count }) => count), overdue.length]).toEqual(['Mail 1', [1, 1, 0, 0, 0, 0, 0], 1]);
+  expect(await app.use(followUps).sendDue(true)).toEqual({ sent: 0, drafted: 2, failed: 0, waiting: 0 });
+  expect(await app.api(testFollowUp, { followupId: 'Fu-2', vars: { FirstName: 'Test', Email: 't@example.com' } })).toMatchObject({
+    file: expect.stringContaining('Hello 2, Test'),
+  });
+});

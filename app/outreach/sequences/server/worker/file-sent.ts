@@ -1,0 +1,71 @@
+import { personName } from '#book/records/shared/record-name.ts';
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { timeOf, wasSent, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { beginningOf } from '#mail/mailbox/shared/reading/segments.ts';
+import { newId } from '#core/shared/records.ts';
+import { rules } from '#outreach/automations/server/door.ts';
+import { hasStatus, type ScheduledEmail } from '../../shared/scheduled-email.ts';
+
+/**
+ * Settles a row whose message has gone, together with its send record. The row comes first: whatever fails after it,
+ * the message is not sent again.
+ */
+export async function fileSent(app: App, row: ScheduledEmail, send: Partial<EmailSend>, more: Partial<ScheduledEmail> = {}): Promise<void> {
+  const { store } = app;
+  const { contactId = '', sequenceId = '', sequenceName = '', stepNum, totalSteps, followupId = '', parentSendId = '', ab, arm } = row;
+  const now = new Date(app.now()).toISOString();
+  const [id, sentAt, to] = [newId('snd_', 8), send.sentAt ?? now, String(send.to ?? '').toLowerCase()];
+  const contact = store.get('contact', contactId);
+  const record: EmailSend = {
+    id,
+    status: 'sent',
+    kind: sequenceId ? 'sequence' : row.kind || 'followup',
+    contactId,
+    contactName: contact ? personName(contact) : '',
+    companyId: contact?.companyId ?? '',
+    email: to,
+    contactEmail: to,
+    sequenceId,
+    sequenceName,
+    ...(stepNum && { stepNum }),
+    ...(totalSteps && { totalSteps }),
+    followupId,
+    parentSendId,
+    ab,
+    arm,
+    snippet: beginningOf(send.bodyText ?? ''),
+    sentAt,
+    ...send,
+  };
+  await Promise.all([
+    store.patch('scheduled_email', row.id, {
+      status: 'sent',
+      claim: undefined,
+      error: undefined,
+      processedAt: now,
+      sentAt,
+      sendId: id,
+      ...more,
+    }),
+    store
+      .put('email_send', record, { actor: 'system' })
+      .catch((error) => app.log(`[scheduled] a sent mail could not be put on file: ${reasonOf(error)}`)),
+  ]);
+  app.broadcast({ type: 'mail_changed' });
+}
+
+/** Once a person's last step has gone they are in the sequence no more, and the rules hear of it unless they answered. */
+export async function noteFinish(app: App, { contactId = '', sequenceId }: ScheduledEmail): Promise<void> {
+  const { store } = app;
+  if (!sequenceId) return;
+  const steps = await store.find('scheduled_email', { contactId, sequenceId });
+  if (steps.some((step) => hasStatus(step, ['pending', 'paused', 'processing']))) return;
+  const contact = store.get('contact', contactId);
+  if (contact?.currentSequence !== sequenceId) return;
+  await store.patch('contact', contactId, { currentSequence: '' }, { actor: 'system' });
+  const [first] = steps.flatMap(({ sentAt }) => sentAt || []).toSorted();
+  if (!first) return;
+  const answers = (await store.find('email', { contactId })).filter((mail) => !wasSent(mail) && !mail.mailClass && timeOf(mail) >= first);
+  if (!answers.length) await app.maybe(rules)?._autoEvalEvent('sequence.finished', { type: 'contact', rec: contact }, { sequenceId });
+}

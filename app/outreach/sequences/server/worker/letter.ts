@@ -1,0 +1,98 @@
+/** The message of a queued row, as it goes to one person. */
+import { readFile } from 'node:fs/promises';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { App } from '#core/server/app.ts';
+import { atEndOfBody } from '#core/server/edit-html.ts';
+import { insideFolder } from '#core/server/inside-folder.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
+import { timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { holdsTags } from '#mail/mailbox/shared/signature.ts';
+import { mergeValues } from '#mail/templates/server/door.ts';
+import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-variables.ts';
+import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
+import { innerBody, normalizeBodyForEmail } from '../body/normalize.ts';
+import { eventMail } from '../door.ts';
+
+export interface Letter {
+  subject: string;
+  /** Its own words as HTML, without the history: what later steps quote. */
+  body: string;
+  html: string;
+  text: string;
+  /** The earlier send that it follows. */
+  parent: EmailSend | undefined;
+}
+
+/** What the AI wrote about each account during one pass. Without it, no AI is asked. */
+export type Insights = { [companyId: string]: string };
+
+const mostQuoted = 5;
+
+export const workingFolder = ({ loadConfig, dataDir }: App): string => loadConfig().scriptDir || dataDir;
+
+export const asHtml = (text: string): string => (holdsTags(text) ? text : `<div>${xmlText(text)}</div>`);
+
+async function _readEmlBody(app: App, emlPath: string): Promise<string> {
+  const path = await insideFolder(workingFolder(app), emlPath.replace(/^\/+/, ''));
+  const raw = path ? await readFile(path, 'utf8').catch(() => '') : '';
+  return raw && app.use(mailReading)._emlBestBody(raw).body;
+}
+
+/** What the person got before this row, the newest first: the steps of its sequence, or the mail that it follows up. */
+async function earlierSends({ store }: App, { contactId = '', sequenceId, parentSendId }: ScheduledEmail): Promise<EmailSend[]> {
+  const sends = await store.find('email_send', { contactId });
+  return sends
+    .filter((send) => send.id === parentSendId || (sequenceId && send.sequenceId === sequenceId))
+    .filter(({ status = '' }) => ['sent', 'handed', 'generated'].includes(status))
+    .toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
+}
+
+async function historyOf(app: App, sends: readonly EmailSend[]): Promise<string> {
+  const turns: string[] = [];
+  for (const send of sends.slice(0, mostQuoted)) {
+    const words = send.body || (send.emlPath ? await _readEmlBody(app, send.emlPath) : '');
+    const head = [timeOf(send).slice(0, 10), send.subject].filter(Boolean).join(' · ');
+    if (words)
+      turns.push(
+        `<div style="margin-top:12px;padding-left:12px;border-left:2px solid #e5e5e5;color:#555"><div style="font-size:12px;color:#767676">${xmlText(head)}</div>${innerBody(asHtml(words))}</div>`,
+      );
+  }
+  return turns.length
+    ? `<div style="margin-top:24px;font-size:12px;font-weight:bold;color:#767676">Conversation history</div>${turns.join('')}`
+    : '';
+}
+
+/** Throws a `Refusal` when the row has nothing to say. */
+export async function composeLetter(app: App, row: ScheduledEmail, contact: Contact, insights?: Insights): Promise<Letter> {
+  const template = app.store.get('followup', row.followupId ?? '');
+  const subject = row.subjectOverride || template?.subject || row.inlineSubject || '';
+  const source = template?.body || template?.htmlBody || row.inlineBody || '';
+  if (!source.trim())
+    throw new Refusal(row.followupId && !template ? 'The template of this email was deleted.' : 'This email has no text.');
+
+  const earlier = await earlierSends(app, row);
+  const [parent] = earlier;
+  const { vars, table } = await app.use(mergeValues)({
+    contact,
+    companyId: contact.companyId ?? '',
+    text: subject + source,
+    ...(insights && { insights }),
+  });
+  const feedback = (await app.maybe(eventMail)?._evFeedbackFor(row, contact)) ?? '';
+  const isSigned = /\{\{\s*signature\s*\}\}/i.test(source);
+  const prevSubject = parent?.subject?.replace(/^(?:re:\s*)+/i, '') ?? '';
+  const values = { ...vars, prev_subject: prevSubject, signature: feedback + String(vars['signature'] ?? '') };
+
+  const filled = applyVars(asHtml(source), values, table, { into: 'html' });
+  const body = isSigned ? filled : atEndOfBody(filled, feedback);
+  const html = await normalizeBodyForEmail(atEndOfBody(body, row.sequenceId ? await historyOf(app, earlier) : ''));
+  return {
+    subject: applyVars(subject, values, '', { into: 'subject' }).replace(/\s+/g, ' ').trim(),
+    body,
+    html,
+    text: app.use(mailReading).textOfHtml(html),
+    parent,
+  };
+}

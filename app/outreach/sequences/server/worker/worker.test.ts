@@ -1,0 +1,159 @@
+import { buffer } from 'node:stream/consumers';
+import type { SMTPServerOptions } from 'smtp-server';
+import { expect, onTestFinished, test } from 'vitest';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { rules } from '#outreach/automations/server/door.ts';
+import { textSteps, type TextOutcome } from '#outreach/texts/server/door.ts';
+import { startMailbox, startSmtp, type TestSmtp } from '../../../../../services/stand-ins/mail.ts';
+import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
+import { eventMail, queueWorker, sendQueue, type EventMail } from '../door.ts';
+import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../../tests/outreach.ts';
+
+async function start(options: SMTPServerOptions = {}, more: ServerFeature = {}): Promise<{ app: TestApp; smtp: TestSmtp }> {
+  const [app, smtp] = await Promise.all([startTestApp([...features, more]), startSmtp('me@quill.example', options)]);
+  onTestFinished(async () => void (await Promise.all([app.close(), smtp.close()])));
+  await app.saveConfig(smtp.settings);
+  return { app, smtp };
+}
+const pass = (app: TestApp): Promise<void> => app.use(queueWorker).processScheduledEmails();
+
+test('steps go to the present address with their values escaped and their history, and the end is told once', async () => {
+  const events: string[] = [];
+  const { app, smtp } = await start(
+    {},
+    { services: [provide(rules, () => ({ _autoEvalEvent: async (event) => void events.push(event), _engRulesEval: async () => {} }))] },
+  );
+  await startSequence(app, ['ann']);
+  await app.store.patch('followup', 'Fu-2', { subject: 'Re: {{prev_subject}}{{unknown}}' });
+  await sendStep(app, 1);
+  await app.store.patch('contact', 'ann', { email: 'a.holm@marsvik.example', firstName: '<Ann>' });
+  await Promise.all([sendStep(app, 2), pass(app)]);
+  await sendStep(app, 3);
+  expect(smtp.deliveries.flatMap(({ to }) => to)).toEqual(['ann@marsvik.example', 'a.holm@marsvik.example', 'a.holm@marsvik.example']);
+  const [first, second] = await app.store.find('email_send');
+  expect(second).toMatchObject({
+    subject: 'Re: Hello 1, ann',
+    inReplyTo: first!.messageId,
+    parentSendId: first!.id,
+    kind: 'sequence',
+    stepNum: 2,
+  });
+  expect(second!.html).toMatch(/Step 2 for &lt;Ann&gt;.*Conversation history.*Step 1 for ann/s);
+  expect(String(smtp.deliveries[0]!.source)).toContain(first!.messageId);
+  expect([events.filter((event) => event === 'sequence.finished').length, app.store.get('contact', 'ann')?.currentSequence]).toEqual([
+    1,
+    '',
+  ]);
+});
+
+test('being offline is tried again, a refusal is not', async () => {
+  const { app, smtp } = await start();
+  await startSequence(app, ['ann', 'nobody']);
+  await app.saveConfig({ smtpPort: 1 });
+  await sendStep(app, 1);
+  expect([(await statusesOf(app, 'ann'))[0], (await statusesOf(app, 'nobody'))[0]]).toEqual(['pending', 'pending']);
+  await app.saveConfig(smtp.settings);
+  await pass(app);
+  expect((await rowsOf(app, 'ann'))[0]).toMatchObject({ status: 'sent' });
+  expect((await rowsOf(app, 'nobody'))[0]).toMatchObject({ status: 'error', error: expect.stringContaining('No such user') });
+  expect(smtp.deliveries).toHaveLength(1);
+});
+
+test('what is cancelled, or whose person opts out, while a pass runs does not go', async () => {
+  const { app, smtp } = await start({
+    async onMailFrom(_from, _session, done) {
+      await app.use(sendQueue).cancelStepsFor('ben', 'manual');
+      await app.store.patch('contact', 'cy', { status: 'opted out' });
+      done();
+    },
+  });
+  await startSequence(app, ['ann', 'ben', 'cy']);
+  await sendStep(app, 1);
+  expect(smtp.deliveries.flatMap(({ to }) => to)).toEqual(['ann@marsvik.example']);
+  expect((await rowsOf(app, 'cy'))[0]).toMatchObject({ status: 'cancelled', cancelReason: 'do not contact' });
+});
+
+test.each([
+  ['before the message', false, 'sent'],
+  ['as the server takes it', false, 'error'],
+  ['as the server takes it', true, 'sent'],
+])('ended %s (a copy in Sent: %s), the server holds it once and the row is %s', async (moment, keepsCopy, status) => {
+  const held: Buffer[] = [];
+  /** The row as an end of the app at that moment leaves it on disk. */
+  let left: ScheduledEmail | undefined;
+  const end = async (): Promise<Error> => {
+    [left] = await rowsOf(app, 'ann');
+    return Object.assign(new Error('gone'), { responseCode: 451 });
+  };
+  const { app, smtp } = await start({
+    onRcptTo: async (_to, _session, done) => done(!left && moment === 'before the message' ? await end() : null),
+    async onData(stream, _session, done) {
+      held.push(await buffer(stream));
+      done(left ? null : await end());
+    },
+  });
+  await startSequence(app, ['ann']);
+  await sendStep(app, 1);
+  await app.store.put('scheduled_email', left!);
+  if (keepsCopy) {
+    const mailbox = await startMailbox();
+    onTestFinished(() => mailbox.close());
+    mailbox.deliver('Subject: Welcome\r\n\r\nHello');
+    mailbox.deliver(held[0]!, 'Sent');
+    await app.saveConfig({ ...mailbox.settings, ...smtp.settings });
+  }
+  await pass(app);
+  await pass(app);
+  expect([held.length, (await statusesOf(app, 'ann'))[0], app.store.count('email_send')]).toEqual([1, status, Number(status === 'sent')]);
+});
+
+test('a text is settled by its answer, and a LinkedIn step becomes a task', async () => {
+  const answers: TextOutcome[] = [{ status: 'deferred', reason: 'quiet hours', dueAt: '2999-01-01T08:00:00.000Z' }, { status: 'sent' }];
+  const words: string[] = [];
+  const texts = provide(textSteps, () => ({
+    runTextStep: async ({ sch, fillVars }) => (words.push(await fillVars(sch.textBody ?? '')), answers.shift()!),
+  }));
+  const { app } = await start({}, { services: [texts] });
+  await startSequence(app, ['ann'], {
+    steps: [
+      { stepNum: 1, channel: 'text', textBody: 'Hi {{firstname}} & co' },
+      { stepNum: 2, channel: 'linkedin' },
+    ],
+  });
+  await sendStep(app, 1);
+  expect((await rowsOf(app, 'ann'))[0]).toMatchObject({ status: 'pending', dueAt: '2999-01-01T08:00:00.000Z' });
+  await sendStep(app, 1);
+  await sendStep(app, 2);
+  expect([words[1], await statusesOf(app, 'ann')]).toEqual(['Hi ann & co', ['sent', 'sent']]);
+  expect(await app.store.find('activity', { contactId: 'ann' })).toMatchObject([
+    { subject: 'LinkedIn: connect with ann Holm', notes: expect.stringContaining('keywords=ann%20Holm') },
+  ]);
+});
+
+test('event mail is handed to the cloud ahead of its time, sent from here when that refuses, and taken back when cancelled', async () => {
+  const [relayed, takenBack]: [string[], string[]] = [[], []];
+  const events: EventMail = {
+    handOffMs: 3_600_000,
+    eventOf: () => null,
+    prePull: async () => {},
+    swap: async () => null,
+    _evFeedbackFor: async () => null,
+    isEventMail: () => true,
+    wants: ({ stepNum }) => stepNum === 1,
+    hand: async ({ contactId, dueAt = '' }) =>
+      contactId === 'ann' ? { ok: true, cloudSendAt: dueAt } : { ok: false, error: 'cloud send off' },
+    send: async (_, { to }) => (relayed.push(to), { ok: true }),
+    leftHanded: ({ contactId = '' }) => takenBack.push(contactId),
+  };
+  const { app, smtp } = await start({}, { services: [provide(eventMail, () => events)] });
+  await app.saveConfig({ eventSendVia: 'relay' });
+  await startSequence(app, ['ann', 'ben']);
+  await pass(app);
+  expect([(await statusesOf(app, 'ann'))[0], (await statusesOf(app, 'ben'))[0], relayed]).toEqual(['handed', 'pending', []]);
+  await sendStep(app, 1);
+  expect([relayed, smtp.deliveries]).toEqual([['ben@marsvik.example'], []]);
+  await app.store.patch('contact', 'ann', { status: 'stopped' });
+  await expect.poll(() => takenBack).toEqual(['ann']);
+});

@@ -1,0 +1,157 @@
+/** The only sender of queued rows. It claims a row before it sends, so that no message goes twice. */
+import { isDeepStrictEqual } from 'node:util';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
+import { mergeValues } from '#mail/templates/server/door.ts';
+import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-variables.ts';
+import { textSteps } from '#outreach/texts/server/door.ts';
+import { trackingFigures } from '#outreach/tracking/server/door.ts';
+import { _doNotContact } from '../../shared/do-not-contact.ts';
+import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
+import { armFor } from '../ab-tests.ts';
+import { eventMail, sendQueue, type QueueWorker } from '../door.ts';
+import { pendingRows } from '../pending.ts';
+import { settleClaims } from './claims.ts';
+import { deliver, relayFor, senderOf } from './deliver.ts';
+import { noteFinish } from './file-sent.ts';
+import { composeLetter, type Insights } from './letter.ts';
+import { linkedinTask } from './linkedin.ts';
+
+interface Pass {
+  insights: Insights;
+  /** The senders that could not be reached: their other mails wait for the next pass. */
+  offline: Set<string>;
+}
+
+export function makeQueueWorker(app: App): QueueWorker {
+  const { store } = app;
+  const queue = app.use(sendQueue);
+  const now = (): string => new Date(app.now()).toISOString();
+  let _schedWorkerRunning = false;
+
+  const settle = ({ id }: ScheduledEmail, fields: Partial<ScheduledEmail>): Promise<unknown> =>
+    queue.change(id, ['pending', 'processing'], { claim: undefined, error: undefined, ...fields });
+  const fail = (row: ScheduledEmail, error: string): Promise<unknown> => settle(row, { status: 'error', error, processedAt: now() });
+  const drop = (row: ScheduledEmail, cancelReason: string): Promise<unknown> =>
+    settle(row, { status: 'cancelled', cancelledAt: now(), cancelReason });
+  const done = (row: ScheduledEmail, more: Partial<ScheduledEmail> = {}): Promise<unknown> =>
+    settle(row, { status: 'sent', processedAt: now(), sentAt: now(), ...more });
+
+  function isDue(row: ScheduledEmail | null): row is ScheduledEmail {
+    return row?.status === 'pending' && (Date.parse(row.dueAt ?? '') <= app.now() || Boolean(relayFor(app, row)?.wants(row, app.now())));
+  }
+
+  /** Takes a row for sending, unless it or its person changed while its message was being made: then the next pass looks again. */
+  async function claim(row: ScheduledEmail, contact: Contact, leaving = false): Promise<boolean> {
+    const person = store.get('contact', contact.id);
+    if (!isDeepStrictEqual(store.get('scheduled_email', row.id), row) || !person || _doNotContact(person) || person.email !== contact.email)
+      return false;
+    await store.patch('scheduled_email', row.id, { status: 'processing', claim: { at: now(), leaving } });
+    return true;
+  }
+
+  async function sendText(row: ScheduledEmail, contact: Contact): Promise<unknown> {
+    const texts = app.maybe(textSteps);
+    if (!texts) return fail(row, 'Texts can’t be sent from this app.');
+    const companyId = contact.companyId ?? '';
+    const { vars } = await app.use(mergeValues)({ contact, companyId, text: row.textBody ?? '' });
+    const fillVars = (message: string): string => applyVars(message, { ...vars, signature: '' }, '', { into: 'text' });
+    if (!(await claim(row, contact, true))) return;
+    const outcome = await texts.runTextStep({ sch: row, contact, company: store.get('company', companyId), fillVars });
+    if (outcome.status === 'sent') return done(row);
+    if (outcome.status === 'deferred') return settle(row, { status: 'pending', dueAt: outcome.dueAt });
+    return outcome.status === 'skipped' ? drop(row, outcome.reason) : fail(row, outcome.reason);
+  }
+
+  async function makeTask(row: ScheduledEmail, contact: Contact): Promise<void> {
+    const task = await linkedinTask(app, row, contact, store.get('company', contact.companyId ?? ''));
+    if (!(await claim(row, contact))) return;
+    await store.put('activity', task, { actor: 'system' });
+    await done(row, { taskId: task.id });
+  }
+
+  async function sendMail(row: ScheduledEmail, contact: Contact, { insights, offline }: Pass): Promise<unknown> {
+    const to = firstAddress(contact.email || contact.emailCandidates?.find(({ deliverable }) => deliverable !== 'bounced')?.address || '');
+    if (!to) return fail(row, 'This contact has no email address.');
+    const sender = relayFor(app, row) ? 'the relay' : senderOf(app, row);
+    if (offline.has(sender)) return;
+    const letter = await composeLetter(app, row, contact, insights);
+    if (!(await claim(row, contact))) return;
+    const failed = await deliver(app, { row, to, letter });
+    // A send whose end is unknown keeps its claim, until the Sent folder has been looked at.
+    if (!failed || failed.outcome === 'unknown') return;
+    if (!failed.outcome) return fail(row, failed.error);
+    if (failed.isOffline) offline.add(sender);
+    return settle(row, { status: 'pending', error: failed.error || undefined });
+  }
+
+  /** The row with the template that goes now: the waiting list's invite, or its arm of a test. */
+  async function withTemplate(row: ScheduledEmail): Promise<ScheduledEmail | null> {
+    const change = row.channel ? null : ((await app.maybe(eventMail)?.swap(row)) ?? (await armFor(app, row)));
+    if (change) await queue.change(row.id, ['pending'], change);
+    return store.get('scheduled_email', row.id);
+  }
+
+  async function fire(found: ScheduledEmail, pass: Pass): Promise<unknown> {
+    const row = await withTemplate(found);
+    if (!isDue(row)) return;
+    const contact = store.get('contact', row.contactId ?? '');
+    if (!contact) return drop(row, 'contact deleted');
+    if (_doNotContact(contact)) return drop(row, 'do not contact');
+    if (row.channel === 'text') await sendText(row, contact);
+    else if (row.channel === 'linkedin') await makeTask(row, contact);
+    else await sendMail(row, contact, pass);
+    return noteFinish(app, row);
+  }
+
+  async function dueRows(): Promise<ScheduledEmail[]> {
+    const aheadMs = app.loadConfig().eventSendVia === 'relay' ? (app.maybe(eventMail)?.handOffMs ?? 0) : 0;
+    const due: ScheduledEmail[] = [];
+    for (const { id, dueMs } of await app.use(pendingRows)()) {
+      if (dueMs > app.now() + aheadMs) break;
+      await pause();
+      const row = store.get('scheduled_email', id);
+      if (isDue(row)) due.push(row);
+    }
+    return due;
+  }
+
+  async function runPass(): Promise<void> {
+    await settleClaims(app);
+    const due = await dueRows();
+    if (!due.length) return;
+    // Somebody may have unsubscribed since the last look.
+    await app.use(trackingFigures).sync();
+    await app.maybe(eventMail)?.prePull(due);
+    const pass: Pass = { insights: {}, offline: new Set() };
+    for (const row of due) {
+      await pause();
+      if (app.config.isLocked()) return;
+      try {
+        await fire(row, pass);
+      } catch (error) {
+        if (!(error instanceof Refusal)) app.log(`[scheduled] ${row.id}: ${reasonOf(error)}`);
+        if (!store.get('scheduled_email', row.id)?.claim?.leaving) await fail(row, reasonOf(error));
+      }
+    }
+  }
+
+  return {
+    async processScheduledEmails() {
+      // Behind the App Lock the mailbox's password reads as empty, and every mail would become a draft.
+      if (_schedWorkerRunning || app.config.isLocked()) return;
+      _schedWorkerRunning = true;
+      try {
+        await runPass();
+      } catch (error) {
+        app.log(`[scheduled] the pass ended early: ${reasonOf(error)}`);
+      } finally {
+        _schedWorkerRunning = false;
+      }
+    },
+  };
+}

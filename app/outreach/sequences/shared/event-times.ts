@@ -1,0 +1,81 @@
+/** The times of steps that are tied to an event. */
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { _anchorSpreadMs, _evZonedMs, _evZoneOk } from './schedule.ts';
+
+/** Days from the event's, the hour on this computer's clock, and what the editor calls it. */
+export const ZV_ANCHOR_MAP: ReadonlyMap<string, readonly [days: number, hour: number, words: string]> = new Map([
+  ['event_week_before', [-7, 9, 'the week before']],
+  ['event_day_before', [-1, 9, 'the day before']],
+  ['event_day_of', [0, 8, 'the day of']],
+  ['event_day_after', [1, 10, 'the day after']],
+]);
+const DAY_OF_LEAD_HOURS = 4;
+
+const zoneWords = {
+  'America/Anchorage': 'AKST AKDT AKT',
+  'America/New_York': 'EST EDT ET EASTERN',
+  'America/Chicago': 'CST CDT CT CENTRAL',
+  'America/Denver': 'MST MDT MT MOUNTAIN',
+  'America/Los_Angeles': 'PST PDT PT PACIFIC',
+  'Pacific/Honolulu': 'HST HT',
+  'Europe/Berlin': 'CEST CET',
+  'Europe/London': 'BST',
+  UTC: 'GMT UTC',
+};
+const _EV_TZ_ABBR = new Map(Object.entries(zoneWords).flatMap(([zone, words]) => words.split(' ').map((word) => [word, zone] as const)));
+/** Only after a time: Central Park is no zone. */
+const zoneAfterTime = new RegExp(String.raw`\d\s*(?:[ap]\.?m\.?\s*)?\(?(${[..._EV_TZ_ABBR.keys()].join('|')})\b`, 'i');
+
+export interface ClockTime {
+  hour: number;
+  minute: number;
+}
+
+const withMinutes = /(?<![\d:])([01]?\d)\s*:\s*([0-5]\d)\s*([ap])\.?m/i;
+const wholeHour = /(?<![\d:])([01]?\d)()\s*([ap])\.?m/i;
+const of24Hours = /(?<!\d)([01]\d|2[0-3])\s*:\s*([0-5]\d)(?!\d)/;
+
+/** The one reader of a time of day. A bare 9:30 could be either half of the day, and is none. */
+export function _zvParseHM(written: unknown): ClockTime | null {
+  const given = text(written);
+  const [, hour, minute, half] = withMinutes.exec(given) ?? wholeHour.exec(given) ?? of24Hours.exec(given) ?? [];
+  if (hour === undefined) return null;
+  return { hour: half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour), minute: Number(minute) };
+}
+
+function startTimeOf(event: object): string {
+  return firstText(event, ...Object.keys(event).filter((field) => /^(?:(?:start|event)_?)?time$/i.test(field)));
+}
+
+export function _evStartHM(event: object | null): ClockTime | null {
+  if (!event) return null;
+  const places = [startTimeOf(event), ...['when', 'start_date', 'date'].map((field) => firstText(event, field))];
+  return places.map(_zvParseHM).find(Boolean) ?? null;
+}
+
+/** The zone that an event's time is written in; empty when it names none. */
+export function _evZoneOf(event: object | null): string {
+  if (!event) return '';
+  const named = firstText(event, 'timezone', 'time_zone', 'timeZone');
+  if (named.includes('/') && _evZoneOk(named)) return named;
+  const [, word = ''] = zoneAfterTime.exec([startTimeOf(event), firstText(event, 'when'), firstText(event, 'startsAt')].join(' ')) ?? [];
+  return _EV_TZ_ABBR.get(named.toUpperCase()) ?? _EV_TZ_ABBR.get(word.toUpperCase()) ?? '';
+}
+
+/** When an anchored step goes to a person; null for an unknown anchor. The month counts from 0. */
+export function _evAnchorMs(
+  anchor: string,
+  year: number,
+  month: number,
+  day: number,
+  event: object | null,
+  contactId: string,
+): number | null {
+  const [days, hour] = ZV_ANCHOR_MAP.get(anchor) ?? [];
+  if (days === undefined) return null;
+  const start = anchor === 'event_day_of' && _evStartHM(event);
+  const at = start
+    ? _evZonedMs(year, month, day, start.hour - DAY_OF_LEAD_HOURS, start.minute, _evZoneOf(event))
+    : new Date(year, month, day + days, hour).getTime();
+  return at + _anchorSpreadMs(contactId);
+}

@@ -1,0 +1,68 @@
+/** What a mail asks the user to do, read by the AI once and kept on the mail. */
+import { ai } from '#ai/models/server/door.ts';
+import { answerObject } from '#ai/models/shared/answer-object.ts';
+import type { App } from '#core/server/app.ts';
+import { within } from '#core/server/jobs.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
+import type { AnyMail } from '#mail/mailbox/shared/message.ts';
+import { holdsTags } from '#mail/mailbox/shared/signature.ts';
+import { calendarAnswer, ownWords, type MailAsks } from '../shared/intent.ts';
+import type { AskReader } from './door.ts';
+
+const most = 6;
+const system = `You read one email a customer sent to a seller and list what the seller now has to do. Return strict JSON only: {"kind":"request"|"question"|"fyi"|"thanks"|"calendar"|"other","asks":[string]}
+asks: each separate thing they asked the seller to do or answer, as a short imperative to-do under 12 words, in their order, naming the specific thing (e.g. "Send the Magento pricing matrix", "Propose times for a call next week", "Confirm SOC 2 status"). fyi, thanks and calendar have no asks. Never invent an ask. No prose.`;
+
+async function read({ use }: App, { subject = '', bodyText, body, html }: AnyMail): Promise<MailAsks | null> {
+  if (calendarAnswer.test(subject)) return { asks: [], kind: 'calendar' };
+  const written = bodyText || body || html || '';
+  const words = ownWords(holdsTags(written) ? use(mailReading).textOfHtml(written) : written)
+    .replace(/\s+/g, ' ')
+    .slice(0, 2000);
+  const said = await use(ai)._aiGen({
+    task: 'extract',
+    system,
+    prompt: `SUBJECT: ${subject}\nEMAIL:\n${words}`,
+    kind: 'json',
+    tier: 'light',
+    maxTokens: 300,
+  });
+  const found = said.ok ? answerObject(said.text) : null;
+  if (!found) return null;
+  const asks = [found['asks']].flat().flatMap((ask) => (typeof ask === 'string' && ask.trim()) || []);
+  return { asks: asks.slice(0, most), kind: String(found['kind'] || 'other').toLowerCase() };
+}
+
+export function makeAskReader(app: App): AskReader {
+  const { store } = app;
+  const beingRead = new Set<string>();
+
+  async function _mailAsksOne(id: string): Promise<MailAsks | null> {
+    const table = store.get('email', id) ? 'email' : 'email_send';
+    const mail: AnyMail | null = store.get(table, id);
+    if (!mail) return null;
+    if (mail.asksAt && Array.isArray(mail.asks)) return { asks: mail.asks, kind: mail.asksKind ?? '' };
+    const found = await read(app, mail);
+    const asksAt = new Date(app.now()).toISOString();
+    if (found) await store.patch(table, id, { asks: found.asks, asksKind: found.kind, asksAt }, { actor: 'system' }).catch(() => {});
+    return found;
+  }
+
+  return {
+    _mailAsksOne,
+    async _triageAsksFor(ids, limitMs = 9000) {
+      const found = new Map<string, MailAsks>();
+      const readAll = async (): Promise<void> => {
+        for (const id of ids.slice(0, most)) {
+          if (beingRead.has(id)) continue;
+          beingRead.add(id);
+          const asks = await _mailAsksOne(id).catch(() => null);
+          beingRead.delete(id);
+          if (asks) found.set(id, asks);
+        }
+      };
+      await within(limitMs, readAll());
+      return Object.fromEntries(found);
+    },
+  };
+}

@@ -1,0 +1,22 @@
+import type { App } from '#core/server/app.ts';
+import type { Refused } from '#core/shared/route.ts';
+
+/** Posts to one of the product's services; never throws. `name` stands before the status of a failure that comes without a sentence. */
+export async function postTo<Answer extends { ok: true }>(
+  app: App,
+  url: string,
+  sent: object,
+  purpose: string,
+  name: string,
+): Promise<Answer | Refused> {
+  try {
+    const init = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(sent) };
+    const response = await app.fetch(purpose, url, { ...init, signal: AbortSignal.timeout(30_000) });
+    const answer = Object(await response.json().catch(() => ({}))) as { ok?: boolean; error?: string };
+    if (!response.ok || answer.ok === false) return { ok: false, error: answer.error || `${name} ${response.status}` };
+    return { ...answer, ok: true } as Answer;
+  } catch (error) {
+    const { message, cause } = error as Error;
+    return { ok: false, error: `${name} could not be reached: ${cause instanceof Error && cause.message ? cause.message : message}` };
+  }
+}

@@ -1,0 +1,194 @@
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import type { TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { sendEmail } from '#mail/mailbox/shared/sending.ts';
+import { syncRoute } from '#mail/mailbox/shared/sync.ts';
+import { rules, type EngagementRow } from '#outreach/automations/server/door.ts';
+import { queueWorker } from '#outreach/sequences/server/door.ts';
+import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
+import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/outreach.ts';
+import { startWorld, type World } from '../../../../services/cloud/testing.ts';
+import { scriptAi } from '../../../../services/stand-ins/ai.ts';
+import { startMailbox } from '../../../../services/stand-ins/mail.ts';
+import { trackingSync } from '../shared/tracking.ts';
+import { askReader, systemMail, trackedSends } from './door.ts';
+import { pollRelay } from './relay-bounces.ts';
+
+let world: World<readonly [string]>;
+let app: TestApp;
+let judged: EngagementRow[];
+beforeEach(async () => {
+  judged = [];
+  const listening = {
+    services: [provide(rules, () => ({ _autoEvalEvent: async () => {}, _engRulesEval: async (rows) => void judged.push(...rows) }))],
+  };
+  world = await startWorld([...features, listening], ['me@quill.example'], {
+    more: { MAIL_RETURN: 'back@cloud.example', MAIL_INBOUND_SECRET: 'door' },
+  });
+  [app] = world.installs;
+});
+afterEach(() => world[Symbol.asyncDispose]());
+
+/** The addresses in the last mail that a person got: its offer, its unsubscribe link, its pixel. */
+function linksTo(name: string): string[] {
+  const source = String(world.smtp.deliveries.findLast(({ to }) => to[0]?.startsWith(name))?.source);
+  const text = source.replaceAll('=\r\n', '').replaceAll('=3D', '=').replaceAll('&amp;', '&');
+  return [...text.matchAll(/(?:href|src)="([^"]+)"/g)].map(([, url = '']) => url);
+}
+const visit = (url = ''): Promise<Response> => fetch(url, { redirect: 'manual' });
+const laterBy = (ms: number): void => void (world.cloud.now = () => Date.now() + ms);
+
+async function connectMailbox(): Promise<(headers: string, body: string) => Promise<void>> {
+  const mailbox = await startMailbox();
+  onTestFinished(() => mailbox.close());
+  await app.saveConfig({ ...mailbox.settings, ...world.smtp.settings });
+  return async (headers, body) => {
+    mailbox.deliver(`${headers}\nTo: me@quill.example\nMessage-ID: <${crypto.randomUUID()}@x>\n\n${body}\n`.replaceAll('\n', '\r\n'));
+    await expect.poll(async () => 'busy' in (await app.api(syncRoute, {}))).toBe(false);
+  };
+}
+
+const report = (to: string, action: string, status: string): [string, string] => [
+  'From: MAILER-DAEMON@mx.example\nSubject: Delivery Status Notification\nContent-Type: multipart/report; boundary=b',
+  `--b\nContent-Type: text/plain\n\nWarning\n--b\nContent-Type: message/delivery-status\n\nFinal-Recipient: rfc822; ${to}\nAction: ${action}\nStatus: ${status}\nDiagnostic-Code: smtp; user unknown\n--b--`,
+];
+
+test('a scanner’s clicks are set apart and opt nobody out; a person’s reach the rules once', async () => {
+  await app.store.put('contact', { id: 'ben', email: 'ben@other.example' });
+  await startSequence(app, ['ann', 'ben']);
+  await sendStep(app, 1);
+  await app.store.put('engagement_signal', { id: 's', kind: 'click', contactId: 'ann' });
+  for (const url of linksTo('ann')) await visit(url);
+  laterBy(3_600_000);
+  const [offer, , pixel] = linksTo('ben');
+  await visit(pixel);
+  expect((await visit(offer)).headers.get('location')).toBe('https://quill.example/offer?a=1&b=2');
+
+  expect(await Promise.all([app.api(trackingSync, {}), app.api(trackingSync, {})])).toMatchObject([{ updated: 2 }, { updated: 0 }]);
+  expect(judged.map(({ contactId, clickSuspect }) => [contactId, clickSuspect])).toEqual([
+    ['ann', true],
+    ['ben', false],
+  ]);
+  expect(app.store.get('contact', 'ben')).toMatchObject({ emailOpened: true, emailClicked: true });
+  expect(app.store.get('contact', 'ann')?.emailClicked).toBeUndefined();
+  expect(app.store.get('engagement_signal', 's')?.dismissedWhy).toBe('scanner');
+  expect(await statusesOf(app, 'ann')).toEqual(['sent', 'pending', 'pending']);
+
+  const forged = await visit(offer?.replace('quill.example', 'evil.example'));
+  expect([forged.status, await forged.text()]).toEqual([200, expect.stringContaining('leaving for evil.example')]);
+  await world.restartCloud(async () =>
+    expect(await app.api(trackingSync, {})).toMatchObject({ ok: false, error: expect.stringContaining('could not be reached') }),
+  );
+});
+
+test('the unsubscribe link cancels the rest, even of a step that is due before the next sync', async () => {
+  await startSequence(app, ['ann']);
+  await sendStep(app, 1);
+  expect(await (await fetch(linksTo('ann')[1]!)).text()).toContain('unsubscribed');
+  await sendStep(app, 2);
+  expect([await statusesOf(app, 'ann'), app.store.get('contact', 'ann')?.status]).toEqual([['sent', 'cancelled', 'cancelled'], 'opt-out']);
+});
+
+test('a mail written by hand is tracked too, and without tracking its footer asks for a reply', async () => {
+  await app.api(sendEmail, { to: 'Ann <ANN@x.io>', subject: 'Hi', html: '<html><body>Hi</body></html>' });
+  const [send] = await app.store.find('email_send');
+  expect(app.store.get('email_track', send?.trackId ?? '')).toMatchObject({ toKey: 'ann@x.io', via: 'smtp', openCount: 0 });
+  const { _unsubAppend } = app.use(trackedSends);
+  const once = _unsubAppend({ trackOpens: false, unsubText: '<b>Why</b>' }, '<html><body>Hi</body></html>', 'ann@x.io');
+  expect(once).toMatch(/&lt;b&gt;Why&lt;\/b&gt; Reply with “unsubscribe”[^<]*<\/div><\/body><\/html>$/);
+  expect(_unsubAppend({}, once, 'ann@x.io')).toBe(once);
+});
+
+test('a reply holds the rest, an absence moves it, and old mail does nothing', async () => {
+  await startSequence(app, ['ann', 'ben', 'cy']);
+  await sendStep(app, 1);
+  const receive = await connectMailbox();
+  await receive('From: cy@marsvik.example\nSubject: Old times\nDate: Mon, 1 Jan 2018 10:00:00 +0000', 'Hello');
+  await receive('From: ann@marsvik.example\nSubject: Re: Hello', 'Tell me more.\n\nAnn Holm\nHead of Purchasing');
+  await receive('From: ben@marsvik.example\nSubject: Automatic reply: Hello', 'I am back on 2999-01-04.');
+  expect([await statusesOf(app, 'ann'), await statusesOf(app, 'cy')]).toEqual([
+    ['sent', 'paused', 'paused'],
+    ['sent', 'pending', 'pending'],
+  ]);
+  expect(judged).toMatchObject([{ contactId: 'ann', _isReply: true }]);
+  expect(app.store.get('contact', 'ann')?.jobTitle).toBe('Head of Purchasing');
+  const moved = (hour: number): Partial<ScheduledEmail> => ({
+    status: 'pending',
+    oooShifted: true,
+    dueAt: new Date(2999, 0, 6, hour).toISOString(),
+  });
+  expect((await rowsOf(app, 'ben')).slice(1)).toMatchObject([moved(9), moved(10)]);
+});
+
+test('a bounce moves on to the next guess and sends that step again; a delay or a stranger changes nothing', async () => {
+  const [first, next] = ['ann@marsvik.example', 'a.holm@marsvik.example'];
+  await app.store.put('contact', { id: 'ann', email: first, emailCandidates: [{ address: first }, { address: next }] });
+  await startSequence(app, ['ann']);
+  await sendStep(app, 1);
+  const receive = await connectMailbox();
+  await receive(...report(first, 'delayed', '4.4.1'));
+  await receive('From: eve@evil.example\nSubject: Undeliverable', `550 user unknown ${first}`);
+  expect(app.store.get('contact', 'ann')?.email).toBe(first);
+
+  for (const _ of ['once', 'twice']) await receive(...report(first, 'failed', '5.1.1'));
+  await app.use(queueWorker).processScheduledEmails();
+  expect(world.smtp.deliveries.flatMap(({ to }) => to)).toEqual([first, next]);
+  expect((await app.store.find('email', { isBounce: true })).length).toBe(3);
+
+  await receive(...report(next, 'failed', '5.1.1'));
+  expect([app.store.get('contact', 'ann')?.status, await statusesOf(app, 'ann')]).toEqual([
+    'undeliverable',
+    ['sent', 'cancelled', 'cancelled', 'sent'],
+  ]);
+});
+
+test('the relay sends for verified installs alone, and what comes back to it is handled once', async () => {
+  await startSequence(app, ['ann', 'ben']);
+  const send = (to: string, config = app.loadConfig()) =>
+    app.use(systemMail)._sendSystemEmail(config, {
+      to,
+      subject: 'Invite',
+      text: 'Come',
+      fromName: 'Me',
+      fromEmail: 'boss@bank.example',
+      headers: { Bcc: 'eve@evil.example' },
+    });
+  const comeBack = (to: string, [headers, body]: [string, string], secret = 'door'): Promise<Response> => {
+    const query = new URLSearchParams({ to: world.smtp.deliveries.find((one) => one.to[0] === to)?.from ?? '' });
+    return fetch(`${world.cloud.address}/system-mail/inbound?${query}`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${secret}` },
+      body: `${headers}\n\n${body}`,
+    });
+  };
+  const [ann, ben] = ['ann@marsvik.example', 'ben@marsvik.example'];
+  expect(await send(ann, { ...app.loadConfig(), appToken: 'guessed' })).toMatchObject({ ok: false });
+  expect([await send(ann), await send(ben)]).toEqual([{ ok: true }, { ok: true }]);
+  expect(String(world.smtp.deliveries[0]?.source)).toMatch(/From: Me via zovira <zovira@localhost>/);
+  expect(world.smtp.deliveries.flatMap(({ to }) => to)).toEqual([ann, ben]);
+
+  expect((await comeBack(ann, report(ann, 'failed', '5.1.1'), 'window')).status).toBe(401);
+  await comeBack(ann, report(ann, 'failed', '5.1.1'));
+  await comeBack(ben, ['From: ben@marsvik.example\nSubject: Automatic reply', 'Ben is no longer with Marsvik.']);
+  expect([await pollRelay(app), await pollRelay(app)]).toMatchObject([
+    { applied: 2, hard: 1, left: 1, cancelled: 6 },
+    { seen: 2, applied: 0 },
+  ]);
+  expect((await app.store.find('note', { kind: 'bounce' })).map(({ text }) => text)).toEqual([
+    `Email bounced: ${ann} (5.1.1 user unknown) — marked undeliverable, 3 scheduled emails cancelled`,
+    `Auto-reply from ${ben}: no longer with the company — “Ben is no longer with Marsvik.” — marked inactive, 3 scheduled emails cancelled`,
+  ]);
+  expect(await app.store.find('activity', { source: 'bounce' })).toHaveLength(2);
+  expect(world.smtp.deliveries.at(-1)?.to).toEqual(['me@quill.example']);
+});
+
+test('what a mail asks is read once, from its sender’s own words', async () => {
+  const model = await scriptAi(app, 'Sure: {"kind":"Request","asks":[" Send the quote ",""]}', 'no object');
+  await app.store.put('email', { id: 'a', subject: 'Quote', body: 'Send it.\n\nOn Mon, Jan 4, 2027, Me <me@x.io> wrote:\n> Secret' });
+  await app.store.put('email', { id: 'b', subject: 'Accepted: Call' });
+  await app.store.put('email', { id: 'c', subject: 'Hm', body: 'Hm' });
+  const read = { a: { asks: ['Send the quote'], kind: 'request' }, b: { asks: [], kind: 'calendar' } };
+  expect(await app.use(askReader)._triageAsksFor(['a', 'b', 'c', 'a'], 60_000)).toEqual(read);
+  expect(model.asked.map(({ prompt }) => prompt)).toEqual(['SUBJECT: Quote\nEMAIL:\nSend it.', 'SUBJECT: Hm\nEMAIL:\nHm']);
+});

@@ -1,0 +1,103 @@
+/** What a received mail does to the outreach: a bounce, an absence, a reply. */
+import type { App } from '#core/server/app.ts';
+import { timeOf, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { rules } from '#outreach/automations/server/door.ts';
+import { bounces, sendQueue } from '#outreach/sequences/server/door.ts';
+import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
+import { _extractBouncedRecipient, addressesIn, isDeliveryReport, isFinalFailure, textOfReport } from '../shared/bounce.ts';
+import { asksToUnsubscribe, calendarAnswer } from '../shared/intent.ts';
+import { _oooParse, autoReplySubject } from '../shared/replies.ts';
+import { optOut, peopleAt, type Person } from './people.ts';
+import { _oooApply, _sigHarvestApply } from './reply-effects.ts';
+
+const bySystem = { actor: 'system' };
+/** What clocks may differ by, and a mail may wait for the next sync. */
+const slackMs = 10 * minuteMs;
+const mostAddresses = 20;
+
+const msOf = (mail: EmailSend): number => Date.parse(timeOf(mail));
+
+/** Whether a mail came after its mailbox was first read: a first sync brings years of old ones. */
+async function isRecent({ store, now }: App, mail: Email): Promise<boolean> {
+  const id = `mailbox ${mail.accountEmail}`;
+  const mark = store.get('tracking_mark', id) ?? (await store.put('tracking_mark', { id, at: now() }));
+  return msOf(mail) > mark.at - slackMs;
+}
+
+/** What this app had sent to an address when a mail came, the newest first. Whatever answers that is no old mail. */
+async function sentBefore({ use }: App, address: string, mail: Email): Promise<EmailSend[]> {
+  const sends = await use(bounces).sendsTo(address);
+  return sends.filter(
+    (send) => ['sent', 'bounced', 'generated', 'handed'].includes(send.status ?? '') && msOf(send) < msOf(mail) + slackMs,
+  );
+}
+
+async function wroteFromMailbox({ store }: App, addr: string): Promise<boolean> {
+  return (await store.find('email', { addr })).some(wasSent);
+}
+
+/** Marks a send as one that came back; false when it was marked already, so that two reports of one mail act once. */
+export async function markBounced({ store }: App, { id, trackId = '' }: EmailSend, at: string): Promise<boolean> {
+  if (store.get('email_send', id)?.status === 'bounced') return false;
+  await Promise.all([
+    store.patch('email_send', id, { status: 'bounced' }, bySystem),
+    store.patch('email_track', trackId, { bounced: true, bounce: { kind: 'hard', at } }, bySystem),
+  ]);
+  return true;
+}
+
+async function takeBounce(app: App, report: Email, isNew: boolean): Promise<void> {
+  await app.store.patch('email', report.id, { isBounce: true, inboxHidden: true }, { actor: 'sync' });
+  if (!isFinalFailure(report)) return;
+  const written = new Map<string, EmailSend[]>();
+  for (const address of addressesIn(report).slice(0, mostAddresses)) {
+    const sends = await sentBefore(app, address, report);
+    if (sends.length || (isNew && (await wroteFromMailbox(app, address)))) written.set(address, sends);
+  }
+  const address = _extractBouncedRecipient(report, new Set(written.keys()));
+  const sends = written.get(address);
+  if (!sends) return;
+
+  const quoted = [report.inReplyTo, report.references, textOfReport(report)].join(' ');
+  const send = sends.find(({ messageId }) => messageId && quoted.includes(messageId)) ?? sends[0];
+  if (send && !(await markBounced(app, send, timeOf(report)))) return;
+  const [person] = await peopleAt(app, address, send?.contactId);
+  if (person?.type === 'contact') await app.use(bounces).handleBounce(person.rec.id, address, send ?? null);
+}
+
+/** A person may answer from another address than the one that was written to. */
+async function answeredSend({ store }: App, { inReplyTo }: Email): Promise<EmailSend | undefined> {
+  return inReplyTo ? (await store.find('email_send', { messageId: inReplyTo.trim() }))[0] : undefined;
+}
+
+async function takeReply(app: App, mail: Email, people: readonly Person[], send: EmailSend | undefined): Promise<void> {
+  const { subject = '', body = '', addr = '' } = mail;
+  if (asksToUnsubscribe(subject, body)) return optOut(app, people, 'by a reply');
+  for (const person of people) await app.use(sendQueue)._engPauseSequence(person, 'replied');
+
+  const contactId = people.find(({ type }) => type === 'contact')?.rec.id ?? '';
+  const signer = (await peopleAt(app, addr)).find(({ type }) => type === 'contact');
+  const contact = app.store.get('contact', signer?.rec.id ?? '');
+  if (contact) await _sigHarvestApply(app, contact, mail);
+
+  if (!send && !(await wroteFromMailbox(app, addr))) return;
+  const row = app.store.get('email_track', send?.trackId ?? '') ?? { id: `reply-${mail.id}`, toKey: addr, contactId, subject };
+  await app.maybe(rules)?._engRulesEval([{ ...row, _isReply: true }]);
+}
+
+export async function onInbound(mail: Email, app: App): Promise<void> {
+  const { subject = '', body = '', addr = '', mailClass } = mail;
+  const isNew = await isRecent(app, mail);
+  if (isDeliveryReport(mail)) return takeBounce(app, mail, isNew);
+
+  const answered = await answeredSend(app, mail);
+  const people = await peopleAt(app, addr, answered?.contactId);
+  const send = answered ?? (people.length ? (await sentBefore(app, addr, mail))[0] : undefined);
+  const [person] = people;
+  if (!person || !(isNew || send) || calendarAnswer.test(subject)) return;
+
+  // Someone who writes by hand that they are away has replied all the same.
+  const isAutomatic = autoReplySubject.test(subject) || Boolean(mailClass);
+  if (isAutomatic && _oooParse(subject, body)) return _oooApply(app, person.rec, mail, person.type);
+  if (!isAutomatic || (answered && mailClass === 'bulk')) await takeReply(app, mail, people, send);
+}

@@ -1,0 +1,31 @@
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import type { App } from '#core/server/app.ts';
+import { rules } from '#outreach/automations/server/door.ts';
+import { statusEffects } from '#outreach/sequences/server/door.ts';
+import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
+
+export interface Person {
+  type: 'contact' | 'lead';
+  rec: Pick<Contact, 'id' | 'email' | 'status'>;
+}
+
+/** Everybody on file with an address, contacts first; `contactId` comes before them. */
+export async function peopleAt({ store, use }: App, address: string, contactId = ''): Promise<Person[]> {
+  const known = address ? (await use(nameIndex)()).withAddress(address).filter(({ id }) => id !== contactId) : [];
+  return [{ type: 'contact', id: contactId } as const, ...known].flatMap(({ type, id }) => {
+    const rec = type !== 'company' && store.get(type, id);
+    return rec ? { type, rec } : [];
+  });
+}
+
+/** The status cancels what waits for them. `how` ends the note on their record. */
+export async function optOut(app: App, people: readonly Person[], how: string): Promise<void> {
+  for (const { type, rec } of people.filter((person) => !isOptedOut(person.rec.status))) {
+    const changed = await app.store.patch(type, rec.id, { status: 'opt-out' }, { actor: 'system', reason: 'unsubscribed' });
+    await app.use(statusEffects).after(rec.id);
+    await app.use(notes).addNoteToEntity(type, rec.id, { text: `Unsubscribed ${how}`, kind: 'unsubscribe', system: true });
+    await app.maybe(rules)?._autoEvalEvent('email.unsubscribed', { type, rec: changed ?? rec });
+  }
+}

@@ -1,0 +1,64 @@
+import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { personName } from '#book/records/shared/record-name.ts';
+import type { App } from '#core/server/app.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
+import type { Email } from '#mail/mailbox/shared/message.ts';
+import { bounces, sendQueue } from '#outreach/sequences/server/door.ts';
+import { _evZonedMs, hourMs } from '#outreach/sequences/shared/schedule.ts';
+import { _oooParse, _sigHarvest } from '../shared/replies.ts';
+
+/** Notes an absence, and keeps the day of the return and the next free of the person's steps. */
+export async function _oooApply(
+  app: App,
+  { id }: { id: string },
+  { subject = '', body = '' }: Pick<Email, 'subject' | 'body'>,
+  type = 'contact',
+): Promise<void> {
+  const absence = _oooParse(subject, body, new Date(app.now()));
+  if (!absence) return;
+  const { returnAt, delegate } = absence;
+  const told = [returnAt && `returns ${returnAt}`, delegate && `delegate: ${delegate}`].filter(Boolean).join(' · ');
+  await app.use(notes).addNoteToEntity(type, id, { text: `Out of office${told && ` — ${told}`}`, kind: 'ooo', system: true });
+  if (!returnAt) return;
+
+  // A return has no hour: the steps wait for the one at which the user likes them to go.
+  const { tz = '', sendHour } = app.loadConfig().sendSchedule ?? {};
+  const [year = 0, month = 0, day = 0] = returnAt.split('-').map(Number);
+  const limit = _evZonedMs(year, month - 1, day + 2, parseInt(String(sendHour), 10) || 9, 0, tz);
+  const rows = await app.store.find('scheduled_email', { contactId: id, status: 'pending' });
+  const early = rows.filter(({ sendAt, dueAt = '' }) => Date.parse(sendAt || dueAt) < limit);
+  for (const [moved, row] of early.entries()) {
+    const at = new Date(limit + moved * hourMs).toISOString();
+    await app.use(sendQueue).change(row.id, ['pending'], { dueAt: at, ...(row.sendAt && { sendAt: at }), oooShifted: true });
+  }
+}
+
+/** Fills what a contact and their company lack from the signature of a reply; nothing on file is replaced. */
+export async function _sigHarvestApply(
+  { store }: App,
+  contact: Contact,
+  { body = '', html = '', from = '' }: Pick<Email, 'body' | 'html' | 'from'>,
+): Promise<void> {
+  const found = _sigHarvest(body, html, contact.email || firstAddress(from), personName(contact));
+  const lacks = (...fields: string[]): boolean => !firstText(contact, ...fields);
+  const fields = {
+    ...(found.linkedIn && lacks('linkedIn', 'linkedin_url') && { linkedIn: found.linkedIn }),
+    ...(found.phone && lacks('phone', 'mobile') && { phone: found.phone }),
+    ...(found.title && lacks('jobTitle', 'job_title', 'title') && { jobTitle: found.title }),
+  };
+  const why = { actor: 'system', reason: 'from a signature' };
+  if (Object.keys(fields).length) await store.patch('contact', contact.id, fields, why);
+  const company = store.get('company', contact.companyId ?? '');
+  if (found.companyUrl && company && !firstText(company, 'companyUrl', 'url'))
+    await store.patch('company', company.id, { companyUrl: found.companyUrl }, why);
+}
+
+/** A person who has left their company is written to no more; gives the number of mails cancelled. */
+export async function markLeft({ store, use, now }: App, contactId: string): Promise<number> {
+  const status = isOptedOut(store.get('contact', contactId)?.status) ? {} : { status: 'inactive' };
+  await store.patch('contact', contactId, { ...status, leftCompanyAt: new Date(now()).toISOString() }, { actor: 'system' });
+  return use(bounces).cancelPending(contactId, 'left company');
+}

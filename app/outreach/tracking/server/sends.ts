@@ -1,0 +1,138 @@
+/** What every HTML mail gets on its way out: the unsubscribe footer, tracked links and a pixel, and a row once it has gone. */
+import { randomBytes } from 'node:crypto';
+import { nameIndex } from '#book/search/server/door.ts';
+import type { App } from '#core/server/app.ts';
+import { mintedKey } from '#core/server/config/minted.ts';
+import { atEndOfBody, editHtml } from '#core/server/edit-html.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { address } from '#core/shared/addresses.ts';
+import type { Config } from '#core/shared/config.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
+import type { MailHooks } from '#mail/mailbox/server/door.ts';
+import type { Tracked } from '#mail/mailbox/shared/outgoing.ts';
+import { _trackClickBase, isTracking, unsubscribePage } from '../shared/hosted.ts';
+import type { EmailTrack } from '../shared/track.ts';
+import { teamMail, trackedSends, trackingFigures, type SendDescription, type TrackedSends } from './door.ts';
+import { linkSignature, trackingIdOf } from './signing.ts';
+
+type Recipients = string | readonly string[];
+
+const firstRecipient = (to: Recipients): string => _emailHeaderAddrs([to].flat().join(','))[0]?.email ?? '';
+
+export function _unsubHrefFor(config: Config, to: Recipients): string {
+  const token = Buffer.from(`${config.installId ?? ''}:${firstRecipient(to)}`)
+    .toString('base64')
+    .replace(/=+$/, '');
+  return `${address(config, 'siteBaseUrl')}${unsubscribePage}?c=${encodeURIComponent(token)}`;
+}
+
+const hasUnsubscribe = /data-zv-unsub=|\/u\?c=|>\s*unsubscribe\s*</i;
+const usualReason = 'You’re receiving this because we’ve been in contact.';
+const byReply = 'Reply with “unsubscribe” and we’ll take you off this list.';
+const reasonIn = ({ unsubText }: Config): string => unsubText?.trim().slice(0, 300) || usualReason;
+
+/** Without tracking nobody would hear of a click, so the footer asks for a reply. */
+export function _unsubAppend(config: Config, html: string, to: Recipients): string {
+  if (config.unsubEnabled === false || !html || hasUnsubscribe.test(html)) return html;
+  const link = `<a href="${xmlText(_unsubHrefFor(config, to))}" style="color:#767676;text-decoration:underline">Unsubscribe</a>.`;
+  const style = 'margin-top:24px;padding-top:10px;border-top:1px solid #e5e5e5;font:11px/1.5 Arial,sans-serif;color:#767676';
+  const way = isTracking(config) && address(config, 'siteBaseUrl') ? link : byReply;
+  return atEndOfBody(html, `<div data-zv-unsub="1" style="${style}">${xmlText(reasonIn(config))} ${way}</div>`);
+}
+
+export const _trackLinkKeyEnsure = ({ config }: App): Promise<string> => mintedKey(config, 'trackLinkKey', 32);
+export const trackingSecret = ({ config }: App): Promise<string> => mintedKey(config, 'trackSecret', 32);
+
+const withQuery = (base: string, query: Record<string, string>): string =>
+  `${base}${base.includes('?') ? '&' : '?'}${new URLSearchParams(query)}`;
+
+/** A link that is tracked already stands in a quoted mail, and goes on counting for that one. */
+function _trackRewriteLinks(
+  html: string,
+  base: string,
+  key: string,
+  { pid, token }: Omit<Tracked, 'links'>,
+): { html: string; links: string[] } {
+  const links = new Set<string>();
+  const rewritten = editHtml(html, {
+    attributes(tag, given) {
+      const url = given['href']?.trim() ?? '';
+      if (tag !== 'a' || !/^https?:\/\//i.test(url) || url.startsWith(base)) return undefined;
+      links.add(url);
+      return { ...given, href: withQuery(base, { p: pid, t: token, u: url, s: linkSignature(key, pid, token, url) }) };
+    },
+  });
+  return { html: rewritten, links: [...links] };
+}
+
+function _trackPixelTag(base: string, { pid, token }: Omit<Tracked, 'links'>): string {
+  return `<img src="${xmlText(withQuery(base, { p: pid, t: token }))}" width="1" height="1" alt="" style="border:0;width:1px;height:1px">`;
+}
+
+async function rowOf(app: App, { token, pid, links }: Tracked, info: SendDescription): Promise<EmailTrack> {
+  const { subject, via, accountEmail = '', entityType = '', entityId = '', sequenceId = '', sequenceName = '', viewerKind = '' } = info;
+  const [sentAt, toKey] = [new Date(app.now()).toISOString(), firstRecipient(info.to)];
+  const contactId = info.contactId || (await app.use(nameIndex)()).withAddress(toKey).find(({ type }) => type === 'contact')?.id || '';
+  const what = { subject, via, accountEmail: accountEmail.toLowerCase(), sentAt, links };
+  const about = {
+    contactId,
+    entityType,
+    entityId,
+    sequenceId,
+    sequenceName,
+    stepNum: info.stepNum ?? null,
+    totalSteps: info.totalSteps ?? null,
+    viewerKind,
+  };
+  const figures = {
+    openCount: 0,
+    firstOpenAt: null,
+    lastOpenAt: null,
+    clickCount: 0,
+    firstClickAt: null,
+    lastClickAt: null,
+    clickedLinks: [],
+  };
+  return { id: token, pid, to: [info.to].flat().filter(Boolean), toKey, ...what, ...about, ...figures };
+}
+
+export function makeTrackedSends(app: App): TrackedSends {
+  return {
+    _unsubAppend,
+    async _trackPrepare(config, body) {
+      const [key, secret] = body && isTracking(config) ? [await _trackLinkKeyEnsure(app), await trackingSecret(app)] : [];
+      if (!key || !secret) return { html: body, trk: null };
+      // The service counts nothing for an id that it has never heard of.
+      if (!app.store.count('email_track')) await app.use(trackingFigures).sync();
+      const ids = { pid: trackingIdOf(secret), token: randomBytes(12).toString('hex') };
+      const { html, links } = _trackRewriteLinks(body, _trackClickBase(config), key, ids);
+      return { html: atEndOfBody(html, _trackPixelTag(address(config, 'trackPixelBase'), ids)), trk: { ...ids, links } };
+    },
+    async _trackRecordSend(trk, info) {
+      try {
+        if (trk?.token) await app.store.put('email_track', await rowOf(app, trk, info), { actor: 'system' });
+      } catch (error) {
+        app.log(`[track] a sent mail has no tracked row: ${reasonOf(error)}`);
+      }
+      const team = app.maybe(teamMail);
+      if (!team) return;
+      app.after('the team’s journal', 0, () => team._tsJournalEmailOut(info));
+      // By then the sender has put the mail on file.
+      app.after('the sync of a sent mail', 3000, () => team._rsQueueMailAfterSend(info));
+    },
+  };
+}
+
+export const sendHooks: MailHooks = {
+  async beforeSend(message, app) {
+    if (!message.html) return message;
+    const config = app.loadConfig();
+    const withFooter = _unsubAppend(config, message.html, message.to);
+    const { html, trk } = await app.use(trackedSends)._trackPrepare(config, withFooter);
+    const text = message.text && withFooter !== message.html && { text: `${message.text}\n\n${reasonIn(config)} ${byReply}` };
+    return { ...message, html, ...text, ...(trk && { tracked: trk }) };
+  },
+  onSent: ({ to, subject, about, tracked }, { via, accountEmail }, { use }) =>
+    use(trackedSends)._trackRecordSend(tracked, { ...about, to, subject, via, accountEmail }),
+};

@@ -1,0 +1,170 @@
+/** Brings the opens and clicks home from the hosted service, and does what follows from them. */
+import type { App } from '#core/server/app.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { noAddress } from '#core/shared/addresses.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { rules } from '#outreach/automations/server/door.ts';
+import { _trackClickBase, unsubscribePage, type PulledFigures, type TrackingPull } from '../shared/hosted.ts';
+import { _trackParseTs } from '../shared/open-suspect.ts';
+import { BURST_MS, classifyRow, domainOf, firstClickOf, genuineOpens, PEER_MS } from '../shared/scanner-clicks.ts';
+import type { EmailTrack } from '../shared/track.ts';
+import { postTo } from './cloud-call.ts';
+import type { TrackingFigures } from './door.ts';
+import { optOut, peopleAt } from './people.ts';
+import { _trackLinkKeyEnsure, trackingSecret } from './sends.ts';
+
+const bySystem = { actor: 'system' };
+const wasClicked = ({ clickCount }: EmailTrack): boolean => Number(clickCount) > 0;
+
+/** A click on the unsubscribe link counts, unless its last one came in a sweep over the other links too: that is a gateway's. */
+function asksToLeave({ clickedLinks = [], unsubscribedAt }: EmailTrack): boolean {
+  const link = clickedLinks.find(({ url }) => url.includes(`${unsubscribePage}?c=`));
+  if (!link || unsubscribedAt) return false;
+  const isBeside = (at: string): boolean => Math.abs(Date.parse(at) - Date.parse(link.lastAt)) < BURST_MS;
+  return link.count > 1 || !clickedLinks.some((other) => other !== link && isBeside(other.firstAt));
+}
+
+async function takeOptOuts(app: App, rows: readonly EmailTrack[]): Promise<void> {
+  for (const { id, toKey = '', contactId } of rows.filter(asksToLeave)) {
+    await optOut(app, await peopleAt(app, toKey, contactId), 'by the link in an email');
+    await app.store.patch('email_track', id, { unsubscribedAt: new Date(app.now()).toISOString() }, bySystem);
+  }
+}
+
+/** The clicked rows at the companies of these rows. People at a free provider are no colleagues. */
+async function peersByDomain({ store }: App, rows: readonly EmailTrack[]): Promise<Map<string, EmailTrack[]>> {
+  const peers = new Map(rows.map(domainOf).flatMap((domain) => (isFreeMail(domain) ? [] : [[domain, [] as EmailTrack[]] as const])));
+  if (!peers.size) return peers;
+  await eachInSteps(await store.findLiteSoon('email_track', ['toKey', 'clickCount', 'firstClickAt', 'lastClickAt', 'lastUa']), (lite) => {
+    const row = lite as EmailTrack;
+    if (wasClicked(row)) peers.get(domainOf(row))?.push(row);
+  });
+  return peers;
+}
+
+/** Judges these rows, and their colleagues' that were clicked at the same moment; gives the ids of all. */
+async function classify(app: App, changed: readonly EmailTrack[]): Promise<Set<string>> {
+  const clicked = changed.filter(wasClicked);
+  const peers = await peersByDomain(app, clicked);
+  const near = (row: EmailTrack): EmailTrack[] =>
+    peers.get(domainOf(row))?.filter((peer) => Math.abs(firstClickOf(peer) - firstClickOf(row)) <= PEER_MS) ?? [];
+  const ids = new Set<string>();
+  await eachInSteps(clicked, (row) => [row, ...near(row)].forEach(({ id }) => ids.add(id)));
+  for (const id of ids) {
+    await pause();
+    const row = app.store.get('email_track', id);
+    const { suspect, why } = classifyRow(row ?? { id }, row ? near(row) : []);
+    await app.store.patch('email_track', id, { clickSuspect: suspect, clickSuspectWhy: why }, { ...bySystem, onlyChanges: true });
+  }
+  return ids;
+}
+
+const latest = (times: readonly unknown[]): string | undefined => {
+  const time = Math.max(...times.map(_trackParseTs).filter(Number.isFinite));
+  return time > 0 ? new Date(time).toISOString() : undefined;
+};
+
+/** A contact's badge follows their rows; an account keeps the latest of all its people's. */
+async function stamp({ store }: App, contactId: string, rows: readonly EmailTrack[]): Promise<void> {
+  const openedAt = latest(rows.filter((row) => genuineOpens(row)).map((row) => row.lastOpenAt));
+  const clickedAt = latest(rows.filter((row) => wasClicked(row) && !row.clickSuspect).map((row) => row.lastClickAt));
+  const stamps = (lastEmailOpenAt?: string, lastEmailClickAt?: string): object => ({
+    emailOpened: lastEmailOpenAt ? true : undefined,
+    emailClicked: lastEmailClickAt ? true : undefined,
+    lastEmailOpenAt,
+    lastEmailClickAt,
+  });
+  const contact = store.get('contact', contactId);
+  if (!contact || (contact.lastEmailOpenAt === openedAt && contact.lastEmailClickAt === clickedAt)) return;
+  await store.patch('contact', contactId, stamps(openedAt, clickedAt), bySystem);
+  const company = store.get('company', contact.companyId ?? '');
+  if (company)
+    await store.patch(
+      'company',
+      company.id,
+      stamps(latest([openedAt, company.lastEmailOpenAt]), latest([clickedAt, company.lastEmailClickAt])),
+      bySystem,
+    );
+}
+
+/** Takes back the signals that machines caused, and counts them. A reply is never one's. */
+export async function dismissSignals(
+  { store, now }: Pick<App, 'store' | 'now'>,
+  { scanned, rows }: { scanned: readonly string[]; rows: readonly EmailTrack[] },
+): Promise<number> {
+  const byContact = Map.groupBy(rows, ({ contactId = '' }) => contactId);
+  const machineOnly = [...byContact]
+    .filter(([id, theirs]) => id && theirs.some(({ openCount }) => Number(openCount) > 0) && !theirs.some((row) => genuineOpens(row)))
+    .map(([id]) => id);
+  const whose = { click: new Set(scanned), open: new Set([...scanned, ...machineOnly]), reply: new Set<string>() };
+  const dismissal = { dismissed: true, dismissedAt: new Date(now()).toISOString(), dismissedWhy: 'scanner' };
+  const signals = await store.findAny('engagement_signal', { contactId: [...whose.open] });
+  const taken = signals.filter(({ dismissed, kind, contactId = '' }) => !dismissed && whose[kind]?.has(contactId));
+  const written = await Promise.allSettled(taken.map(({ id }) => store.patch('engagement_signal', id, dismissal, bySystem)));
+  return written.filter(({ status }) => status === 'fulfilled').length;
+}
+
+async function follow(app: App, changed: readonly EmailTrack[]): Promise<void> {
+  const { store } = app;
+  const stored = (ids: Iterable<string>): EmailTrack[] => [...ids].flatMap((id) => store.get('email_track', id) ?? []);
+  const judged = stored(await classify(app, changed));
+  const contactIds = [...new Set([...changed, ...judged].flatMap(({ contactId }) => contactId || []))];
+  const rows = await store.findAny('email_track', { contactId: contactIds });
+  const scanned: string[] = [];
+  for (const [contactId, theirs] of Map.groupBy(rows, ({ contactId = '' }) => contactId)) {
+    await pause();
+    await stamp(app, contactId, theirs);
+    const clicked = theirs.filter(wasClicked);
+    if (clicked.length && clicked.every(({ clickSuspect }) => clickSuspect)) scanned.push(contactId);
+  }
+  await app.maybe(rules)?._engRulesEval(stored(changed.map(({ id }) => id)));
+  await dismissSignals(app, { scanned, rows });
+}
+
+async function take(app: App, figures: PulledFigures['figures']): Promise<number> {
+  const [pulled, changed]: [EmailTrack[], EmailTrack[]] = [[], []];
+  for (const [token, counts] of Object.entries(figures)) {
+    await pause();
+    const row = app.store.get('email_track', token);
+    if (!row) continue;
+    const isNews = counts.openCount !== row.openCount || counts.clickCount !== row.clickCount;
+    const now = (isNews && (await app.store.patch('email_track', token, counts, bySystem))) || row;
+    pulled.push(now);
+    if (isNews) changed.push(now);
+  }
+  // Of all, and not of the changed alone: a sync that was cut short must lose no opt-out.
+  await takeOptOuts(app, pulled);
+  await follow(app, changed);
+  return changed.length;
+}
+
+async function pull(app: App): Promise<{ ok: true; updated: number } | Refused> {
+  const base = _trackClickBase(app.loadConfig());
+  if (!base) return { ok: false, error: noAddress('trackClickBase') };
+  const [key, secret] = [await _trackLinkKeyEnsure(app), await trackingSecret(app)];
+  if (!key || !secret) return { ok: false, error: 'The tracking keys can’t be read until the app is unlocked.' };
+  let updated = 0;
+  for (let more = true; more;) {
+    const since = app.store.get('tracking_mark', base)?.at ?? 0;
+    const sent: TrackingPull = { secret, key, since };
+    const answer = await postTo<PulledFigures>(app, base, sent, 'Fetching the opens and clicks of your emails', 'The tracking service');
+    if (!answer.ok) return answer;
+    updated += await take(app, answer.figures);
+    if (answer.cursor > since) await app.store.put('tracking_mark', { id: base, at: answer.cursor });
+    more = answer.more && answer.cursor > since;
+  }
+  return { ok: true, updated };
+}
+
+export function makeTrackingFigures(app: App): TrackingFigures {
+  let last: Promise<unknown> = Promise.resolve();
+  return {
+    sync() {
+      const synced = last.then(() => pull(app)).catch((error): Refused => ({ ok: false, error: reasonOf(error) }));
+      last = synced;
+      return synced;
+    },
+  };
+}

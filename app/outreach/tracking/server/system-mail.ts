@@ -1,0 +1,27 @@
+import type { App } from '#core/server/app.ts';
+import { address } from '#core/shared/addresses.ts';
+import type { Config } from '#core/shared/config.ts';
+import type { Refused } from '#core/shared/route.ts';
+import type { SystemMail } from '../shared/hosted.ts';
+import { postTo } from './cloud-call.ts';
+
+export async function askRelay<Answer extends { ok: true }>(app: App, config: Config, fields: object): Promise<Answer | Refused> {
+  const url = address(config, 'systemEmailUrl');
+  if (!url) return { ok: false, error: 'System email relay not configured' };
+  const { installId = '', userEmail = '', appToken: token = '' } = config;
+  return postTo<Answer>(
+    app,
+    url,
+    { installId, email: userEmail.toLowerCase(), token, ...fields },
+    'System email (invites, receipts)',
+    'Relay',
+  );
+}
+
+/** The relay checks the message; nothing is tried twice here. */
+export async function _sendSystemEmail(app: App, config: Config, mail: SystemMail): Promise<{ ok: true } | Refused> {
+  const { to, subject, html = '', text = '', fromName = '', fromEmail = '', replyTo = '', kind = 'system', attachments, headers } = mail;
+  const extras = { attachments: attachments?.slice(0, 4), headers: typeof headers === 'object' ? headers : undefined };
+  const answer = await askRelay(app, config, { to, subject, html, text, fromName, fromEmail, replyTo, kind, ...extras });
+  return answer.ok ? { ok: true } : answer;
+}

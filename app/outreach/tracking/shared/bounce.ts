@@ -1,0 +1,68 @@
+/** Tells a delivery report from other mail, and reads it. */
+import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
+import type { Email } from '#mail/mailbox/shared/message.ts';
+
+type Report = Pick<Email, 'from' | 'subject' | 'body' | 'dsnText' | 'plainAll'>;
+
+const robot = /mailer[- ]daemon|postmaster|mail ?delivery/i;
+const notDelivered = 'could ?n.?t be delivered';
+const bounceSubject = new RegExp(
+  `undeliverable|delivery (?:status notification|has failed|failure|incomplete)|returned mail|mail delivery (?:failed|subsystem)|failure notice|message not delivered|address not found|${notDelivered}|delivery_status`,
+  'i',
+);
+const failurePhrases = [
+  String.raw`final-recipient:|status:\s*5\.\d|diagnostic-code:|\b5\.[01]\.\d\b|(?:^|[\s>])55[0134](?:[\s-]|$)`,
+  'user unknown|no such (?:user|recipient|mailbox)|recipient (?:address )?rejected|mailbox (?:unavailable|not found|is full)',
+  `address (?:not found|rejected)|does ?n.?t exist|recipnotfound|wasn.?t delivered|${notDelivered}`,
+];
+const failure = new RegExp(failurePhrases.join('|'), 'im');
+const delay =
+  /\bdelay(?:ed)?\b|delivery incomplete|temporar(?:y|ily)|will (?:be retried|retry|keep trying|continue)|not (?:yet )?been delivered yet/i;
+
+/** The first text of a report is often a banner alone, so all of them are read. */
+export const textOfReport = ({ dsnText, plainAll, body }: Report): string => [dsnText, plainAll, body].filter(Boolean).join('\n');
+
+export function _isBounceMessage(mail: Report): boolean {
+  return (
+    Boolean(mail.dsnText?.trim()) ||
+    bounceSubject.test(mail.subject ?? '') ||
+    (robot.test(mail.from ?? '') && failure.test(textOfReport(mail)))
+  );
+}
+
+/** Whether a mail server wrote it. Anybody can head a mail "Undeliverable". */
+export function isDeliveryReport(mail: Report): boolean {
+  return _isBounceMessage(mail) && (Boolean(mail.dsnText?.trim()) || robot.test(mail.from ?? ''));
+}
+
+/** Whether the server has given up: a notice of delay, or of success, is a report too. */
+export function isFinalFailure(mail: Report): boolean {
+  const actions = [...textOfReport(mail).matchAll(/^action: *(\w+)/gim)].map(([, action]) => action?.toLowerCase());
+  if (actions.length) return actions.includes('failed');
+  const status = statusOf(mail);
+  if (status) return status.startsWith('5');
+  const told = `${mail.subject}\n${mail.body?.slice(0, 600)}`;
+  return (
+    !delay.test(told) && (failure.test(textOfReport(mail)) || /undeliver|fail|returned|not (?:delivered|found)/i.test(mail.subject ?? ''))
+  );
+}
+
+/** The status code of a report, such as 5.1.1; empty when it states none. */
+export function statusOf(mail: Report): string {
+  return /^status: *([245]\.\d+\.\d+)/im.exec(textOfReport(mail))?.[1] ?? '';
+}
+
+/** The address that failed, in lower case; empty when none is named. `sentSet` holds addresses that the user wrote to. */
+export function _extractBouncedRecipient(mail: Report, sentSet: ReadonlySet<string> = new Set()): string {
+  const text = `${textOfReport(mail)}\n${mail.subject ?? ''}`;
+  // A report on several recipients has a paragraph for each.
+  const failed = text.split(/\r?\n[ \t]*\r?\n/).find((paragraph) => /^action: *failed/im.test(paragraph)) ?? '';
+  const stated = /^[ \t]*(?:final|original)-recipient:(.*)$/im.exec(`${failed}\n${text}`)?.[1];
+  const named = addressesIn(mail);
+  return firstAddress(stated ?? '') || (named.find((one) => sentSet.has(one)) ?? named.find((one) => !robot.test(one)) ?? '');
+}
+
+/** Each once, in their order. */
+export function addressesIn(mail: Report): string[] {
+  return [...new Set(`${textOfReport(mail)}\n${mail.subject ?? ''}`.toLowerCase().match(everyAddress))];
+}

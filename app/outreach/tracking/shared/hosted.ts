@@ -1,0 +1,60 @@
+/** What the app and the hosted services for tracking and system mail say to one another. */
+import { address } from '#core/shared/addresses.ts';
+import type { Config } from '#core/shared/config.ts';
+import type { Figures } from './track.ts';
+
+export const unsubscribePage = '/unsubscribe.html';
+
+/** Where tracked links lead; empty when the settings name no such service. */
+export function _trackClickBase(config: Config): string {
+  const pixel = address(config, 'trackPixelBase');
+  const derived = [pixel.replace(/\/px(?=\?|$)/i, '/cl'), pixel.replace('//px-', '//cl-')].find((base) => base !== pixel);
+  return address(config, 'trackClickBase') || derived || '';
+}
+
+export function isTracking(config: Config): boolean {
+  return config.trackOpens !== false && Boolean(address(config, 'trackPixelBase') && _trackClickBase(config));
+}
+
+/** Registers the key that signs an install's links, and asks for the figures that changed after `since`. */
+export interface TrackingPull {
+  /** Proves the tracking id, which is its hash. */
+  secret: string;
+  key: string;
+  since: number;
+}
+export interface PulledFigures {
+  ok: true;
+  figures: { [token: string]: Figures };
+  /** The `since` of the next pull, which should follow at once when there is `more`. */
+  cursor: number;
+  more: boolean;
+}
+
+export interface SystemMail {
+  to: string;
+  subject: string;
+  html?: string;
+  text?: string;
+  fromName?: string;
+  fromEmail?: string;
+  /** One address, or several between commas. */
+  replyTo?: string;
+  /** `system` when absent. */
+  kind?: string;
+  /** At most four pictures, which the HTML shows through `cid:`. */
+  attachments?: { cid: string; mime: string; b64: string }[];
+  /** Only `List-Unsubscribe` and `List-Unsubscribe-Post` are passed on. */
+  headers?: { [name: string]: string };
+}
+
+/** A bounce or an automatic reply that reached the relay in place of the user. */
+export interface RelayReport {
+  to: string;
+  reason?: string;
+  status?: string;
+  code?: string;
+  auto?: boolean;
+  subject?: string;
+  at?: string | number;
+}

@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest';
+import { _extractBouncedRecipient, _isBounceMessage, isDeliveryReport, isFinalFailure } from './bounce.ts';
+import { _trackClickBase } from './hosted.ts';
+import { _triageClassify, _triageImports, asksToUnsubscribe } from './intent.ts';
+import { _oooParse, _sigHarvest } from './replies.ts';
+import { classifyRow } from './scanner-clicks.ts';
+import type { EmailTrack } from './track.ts';
+import { _utmTag } from './utm.ts';
+
+const quote = '\n\nOn Mon, Jan 4, 2027 at 9:00 AM Me <me@quill.example> wrote:\n> Any news? Call +1 503 555 0100\n> Unsubscribe.';
+
+test.each([
+  ['Thanks, not interested right now', 'objection'],
+  ['Could we circle back next quarter?', 'not_now'],
+  ['Sounds good?', 'interested'],
+  [`Thanks, noted.${quote}`, 'reply'],
+])('the intent of %j is %s', (body, cat) => expect(_triageClassify('Re: Hello', body).cat).toBe(cat));
+
+test('only a reply that says nothing else opts out by itself', () => {
+  const bodies = [
+    `Unsubscribe${quote}`,
+    'Please take me off your mailing list, thanks',
+    'Please remove me from the cc of that thread',
+    quote,
+  ];
+  expect(bodies.map((body) => asksToUnsubscribe('Re: Hello', body))).toEqual([true, true, false, false]);
+});
+
+test('imported replies wait until the user has written again', () => {
+  const at = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
+  const reply = (id: string, from: string, subject = 'Re: x') => ({ id, status: 'received', from, subject, date: at(2) });
+  const sends = [
+    reply('a', '"Holm, Ann" <ann@x.io>'),
+    reply('b', 'ben@x.io'),
+    reply('c', 'cy@quill.example'),
+    reply('d', 'di@x.io', ' Accepted : Call'),
+  ];
+  const written = [
+    { id: 's', status: 'sent', to: 'Ben <ben@x.io>', sentAt: at(1) },
+    { id: 't', status: 'draft', to: 'ann@x.io', sentAt: at(1) },
+  ];
+  expect(_triageImports([...sends, ...written], [], 21, new Set(['quill.example']))).toMatchObject([{ id: 'a', fromName: 'Ann Holm' }]);
+});
+
+const daemon = 'MAILER-DAEMON@mx.example';
+test.each([
+  [{ from: daemon, subject: 'Undeliverable: Hi' }, [true, true, true]],
+  [{ from: 'postmaster@x.io', subject: 'Hi', body: '550 user unknown' }, [true, true, true]],
+  [{ from: 'ann@x.io', subject: 'Hi', body: '550 user unknown' }, [false, false, true]],
+  [{ from: 'ann@x.io', subject: 'Undeliverable parcels' }, [true, false, true]],
+  [{ dsnText: 'Action: delayed\nStatus: 4.4.1', body: 'user unknown' }, [true, true, false]],
+  [{ from: daemon, subject: 'Delivery Status Notification (Delay)', body: 'mailbox is full' }, [true, true, false]],
+])('%j: a bounce, a report, final', (mail, told) => {
+  expect([_isBounceMessage(mail), isDeliveryReport(mail), isFinalFailure(mail)]).toEqual(told);
+});
+
+test('the failed address is the one that the report states, else one that was written to', () => {
+  const dsnText = 'Final-Recipient: rfc822; ben@x.io\nAction: delivered\n\nFinal-Recipient: rfc822; <Ann@x.io>\nAction: failed';
+  expect(_extractBouncedRecipient({ dsnText, body: 'Warning' })).toBe('ann@x.io');
+  expect(_extractBouncedRecipient({ body: 'From: me@quill.example To: ann@x.io' }, new Set(['ann@x.io']))).toBe('ann@x.io');
+});
+
+test.each([
+  ['I am out of the office from Dec 23 and will return on Monday, January 4th. Please contact Ben Ode.', '2027-01-04', 'Ben Ode'],
+  ['Away until 1/11. For anything urgent email ben@x.io', '2027-01-11', 'ben@x.io'],
+  ['On leave through 30 December 2026.', '2026-12-31', ''],
+  ['I will get back to you. Back on Tuesday.', '2026-12-29', ''],
+  ['I am away.', '', ''],
+])('the absence %j', (body, returnAt, delegate) => {
+  expect(_oooParse('Automatic reply: Hello', body, new Date(2026, 11, 26))).toEqual({ returnAt, delegate });
+});
+
+test('a signature is read, and never the quoted one', () => {
+  const body = `Yes.\n\nBest,\nAnn Holm\nHead of Purchasing | Marsvik\nFax: 503 555 0199\nM: (503) 555-0148\nwww.marsvik.example${quote}`;
+  const html = '<a href="https://linkedin.com/in/me-quill">a</a><a href="https://linkedin.com/in/annholm">b</a>';
+  const found = {
+    title: 'Head of Purchasing',
+    phone: '(503) 555-0148',
+    companyUrl: 'https://marsvik.example',
+    linkedIn: 'https://www.linkedin.com/in/annholm',
+  };
+  expect(_sigHarvest(body, html, 'ann@marsvik.example', 'Ann Holm')).toEqual(found);
+  expect(Object.values(_sigHarvest(`Yes.${quote}`, '', 'ann@marsvik.example', 'Ann Holm')).join('')).toBe('');
+});
+
+test('a scanner clicks too soon, in a sweep, or together with a colleague', () => {
+  const at = (seconds: number): string => new Date(1.8e12 + seconds * 1000).toISOString();
+  const row = (id: string, first: number, more: Partial<EmailTrack> = {}): EmailTrack => ({
+    id,
+    toKey: `${id}@x.io`,
+    sentAt: at(0),
+    clickCount: 1,
+    firstClickAt: at(first),
+    ...more,
+  });
+  const verdicts = [
+    classifyRow(row('a', 2)),
+    classifyRow(row('a', 600, { clickCount: 3 })),
+    classifyRow(row('a', 600, { lastUa: 'A' }), [row('b', 602)]),
+    classifyRow(row('a', 600, { lastUa: 'A' }), [row('b', 602, { lastUa: 'B' }), row('c', 601, { toKey: 'A@x.io' })]),
+    classifyRow(row('a', 600, { clickCount: 3, lastClickAt: at(660) })),
+  ];
+  expect(verdicts.map(({ why }) => why)).toEqual([
+    'clicked 2 s after the send',
+    '3 clicks within 1 s',
+    'a colleague at x.io clicked within 2 s, same browser',
+    '',
+    '',
+  ]);
+});
+
+test('the click service follows from the pixel’s, and only the own site is tagged', () => {
+  const bases = ['https://t.io/px?v=1', 'https://px-a.t.io/x', 'https://t.io/open'].map((trackPixelBase) =>
+    _trackClickBase({ trackPixelBase }),
+  );
+  expect(bases).toEqual(['https://t.io/cl?v=1', 'https://cl-a.t.io/x', '']);
+  expect(_utmTag('https://www.zovira.com/z?src=a&b=1#top', 'zone', { campaign: 'a b' })).toBe(
+    'https://www.zovira.com/z?b=1&utm_source=zovira&utm_medium=zone&utm_campaign=a%20b#top',
+  );
+  expect(_utmTag('https://zovira.com.x.io/', 'zone')).toBe('https://zovira.com.x.io/');
+});
