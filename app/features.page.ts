@@ -30,3 +30,4 @@ import '#mail/message-files/page/index.ts';
 import '#packs/showings/page/index.ts';
 import '#team/privacy/page/index.ts';
 import '#zones/hub/page/index.ts';
+import '#team/usage/page/index.ts';

@@ -1,5 +1,6 @@
 import { enableCompileCache, flushCompileCache, setSourceMapsSupport } from 'node:module';
 import { join } from 'node:path';
+import { restartExit } from './core/shared/exit-codes.ts';
 
 // A fault of the bundle is told with the lines of its source.
 setSourceMapsSupport(import.meta.filename.endsWith('.js'));
@@ -11,6 +12,7 @@ const {
   ZOVIRA_API_KEY: key,
   ZOVIRA_CLOUD: cloud,
   ZOVIRA_DESKTOP,
+  ZOVIRA_KEPT,
   ZOVIRA_STAY,
 } = process.env;
 // Programs that are started from here inherit the environment, and need no way into the app.
@@ -20,11 +22,14 @@ try {
   const { start } = await import('./core/server/start.ts');
   const { tellShell } = await import('./core/server/tell-shell.ts');
   const { features } = await import('./features.server.ts');
+  const onRestart =
+    ZOVIRA_DESKTOP === '1' || ZOVIRA_KEPT === '1' ? (): void => void app.close().finally(() => process.exit(restartExit)) : undefined;
   const app = await start(features, {
     dataDir,
     port: Number(port),
     page: join(root, 'dist'),
     onDeserted,
+    onRestart,
     ...(key && { key }),
     ...(cloud && { cloud }),
   });

@@ -7,7 +7,8 @@ const firstWaitMs = 250;
 const longestWaitMs = 5000;
 
 /** Runs the server without the desktop shell: again after every end that nobody asked for, so that open windows go on. */
-export async function keepServer(settings: ServerSettings): Promise<void> {
+export async function keepServer(given: ServerSettings): Promise<void> {
+  const settings = { ...given, environment: { ...given.environment, ZOVIRA_KEPT: '1' } };
   let server: RunningServer | undefined = await runServer(settings);
   let isAsked = false;
   const end = (): void => {

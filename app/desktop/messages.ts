@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import type { Shell } from './shell.ts';
 import { takeSiteLook } from './site-look.ts';
+import { makeTouchId } from './touch-id.ts';
 import type { WindowSession } from './window-session.ts';
 
 /** A page may hand out what the server wrote for that, and no other file of this computer. */
@@ -25,6 +26,12 @@ export function answerPages(shell: Shell, session: WindowSession): void {
     if (file) window.dragFile?.(file, join(import.meta.dirname, 'icons/icon.png'));
   });
   platform.answer('zv:site-look', (asker, address) => takeSiteLook(platform, asker, address));
+  if (platform.fingerprints) {
+    const touchId = makeTouchId(platform.fingerprints, platform.dataDir, shell);
+    platform.answer('zv:touch-id-status', touchId.status);
+    platform.answer('zv:touch-id-enroll', (_, passphrase) => touchId.enroll(String(passphrase)));
+    platform.answer('zv:touch-id-unlock', touchId.unlock);
+  }
   platform.answer('zv:quit-app', ({ window }) => {
     if (!window.isOpen()) return;
     console.log('[zovira] shut down asked for from the top bar');

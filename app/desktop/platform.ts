@@ -180,6 +180,14 @@ export interface Updater {
   restart(): void;
 }
 
+/** The computer's fingerprint reader, and its keychain. */
+export interface Fingerprints {
+  /** False when the user cancels, or is not recognised. */
+  prompt(reason: string): Promise<boolean>;
+  seal(text: string): Buffer;
+  open(sealed: Buffer): string;
+}
+
 /** What the shell needs of the program that shows its windows. */
 export interface Platform {
   readonly os: NodeJS.Platform;
@@ -190,6 +198,8 @@ export interface Platform {
   readonly session: WebSession;
   /** Absent unless the app is installed. */
   readonly updater?: Updater;
+  /** Absent where the computer has none. */
+  readonly fingerprints?: Fingerprints | undefined;
 
   open(plan: WindowPlan): ShellWindow;
   windows(): ShellWindow[];

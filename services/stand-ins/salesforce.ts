@@ -25,8 +25,14 @@ export async function startSalesforce(objects: Record<string, SalesforceObject>)
     const [name = '', id] = path.split('/');
     return objects[name]?.records.find(({ Id }) => Id === id);
   };
+  /** The records that the last query found. */
+  let all: Values[] = [];
+  function search(query: string): Given {
+    const [, name = '', since] = /FROM (\w+)(?: WHERE LastModifiedDate >= (\S+))?/.exec(query) ?? [];
+    all = (objects[name]?.records ?? []).filter((record) => !since || Date.parse(String(record['LastModifiedDate'])) >= Date.parse(since));
+    return page(name, 0);
+  }
   function page(name: string, from: number): Given {
-    const all = objects[name]?.records ?? [];
     return {
       json: {
         records: all.slice(from, from + 2),
@@ -50,7 +56,7 @@ export async function startSalesforce(objects: Record<string, SalesforceObject>)
         (_, name) =>
           objects[name] && { json: { ...objects[name], fields: objects[name].fields.map((field) => ({ updateable: true, ...field })) } },
       ],
-      [/^GET \S+\/query$/, ({ query }) => page(/FROM (\w+)/.exec(query.get('q') ?? '')?.[1] ?? '', 0)],
+      [/^GET \S+\/query$/, ({ query }) => search(query.get('q') ?? '')],
       [/^GET \S+\/query\/(\w+-\d+)$/, (_, cursor) => page(cursor.split('-')[0] ?? '', Number(cursor.split('-')[1]))],
       [
         /^GET \S+\/sobjects\/(\w+\/\w+)$/,

@@ -1,3 +1,5 @@
+import { html, type Html } from './html.ts';
+
 type Tone = 'muted' | 'soon' | 'ok' | 'late';
 
 /** Says how a card's work goes, in its own line. */
@@ -21,4 +23,23 @@ export function typed(id: string): string {
 export function show(id: string, isShown: boolean): void {
   const element = document.getElementById(id);
   if (element) element.hidden = !isShown;
+}
+
+export function isTicked(id: string): boolean {
+  return (document.getElementById(id) as HTMLInputElement | null)?.checked ?? false;
+}
+
+export function setValue(id: string, value: string | number): void {
+  const control = document.getElementById(id) as HTMLInputElement | null;
+  if (control) control.value = String(value);
+}
+
+export function drawInto(id: string, content: Html): void {
+  const place = document.getElementById(id);
+  if (place) place.innerHTML = content.text;
+}
+
+/** The foot of a card: what can be done, and below it the line that says how it went. */
+export function formFoot(statusId: string, ...buttons: Html[]): Html {
+  return html`<div class="acts">${buttons}</div><p id="${statusId}" class="says" role="status"></p>`;
 }

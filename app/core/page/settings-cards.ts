@@ -36,6 +36,8 @@ export interface SettingsCard {
   /** The name by which people find it. */
   label: string;
   icon: IconKey;
+  /** What people come to its page for: it stands before the others. */
+  first?: boolean;
   /** Draws one or more cards of the kit into its place, once each time Settings is opened. */
   open(place: HTMLElement): unknown;
   /** Called when the user comes back to its tab while Settings stays open. */
@@ -49,7 +51,7 @@ export function settingsCard(card: SettingsCard): void {
 }
 
 export function settingsCards(): readonly SettingsCard[] {
-  return added;
+  return added.toSorted((a, b) => Number(b.first ?? false) - Number(a.first ?? false));
 }
 
 /** Whether a person who is sent to this page of a tab finds anything there. */

@@ -62,7 +62,7 @@ export interface ConfigRules {
   /** What a window sees beside its copy, such as the address of an account whose tokens are withheld. */
   forPage?(config: Config): Config;
   /** Cleans what a window sends to be saved, or takes out the keys that only a route of their own changes. */
-  fromPage?(sent: ConfigChange): ConfigChange;
+  fromPage?(sent: ConfigChange, now: Config): ConfigChange;
 }
 
 export interface TableRules {

@@ -24,6 +24,7 @@ import { openLedger } from './outbound/ledger.ts';
 import { guardEveryMs, makeMemGuard, memGuard } from './perf/mem-guard.ts';
 import { makeSystemPrograms, systemPrograms } from './platform/system-programs.ts';
 import { holdPort } from './port/hold.ts';
+import { restart } from './restart.ts';
 import { makeRetries, retries, retryEveryMs } from './retries.ts';
 import { joinStore } from './store/join.ts';
 import { openStore } from './store/open.ts';
@@ -39,6 +40,8 @@ export interface Settings {
   mayReach?(address: string): boolean;
   /** Called when the last window closed 20 seconds ago and none came back. */
   onDeserted?(): void;
+  /** Given where something starts the server again once it has ended. */
+  onRestart?: (() => void) | undefined;
   /** Where the product's own services run; each of their addresses that the configuration leaves empty points there. */
   cloud?: string;
   log?(line: string): void;
@@ -71,7 +74,7 @@ function listen(server: Server, port: number): Promise<unknown> {
 type Opened = Settings & Required<Pick<Settings, 'log' | 'key'>>;
 
 function open(server: Server, features: ServerFeature[], settings: Opened, invites: boolean): App {
-  const { key, log } = settings;
+  const { key, log, onRestart } = settings;
   const windows = makeEventStream(settings.onDeserted);
   const jobs = makeJobs(log);
   const app = {} as App;
@@ -84,6 +87,7 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
       provide(memGuard, makeMemGuard),
       provide(retries, makeRetries),
       provide(systemPrograms, makeSystemPrograms),
+      ...(onRestart ? [provide(restart, () => onRestart)] : []),
     ],
     routes: ownRoutes(windows, browser),
     tables: { unaudited: ['retry'] },

@@ -64,7 +64,14 @@ export type ShellMessage =
   | 'zv:drag-file'
   | 'zv:zoom-get'
   | 'zv:zoom-set'
+  | `zv:touch-id-${'status' | 'enroll' | 'unlock'}`
   | 'zv:site-look';
+/** The methods of `zvTouchId`, which is there only on a computer with a fingerprint reader. */
+export const touchIdMessages: Record<string, ShellMessage> = {
+  'zvTouchId.status': 'zv:touch-id-status',
+  'zvTouchId.enroll': 'zv:touch-id-enroll',
+  'zvTouchId.unlock': 'zv:touch-id-unlock',
+};
 /** The message that each function of the bridge sends to the shell. */
 export const shellMessages: Record<keyof ShellBridge, ShellMessage> = {
   zvQuitApp: 'zv:quit-app',

@@ -5,6 +5,7 @@ import { messageOf } from '../shell.ts';
 import { startChild } from './child.ts';
 import { itemsFor } from './context-menu.ts';
 import { desk } from './desk.ts';
+import { fingerprints } from './fingerprints.ts';
 import { allWindows, windowOf } from './known.ts';
 import { isPrinter, print } from './print.ts';
 import { makeQuitting } from './quit.ts';
@@ -35,6 +36,7 @@ export async function makeElectron(dataDir: string): Promise<Platform> {
   });
   return {
     ...desk,
+    fingerprints: fingerprints(),
     os: process.platform,
     version: app.getVersion(),
     dataDir,

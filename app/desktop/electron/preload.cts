@@ -6,7 +6,13 @@ const pairs =
     .find((argument) => argument.startsWith(flag))
     ?.slice(flag.length)
     .split(',') ?? [];
+/** A name with a dot is a method of the object before it. */
+const objects: Record<string, Record<string, unknown>> = {};
 for (const pair of pairs) {
   const [name = '', message = ''] = pair.split('=');
-  contextBridge.exposeInMainWorld(name, (argument?: unknown) => ipcRenderer.invoke(message, argument));
+  const ask = (argument?: unknown): Promise<unknown> => ipcRenderer.invoke(message, argument);
+  const [owner = '', method] = name.split('.');
+  if (method) (objects[owner] ??= {})[method] = ask;
+  else contextBridge.exposeInMainWorld(name, ask);
 }
+for (const [name, methods] of Object.entries(objects)) contextBridge.exposeInMainWorld(name, methods);

@@ -1,8 +1,9 @@
 import { EventEmitter, once } from 'node:events';
 import { join } from 'node:path';
 import { BrowserWindow, type BrowserWindowConstructorOptions } from 'electron';
-import { shellMessages } from '#core/shared/shell.ts';
+import { shellMessages, touchIdMessages } from '#core/shared/shell.ts';
 import { usualSize, type ShellWindow, type WebSession, type WindowEvents, type WindowLook, type WindowPlan } from '../platform.ts';
+import { fingerprints } from './fingerprints.ts';
 import { nativeWindow, remember, shellWindow } from './known.ts';
 import { electronSession } from './session.ts';
 
@@ -13,7 +14,9 @@ const unreached = new Set([-100, -101, -102, -324]);
 export function optionsFor({ bridge, frameless, ...look }: WindowLook, session?: WebSession): BrowserWindowConstructorOptions {
   const { maximized: _, fullscreen: __, ...place } = look;
   const web = session && electronSession(session);
-  const messages = Object.entries(shellMessages).map(([name, message]) => `${name}=${message}`);
+  const messages = Object.entries({ ...shellMessages, ...(fingerprints() && touchIdMessages) }).map(
+    ([name, message]) => `${name}=${message}`,
+  );
   return {
     ...place,
     backgroundColor: '#0b1220',

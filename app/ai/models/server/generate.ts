@@ -5,6 +5,8 @@ import { ownName } from '#core/shared/self.ts';
 import type { Turn } from '../shared/assistant.ts';
 import { roomFor, type AiCall, type Generated, type Generation } from '../shared/call.ts';
 import { _clampAiRequest, inputChars } from '../shared/clamp.ts';
+import { taskClass } from '../shared/call.ts';
+import { withPersona } from '../shared/persona.ts';
 import { aiReady, noAiYet } from '../shared/ready.ts';
 import { _aiTruncWarning } from '../shared/routing.ts';
 import { isOwnServer } from '../shared/vendors.ts';
@@ -86,7 +88,10 @@ export function makeAi(app: App): Ai {
       const messages: Turn[] = call.messages?.length ? call.messages : call.prompt ? [{ role: 'user', content: call.prompt }] : [];
       if (!messages.length) return { ok: false, error: 'Empty prompt and no messages' };
       try {
-        return await _aiGenRaw(app, { ...call, ...caller, system: call.system ?? '', messages });
+        // Who the user is matters where a model writes or judges for them, not where it only reads.
+        const isForThem = ['draft', 'analyze', 'agent'].includes(taskClass(call.task));
+        const system = isForThem ? withPersona(app.loadConfig(), call.system ?? '') : (call.system ?? '');
+        return await _aiGenRaw(app, { ...call, ...caller, system, messages });
       } catch (error) {
         return { ok: false, error: `The AI call failed: ${reasonOf(error)}` };
       }

@@ -14,6 +14,7 @@ import { answerMix, makeMix, mix } from './mix.ts';
 import { makeProviders } from './providers.ts';
 import { makeRecordContext } from './record-context.ts';
 import { answerRunPrompt } from './run-prompt.ts';
+import { keysFollowProvider, settingsRoutes } from './settings.ts';
 
 function makeAssistant(app: App): Assistant {
   return {
@@ -52,9 +53,10 @@ export const models: ServerFeature = {
     provide(cardContext, makeCardContext),
     provide(accountInsights, makeAccountInsights),
   ],
-  routes: [...answerMix, answerAuditLog, answerDraftType, answerRoutePreview, answerRunPrompt],
+  routes: [...answerMix, answerAuditLog, answerDraftType, answerRoutePreview, answerRunPrompt, ...settingsRoutes],
   config: {
     secrets: ['aiApiKey', 'aiCustomKey', 'aiAnthropicKey', 'aiOpenaiKey', 'aiGeminiKey'],
+    fromPage: keysFollowProvider,
     defaults: ({ aiProvider = '', aiApiKey = '', aiModel = '' }) => ({ aiProvider, aiApiKey, aiModel }),
   },
 };

@@ -11,6 +11,12 @@ export interface SavedPrompt {
 
 /** What the user told the AI about their business. */
 export interface AiPersona {
+  /** One of the list's roles, or else the role in the user's words. */
+  role?: string;
+  roleCustom?: string;
+  industry?: string;
+  companyName?: string;
+  customInstructions?: string;
   promptLibrary?: SavedPrompt[];
   /** Reference texts that models are given; only `enabled: false` switches one off. */
   knowledgeLibrary?: { label?: string; content?: string; enabled?: boolean }[];

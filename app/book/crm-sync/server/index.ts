@@ -134,6 +134,7 @@ export const crmSync: ServerFeature = {
     indexed: { sync_link: ['zid', 'system'], sync_outbox: ['status'] },
   },
   config: { fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => key !== 'dynOrgUrl')) },
+  wiping: { along: { company: ['sync_link', 'sync_outbox', 'sync_conflict'] } },
   onWrite: (write, { use }) => use(_syncCore).follow(write),
   start(app) {
     app.every('changes for other CRMs', 30_000, () => app.config.isLocked() || _syncReady(app).drain());

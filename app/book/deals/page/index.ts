@@ -1,3 +1,4 @@
+import { settingsCard } from '#core/page/settings-cards.ts';
 import { expose, later, type LaterOf, type Loader, loader } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 
@@ -32,4 +33,10 @@ panel({
   icon: 'columns',
   tables: ['opportunity'],
   open: async (place) => (await board()).openBoard(place),
+});
+settingsCard({
+  tab: 'me',
+  label: 'Quota and commission',
+  icon: 'flag',
+  open: async (place) => (await import('./quota-card.ts')).openQuota(place),
 });

@@ -14,6 +14,7 @@ import { answerDeals } from './deal-route.ts';
 import { dealProducts, dealReports, deals as dealsService } from './door.ts';
 import { keepInStep } from './keep-in-step.ts';
 import { answerOwnership } from './ownership.ts';
+import { answerPayPlan } from './pay-plan.ts';
 import { answerPricing } from './pricing/answer-pricing.ts';
 import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
 import { _pmInterpret } from './pricing/interpret.ts';
@@ -67,6 +68,7 @@ export const deals: ServerFeature = {
     answer(stallingDeals, {}, async (_, { use }) => ({ ok: true, deals: await use(dealsService).stalling() })),
     ...answerRating,
     answerExtract,
+    answerPayPlan,
     answerDealReport,
     ...answerPricing,
   ],

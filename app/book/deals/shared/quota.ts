@@ -86,3 +86,8 @@ export function quotaOf(config: Config, wonByMonth: readonly number[], today: Da
     ote: Math.round(salary + commission(amount) * periodsInYear),
   };
 }
+
+/** What a model read in the text of a pay plan; what that does not tell is absent. */
+export type PayPlan = Pick<Config, 'quotaAmount' | 'quotaPeriod' | 'commissionRate' | 'commissionAccel'> & { notes?: string };
+export const longestPlan = 12_000;
+export const readPayPlan: Route<{ text: string }, { ok: true; plan: PayPlan }> = route('POST', '/api/comp-plan-parse');

@@ -32,3 +32,10 @@ settingsCard({
   icon: 'import',
   open: async (place) => (await import('./crm/pipeline-crm.ts')).openPipelineCrm(place),
 });
+settingsCard({
+  tab: 'integrations',
+  sub: 'crm',
+  label: 'Salesforce',
+  icon: 'import',
+  open: async (place) => (await import('./crm/salesforce.ts')).openSalesforce(place),
+});

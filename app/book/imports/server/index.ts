@@ -14,6 +14,7 @@ import { makeRuns } from './run/runs.ts';
 import { takeRows } from './upload/take-rows.ts';
 import { answerUpload } from './upload/answer-upload.ts';
 import { answerMac } from './mac/answer-mac.ts';
+import { answerSalesforce, salesforcePulling } from './salesforce/pull.ts';
 import { answerSheets } from './sheets/observe.ts';
 
 export const imports: ServerFeature = {
@@ -22,6 +23,7 @@ export const imports: ServerFeature = {
     provide(importLog, makeImportLog),
     provide(recordImports, (app) => ({ take: (given) => takeRows(app, given) })),
     provide(hubspotClient, makeHubspotClient),
+    provide(salesforcePulling, () => ({ isUnderWay: false })),
     provide(workerRuns, makeRuns),
     provide(pipelineJob, makePipelineJob),
     provide(listAccounts, (app) => ({ forRows: (settings) => makeRowCompanies(app, settings) })),
@@ -36,8 +38,10 @@ export const imports: ServerFeature = {
     ...answerRun,
     ...answerHubspot,
     ...answerPipeline,
+    ...answerSalesforce,
   ],
-  tables: { unaudited: ['import_log', 'sheet_offer'] },
+  tables: { unaudited: ['import_log', 'sheet_offer'], indexed: { company: ['sfId'], contact: ['sfId'], opportunity: ['sfId'] } },
+  wiping: { after: (app, tables) => tables.includes('company') && app.saveConfig({ sfLastPull: undefined }) },
   config: {
     secrets: [
       'hubspotToken',

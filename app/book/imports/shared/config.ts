@@ -8,7 +8,7 @@ declare module '#core/shared/config.ts' {
     sfClientSecret: string;
     /** The user's own choice of fields; an object without a list uses the default one. */
     sfFieldMap: Partial<Record<SalesforceObject, Partial<FieldPair>[]>>;
-    sfOAuth: SignIn & { instanceUrl?: string };
+    sfOAuth: SignIn & { instanceUrl?: string; username?: string };
     dynOAuth: SignIn & { account?: string };
     pipelineCrmToken: string;
     pipelineCrmAppKey: string;

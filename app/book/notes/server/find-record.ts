@@ -14,7 +14,8 @@ export function makeFinders(app: App): Pick<Notes, 'getContactIdByEmail' | 'getC
     return (wanted && store.findLite(type, [field]).find((row) => reduce(row[field]) === wanted)?.id) || null;
   }
   const contactAt = (email: string): string | null => idWhere('contact', 'email', comparable, email);
-  const companyAt = (domain: string): string | null => idWhere('company', 'url', domOf, domain);
+  const companyAt = (domain: string): string | null =>
+    idWhere('company', 'companyUrl', domOf, domain) ?? idWhere('company', 'url', domOf, domain);
 
   return {
     getContactIdByEmail: contactAt,

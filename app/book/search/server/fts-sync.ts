@@ -26,6 +26,8 @@ export interface FtsSync {
   sync(force?: boolean): Promise<number>;
   /** Takes one record's text out of the index, by the row that holds it. */
   forget(source: string, id: string): void;
+  /** The same for all that a table held. */
+  forgetAll(source: string): void;
 }
 
 /** Records are taken in the order they were written, so one pair tells how far a source has come. */
@@ -76,6 +78,11 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTa
   function forget(source: string, id: string): void {
     const [old] = sql.rawAll<{ row: number }>(`DELETE FROM ${side}_rows WHERE source = ? AND id = ? RETURNING row`, [source, id]);
     if (old) sql.rawRun(`DELETE FROM ${name} WHERE rowid = ?`, [old.row]);
+  }
+
+  function forgetAll(source: string): void {
+    sql.rawRun(`DELETE FROM ${name} WHERE rowid IN (SELECT row FROM ${side}_rows WHERE source = ?)`, [source]);
+    sql.rawRun(`DELETE FROM ${side}_rows WHERE source = ?`, [source]);
   }
 
   function index(source: string, id: string): void {
@@ -142,6 +149,7 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTa
 
   return {
     forget,
+    forgetAll,
     sync: (force = false) => (running ??= pass(force).finally(() => (running = undefined))),
   };
 }

@@ -28,6 +28,11 @@ export const search: ServerFeature = {
   onWrite({ action, table, record }, { use }) {
     if (action === 'delete') for (const index of [use(searches), use(recordSearches)]) index.forget(table, record.id);
   },
+  wiping: {
+    after({ use }, tables) {
+      for (const index of [use(searches), use(recordSearches)]) for (const table of tables) index.forgetAll(table);
+    },
+  },
   start({ after, every, use }) {
     const sync = (): Promise<number> => use(searches)._ftsSync();
     after('the search index', 1000, sync);

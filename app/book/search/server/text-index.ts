@@ -19,6 +19,7 @@ export interface TextIndex {
   /** The ids of the newest records of some tables that hold every word. */
   idsHolding(words: readonly string[], tables: readonly string[], most: number): Promise<string[]>;
   forget(table: string, id: string): void;
+  forgetAll(table: string): void;
 }
 
 /** Letters and digits only: whatever else is typed can't be taken for a query. */
@@ -125,6 +126,9 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
         [words.map((word) => `"${word}"*`).join(' '), JSON.stringify(tables), most],
       );
       return found.map(({ id }) => id);
+    },
+    forgetAll(table) {
+      if (_ftsEnsure()) theSyncer().forgetAll(table);
     },
     forget(table, id) {
       if (sources().some((source) => source === table) && _ftsEnsure()) theSyncer().forget(table, id);

@@ -23,7 +23,7 @@ function emptyBesideMask(holder: Fields, key: string): void {
  * null clears it. Any other key without a value is passed over.
  */
 export function changeFromPage(sent: ConfigChange, now: Config, rules: ConfigRules[]): Config {
-  const change = rules.reduce((rest, rule) => rule.fromPage?.(rest) ?? rest, copyOf(sent)) as Fields;
+  const change = rules.reduce((rest, rule) => rule.fromPage?.(rest, now) ?? rest, copyOf(sent)) as Fields;
   for (const place of sealedPlaces(rules)) eachHolder(change, place, keepUntyped, now);
   for (const [key, value] of Object.entries(change)) if (value === null) delete change[key];
   return change;

@@ -29,3 +29,10 @@ wrap('fetch', 'app lock', (before) => async (input, init) => {
   if (answer.status === 423) void noticeLock(answer.clone());
   return answer;
 });
+settingsCard({
+  tab: 'integrations',
+  sub: 'advanced',
+  label: 'Ingest token',
+  icon: 'lock',
+  open: async (place) => (await import('./ingest-card.ts')).openIngest(place),
+});

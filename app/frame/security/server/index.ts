@@ -1,7 +1,9 @@
+import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { mintedKey } from '#core/server/config/minted.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { ingestToken, rotateIngestToken } from '../shared/ingest-token.ts';
 import { rotateKey } from '../shared/key-rotation.ts';
 import { _ingestTokenOk, installIdentity, workNetwork } from './door.ts';
 import { makeIngestCheck } from './ingest-token.ts';
@@ -20,7 +22,16 @@ export const security: ServerFeature = {
     provide(_ingestTokenOk, makeIngestCheck),
     provide(workNetwork, makeWorkNetwork),
   ],
-  routes: [...lockRoutes, answer(rotateKey, { key: z.string() }, ({ key }, app) => rotate(key, app))],
+  routes: [
+    ...lockRoutes,
+    answer(rotateKey, { key: z.string() }, ({ key }, app) => rotate(key, app)),
+    answer(ingestToken, {}, async (_, app) => ({ ok: true, token: await mintedKey(app.config, 'ingestToken', 24) })),
+    answer(rotateIngestToken, {}, async (_, app) => {
+      const token = randomBytes(24).toString('hex');
+      await app.saveConfig({ ingestToken: token });
+      return { ok: true, token };
+    }),
+  ],
   start(app) {
     app.after('the install identity', 0, () => app.use(installIdentity)._ensureInstallId());
     app.config.whenOpen(() => mintedKey(app.config, 'ingestToken', 24));

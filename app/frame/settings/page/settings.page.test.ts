@@ -19,7 +19,7 @@ const words = (of: string): (string | null)[] =>
 test('a tab that is asked for while Settings is still on its way opens at the wanted page; what was typed there stays', async () => {
   void showPanel('config');
   void on._cfgSub('integrations', 'email');
-  await expect.poll(() => words('#cfgSubTabs [role=tab]')).toEqual(['Email', 'CRM']);
+  await expect.poll(() => words('#cfgSubTabs [role=tab]')).toEqual(['Email', 'CRM', 'Advanced']);
   expect([words('[aria-selected=true]'), crm.mock.calls.length]).toEqual([['Integrations', 'Email'], 0]);
   const typed = document.querySelector('[data-cfg-sub=email] input') as HTMLInputElement;
   typed.value = 'me@quill.example';
@@ -43,7 +43,7 @@ test('the user’s name and company reach every key under which they are known',
   await on.switchConfigTab('me');
   (document.getElementById('cfgCallerName') as HTMLInputElement).value = 'Elin Moreau';
   await on.saveIdentityConfig();
-  expect(asked.findLast(({ body }) => body)?.body).toEqual({
+  expect(asked.findLast(({ body }) => body)?.body).toMatchObject({
     callerName: 'Elin Moreau',
     userName: 'Elin Moreau',
     companyName: 'Quill',

@@ -1,5 +1,18 @@
 import type { Shot } from '#core/page/shot.ts';
 
-const tabs = ['me', 'look', 'security', 'backup', 'system'];
+const places = [
+  'me',
+  'look',
+  'integrations/ai',
+  'integrations/crm',
+  'integrations/advanced',
+  'security',
+  'data/storage',
+  'backup',
+  'system',
+];
 
-export const shots: Shot[] = tabs.map((tab) => ({ name: `settings-${tab}`, call: ['_handleCmdNavigation', { page: 'config', tab }] }));
+export const shots: Shot[] = places.map((place) => {
+  const [tab = '', sub] = place.split('/');
+  return { name: `settings-${sub ?? tab}`, call: ['_handleCmdNavigation', { page: 'config', tab, sub }] };
+});

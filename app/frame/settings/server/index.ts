@@ -1,7 +1,13 @@
 import { join } from 'node:path';
 import { z } from 'zod';
+import { refuse } from '#core/server/reply.ts';
+import { restart } from '#core/server/restart.ts';
+import { appVersion } from '#core/server/version.ts';
+import { ownName } from '#core/shared/self.ts';
 import type { Config, ConfigChange } from '#core/shared/config.ts';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { identity, restartRoute } from '../shared/identity.ts';
+import { storageRoutes } from './storage/routes.ts';
 import { _freshInstallStorageType } from './storage-type.ts';
 import { readConfig, writeConfig } from '../shared/config-routes.ts';
 
@@ -15,6 +21,27 @@ export const settings: ServerFeature = {
       await app.config.saveFromPage(sent);
       return { ok: true };
     }),
+    answer(identity, {}, (_, app) => {
+      const config = app.loadConfig();
+      const { userEmail = '', installId = '', orgName = '', orgDomain = '', orgId = '', appToken } = config;
+      return {
+        userEmail,
+        userName: ownName(config),
+        verified: Boolean(userEmail && appToken),
+        installId,
+        orgName,
+        orgDomain,
+        orgId,
+        appVersion,
+      };
+    }),
+    answer(restartRoute, {}, (_, app, { res }) => {
+      const again = app.maybe(restart);
+      if (!again) return refuse(409, 'This server was started by hand: nothing would start it again.');
+      res.once('close', again);
+      return { ok: true };
+    }),
+    ...storageRoutes,
   ],
   start(app) {
     if (app.loadConfig().storageType === 'json')

@@ -19,3 +19,4 @@ panel({
   refresh: () => on.loadInboxPage(),
 });
 settingsCard({ tab: 'integrations', sub: 'calendar', label: 'Calendars', icon: 'calendar', open: (place) => on._calSettingsOpen(place) });
+settingsCard({ tab: 'integrations', sub: 'email', label: 'Trusted senders', icon: 'eye', open: (place) => on._trustOpen(place) });

@@ -49,6 +49,9 @@ const pollEveryMs = 5 * 60_000;
 /** The fields by which the mails of a record are found. */
 const marks = ['companyId', 'contactId', 'contactEmail', 'addr', 'email', 'messageId'];
 
+/** What is kept of mails beside their records. */
+const besideMail = ['_mail_places', '_mail_pending', '_mail_files', '_mx_mail', '_mx_addr', '_mx_to'];
+
 export const mailbox: ServerFeature = {
   services: [
     provide(allMail, makeAllMail),
@@ -113,6 +116,16 @@ export const mailbox: ServerFeature = {
     withheld: ['googleOAuth', 'outlookOAuth'],
     defaults: (config) => ({ emailDelivery: config.emailDelivery || 'file' }),
     forPage: (config) => ({ outlookAccount: config.outlookOAuth?.account ?? '' }),
+  },
+  wiping: {
+    after({ store }, tables) {
+      if (!tables.includes('email')) return;
+      // Without their marks, the mailboxes are read anew.
+      const own = store.rawAll<{ name: string }>(`SELECT name FROM sqlite_master WHERE name IN (SELECT value FROM json_each(?))`, [
+        JSON.stringify(besideMail),
+      ]);
+      for (const { name } of own) store.rawRun(`DELETE FROM ${name}`);
+    },
   },
   onWrite(write, { use }) {
     const { action, table, record } = write;

@@ -1,12 +1,12 @@
 import './where.css';
 import { ask, noServer } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { rememberFocus } from '#core/page/focus-again.ts';
 import { html } from '#core/page/html.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { misfit, type Choice } from '../../shared/machine.ts';
 import { applyMix, mixState, pullState, startPull, testSpeed, type Applied, type MixState, type Pull } from '../../shared/mix.ts';
-import { neighbours } from '../neighbours.ts';
 import { choiceNames, mixCard, pullLine, type Tested } from './view.ts';
 
 let state: MixState | undefined;
@@ -51,9 +51,10 @@ export function _aiMixPick(choice: Choice): void {
 /** The form below edits the same settings, and must not write the old choice back. */
 function tellSettingsForm({ aiMode, localTasks }: Applied): void {
   const radio = document.querySelector<HTMLInputElement>(`#cfgAiMode${aiMode[0]?.toUpperCase()}${aiMode.slice(1)}`);
-  if (radio) radio.checked = true;
-  if (neighbours._cfgCache) Object.assign(neighbours._cfgCache, { aiMode, aiLocalTasks: localTasks });
-  neighbours._aiModeChanged?.();
+  if (!radio) return;
+  radio.checked = true;
+  Object.assign(on._cfgCache, { aiMode, aiLocalTasks: localTasks });
+  on._aiModeChanged(false);
 }
 
 export async function _aiMixApply(): Promise<void> {

@@ -4,6 +4,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { connectedTools } from '#ai/mcp/server/door.ts';
 import { ai, providers, type Destination } from '#ai/models/server/door.ts';
 import { inputChars } from '#ai/models/shared/clamp.ts';
+import { personaContext } from '#ai/models/shared/persona.ts';
 import { aiReady, noAiYet } from '#ai/models/shared/ready.ts';
 import type { LoopAnswer } from '../../shared/tool.ts';
 import { aiTools, type Searched, type ToolLoops, type ToolTurn } from '../door.ts';
@@ -52,7 +53,7 @@ async function turn(app: App, asked: ToolTurn): Promise<LoopAnswer> {
   if (asked.tools) return runLoop(app, to, dialect, { ...asked, tools: asked.tools, webSearch, maxTokens });
   const { list, hints } = app.use(aiTools);
   const connected = app.maybe(connectedTools);
-  const system = [asked.system, ...hints(), connected?.hint()].filter(Boolean).join('\n\n');
+  const system = [personaContext(app.loadConfig()), asked.system, ...hints(), connected?.hint()].filter(Boolean).join('\n\n');
   return runLoop(app, to, dialect, { ...asked, system, tools: list(), extraTools: await connected?.tools(), webSearch, maxTokens });
 }
 

@@ -1,46 +1,62 @@
-import { ask } from '#core/page/ask.ts';
-import { say, sayBriefly, typed } from '#core/page/form-lines.ts';
+import { typed } from '#core/page/form-lines.ts';
 import { expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, field } from '#core/page/kit.ts';
+import { button, card, field, select, textArea } from '#core/page/kit.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
-import { readConfig, writeConfig } from '../../shared/config-routes.ts';
+import { _cfgRead, _cfgSave } from '../form.ts';
+import { neighbours } from '../neighbours.ts';
+import { _loadIdentityIntoSettings, identityLines } from './identity.ts';
 import { _wrAvatarPick, _wrAvatarRemove, drawPhoto } from './photo.ts';
 
 const status = 'identitySaveStatus';
+const mailApps = [
+  { value: '', label: 'The computer’s own' },
+  { value: 'outlook', label: 'Outlook' },
+  { value: 'mail', label: 'Apple Mail' },
+];
 
 export async function openOwn(place: HTMLElement): Promise<void> {
-  const config = await ask(readConfig, {});
-  if ('error' in config) throw new Error(String(config.error));
-  place.innerHTML = drawOwn(config).text;
+  place.innerHTML = drawOwn(await _cfgRead()).text;
   place.querySelector('form')?.addEventListener('submit', (submit) => {
     submit.preventDefault();
     void on.saveIdentityConfig();
   });
+  await _loadIdentityIntoSettings();
 }
 
 function drawOwn(config: Config): Html {
   const { orgName, companyName } = config;
   const name = ownName(config);
+  const roles = neighbours._packRoles ?? [];
   return card({
     title: 'You',
     body: html`<div id="cfgPhoto" class="row">${drawPhoto(name, config.avatar)}</div>
       <form>
         ${field({ label: 'Name', value: name, more: { id: 'cfgCallerName', autocomplete: 'name' } })}
+        ${field({ label: 'Title', value: config.userTitle, more: { id: 'cfgUserTitle', list: 'cfgUserTitleList', placeholder: roles[0] } })}
+        <datalist id="cfgUserTitleList">${roles.map((role) => html`<option value="${role}"></option>`)}</datalist>
+        ${field({ label: 'Phone', type: 'tel', value: config.userPhone, more: { id: 'cfgUserPhone' } })}
+        ${field({ label: 'Sending address', type: 'email', value: config.fromEmail, more: { id: 'cfgFromEmail', placeholder: config.gmailEmail } })}
+        ${select({ label: 'Mail program', value: config.preferredMailApp, choices: mailApps, more: { id: 'cfgPreferredMailApp' } })}
         ${field({ label: 'Company', value: orgName || companyName, more: { id: 'cfgCompanyName', autocomplete: 'organization' } })}
+        ${field({ label: 'Its website', value: config.companyUrl, more: { id: 'cfgCompanyUrl' } })}
+        ${textArea({ label: 'What it does', rows: 2, value: config.companyDescription, more: { id: 'cfgCompanyDesc' } })}
         <div class="acts">${button({ label: 'Save', kind: 'primary', more: { type: 'submit' } })}</div>
       </form>
-      <p id="${status}" class="says" role="status"></p>`,
+      <p id="${status}" class="says" role="status"></p>
+      ${identityLines()}`,
   });
 }
 
 /** Older parts of the settings know the name and the company by a second key each. */
 export async function saveIdentityConfig(): Promise<void> {
   const [name, company] = [typed('cfgCallerName'), typed('cfgCompanyName')];
-  const answer = await ask(writeConfig, { callerName: name, userName: name, companyName: company, orgName: company });
-  if (!answer.ok) return say(status, `Save failed: ${answer.error}`, 'late');
-  sayBriefly(status, '✓ Saved', 2500);
+  const person = { callerName: name, userName: name, userTitle: typed('cfgUserTitle'), userPhone: typed('cfgUserPhone') };
+  const mail = { fromEmail: typed('cfgFromEmail'), preferredMailApp: typed('cfgPreferredMailApp') };
+  const firm = { companyName: company, orgName: company, companyUrl: typed('cfgCompanyUrl'), companyDescription: typed('cfgCompanyDesc') };
+  if (!(await _cfgSave({ ...person, ...mail, ...firm }, status, { ms: 2500 }))) return;
+  void _loadIdentityIntoSettings();
   void on._navDrawMe();
   const photo = document.getElementById('cfgPhoto');
   if (photo) photo.innerHTML = drawPhoto(name, photo.querySelector('img')?.src).text;

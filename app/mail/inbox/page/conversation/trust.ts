@@ -6,7 +6,6 @@ import { button, icon } from '#core/page/kit.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { _cleanEmailAddr, _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { inbox } from '../state.ts';
-import { neighbours } from './neighbours.ts';
 
 /** The messages whose pictures were loaded for this once. */
 export const _emailImgOnce: Record<string, true> = {};
@@ -50,7 +49,7 @@ export function _emailTrustSender(sender: string, rerender: Redraw = ''): void {
   // A list that was never read is not written over.
   const saving = config ? ask(writeConfig, { trustedSenders }) : Promise.resolve({ ok: false });
   void saving.then(({ ok }) => ok || on.showToast({ kind: 'error', title: 'Trust not saved', msg: 'The setting will reset on restart' }));
-  neighbours._trustRenderList?.();
+  on._trustRenderList();
   void redraw(rerender, 'Trust failed');
 }
 

@@ -4,7 +4,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { sendEmail, testLogin, type LoginTests } from '../../shared/sending.ts';
 import { outlookStatus } from '../../shared/sign-ins.ts';
-import { say, show, typed } from '#core/page/form-lines.ts';
+import { isTicked, say, setValue, show, typed } from '#core/page/form-lines.ts';
 import { _zvProvEff, refreshProvider } from './provider.ts';
 
 const status = 'cfgEmailStatus';
@@ -28,6 +28,18 @@ export async function saveEmailConfig(): Promise<void> {
   if (!answer.ok) return say(status, `✗ ${answer.error || 'Save failed'}`, 'late');
   say(status, '✓ Saved', 'ok');
   await refreshProvider();
+}
+
+/** What comes in, from whichever mailbox. */
+export async function _saveMailIntake(): Promise<void> {
+  const change = {
+    inboxContactsOnly: isTicked('cfgInboxContactsOnly'),
+    inboxAutoProvision: isTicked('cfgInboxAutoProvision'),
+    inboxSyncFolders: isTicked('cfgInboxSyncFolders'),
+    inboxSyncDepth: Math.min(500, Math.max(25, parseInt(typed('cfgInboxSyncDepth'), 10) || 200)),
+    notifySound: (typed('cfgNotifySound') || 'chime').slice(0, 20),
+  };
+  if (await on._cfgSave(change, 'cfgIntakeStatus', { ms: 2500 })) setValue('cfgInboxSyncDepth', change.inboxSyncDepth);
 }
 
 function trySignIn(email: string): Promise<LoginTests | Refused> {
@@ -81,4 +93,8 @@ async function ownAddress(method: string): Promise<string> {
   if (method === 'smtp') return typed('cfgGmailEmail');
   const answer = await ask(outlookStatus, {});
   return 'account' in answer ? answer.account : '';
+}
+
+export function _mailSoundTry(): void {
+  on._playNotifySound(typed('cfgNotifySound'));
 }

@@ -1,8 +1,10 @@
 import './accounts.css';
 import { ask } from '#core/page/ask.ts';
+import { formFoot } from '#core/page/form-lines.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, field, icon, select } from '#core/page/kit.ts';
+import { button, card, field, icon, select, toggle } from '#core/page/kit.ts';
+import { capital } from '#core/shared/capital.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { microsoftCallback } from '../../shared/sign-ins.ts';
@@ -29,12 +31,7 @@ function drawAccounts(config: Config): Html {
       </div>
     </div>`;
   return html`<div class="mail-accounts">${card({ title: 'Mail accounts', body: connected })} ${passwordCard(config)} ${outlookCard(config)}
-    ${config.outlookAccount && draftsCard()} ${partnersCard()}</div>`;
-}
-
-/** One line below a card's fields: what can be done, and how it went. */
-function foot(statusId: string, ...buttons: Html[]): Html {
-  return html`<div class="acts">${buttons}</div><p id="${statusId}" class="says" role="status"></p>`;
+    ${intakeCard(config)} ${config.outlookAccount && draftsCard()} ${partnersCard()}</div>`;
 }
 
 function passwordCard({ gmailEmail, gmailAppPassword, gmailLoginAs, ...config }: Config): Html {
@@ -50,7 +47,7 @@ function passwordCard({ gmailEmail, gmailAppPassword, gmailLoginAs, ...config }:
       ${field({ label: 'App password', type: 'password', value: gmailAppPassword, end: getPassword, more: { id: 'cfgGmailAppPassword' } })}
       ${field({ label: 'Sign in as', value: gmailLoginAs, hint: 'Only where the address is an alias: the account that owns it.', more: { id: 'cfgGmailLoginAs' } })}
       ${advanced(config)}
-      ${foot(
+      ${formFoot(
         'cfgEmailStatus',
         button({ label: 'Save', kind: 'primary', press: call('_mailSaveAndTry') }),
         button({ label: 'Test the sign-in', press: call('testEmailConfig') }),
@@ -106,7 +103,7 @@ function outlookCard({ outlookClientId, outlookTenant, outlookClientSecret }: Co
       ${field({ label: 'Client ID', value: outlookClientId, more: { id: 'cfgOutlookClientId' } })}
       ${field({ label: 'Tenant', value: outlookTenant, more: { id: 'cfgOutlookTenant', placeholder: 'Any account' } })}
       ${field({ label: 'Client secret', type: 'password', value: outlookClientSecret, more: { id: 'cfgOutlookClientSecret', placeholder: 'Only where one was made' } })}
-      ${foot(
+      ${formFoot(
         'cfgOutlookStatus',
         button({ label: 'Connect Outlook', kind: 'primary', press: call('connectOutlook') }),
         button({ label: 'Save', press: call('saveOutlookOAuth') }),
@@ -115,11 +112,29 @@ function outlookCard({ outlookClientId, outlookTenant, outlookClientSecret }: Co
   });
 }
 
+const sounds = ['chime', 'ding', 'pop', 'bell', 'knock', 'none'].map((value) => ({ value, label: capital(value) }));
+
+function intakeCard(config: Config): Html {
+  const change = call('_saveMailIntake');
+  const choice = (label: string, id: string, checked: boolean | undefined): Html =>
+    toggle({ label, checked: checked === true, change, more: { id } });
+  const hear = button({ label: 'Hear it', small: true, press: call('_mailSoundTry') });
+  return card({
+    title: 'Mail that comes in',
+    body: html`${choice('Take only the mail of my contacts', 'cfgInboxContactsOnly', config.inboxContactsOnly)}
+      ${choice('Make a company for each new firm that writes', 'cfgInboxAutoProvision', config.inboxAutoProvision)}
+      ${choice('Read my mailbox’s other folders too', 'cfgInboxSyncFolders', config.inboxSyncFolders)}
+      ${field({ label: 'Mails read at first', type: 'number', value: config.inboxSyncDepth ?? 200, change, more: { id: 'cfgInboxSyncDepth', min: 25, max: 500 } })}
+      ${select({ label: 'Sound', value: config.notifySound || 'chime', choices: sounds, change, end: hear, more: { id: 'cfgNotifySound' } })}
+      <p id="cfgIntakeStatus" class="says" role="status"></p>`,
+  });
+}
+
 function draftsCard(): Html {
   return card({
     title: 'Drafts in Outlook',
     body: html`<p class="hint">Drafts that wait in your Outlook mailbox can be sent from here, spaced out as you would send them by hand.</p>
-      ${foot('cfgOutlookDrafts', button({ label: 'Choose drafts to send…', kind: 'line', press: call('_outlookDraftsPick') }))}`,
+      ${formFoot('cfgOutlookDrafts', button({ label: 'Choose drafts to send…', kind: 'line', press: call('_outlookDraftsPick') }))}`,
   });
 }
 
@@ -130,6 +145,6 @@ function partnersCard(): Html {
         A partner writes about many customers, so each mail goes to the customer who is on it. What was filed before a firm became your partner can be
         set right.
       </p>
-      ${foot('cfgPartnerMail', button({ label: 'Look for misfiled mail', kind: 'line', press: call('_partnerMailTidy') }))}`,
+      ${formFoot('cfgPartnerMail', button({ label: 'Look for misfiled mail', kind: 'line', press: call('_partnerMailTidy') }))}`,
   });
 }

@@ -1,0 +1,55 @@
+import { ask } from '#core/page/ask.ts';
+import { drawInto, typed } from '#core/page/form-lines.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { empty, figure, pill } from '#core/page/kit.ts';
+import { aiAuditLog, type AiAuditLine } from '../../shared/audit-log.ts';
+
+export let _aiAuditData: AiAuditLine[] = [];
+
+/** A stored time as the clock on the wall showed it. */
+export function _privClock(stamp = ''): string {
+  const time = new Date(stamp);
+  if (!Number.isNaN(time.getTime())) return time.toTimeString().slice(0, 8);
+  return stamp.length < 19 ? stamp : stamp.slice(11, 19);
+}
+
+/** Where a call of a model went, and how much went there; nothing for other entries. */
+export function _aiAuditEgress({ actionType, details }: AiAuditLine): Html {
+  if (actionType !== 'model_call') return html``;
+  const { local, leftTheMachine, host, provider, model, promptChars, tools, ms, ok, error } = details;
+  const where = local
+    ? pill('ON THIS MAC', 'green')
+    : leftTheMachine === false
+      ? pill('NOT SENT', 'muted')
+      : pill('LEFT THE MACHINE', 'amber');
+  const facts = [
+    [provider, model].filter(Boolean).join(' · '),
+    promptChars && `${promptChars.toLocaleString()} chars sent`,
+    tools && `${tools} tools`,
+    ms && `${Math.round(ms / 100) / 10}s`,
+  ];
+  return html`<p class="ai-egress">${where}${figure(host || '?')}${facts.filter(Boolean).map((fact) => html`<span>${fact}</span>`)}${ok === false && html`<span class="late">${error || 'failed'}</span>`}</p>`;
+}
+
+export function renderAiAudit(): void {
+  const fits: Record<string, (line: AiAuditLine) => unknown> = {
+    left: ({ details }) => details.leftTheMachine,
+    actions: ({ actionType }) => actionType !== 'model_call',
+  };
+  const lines = _aiAuditData.filter(fits[typed('aiAuditFilter')] ?? (() => true));
+  const one = (line: AiAuditLine): Html => {
+    const what = [line.actionType !== 'model_call' && line.actionType.replaceAll('_', ' '), line.entityLabel, line.userQuery]
+      .filter(Boolean)
+      .join(' · ');
+    return html`<div class="ai-audit-line">${figure(`${new Date(line.timestamp).toLocaleDateString()} ${_privClock(line.timestamp)}`, 'muted')} ${what}${_aiAuditEgress(line)}</div>`;
+  };
+  drawInto('aiAuditList', lines.length ? html`${lines.map(one)}` : empty({ text: 'The AI has done nothing of this kind yet.' }));
+}
+
+export async function loadAiAudit(): Promise<void> {
+  drawInto('aiAuditList', html`Loading...`);
+  const answer = await ask(aiAuditLog, { limit: 500 });
+  if (!answer.ok) return drawInto('aiAuditList', html`<p class="late" role="alert">Error loading: ${answer.error}</p>`);
+  _aiAuditData = answer.entries;
+  renderAiAudit();
+}

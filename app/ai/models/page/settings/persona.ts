@@ -1,0 +1,197 @@
+import { ask } from '#core/page/ask.ts';
+import { drawInto, setValue, show, typed } from '#core/page/form-lines.ts';
+import { call, checked, on, value } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, checkbox, field, icon, iconButton, row, sectionHead, textArea } from '#core/page/kit.ts';
+import type { Config } from '#core/shared/config.ts';
+import { AI_SKILL_CATALOG, personaPreview, type Skill } from '../../shared/persona.ts';
+import type { AiPersona, SavedPrompt } from '../../shared/prompt-library.ts';
+import { neighbours } from '../neighbours.ts';
+
+type Knowledge = NonNullable<AiPersona['knowledgeLibrary']>[number] & { _preset?: string };
+type List = 'knowledge' | 'prompts';
+
+/** What is being edited; nothing of it is stored until the card is saved. */
+export let _aiLibraryEntries: Knowledge[] = [];
+export let _aiPromptEntries: SavedPrompt[] = [];
+/** The names of the prompts that the card was drawn with: others were added elsewhere since, and stay. */
+let loadedNames = new Set<string>();
+
+const ownRoles = [
+  'Account executive',
+  'Sales development rep',
+  'Account manager',
+  'Sales manager',
+  'Founder',
+  'Consultant',
+  'Partner manager',
+];
+export const personaFields: readonly [key: keyof AiPersona, id: string, label: string][] = [
+  ['industry', 'aiPersonaIndustry', 'Industry'],
+  ['companyName', 'aiPersonaCompanyName', 'Company'],
+  ['targetCustomer', 'aiPersonaTargetCustomer', 'You sell to'],
+  ['contacts', 'aiPersonaContacts', 'You deal with'],
+  ['valueProp', 'aiPersonaValueProp', 'What they gain'],
+  ['customInstructions', 'aiPersonaInstructions', 'Instructions'],
+];
+export const noPreviewYet = '(click Refresh Preview to see what the AI will receive)';
+
+const isInLibrary = (name: string): boolean => _aiPromptEntries.some((entry) => entry.name.toLowerCase() === name.toLowerCase());
+
+/** Draws the list of roles, those of the installed packs on top; true when there are any. */
+export function _packRolesApply(): boolean {
+  const ofPacks = (neighbours._packRoles ?? []).filter(Boolean);
+  const options = (roles: string[]): Html[] => roles.map((role) => html`<option>${role}</option>`);
+  const others = options(ownRoles.filter((role) => !ofPacks.includes(role)));
+  const roles = ofPacks.length
+    ? html`<optgroup label="Your work">${options(ofPacks)}</optgroup><optgroup label="Other roles">${others}</optgroup>`
+    : others;
+  const chosen = typed('aiPersonaRole');
+  drawInto('aiPersonaRole', html`<option value="">— select a role —</option>${roles}<option value="other">Other (describe below)</option>`);
+  setValue('aiPersonaRole', chosen);
+  return ofPacks.length > 0;
+}
+
+export function _aiRoleChanged(): void {
+  show('aiPersonaRoleOther', typed('aiPersonaRole') === 'other');
+}
+
+export function _aiEntryEdit(list: List, at: number, key: string, given: string | boolean): void {
+  Object.assign((list === 'prompts' ? _aiPromptEntries : _aiLibraryEntries)[at] ?? {}, { [key]: given });
+}
+
+export function _aiEntryRemove(list: List, at: number): void {
+  (list === 'prompts' ? _aiPromptEntries : _aiLibraryEntries).splice(at, 1);
+  _renderAiLibrary();
+  _renderAiPrompts();
+}
+
+function entry(
+  list: List,
+  at: number,
+  [nameKey, name]: [string, string?],
+  [textKey, text, placeholder]: [string, string?, string?],
+  ticks: [key: string, label: string, isOn: boolean][],
+): Html {
+  const remove = iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_aiEntryRemove', list, at) });
+  return html`<div class="ai-entry">
+    ${field({ label: 'Name', value: name, input: call('_aiEntryEdit', list, at, nameKey, value), end: remove })}
+    ${textArea({ label: 'Text', bare: true, value: text, input: call('_aiEntryEdit', list, at, textKey, value), more: { placeholder } })}
+    <div class="acts">${ticks.map(([key, label, isOn]) => checkbox({ label, checked: isOn, change: call('_aiEntryEdit', list, at, key, checked) }))}</div>
+  </div>`;
+}
+
+export function _renderAiLibrary(): void {
+  const one = ({ label, content, enabled, _preset }: Knowledge, at: number): Html =>
+    entry('knowledge', at, ['label', label], ['content', content, _preset], [['enabled', 'The AI may use it', enabled !== false]]);
+  drawInto('aiKnowledgeLibrary', html`${_aiLibraryEntries.map(one)}`);
+}
+
+export function _renderAiPrompts(): void {
+  const one = ({ name, prompt, showOnContact, webSearch }: SavedPrompt, at: number): Html =>
+    entry(
+      'prompts',
+      at,
+      ['name', name],
+      ['prompt', prompt, 'May hold {{company}}, {{contact}}, {{url}} and {{industry}}'],
+      [
+        ['showOnContact', 'Offer on record pages', Boolean(showOnContact)],
+        ['webSearch', 'Search the web', Boolean(webSearch)],
+      ],
+    );
+  drawInto('aiPromptLibrary', html`${_aiPromptEntries.map(one)}`);
+  _renderSkillCatalog();
+}
+
+export function aiLibraryAdd(label = '', preset = ''): void {
+  _aiLibraryEntries.push({ label, content: '', _preset: preset });
+  _renderAiLibrary();
+  document.querySelector('#aiKnowledgeLibrary > :last-child')?.scrollIntoView({ behavior: 'smooth', block: 'nearest' });
+}
+
+export function aiPromptAdd(): void {
+  _aiPromptEntries.push({ name: '', prompt: '', showOnContact: true });
+  _renderAiPrompts();
+  document.querySelector<HTMLElement>('#aiPromptLibrary > :last-child input')?.focus();
+}
+
+export function _skillCatalogAll(): Skill[] {
+  const ofPacks = (neighbours._packSkills ?? []).filter(({ key, name }) => key && name);
+  const described = ({ prompt }: SavedPrompt): string => prompt.replace(/\s+/g, ' ').slice(0, 110) + (prompt.length > 110 ? '…' : '');
+  return [...ofPacks.map((skill) => ({ ...skill, cat: 'For your work', desc: described(skill) })), ...AI_SKILL_CATALOG];
+}
+
+export function _renderSkillCatalog(): void {
+  const one = ({ key, name, desc, webSearch }: Skill): Html =>
+    row({
+      title: html`<span class="cut">${name} ${webSearch && html`<span title="Uses web search">${icon('search', 'xs')}</span>`}</span>`,
+      detail: desc,
+      actions: isInLibrary(name)
+        ? html`<span class="ok">✓ Added</span>`
+        : button({ label: '+ Add', small: true, press: call('aiSkillAdd', key) }),
+    });
+  const groups = [...Map.groupBy(_skillCatalogAll(), ({ cat }) => cat)];
+  drawInto('aiSkillCatalog', html`${groups.map(([title, skills]) => html`${sectionHead({ title })}${skills.map(one)}`)}`);
+}
+
+export function aiSkillAdd(key: string): void {
+  const skill = _skillCatalogAll().find((one) => one.key === key);
+  if (!skill) return;
+  const { name, prompt, showOnContact, webSearch } = skill;
+  if (isInLibrary(name)) on.showToast({ kind: 'info', title: `${name} is already in your library` });
+  else {
+    _aiPromptEntries.push({ name, prompt, showOnContact: showOnContact !== false, webSearch: Boolean(webSearch) });
+    on.showToast({ kind: 'success', title: `${name} added`, msg: 'Click Save AI Settings to keep it.' });
+  }
+  _renderAiPrompts();
+}
+
+export function _loadAiPersonaFields({ aiPersona = {} }: Config): void {
+  const { role = '', roleCustom = '', knowledgeLibrary = [], promptLibrary = [] } = aiPersona;
+  _packRolesApply();
+  setValue('aiPersonaRole', role);
+  // A role that the list no longer offers lives on in the user's own words.
+  const isOther = role ? typed('aiPersonaRole') !== role : roleCustom !== '';
+  if (isOther) setValue('aiPersonaRole', 'other');
+  setValue('aiPersonaRoleCustom', (isOther && role) || roleCustom);
+  _aiRoleChanged();
+  for (const [key, id] of personaFields) if (aiPersona[key]) setValue(id, String(aiPersona[key]));
+  [_aiLibraryEntries, _aiPromptEntries] = structuredClone([knowledgeLibrary, promptLibrary] as const) as [Knowledge[], SavedPrompt[]];
+  loadedNames = new Set(promptLibrary.map(({ name }) => name));
+  _renderAiLibrary();
+  _renderAiPrompts();
+}
+
+export function _readAiPersonaFields(): AiPersona {
+  const isOther = typed('aiPersonaRole') === 'other';
+  return {
+    role: isOther ? '' : typed('aiPersonaRole'),
+    roleCustom: isOther ? typed('aiPersonaRoleCustom') : '',
+    ...Object.fromEntries(personaFields.map(([key, id]) => [key, typed(id)])),
+    knowledgeLibrary: _aiLibraryEntries
+      .filter(({ label, content }) => label || content)
+      .map(({ label = '', content = '', enabled }) => ({ label, content, enabled: enabled !== false })),
+    promptLibrary: _aiPromptEntries
+      .filter(({ name, prompt }) => name || prompt)
+      .map((saved) => ({ ...saved, showOnContact: Boolean(saved.showOnContact), webSearch: Boolean(saved.webSearch) })),
+  };
+}
+
+export async function aiPersonaPreview(): Promise<void> {
+  drawInto('aiPersonaPreviewEl', html`Loading...`);
+  const answer = await ask(personaPreview, {});
+  drawInto(
+    'aiPersonaPreviewEl',
+    html`${answer.ok ? answer.context || '(no context — fill in your AI Persona settings above)' : `Error: ${answer.error}`}`,
+  );
+}
+
+export async function saveAiPersonaConfig(): Promise<void> {
+  const { aiPersona: stored } = await on._cfgRead().catch((): Config => ({}));
+  _aiPromptEntries.push(...(stored?.promptLibrary ?? []).filter(({ name }) => !loadedNames.has(name) && !isInLibrary(name)));
+  const aiPersona = _readAiPersonaFields();
+  if (!(await on._cfgSave({ aiPersona: { ...stored, ...aiPersona } }, 'aiPersonaSaveStatus', { ms: 2500, failed: 'Error' }))) return;
+  loadedNames = new Set(aiPersona.promptLibrary?.map(({ name }) => name));
+  _renderAiPrompts();
+  if (document.getElementById('aiPersonaPreviewEl')?.textContent !== noPreviewYet) await aiPersonaPreview();
+}

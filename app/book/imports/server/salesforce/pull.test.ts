@@ -1,0 +1,50 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { startSalesforce } from '../../../../../services/stand-ins/salesforce.ts';
+import { salesforcePull, salesforceStatus } from '../../shared/salesforce-fields.ts';
+
+test('a second pull brings only what changed, into the field that the map names; a failed one is not counted as made', async () => {
+  const orme = { Id: 'A2', Name: 'Orme', Tier__c: 'Silver', LastModifiedDate: '2026-03-01T10:00:00.000+0000' };
+  const accounts = [
+    { ...orme, Id: 'A1', Name: 'Harlow', LastModifiedDate: '2026-03-02T10:00:00.000+0000' },
+    orme,
+    { ...orme, Id: 'A3', Name: 'Tern' },
+  ];
+  const object = { label: '', labelPlural: '', fields: [] };
+  const org = await startSalesforce({
+    Account: { ...object, records: accounts },
+    Contact: { ...object, records: [{ ...orme, Id: 'C1', LastName: 'Lee', AccountId: 'A2' }] },
+  });
+  const app = await startTestApp(features);
+  onTestFinished(async () => void (await Promise.all([app.close(), org.close()])));
+  const sfFieldMap = {
+    account: [
+      { sf: 'Name', zv: 'companyName' },
+      { sf: 'Tier__c', zv: 'tier' },
+      { sf: 'Id FROM User --', zv: 'x' },
+    ],
+  };
+  await app.saveConfig({ sfLoginHost: org.url, sfOAuth: { refreshToken: 'refresh' }, sfFieldMap });
+  await app.store.put('company', { id: 'own', companyName: 'Orme' });
+
+  expect(await app.api(salesforcePull, { objects: ['contact', 'account'] })).toMatchObject({
+    objects: { account: { created: 2, updated: 1 }, contact: { created: 1 } },
+  });
+  expect(app.store.getAll('contact')).toMatchObject([{ lastName: 'Lee', companyId: 'own' }]);
+  Object.assign(orme, { Tier__c: 'Gold', LastModifiedDate: '2026-03-03T10:00:00.000+0000' });
+  expect(await app.api(salesforcePull, { objects: ['account'] })).toMatchObject({
+    objects: { account: { created: 0, updated: 1, errors: [] } },
+  });
+  expect(app.store.get('company', 'own')).toMatchObject({ tier: 'Gold' });
+  expect(org.received.at(-1)?.query.get('q')).toBe(
+    'SELECT Id, LastModifiedDate, Name, Tier__c FROM Account WHERE LastModifiedDate >= 2026-03-02T10:00:00.000Z',
+  );
+
+  org.isDown = true;
+  expect(await app.api(salesforcePull, { objects: ['opportunity'] })).toMatchObject({
+    objects: { opportunity: { errors: [expect.stringContaining('503')] } },
+  });
+  const status = await app.api(salesforceStatus, {});
+  expect(status.ok && Object.keys(status.lastSync)).toEqual(['account', 'contact']);
+});

@@ -1,0 +1,156 @@
+/** The one-way pull of the Salesforce card: each field lands where the user's map says. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { refuse } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { stageOf } from '#book/crm-sync/shared/plan.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import { crmSignIns } from '#mail/mailbox/server/door.ts';
+import {
+  _sfMapFor,
+  salesforceFields,
+  salesforceObjects,
+  salesforcePull,
+  salesforceStatus,
+  type Pulled,
+  type SalesforceObject,
+} from '../../shared/salesforce-fields.ts';
+
+type Row = Record<string, unknown>;
+
+const api = '/services/data/v59.0';
+const kinds = {
+  account: { name: 'Account', type: tableName('company'), prefix: 'Comp-' },
+  contact: { name: 'Contact', type: tableName('contact'), prefix: 'Cont-' },
+  opportunity: { name: 'Opportunity', type: tableName('opportunity'), prefix: 'Op-' },
+};
+
+/** Whether a pull is under way: two at once would each make the same records. */
+export const salesforcePulling: Service<{ isUnderWay: boolean }> = service('the Salesforce pull');
+
+/** Finds the record that a row is, where it has not come from Salesforce before. */
+async function finderFor({ use }: App, key: SalesforceObject): Promise<(values: Row) => string | undefined> {
+  if (key === 'opportunity') return () => undefined;
+  if (key === 'contact') {
+    const names = await use(nameIndex)();
+    return ({ email }) => names.withAddress(String(email ?? '')).find(({ type }) => type === 'contact')?.id;
+  }
+  const index = await use(companies).index();
+  return ({ companyUrl, companyName }) => index.at(String(companyUrl ?? '')) ?? index.named(String(companyName ?? ''));
+}
+
+async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pulled> {
+  const { store } = app;
+  const { name, type, prefix } = kinds[key];
+  const pulled: Pulled = { created: 0, updated: 0, errors: [] };
+  // The names go into the query as they are.
+  const map = _sfMapFor(app.loadConfig(), key).filter(({ sf, zv }) => /^\w+$/.test(sf) && zv !== 'id');
+  const find = await finderFor(app, key);
+  let changedUpTo = (!full && app.loadConfig().sfLastPull?.[key]?.changedUpTo) || '';
+
+  async function take(row: Row): Promise<void> {
+    const sfId = String(row['Id']);
+    const values: Row = Object.fromEntries(map.map(({ sf, zv }) => [zv, zv === 'stage' ? stageOf(row[sf]) : (row[sf] ?? '')]));
+    const [account] = row['AccountId'] ? await store.find(kinds.account.type, { sfId: row['AccountId'] }) : [];
+    const [known] = await store.find(type, { sfId });
+    const matched = known ? null : store.get(type, find(values) ?? '');
+    const record: AnyRecord | null = known ? store.get(type, known.id) : matched?.['sfId'] ? null : matched;
+    // What Salesforce does not know must not empty what the user had before the two met.
+    const given = Object.entries(values).filter(([field, value]) => value !== '' || (known && record?.[field]));
+    const change = { ...Object.fromEntries(given), sfId, ...(account && { companyId: account.id, company: account['companyName'] }) };
+    const version = store.tableVersion(type);
+    const saving = store.put(
+      type,
+      { id: newId(prefix, 6), source: 'Salesforce', ...record, ...change },
+      { actor: 'sync', reason: 'from Salesforce', onlyChanges: true },
+    );
+    const isWritten = store.tableVersion(type) !== version;
+    await saving;
+    if (isWritten) pulled[record ? 'updated' : 'created'] += 1;
+  }
+
+  const fields = new Set(['Id', 'LastModifiedDate', ...(key === 'account' ? [] : ['AccountId']), ...map.map(({ sf }) => sf)]);
+  const since = changedUpTo && ` WHERE LastModifiedDate >= ${new Date(changedUpTo).toISOString()}`;
+  try {
+    for (
+      let next: string | undefined = `${api}/query?q=${encodeURIComponent(`SELECT ${[...fields].join(', ')} FROM ${name}${since}`)}`;
+      next;
+    ) {
+      const page = (await app.use(crmSignIns)._sfApi(next)) as { records?: Row[]; nextRecordsUrl?: string };
+      for (const row of page.records ?? []) {
+        await pause();
+        await take(row).catch((error: unknown) => pulled.errors.length < 20 && pulled.errors.push(reasonOf(error)));
+        const changed = new Date(String(row['LastModifiedDate'])).toJSON() ?? '';
+        if (changed > changedUpTo) changedUpTo = changed;
+      }
+      next = page.nextRecordsUrl?.startsWith('/') ? page.nextRecordsUrl : undefined;
+    }
+  } catch (error) {
+    pulled.errors.unshift(reasonOf(error));
+  }
+  const done = { at: new Date(app.now()).toISOString(), changedUpTo };
+  if (!pulled.errors.length) await app.saveConfig(({ sfLastPull }) => ({ sfLastPull: { ...sfLastPull, [key]: done } }));
+  return pulled;
+}
+
+/** Asked for once, and kept with the sign-in. */
+async function usernameOf(app: App): Promise<string> {
+  const { username: known, refreshToken } = app.loadConfig().sfOAuth ?? {};
+  if (known || !refreshToken) return known ?? '';
+  const user = (await app
+    .use(crmSignIns)
+    ._sfApi('/services/oauth2/userinfo')
+    .catch(() => ({}))) as { preferred_username?: string };
+  const username = user.preferred_username ?? '';
+  if (username)
+    await app.saveConfig(({ sfOAuth }) => (sfOAuth?.refreshToken === refreshToken ? { sfOAuth: { ...sfOAuth, username } } : {}));
+  return username;
+}
+
+const object = z.enum(['account', 'contact', 'opportunity']);
+
+export const answerSalesforce: Answered[] = [
+  answer(salesforceStatus, {}, async (_, app) => {
+    const { sfOAuth, sfClientId, sfLastPull = {} } = app.loadConfig();
+    const lastSync = Object.fromEntries(Object.entries(sfLastPull).map(([key, { at }]) => [key, at]));
+    return {
+      ok: true,
+      connected: Boolean(sfOAuth?.refreshToken),
+      username: await usernameOf(app),
+      hasClient: Boolean(sfClientId),
+      lastSync,
+    };
+  }),
+  answer(salesforcePull, { objects: z.array(object), full: z.boolean().optional() }, async ({ objects: wanted, full = false }, app) => {
+    const pulling = app.use(salesforcePulling);
+    if (!app.loadConfig().sfOAuth?.refreshToken) return refuse(409, 'Salesforce is not connected');
+    if (pulling.isUnderWay) return refuse(409, 'A pull from Salesforce is under way already.');
+    pulling.isUnderWay = true;
+    try {
+      const objects: Partial<Record<SalesforceObject, Pulled>> = {};
+      for (const key of salesforceObjects.filter((one) => wanted.includes(one))) objects[key] = await pull(app, key, full);
+      return { ok: true, objects };
+    } finally {
+      pulling.isUnderWay = false;
+    }
+  }),
+  answer(salesforceFields, { object }, async ({ object }, app) => {
+    try {
+      const { fields = [] } = (await app.use(crmSignIns)._sfApi(`${api}/sobjects/${kinds[object].name}/describe`)) as {
+        fields?: { name: string; label?: string; type: string }[];
+      };
+      return {
+        ok: true,
+        fields: fields
+          .filter(({ type }) => !/^(?:id|address|location|base64)$/.test(type))
+          .map(({ name, label }) => ({ name, label: label || name })),
+      };
+    } catch (error) {
+      return { ok: false, error: reasonOf(error) };
+    }
+  }),
+];

@@ -1,0 +1,4 @@
+import { service, type Service } from './feature.ts';
+
+/** Ends the server so that whatever keeps it starts it again. It is provided only where something does. */
+export const restart: Service<() => void> = service('the restart');

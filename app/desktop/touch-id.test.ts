@@ -1,0 +1,33 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { security } from '#frame/security/server/index.ts';
+import { makeTouchId } from './touch-id.ts';
+
+test('a finger opens the lock with the passphrase that was sealed for it, and a changed one ends that', async () => {
+  const app = await startTestApp([security], { key: 'key' });
+  onTestFinished(() => app.close());
+  let isTouched = false;
+  const fingers = {
+    prompt: async () => isTouched,
+    seal: (text: string) => Buffer.from(text).reverse(),
+    open: (sealed: Buffer) => sealed.reverse().toString(),
+  };
+  const touchId = makeTouchId(fingers, app.dataDir, { port: app.port, key: 'key' });
+  await app.config.setPassphrase('open sesame');
+  app.config.lock();
+  expect([(await touchId.enroll('guess')).ok, touchId.status().enrolled, (await touchId.enroll('open sesame')).ok]).toEqual([
+    false,
+    false,
+    true,
+  ]);
+  expect(readFileSync(join(app.dataDir, 'touch-id.sealed'), 'utf8')).not.toContain('sesame');
+  app.config.lock();
+  expect([await touchId.unlock(), app.config.isLocked()]).toEqual([{ ok: false, cancelled: true }, true]);
+  isTouched = true;
+  expect([(await touchId.unlock()).ok, app.config.isLocked()]).toEqual([true, false]);
+  await app.config.setPassphrase('another one', 'open sesame');
+  app.config.lock();
+  expect([(await touchId.unlock()).ok, touchId.status().enrolled]).toEqual([false, false]);
+});

@@ -1,0 +1,33 @@
+/** What every card of the settings does to read and to save. A card sends only the keys that it shows. */
+import { ask } from '#core/page/ask.ts';
+import { say, sayBriefly } from '#core/page/form-lines.ts';
+import type { Config, ConfigChange } from '#core/shared/config.ts';
+import { readConfig, writeConfig } from '../shared/config-routes.ts';
+
+/** Throws where it can't be read: a card that is drawn empty would be saved empty. */
+export async function _cfgRead(): Promise<Config> {
+  const config = await ask(readConfig, {});
+  if ('error' in config) throw new Error(String(config.error));
+  return config;
+}
+
+export interface SaveWords {
+  saved?: string;
+  /** How long `saved` stands; until the next save when absent. */
+  ms?: number;
+  /** Stands before the server's reason. */
+  failed?: string;
+}
+
+/** Saves, and says in the line `status` what came of it. */
+export async function _cfgSave(
+  change: ConfigChange,
+  status: string,
+  { saved = '✓ Saved', ms, failed = 'Save failed' }: SaveWords = {},
+): Promise<boolean> {
+  const answer = await ask(writeConfig, change);
+  if (!answer.ok) say(status, `${failed}: ${answer.error}`, 'late');
+  else if (ms) sayBriefly(status, saved, ms);
+  else say(status, saved, 'ok');
+  return answer.ok;
+}

@@ -1,0 +1,105 @@
+import { cleanHtml } from '#core/page/clean-html.ts';
+import { drawInto, show, typed } from '#core/page/form-lines.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, trusted } from '#core/page/html.ts';
+import { button, field, icon, openFloat } from '#core/page/kit.ts';
+import { logoOf, logoToken, signatureHtml } from '#mail/mailbox/shared/signature.ts';
+
+export let _sigPreviewVisible = true;
+let saving: ReturnType<typeof setTimeout> | undefined;
+
+const box = (): (HTMLTextAreaElement & { _zvSigPaste?: boolean }) | null => document.querySelector('#cfgSignature');
+const faint = (words: string): string => `<i style="color:gray">${words}</i>`;
+
+/** One save for each pause in typing. The text is taken now: the box may be gone by then. */
+export function _sigAutoSave(): void {
+  const signature = box()?.value;
+  if (signature === undefined) return;
+  clearTimeout(saving);
+  saving = setTimeout(async () => {
+    if (await on._cfgSave({ signature }, 'sigSaveStatus', { ms: 1500 })) on._cachedSignature = signature;
+  }, 800);
+}
+
+export function _sigRefreshPreview(): void {
+  if (!_sigPreviewVisible) return;
+  const signing = { signature: box()?.value, orgLogo: on._cachedOrgLogo, orgLogoUrl: on._cachedOrgLogoUrl };
+  const mark = '\uE000';
+  const written = signatureHtml(logoOf(signing) ? signing : { signature: signing.signature?.replaceAll(logoToken, mark) });
+  drawInto('sigPreview', cleanHtml(written.replaceAll(mark, faint('[org logo — upload one above]')) || faint('signature preview')));
+}
+
+export function _sigChanged(): void {
+  _sigRefreshPreview();
+  _sigAutoSave();
+}
+
+export function _sigPreviewToggle(): void {
+  _sigPreviewVisible = !_sigPreviewVisible;
+  show('sigPreview', _sigPreviewVisible);
+  drawInto('sigPreviewToggleBtn', html`${icon('eye', 's')}${_sigPreviewVisible ? ' Hide preview' : ' Preview'}`);
+  _sigRefreshPreview();
+}
+
+export function _sigInsertAtCursor(text: string): void {
+  const area = box();
+  area?.setRangeText(text, area.selectionStart, area.selectionEnd, 'end');
+  area?.focus();
+  _sigChanged();
+}
+
+export function _sigLinkPop(anchor: Element, isMail: boolean): void {
+  const content = html`${field({ label: isMail ? 'Mail address' : 'Web address', over: true, full: true, more: { id: 'zvSigLinkA' } })}
+    ${field({ label: 'Text', over: true, full: true, more: { id: 'zvSigLinkB' } })}
+    ${button({ label: 'Insert', kind: 'primary', small: true, press: call('_sigLinkPopAdd', isMail) })}`;
+  const pop = openFloat(anchor, { label: 'Insert a link', content });
+  pop.id = 'zvSigLinkPop';
+  pop.addEventListener(
+    'keydown',
+    ({ key, target }) => key === 'Enter' && target instanceof HTMLInputElement && setTimeout(_sigLinkPopAdd, 0, isMail),
+  );
+}
+
+export function _sigLinkPopAdd(isMail: boolean): void {
+  const [address, text] = [typed('zvSigLinkA'), typed('zvSigLinkB')];
+  document.getElementById('zvSigLinkPop')?.hidePopover();
+  if (!address) return;
+  const href = isMail ? `mailto:${address}` : address.startsWith('http') ? address : `https://${address}`;
+  _sigInsertAtCursor(html`<a href="${href}" style="color:#0071e3"${!isMail && trusted(' target="_blank"')}>${text || address}</a>`.text);
+}
+
+/** What another program put on the clipboard, without its style sheets, comments and scripts. */
+export function _sigCleanPasted(fragment: string): string {
+  return cleanHtml(fragment).text.trim();
+}
+
+export function _sigWirePaste(): void {
+  const area = box();
+  if (!area || area._zvSigPaste) return;
+  area._zvSigPaste = true;
+  area.addEventListener('paste', (paste) => {
+    const cleaned = _sigCleanPasted(paste.clipboardData?.getData('text/html') ?? '');
+    if (!cleaned) return;
+    paste.preventDefault();
+    _sigInsertAtCursor(cleaned);
+    on.showToast({
+      kind: 'success',
+      title: 'Pasted with its formatting',
+      msg: 'The HTML is in the box — the preview shows what will send.',
+    });
+  });
+}
+
+export function _sigStripFormatting(): void {
+  const area = box();
+  if (!area) return;
+  if (!/<[a-z][a-z\d]*[\s/>]/i.test(area.value)) return void on.showToast({ kind: 'info', title: 'Already plain text' });
+  const broken = area.value.replace(/<br\s*\/?>|<\/(?:p|div|tr|li|h[1-6]|table)>/gi, '\n');
+  const text = new DOMParser().parseFromString(broken.replace(/<\/?t(?:able|body|head|r|d|h)\b[^>]*>/gi, ''), 'text/html').body.textContent;
+  area.value = text
+    .replace(/[ \t]+\n/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+  _sigChanged();
+  on.showToast({ kind: 'success', title: 'Formatting removed' });
+}

@@ -1,0 +1,47 @@
+import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, card, chip, field } from '#core/page/kit.ts';
+import { inbox } from '../state.ts';
+
+export function _trustRenderList(): void {
+  const one = (entry: string, at: number) =>
+    chip({ label: `${entry} ×`, press: call('_trustRemove', at), more: { title: 'Remove', 'aria-pressed': undefined } });
+  drawInto(
+    'trustList',
+    inbox._trustedSenders?.length ? html`${inbox._trustedSenders.map(one)}` : html`<span class="muted">No trusted senders yet.</span>`,
+  );
+}
+
+async function _trustSave(trustedSenders: string[]): Promise<boolean> {
+  const isSaved = await on._cfgSave({ trustedSenders }, 'trustStatus', { ms: 1500, failed: 'Could not save' });
+  if (isSaved) inbox._trustedSenders = trustedSenders;
+  _trustRenderList();
+  return isSaved;
+}
+
+export async function _trustAdd(): Promise<void> {
+  const entry = typed('trustAddInput').toLowerCase();
+  if (entry && (await _trustSave([...new Set([...(inbox._trustedSenders ?? []), entry])]))) setValue('trustAddInput', '');
+}
+
+export async function _trustRemove(index: number): Promise<void> {
+  await _trustSave((inbox._trustedSenders ?? []).toSpliced(index, 1));
+}
+
+export async function _trustOpen(place: HTMLElement): Promise<void> {
+  inbox._trustedSenders = (await on._cfgRead()).trustedSenders ?? [];
+  const add = button({ label: 'Add', small: true, more: { type: 'submit' } });
+  place.innerHTML = card({
+    title: 'Trusted senders',
+    body: html`<p>Their mail shows its pictures from the web at once.</p>
+      <form>${field({ label: 'Sender', end: add, more: { id: 'trustAddInput', placeholder: 'An address, or a whole domain' } })}</form>
+      <div id="trustList" class="acts"></div>
+      <p id="trustStatus" class="says" role="status"></p>`,
+  }).text;
+  place.querySelector('form')?.addEventListener('submit', (submit) => {
+    submit.preventDefault();
+    void _trustAdd();
+  });
+  _trustRenderList();
+}
