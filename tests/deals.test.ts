@@ -164,3 +164,37 @@ test('a booked call is noted on the contact, and a starred company stays so', as
   await page.evaluate(`_openEntityPage('company', 'company-1')`);
   await button(page, 'Unstar this company').waitFor();
 });
+
+test('the list of companies tells customers from prospects, and follows a change', async () => {
+  await using app = await startApp();
+  await save(app, 'company', { companyName: 'Nordvik', customerOverride: 'on' });
+  for (const id of ['Birch', 'Alder']) await save(app, 'company', { id, companyName: id });
+  const page = await app.open();
+  await button(page, 'Companies').click();
+  const list = page.locator('#companyList');
+  await button(page, /^Prospects/).click();
+  await list.getByText('Nordvik').waitFor({ state: 'hidden' });
+  await list.getByText('Birch').waitFor();
+  await save(app, 'company', { id: 'Birch', customerOverride: 'on' });
+  await list.getByText('Birch').waitFor({ state: 'hidden' });
+  await list.getByText('Alder').waitFor();
+});
+
+test('an activity type that is added in Settings is offered on a deal', async () => {
+  await using app = await startApp({ companies: 3 });
+  const page = await app.open();
+  await button(page, /Settings$/).click();
+  await button(page, 'Data').or(page.getByRole('tab', { name: 'Data' })).click();
+  await button(page, 'Add a type').click();
+  await page.keyboard.type('Demo');
+  await page.keyboard.press('Enter');
+  await toast(page, '"Demo" already exists');
+  await page.keyboard.type(' day');
+  await page.keyboard.press('Enter');
+  await toast(page, 'Activity type added');
+  await page.reload();
+  await button(page, /Find anything/).waitFor();
+  await page.evaluate(`_openEntityPage('opportunity', 'deal-1')`);
+  await page.getByRole('tab', { name: 'Deal desk' }).click();
+  await page.getByRole('option', { name: 'Demo day', includeHidden: true }).first().waitFor({ state: 'attached' });
+});

@@ -86,7 +86,7 @@ export {
 } from './grid/state.ts';
 export { _etColResizeStart } from './grid/widths.ts';
 export { _ceClearFilters, _clearNavFilters, _etClearFilters, _updateClearFiltersBtn } from './lists/clear-filters.ts';
-export { filterCompanyList, loadCompanyList, loadContacts } from './lists/companies.ts';
+export { _companyTypeFilter, filterCompanyList, loadCompanyList, loadContacts } from './lists/companies.ts';
 export { _allContactsNarrow, _allContactsParams, drillAllContact, fetchAllContacts, loadAllContacts } from './lists/contacts.ts';
 export { _customEntityLoad } from './lists/custom.ts';
 export {

@@ -31,7 +31,7 @@ export function fieldsOf(table: FieldsByType, type: string): readonly string[] |
 
 /** Counted or worked out when rows are read, and stored nowhere. */
 export const DERIVED: FieldsByType = {
-  company: ['contactsCount', 'emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'],
+  company: ['contactsCount', 'accountType', 'emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'],
   contact: [
     'emailsSent',
     'repliesReceived',

@@ -1,5 +1,6 @@
 import './index.ts';
-import { expose } from '#core/page/handlers.ts';
+import { expose, wrap } from '#core/page/handlers.ts';
+import { readActivityTypes } from './activities/own-types.ts';
 import './activities/section.ts';
 import './calendar.css';
 import * as handlers from './handlers.ts';
@@ -9,3 +10,9 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+
+void readActivityTypes();
+wrap('onEvent', 'activity types', (before) => (event) => {
+  if (event.type === 'config_changed') void readActivityTypes();
+  before(event);
+});

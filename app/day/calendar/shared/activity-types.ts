@@ -8,6 +8,12 @@ export interface ActivityType {
   icon?: string;
 }
 
+declare module '#core/shared/config.ts' {
+  interface Config {
+    activityTypes?: ActivityType[];
+  }
+}
+
 /** Stand until the user has a list of their own. */
 export const DEFAULT_ACTIVITY_TYPES: readonly ActivityType[] = [
   { key: 'task', label: 'Task', icon: 'task' },

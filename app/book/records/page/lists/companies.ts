@@ -3,6 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _coSideOf, companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { _invalidateColumnCache } from '../grid/column-config.ts';
+import { _entityRenderOpts } from '../grid/state.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, drawList, loadList } from './list.ts';
 
@@ -48,4 +49,9 @@ export { loadContacts as loadCompanyList };
 /** Draws the list with the filters as they are now. */
 export async function filterCompanyList(_fromTheTop?: boolean): Promise<void> {
   await drawList('company');
+}
+
+/** Leaves the customers or the prospects, as their chips do; an empty text leaves all. */
+export function _companyTypeFilter(accountType: string): void {
+  _entityRenderOpts['company']?.onColFilterChange?.('accountType', accountType ? { op: 'eq', val: accountType } : null);
 }

@@ -5,6 +5,7 @@ import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
+import { customers } from '#mail/filing/server/door.ts';
 import { cellTest, type ColumnFilter } from '../../shared/column-filter.ts';
 import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
 import { columns, customTypes, rows } from '../door.ts';
@@ -41,8 +42,19 @@ async function filtersFor(app: App, type: Table): Promise<QuickFilters> {
     );
     chips.push(...sets.map((set) => ({ ...set, key: status, status: true, n: countOf(records, status, set) })));
   }
+  if (type === 'company') chips.push(...(await accountTypes(app)));
   const matching = chips.filter(({ n }) => n > 0);
   return { chips: matching, total: app.store.count(type), defaultMine: carrier === 'agent' && matching.some(({ mine }) => mine) };
+}
+
+/** A book without customers has nothing to tell apart. */
+async function accountTypes(app: App): Promise<QuickFilter[]> {
+  const size = (await app.maybe(customers)?.ids())?.size;
+  if (!size) return [];
+  return [
+    { key: 'accountType', label: 'Customers', n: size, value: 'customer', status: true },
+    { key: 'accountType', label: 'Prospects', n: app.store.count('company') - size, value: 'prospect', status: true },
+  ];
 }
 
 function countOf(records: readonly AnyRecord[], field: string, filter: ColumnFilter): number {

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { customers } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
 import { fieldsOf, type FieldsByType } from '#book/records/shared/columns.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
@@ -22,7 +23,7 @@ import {
 
 const activity = ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'];
 /** What a report can count for each account or person. */
-export const measured: FieldsByType = { company: ['contactsCount', 'nam', ...activity], contact: activity };
+export const measured: FieldsByType = { company: ['contactsCount', 'accountType', 'nam', ...activity], contact: activity };
 /** The fields of a row that counting needs. */
 export const usedToMeasure: readonly string[] = ['companyUrl', 'url', 'email', 'nam'];
 
@@ -78,7 +79,9 @@ export async function addMeasures(app: App, type: string, rows: AnyRecord[], { c
   const evidence = counted.some((field) => activity.includes(field)) ? await gatherEvidence(app, isInWindow) : undefined;
   const contacts: Person[] = type === 'company' ? await app.use(recordRows).read('contact', ['companyId', 'email', 'nam']) : [];
   const peopleOf = await groupInSteps(contacts, ({ companyId }) => companyId);
+  const customerIds = counted.includes('accountType') ? await app.maybe(customers)?.ids() : undefined;
   await eachInSteps(rows, (row) => {
+    if (customerIds) row['accountType'] = customerIds.has(row.id) ? 'customer' : 'prospect';
     const company = type === 'company' ? { id: row.id, domain: domOf(row['companyUrl'] || row['url']) } : undefined;
     const people = company ? (peopleOf.get(row.id) ?? []) : [row as Person];
     if (evidence) Object.assign(row, countFor(evidence, people, company));
