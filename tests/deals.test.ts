@@ -56,7 +56,7 @@ test('a deal is dragged to a win, says why and what was bought, and then stays w
   await button(page, '✓ Customer').waitFor();
 });
 
-test('a quote with a ramp has the same figures in its preview and its PDF, and an edit after that makes v2', async () => {
+test('a quote with a ramp has the same figures in its preview, its PDF and its mail, and an edit after the PDF makes v2', async () => {
   await using app = await startApp({ companies: 3 });
   await save(app, 'opportunity', {
     id: 'd1',
@@ -91,6 +91,11 @@ test('a quote with a ramp has the same figures in its preview and its PDF, and a
     { used: true, lines: [{}, { unitPrice: 1200 }] },
     { lines: [{}, { unitPrice: 2400 }] },
   ]);
+
+  await page.frameLocator('#ppFrame').getByText('$26,400').first().waitFor();
+  await button(page, 'Save & email it').click();
+  for (const figure of ['Months 7–18', '$24,000', '$26,400']) await page.locator('[contenteditable]').getByText(figure).first().waitFor();
+  expect((await stored(app, 'opportunity', 'd1'))['proposals']).toMatchObject([{ v: 1 }, { v: 2, used: true }]);
 });
 
 test('a listing’s net sheet and its offers follow a changed payoff at once', async () => {
@@ -120,10 +125,12 @@ test('a new contact makes their company or finds it by the address, and a new de
     await page.evaluate('openNewContactModal()');
     await fill('First name', first);
     if (company) await fill('Company', company);
+    await fill('Notes', `Met ${first} at the fair`);
     await fill('Email', email);
     await modal.getByText(hint).waitFor();
     await page.keyboard.press('Enter');
     await page.getByRole('heading', { name: first }).waitFor();
+    await page.getByText(`Met ${first} at the fair`).first().waitFor();
   };
   await addPerson('Ida', 'ida@birch.example', 'Birch', '+ Will create new company "Birch"');
   await button(page, 'Birch').click();
@@ -147,10 +154,15 @@ test('a new contact makes their company or finds it by the address, and a new de
   });
 });
 
-test('a booked call is noted on the contact, and a starred company stays so', async () => {
+test('a contact gets a message file and a booked call, and a starred company stays so', async () => {
   await using app = await startApp({ companies: 3 });
   const page = await openRecord(app, 'contact', 'contact-1');
   await page.getByRole('tab', { name: 'Outreach' }).click();
+  await button(page, 'Message files').click();
+  await page.getByRole('combobox', { name: 'Template' }).selectOption('Introduction.eml');
+  await button(page, 'Generate').click();
+  await button(page, '✕ Done').click();
+  await page.getByText('The cold rooms at Marsvik Seafood').filter({ visible: true }).first().waitFor();
   await button(page, 'Call Booked').click();
   await button(page, 'Confirm').click();
   await page.getByText('Call booked — sequence cleared.').first().waitFor();
@@ -184,7 +196,9 @@ test('an activity type that is added in Settings is offered on a deal', async ()
   await using app = await startApp({ companies: 3 });
   const page = await app.open();
   await button(page, /Settings$/).click();
-  await button(page, 'Data').or(page.getByRole('tab', { name: 'Data' })).click();
+  await button(page, 'Data')
+    .or(page.getByRole('tab', { name: 'Data' }))
+    .click();
   await button(page, 'Add a type').click();
   await page.keyboard.type('Demo');
   await page.keyboard.press('Enter');

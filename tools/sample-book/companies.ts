@@ -1,9 +1,18 @@
 import type { Company } from '#book/companies/shared/company.ts';
+import type { Findings } from '#insight/competitors/shared/org-map.ts';
 import { accounts, marsvik, type Account } from './accounts.ts';
 import type { Calendar } from './calendar.ts';
 import { drawnLogo, makeLogo } from './pictures.ts';
 import { randomOf, type Random } from './random.ts';
 import { cities, colleagues, nameEnds, nameStarts, own, streets, trades, type City, type Trade } from './words.ts';
+
+/** Who decides at the first company. */
+const orgMap: Findings = {
+  at: '',
+  roles: { 'contact-1': 'Procurement' },
+  people: [{ name: 'Sigrid Marsvik', title: 'Finance director', role: 'Economic buyer' }],
+  needed: ['Economic buyer', 'Champion', 'Procurement'],
+};
 
 interface Named {
   name: string;
@@ -83,7 +92,7 @@ export function makeCompany(at: number, calendar: Calendar): Company {
     ...fit(random),
     rating: random.whole(28, 97),
     source: random.pick(['Trade fair, Seattle', 'Website', 'Recommended', 'Cold call', 'Partner']),
-    ...(at === 0 && marsvik.facts),
+    ...(at === 0 && { ...marsvik.facts, orgMap }),
     createdAt: created,
     updatedAt: calendar.working(-random.whole(0, 90), random),
   };

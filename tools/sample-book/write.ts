@@ -1,3 +1,5 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { openConfig } from '#core/server/config/open.ts';
 import type { Store } from '#core/server/store.ts';
 import { openStore } from '#core/server/store/open.ts';
@@ -7,6 +9,12 @@ import { faceOf } from './pictures.ts';
 import { colleagues, own } from './words.ts';
 
 const atOnce = 200;
+const introduction = [
+  'Subject: The cold rooms at {{Company}}',
+  'Content-Type: text/html; charset=utf-8',
+  '',
+  '<p>Hello {{FirstName}},</p><p>Who hears of it when a cold room warms up at night? I could show you in twenty minutes.</p>',
+].join('\r\n');
 
 function insert(store: Store, rows: Row[]): void {
   const [first] = rows;
@@ -68,4 +76,6 @@ export async function writeBook(dataDir: string, size: Size, now: Date = new Dat
   } finally {
     store.close();
   }
+  await mkdir(join(dataDir, 'Emails'), { recursive: true });
+  await writeFile(join(dataDir, 'Emails', 'Introduction.eml'), introduction);
 }

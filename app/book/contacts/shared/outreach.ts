@@ -1,4 +1,5 @@
 import { firstText } from '#book/records/shared/first-text.ts';
+import type { Contact } from './contact.ts';
 
 /** The sequence that a person is in, under any of the names that imports use. */
 export const sequenceOf = (contact: object): string => firstText(contact, 'sequence', 'currentSequence', 'Sequence');
@@ -13,3 +14,8 @@ export const outreachGroups: ReadonlyMap<string, (contact: object) => boolean> =
   ['Stopped/out', (contact) => ['stopped', 'opt-out', 'remove', 'paused'].includes(statusOf(contact))],
   ['Not emailed', (contact) => !firstText(contact, 'lastEmailed', 'lastContactedAt')],
 ]);
+
+/** A person with the last time in touch that their mails and meetings show. */
+export function inTouch(contact: Contact, lastAt: string | undefined): Contact {
+  return lastAt ? { ...contact, lastContactedAt: lastAt } : contact;
+}

@@ -3,7 +3,16 @@ import { settingsCard } from '#core/page/settings-cards.ts';
 import type { ActivityType } from '../shared/activity-types.ts';
 
 const types: Loader<typeof import('./activities/types-card.ts')> = loader(() => import('./activities/types-card.ts'));
-const ofTypes = ['_atAddCancel', '_atAddCommit', '_atAddKey', '_atAddPreview', '_atRemove', 'addActivityType', 'renderActivityTypesList', 'saveActivityTypes'] as const;
+const ofTypes = [
+  '_atAddCancel',
+  '_atAddCommit',
+  '_atAddKey',
+  '_atAddPreview',
+  '_atRemove',
+  'addActivityType',
+  'renderActivityTypesList',
+  'saveActivityTypes',
+] as const;
 
 type Types = LaterOf<typeof types, (typeof ofTypes)[number]>;
 declare module '#core/page/handlers.ts' {
@@ -15,4 +24,10 @@ declare module '#core/page/handlers.ts' {
 on._activityTypes = [];
 expose(later(types, ofTypes));
 
-settingsCard({ tab: 'data', sub: 'entities', label: 'Activity types', icon: 'calendar', open: async (place) => (await types()).openActivityTypes(place) });
+settingsCard({
+  tab: 'data',
+  sub: 'entities',
+  label: 'Activity types',
+  icon: 'calendar',
+  open: async (place) => (await types()).openActivityTypes(place),
+});

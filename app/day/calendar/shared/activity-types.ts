@@ -9,7 +9,7 @@ export interface ActivityType {
 }
 
 declare module '#core/shared/config.ts' {
-  interface Config {
+  interface ConfigKeys {
     activityTypes?: ActivityType[];
   }
 }

@@ -10,6 +10,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { type Sequence, sequenceList } from '#outreach/sequences/shared/sequence.ts';
+import { inTouch } from '../../shared/outreach.ts';
 import { companyContacts, type Member } from '../../shared/people-routes.ts';
 import { fillDirectory, keepSequences } from './directory.ts';
 import { isNarrowed, narrowBar, narrowed, readBar } from './narrow.ts';
@@ -50,7 +51,7 @@ async function readPeople({ type, id, record }: CardContext): Promise<readonly M
   return [{ id: named, entityId: named, entityType: 'contact', entityLabel: 'Contact', name, record: contact.record }, ...linked];
 }
 
-async function readStanding({ type, id, record }: CardContext): Promise<{ [contactId: string]: PersonStanding }> {
+export async function readStanding({ type, id, record }: CardContext): Promise<{ [contactId: string]: PersonStanding }> {
   const companyId = firstText(record, 'companyId') || (type === 'company' ? id : '');
   const answer = companyId
     ? await ask(companyRelationship, { companyId, name: firstText(record, 'companyName', 'company', 'name') })
@@ -130,7 +131,10 @@ registerSection({
       });
     const people = samePeople(contacts);
     drawRows = () => {
-      const left = narrowed(context.id, people, ({ member }) => member).map((person) => ({
+      const left = narrowed(context.id, people, ({ member }) => ({
+        ...member,
+        record: inTouch(member.record, relByContact[idOf(member)]?.lastAt),
+      })).map((person) => ({
         person,
         standing: relByContact[idOf(person.member)],
         isPrimary: idOf(person.member) === firstText(context.record, 'primaryContactId'),

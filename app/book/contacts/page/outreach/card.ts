@@ -14,8 +14,9 @@ import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.
 import { type Sequence, sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { isOptedOut } from '../../shared/contact-status.ts';
 import type { Contact } from '../../shared/contact.ts';
-import { isCallBooked, outreachGroups, sequenceOf, statusOf } from '../../shared/outreach.ts';
+import { inTouch, isCallBooked, outreachGroups, sequenceOf, statusOf } from '../../shared/outreach.ts';
 import { companyContacts } from '../../shared/people-routes.ts';
+import { readStanding } from '../card/contacts-card.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -179,12 +180,20 @@ registerSection({
   defaultSize: { w: 5, h: 5 },
   fits: ['company', 'contact'],
   tables: ['contact', 'sequence'],
-  async loadEntity({ type, id }) {
+  async loadEntity(context) {
+    const { type, id } = context;
     const asked = type === 'company' ? ask(companyContacts, { companyId: id }) : ask(scheduledEmails, { contactId: id, status: 'pending' });
-    const [answer, listed] = await Promise.all([asked, ask(sequenceList, {}), on._zvCfgEnsure()]);
+    const [answer, listed, standing] = await Promise.all([
+      asked,
+      ask(sequenceList, {}),
+      type === 'company' ? readStanding(context) : undefined,
+      on._zvCfgEnsure(),
+    ]);
     if (listed.ok) _availableSequences = listed.sequences;
     if (!answer.ok) return {};
-    return 'links' in answer ? { outreachPeople: answer.links.map(({ record }) => record) } : { upcoming: answer.scheduled };
+    return 'links' in answer
+      ? { outreachPeople: answer.links.map(({ record }) => inTouch(record, standing?.[record.id]?.lastAt)) }
+      : { upcoming: answer.scheduled };
   },
   headerActions: (context) =>
     on._isMirror(context)

@@ -35,8 +35,8 @@ export function _newEntityOpen(form: NewForm): void {
     titleId: 'newEntityTitle',
     title: `New ${capital(form.kind)}`,
     width: 560,
-    body: html`<p class="muted wide" id="newEntitySubtitle">${form.subtitle}</p>
-      <div class="form wide new-record" id="new${capital(form.kind)}Fields">${form.fields}</div><p class="why wide" id="newEntityError" role="alert" hidden></p>`,
+    body: html`<p class="muted" id="newEntitySubtitle">${form.subtitle}</p>
+      <div class="form wide new-record" id="new${capital(form.kind)}Fields">${form.fields}</div><p class="why" id="newEntityError" role="alert" hidden></p>`,
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),
       button({ label: 'Create', kind: 'primary', more: { type: 'submit' } }),

@@ -29,7 +29,7 @@ function* withCounts(rows: readonly Cells[], fields: readonly string[], counts: 
   for (const { id, text } of rows) {
     const counted = counts.of(id);
     let at = 0;
-    yield text.replaceAll(hole, () => String(counted?.[fields[at++]!] ?? null));
+    yield text.replaceAll(hole, () => JSON.stringify(counted?.[fields[at++]!] ?? null));
   }
 }
 

@@ -25,7 +25,15 @@ export interface CountedFields {
 }
 export const countedFields: Service<CountedFields> = service('counted fields');
 
-const countedFrom: readonly Table[] = ['company', 'contact', 'email', 'email_send', 'activity', tableName('email_track'), tableName('contract')];
+const countedFrom: readonly Table[] = [
+  'company',
+  'contact',
+  'email',
+  'email_send',
+  'activity',
+  tableName('email_track'),
+  tableName('contract'),
+];
 const keptForMs = 30 * 60_000;
 /** Nobody waits longer for a count, not even for the first: the rows are worth more. */
 const patienceMs = 150;

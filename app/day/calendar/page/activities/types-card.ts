@@ -4,13 +4,16 @@ import { typed } from '#core/page/form-lines.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { isIcon } from '#core/page/icons/icon.ts';
-import { button, card, field, icon, iconButton, row, select } from '#core/page/kit.ts';
+import { button, card, field, icon, iconButton, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { type ActivityType, typesFrom } from '../../shared/activity-types.ts';
 import { readActivityTypes } from './own-types.ts';
 
-const icons = 'phone chat monitor video building users user calendar clock mail send list flask search briefcase reply target flag star pencil link globe zap bulb'.split(' ');
+const icons =
+  'phone chat monitor video building users user calendar clock mail send list flask search briefcase reply target flag star pencil link globe zap lightbulb'.split(
+    ' ',
+  );
 
 const mark = (name = ''): Html => icon(isIcon(name) ? name : 'list', 's');
 const focusName = (): void => document.getElementById('atAddName')?.focus();
@@ -22,7 +25,10 @@ function fill(id: string, content: Html): void {
 
 export async function openActivityTypes(place: HTMLElement): Promise<void> {
   const add = button({ label: 'Add a type', icon: 'plus', small: true, press: call('addActivityType') });
-  place.innerHTML = card({ title: 'Activity types', body: html`<div id="activityTypesList"></div><div class="card-foot">${add}</div>` }).text;
+  place.innerHTML = card({
+    title: 'Activity types',
+    body: html`<div id="activityTypesList"></div><div class="card-foot">${add}</div>`,
+  }).text;
   await readActivityTypes();
   renderActivityTypesList();
 }
@@ -30,8 +36,14 @@ export async function openActivityTypes(place: HTMLElement): Promise<void> {
 export function renderActivityTypesList(): void {
   const types = typesFrom(on._activityTypes);
   const rows = types.map(({ key, label, icon: name }) => {
-    const remove = iconButton({ label: `Remove ${label}`, icon: 'trash', small: true, disabled: types.length < 2, press: call('_atRemove', key) });
-    return row({ mark: mark(name), title: label, actions: remove });
+    const remove = iconButton({
+      label: `Remove ${label}`,
+      icon: 'trash',
+      small: true,
+      disabled: types.length < 2,
+      press: call('_atRemove', key),
+    });
+    return html`<div class="activity-type">${mark(name)}<span class="cut grow">${label}</span>${remove}</div>`;
   });
   fill('activityTypesList', html`${rows}<div id="atAddSlot"></div>`);
 }
@@ -52,11 +64,21 @@ export async function _atRemove(key: string): Promise<void> {
 export function addActivityType(): void {
   if (!document.getElementById('atAddSlot')) renderActivityTypesList();
   if (document.getElementById('atAddName')) return focusName();
-  const name = field({ label: 'Name', bare: true, more: { id: 'atAddName', placeholder: 'New activity type…', onkeydown: call('_atAddKey', event) } });
-  const picker = select({ label: 'Icon', bare: true, choices: icons, change: call('_atAddPreview'), more: { id: 'atAddIcon', title: 'Icon (standard set)' } });
+  const name = field({
+    label: 'Name',
+    bare: true,
+    more: { id: 'atAddName', placeholder: 'New activity type…', onkeydown: call('_atAddKey', event) },
+  });
+  const picker = select({
+    label: 'Icon',
+    bare: true,
+    choices: icons,
+    change: call('_atAddPreview'),
+    more: { id: 'atAddIcon', title: 'Icon (standard set)' },
+  });
   fill(
     'atAddSlot',
-    html`<div class="card-foot"><span id="atAddPreview">${mark('phone')}</span>${name}${picker}
+    html`<div class="activity-type"><span id="atAddPreview">${mark('phone')}</span>${name}${picker}
       ${button({ label: 'Add', small: true, kind: 'line', press: call('_atAddCommit') })}${button({ label: 'Cancel', small: true, press: call('_atAddCancel') })}</div>`,
   );
   focusName();
