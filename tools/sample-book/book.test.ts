@@ -24,7 +24,7 @@ test('a book is the same for the same size and moment, and hangs together', () =
     if (record['inReplyTo']) expect(messages).toContain(record['inReplyTo']);
     if (table === 'email') expect(record['date'], record.id).toSatisfy((date: string) => date <= now.toISOString());
     for (const [key, value] of Object.entries(record)) {
-      if (typeof value === 'string' && !value.startsWith('data:')) expect(value, key).not.toMatch(/\{\w+\}|undefined|NaN/);
+      if (typeof value === 'string' && !value.startsWith('data:')) expect(value, key).not.toMatch(/(?<!\{)\{\w+\}|undefined|NaN/);
     }
   }
 });

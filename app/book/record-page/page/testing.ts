@@ -13,6 +13,7 @@ const others = {
   _edtDefByType: {},
   _entityContactObjs: {},
   _fmFields: {},
+  _mailCompose: async () => {},
   _navGoBack: () => true,
   _navLocLabel: () => 'Companies',
   _navStack: [],

@@ -26,7 +26,7 @@ export function closeForm(id: string): void {
 export function openForm(options: DialogOptions & { id: string }, isTyped: () => boolean = () => false): HTMLDialogElement {
   closeForm(options.id);
   const dialog = openDialog(options);
-  dialog.classList.add('template-form');
+  dialog.classList.add('writing-dialog');
   dialog.addEventListener('submit', (sent) => sent.preventDefault());
   keepsTyped(dialog, isTyped);
   return dialog;

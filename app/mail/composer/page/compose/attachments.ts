@@ -147,7 +147,7 @@ function browseFolders(anchor: Element): Promise<void> {
     'zvFsPop',
     anchor,
     'Folders',
-    html`<p id="zvFsPath" class="muted sm cut pick-head"></p><div id="zvFsList" class="pick-list"></div>`,
+    html`<p id="zvFsPath" class="muted sm cut pick-head"></p><div id="zvFsList" class="attach-picks"></div>`,
   );
   return _mailFsLoad('');
 }
@@ -156,7 +156,7 @@ function browseFolders(anchor: Element): Promise<void> {
 async function browseDocuments(anchor: Element): Promise<void> {
   const { writing } = composer;
   if (!writing) return;
-  const list = openPopover('zvDocPickPop', anchor, 'Documents', html`<div class="pick-list">${empty({ text: 'Loading…' })}</div>`)
+  const list = openPopover('zvDocPickPop', anchor, 'Documents', html`<div class="attach-picks">${empty({ text: 'Loading…' })}</div>`)
     .children[0];
   const recipient = writing.context.companyId ? writing.context : await ask(recipientValues, { to: envelopeOf(writing).to });
   const id = 'companyId' in recipient ? recipient.companyId : '';

@@ -11,7 +11,7 @@ import { _ehThreads, type HistoryThread } from './state.ts';
 /** The summaries as they were last shown, by their thread's index. */
 export const _ehThreadSums: { [index: string]: string } = {};
 
-export const summarySlot = (index: number): Html => html`<div id="ehsum_${index}" class="thread-summary" data-thread-at="${index}"></div>`;
+export const summarySlot = (index: number): Html => html`<div id="ehsum_${index}" class="history-summary" data-thread-at="${index}"></div>`;
 
 const summaryOf = ({ key, msgs }: HistoryThread, generate: boolean) =>
   ask(threadSummary, { messageIds: msgs.map(({ id }) => id).toReversed(), threadKey: key, generate });
