@@ -1,5 +1,6 @@
 import { ai } from './ai/index.ts';
 import type { CloudService } from './cloud.ts';
+import { rooms } from './rooms/index.ts';
 import { systemMail } from './system-mail/index.ts';
 import { tracking } from './tracking/index.ts';
 
@@ -7,6 +8,7 @@ import { tracking } from './tracking/index.ts';
 export const services: CloudService[] = [
   // In the order of their names.
   ai,
+  rooms,
   systemMail,
   tracking,
 ];

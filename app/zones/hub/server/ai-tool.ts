@@ -3,14 +3,14 @@ import { phrase } from '#core/shared/phrase.ts';
 import { ToolRefusal, type AiTool } from '#ai/tools/server/door.ts';
 import { aText, inputOf } from '#ai/tools/shared/tool.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { engagementOf } from '../shared/engagement.ts';
+import { _roomEngagement } from '../shared/engagement.ts';
 import type { Zone } from '../shared/zone.ts';
 
 const mostEvents = 30;
 
 function linesOf(zone: Zone): string[] {
   const { id, title, entityName, activity = [] } = zone;
-  const { views, unanswered } = engagementOf(zone);
+  const { views, unanswered } = _roomEngagement(zone);
   const readers = [...new Set(activity.flatMap(({ name }) => name || []))];
   const latest = activity.toSorted((a, b) => b.at.localeCompare(a.at)).slice(0, mostEvents);
   return [
@@ -23,7 +23,7 @@ function linesOf(zone: Zone): string[] {
   ];
 }
 
-export const zoneActivity: AiTool = {
+export const zoneActivityTool: AiTool = {
   name: 'get_zone_activity',
   description: 'Tells who came to a zone, the live page for a customer, and what they did there.',
   input_schema: inputOf({ zone_id: aText('The zone’s id.'), entity_id: aText('Or the id of the record that it is about.') }),

@@ -1,6 +1,7 @@
+import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Store } from '#core/server/store.ts';
-import { engagementOf, isAnswered, isNew } from '../shared/engagement.ts';
+import { _roomEngagement, isAnswered, isNew } from '../shared/engagement.ts';
 import { roomInbox, type ZoneEvent } from '../shared/room-inbox.ts';
 import { zoneList, type Zone, type ZoneRow } from '../shared/zone.ts';
 
@@ -14,7 +15,7 @@ function rowOf(zone: Zone): ZoneRow {
   const told = Object.entries({ title, entityName, entityType, entityId, contactIds, variant, url }).filter(
     ([, value]) => value !== undefined,
   );
-  return { ...Object.fromEntries(told), id, published: Boolean(roomToken) && !unpublishedAt, ...engagementOf(zone) };
+  return { ...Object.fromEntries(told), id, published: Boolean(roomToken) && !unpublishedAt, ..._roomEngagement(zone) };
 }
 
 function eventsOf(zone: Zone): ZoneEvent[] {
@@ -24,10 +25,10 @@ function eventsOf(zone: Zone): ZoneEvent[] {
 }
 
 export const answerZones: Answered[] = [
-  answer(zoneList, {}, (_, { store }) => ({ ok: true, rooms: zonesOf(store).map(rowOf) })),
-  answer(roomInbox, {}, (_, { store }) => {
+  answer(zoneList, { sync: z.string().optional() }, (_, { store }) => ({ ok: true, rooms: zonesOf(store).map(rowOf) })),
+  answer(roomInbox, { roomId: z.string().optional(), only: z.literal('new').optional() }, (_, { store }) => {
     const zones = zonesOf(store);
-    const counts = zones.map(engagementOf);
+    const counts = zones.map((zone) => _roomEngagement(zone));
     const sum = (key: 'unanswered' | 'newCount'): number => counts.reduce((total, one) => total + one[key], 0);
     const items = zones.flatMap(eventsOf).toSorted((a, b) => b.at.localeCompare(a.at));
     return { ok: true, unanswered: sum('unanswered'), newCount: sum('newCount'), items };

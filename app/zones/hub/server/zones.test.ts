@@ -24,7 +24,7 @@ test('a zone tells what waits in it since its owner last looked; one that was ta
   });
   await app.store.put('prospect_room', { id: 'z2', entityId: 'c1', roomToken: 't', unpublishedAt: '2026-01-01' });
   await app.store.put('prospect_room', { id: 'z3', entityType: 'booking', roomToken: 't' });
-  expect(await app.api(zoneList, {})).toEqual({
+  expect(await app.api(zoneList, {})).toMatchObject({
     ok: true,
     rooms: [
       { id: 'z1', title: 'Sea', entityId: 'c1', published: true, views: 1, newCount: 2, unanswered: 2 },

@@ -1,21 +1,53 @@
-import type { ZoneEvent } from './room-inbox.ts';
+import type { Config } from '#core/shared/config.ts';
+import { _roomInternalView, hideOwn, isHousekeeping, type Act, type Me } from './acts.ts';
 import type { Zone } from './zone.ts';
 
-export function isNew({ at }: ZoneEvent, { ownerSeenAt = '' }: Zone): boolean {
-  return at > ownerSeenAt;
+/** How long a pricing request waits for the owner. */
+export const OPEN_DAYS = 30;
+const day = 86_400_000;
+
+export interface Engagement {
+  views: number;
+  lastViewAt: string;
+  lastViewName: string;
+  unanswered: number;
+  newCount: number;
+  pings: number;
+}
+/** Who counts, and when. Without `me` nothing is hidden as the owner's own. */
+export interface Onlooker {
+  config?: Config;
+  me?: Me;
+  now?: number;
+}
+
+/** Acts carry the service's time, so the newest one seen tells more than this computer's clock. */
+export function isNew({ at }: Act, { seenUntil, ownerSeenAt = '' }: Zone): boolean {
+  return at > (seenUntil ?? ownerSeenAt);
 }
 
 /** Whether a question has its place among the published answers. */
-export function isAnswered({ at }: ZoneEvent, { content }: Zone): boolean {
+export function isAnswered({ at }: Act, { content }: Zone): boolean {
   return content?.qa?.some((entry) => entry.at === at) ?? false;
 }
 
+export function isQuoteOpen({ kind, requested, at }: Act, { quoteHandled }: Zone, now: number): boolean {
+  return kind === 'quote' && requested === true && !quoteHandled?.[at] && now - Date.parse(at) < OPEN_DAYS * day;
+}
+
 /** What readers did in a zone, in numbers. A visit alone is no news. */
-export function engagementOf(zone: Zone): { views: number; newCount: number; unanswered: number } {
-  const { view = [], act = [] } = Object.groupBy(zone.activity ?? [], ({ kind }) => (kind === 'view' ? 'view' : 'act'));
+export function _roomEngagement(zone: Zone, { config, me, now = Date.now() }: Onlooker = {}): Engagement {
+  const acts = (zone.activity ?? []).filter((act) => act && !isHousekeeping(act));
+  const views = acts.filter((act) => act.kind === 'view' && !_roomInternalView(zone, config ?? null, act));
+  const last = views.reduce<Act | undefined>((latest, view) => (view.at > (latest?.at ?? '') ? view : latest), undefined);
+  const others = acts.filter((act) => act.kind !== 'view' && !hideOwn(zone, act, me));
+  const fresh = others.filter((act) => isNew(act, zone));
   return {
-    views: view.length,
-    newCount: act.filter((event) => isNew(event, zone)).length,
-    unanswered: act.filter((event) => event.kind === 'question' && !isAnswered(event, zone)).length,
+    views: views.length,
+    lastViewAt: last?.at ?? '',
+    lastViewName: last?.name ?? '',
+    unanswered: others.filter((act) => (act.kind === 'question' ? !isAnswered(act, zone) : isQuoteOpen(act, zone, now))).length,
+    newCount: fresh.length,
+    pings: fresh.filter(({ kind }) => kind === 'ping').length,
   };
 }

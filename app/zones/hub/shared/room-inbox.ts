@@ -1,34 +1,44 @@
 import { route, type Route } from '#core/shared/route.ts';
+import type { Act } from './acts.ts';
 
-/** Something that a reader did in one of the user's zones. */
-export interface ZoneEvent {
-  kind: string;
+/** A question or an answer of a conversation. */
+export interface ThreadEntry {
+  kind: 'q' | 'a';
+  who: string;
+  text: string;
   at: string;
-  /** The reader. */
-  name?: string;
-  roomName?: string;
+}
+
+/** Something that a reader did, with the zone that they did it in. */
+export interface ZoneEvent extends Act {
   roomId?: string;
-  text?: string;
-  /** What a question is about. */
-  about?: string;
-  taskLabel?: string;
-  formTitle?: string;
-  label?: string;
+  roomName?: string;
   entityId?: string;
   entityType?: string;
+  variant?: string;
+  url?: string;
+  /** The step that was ticked, and the account that it is about. */
+  taskLabel?: string;
+  acctName?: string;
   /** Later than the owner last looked. */
   isNew?: boolean;
-  /** Of a question: it has a published answer. */
+  /** Of a question: it has a published answer; it is the last one of its thread; the whole conversation. */
   answered?: boolean;
+  threadTail?: boolean;
+  thread?: ThreadEntry[];
+  /** A pricing request that waits for the owner. */
+  quoteOpen?: boolean;
 }
 export interface RoomInbox {
   ok: true;
-  /** Questions of readers that wait for an answer. */
+  /** Questions and pricing requests that wait for the owner, in all zones. */
   unanswered?: number;
   newCount?: number;
+  /** The newest first. */
   items?: ZoneEvent[];
 }
-export const roomInbox: Route<object, RoomInbox> = route('GET', '/api/room/inbox');
+/** Every act of every zone, or those of one; `only: 'new'` leaves out visits and what the owner has seen. */
+export const roomInbox: Route<{ roomId?: string; only?: 'new' }, RoomInbox> = route('GET', '/api/room/inbox');
 
 const verbs: Record<string, string> = {
   question: 'asked a question',

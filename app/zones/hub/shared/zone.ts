@@ -1,26 +1,61 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
-import type { ZoneEvent } from './room-inbox.ts';
+import type { Act, ReaderMarks } from './acts.ts';
+import type { PublishBody, ZonePayload } from './payload.ts';
 
-/** A page about a record that its readers open in a browser. */
-export interface Zone extends BaseRecord {
-  title?: string;
-  entityName?: string;
+/** A page about a record that its readers open in a browser. The booking page is stored among them and is none. */
+export interface Zone extends BaseRecord, ReaderMarks {
   /** The record that it is about; a company when absent. */
   entityType?: string;
   entityId?: string;
-  /** The people that a page about homes is for. */
-  contactIds?: string[];
-  /** `team` for a page among colleagues. */
+  entityName?: string;
+  title?: string;
+  /** Empty for a customer's; `team` or `work`. */
   variant?: string;
+  /** A window on a zone that a teammate shared; never published from here. */
+  teamZone?: boolean;
+
   /** Names the published page; kept when it is taken down. */
   roomToken?: string;
+  /** What readers are sent: the named link while `linkName` holds, with the token's address in `tokenUrl`. */
   url?: string;
+  tokenUrl?: string;
+  linkName?: string;
+  /** Exactly what the service holds. */
+  content?: ZonePayload;
+  publishedAt?: string;
   unpublishedAt?: string;
-  content?: { qa?: { at: string; a?: string }[] };
-  activity?: ZoneEvent[];
-  /** When its owner last read what was done there. */
+  unpublishReason?: string;
+  passwordSet?: boolean;
+  /** Opens the live page for its owner, as `pk`, without counting as a visit. */
+  previewKey?: string;
+  archivedAt?: string;
+  expiresAt?: string;
+  autoRefreshedAt?: string;
+  autoRefreshWhy?: string;
+  /** The lost computer that it was taken over from. */
+  handedFrom?: string;
+  handedAt?: string;
+
+  activity?: Act[];
+  /** The last pull that brought anything, by this computer's clock; and the newest act pulled, by the service's. */
+  lastPulledAt?: string;
+  pulledUntil?: string;
+  /** When its activity was read in full, which is done once. */
+  reread1120?: string;
+  /** When its owner last read what was done there, and the newest act that they saw then. */
   ownerSeenAt?: string;
+  seenUntil?: string;
+  /** By reference: when the invite went out, and each reminder. */
+  inviteLog?: Record<string, { at?: string; reminders?: string[] }>;
+  remindersOff?: boolean;
+  /** Every teammate that the builder showed at the last publish, so that one who was unticked stays off. */
+  teamSeen?: string[];
+  contactIds?: string[];
+  /** Pricing requests that were dealt with, by their `at`. */
+  quoteHandled?: Record<string, unknown>;
+  /** Of a seller page: the first day that its home was seen sold or off the market without a day of sale. */
+  offMarketSeenAt?: string;
 }
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
@@ -28,11 +63,78 @@ declare module '#core/shared/records.ts' {
   }
 }
 
-export interface ZoneRow extends Pick<Zone, 'id' | 'title' | 'entityName' | 'entityType' | 'entityId' | 'contactIds' | 'variant' | 'url'> {
-  published: boolean;
-  newCount: number;
-  /** Questions of readers that wait for an answer. */
-  unanswered: number;
-  views: number;
+export function isLive({ roomToken, unpublishedAt }: { roomToken?: unknown; unpublishedAt?: unknown }): boolean {
+  return Boolean(roomToken) && !unpublishedAt;
 }
-export const zoneList: Route<object, { ok: true; rooms: ZoneRow[] }> = route('GET', '/api/room/list');
+
+export const listedFields = [
+  'title',
+  'entityName',
+  'entityType',
+  'entityId',
+  'contactIds',
+  'variant',
+  'teamZone',
+  'url',
+  'tokenUrl',
+  'linkName',
+  'previewKey',
+  'publishedAt',
+  'unpublishedAt',
+  'archivedAt',
+  'expiresAt',
+  'passwordSet',
+  'remindersOff',
+] as const;
+
+export interface ZoneRow extends Pick<Zone, 'id' | (typeof listedFields)[number]> {
+  published: boolean;
+  views: number;
+  lastViewAt?: string;
+  lastViewName?: string;
+  lastActivityAt?: string;
+  /** What happened since the owner last looked, and the nudges among it. */
+  newCount: number;
+  pings?: number;
+  /** Questions and pricing requests that wait for the owner. */
+  unanswered: number;
+  /** Why the last pull failed. */
+  syncError?: string;
+  /** Of a Work Zone. */
+  partnerZone?: boolean;
+  salesZone?: boolean;
+  partnerPeople?: number;
+}
+
+type Done<More = object> = { ok: true } & More;
+type OfZone<More = object> = { id: string } & More;
+
+/** With `sync`, the zones that were not pulled just now are pulled first. */
+export const zoneList: Route<{ sync?: string }, Done<{ rooms: ZoneRow[] }>> = route('GET', '/api/room/list');
+export const publishZone: Route<
+  PublishBody,
+  Done<{ id: string; url: string; room: string; notified: number; draftCleared: boolean }>
+> = route('POST', '/api/room/publish');
+export const previewZone: Route<PublishBody, Done<{ payload: ZonePayload; previewUrl: string }>> = route('POST', '/api/room/preview');
+export const unpublishZone: Route<OfZone, Done> = route('POST', '/api/room/unpublish');
+/** `remoteRemoved` is false while the service is out of reach; the page goes once it is back. */
+export const deleteZone: Route<OfZone, Done<{ remoteRemoved: boolean }>> = route('POST', '/api/room/delete');
+export const archiveZone: Route<OfZone<{ on: boolean }>, Done<{ archivedAt: string }>> = route('POST', '/api/room/archive');
+export const markZoneSeen: Route<OfZone, Done> = route('POST', '/api/room/seen');
+export const pullZone: Route<OfZone, Done<{ activity: Act[] }>> = route('POST', '/api/room/activity');
+/** An empty `a` takes the answer off the page. */
+export const answerQuestion: Route<OfZone<{ at: string; a: string }>, Done> = route('POST', '/api/room/answer');
+export const replyInZone: Route<OfZone<{ text: string }>, Done<{ name: string }>> = route('POST', '/api/room/reply');
+export const deleteAct: Route<OfZone<{ at: string; withAnswers?: boolean }>, Done> = route('POST', '/api/room/activity-delete');
+/** Lets the next browser that opens each personal link in without the password; all of them without `refs`. */
+export const resetLinks: Route<OfZone<{ refs?: string[] }>, Done<{ reset: number }>> = route('POST', '/api/room/link-reset');
+
+export interface Refreshed {
+  refreshed: number;
+  rooms: { id: string; unchanged?: true; events?: number; error?: string }[];
+}
+/** Publishes a record's live zones again where their timeline changed. */
+export const refreshZones: Route<{ entityType?: string; entityId: string; why?: string }, Done<Refreshed>> = route(
+  'POST',
+  '/api/room/auto-refresh',
+);

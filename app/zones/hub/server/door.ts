@@ -1,0 +1,93 @@
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import type { Config } from '#core/shared/config.ts';
+import type { Refused } from '#core/shared/route.ts';
+import type { Act, Me } from '../shared/acts.ts';
+import type { OwnerAnswer, OwnerCall, OwnerOp, PublishOptions, Pulled } from '../shared/operations.ts';
+import type { PublishBody, ZonePayload } from '../shared/payload.ts';
+import type { ZoneEvent } from '../shared/room-inbox.ts';
+import type { Zone, ZoneRow } from '../shared/zone.ts';
+
+/** The one way to the rooms service. */
+export interface Rooms {
+  /** Throws a sentence on every failure. A published payload is changed in place: its pictures move out, its look is stamped on. */
+  _roomFnCall<Op extends OwnerOp>(config: Config, body: OwnerCall<Op>): Promise<OwnerAnswer<Op>>;
+  /** Hands a document to the service unless it holds it already; gives its hash. */
+  deliverDocument(bytes: Uint8Array, mime: string): Promise<string>;
+  /** The address of the agent console; empty while there is none. */
+  _agentConsoleEnsure(): Promise<string>;
+}
+export const rooms: Service<Rooms> = service('rooms');
+
+export interface Publication extends PublishOptions {
+  payload: ZonePayload;
+  /** Stored on the record; with the `id` of a stored zone, that one is published again on its link. */
+  fields: Partial<Zone>;
+  /** The page's address, where it is not the zone page's. */
+  urlOf?(roomToken: string): string;
+}
+
+/** The life of a zone. What is asked for one zone is done in turn; a failure is thrown as a sentence. */
+export interface Publishing {
+  publish(publication: Publication): Promise<{ zone: Zone; notified: number }>;
+  /** Publishes what `change` makes of a copy of a live zone's content, and nothing where it gives nothing. */
+  republish(
+    id: string,
+    change: (content: ZonePayload, zone: Zone) => ZonePayload | undefined,
+    more?: PublishOptions & { fields?: Partial<Zone> },
+  ): Promise<Zone>;
+  /** Both hold here at once; the service is asked until it confirms, and `error` says why it has not yet. */
+  unpublish(id: string, reason?: string): Promise<{ unpublishedAt: string; error?: string }>;
+  remove(id: string): Promise<{ error?: string }>;
+  /** Gives a reader another address; their link stays. */
+  readdress(id: string, ref: string, email: string): Promise<Zone>;
+}
+export const publishing: Service<Publishing> = service('zone publishing');
+
+export type Merged = { ok: true; added: Act[]; activity: Act[] } | Refused;
+
+/** What readers did. */
+export interface ZoneActivity {
+  _roomPullMerge(config: Config, zone: Pick<Zone, 'id'>): Promise<Merged>;
+  _roomMergeItems(config: Config, zone: Pick<Zone, 'id'>, pulled: Pulled): Promise<Merged>;
+  /** Pulls the forty live zones that waited longest. */
+  _bzActivitySweep(): Promise<void>;
+  /** Why a zone's last pull failed. */
+  syncError(id: string): string | undefined;
+}
+export const zoneActivity: Service<ZoneActivity> = service('zone activity');
+
+/** The list and the inbox, kept until a zone changes. Shared by all who ask, so change none of it. */
+export interface ZoneDesk {
+  rows(): Promise<ZoneRow[]>;
+  /** The newest first, without housekeeping and the owner's own acts. */
+  events(): Promise<ZoneEvent[]>;
+  me(): Me;
+}
+export const zoneDesk: Service<ZoneDesk> = service('zone desk');
+
+export interface Arrival {
+  zone: Zone;
+  /** All that are new to the record, and those of them that are news to the owner. */
+  added: Act[];
+  news: Act[];
+  /** Files a follow-up on the account `cid`. */
+  fileTask(task: { cid: string; at: string; subject: string; notes: string }): Promise<void>;
+}
+
+/** What other features add to the life of zones. */
+export interface ZoneHooks {
+  /** Writes the look into a payload, at every publish; `chosen` is a new pick. */
+  stampLook?(payload: ZonePayload, config: Config, chosen?: string): unknown;
+  /** Adds to what the builder publishes, before it goes. */
+  beforePublish?(publication: Publication, body: PublishBody, app: App): unknown;
+  /** Called once for what a pull brought, after it is stored. */
+  onActs?(arrival: Arrival, app: App): unknown;
+  /** More for a zone's row of the list. */
+  describe?(zone: Readonly<ZoneRow>, app: App): Partial<ZoneRow> | undefined;
+}
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    zones?: ZoneHooks;
+  }
+}

@@ -1,0 +1,140 @@
+// What the app and the zone page ask of the rooms service, and what it answers beside `ok`.
+import type { Act, ReaderMarks } from './acts.ts';
+import type { ZonePayload } from './payload.ts';
+
+export const tokenForm = /^[0-9a-f]{32}$/;
+
+interface Operation<Sent, Answer = object> {
+  sent: Sent;
+  answer: Answer;
+}
+type OfRoom<Sent = object, Answer = object> = Operation<{ room: string } & Sent, Answer>;
+
+/** The record that a page was published from, for a computer that takes it over. */
+export interface LocalRecord {
+  id: string;
+  entityType: string;
+  entityId: string;
+}
+/** What rides with a payload. An absent `passwordHash`, `expiresAt` or `ask` keeps what is stored; empty or null takes it away. */
+export interface PublishOptions {
+  local?: LocalRecord;
+  /** The SHA-256 of the password, in hexadecimal. */
+  passwordHash?: string;
+  expiresAt?: string;
+  ask?: object | null;
+  /** What subscribers are told, in the place of the usual words. */
+  notice?: { title: string; body: string };
+}
+export interface Pulled extends ReaderMarks {
+  items?: Act[];
+  /** There are later ones than these. */
+  more?: boolean;
+  /** Set by the app: acts up to this time raise no alert. */
+  quietBefore?: string;
+}
+/** A file, named by the SHA-256 of its bytes. */
+export interface FileName {
+  h: string;
+  mime: string;
+}
+/** `from` begins every picture's address; `to` reaches the same pictures with a pass, which never goes into a zone. */
+export interface MediaPass {
+  on: boolean;
+  from: string;
+  to: string;
+}
+
+export interface OwnerOperations {
+  /** An empty `room` asks for a new one. */
+  roomPublish: OfRoom<
+    PublishOptions & { payload: ZonePayload },
+    { room?: string; previewKey?: string; passwordSet?: boolean; notified?: number }
+  >;
+  /** Takes the page down and keeps its token; `roomErase` leaves nothing. */
+  roomDelete: OfRoom;
+  roomErase: OfRoom;
+  /** Also for a teammate who holds a grant. */
+  roomActivity: OfRoom<{ since?: string; ownDigest?: boolean }, Pulled>;
+  roomTakeOver: OfRoom<
+    object,
+    { payload: ZonePayload; meta: { local?: LocalRecord; previewKey: string; passwordSet: boolean; createdAt: string; updatedAt: string } }
+  >;
+  roomReply: OfRoom<{ name: string; text: string }, { item: Act }>;
+  roomActivityDelete: OfRoom<{ at: string; withAnswers?: boolean }>;
+  roomLinkReset: OfRoom<{ refs?: string[] }, { reset: number }>;
+  roomViewerEmail: OfRoom<{ ref: string; address: string }>;
+  roomGrant: OfRoom<{ toEmail: string }>;
+  roomRevoke: OfRoom<{ toEmail: string }>;
+  /** A file that a reader left. */
+  roomDropGet: OfRoom<{ h: string }, { mime: string; b64: string }>;
+  docHave: Operation<{ items: FileName[] }, { have: string[] }>;
+  docPut: Operation<{ items: (FileName & { b64: string })[] }, { have: string[] }>;
+  mediaHave: Operation<{ items: FileName[] }, { have: string[]; base: string }>;
+  mediaPut: Operation<{ items: (FileName & { b64: string })[] }, { have: string[]; base: string }>;
+  /** `inUse`: a page that the service holds shows it. */
+  mediaList: Operation<object, { items: { h: string; ageMs: number; inUse: boolean }[] }>;
+  mediaRemove: Operation<{ hs: string[] }, { removed: string[] }>;
+  mediaPass: Operation<object, MediaPass>;
+  agentLink: Operation<object, { url?: string }>;
+}
+export type OwnerOp = keyof OwnerOperations;
+export type OwnerCall<Op extends OwnerOp> = { op: Op } & OwnerOperations[Op]['sent'];
+export type OwnerAnswer<Op extends OwnerOp> = { ok: true } & OwnerOperations[Op]['answer'];
+
+/** What every call of a reader's page may carry. */
+export interface ReaderEnvelope {
+  room: string;
+  password?: string;
+  ref?: string;
+  /** The reader's reference, where `ref` is a form's. */
+  viewer?: string;
+  /** This browser, and this load of the page. */
+  dev?: string;
+  sid?: string;
+  /** The owner's preview key. */
+  pk?: string;
+}
+/** Why a reader was not let in. */
+export interface ReaderRefusal {
+  ok: false;
+  error: string;
+  needPassword?: boolean;
+  gone?: boolean;
+  expired?: boolean;
+  /** Of an expired zone. */
+  title?: string;
+  sharedBy?: ZonePayload['sharedBy'];
+}
+export interface RoomState {
+  /** Left out when the page holds this build already. */
+  payload?: ZonePayload;
+  payloadUnchanged?: true;
+  publishedAt: string;
+  comments: { name: string; text: string; at: string; owner?: true }[];
+  questions: { id: string; name: string; text: string; at: string; about?: string; parent?: string }[];
+  answers: { qid: string; name: string; text: string; at: string }[];
+  taskState: Record<string, { done: boolean; at: string; name: string }>;
+  quoteState?: { fields: Record<string, string>; name: string; at: string; requested: boolean };
+  /** Readers who have the zone open now. */
+  live: number;
+}
+export type Delta = Pick<
+  Act,
+  'kind' | 'name' | 'label' | 'secs' | 'text' | 'about' | 'parent' | 'qid' | 'category' | 'to' | 'formTitle' | 'fields' | 'taskId' | 'done'
+> & {
+  /** Of `quote`: the reader asks for one. */
+  request?: boolean;
+};
+
+export interface ReaderOperations {
+  roomGet: Operation<{ have?: string }, RoomState>;
+  roomDelta: Operation<Delta, { at: string }>;
+  roomDrop: Operation<{ name: string; mime: string; b64: string; about?: string; name_by?: string }, { h: string; at: string }>;
+  roomIdentStart: Operation<{ email: string; name?: string }, { cooldown?: true }>;
+  roomIdentVerify: Operation<{ email: string; code: string }, { ref: string; name: string }>;
+  roomSubscribe: Operation<{ email: string; name?: string }>;
+  roomEmailMe: Operation<{ email: string; scope?: string }>;
+  roomPushKey: Operation<object, { enabled: boolean; key: string }>;
+  roomPushSubscribe: Operation<{ sub: { endpoint: string; keys: { p256dh: string; auth: string } } }>;
+}

@@ -1,0 +1,34 @@
+/** Times are ISO texts where they leave the service, and milliseconds where they don't. */
+export const tables = `
+  CREATE TABLE IF NOT EXISTS rooms (
+    token TEXT PRIMARY KEY, owner TEXT NOT NULL, previewKey TEXT NOT NULL, build TEXT NOT NULL, viewers TEXT NOT NULL,
+    password TEXT NOT NULL DEFAULT '', expiresAt TEXT NOT NULL DEFAULT '', downAt TEXT NOT NULL DEFAULT '', local TEXT,
+    lastActMs INTEGER NOT NULL DEFAULT 0, createdAt TEXT NOT NULL, updatedAt TEXT NOT NULL);
+  CREATE INDEX IF NOT EXISTS rooms_owner ON rooms (owner);
+  -- Apart from the room, so that a poll reads none of it.
+  CREATE TABLE IF NOT EXISTS room_pages (room TEXT PRIMARY KEY, payload TEXT NOT NULL, ask TEXT);
+  CREATE TABLE IF NOT EXISTS room_acts (room TEXT NOT NULL, at TEXT NOT NULL, kind TEXT NOT NULL, act TEXT NOT NULL, PRIMARY KEY (room, at));
+  CREATE INDEX IF NOT EXISTS room_acts_kind ON room_acts (room, kind, at);
+  CREATE TABLE IF NOT EXISTS room_grants (room TEXT NOT NULL, email TEXT NOT NULL, PRIMARY KEY (room, email));
+  -- The browser that took a personal link.
+  CREATE TABLE IF NOT EXISTS room_links (room TEXT NOT NULL, ref TEXT NOT NULL, device TEXT NOT NULL, at TEXT NOT NULL, PRIMARY KEY (room, ref));
+  -- Readers who signed in by a code and have no personal link.
+  CREATE TABLE IF NOT EXISTS room_guests (room TEXT NOT NULL, email TEXT NOT NULL, ref TEXT NOT NULL, name TEXT NOT NULL, PRIMARY KEY (room, email));
+  CREATE TABLE IF NOT EXISTS room_codes (
+    room TEXT NOT NULL, email TEXT NOT NULL, name TEXT NOT NULL, code TEXT NOT NULL, sentMs INTEGER NOT NULL, tries INTEGER NOT NULL,
+    PRIMARY KEY (room, email));
+  -- One load of the page, with the section that is open in it.
+  CREATE TABLE IF NOT EXISTS room_visits (
+    room TEXT NOT NULL, sid TEXT NOT NULL, device TEXT NOT NULL, seenMs INTEGER NOT NULL, tab TEXT NOT NULL DEFAULT '',
+    PRIMARY KEY (room, sid));
+  CREATE TABLE IF NOT EXISTS room_time (room TEXT NOT NULL, ref TEXT NOT NULL, tab TEXT NOT NULL, ms INTEGER NOT NULL, PRIMARY KEY (room, ref, tab));
+  CREATE TABLE IF NOT EXISTS room_subscribers (room TEXT NOT NULL, email TEXT NOT NULL, ref TEXT NOT NULL, leave TEXT NOT NULL UNIQUE, PRIMARY KEY (room, email));
+  CREATE TABLE IF NOT EXISTS room_devices (room TEXT NOT NULL, endpoint TEXT NOT NULL, ref TEXT NOT NULL, keys TEXT NOT NULL, PRIMARY KEY (room, endpoint));
+  -- Pictures and documents by their owner, what readers left by its room.
+  CREATE TABLE IF NOT EXISTS room_files (
+    shelf TEXT NOT NULL, holder TEXT NOT NULL, h TEXT NOT NULL, mime TEXT NOT NULL, wantedMs INTEGER NOT NULL, bytes BLOB NOT NULL,
+    PRIMARY KEY (shelf, holder, h));
+  CREATE INDEX IF NOT EXISTS room_files_hash ON room_files (h);
+  CREATE TABLE IF NOT EXISTS room_names (name TEXT PRIMARY KEY, kind TEXT NOT NULL, target TEXT NOT NULL, owner TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS room_counters (name TEXT PRIMARY KEY, count INTEGER NOT NULL, untilMs INTEGER NOT NULL);
+  CREATE TABLE IF NOT EXISTS room_secrets (name TEXT PRIMARY KEY, value TEXT NOT NULL);`;
