@@ -3,7 +3,7 @@ import type { Config } from '#core/shared/config.ts';
 import { _utmTag } from '#outreach/tracking/shared/utm.ts';
 
 /** Lower-case letters and digits with dashes between; an accent parts a word. */
-export function dashed(text: string, most = Infinity): string {
+export function dashed(text: string, most: number = Infinity): string {
   return text
     .toLowerCase()
     .normalize('NFKD')

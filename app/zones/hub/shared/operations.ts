@@ -2,7 +2,7 @@
 import type { Act, ReaderMarks } from './acts.ts';
 import type { ZonePayload } from './payload.ts';
 
-export const tokenForm = /^[0-9a-f]{32}$/;
+export const tokenForm: RegExp = /^[0-9a-f]{32}$/;
 
 interface Operation<Sent, Answer = object> {
   sent: Sent;

@@ -1,7 +1,7 @@
 import type { Block } from './blocks.ts';
 
 /** The most characters of JSON text that a zone may hold. */
-export const zoneBudget = 2 * 1024 * 1024;
+export const zoneBudget: number = 2 * 1024 * 1024;
 
 /** Somebody with a personal link. */
 export interface Viewer {
@@ -17,7 +17,7 @@ export interface Viewer {
 }
 /** By reference, the secret of a personal link: a reader is answered their own entry alone. */
 export type Viewers = Record<string, Viewer>;
-export const referenceForm = /^[\w-]{1,40}$/;
+export const referenceForm: RegExp = /^[\w-]{1,40}$/;
 
 export interface ZonePerson {
   name?: string;
