@@ -58,3 +58,6 @@ export interface RelayReport {
   subject?: string;
   at?: string | number;
 }
+
+/** Tries a host before it is saved: one that serves no pixel or no redirect would end all tracking without a word. */
+export const trackHostCheck: Route<{ base: string }, { ok: true }> = route('POST', '/api/tracking/host-check');

@@ -1,0 +1,77 @@
+import { ask } from '#core/page/ask.ts';
+import { formFoot, isTicked, say, typed } from '#core/page/form-lines.ts';
+import { call, expose, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, card, field, toggle } from '#core/page/kit.ts';
+import { cloudPaths } from '#core/shared/addresses.ts';
+import type { Config } from '#core/shared/config.ts';
+import { trackHostCheck } from '../shared/hosted.ts';
+
+const hostLine = html`<p class="hint">Through <span class="pill" data-trackhost-chip></span></p>`;
+const failed = 'Could not save';
+
+/** Names the host on every card that shows it; amber while it is the one that all installs share. */
+function _cfgApplyTrackHost({ trackPixelBase = '' }: Config): void {
+  const isOwn = trackPixelBase !== '' && !trackPixelBase.endsWith(cloudPaths.trackPixelBase);
+  const textContent = URL.parse(trackPixelBase)?.hostname || trackPixelBase || 'no host yet';
+  for (const chip of document.querySelectorAll('[data-trackhost-chip]')) Object.assign(chip, { textContent, className: isOwn ? 'pill' : 'pill amber' });
+}
+
+export async function openTracking(place: HTMLElement): Promise<void> {
+  const config = await on._cfgRead();
+  const save = call('_saveUnsub');
+  place.innerHTML = card({
+    title: 'Tracking and unsubscribing',
+    body: html`${toggle({ label: 'Track opens and clicks', checked: config.trackOpens !== false, change: call('_saveTrackOpens'), more: { id: 'cfgTrackOpens' } })}
+      ${hostLine}
+      <p id="cfgTrackOpensStatus" class="says" role="status"></p>
+      ${toggle({ label: 'End my mail with a way to unsubscribe', checked: config.unsubEnabled !== false, change: save, more: { id: 'cfgUnsubEnabled' } })}
+      ${field({ label: 'Its first sentence', value: config.unsubText, change: save, more: { id: 'cfgUnsubText', maxlength: 300, placeholder: 'Why they get this mail' } })}
+      <p id="cfgUnsubStatus" class="says" role="status"></p>`,
+  }).text;
+  _cfgApplyTrackHost(config);
+}
+
+export async function openTrackingHost(place: HTMLElement): Promise<void> {
+  const config = await on._cfgRead();
+  place.innerHTML = card({
+    title: 'Tracking host',
+    body: html`<p>A host of your own domain keeps tracked links from looking foreign. It is tested before it is kept.</p>
+      ${field({ label: 'Its open pixel', type: 'url', value: config.trackPixelBase, more: { id: 'cfgTrackPixelBase', placeholder: 'https://t.example.com/px' } })}
+      ${hostLine}${formFoot('cfgTrackHostStatus', button({ label: 'Test and save', kind: 'line', press: call('_saveTrackHost') }))}`,
+  }).text;
+  _cfgApplyTrackHost(config);
+}
+
+async function _saveTrackOpens(): Promise<void> {
+  const trackOpens = isTicked('cfgTrackOpens');
+  const saved = trackOpens ? 'On — new sends include open/click tracking.' : 'Off — new sends have no pixel or link tracking.';
+  if (await on._cfgSave({ trackOpens }, 'cfgTrackOpensStatus', { saved, failed })) on.showToast({ kind: 'success', title: trackOpens ? 'Email tracking on' : 'Email tracking off' });
+}
+
+async function _saveTrackHost(): Promise<void> {
+  const status = 'cfgTrackHostStatus';
+  const base = typed('cfgTrackPixelBase').replace(/\/+$/, '');
+  say(status, 'Testing…', 'soon');
+  const tested = base ? await ask(trackHostCheck, { base }) : undefined;
+  if (tested && !tested.ok) return say(status, `${tested.error} It was not kept.`, 'late');
+  const saved = base ? '✓ Saved — it serves the pixel and the links.' : '✓ Saved — the usual host is used.';
+  if (await on._cfgSave({ trackPixelBase: base }, status, { saved, failed })) _cfgApplyTrackHost(await on._cfgRead());
+}
+
+async function _saveUnsub(): Promise<void> {
+  const unsubEnabled = isTicked('cfgUnsubEnabled');
+  const saved = 'Saved — every zovira-sent email ends with your sentence + the unsubscribe.';
+  const isSaved = await on._cfgSave({ unsubEnabled, unsubText: typed('cfgUnsubText').slice(0, 300) }, 'cfgUnsubStatus', { saved, failed });
+  if (isSaved && !unsubEnabled) say('cfgUnsubStatus', 'Footer off — outgoing email carries no opt-out. Bulk-sender rules require one at volume.', 'soon');
+}
+
+declare module '#core/page/handlers.ts' {
+  interface Handlers {
+    _cfgApplyTrackHost(config: Config): void;
+    _saveTrackOpens(): Promise<void>;
+    _saveTrackHost(): Promise<void>;
+    _saveUnsub(): Promise<void>;
+  }
+}
+expose({ _cfgApplyTrackHost, _saveTrackOpens, _saveTrackHost, _saveUnsub });
