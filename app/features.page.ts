@@ -31,3 +31,5 @@ import '#packs/showings/page/index.ts';
 import '#team/privacy/page/index.ts';
 import '#zones/hub/page/index.ts';
 import '#team/usage/page/index.ts';
+import '#outreach/sequences/page/index.ts';
+import '#outreach/tracking/page/index.ts';

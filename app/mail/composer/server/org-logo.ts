@@ -12,5 +12,7 @@ export const answerOrgLogo: Answered = answer(orgLogoBytes, {}, async (_, app) =
   const read = logo.startsWith('data:') ? fetch(logo) : logo ? app.fetch('picture', logo, { outside: true, signal }) : undefined;
   const response = await read?.catch(() => undefined);
   const type = response?.headers.get('content-type') ?? '';
-  return response?.ok && type.startsWith('image/') ? imageReply(type, await bodyUpTo(response, mostBytes), 0) : refuse(404, 'There is no logo to be read.');
+  return response?.ok && type.startsWith('image/')
+    ? imageReply(type, await bodyUpTo(response, mostBytes), 0)
+    : refuse(404, 'There is no logo to be read.');
 });

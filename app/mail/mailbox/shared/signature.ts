@@ -1,4 +1,5 @@
 import type { Config } from '#core/shared/config.ts';
+import { route, type Route } from '#core/shared/route.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
@@ -10,6 +11,9 @@ declare module '#core/shared/config.ts' {
   }
 }
 export type Signing = Pick<Config, 'signature' | 'orgLogo' | 'orgLogoUrl'>;
+
+/** The logo as a picture of the app's own, which a page may draw on a canvas. */
+export const orgLogoBytes: Route<object, Blob> = route('GET', '/api/org/logo-bytes');
 
 export const logoToken = '{{org_logo}}';
 

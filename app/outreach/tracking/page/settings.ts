@@ -14,7 +14,8 @@ const failed = 'Could not save';
 function _cfgApplyTrackHost({ trackPixelBase = '' }: Config): void {
   const isOwn = trackPixelBase !== '' && !trackPixelBase.endsWith(cloudPaths.trackPixelBase);
   const textContent = URL.parse(trackPixelBase)?.hostname || trackPixelBase || 'no host yet';
-  for (const chip of document.querySelectorAll('[data-trackhost-chip]')) Object.assign(chip, { textContent, className: isOwn ? 'pill' : 'pill amber' });
+  for (const chip of document.querySelectorAll('[data-trackhost-chip]'))
+    Object.assign(chip, { textContent, className: isOwn ? 'pill' : 'pill amber' });
 }
 
 export async function openTracking(place: HTMLElement): Promise<void> {
@@ -46,7 +47,8 @@ export async function openTrackingHost(place: HTMLElement): Promise<void> {
 async function _saveTrackOpens(): Promise<void> {
   const trackOpens = isTicked('cfgTrackOpens');
   const saved = trackOpens ? 'On — new sends include open/click tracking.' : 'Off — new sends have no pixel or link tracking.';
-  if (await on._cfgSave({ trackOpens }, 'cfgTrackOpensStatus', { saved, failed })) on.showToast({ kind: 'success', title: trackOpens ? 'Email tracking on' : 'Email tracking off' });
+  if (await on._cfgSave({ trackOpens }, 'cfgTrackOpensStatus', { saved, failed }))
+    on.showToast({ kind: 'success', title: trackOpens ? 'Email tracking on' : 'Email tracking off' });
 }
 
 async function _saveTrackHost(): Promise<void> {
@@ -63,7 +65,8 @@ async function _saveUnsub(): Promise<void> {
   const unsubEnabled = isTicked('cfgUnsubEnabled');
   const saved = 'Saved — every zovira-sent email ends with your sentence + the unsubscribe.';
   const isSaved = await on._cfgSave({ unsubEnabled, unsubText: typed('cfgUnsubText').slice(0, 300) }, 'cfgUnsubStatus', { saved, failed });
-  if (isSaved && !unsubEnabled) say('cfgUnsubStatus', 'Footer off — outgoing email carries no opt-out. Bulk-sender rules require one at volume.', 'soon');
+  if (isSaved && !unsubEnabled)
+    say('cfgUnsubStatus', 'Footer off — outgoing email carries no opt-out. Bulk-sender rules require one at volume.', 'soon');
 }
 
 declare module '#core/page/handlers.ts' {

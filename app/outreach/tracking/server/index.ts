@@ -13,11 +13,13 @@ import { _trackLinkKeyEnsure, makeTrackedSends, sendHooks } from './sends.ts';
 import { answerTrackingSummary } from './summary.ts';
 import { makeTrackingFigures } from './sync.ts';
 import { _sendSystemEmail } from './system-mail.ts';
+import { answerHostCheck } from './host-check.ts';
 
 const syncEveryMs = 5 * 60_000;
 const relayEveryMs = 15 * 60_000;
 
 const routes: Answered[] = [
+  answerHostCheck,
   answerTrackingSummary,
   answer(trackingSync, {}, (_, { use }) => use(trackingFigures).sync()),
   answer(trackingList, { contactId: z.string().optional() }, async ({ contactId }, { store }, asked) => {

@@ -1,6 +1,7 @@
 /** What the app and the hosted services for tracking and system mail say to one another. */
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
+import { route, type Route } from '#core/shared/route.ts';
 import type { Figures } from './track.ts';
 
 export const unsubscribePage = '/unsubscribe.html';

@@ -15,6 +15,8 @@ const press = (key: string, more: KeyboardEventInit = {}): boolean =>
   document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more }));
 
 beforeEach(async () => {
+  // A dialog that has just closed would hand its toasts to the next test's page.
+  await expect.poll(() => document.querySelector('dialog:not([open])')).toBeNull();
   served = await openBoard([], 'boat');
   const boat: TypeDefinition = {
     type: 'boat',

@@ -122,7 +122,8 @@ test('a lead’s head tells what became of the mail to them, and writes to them'
   expect(line()).toBe('5 1 click · 2 sent');
 
   on._entityDetailState!.record['email'] = 'ann@sea.example';
-  const compose = vi.spyOn(on, '_mailCompose').mockResolvedValue().mockRejectedValueOnce(new Error('broken'));
+  const compose = vi.fn().mockRejectedValueOnce(new Error('broken'));
+  Object.assign(window, { _mailCompose: compose });
   await on._zvLeadEmail('b-1');
   expect(toasts().at(-1)).toBe('The email could not be opened');
   compose.mockClear();

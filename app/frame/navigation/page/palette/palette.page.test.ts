@@ -57,9 +57,12 @@ test('what the server finds joins the rows, unless the user typed on', async () 
 });
 
 test('keys choose a row, and the choice stays on it when others come in between', async () => {
-  served.answers['/api/allcontacts'] = { contacts: [{ id: 'p1', email: 'bolt@x.example' }] };
+  const people = Promise.withResolvers<object>();
+  served.answers['/api/allcontacts'] = () => people.promise;
   type('bolt');
+  await vi.waitFor(() => expect(rows()).toEqual(expect.arrayContaining(['Bolt Works', 'Ask zovira: bolt'])));
   await userEvent.keyboard('{ArrowUp}');
+  people.resolve({ contacts: [{ id: 'p1', email: 'bolt@x.example' }] });
   await vi.waitFor(() => expect(rows()).toContain('bolt@x.example'));
   expect(document.querySelector('#cmdkList .on')?.textContent).toContain('Ask zovira');
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');

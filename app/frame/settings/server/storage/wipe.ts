@@ -6,6 +6,7 @@ import { tableName } from '#core/shared/records.ts';
 import { columns } from '#book/records/server/door.ts';
 import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
 import { CANONICAL_FIELDS_BY_TYPE } from '#book/records/shared/canonical-fields.ts';
+import { CUSTOM_LISTS } from '#book/records/shared/column-registry.ts';
 import type {} from '../door.ts';
 
 const allData = ['contact', 'company', 'opportunity', 'note', 'activity', 'email', 'email_send', 'scheduled_email', 'document'];
@@ -54,7 +55,7 @@ export async function wipeAllData(
 export async function scrub(app: App, type: 'contact' | 'company'): Promise<number> {
   const { store } = app;
   const table = tableName(type);
-  const own = new Set(app.use(columns).getEntityAvailableFields(type));
+  const own = new Set(app.use(columns).loadCustomColumnRegistry()[CUSTOM_LISTS[type].added]);
   const proper = new Map<string, string>();
   const properOf = (key: string): string => {
     if (!proper.has(key)) proper.set(key, /[\s-]|^[A-Z]/.test(key) && !own.has(key) ? normalizeFieldName(key, type) : key);

@@ -45,7 +45,7 @@ export async function _zvDownscaleDataUrl(
 export async function _orgLogoSave(orgLogo: string, original: string): Promise<void> {
   const kb = (address: string): number => Math.round(address.length / 1024);
   const saved = orgLogo.length < original.length ? `✓ Saved — resized ${kb(original)}KB → ${kb(orgLogo)}KB` : '✓ Saved';
-  if (await on._cfgSave({ orgLogo }, status, { saved, ms: 2600 })) on._cachedOrgLogo = orgLogo;
+  if (await on._cfgSave({ orgLogo, orgLogoPng: '' }, status, { saved, ms: 2600 })) on._cachedOrgLogo = orgLogo;
   _orgLogoRender();
 }
 
@@ -64,13 +64,14 @@ export async function _orgLogoUrlSave(input: HTMLInputElement): Promise<void> {
   const orgLogoUrl = input.value.trim();
   if (orgLogoUrl && !/^https:\/\/\S+$/i.test(orgLogoUrl)) return say('orgLogoUrlStatus', 'Must be a full https:// URL', 'late');
   const saved = orgLogoUrl ? '✓ Linked — no attachment; readers may need to allow images' : '✓ Cleared — using the uploaded logo';
-  if (!(await on._cfgSave({ orgLogoUrl }, 'orgLogoUrlStatus', { saved, ms: 3000 }))) return;
+  if (!(await on._cfgSave({ orgLogoUrl, orgLogoPng: '' }, 'orgLogoUrlStatus', { saved, ms: 3000 }))) return;
   on._cachedOrgLogoUrl = orgLogoUrl;
   _orgLogoRender();
 }
 
 export async function _orgLogoRemove(): Promise<void> {
-  if (await on._cfgSave({ orgLogo: '' }, status, { saved: 'Removed', failed: 'Remove failed', ms: 1600 })) on._cachedOrgLogo = '';
+  if (await on._cfgSave({ orgLogo: '', orgLogoPng: '' }, status, { saved: 'Removed', failed: 'Remove failed', ms: 1600 }))
+    on._cachedOrgLogo = '';
   _orgLogoRender();
 }
 

@@ -1,6 +1,7 @@
 /** Logos in the form that survives a mail program: as data addresses, and never as SVG. */
 import { ask } from '#core/page/ask.ts';
-import { route, request, type Route } from '#core/shared/route.ts';
+import { orgLogoBytes } from '#mail/mailbox/shared/signature.ts';
+import { request } from '#core/shared/route.ts';
 import { tableName } from '#core/shared/records.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -17,7 +18,6 @@ declare module '#core/shared/config.ts' {
     orgLogoPng: string;
   }
 }
-const orgLogoBytes: Route<object, Blob> = route('GET', '/api/org/logo-bytes');
 
 /** By company id; the empty text for a company that was asked for and has no usable logo. */
 export const _zvCoLogos: Record<string, string> = {};
