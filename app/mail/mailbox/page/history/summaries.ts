@@ -41,7 +41,7 @@ export function _ehThreadSumEmptyHtml(index: number): Html {
 
 /** Fills the slots that are drawn and were not asked for yet. One message is no thread. */
 export async function _ehLoadThreadSummaries(): Promise<void> {
-  const slots = [...document.querySelectorAll<HTMLElement>('.thread-summary:not([data-done])')];
+  const slots = [...document.querySelectorAll<HTMLElement>('.history-summary:not([data-done])')];
   await Promise.all(
     slots.map(async (slot) => {
       slot.dataset['done'] = '1';
