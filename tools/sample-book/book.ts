@@ -6,6 +6,7 @@ import { makeCompany } from './companies.ts';
 import { makeDeal } from './deals.ts';
 import { makeLead } from './leads.ts';
 import { makeLists, makePartners } from './lists.ts';
+import { makeSequences } from './sequences.ts';
 import { makeTemplates } from './templates.ts';
 import { inventThread, noticeThread, threadMails, toldThread, type Thread } from './mails.ts';
 import { makePerson } from './people.ts';
@@ -115,5 +116,6 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makeLists(clients, calendar);
   yield* makePartners(clients, calendar);
   yield* makeTemplates();
+  yield* makeSequences(size.contacts, now);
   yield* makeMails(size.mails, clients, calendar);
 }

@@ -12,7 +12,6 @@ export interface ShareItem {
 
 /** What the lists call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
-  openBulkEnrollModal(): unknown;
   openShareAccountModal(type: string, id: string, name: string): unknown;
   /** The buttons that an event adds to its details. */
   _edtEventHeaderBtns(record: AnyRecord): Html | string;

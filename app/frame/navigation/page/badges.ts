@@ -1,13 +1,25 @@
+import { on } from '#core/page/handlers.ts';
 import { badge } from '#core/page/kit/marks.ts';
 import { neighbours } from './neighbours.ts';
 
-/** The number of shared rooms with unread messages, as a badge; nothing for any page but theirs. */
+const counts = new Map<string, number>();
+
+/** Shows beside a page's name in the menus how many things wait on it. */
+export function _navSetCount(panel: string, count: number): void {
+  if (count === (counts.get(panel) ?? 0)) return;
+  counts.set(panel, count);
+  on.renderHomeNav();
+}
+
+/** The number of shared rooms with unread messages as a badge, or a page's own count. */
 function unreadBadge(panel: string): Element | null {
-  const unread = panel === 'shared-accounts' ? (neighbours._chatUnreadRoomCount?.() ?? 0) : 0;
+  const isOfRooms = panel === 'shared-accounts';
+  const unread = (isOfRooms ? neighbours._chatUnreadRoomCount?.() : counts.get(panel)) ?? 0;
   const holder = document.createElement('template');
-  holder.innerHTML = badge(unread, true).text;
+  holder.innerHTML = badge(unread, isOfRooms).text;
   const made = holder.content.firstElementChild;
-  if (made) Object.assign(made, { className: `${made.className} chatNavBadge`, textContent: unread });
+  if (made) made.textContent = String(unread);
+  made?.classList.toggle('chatNavBadge', isOfRooms);
   return made;
 }
 

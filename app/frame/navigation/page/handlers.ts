@@ -1,5 +1,5 @@
 export { _cmdkShow, _zvExternalSearch } from './open-palette.ts';
-export { _navAttachBadge, _navAttachIconBadge } from './badges.ts';
+export { _navAttachBadge, _navAttachIconBadge, _navSetCount } from './badges.ts';
 export { _zvNavBarDragProps } from './bar-drag.ts';
 export { _renderTopbarIcons, applyNav, renderHomeNav } from './bars.ts';
 export { clearCmdChat, cmdChip } from './commands/chat.ts';

@@ -9,6 +9,7 @@ import { insideFolder } from '#core/server/inside-folder.ts';
 import { Refusal, refuse } from '#core/server/reply.ts';
 import { messageFiles } from '#mail/mailbox/server/door.ts';
 import { newTemplate, readTemplate, type TemplateFile, templateFiles, type TemplateText, writeTemplate } from '../shared/routes.ts';
+import { parseTitle, titleToStep } from '../shared/titles.ts';
 
 const folderOf = ({ dataDir }: App): string => join(dataDir, 'Emails');
 
@@ -27,7 +28,7 @@ async function walk(dir: string, base: string): Promise<TemplateFile[]> {
     const { name } = entry;
     const [full, rel] = [join(dir, name), base ? `${base}/${name}` : name];
     if (entry.isDirectory()) found.push(...(await walk(full, rel)));
-    else if (name.endsWith('.eml')) found.push({ name, rel, full });
+    else if (name.endsWith('.eml')) found.push({ name, rel, full, title: parseTitle(name), step: titleToStep(parseTitle(name)) });
   }
   return found;
 }

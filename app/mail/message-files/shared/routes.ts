@@ -6,6 +6,9 @@ export interface TemplateFile {
   name: string;
   rel: string;
   full: string;
+  /** What its name says of it. */
+  title?: string;
+  step?: number;
 }
 export interface TemplateText {
   subject: string;

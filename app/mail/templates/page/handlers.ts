@@ -111,8 +111,6 @@ export {
 } from './library/editor.ts';
 export {
   _followupLibraryData,
-  _fuArchive,
-  _fuDeleteTicked,
   _fuFolderOpen,
   _fuFolderToggle,
   _fuLibraryOpen,

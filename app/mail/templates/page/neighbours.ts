@@ -3,12 +3,6 @@ import type { Followup } from '../shared/template.ts';
 
 /** What the templates call of features that may be absent: what leads there is left out then. */
 interface Neighbours {
-  /** The lists' archive filter, as a query that is empty or begins with `?`. */
-  _zvArchQS(): string;
-  loadScheduledQueue(): unknown;
-  /** Deletes the ticked templates. */
-  _fuBulkDelete(): unknown;
-  _zvArchive(type: string, id: string, archived: boolean): unknown;
   openShareModal(type: string, id: string, label: string, payload: object): unknown;
   /** Notes which of the organization's resources a draft drew on. */
   _zvDraftShelfNote(answer: object, status: HTMLElement | null): void;

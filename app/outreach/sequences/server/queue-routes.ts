@@ -33,13 +33,21 @@ import { asHtml, composeLetter, workingFolder } from './worker/letter.ts';
 const iso = (ms: number): string => new Date(ms).toISOString();
 const goneWords = 'This email is not in the queue any more.';
 
-async function matching({ store }: App, { id, status, contactId, type, day }: QueueQuery): Promise<ScheduledEmail[]> {
-  const found = id
-    ? [store.get('scheduled_email', id) ?? []].flat()
-    : await store.find('scheduled_email', { ...(contactId && { contactId }), ...(status && { status }) });
+/** The rows that an index finds for a query; not all of them match it. */
+async function candidates({ store }: App, { id, status, contactId, accountId }: QueueQuery): Promise<ScheduledEmail[]> {
+  if (id) return [store.get('scheduled_email', id) ?? []].flat();
+  if (!accountId) return store.find('scheduled_email', { ...(contactId && { contactId }), ...(status && { status }) });
+  const people = await store.findAny('contact', { companyId: [accountId], partnerId: [accountId] });
+  return store.findAny('scheduled_email', { contactId: [...people.map((person) => person.id), ...store.getLinked(accountId)] });
+}
+
+async function matching(app: App, query: QueueQuery): Promise<ScheduledEmail[]> {
+  const { status, type, day } = query;
+  const found = await candidates(app, query);
   const rows: ScheduledEmail[] = [];
   await eachInSteps(found, (row) => {
-    if ((!type || typeOf(row) === type) && (!day || localDay(new Date(row.dueAt ?? '')) === day)) rows.push(row);
+    if ((!status || row.status === status) && (!type || typeOf(row) === type) && (!day || localDay(new Date(row.dueAt ?? '')) === day))
+      rows.push(row);
   });
   return sortInSteps(rows, ({ dueAt: a = '' }, { dueAt: b = '' }) => Number(a > b) - Number(a < b));
 }
@@ -147,7 +155,7 @@ const dueAt = z
   .string()
   .refine((written) => !Number.isNaN(Date.parse(written)), 'This is no date.')
   .transform((written) => iso(Date.parse(written)));
-const query = { id: text, status: text, contactId: text, type: z.enum(['followup', 'sequence']).optional(), day: text };
+const query = { id: text, status: text, contactId: text, accountId: text, type: z.enum(['followup', 'sequence']).optional(), day: text };
 
 export const queueRoutes: Answered[] = [
   answer(scheduledEmails, query, async (sent, app, asked) => {

@@ -11,6 +11,8 @@ export interface QueueQuery {
   id?: Maybe;
   status?: Maybe;
   contactId?: Maybe;
+  /** The rows of an account's people. */
+  accountId?: Maybe;
   type?: QueueType | undefined;
   /** `YYYY-MM-DD`: what falls due on that local day. */
   day?: Maybe;

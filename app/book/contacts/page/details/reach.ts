@@ -63,6 +63,7 @@ export function reachLine(context: CardContext): Html | '' {
   const ways = [
     addresses(context),
     phone && html`<a class="link num" href="${`tel:${phone.replace(/[^\d+]/g, '')}`}">☎ ${phone}</a>`,
+    phone && !on._isMirror(context) && on._ctTextConsentChip(record),
     site && outside(site, `${hostOf(site)} ↗`),
     linkedIn(record),
   ].filter(Boolean);

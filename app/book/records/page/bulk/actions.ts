@@ -25,6 +25,8 @@ export function selectionActions(type: string): Html {
     { label: 'Share', icon: 'share', press: call('_etShareSelected', type) },
     { label: 'Export', icon: 'download', press: call('_etExportPick', type) },
     type === 'contact' && { label: 'Email', icon: 'mail', press: call('openBulkEmailModal'), more: { title: 'A message file for each' } },
+    type === 'contact' && { label: 'Enroll', icon: 'steps', press: call('openBulkEnrollModal'), more: { title: 'In a sequence' } },
+    type === 'contact' && { label: 'Unenroll', icon: 'ban', press: call('openBulkUnenrollModal') },
     type === 'contact' && { label: 'Invite', icon: 'ticket', press: call('_contactInvite'), more: { title: 'To an event' } },
     type === 'contact' && { label: 'Retry bounced', icon: 'refresh', press: call('_contactRetryBounced') },
     { label: 'Delete', icon: 'trash', kind: 'danger', press: call('_etDeleteSelected', type), more: { id: deleteButtons[type] } },

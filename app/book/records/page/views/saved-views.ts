@@ -12,7 +12,6 @@ import { customType } from '../custom/state.ts';
 import { filterList } from '../lists/list.ts';
 import { filtersOf, isBuiltIn } from '../lists/list-filters.ts';
 import { panelFor } from '../lists/panels.ts';
-import { neighbours } from '../neighbours.ts';
 import { _svCache, _svLoad } from './view-cache.ts';
 import { _svDrop, _svRebuildMenu, closeViewsMenu } from './views-menu.ts';
 
@@ -124,5 +123,5 @@ export async function _svEnroll(id: string): Promise<void> {
   toContacts(view);
   await until(() => !on._pendingNavFilters && Boolean(_entityRows['contact']), 26);
   on._etCheckAll('contact', true);
-  neighbours.openBulkEnrollModal?.();
+  await on.openBulkEnrollModal();
 }

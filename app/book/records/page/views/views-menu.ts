@@ -3,7 +3,6 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton, openFloat } from '#core/page/kit.ts';
 import type { SavedView } from '../../shared/saved-view.ts';
 import { filterLabel } from '../filters/active.ts';
-import { neighbours } from '../neighbours.ts';
 import { _svCache, _svLoad, _svTypeLabel } from './view-cache.ts';
 
 /** The menu of saved views that is open, and whose it is. */
@@ -15,9 +14,7 @@ function viewHtml(view: SavedView): Html {
     .map(([field, filter]) => filterLabel(field, filter))
     .join(' · ');
   const enroll =
-    entityType === 'contact' &&
-    neighbours.openBulkEnrollModal &&
-    iconButton({ label: 'Enroll in a sequence', icon: 'steps', small: true, press: call('_svEnroll', id) });
+    entityType === 'contact' && iconButton({ label: 'Enroll in a sequence', icon: 'steps', small: true, press: call('_svEnroll', id) });
   return html`<li>
     <button type="button" class="saved-view" title="${rules}" onclick="${call('_svPick', id)}"><span class="cut">${name}</span><span class="muted sm cut">${rules}</span></button>
     ${enroll}${iconButton({ label: `Delete ${name}`, icon: 'trash', small: true, press: call('_svDelete', id) })}

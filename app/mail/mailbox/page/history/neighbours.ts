@@ -1,13 +1,9 @@
-import type { Html } from '#core/page/html.ts';
 import type { ToCome } from '#core/page/to-come.ts';
 import type { Shareable } from '#core/page/offer-to-share.ts';
-import type { HistoryMail } from '../../shared/record-mail.ts';
 
 /** What the history calls of features that may be absent: what leads there is left out then. */
 interface Neighbours {
   /** Shares an item into a view of its account, asking which where there are several. */
   _maybeShare(item: Shareable & { rootType?: string }): unknown;
-  /** Whether a sent mail was opened or clicked, as a dot. */
-  _emDot(mail: HistoryMail): Html | '';
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

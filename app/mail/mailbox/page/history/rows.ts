@@ -48,7 +48,7 @@ export function mailRow(mail: HistoryMail, press: Call, more: Record<string, unk
   const { person, address } = personOf(mail);
   const whom = `${_ehEmailDir(mail) === 'in' ? 'from' : 'to'} ${person}${mail.contactName && address ? ` · ${address}` : ''}`;
   return row({
-    title: html`${neighbours._emDot?.(mail)}<span class="cut">${mail.subject || noSubject}</span>`,
+    title: html`${on._emDot(mail)}<span class="cut">${mail.subject || noSubject}</span>`,
     figure: mail.sentAt.slice(0, 10),
     detail: html`${tag(...kindOf(mail))}${mail.status && html`<span class="mail-status">${mail.status}</span>`}<span class="cut">${whom}</span>`,
     actions: shareButton(mail.id) || html``,

@@ -150,13 +150,6 @@ export function _ehOpen(id: string): void {
   fillPane();
 }
 
-function trackedLine(tracked: TrackingSummary | undefined): Html | false {
-  if (!tracked?.sends) return false;
-  const { sends, opens, opensSuspect, clicks } = tracked;
-  const parts = [`${sends} tracked`, `${opens} opened`, opensSuspect > 0 && `${opensSuspect} likely auto`, `${clicks} clicked`];
-  return html`<span class="muted sm cut">${parts.filter(Boolean).join(' · ')}</span>`;
-}
-
 registerSection({
   type: 'email_history',
   label: 'Mail',
@@ -179,7 +172,8 @@ registerSection({
     return { emails, emailContactCount: contactCount, emailTotal, mailPhotos, trk: tracked?.ok ? tracked : undefined };
   },
   count: ({ emails, emailTotal }) => emailTotal || emails?.length || undefined,
-  headerActions: ({ emails, trk }) => (emails?.length ? html`${trackedLine(trk)}<span id="ehViews" class="row">${viewChips()}</span>` : ''),
+  headerActions: ({ emails, trk }) =>
+    emails?.length ? html`${on._trackCountPills(trk, 'soc')}<span id="ehViews" class="row">${viewChips()}</span>` : '',
   renderEntity({ emails, emailTotal = 0, mailPhotos = {}, ...context }) {
     const room = context.mode === 'room' && roomOf(context);
     if (room) return sharedColumns(room);

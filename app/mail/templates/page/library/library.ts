@@ -1,6 +1,6 @@
 /** The library page: the templates in their folders, each with what became of its mails. */
 import { ask } from '#core/page/ask.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, iconButton, pageHead, pill, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -29,31 +29,24 @@ export function _zvStatStrip(stats: SendStats | undefined): Html | '' {
     ${cell(share(replied), 'replied', replied > 0)}${lastSentAt && html`<span class="last">last <span class="num">${lastSentAt.slice(0, 10)}</span></span>`}</span>`;
 }
 
-function templateRow({ id, name = '', subject, description, mode, archived = false }: Followup): Html {
+function templateRow(template: Followup): Html {
+  const { id, name = '', subject, description, mode, archived = false } = template;
   const tick = html`<input type="checkbox" class="chk fu-bulk-cb" value="${id}" data-id="${id}" aria-label="Select ${name}" />`;
   const archive = iconButton({
     label: archived ? 'Restore' : 'Archive',
     icon: 'archive',
     small: true,
-    press: call('_fuArchive', id, !archived),
+    press: call('_zvArchive', 'followup', id, !archived),
   });
   return row({
-    mark: neighbours._fuBulkDelete ? tick : icon('mail'),
-    title: html`<span class="cut">${name}</span>${mode === 'ai' && pill('AI', 'muted')}${archived && pill('Archived', 'muted')}`,
+    mark: tick,
+    title: html`<span class="cut">${name}</span>${mode === 'ai' && pill('AI', 'muted')}${on._zvArchBadge(template)}`,
     detail: [subject, description].filter(Boolean).join(' · '),
     press: call('editFollowupTemplate', id),
-    actions: html`${_zvStatStrip(_zvTplStats?.templates[id])}${neighbours._zvArchive && archive}
+    actions: html`${_zvStatStrip(_zvTplStats?.templates[id])}${archive}
       ${iconButton({ label: 'Share', icon: 'share', small: true, press: call('_shareFollowupTemplate', id) })}
       ${iconButton({ label: 'Delete', icon: 'trash', small: true, press: call('deleteFollowupTemplate', id) })}`,
   });
-}
-
-export function _fuArchive(id: string, archived: boolean): void {
-  neighbours._zvArchive?.('followup', id, archived);
-}
-
-export function _fuDeleteTicked(): void {
-  neighbours._fuBulkDelete?.();
 }
 
 /** The event folders by their id, each under the name that its first template gives it. */
@@ -85,7 +78,8 @@ export function renderFollowupLibraryList(): void {
   const [head, list] = [byId('fuLibHead'), byId('followupsList')];
   if (!head || !list) return;
   const actions = [
-    ...(neighbours._fuBulkDelete ? [button({ label: 'Delete selected', kind: 'quiet', press: call('_fuDeleteTicked') })] : []),
+    on._zvArchSwitch(),
+    button({ label: 'Delete selected', kind: 'quiet', press: call('_fuBulkDelete') }),
     button({ label: 'Saved one-offs', press: call('manageOneoffTemplates') }),
     button({ label: 'New template', icon: 'plus', kind: 'primary', press: call('newFollowupTemplate') }),
   ];
@@ -105,7 +99,7 @@ export function _populateFollowupDropdowns(): void {
 }
 
 export async function loadFollowupLibrary(): Promise<void> {
-  const includeArchived = new URLSearchParams(neighbours._zvArchQS?.()).get('includeArchived') ?? undefined;
+  const includeArchived = new URLSearchParams(on._zvArchQS()).get('includeArchived') ?? undefined;
   const counted = byId('followupsList')?.checkVisibility() ? _zvLoadTplStats(true) : undefined;
   const answer = await ask(followupTemplates, { includeArchived });
   if (!answer.ok) {
@@ -120,7 +114,8 @@ export async function loadFollowupLibrary(): Promise<void> {
   _followupLibraryData = answer.followups;
   renderFollowupLibraryList();
   _populateFollowupDropdowns();
-  neighbours.loadScheduledQueue?.();
+  void on.loadScheduledQueue();
+  void on._seqTemplatesChanged();
   void counted?.then(renderFollowupLibraryList);
 }
 

@@ -1,0 +1,74 @@
+/** Puts the contacts that are ticked in a list into a sequence, or takes them out. */
+import { ask } from '#core/page/ask.ts';
+import { say, typed } from '#core/page/form-lines.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, select } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import { enrollContacts, unenrollContact } from '../shared/enrolment.ts';
+import { sequenceList } from '../shared/sequence.ts';
+import { draw, enable, openForm, options } from './parts.ts';
+
+const selected = (): string[] => on._getSelectionForType('contact').items.map((item) => String(item['contactId'] ?? item.id));
+
+function openBulk(name: string, title: string, content: Html, go: Html): boolean {
+  const count = selected().length;
+  const body = html`<p id="${name}Count">${counted(count, 'contact')} selected</p>${content}<p id="${name}Status" role="status"></p>`;
+  if (count) openForm({ id: `${name}Modal`, title, body, actions: [button({ label: 'Close', press: call('_dialogClose', element) }), go] });
+  return count > 0;
+}
+
+export async function openBulkEnrollModal(): Promise<void> {
+  const picker = select({
+    label: 'Sequence',
+    choices: [{ value: '', label: '— loading —' }],
+    change: call('_bulkEnrollPicked'),
+    more: { id: 'bulkEnrollSeq' },
+  });
+  const go = button({ label: 'Enroll', kind: 'primary', disabled: true, press: call('_bulkEnrollGo'), more: { id: 'bulkEnrollGoBtn' } });
+  if (!openBulk('bulkEnroll', 'Enroll in a sequence', picker, go)) return;
+  const answer = await ask(sequenceList, {});
+  const sequences = answer.ok ? answer.sequences : [];
+  const first = !answer.ok ? `Error loading: ${answer.error}` : sequences.length ? '— select a sequence —' : '— no sequences defined —';
+  const choices = sequences.map(({ id, name, steps = [] }) => ({
+    value: id,
+    label: `${name || id}${steps.length ? ` (${steps.length} steps)` : ''}`,
+  }));
+  draw('bulkEnrollSeq', options([{ value: '', label: first }, ...choices]));
+}
+
+export function _bulkEnrollPicked(): void {
+  enable('bulkEnrollGoBtn', typed('bulkEnrollSeq') !== '');
+}
+
+export async function _bulkEnrollGo(): Promise<void> {
+  enable('bulkEnrollGoBtn', false);
+  say('bulkEnrollStatus', 'Enrolling…');
+  const answer = await ask(enrollContacts, { contactIds: selected(), sequenceId: typed('bulkEnrollSeq') });
+  _bulkEnrollPicked();
+  if ('error' in answer) return say('bulkEnrollStatus', answer.error, 'late');
+  const { enrolled, blocked } = answer;
+  const held = blocked ? ` · ${blocked} blocked (opt-out/bounced or call booked), without an address, or in a sequence already` : '';
+  say('bulkEnrollStatus', `${enrolled ? `${enrolled} enrolled` : 'No one enrolled'}${held}`, enrolled ? 'ok' : 'soon');
+}
+
+export function openBulkUnenrollModal(): void {
+  const go = button({ label: 'Unenroll', kind: 'primary', press: call('_bulkUnenrollGo'), more: { id: 'bulkUnenrollGoBtn' } });
+  openBulk('bulkUnenroll', 'Take out of their sequences', html`<p class="muted">The emails that wait for them are cancelled.</p>`, go);
+}
+
+export async function _bulkUnenrollGo(): Promise<void> {
+  const ids = selected();
+  const errors: string[] = [];
+  let cancelled = 0;
+  enable('bulkUnenrollGoBtn', false);
+  for (const [at, contactId] of ids.entries()) {
+    say('bulkUnenrollStatus', `Unenrolling ${at + 1} of ${ids.length}…`);
+    const answer = await ask(unenrollContact, { contactId, reason: 'manual' });
+    if ('error' in answer) errors.push(answer.error);
+    else cancelled += answer.cancelled ?? 0;
+  }
+  enable('bulkUnenrollGoBtn', errors.length > 0);
+  const done = `${ids.length - errors.length} unenrolled · ${counted(cancelled, 'scheduled email')} cancelled`;
+  say('bulkUnenrollStatus', errors.length ? `${done} · ${errors.length} failed: ${errors[0]}` : done, errors.length ? 'late' : 'ok');
+}

@@ -1,0 +1,106 @@
+import { beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { showPanel } from '#core/page/panels.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+const steps = [
+  { stepNum: 1, followupId: 'a' },
+  { stepNum: 2, followupId: 'gone' },
+];
+const row = { id: 'r1', contactId: 'c', status: 'pending', dueAt: '2030-01-02T10:00:00.000Z', inlineSubject: 'Hi', inlineBody: '<p>x</p>' };
+const followups = [{ id: 'a', name: '<Hello>', subject: 'Hi {{FirstName}}', body: 'Hello' }];
+const served = serve({
+  '/api/sequences': { ok: true, sequences: [{ id: 's', name: 'Cold rooms', delayDays: 3, fromAccount: 'old@x.io', steps }] },
+  '/api/followup-templates': { ok: true, followups },
+  '/api/scheduled-emails': { ok: true, scheduled: [row], names: { c: 'Ann' } },
+  '/api/sequence': { ok: true },
+  '/api/sequence/reflow': { ok: true, people: 12, moved: 9, added: 0, cancelled: 3, cut: 0 },
+  '/api/config': {},
+});
+const nothing = async (): Promise<string> => '';
+Object.assign(window, { _mailSignatureHtml: nothing, _zvLoadTplStats: nothing, _zvStatStrip: () => '', newFollowupTemplate: nothing });
+await import('./second-half.ts');
+
+const control = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
+const sentTo = (path: string): unknown[] => served.asked.filter((one) => one.path === path).map(({ body }) => body);
+
+beforeEach(() => {
+  openFrame();
+  served.asked.length = 0;
+});
+
+test('a refused save posts nothing; a new wait re-plans the queue, and a new name does not', async () => {
+  await showPanel('sequences');
+  expect(control('sequencesList').textContent).toMatch(/<Hello> — Hi.*This template is archived or gone/s);
+  await on.editSequence('s');
+  expect(control('seqFromAccount').textContent).toContain('old@x.io (no longer linked)');
+  control('seqName').value = 'Renamed';
+  await on.saveSequence();
+  expect([sentTo('/api/sequence').length, sentTo('/api/sequence/reflow')]).toEqual([1, []]);
+
+  await on.editSequence('s');
+  on._seqStepKind(0, 'text');
+  await on.saveSequence();
+  expect([control('seqError').textContent, sentTo('/api/sequence').length]).toEqual(['Every text step needs a message', 1]);
+  on._seqStepSet(0, 'textBody', 'Hi');
+  for (const typed of ['150', 'x']) on._zvSwWait(1, typed);
+  await on.saveSequence();
+  expect(sentTo('/api/sequence')[1]).toMatchObject({
+    fromAccount: 'old@x.io',
+    steps: [{ channel: 'text', followupId: '' }, { waitDays: 90 }],
+  });
+  expect(control('toasts').textContent).toContain('12 people in the sequence — 9 re-dated, 3 cancelled. What they already received stays.');
+});
+
+test('a template that is made from a step lands on that step', async () => {
+  await showPanel('sequences');
+  await on.editSequence('s');
+  on._seqStepNewTemplate(1);
+  followups.push({ id: 'new', name: 'New', subject: '', body: '' });
+  await on._seqTemplatesChanged();
+  expect(control('seqTemplate_1').value).toBe('new');
+});
+
+test('bulk actions need pending rows, and a failed edit keeps what was typed', async () => {
+  await showPanel('scheduled');
+  document.querySelector<HTMLElement>('#schedTable .tick-all')!.click();
+  expect(control('schedCancelBtn').disabled).toBe(false);
+  control('scheduleStatusFilter').value = 'sent';
+  await on.loadScheduledQueue();
+  expect(control('schedCancelBtn').disabled).toBe(true);
+
+  served.answers['/api/scheduled-emails/edit'] = { ok: false, error: 'It has gone.' };
+  await on.openScheduleEditModal('r1');
+  control('scheduleEditSubject').value = 'Hello';
+  await on.applyScheduleEdit();
+  expect(sentTo('/api/scheduled-emails/edit')).toEqual([{ id: 'r1', dueAt: row.dueAt, inlineSubject: 'Hello', inlineBody: '<p>x</p>' }]);
+  expect([control('scheduleEditError').textContent, control('scheduleEditSubject').value]).toEqual(['It has gone.', 'Hello']);
+  expect([90e3, -47 * 36e5, 49 * 36e5].map((ms) => on._humanRelativeTime(new Date(ms), new Date(0)))).toEqual([
+    'in 1m',
+    '47h ago',
+    'in 2d',
+  ]);
+});
+
+test('follow-ups open on the overdue, and Run waits for a tick', async () => {
+  const ann = { email: 'ann@x.io', firstName: 'Ann', lastName: 'Holm', company: '', nextType: 'Hello', linkedIn: '', nam: '' };
+  const days = [4, 5, 6, 7, 8, 9, 10].map((day) => ({ date: `2027-01-${String(day).padStart(2, '0')}`, count: 0, contacts: [] }));
+  served.answers['/api/followups'] = { ok: true, due: [], days, overdue: [ann] };
+  await showPanel('followups');
+  expect([control('followupDayLabel').textContent, control('followupRunBtn').disabled]).toEqual(['Overdue (1)', true]);
+  document.querySelector<HTMLElement>('#followupList input')!.click();
+  expect(control('followupRunBtn').disabled).toBe(false);
+  for (let presses = 0; presses < 9; presses += 1) control('followupNextBtn').click();
+  expect(control('followupDayLabel').textContent).toBe('Sun 1/10 (0)');
+});
+
+test('the consent chip changes only once the server has', async () => {
+  document.body.innerHTML += `<p id="chip">${on._ctTextConsentChip({ id: 'c' })}</p>`;
+  const press = (): Promise<void> => on._ctTextConsentToggle('c', 'none', control('chip').firstElementChild!);
+  served.answers['/api/entity/contact/bulk-update'] = { ok: true, failed: 1, results: [{ ok: false }] };
+  await press();
+  expect(control('chip').textContent).toBe('Texts: not asked');
+  served.answers['/api/entity/contact/bulk-update'] = { ok: true, failed: 0, results: [] };
+  await press();
+  expect(control('chip').textContent).toBe('Texts OK');
+});

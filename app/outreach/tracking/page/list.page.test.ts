@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { serve } from '#core/page/testing.ts';
+import './second-half.ts';
+
+test('tracked mail is grouped by subject whatever its case, and long lists come in parts', async () => {
+  const same = Array.from({ length: 60 }, (_, at) => ({
+    id: `a${at}`,
+    subject: at ? ' HELLO ' : 'Hello',
+    sentAt: '2027-01-02',
+    openCount: at ? 0 : 3,
+  }));
+  const others = Array.from({ length: 25 }, (_, at) => ({ id: `b${at}`, subject: `Other ${at}`, sentAt: '2027-01-01' }));
+  serve({ '/api/tracking/list': { ok: true, rows: [...others, ...same] } });
+  document.body.innerHTML = '<div id="all"></div>';
+  await on._trackListRender('all', '');
+  expect(document.body.textContent).toMatch(/85 tracked across 26 subjects · 1 opened · 0 clicked.*Show 1 more subjects$/s);
+  on._trkToggle(0);
+  expect(document.getElementById('trkGrp0')?.textContent).toMatch(/✓ Opened ×3.*\+ 10 more in this group$/s);
+  await on._trackListRender('all', 'c');
+  on._trkMoreFlat();
+  expect(document.body.textContent).toMatch(/Show 25 more$/);
+});
