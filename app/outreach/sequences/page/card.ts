@@ -35,14 +35,12 @@ export function _ctTextConsentChip({ id, textOptOut, textConsent, textConsentAt 
 export async function _ctTextConsentToggle(contactId: string, state: string, chip: Element): Promise<void> {
   if (state === 'stop') return;
   const agrees = state !== 'ok';
-  const answer = await ask(bulkUpdate, {
-    type: 'contact',
-    ids: [contactId],
-    field: 'textConsent',
-    mode: agrees ? 'set' : 'clear',
-    value: agrees ? 'yes' : '',
-  });
-  if (!answer.ok || answer.failed) return failed('Texts', (answer.ok ? answer.results[0]?.error : answer.error) || 'could not save');
+  const change = agrees ? ({ mode: 'set', value: 'yes' } as const) : ({ mode: 'clear', value: '' } as const);
+  // A text of theirs counts as consent too, so taking it back clears both.
+  for (const field of agrees ? ['textConsent'] : ['textConsent', 'textConsentAt']) {
+    const answer = await ask(bulkUpdate, { type: 'contact', ids: [contactId], field, ...change });
+    if (!answer.ok || answer.failed) return failed('Texts', (answer.ok ? answer.results[0]?.error : answer.error) || 'could not save');
+  }
   if (chip.isConnected) chip.outerHTML = chipOf(contactId, agrees ? 'ok' : 'none').text;
   const [title, msg] = agrees
     ? ['Texts OK', 'Sequence text steps may go to this number.']

@@ -11,7 +11,7 @@ import { bulkScheduled, dueFollowUps, editScheduled, queueCounts, scheduledEmail
 import { _anchorSpreadMs, dayMs } from '../shared/schedule.ts';
 import { removeSequence, storeSequence, type Step } from '../shared/sequence.ts';
 import { followUps, sendQueue } from './door.ts';
-import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/outreach.ts';
+import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 
 let app: TestApp;
 beforeEach(async () => void (app = await startTestApp(features)));

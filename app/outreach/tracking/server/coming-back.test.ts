@@ -7,7 +7,7 @@ import { syncRoute } from '#mail/mailbox/shared/sync.ts';
 import { rules, type EngagementRow } from '#outreach/automations/server/door.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
-import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/outreach.ts';
+import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { startMailbox } from '../../../../services/stand-ins/mail.ts';

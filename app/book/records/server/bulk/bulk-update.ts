@@ -12,7 +12,7 @@ import { addedFields } from '../columns/available-fields.ts';
 import { typedValue } from '../typed-value.ts';
 
 /** What the page of one contact changes in the same way. */
-const alsoOfContacts = ['status', 'textConsent'];
+const alsoOfContacts = ['status', 'textConsent', 'textConsentAt'];
 /** Set by the store, or by moving a record to another account or person. */
 const keptByApp = new Set([...STAMPS, 'companyId', 'contactId', 'partnerId']);
 

@@ -103,7 +103,7 @@ function contentOf({ channel, textBody, followupId = '', stepNum }: Step, at: nu
   const change = call('_seqStepSet', at, 'followupId', value);
   return html`${select({ label: `The template of step ${stepNum}`, bare: true, choices, value: followupId, change, more: { id: `seqTemplate_${at}` } })}
     ${button({ label: 'View', small: true, kind: 'quiet', disabled: !followupId, press: call('_zvSeqTplOpen', followupId) })}
-    ${button({ label: '+ New', small: true, kind: 'quiet', press: call('_seqStepNewTemplate', at) })}`;
+    ${button({ label: 'New', icon: 'plus', small: true, kind: 'quiet', press: call('_seqStepNewTemplate', at) })}`;
 }
 
 function stepRow(step: Step, at: number): Html {

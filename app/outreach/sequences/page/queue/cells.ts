@@ -20,18 +20,19 @@ export function timeWords(when: string, withYear = false): string {
 }
 
 function kindCell({ sequenceId, sequenceName, stepNum, totalSteps, kind, matchListingIds = [] }: ScheduledEmail): Html {
-  if (sequenceId) return pill(`⇢ ${sequenceName || sequenceId}${stepNum && totalSteps ? ` · step ${stepNum}/${totalSteps}` : ''}`);
-  if (kind === 'home_value') return pill('⌂ Home value', 'green');
-  if (kind === 'matches')
-    return pill(`⌂ New matches${matchListingIds.length ? ` · ${counted(matchListingIds.length, 'home')}` : ''}`, 'amber');
-  return pill('↩ Follow-up', 'muted');
+  const tag = (look: string, name: string, more: string | false = false): Html =>
+    html`<span class="seq-kind ${look}" title="${name}"><span class="cut">${name}</span>${more && ` · ${more}`}</span>`;
+  if (sequenceId) return tag('step', `⇢ ${sequenceName || sequenceId}`, Boolean(stepNum && totalSteps) && `step ${stepNum}/${totalSteps}`);
+  if (kind === 'home_value') return tag('value', '⌂ Home value');
+  if (kind === 'matches') return tag('matches', '⌂ New matches', matchListingIds.length > 0 && counted(matchListingIds.length, 'home'));
+  return tag('', '↩ Follow-up');
 }
 
 /** Only what still waits can be late. */
 function dueCell({ dueAt, status }: ScheduledEmail): Html | string {
   if (!dueAt) return '—';
   const isLate = Date.parse(dueAt) < Date.now() && (status === 'pending' || status === 'paused');
-  return html`${figure(timeWords(dueAt, true), isLate ? 'late' : '')} <span class="muted sm">${_humanRelativeTime(new Date(dueAt))}</span>`;
+  return html`${figure(timeWords(dueAt, true), isLate ? 'late' : '')} <span class="muted sm seq-from-now">${_humanRelativeTime(new Date(dueAt))}</span>`;
 }
 
 const tones = new Map<string, 'amber' | 'green' | 'red'>([
@@ -91,7 +92,7 @@ export const queueColumns: Column<QueueRow>[] = [
   },
   { key: 'kind', label: 'Kind', width: 190, most: 300, write: kindCell },
   { key: 'followupName', label: 'Message', width: 120, most: 300, write: (row) => html`<span class="cut">${wordsOf(row)}</span>` },
-  { key: 'dueAt', label: 'Due', width: 250, write: dueCell },
+  { key: 'dueAt', label: 'Due', width: 240, write: dueCell },
   {
     key: 'status',
     label: 'Status',
@@ -99,5 +100,5 @@ export const queueColumns: Column<QueueRow>[] = [
     write: ({ status }) => (status ? pill(status.toUpperCase(), tones.get(status) ?? 'muted') : '∅'),
   },
   { key: 'error', label: 'Note', width: 90, most: 280, write: noteCell },
-  { key: 'actions', label: 'Actions', width: 180, write: actionsCell },
+  { key: 'actions', label: 'Actions', width: 190, write: actionsCell },
 ];

@@ -9,7 +9,7 @@ import { textSteps, type TextOutcome } from '#outreach/texts/server/door.ts';
 import { startMailbox, startSmtp, type TestSmtp } from '../../../../../services/stand-ins/mail.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { eventMail, queueWorker, sendQueue, type EventMail } from '../door.ts';
-import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../../tests/outreach.ts';
+import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../../tests/kit/outreach.ts';
 
 async function start(options: SMTPServerOptions = {}, more: ServerFeature = {}): Promise<{ app: TestApp; smtp: TestSmtp }> {
   const [app, smtp] = await Promise.all([startTestApp([...features, more]), startSmtp('me@quill.example', options)]);

@@ -1,0 +1,83 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { expect, onTestFinished, test } from 'vitest';
+import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
+import { startSmtp } from '#mail/mailbox/server/testing/smtp.ts';
+import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
+import { startApp } from './kit/app.ts';
+import { button } from './kit/go.ts';
+
+test('a sequence is made and people are enrolled; killed at any moment of a send, the app sends each mail once', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zovira-sequences-'));
+  writeFileSync(join(folder, 'cert.pem'), trustedCertificate().cert);
+  await using app = await startApp({ environment: { ZOVIRA_STAY: '1', NODE_EXTRA_CA_CERTS: join(folder, 'cert.pem') } });
+  const post = (path: string, body: object): Promise<Response> => app.request(path, { method: 'POST', body: JSON.stringify(body) });
+  const queue = async (): Promise<ScheduledEmail[]> => (await (await app.request('/api/scheduled-emails')).json()).scheduled;
+
+  const held: string[] = [];
+  let trap: { moment: string; sprung(): void } | undefined;
+  const survives = (moment: string): boolean => {
+    if (trap?.moment !== moment) return true;
+    app.server.process.kill('SIGKILL');
+    trap.sprung();
+    trap = undefined;
+    return false;
+  };
+  const smtp = await startSmtp('me@quill.example', {
+    onConnect: (_, done) => done(survives('connecting') ? null : new Error('gone')),
+    onRcptTo: (_to, _session, done) => done(survives('naming the recipient') ? null : new Error('gone')),
+    async onData(stream, { envelope }, done) {
+      await buffer(stream);
+      held.push(envelope.rcptTo[0]!.address);
+      survives('after the last byte');
+      done();
+    },
+  });
+  onTestFinished(async () => {
+    await smtp.close();
+    rmSync(folder, { recursive: true });
+  });
+  await post('/api/config', smtp.settings);
+  await post('/api/followup-template', { name: 'First hello', subject: 'Hello {{FirstName}}', body: '<p>Hello</p>' });
+  const people = ['ann', 'ben', 'cy', 'di'];
+  for (const id of people) await post('/api/entity/contact', { record: { id, firstName: id, email: `${id}@marsvik.example` } });
+
+  const page = await app.open();
+  await button(page, 'Sequences').click();
+  await button(page, 'New sequence').click();
+  await page.locator('#seqName').fill('Cold rooms');
+  await button(page, 'Add a step').click();
+  await page.getByLabel('The template of step 1').selectOption({ label: 'First hello' });
+  await page.getByText('If someone is enrolled now').waitFor();
+  await button(page, 'Save').click();
+  await page.getByText('Sequence created').first().waitFor();
+
+  await button(page, 'Contacts').click();
+  await page.getByText('di@marsvik.example').waitFor();
+  await page.locator('#et-chk-all-contact').click();
+  await button(page, 'Enroll').click();
+  await page.locator('#bulkEnrollSeq').selectOption({ label: 'Cold rooms (1 steps)' });
+  await page.locator('#bulkEnrollGoBtn').click();
+  await page.getByText('4 enrolled').waitFor();
+  await button(page, 'Close').click();
+  await button(page, /^Scheduled\s*4/).click();
+  await button(page, 'Read this email').click();
+  await page.frameLocator('dialog iframe').getByText('Hello').waitFor();
+  await page.close();
+
+  const rows = await queue();
+  for (const [at, moment] of ['connecting', 'naming the recipient', 'after the last byte', 'never'].entries()) {
+    const killed = new Promise<void>((sprung) => (trap = { moment, sprung }));
+    await post('/api/scheduled-emails/process-now', { id: rows[at]!.id });
+    if (moment === 'never') break;
+    await killed;
+    await app.restart();
+  }
+  // What was taken by the server just as the app died can't be known to have gone, and is not sent again.
+  await expect
+    .poll(async () => (await queue()).map(({ status }) => status).toSorted(), { timeout: 60_000 })
+    .toEqual(['error', 'sent', 'sent', 'sent']);
+  expect(held.toSorted()).toEqual(people.map((id) => `${id}@marsvik.example`));
+}, 180_000);
