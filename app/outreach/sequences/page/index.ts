@@ -2,7 +2,6 @@ import { on } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
 
-
 panel({ key: 'sequences', label: 'Sequences', icon: 'steps', tables: ['sequence', 'followup'], open: (place) => on._seqPanelOpen(place) });
 panel({
   key: 'scheduled',

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startWorker } from '#book/imports/shared/run.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
@@ -10,7 +11,7 @@ import { reflowSequence } from '../shared/plan.ts';
 import { bulkScheduled, dueFollowUps, editScheduled, queueCounts, scheduledEmails, testFollowUp } from '../shared/queue-routes.ts';
 import { _anchorSpreadMs, dayMs } from '../shared/schedule.ts';
 import { removeSequence, storeSequence, type Step } from '../shared/sequence.ts';
-import { followUps, sendQueue } from './door.ts';
+import { sendQueue } from './door.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 
 let app: TestApp;
@@ -172,7 +173,8 @@ test('today’s follow-ups are listed and can be sent at once; a template can be
     await app.api(scheduleEmail, { contactId: 'ann', followupId: 'Fu-1', dueAt: new Date(2027, 0, day, 15).toISOString() });
   const { due, days, overdue } = await askSelf(app, dueFollowUps, {});
   expect([due[0]?.nextType, days.map(({ count }) => count), overdue.length]).toEqual(['Mail 1', [1, 1, 0, 0, 0, 0, 0], 1]);
-  expect(await app.use(followUps).sendDue(true)).toEqual({ sent: 0, drafted: 2, failed: 0, waiting: 0 });
+  await app.api(startWorker, { mode: 'followups' });
+  await expect.poll(() => statusesOf(app, 'ann'), { timeout: 60_000 }).toEqual(['sent', 'sent', 'pending']);
   expect(await app.api(testFollowUp, { followupId: 'Fu-2', vars: { FirstName: 'Test', Email: 't@example.com' } })).toMatchObject({
     file: expect.stringContaining('Hello 2, Test'),
   });

@@ -2,7 +2,6 @@ import { z } from 'zod';
 import { answer, provide, type Answered, type ServerFeature } from '#core/server/feature.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
-import { isTracking } from '../shared/hosted.ts';
 import { trackingList, trackingMint, trackingSync } from '../shared/tracking.ts';
 import { makeAskReader } from './asks.ts';
 import { askReader, systemMail, trackedSends, trackingFigures } from './door.ts';
@@ -54,11 +53,8 @@ export const tracking: ServerFeature = {
   start(app) {
     const { _trackKeyRegisterSoon } = makeKeyRegistration(app);
     app.config.whenOpen(async () => _trackKeyRegisterSoon(await _trackLinkKeyEnsure(app)));
-    app.every(
-      'the sync of opens and clicks',
-      syncEveryMs,
-      () => isTracking(app.loadConfig()) && app.store.count('email_track') && app.use(trackingFigures).sync(),
-    );
+    // Also while tracking is off: the unsubscribe links of earlier mail go on working.
+    app.every('the sync of opens and clicks', syncEveryMs, () => app.store.count('email_track') && app.use(trackingFigures).sync());
     app.every('the bounces at the relay', relayEveryMs, () => pollRelay(app));
   },
 };

@@ -125,7 +125,7 @@ export function makeQueueWorker(app: App): QueueWorker {
     const due = await dueRows();
     if (!due.length) return;
     // Somebody may have unsubscribed since the last look.
-    await app.use(trackingFigures).sync();
+    if (store.count('email_track')) await app.use(trackingFigures).sync();
     await app.maybe(eventMail)?.prePull(due);
     const pass: Pass = { insights: {}, offline: new Set() };
     for (const row of due) {
