@@ -41,7 +41,7 @@ test('a person connects a mailbox and sends a first message; mail that comes sta
   await type('SMTP port', 1);
   await type('IMAP server', 'localhost');
   await type('IMAP port', mailbox.settings.imapPort);
-  const press = (name: string): Promise<void> => page.getByRole('button', { name }).click();
+  const press = (name: string): Promise<void> => page.getByRole('button', { name }).first().click();
   const says = page.locator('#cfgEmailStatus');
   await press('Test the sign-in');
   await expect.poll(() => says.textContent()).toBe('✗ Send failed  ·  ✓ Receive (IMAP) OK');

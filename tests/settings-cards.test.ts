@@ -74,7 +74,7 @@ test('a pasted signature keeps its table and loses its scripts, and a refused sa
   };
   await Promise.all([saved(page), page.locator('#cfgSignature').evaluate(paste, pasted)]);
   expect(await (await app.request('/api/config')).json()).toMatchObject({
-    signature: '<table><tbody><tr><td><a>Ann</a></td></tr></tbody></table>',
+    signature: '<table><tbody><tr><td><a target="_blank" rel="noopener">Ann</a></td></tr></tbody></table>',
   });
   expect(await page.locator('#sigPreview td').textContent()).toBe('Ann');
 

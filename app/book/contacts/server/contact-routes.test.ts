@@ -35,7 +35,7 @@ test('who wants no more mail gets none, and it can be taken back', async () => {
     { status: 'opt-out', sequence: '' },
     { status: 'cancelled' },
   ]);
-  await app.api(updateStatus, { email: '', status: '', contactId: 'p1' });
+  await app.api(updateStatus, { email: '', status: '', contactId: 'p1', liftOptOut: true });
   expect((await app.store.find('note', { entityId: 'p1' })).map(({ text }) => text)).toEqual(
     expect.arrayContaining(['Marked as opt-out', 'Opt-out removed']),
   );
