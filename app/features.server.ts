@@ -51,6 +51,7 @@ import { sharing } from '#team/sharing/server/index.ts';
 import { teamSync } from '#team/sync/server/index.ts';
 import { usage } from '#team/usage/server/index.ts';
 import { hub } from '#zones/hub/server/index.ts';
+import { links } from '#zones/links/server/index.ts';
 import { looks } from '#zones/looks/server/index.ts';
 import type { ServerFeature } from '#core/server/feature.ts';
 
@@ -109,5 +110,6 @@ export const features: ServerFeature[] = [
   teamSync,
   usage,
   hub,
+  links,
   looks,
 ];

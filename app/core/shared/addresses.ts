@@ -75,7 +75,7 @@ export type OwnService = keyof typeof ownServices;
 
 /** Where each of them stands under the one address of `npm run cloud`. */
 export const cloudPaths: Record<Exclude<OwnService, 'transportProxyUrlAlt'>, string> = {
-  siteBaseUrl: '/site',
+  siteBaseUrl: '',
   roomBaseUrl: '/r',
   transportProxyUrl: '/transport',
   firebaseDbUrl: '/database',

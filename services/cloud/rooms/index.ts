@@ -1,5 +1,32 @@
 // The rooms service: holds each published zone, serves it to its readers and keeps what they do for its owner.
-import type { CloudService } from '../cloud.ts';
+import type { Cloud, CloudService } from '../cloud.ts';
+import { consoleEndpoints } from './console.ts';
+import { fileEndpoints } from './files.ts';
+import { ownerEndpoints } from './owner.ts';
+import { pageEndpoints } from './pages.ts';
+import { readerEndpoints } from './readers.ts';
+import { hour } from './room.ts';
+import { signInEndpoints } from './sign-in.ts';
+import { subscriptionEndpoints } from './subscriptions.ts';
 import { tables } from './tables.ts';
 
-export const rooms: CloudService = { tables, endpoints: [] };
+function forgetOld(cloud: Cloud): void {
+  const dayAgo = cloud.now() - 24 * hour;
+  cloud.db.prepare('DELETE FROM room_visits WHERE seenMs < ?').run(dayAgo);
+  cloud.db.prepare('DELETE FROM room_codes WHERE sentMs < ?').run(dayAgo);
+  cloud.db.prepare('DELETE FROM room_counters WHERE untilMs < ?').run(cloud.now());
+}
+
+export const rooms: CloudService = {
+  tables,
+  endpoints: [
+    ownerEndpoints,
+    readerEndpoints,
+    signInEndpoints,
+    subscriptionEndpoints,
+    fileEndpoints,
+    pageEndpoints,
+    consoleEndpoints,
+  ].flat(),
+  start: (cloud) => cloud.every('what the rooms no longer need', hour, () => forgetOld(cloud)),
+};

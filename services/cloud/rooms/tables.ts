@@ -17,9 +17,9 @@ export const tables = `
   CREATE TABLE IF NOT EXISTS room_codes (
     room TEXT NOT NULL, email TEXT NOT NULL, name TEXT NOT NULL, code TEXT NOT NULL, sentMs INTEGER NOT NULL, tries INTEGER NOT NULL,
     PRIMARY KEY (room, email));
-  -- One load of the page, with the section that is open in it.
+  -- One load of the page.
   CREATE TABLE IF NOT EXISTS room_visits (
-    room TEXT NOT NULL, sid TEXT NOT NULL, device TEXT NOT NULL, seenMs INTEGER NOT NULL, tab TEXT NOT NULL DEFAULT '',
+    room TEXT NOT NULL, sid TEXT NOT NULL, device TEXT NOT NULL, seenMs INTEGER NOT NULL,
     PRIMARY KEY (room, sid));
   CREATE TABLE IF NOT EXISTS room_time (room TEXT NOT NULL, ref TEXT NOT NULL, tab TEXT NOT NULL, ms INTEGER NOT NULL, PRIMARY KEY (room, ref, tab));
   CREATE TABLE IF NOT EXISTS room_subscribers (room TEXT NOT NULL, email TEXT NOT NULL, ref TEXT NOT NULL, leave TEXT NOT NULL UNIQUE, PRIMARY KEY (room, email));
@@ -30,5 +30,6 @@ export const tables = `
     PRIMARY KEY (shelf, holder, h));
   CREATE INDEX IF NOT EXISTS room_files_hash ON room_files (h);
   CREATE TABLE IF NOT EXISTS room_names (name TEXT PRIMARY KEY, kind TEXT NOT NULL, target TEXT NOT NULL, owner TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS room_consoles (owner TEXT PRIMARY KEY, keyHash TEXT NOT NULL UNIQUE, salt TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS room_counters (name TEXT PRIMARY KEY, count INTEGER NOT NULL, untilMs INTEGER NOT NULL);
   CREATE TABLE IF NOT EXISTS room_secrets (name TEXT PRIMARY KEY, value TEXT NOT NULL);`;

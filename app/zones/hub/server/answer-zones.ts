@@ -1,36 +1,83 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import type { Store } from '#core/server/store.ts';
-import { _roomEngagement, isAnswered, isNew } from '../shared/engagement.ts';
-import { roomInbox, type ZoneEvent } from '../shared/room-inbox.ts';
-import { zoneList, type Zone, type ZoneRow } from '../shared/zone.ts';
+import { roomInbox } from '../shared/room-inbox.ts';
+import { longestAnswer } from '../shared/threads.ts';
+import {
+  answerQuestion,
+  archiveZone,
+  deleteAct,
+  deleteZone,
+  markZoneSeen,
+  pullZone,
+  replyInZone,
+  resetLinks,
+  unpublishZone,
+  zoneList,
+} from '../shared/zone.ts';
+import { publishAnswer, removeAct, reply } from './activity/conversation.ts';
+import { newestAt } from './activity/pull.ts';
+import { publishing, rooms, zoneActivity, zoneDesk } from './door.ts';
+import { ownZone, zoneOn } from './publishing.ts';
 
-/** The booking page is stored among them and is none. */
-function zonesOf(store: Store): Zone[] {
-  return store.getAll('prospect_room').filter(({ entityType }) => entityType !== 'booking');
-}
-
-function rowOf(zone: Zone): ZoneRow {
-  const { id, title, entityName, entityType, entityId, contactIds, variant, url, roomToken, unpublishedAt } = zone;
-  const told = Object.entries({ title, entityName, entityType, entityId, contactIds, variant, url }).filter(
-    ([, value]) => value !== undefined,
-  );
-  return { ...Object.fromEntries(told), id, published: Boolean(roomToken) && !unpublishedAt, ..._roomEngagement(zone) };
-}
-
-function eventsOf(zone: Zone): ZoneEvent[] {
-  const { id: roomId, entityType = 'company', entityId = '' } = zone;
-  const own = { roomId, roomName: zone.title || zone.entityName || '', entityType, entityId };
-  return (zone.activity ?? []).map((event) => ({ ...event, ...own, isNew: isNew(event, zone), answered: isAnswered(event, zone) }));
-}
+/** How long the list waits for a slow service; what comes later reaches the windows as any write does. */
+const syncPatienceMs = 4000;
+const id = z.string();
+const isoNow = (app: App): string => new Date(app.now()).toISOString();
 
 export const answerZones: Answered[] = [
-  answer(zoneList, { sync: z.string().optional() }, (_, { store }) => ({ ok: true, rooms: zonesOf(store).map(rowOf) })),
-  answer(roomInbox, { roomId: z.string().optional(), only: z.literal('new').optional() }, (_, { store }) => {
-    const zones = zonesOf(store);
-    const counts = zones.map((zone) => _roomEngagement(zone));
-    const sum = (key: 'unanswered' | 'newCount'): number => counts.reduce((total, one) => total + one[key], 0);
-    const items = zones.flatMap(eventsOf).toSorted((a, b) => b.at.localeCompare(a.at));
+  answer(zoneList, { sync: z.string().optional() }, async ({ sync }, app) => {
+    if (sync) await Promise.race([app.use(zoneActivity)._bzActivitySweep(), wait(syncPatienceMs, undefined, { ref: false })]);
+    return { ok: true, rooms: await app.use(zoneDesk).rows() };
+  }),
+  answer(roomInbox, { roomId: z.string().optional(), only: z.literal('new').optional() }, async ({ roomId, only }, app) => {
+    const desk = app.use(zoneDesk);
+    const [rows, events] = await Promise.all([desk.rows(), desk.events()]);
+    const sum = (key: 'unanswered' | 'newCount'): number => rows.reduce((total, row) => total + row[key], 0);
+    const items = events.filter((event) => (!roomId || event.roomId === roomId) && (!only || (event.isNew && event.kind !== 'view')));
     return { ok: true, unanswered: sum('unanswered'), newCount: sum('newCount'), items };
+  }),
+  answer(pullZone, { id }, async (zone, app) => {
+    const merged = await app.use(zoneActivity)._roomPullMerge(app.loadConfig(), zone);
+    return merged.ok ? { ok: true, activity: merged.activity } : merged;
+  }),
+  answer(markZoneSeen, { id }, async (sent, app) => {
+    const { activity, seenUntil } = zoneOn(app, sent.id);
+    await app.store.patch('prospect_room', sent.id, { ownerSeenAt: isoNow(app), seenUntil: newestAt(activity, seenUntil) });
+    return { ok: true };
+  }),
+  answer(archiveZone, { id, on: z.boolean() }, async (sent, app) => {
+    const archivedAt = sent.on ? isoNow(app) : '';
+    await app.store.patch('prospect_room', zoneOn(app, sent.id).id, { archivedAt: archivedAt || undefined });
+    return { ok: true, archivedAt };
+  }),
+  answer(unpublishZone, { id }, async (sent, app) => {
+    const { error } = await app.use(publishing).unpublish(sent.id);
+    return error ? { ok: false, error: `${error} The page is still up, and goes down as soon as the service answers.` } : { ok: true };
+  }),
+  answer(deleteZone, { id }, async (sent, app) => ({ ok: true, remoteRemoved: !(await app.use(publishing).remove(sent.id)).error })),
+  answer(
+    answerQuestion,
+    { id, at: z.string(), a: z.string().trim().max(longestAnswer, `An answer has at most ${longestAnswer} characters.`) },
+    async (sent, app) => {
+      await publishAnswer(app, sent.id, sent.at, sent.a);
+      return { ok: true };
+    },
+  ),
+  answer(replyInZone, { id, text: z.string().trim().min(1, 'Write something first.').max(4000) }, async (sent, app) => ({
+    ok: true,
+    name: await reply(app, sent.id, sent.text),
+  })),
+  answer(deleteAct, { id, at: z.string(), withAnswers: z.boolean().optional() }, async (sent, app) => {
+    await removeAct(app, sent.id, sent.at, sent.withAnswers === true);
+    return { ok: true };
+  }),
+  answer(resetLinks, { id, refs: z.array(z.string()).optional() }, async ({ id: zoneId, refs }, app) => {
+    const config = app.loadConfig();
+    const zone = ownZone(app, zoneId);
+    const { reset } = await app.use(rooms)._roomFnCall(config, { op: 'roomLinkReset', room: zone.roomToken, refs });
+    await app.use(zoneActivity)._roomPullMerge(config, zone);
+    return { ok: true, reset };
   }),
 ];

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Act, Me } from '../shared/acts.ts';
 import type { OwnerAnswer, OwnerCall, OwnerOp, PublishOptions, Pulled } from '../shared/operations.ts';
@@ -8,10 +9,19 @@ import type { PublishBody, ZonePayload } from '../shared/payload.ts';
 import type { ZoneEvent } from '../shared/room-inbox.ts';
 import type { Zone, ZoneRow } from '../shared/zone.ts';
 
+export interface FunctionAnswer {
+  status: number;
+  /** Whether the status and the answer both say that it worked. */
+  worked: boolean;
+  answer: { ok?: boolean; error?: string; taken?: boolean };
+}
+
 /** The one way to the rooms service. */
 export interface Rooms {
   /** Throws a sentence on every failure. A published payload is changed in place: its pictures move out, its look is stamped on. */
   _roomFnCall<Op extends OwnerOp>(config: Config, body: OwnerCall<Op>): Promise<OwnerAnswer<Op>>;
+  /** Asks another of the product's functions in the same envelope; throws a sentence only when no answer comes. */
+  askFunction(config: Config, url: string, body: object): Promise<FunctionAnswer>;
   /** Hands a document to the service unless it holds it already; gives its hash. */
   deliverDocument(bytes: Uint8Array, mime: string): Promise<string>;
   /** The address of the agent console; empty while there is none. */
@@ -65,6 +75,16 @@ export interface ZoneDesk {
   me(): Me;
 }
 export const zoneDesk: Service<ZoneDesk> = service('zone desk');
+
+/** The pages that an agent publishes for the sellers of homes. */
+export interface SellerPages {
+  _szUnpublishCore(listingId: string, why?: string): Promise<{ ok: true; none?: true; already?: true; unpublishedAt?: string }>;
+  /** Takes down those that are due; gives their number. */
+  _szTakeDownSweep(): Promise<number>;
+  /** A listing, in whichever of the user's own types holds it. */
+  _sdListingRec(id: string): { type: TableName; rec: AnyRecord } | null;
+}
+export const sellerPages: Service<SellerPages> = service('seller pages');
 
 export interface Arrival {
   zone: Zone;

@@ -8,5 +8,10 @@ declare module '#core/shared/config.ts' {
     zoneDigestEmails: string;
     /** Whether the AI writes its reads of zones without being asked. */
     zoneReadsAuto: boolean;
+    /** Whoever holds this address answers readers as the user; and when it was obtained. */
+    agentConsoleUrl: string;
+    agentConsoleAt: string;
+    /** When the zones' pictures were last tidied. */
+    zmSweep: { lastRunMs?: number };
   }
 }

@@ -3,6 +3,8 @@ import type { Act, ReaderMarks } from './acts.ts';
 import type { ZonePayload } from './payload.ts';
 
 export const tokenForm: RegExp = /^[0-9a-f]{32}$/;
+/** The `by` of an answer that the owner typed in the agent console. */
+export const byConsole = 'console';
 
 interface Operation<Sent, Answer = object> {
   sent: Sent;
@@ -76,7 +78,8 @@ export interface OwnerOperations {
   mediaList: Operation<object, { items: { h: string; ageMs: number; inUse: boolean }[] }>;
   mediaRemove: Operation<{ hs: string[] }, { removed: string[] }>;
   mediaPass: Operation<object, MediaPass>;
-  agentLink: Operation<object, { url?: string }>;
+  /** With `rotate` the old address stops working. */
+  agentLink: Operation<{ rotate?: boolean }, { url?: string }>;
 }
 export type OwnerOp = keyof OwnerOperations;
 export type OwnerCall<Op extends OwnerOp> = { op: Op } & OwnerOperations[Op]['sent'];
@@ -128,9 +131,12 @@ export type Delta = Pick<
 };
 
 export interface ReaderOperations {
-  roomGet: Operation<{ have?: string }, RoomState>;
+  /** `have` is the build that the page holds, `tab` the label of the section in view. */
+  roomGet: Operation<{ have?: string; tab?: string }, RoomState>;
   roomDelta: Operation<Delta, { at: string }>;
   roomDrop: Operation<{ name: string; mime: string; b64: string; about?: string; name_by?: string }, { h: string; at: string }>;
+  /** A document that the page names by its hash. */
+  roomDoc: Operation<{ h: string }, { mime: string; b64: string }>;
   roomIdentStart: Operation<{ email: string; name?: string }, { cooldown?: true }>;
   roomIdentVerify: Operation<{ email: string; code: string }, { ref: string; name: string }>;
   roomSubscribe: Operation<{ email: string; name?: string }>;

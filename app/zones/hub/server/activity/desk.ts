@@ -1,0 +1,97 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { hideOwn, isHousekeeping, meOf, type Act, type Me } from '../../shared/acts.ts';
+import { _roomEngagement, isAnswered, isNew, isQuoteOpen, type Onlooker } from '../../shared/engagement.ts';
+import type { ZoneEvent } from '../../shared/room-inbox.ts';
+import { _riThread, authorOf } from '../../shared/threads.ts';
+import { isLive, listedFields, type Zone, type ZoneRow } from '../../shared/zone.ts';
+import { zoneActivity, type ZoneDesk } from '../door.ts';
+import { newestAt } from './pull.ts';
+
+interface Desk {
+  rows: ZoneRow[];
+  events: ZoneEvent[];
+}
+
+function questionOf(zone: Zone, act: Act, questions: Act[]): Partial<ZoneEvent> {
+  const root = act.parent || act.at;
+  const threadTail = !questions.some(({ parent, at }) => parent === root && at > act.at);
+  return { answered: isAnswered(act, zone), threadTail, thread: _riThread(zone, root) };
+}
+
+export function makeZoneDesk(app: App): ZoneDesk {
+  const { store } = app;
+  let kept: { key: string; desk: Promise<Desk> } | undefined;
+
+  function me(): Me {
+    const config = app.loadConfig();
+    return meOf(config, _ownMailIdentity(config));
+  }
+
+  function accountName(about = ''): string | undefined {
+    const account = about.startsWith('account:') && store.get('company', about.slice('account:'.length));
+    return account ? displayName('company', account) : undefined;
+  }
+
+  function eventsOf(zone: Zone, acts: Act[]): ZoneEvent[] {
+    const { id: roomId, entityType, entityId = '', variant, url, title, entityName } = zone;
+    const own = { roomId, roomName: title || entityName || '', entityType: entityType || 'company', entityId, variant, url };
+    const questions = acts.filter(({ kind }) => kind === 'question');
+    return acts.map((act) => ({
+      ...act,
+      ...own,
+      name: authorOf(zone, act),
+      isNew: isNew(act, zone),
+      acctName: accountName(act.about),
+      ...(act.kind === 'question' && questionOf(zone, act, questions)),
+      ...(act.kind === 'task' && { taskLabel: act.label || zone.content?.tasks?.find(({ id }) => id === act.taskId)?.label }),
+      ...(act.kind === 'quote' && { quoteOpen: isQuoteOpen(act, zone, app.now()) }),
+    }));
+  }
+
+  async function work(): Promise<Desk> {
+    const onlooker: Onlooker = { config: app.loadConfig(), me: me(), now: app.now() };
+    const rows: ZoneRow[] = [];
+    const events: ZoneEvent[][] = [];
+    await eachInSteps(await store.findLiteSoon('prospect_room', []), ({ id }) => {
+      const zone = store.get('prospect_room', id);
+      if (!zone || zone.entityType === 'booking') return;
+      const acts = (zone.activity ?? []).filter((act) => act && !isHousekeeping(act) && !hideOwn(zone, act, onlooker.me));
+      const listed = Object.fromEntries(listedFields.map((field) => [field, zone[field]]));
+      rows.push({
+        ...listed,
+        id,
+        archivedAt: zone.archivedAt ?? '',
+        published: isLive(zone),
+        lastActivityAt: newestAt(acts),
+        ..._roomEngagement(zone, onlooker),
+      });
+      events.push(eventsOf(zone, acts));
+    });
+    return { rows, events: events.flat().sort((a, b) => (a.at < b.at ? 1 : -1)) };
+  }
+
+  /** A pricing request closes with time, so the day is part of the key. */
+  function desk(): Promise<Desk> {
+    const key = [store.tableVersion('prospect_room'), app.config.version(), localDay(new Date(app.now()))].join();
+    if (kept?.key !== key) {
+      kept = { key, desk: work() };
+      kept.desk.catch(() => (kept = undefined));
+    }
+    return kept.desk;
+  }
+
+  return {
+    me,
+    events: async () => (await desk()).events,
+    async rows() {
+      const [activity, features] = [app.use(zoneActivity), app.gather('zones')];
+      const described = (row: ZoneRow): ZoneRow =>
+        Object.assign({}, row, ...features.map((hooks) => hooks.describe?.(row, app))) as ZoneRow;
+      return (await desk()).rows.map((row) => ({ ...described(row), syncError: activity.syncError(row.id) }));
+    },
+  };
+}

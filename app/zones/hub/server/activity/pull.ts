@@ -1,0 +1,118 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Config } from '#core/shared/config.ts';
+import { newId } from '#core/shared/records.ts';
+import { hideOwn, isHousekeeping, type Act } from '../../shared/acts.ts';
+import type { Pulled } from '../../shared/operations.ts';
+import { isLive, type Zone } from '../../shared/zone.ts';
+import { rooms, zoneDesk, type Arrival, type Merged, type ZoneActivity } from '../door.ts';
+import { zoneOn } from '../publishing.ts';
+import { turns } from '../turns.ts';
+
+const mostOfSweep = 40;
+const overlapMs = 60_000;
+/** How far back a full read brings back what was said. */
+const rereadMs = 30 * 86_400_000;
+const spoken = new Set(['question', 'answer', 'comment']);
+const markFields = ['viewLog', 'engage', 'engageTab', 'linksTaken'] as const;
+
+const keyOf = ({ kind, at, name = '' }: Act): string => `${kind}|${at}|${name}`;
+
+/** What changes a zone's acts waits for this turn, so that no pull brings back what was just removed. */
+export const actsTurn = (id: string): string => `acts of ${id}`;
+
+export function newestAt(acts: readonly Act[] = [], floor: string = ''): string {
+  return acts.reduce((newest, act) => (act?.at > newest ? act.at : newest), floor);
+}
+
+export function makeZoneActivity(app: App): ZoneActivity {
+  const { store } = app;
+  const inTurn = app.use(turns);
+  const isoAt = (ms: number): string => new Date(ms).toISOString();
+  /** The last pull of each zone: kept here, for one that brings nothing writes nothing. */
+  const pulls = new Map<string, { order: number; error?: string }>();
+  let pullCount = 0;
+  let sweeping: Promise<void> | undefined;
+
+  async function fetchSince(config: Config, room: string, since: string): Promise<Pulled> {
+    const pulled = await app
+      .use(rooms)
+      ._roomFnCall(config, { op: 'roomActivity', room, since, ownDigest: Boolean(config.zoneDigestEnabled) });
+    const { items = [], more } = pulled;
+    if (!more || newestAt(items) <= since) return pulled;
+    const later = await fetchSince(config, room, newestAt(items));
+    return { ...later, items: [...items, ...(later.items ?? [])] };
+  }
+
+  async function fileTask({ cid, at, subject, notes }: Parameters<Arrival['fileTask']>[0]): Promise<void> {
+    const on = { entityType: 'company', entityId: cid, companyId: cid };
+    await store.put(
+      'activity',
+      { id: newId('act'), activityType: 'follow_up', subject, status: 'open', date: at, source: 'work_zone', ...on, notes },
+      { actor: 'zone' },
+    );
+  }
+
+  async function merge(id: string, pulled: Pulled, cursors: Partial<Zone> = {}): Promise<Arrival> {
+    const zone = zoneOn(app, id);
+    const known = new Set(zone.activity?.filter(Boolean).map(keyOf));
+    const added = (pulled.items ?? []).filter((act) => !known.has(keyOf(act)) && known.add(keyOf(act)));
+    const marks = Object.fromEntries(markFields.flatMap((field) => (pulled[field] ? [[field, pulled[field]]] : [])));
+    const hasChanged = added.length > 0 || !isDeepStrictEqual({ ...zone, ...marks, ...cursors }, zone);
+    const change = { ...marks, ...cursors, activity: [...(zone.activity ?? []), ...added], lastPulledAt: isoAt(app.now()) };
+    const me = app.use(zoneDesk).me();
+    const news = added.filter((act) => act.at > (pulled.quietBefore ?? '') && !isHousekeeping(act) && !hideOwn(zone, act, me));
+    return { zone: (hasChanged && (await store.patch('prospect_room', id, change, { actor: 'zone' }))) || zone, added, news, fileTask };
+  }
+
+  async function pull(config: Config, id: string): Promise<Arrival> {
+    const { roomToken, reread1120, pulledUntil = '', lastPulledAt = '' } = zoneOn(app, id);
+    if (!roomToken) throw new Error('Publish the zone first.');
+    // The service's clock is not this computer's: ask from the newest act that it gave.
+    const pulled = await fetchSince(config, roomToken, (reread1120 && pulledUntil && isoAt(Date.parse(pulledUntil) - overlapMs)) || '');
+    const cursor = { pulledUntil: newestAt(pulled.items, pulledUntil) };
+    if (reread1120) return merge(id, pulled, cursor);
+    const floor = isoAt(app.now() - rereadMs);
+    const items = pulled.items?.filter(({ kind, at }) => at > lastPulledAt || (spoken.has(kind) && at > floor));
+    return merge(id, { ...pulled, items, quietBefore: lastPulledAt }, { ...cursor, reread1120: isoAt(app.now()) });
+  }
+
+  /** The features hear of new acts after the zone's turn, so that they may take it themselves. */
+  async function takeIn(id: string, work: () => Promise<Arrival>): Promise<Merged> {
+    const arrival = await inTurn(actsTurn(id), work).catch((error: unknown) => reasonOf(error) || 'sync failed');
+    if (typeof arrival === 'string') return { ok: false, error: arrival };
+    for (const hooks of arrival.added.length ? app.gather('zones') : []) {
+      try {
+        await hooks.onActs?.(arrival, app);
+      } catch (error) {
+        app.log(`[zones] what came in ${id} was not followed up: ${reasonOf(error)}`);
+      }
+    }
+    return { ok: true, added: arrival.added, activity: arrival.zone.activity ?? [] };
+  }
+
+  async function _roomPullMerge(config: Config, { id }: Pick<Zone, 'id'>): Promise<Merged> {
+    const merged = await takeIn(id, () => pull(config, id));
+    pulls.set(id, { order: ++pullCount, error: merged.ok ? undefined : merged.error });
+    return merged;
+  }
+
+  async function sweep(): Promise<void> {
+    const config = app.loadConfig();
+    const zones = await store.findLiteSoon('prospect_room', ['roomToken', 'unpublishedAt', 'entityType']);
+    const orderOf = ({ id }: { id: string }): number => pulls.get(id)?.order ?? 0;
+    const waiting = zones.filter((zone) => isLive(zone) && zone.entityType !== 'booking').toSorted((a, b) => orderOf(a) - orderOf(b));
+    for (const zone of waiting.slice(0, mostOfSweep)) await _roomPullMerge(config, zone);
+  }
+
+  return {
+    _roomPullMerge,
+    _roomMergeItems: (_, { id }, pulled) => takeIn(id, () => merge(id, pulled)),
+    _bzActivitySweep: () =>
+      (sweeping ??= sweep()
+        .catch((error: unknown) => app.log(`[buyer-zone] activity sweep: ${reasonOf(error)}`))
+        .finally(() => (sweeping = undefined))),
+    syncError: (id) => pulls.get(id)?.error,
+  };
+}

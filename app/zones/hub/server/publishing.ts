@@ -1,0 +1,137 @@
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { retries, type Retried } from '#core/server/retries.ts';
+import { newId } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { keep } from '#zones/links/shared/named.ts';
+import { viewerOf } from '../shared/acts.ts';
+import { _roomUrl } from '../shared/addresses.ts';
+import type { QaEntry, ZonePayload } from '../shared/payload.ts';
+import { isLive, type Zone } from '../shared/zone.ts';
+import { rooms, type Publication, type Publishing } from './door.ts';
+import { localOf } from './service/rooms.ts';
+import { turns } from './turns.ts';
+
+/** A page that is down here must go down at the service too, however long that is away. */
+export const takeDown: Retried<{ id: string; room: string; op: 'roomDelete' | 'roomErase' }> = {
+  kind: 'zone take-down',
+  attempt: ({ id, room, op }, app) =>
+    app.use(turns)(id, async () => {
+      const zone = app.store.get('prospect_room', id);
+      const isBack = zone?.roomToken === room && isLive(zone);
+      if (!isBack) await app.use(rooms)._roomFnCall(app.loadConfig(), { op, room });
+    }),
+};
+
+export function zoneOn({ store }: App, id: string): Zone {
+  const zone = store.get('prospect_room', id);
+  if (!zone) throw new Refusal('This zone was not found.');
+  return zone;
+}
+
+/** A zone that the user has published, now or once. */
+export function ownZone(app: App, id: string): Zone & { roomToken: string } {
+  const zone = zoneOn(app, id);
+  if (zone.teamZone) throw new Refusal('A teammate shared this zone with you. Only they can change it.');
+  if (!zone.roomToken) throw new Refusal('Publish the zone first.');
+  return zone as Zone & { roomToken: string };
+}
+
+/** A time that differs from the last build's, so that open pages see that there is a new one. */
+export function nextBuild(app: App, last?: ZonePayload): string {
+  return new Date(Math.max(app.now(), (Date.parse(last?.publishedAt ?? '') || 0) + 1)).toISOString();
+}
+
+/** An answer to a reader outlives a publish that knows nothing of it; the owner withdraws it at its question. */
+function withAnswers(payload: ZonePayload, stored: QaEntry[] = []): ZonePayload {
+  const answers = stored.filter(({ at }) => at);
+  if (!answers.length) return payload;
+  const qa = (payload.qa ?? []).map((entry) => (entry.at ? entry : { ...answers.find(({ q }) => q === entry.q), ...entry }));
+  return { ...payload, qa: [...qa, ...answers.filter(({ at }) => !qa.some((entry) => entry.at === at))] };
+}
+
+export function makePublishing(app: App): Publishing {
+  const { store } = app;
+  const inTurn = app.use(turns);
+  const service = app.use(rooms);
+  const isoNow = (): string => new Date(app.now()).toISOString();
+
+  async function publish(id: string, { payload, fields, urlOf, ...options }: Publication): ReturnType<Publishing['publish']> {
+    const config = app.loadConfig();
+    const before = store.get('prospect_room', id);
+    if (before?.teamZone) ownZone(app, id);
+    const named = { ...before, ...fields, id };
+    const content = structuredClone(withAnswers(payload, before?.content?.qa));
+    content.publishedAt = nextBuild(app, before?.content);
+    const sent = { op: 'roomPublish', room: named.roomToken ?? '', payload: content, local: localOf(named), ...options } as const;
+    const { room, previewKey, passwordSet, notified = 0 } = await service._roomFnCall(config, sent);
+    if (!room) throw new Error('function returned no room token');
+
+    const url = urlOf?.(room) ?? _roomUrl(config, room, [named.entityName || named.title, firstText(config, 'companyName', 'orgName')]);
+    const { unpublishedAt: _, unpublishReason: __, ...stored } = store.get('prospect_room', id) ?? ({ id } as Zone);
+    const published = { roomToken: room, url, content, previewKey, passwordSet, publishedAt: content.publishedAt };
+    const zone = await store.put('prospect_room', keep(config, { ...stored, ...fields, id, ...published }));
+    await app.use(retries).cancel(takeDown, room);
+    return { zone, notified };
+  }
+
+  /** Notes the take-down in the turn in which the record changes, and waits for its first attempt, which needs the next. */
+  async function bringDown(
+    id: string,
+    op: 'roomDelete' | 'roomErase',
+    change: (zone: Zone) => Promise<unknown>,
+  ): Promise<{ error?: string }> {
+    const { asked } = await inTurn(id, async () => {
+      const zone = zoneOn(app, id);
+      const room = !zone.teamZone && zone.roomToken;
+      const [attempt, changed] = [room ? app.use(retries).ensure(takeDown, room, { id, room, op }) : undefined, change(zone)];
+      await changed;
+      return { asked: attempt };
+    });
+    const answer = await asked;
+    return answer?.ok === false ? { error: answer.error } : {};
+  }
+
+  return {
+    publish(publication) {
+      const id = publication.fields.id ?? newId('Room', 5);
+      return inTurn(id, () => publish(id, publication));
+    },
+    republish: (id, change, { fields, ...options } = {}) =>
+      inTurn(id, async () => {
+        const zone = ownZone(app, id);
+        if (!isLive(zone) || !zone.content) throw new Refusal('This zone is not published. Publish it again first.');
+        const content = change(structuredClone(zone.content), zone);
+        if (!content) return zone;
+        await service._roomFnCall(app.loadConfig(), {
+          op: 'roomPublish',
+          room: zone.roomToken,
+          payload: content,
+          local: localOf(zone),
+          ...options,
+        });
+        return (
+          (await store.patch('prospect_room', id, { ...fields, content, publishedAt: content.publishedAt ?? zone.publishedAt })) ?? zone
+        );
+      }),
+    async unpublish(id, reason) {
+      const { unpublishedAt = isoNow() } = ownZone(app, id);
+      const unpublishReason = reason?.slice(0, 200) || undefined;
+      return {
+        unpublishedAt,
+        ...(await bringDown(id, 'roomDelete', () => store.patch('prospect_room', id, { unpublishedAt, unpublishReason }))),
+      };
+    },
+    remove: (id) => bringDown(id, 'roomErase', () => store.remove('prospect_room', id)),
+    readdress: (id, ref, email) =>
+      inTurn(id, async () => {
+        const zone = ownZone(app, id);
+        const viewer = viewerOf(zone, ref);
+        if (!viewer) throw new Refusal('That reader is not on this zone.');
+        const address = email.trim().toLowerCase();
+        await service._roomFnCall(app.loadConfig(), { op: 'roomViewerEmail', room: zone.roomToken, ref, address });
+        const viewers = { ...zone.content?.viewers, [ref]: { ...viewer, email: address } };
+        return (await store.patch('prospect_room', id, { content: { ...zone.content, viewers } })) ?? zone;
+      }),
+  };
+}

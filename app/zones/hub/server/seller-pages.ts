@@ -1,0 +1,86 @@
+// A seller page comes down by the rule that the agent chose for it.
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { isLive, type Zone } from '../shared/zone.ts';
+import { publishing, type SellerPages } from './door.ts';
+
+interface TakeDownRule {
+  when?: 'never' | 'date' | 'sold' | 'sold30';
+  date?: string;
+}
+
+const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text) && !Number.isNaN(Date.parse(text));
+
+function daysAfter(day: string, days: number): string {
+  const noon = new Date(`${day}T12:00`);
+  noon.setDate(noon.getDate() + days);
+  return localDay(noon);
+}
+
+export function makeSellerPages(app: App): SellerPages {
+  const { store } = app;
+
+  function _sdListingRec(id: string): { type: TableName; rec: AnyRecord } | null {
+    for (const type of app.use(customTypes).all().keys()) {
+      const rec = isTableName(type) && store.get(type, id);
+      if (rec) return { type: type as TableName, rec };
+    }
+    return null;
+  }
+
+  async function _szUnpublishCore(listingId: string, why = ''): ReturnType<SellerPages['_szUnpublishCore']> {
+    const [zone] = await store.find('prospect_room', { entityId: listingId, entityType: 'seller_zone' });
+    if (!zone?.roomToken) return { ok: true, none: true };
+    if (zone.unpublishedAt) return { ok: true, already: true };
+    const { unpublishedAt } = await app.use(publishing).unpublish(zone.id, why);
+    const text = `Seller page taken down${why && `: ${why}`}.`;
+    await app
+      .use(notes)
+      .addNoteToEntity(_sdListingRec(listingId)?.type ?? 'on_market', listingId, { text, system: true, kind: 'seller_page' });
+    app.log(`[seller-zone] unpublished ${listingId}${why && ` (${why})`}`);
+    return { ok: true, unpublishedAt };
+  }
+
+  /** The day on which a page is due to come down, and why; nothing while it stays. */
+  async function dueOf(zone: Zone, listing: AnyRecord, today: string): Promise<{ day: string; why: string } | undefined> {
+    const { when, date = '' } = Object(listing['sellerTakeDown']) as TakeDownRule;
+    if (when === 'date') return isDay(date) ? { day: date, why: `on ${date}` } : undefined;
+    if (when !== 'sold' && when !== 'sold30') return undefined;
+
+    const status = firstText(listing, 'listingStatus', 'status');
+    const isSold = /sold|closed/i.test(status);
+    const isOff = isSold || /withdrawn|expired|cancel/i.test(status);
+    const saleDay = isSold ? firstText(listing, 'soldDate', 'closeDate', 'closingDate').slice(0, 10) : '';
+    // Without a day of sale, the day on which it was first seen off the market counts; back on the market, it starts over.
+    const offMarketSeenAt = isOff ? (zone.offMarketSeenAt ?? (isDay(saleDay) ? undefined : today)) : undefined;
+    if (offMarketSeenAt !== zone.offMarketSeenAt) await store.patch('prospect_room', zone.id, { offMarketSeenAt }, { actor: 'system' });
+    const day = isDay(saleDay) ? saleDay : offMarketSeenAt;
+    if (!day) return undefined;
+    const event = isSold ? 'it sold' : 'it came off the market';
+    return when === 'sold' ? { day, why: event } : { day: daysAfter(day, 30), why: `30 days after ${event}` };
+  }
+
+  async function _szTakeDownSweep(): Promise<number> {
+    const today = localDay(new Date(app.now()));
+    let count = 0;
+    for (const zone of (await store.find('prospect_room', { entityType: 'seller_zone' })).filter(isLive)) {
+      try {
+        const listing = _sdListingRec(zone.entityId ?? '')?.rec;
+        const due = listing && (await dueOf(zone, listing, today));
+        if (!due || due.day > today) continue;
+        await _szUnpublishCore(listing.id, `${due.why}, as set when the page was made`);
+        count += 1;
+      } catch (error) {
+        app.log(`[seller-zone] take-down sweep: ${reasonOf(error)}`);
+      }
+    }
+    return count;
+  }
+
+  return { _sdListingRec, _szUnpublishCore, _szTakeDownSweep };
+}

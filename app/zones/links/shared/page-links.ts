@@ -1,0 +1,31 @@
+// Link previews are made without running a page's script, so a link goes to the route that names its page, once that is live.
+import { address } from '#core/shared/addresses.ts';
+import type { Config } from '#core/shared/config.ts';
+
+export const ZONE_STATIC = '/buyer.html';
+export const ZONE_NAMED = '/z';
+export const ZEVIR_STATIC = '/zevir.html';
+export const ZEVIR_NAMED = '/vc';
+
+export const linkedPages = {
+  zone: { plain: ZONE_STATIC as string, named: ZONE_NAMED as string, own: 'buyerPageUrl' },
+  zevir: { plain: ZEVIR_STATIC as string, named: ZEVIR_NAMED as string, own: 'zevirPageUrl' },
+} as const;
+export type LinkedPage = keyof typeof linkedPages;
+
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** The user's own addresses of the two pages, which win over the site's. */
+    buyerPageUrl: string;
+    zevirPageUrl: string;
+    /** The named routes that were found live, each by its address. */
+    livePageRoutes: string[];
+  }
+}
+
+/** Where a Rudi Zadu's or a Vozi Zevir's link leads, before its parameters. */
+export function pageAddress(config: Config, page: LinkedPage): string {
+  const { plain, named, own } = linkedPages[page];
+  const site = address(config, 'siteBaseUrl');
+  return config[own]?.trim() || site + (config.livePageRoutes?.includes(site + named) ? named : plain);
+}

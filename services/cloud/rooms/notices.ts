@@ -1,0 +1,123 @@
+// The mails and pushes that the service sends of its own.
+import { setTimeout as wait } from 'node:timers/promises';
+import { generateRequestDetails, generateVAPIDKeys, type VapidKeys } from 'web-push';
+import { makeOutsideFetch } from '#core/server/outbound/outside.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { cloudPaths } from '#core/shared/addresses.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
+import { personalLink } from '#zones/hub/shared/addresses.ts';
+import type { PublishOptions } from '#zones/hub/shared/operations.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { Refusal, type Cloud } from '../cloud.ts';
+import type { CloudMail } from '../mail.ts';
+import type { Reader } from './gate.ts';
+import { hour, keptSecret, pageAddress, payloadOf, spend, type Room } from './room.ts';
+
+export const leavePath: string = `${cloudPaths.roomBaseUrl}/leave`;
+/** Anybody who has a link can ask for mail, so nobody can be flooded with it. */
+const mailsToOne = { most: 6, perMs: hour };
+const mailsOfRoom = { most: 60, perMs: hour };
+/** How long an answer waits for what it sends; the rest goes on afterwards. */
+const patienceMs = 10_000;
+const outsideFetch = makeOutsideFetch();
+
+export function titleOf({ title, companyName }: ZonePayload): string {
+  return title || companyName || 'Shared workspace';
+}
+
+export function linkFor(cloud: Cloud, room: Room, ref: string): string {
+  return ref ? personalLink(pageAddress(cloud, room), ref) : pageAddress(cloud, room);
+}
+
+export function leaveLine(cloud: Cloud, leave: string): string {
+  return `No more of these: ${cloud.address}${leavePath}/${leave}`;
+}
+
+export function pushKeys(cloud: Cloud): VapidKeys {
+  return JSON.parse(keptSecret(cloud, 'push keys', () => JSON.stringify(generateVAPIDKeys()))) as VapidKeys;
+}
+
+/** A mail that a reader asked for; they are told when it could not go. */
+export async function mailReader(cloud: Cloud, room: Room, mail: CloudMail & { to: string }): Promise<void> {
+  spend(cloud, `mail to ${mail.to}`, mailsToOne);
+  spend(cloud, `mail of ${room.token}`, mailsOfRoom);
+  try {
+    await cloud.sendMail({ replyTo: room.owner, ...mail });
+  } catch (error) {
+    cloud.log(`[rooms] a mail was not sent: ${reasonOf(error)}`);
+    throw new Refusal(502, 'The mail could not be sent. Check the address, and try again.');
+  }
+}
+
+/** How many of these went out in good time. */
+async function countSent(cloud: Cloud, sendings: (() => Promise<unknown>)[]): Promise<number> {
+  let sent = 0;
+  const all = sendings.map(async (send) => {
+    try {
+      await send();
+      sent += 1;
+    } catch (error) {
+      cloud.log(`[rooms] a notice was not sent: ${reasonOf(error)}`);
+    }
+  });
+  await Promise.race([Promise.all(all), wait(patienceMs, undefined, { ref: false })]);
+  return sent;
+}
+
+async function push(cloud: Cloud, room: Room, { endpoint, keys }: { endpoint: string; keys: string }, message: object): Promise<void> {
+  const vapidDetails = { subject: `mailto:${room.owner}`, ...pushKeys(cloud) };
+  const subscription = { endpoint, keys: JSON.parse(keys) as { p256dh: string; auth: string } };
+  const { method, headers, body } = generateRequestDetails(subscription, JSON.stringify(message), { vapidDetails, TTL: 86_400 });
+  // The endpoint is whatever a reader sent.
+  const answer = await outsideFetch(endpoint, { method, headers, body: new Uint8Array(body), signal: AbortSignal.timeout(patienceMs) });
+  await answer.body?.cancel();
+  if (answer.status === 404 || answer.status === 410) cloud.db.prepare('DELETE FROM room_devices WHERE endpoint = ?').run(endpoint);
+  if (!answer.ok) throw new Error(`the push service answered ${answer.status}`);
+}
+
+export function tellSubscribers(cloud: Cloud, room: Room, payload: ZonePayload, notice: PublishOptions['notice']): Promise<number> {
+  const title = notice?.title || `${titleOf(payload)} was updated`;
+  const body = notice?.body || `${payload.sharedBy?.name || 'The team'} added something new.`;
+  const subscribers = cloud.db
+    .prepare<[string], { email: string; ref: string; leave: string }>('SELECT * FROM room_subscribers WHERE room = ?')
+    .all(room.token);
+  const devices = cloud.db
+    .prepare<[string], { endpoint: string; ref: string; keys: string }>('SELECT * FROM room_devices WHERE room = ?')
+    .all(room.token);
+  return countSent(cloud, [
+    ...subscribers.map(
+      ({ email, ref, leave }) =>
+        () =>
+          cloud.sendMail({
+            to: email,
+            replyTo: room.owner,
+            subject: title,
+            text: `${body}\n\n${linkFor(cloud, room, ref)}\n\n${leaveLine(cloud, leave)}`,
+          }),
+    ),
+    ...devices.map((device) => () => push(cloud, room, device, { title, body, url: linkFor(cloud, room, device.ref) })),
+  ]);
+}
+
+/** A request goes to the owner and to those of the zone's team that it names; one for a quote, to all of the team. */
+export async function tellOwner(cloud: Cloud, { room, viewer }: Reader, act: Act): Promise<void> {
+  const payload = payloadOf(cloud, room);
+  const named = new Set(act.to?.map((one) => one.toLowerCase()));
+  const team = (payload.team ?? []).filter(
+    ({ name = '', email = '' }) => act.requested || named.has(email.toLowerCase()) || named.has(name.toLowerCase()),
+  );
+  const to = [...new Set([room.owner, ...team.flatMap(({ email }) => email?.toLowerCase() || [])])];
+  const subject = `${act.name} ${act.requested ? 'asked for a quote' : 'sent a request'} in ${titleOf(payload)}`;
+  const lines = [act.category, act.text, ...Object.entries(act.fields ?? {}).map(([label, value]) => `${label}: ${value}`)];
+  await countSent(cloud, [
+    () => {
+      spend(cloud, `requests of ${room.token}`, mailsOfRoom);
+      return cloud.sendMail({
+        to,
+        replyTo: viewer?.email,
+        subject,
+        text: [...lines.filter(Boolean), '', pageAddress(cloud, room)].join('\n'),
+      });
+    },
+  ]);
+}

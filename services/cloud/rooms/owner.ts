@@ -1,0 +1,202 @@
+// What the owner's app asks about its rooms.
+import { z } from 'zod';
+import type { Shape } from '#core/server/feature.ts';
+import type { Act, ReaderMarks } from '#zones/hub/shared/acts.ts';
+import type { LocalRecord, OwnerOp, OwnerOperations } from '#zones/hub/shared/operations.ts';
+import { referenceForm, type ZonePayload } from '#zones/hub/shared/payload.ts';
+import type { Caller } from '../callers.ts';
+import { forInstalls, operation, Refusal, type Cloud, type Endpoint, type Limits } from '../cloud.ts';
+import { sealPassword } from './gate.ts';
+import { tellSubscribers } from './notices.ts';
+import { addAct, cutTo, findRoom, functionPath, isoNow, mailAddress, megabyte, payloadOf, randomHex, type Room } from './room.ts';
+
+type Sent<Op extends OwnerOp> = OwnerOperations[Op]['sent'];
+type Answer<Op extends OwnerOp> = OwnerOperations[Op]['answer'];
+
+const actsAtOnce = 500;
+const tablesOfRoom = ['pages', 'acts', 'grants', 'links', 'guests', 'codes', 'visits', 'time', 'subscribers', 'devices'];
+
+export function forOwners<Op extends OwnerOp>(
+  op: Op,
+  shape: Shape<Sent<Op>>,
+  work: (sent: Sent<Op>, cloud: Cloud, caller: Caller) => Answer<Op> | Promise<Answer<Op>>,
+  limits?: Limits,
+): Endpoint {
+  return forInstalls(operation(functionPath, op, limits), shape, async (sent, cloud, caller) => ({
+    ok: true,
+    ...(await work(sent, cloud, caller)),
+  }));
+}
+
+/** Somebody else's room is answered like one that is not there. */
+export function ownRoom(cloud: Cloud, { email }: Caller, token: string): Room {
+  const room = findRoom(cloud, token);
+  if (room?.owner !== email) throw new Refusal(404, 'room not found');
+  return room;
+}
+
+function keepPayload(cloud: Cloud, { token }: Room, payload: ZonePayload): void {
+  const { db } = cloud;
+  const viewers = JSON.stringify(payload.viewers ?? {});
+  db.prepare('UPDATE rooms SET build = ?, viewers = ?, updatedAt = ? WHERE token = ?').run(
+    payload.publishedAt ?? '',
+    viewers,
+    isoNow(cloud),
+    token,
+  );
+  db.prepare('INSERT INTO room_pages (room, payload) VALUES (?, ?) ON CONFLICT DO UPDATE SET payload = excluded.payload').run(
+    token,
+    JSON.stringify(payload),
+  );
+}
+
+function newRoom(cloud: Cloud, { email }: Caller): Room {
+  const sql =
+    "INSERT INTO rooms (token, owner, previewKey, build, viewers, createdAt, updatedAt) VALUES (?, ?, ?, '', '{}', ?, '') RETURNING *";
+  return cloud.db.prepare(sql).get(randomHex(16), email, randomHex(16), isoNow(cloud)) as Room;
+}
+
+async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller): Promise<Answer<'roomPublish'>> {
+  const { db } = cloud;
+  const { payload, passwordHash, expiresAt, local, ask, notice } = sent;
+  const password = passwordHash && (await sealPassword(passwordHash));
+  const before = db.transaction(() => {
+    const room = sent.room ? ownRoom(cloud, caller, sent.room) : newRoom(cloud, caller);
+    keepPayload(cloud, room, payload);
+    db.prepare(
+      `UPDATE rooms SET downAt = '', password = coalesce(?, password), expiresAt = coalesce(?, expiresAt), local = coalesce(?, local) WHERE token = ?`,
+    ).run(password ?? null, expiresAt ?? null, local ? JSON.stringify(local) : null, room.token);
+    if (ask !== undefined) db.prepare('UPDATE room_pages SET ask = ? WHERE room = ?').run(ask && JSON.stringify(ask), room.token);
+    return room;
+  })();
+  const room = ownRoom(cloud, caller, before.token);
+  const notified = notice || room.build !== before.build ? await tellSubscribers(cloud, room, payload, notice) : 0;
+  return { room: room.token, previewKey: room.previewKey, passwordSet: room.password !== '', notified };
+}
+
+/** Asked until it is confirmed, so a room that is gone already is no failure. */
+function takeDown({ room }: Sent<'roomDelete'>, cloud: Cloud, caller: Caller): object {
+  if (findRoom(cloud, room))
+    cloud.db.prepare('UPDATE rooms SET downAt = ? WHERE token = ?').run(isoNow(cloud), ownRoom(cloud, caller, room).token);
+  return {};
+}
+
+function erase({ room }: Sent<'roomErase'>, cloud: Cloud, caller: Caller): object {
+  if (!findRoom(cloud, room)) return {};
+  const { db } = cloud;
+  const { token } = ownRoom(cloud, caller, room);
+  db.transaction(() => {
+    for (const table of tablesOfRoom) db.prepare(`DELETE FROM room_${table} WHERE room = ?`).run(token);
+    db.prepare("DELETE FROM room_files WHERE shelf = 'drop' AND holder = ?").run(token);
+    db.prepare("DELETE FROM room_names WHERE kind = 'zone' AND target = ?").run(token);
+    db.prepare('DELETE FROM rooms WHERE token = ?').run(token);
+  })();
+  return {};
+}
+
+function marksOf({ db }: Cloud, token: string): ReaderMarks {
+  const pairs = <Value>(sql: string): Record<string, Value> => Object.fromEntries(db.prepare(sql).raw().all(token) as [string, Value][]);
+  const bySection = pairs<string>("SELECT ref, json_group_object(tab, ms) FROM room_time WHERE room = ? AND tab != '' GROUP BY ref");
+  return {
+    viewLog: pairs("SELECT act ->> 'ref' AS ref, max(at) FROM room_acts WHERE room = ? AND kind = 'view' AND ref IS NOT NULL GROUP BY ref"),
+    engage: pairs('SELECT ref, sum(ms) FROM room_time WHERE room = ? GROUP BY ref'),
+    engageTab: Object.fromEntries(Object.entries(bySection).map(([ref, text]) => [ref, JSON.parse(text) as Record<string, number>])),
+    linksTaken: pairs('SELECT ref, at FROM room_links WHERE room = ?'),
+  };
+}
+
+function activity({ room, since = '' }: Sent<'roomActivity'>, cloud: Cloud, caller: Caller): Answer<'roomActivity'> {
+  const { db } = cloud;
+  if (!db.prepare('SELECT 1 FROM room_grants WHERE room = ? AND email = ?').get(room, caller.email)) ownRoom(cloud, caller, room);
+  const texts = db
+    .prepare('SELECT act FROM room_acts WHERE room = ? AND at > ? ORDER BY at LIMIT ?')
+    .pluck()
+    .all(room, since, actsAtOnce + 1) as string[];
+  return {
+    items: texts.slice(0, actsAtOnce).map((text) => JSON.parse(text) as Act),
+    more: texts.length > actsAtOnce,
+    ...marksOf(cloud, room),
+  };
+}
+
+function removeAct({ room, at, withAnswers }: Sent<'roomActivityDelete'>, cloud: Cloud, caller: Caller): object {
+  const { db } = cloud;
+  const { token } = ownRoom(cloud, caller, room);
+  db.prepare('DELETE FROM room_acts WHERE room = ? AND at = ?').run(token, at);
+  if (withAnswers) db.prepare("DELETE FROM room_acts WHERE room = ? AND kind = 'answer' AND act ->> 'qid' = ?").run(token, at);
+  db.prepare(`DELETE FROM room_files WHERE shelf = 'drop' AND holder = :token
+    AND h NOT IN (SELECT act ->> 'h' FROM room_acts WHERE room = :token AND kind = 'drop')`).run({ token });
+  return {};
+}
+
+function rearm(cloud: Cloud, room: Room, refs?: string[]): number {
+  const known = Object.keys(JSON.parse(room.viewers) as object).filter((ref) => refs?.includes(ref) ?? true);
+  for (const ref of known) cloud.db.prepare('DELETE FROM room_links WHERE room = ? AND ref = ?').run(room.token, ref);
+  return known.length;
+}
+
+/** The link goes to somebody else's inbox now, so their browser may take it. */
+function readdress({ room: token, ref, address }: Sent<'roomViewerEmail'>, cloud: Cloud, caller: Caller): object {
+  const room = ownRoom(cloud, caller, token);
+  const payload = payloadOf(cloud, room);
+  if (!rearm(cloud, room, [ref])) throw new Refusal(404, 'That reader is not on this zone.');
+  keepPayload(cloud, room, { ...payload, viewers: { ...payload.viewers, [ref]: { ...payload.viewers?.[ref], email: address } } });
+  return {};
+}
+
+const room = z.string();
+const payload = z.looseObject({
+  publishedAt: z.string().optional(),
+  viewers: z
+    .record(z.string().regex(referenceForm), z.looseObject({ name: z.string().optional(), email: z.string().optional() }))
+    .optional(),
+});
+
+export const ownerEndpoints: Endpoint[] = [
+  forOwners(
+    'roomPublish',
+    {
+      room: room.default(''),
+      payload,
+      local: z.object({ id: z.string(), entityType: z.string(), entityId: z.string() }).optional(),
+      passwordHash: z
+        .string()
+        .regex(/^([0-9a-f]{64})?$/)
+        .optional(),
+      expiresAt: z
+        .string()
+        .refine((text) => !text || !Number.isNaN(Date.parse(text)), 'This is no date.')
+        .optional(),
+      ask: z.looseObject({}).nullish(),
+      notice: z.object({ title: cutTo(120), body: cutTo(1000) }).optional(),
+    },
+    publish,
+    { maxBytes: 12 * megabyte },
+  ),
+  forOwners('roomDelete', { room }, takeDown),
+  forOwners('roomErase', { room }, erase),
+  forOwners('roomActivity', { room, since: z.string().optional(), ownDigest: z.boolean().optional() }, activity),
+  forOwners('roomTakeOver', { room }, (sent, cloud, caller) => {
+    const own = ownRoom(cloud, caller, sent.room);
+    const { previewKey, createdAt, updatedAt } = own;
+    const local = own.local ? (JSON.parse(own.local) as LocalRecord) : undefined;
+    return { payload: payloadOf(cloud, own), meta: { local, previewKey, passwordSet: own.password !== '', createdAt, updatedAt } };
+  }),
+  forOwners('roomReply', { room, name: cutTo(120), text: cutTo(4000) }, ({ room: token, name, text }, cloud, caller) => ({
+    item: addAct(cloud, ownRoom(cloud, caller, token), { kind: 'reply', name, text, byEmail: caller.email }),
+  })),
+  forOwners('roomActivityDelete', { room, at: z.string(), withAnswers: z.boolean().optional() }, removeAct),
+  forOwners('roomLinkReset', { room, refs: z.array(z.string()).optional() }, (sent, cloud, caller) => ({
+    reset: rearm(cloud, ownRoom(cloud, caller, sent.room), sent.refs),
+  })),
+  forOwners('roomViewerEmail', { room, ref: z.string(), address: mailAddress }, readdress),
+  forOwners('roomGrant', { room, toEmail: mailAddress }, (sent, cloud, caller) => {
+    cloud.db.prepare('INSERT OR IGNORE INTO room_grants VALUES (?, ?)').run(ownRoom(cloud, caller, sent.room).token, sent.toEmail);
+    return {};
+  }),
+  forOwners('roomRevoke', { room, toEmail: mailAddress }, (sent, cloud, caller) => {
+    if (findRoom(cloud, sent.room))
+      cloud.db.prepare('DELETE FROM room_grants WHERE room = ? AND email = ?').run(ownRoom(cloud, caller, sent.room).token, sent.toEmail);
+    return {};
+  }),
+];

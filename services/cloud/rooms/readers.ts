@@ -1,0 +1,168 @@
+// What the zone page reads, and what its readers do.
+import { z } from 'zod';
+import { isPassive, type Act } from '#zones/hub/shared/acts.ts';
+import type { Delta, ReaderEnvelope, ReaderOperations, RoomState } from '#zones/hub/shared/operations.ts';
+import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { forReaders, type Reader } from './gate.ts';
+import { tellOwner } from './notices.ts';
+import { addAct, cutTo, latestActs, minute, payloadOf, spend, type Room } from './room.ts';
+
+/** A visible page polls within six seconds; after a longer gap nobody was looking. */
+const longestGapMs = 15_000;
+const actsOfOne = { most: 120, perMs: minute };
+const mostFields = 100;
+
+type Poll = ReaderOperations['roomGet']['sent'];
+
+/** Notes what a reader did, under their name and reference. */
+export function noteAct(cloud: Cloud, { room, ref, viewer, from }: Reader, done: Omit<Act, 'at'>): Act {
+  spend(cloud, `act ${room.token} ${from}`, actsOfOne);
+  return addAct(cloud, room, { ...done, name: done.name || viewer?.name || 'Prospect', ...(ref && { ref }) });
+}
+
+/** A load of the page is one visit, and the time between its polls is time spent reading. */
+function noteVisit(cloud: Cloud, reader: Reader, { have, tab = '' }: Poll): void {
+  const { db } = cloud;
+  const { room, ref, device, sid } = reader;
+  const visit = db
+    .prepare<[string, string], { seenMs: number }>('SELECT seenMs FROM room_visits WHERE room = ? AND sid = ?')
+    .get(room.token, sid);
+  if (!visit && !have) noteAct(cloud, reader, { kind: 'view' });
+  if (!sid) return;
+  db.prepare(
+    'INSERT INTO room_visits (room, sid, device, seenMs) VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET seenMs = excluded.seenMs',
+  ).run(room.token, sid, device, cloud.now());
+  const gap = cloud.now() - (visit?.seenMs ?? 0);
+  if (visit && ref && gap > 0 && gap <= longestGapMs)
+    db.prepare('INSERT INTO room_time VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET ms = ms + excluded.ms').run(room.token, ref, tab, gap);
+}
+
+function quoteStateOf(cloud: Cloud, room: Room): RoomState['quoteState'] {
+  return latestActs(cloud, room, ['quote'], 1).map(({ fields = {}, name = '', at, requested = false }) => ({
+    fields,
+    name,
+    at,
+    requested,
+  }))[0];
+}
+
+/** No part of it carries a reference, which is somebody's personal link. */
+export function conversationOf(cloud: Cloud, room: Room): Pick<RoomState, 'comments' | 'questions' | 'answers'> {
+  const said = ({ name = '', text = '', at }: Act): { name: string; text: string; at: string } => ({ name, text, at });
+  return {
+    comments: latestActs(cloud, room, ['comment', 'reply'], 100).map((act) => ({
+      ...said(act),
+      ...(act.kind === 'reply' && { owner: true as const }),
+    })),
+    questions: latestActs(cloud, room, ['question'], 200).map((act) => ({
+      ...said(act),
+      id: act.at,
+      about: act.about,
+      parent: act.parent,
+    })),
+    answers: latestActs(cloud, room, ['answer'], 400).map((act) => ({ ...said(act), qid: act.qid ?? '' })),
+  };
+}
+
+function read(poll: Poll, cloud: Cloud, reader: Reader): RoomState {
+  const { room, ref, viewer, isOwner } = reader;
+  if (!isOwner) noteVisit(cloud, reader, poll);
+  const ownEntry = { viewers: viewer ? { [ref]: viewer } : {} };
+  const steps = latestActs(cloud, room, ['task'], 1000);
+  const live = "SELECT count(DISTINCT iif(device = '', sid, device)) FROM room_visits WHERE room = ? AND seenMs > ?";
+  return {
+    ...(poll.have && poll.have === room.build ? { payloadUnchanged: true } : { payload: { ...payloadOf(cloud, room), ...ownEntry } }),
+    publishedAt: room.build,
+    ...conversationOf(cloud, room),
+    taskState: Object.fromEntries(steps.map(({ taskId = '', done = false, at, name = '' }) => [taskId, { done, at, name }])),
+    quoteState: quoteStateOf(cloud, room),
+    live: cloud.db
+      .prepare(live)
+      .pluck()
+      .get(room.token, cloud.now() - longestGapMs) as number,
+  };
+}
+
+function needed(value: string | undefined, sentence: string = 'Write something first.'): string {
+  if (!value) throw new Refusal(400, sentence);
+  return value;
+}
+
+/** The fields of its kind, under the names that the owner's app reads. */
+function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref }: Reader): Partial<Act> {
+  const { label, text, fields = {}, taskId } = sent;
+  switch (sent.kind) {
+    case 'tab':
+    case 'doc':
+    case 'media':
+    case 'click':
+    case 'download':
+      return { label: needed(label, 'Say what was opened.'), secs: sent.secs };
+    case 'question':
+      return { text: needed(text), about: sent.about || undefined, parent: sent.parent || undefined };
+    case 'answer':
+      return { text: needed(text), qid: needed(sent.qid, 'Say which question this answers.') };
+    case 'comment':
+    case 'note':
+      return { text: needed(text) };
+    case 'request':
+      return { text: needed(text), category: sent.category, to: sent.to };
+    case 'form':
+    case 'intake':
+      return { formTitle: sent.formTitle, fields, formRef: (sent.ref !== ref && sent.ref !== sent.viewer && sent.ref) || undefined };
+    case 'task': {
+      const step = payloadOf(cloud, room).tasks?.find(({ id }) => id === taskId);
+      return { taskId: needed(taskId, 'Say which step this is.'), label: step?.label ?? label, done: sent.done === true };
+    }
+    case 'quote': {
+      // The numbers are the whole team's: a save adds to them.
+      const before = quoteStateOf(cloud, room)?.fields ?? {};
+      const all = Object.fromEntries(Object.entries({ ...before, ...fields }).slice(-mostFields));
+      return {
+        fields: all,
+        requested: sent.request === true,
+        changedKeys: Object.keys(fields).filter((key) => fields[key] !== before[key]),
+      };
+    }
+    case 'ping':
+      return {};
+    default:
+      throw new Refusal(400, 'This zone takes nothing of that kind.');
+  }
+}
+
+async function takeDelta(sent: Delta & ReaderEnvelope, cloud: Cloud, reader: Reader): Promise<{ at: string }> {
+  if (reader.isOwner && isPassive(sent)) return { at: '' };
+  const act = noteAct(cloud, reader, { kind: sent.kind, name: sent.name, ...fieldsOf(sent, cloud, reader) });
+  if (act.kind === 'request' || act.requested) await tellOwner(cloud, reader, act);
+  return { at: act.at };
+}
+
+const fieldValue = z.union([z.string(), z.number(), z.boolean(), z.null()]).transform((value) => String(value ?? '').slice(0, 4000));
+const fields = z.record(z.string().max(300), fieldValue).refine((given) => Object.keys(given).length <= mostFields, 'These are too many.');
+
+export const readerEndpoints: Endpoint[] = [
+  forReaders('roomGet', { have: cutTo(40), tab: cutTo(160) }, read),
+  forReaders<'roomDelta', Delta>(
+    'roomDelta',
+    {
+      kind: z.string(),
+      name: cutTo(120),
+      label: cutTo(160),
+      secs: z.number().min(0).max(86_400).optional(),
+      text: cutTo(4000),
+      about: cutTo(120),
+      parent: cutTo(40),
+      qid: cutTo(300),
+      category: cutTo(80),
+      to: z.array(cutTo(254)).max(25).optional(),
+      formTitle: cutTo(160),
+      fields: fields.optional(),
+      taskId: cutTo(80),
+      done: z.boolean().optional(),
+      request: z.boolean().optional(),
+    },
+    takeDelta,
+    { maxBytes: 128 * 1024 },
+  ),
+];

@@ -1,0 +1,39 @@
+// A zone as plain text, for a mail.
+import { hasAudience, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
+import type { RoomState } from '#zones/hub/shared/operations.ts';
+import type { Viewer, ZonePayload } from '#zones/hub/shared/payload.ts';
+
+const joined = (parts: unknown[], between: string): string => parts.filter((part) => typeof part === 'string' && part).join(between);
+
+function rowLine({ label, item, headline, price, due, note, blurb, url }: BlockRow): string {
+  const line = joined([label, item, headline, price, due, note, blurb, url?.startsWith('http') && url], ' · ');
+  return line && `- ${line}`;
+}
+
+function blockText({ title, note, body, rows = [], calls = [] }: Block): string {
+  const text = joined([note, body, ...rows.map(rowLine), ...calls.map((call) => joined([call.title, call.summary], '\n'))], '\n');
+  return text && joined([title?.toUpperCase(), text], '\n');
+}
+
+/** The sections that this reader is shown. */
+export function zoneText({ blocks, overview, sections = [], tasks = [] }: ZonePayload, viewer: Viewer | undefined): string {
+  const older = [{ body: overview }, { title: 'Plan', rows: tasks.map((step) => ({ ...step })) }, ...sections].map((one) => ({
+    ...one,
+    kind: 'section',
+  }));
+  const isShown = (block: Block): boolean =>
+    block.kind !== 'qa' && (!hasAudience(block) || [block.audIds, block.aud].flat().includes(viewer?.id ?? ''));
+  return joined((blocks?.length ? blocks : older).filter(isShown).map(blockText), '\n\n');
+}
+
+export function qaText({ qa = [] }: ZonePayload, { questions, answers }: Pick<RoomState, 'questions' | 'answers'>): string {
+  const waiting = questions.filter(({ at }) => !qa.some((entry) => entry.at === at)).map(({ text, at }) => ({ q: text, at }));
+  const threads = [...qa, ...waiting].map((entry: (typeof qa)[number]) => {
+    const given = [
+      ...(entry.answers?.length ? entry.answers : [entry]).map(({ a }) => a),
+      ...answers.filter(({ qid }) => qid === entry.at).map(({ text }) => text),
+    ];
+    return joined([`Q: ${entry.q ?? ''}`, ...given.map((text) => text && `A: ${text}`)], '\n');
+  });
+  return threads.join('\n\n');
+}
