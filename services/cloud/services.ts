@@ -3,6 +3,7 @@ import type { CloudService } from './cloud.ts';
 import { rooms } from './rooms/index.ts';
 import { systemMail } from './system-mail/index.ts';
 import { tracking } from './tracking/index.ts';
+import { transport } from './transport/index.ts';
 
 /** Every service of the cloud, one folder each. */
 export const services: CloudService[] = [
@@ -11,4 +12,5 @@ export const services: CloudService[] = [
   rooms,
   systemMail,
   tracking,
+  transport,
 ];

@@ -2,7 +2,7 @@ import { createPrivateKey, createPublicKey } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { answer, provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
-import { shareKeys } from '#team/sharing/server/door.ts';
+import { shareKeys, type ShareKeys } from '#team/sharing/server/door.ts';
 import { trackingSync } from '#outreach/tracking/shared/tracking.ts';
 import { rotateKey } from '../shared/key-rotation.ts';
 import { security } from './index.ts';
@@ -11,7 +11,7 @@ test('a replaced key is in force, made known, and the old share key still opens 
   const published: unknown[] = [];
   const app = await startTestApp([
     security,
-    { services: [provide(shareKeys, (own) => ({ publish: async () => void published.push(own.loadConfig().e2ePubKey) }))] },
+    { services: [provide(shareKeys, (own) => ({ publish: async () => void published.push(own.loadConfig().e2ePubKey) }) as ShareKeys)] },
   ]);
   await app.saveConfig({ e2ePrivKey: 'old', trackLinkKey: 'old' });
   expect(await app.api(rotateKey, { key: 'share' })).toEqual({

@@ -1,12 +1,9 @@
-import { createHash, generateKeyPair, randomBytes } from 'node:crypto';
-import { promisify } from 'node:util';
+import { createHash, randomBytes } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { shareKeys } from '#team/sharing/server/door.ts';
+import { newKeyPair, shareKeys } from '#team/sharing/server/door.ts';
 import { trackingSync } from '#outreach/tracking/shared/tracking.ts';
 import { ROTATABLE, type Rotatable, type Rotated } from '../shared/key-rotation.ts';
-
-const makeKeyPair = promisify(generateKeyPair);
 
 /** Each replaces its key, tells whoever must know, and gives the new key's public face. */
 const rotations: Record<Rotatable, { replace(app: App): Promise<string>; tell(app: App): Promise<unknown> }> = {
@@ -32,17 +29,12 @@ export async function rotate(key: string, app: App): Promise<Rotated | Refused> 
 
 /** What was sealed for the old key and still waits to be pulled opens with it, so it is retired and not dropped. */
 async function replaceShareKey(app: App): Promise<string> {
-  const pair = await makeKeyPair('rsa', {
-    modulusLength: 2048,
-    publicKeyEncoding: { type: 'spki', format: 'pem' },
-    privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
-  });
+  const pair = await newKeyPair();
   await app.saveConfig(({ e2ePrivKey, e2ePrevKeys = [] }) => ({
-    e2ePrivKey: pair.privateKey,
-    e2ePubKey: pair.publicKey,
+    ...pair,
     e2ePrevKeys: e2ePrivKey ? [...e2ePrevKeys, { priv: e2ePrivKey }] : e2ePrevKeys,
   }));
-  return pair.publicKey;
+  return pair.e2ePubKey;
 }
 
 async function replaceTrackKey(app: App): Promise<string> {

@@ -1,11 +1,76 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import type { RecipientKey, TransportRecord } from '../shared/transport.ts';
 
-/** This install's key pair for shares, as others see it. */
-export interface ShareKeys {
-  /** Publishes the public half where colleagues look for it. */
-  publish(): Promise<void>;
+export { decrypt, encrypt } from './sealing/cipher.ts';
+export { _e2eEmailKey, newKeyPair } from './sealing/key-pair.ts';
+
+export interface PullOptions {
+  /** Also what was handled before. */
+  all?: boolean;
+  /** Now, however lately the hub was asked. */
+  fresh?: boolean;
+  /** From the database itself. */
+  bypassProxy?: boolean;
+  /** Opens the reports that are addressed to the owner's install. */
+  ownerSecret?: string;
 }
-export const shareKeys: Service<ShareKeys> = service('the publishing of share keys');
+
+/** Carries sealed records to other installs, and brings in theirs. `_transportActive` tells whether it can. */
+export interface Transport {
+  /** Signs the record as this user's. It is `waiting` when its recipient has no key yet, and goes once they have. Throws a sentence. */
+  shareHubPush(record: TransportRecord): Promise<{ waiting: boolean }>;
+  /** The records for an address, opened where possible; none when the hub was asked a moment ago. Throws a sentence. */
+  shareHubPull(address: string, options?: PullOptions): Promise<TransportRecord[]>;
+  /** Pulls, and gives each new record to the feature of its kind. A timer does the same. Throws when the hub can't be reached. */
+  takeIn(options?: Pick<PullOptions, 'fresh'>): Promise<void>;
+  /** Makes the next pull come at once. */
+  _hubPullWake(): void;
+  /** The read-once ledger. */
+  _transportSeen(): Promise<ReadonlySet<string>>;
+  _transportMarkSeen(id: string): Promise<void>;
+  /** Learns the services' addresses from the database when they are missing, or when forced. */
+  _ensurePlatformConfig(force?: boolean): Promise<void>;
+  /** One operation of the relay, as this install. Throws its sentence when it refuses. */
+  ask<Answer extends object>(purpose: string, op: string, sent?: object): Promise<Answer>;
+}
+export const transport: Service<Transport> = service('the sharing transport');
+
+/** How a feature receives one kind of record. */
+export interface TransportKind {
+  /**
+   * Files an opened record. Only its routing fields are vouched for: check the rest, and whether `fromEmail` may send it.
+   * It counts as handled on return, so this must bear being called twice; after a throw it comes again with the next pull.
+   */
+  take(record: TransportRecord, app: App): unknown;
+}
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    transportKinds?: Record<string, TransportKind>;
+  }
+}
+
+export interface LastPull {
+  at: string;
+  /** Such as "2 minutes ago". */
+  ago: string;
+  /** -1 when unknown. */
+  ms: number;
+  installId?: string;
+}
+
+/** This install's key pair for shares, and the keys of others. */
+export interface ShareKeys {
+  /** Makes the pair where there is none; none is made while the App Lock is engaged. */
+  _e2eEnsureKeys(): Promise<void>;
+  /** Publishes the public half where colleagues look for it. Throws when it could not. */
+  publish(): Promise<void>;
+  /** The keys of an address's computers and phones, pins applied. Throws when they can't be read. */
+  _e2eFetchPubKeys(address: string): Promise<RecipientKey[]>;
+  /** When an install of the address last looked for its shares. */
+  _e2eLastPullAt(address: string): Promise<LastPull>;
+}
+export const shareKeys: Service<ShareKeys> = service('the keys of shares');
 
 export interface ShareStamps {
   /** Notes on a note or an activity that it was put into a shared account, or taken out of it. Never fails the share. */

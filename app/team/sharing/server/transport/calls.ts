@@ -1,0 +1,59 @@
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { noAddress } from '#core/shared/addresses.ts';
+import { _tdef, _transportProxyUrl, builtInDatabase } from '../../shared/transport-settings.ts';
+import { plainAddress } from '../../shared/transport.ts';
+
+const patienceMs = 30_000;
+
+/** The service answered, and said no. */
+export class HubRefusal extends Error {
+  readonly status: number;
+  constructor(status: number, sentence: unknown) {
+    super(typeof sentence === 'string' && sentence ? sentence : `HTTP ${status}`);
+    this.status = status;
+  }
+}
+
+export interface Call {
+  method: string;
+  headers?: Record<string, string>;
+  sent?: unknown;
+}
+
+/** Sends JSON and reads JSON; throws a sentence. */
+export async function askHub<Answer>(app: App, purpose: string, url: string, { method, headers, sent }: Call): Promise<Answer> {
+  const init = {
+    method,
+    headers: { 'content-type': 'application/json', ...headers },
+    body: sent === undefined ? undefined : JSON.stringify(sent),
+    signal: AbortSignal.timeout(patienceMs),
+  };
+  const response = await app.fetch(purpose, url, init).catch((error: unknown) => {
+    throw new Error(`The sharing service did not answer (${reasonOf(error)}).`);
+  });
+  const text = await response.text();
+  let answer;
+  try {
+    answer = JSON.parse(text || 'null');
+  } catch {
+    if (response.ok) throw new Error('The sharing service gave an answer that can’t be read.');
+  }
+  if (!response.ok || answer?.ok === false) throw new HubRefusal(response.status, answer?.error ?? answer?.message);
+  return answer;
+}
+
+export async function askRelay<Answer extends object>(app: App, purpose: string, op: string, sent: object = {}): Promise<Answer> {
+  const config = app.loadConfig();
+  const url = _transportProxyUrl(config);
+  if (!url) throw new Error(noAddress('transportProxyUrl'));
+  const caller = { email: plainAddress(config.userEmail), installId: config.installId, token: config.appToken };
+  return askHub<Answer>(app, purpose, url, { method: 'POST', sent: { ...sent, op, ...caller } });
+}
+
+export async function askDatabase<Answer>(app: App, purpose: string, method: string, path: string, sent?: object): Promise<Answer> {
+  const config = app.loadConfig();
+  const [base, secret] = [_tdef(config, 'firebaseDbUrl') || builtInDatabase(config), _tdef(config, 'firebaseAuth')];
+  if (!base) throw new Error(noAddress('firebaseDbUrl'));
+  return askHub<Answer>(app, purpose, base + path + (secret ? `?auth=${encodeURIComponent(secret)}` : ''), { method, sent });
+}

@@ -1,0 +1,22 @@
+// Verifies the addresses that installs share as, keeps their public keys, and carries their sealed records.
+// Settings: DATABASE_SECRET opens the database to direct reads and writes; OWNER_REPORT_ID is the install that reports are
+// addressed to, OWNER_EMAIL the address whose keys seal them, and OWNER_SECRET lets them be pulled; SECOND_ADDRESS is another
+// name of this cloud, for networks that block the first.
+import type { CloudService } from '../cloud.ts';
+import { database } from './database.ts';
+import { keys } from './keys.ts';
+import { records } from './records.ts';
+import { signUp } from './sign-up.ts';
+
+export const transport: CloudService = {
+  tables: `
+    CREATE TABLE IF NOT EXISTS transport_codes (
+      email TEXT PRIMARY KEY, hash TEXT NOT NULL, expiresAt INTEGER NOT NULL, tries INTEGER NOT NULL,
+      asked INTEGER NOT NULL, askedSince INTEGER NOT NULL);
+    CREATE TABLE IF NOT EXISTS transport_keys (
+      addressKey TEXT NOT NULL, installId TEXT NOT NULL, pub TEXT NOT NULL, at TEXT NOT NULL, isDevice INTEGER NOT NULL,
+      PRIMARY KEY (addressKey, installId));
+    CREATE TABLE IF NOT EXISTS transport_records (n INTEGER PRIMARY KEY AUTOINCREMENT, toEmail TEXT NOT NULL, record TEXT NOT NULL);
+    CREATE INDEX IF NOT EXISTS transport_records_to ON transport_records (toEmail);`,
+  endpoints: [...signUp, ...keys, ...records, ...database],
+};

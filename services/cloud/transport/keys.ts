@@ -1,0 +1,48 @@
+import { createPublicKey } from 'node:crypto';
+import { z } from 'zod';
+import { cloudPaths } from '#core/shared/addresses.ts';
+import { _e2eEmailKey } from '#team/sharing/server/door.ts';
+import { plainAddress, type KeyNode, type RecipientKey } from '#team/sharing/shared/transport.ts';
+import { forInstalls, operation, type Cloud, type Endpoint } from '../cloud.ts';
+
+const path = cloudPaths.transportProxyUrl;
+
+function isRsaKey(pem: string): boolean {
+  try {
+    return pem.startsWith('-----BEGIN PUBLIC KEY-----') && createPublicKey(pem).asymmetricKeyType === 'rsa';
+  } catch {
+    return false;
+  }
+}
+export const publicKey: z.ZodType<string> = z.string().max(4000).refine(isRsaKey, 'is no public RSA key');
+
+export function keepKey({ db, now }: Cloud, addressKey: string, { installId, pub }: RecipientKey, isDevice = false): void {
+  db.prepare('INSERT OR REPLACE INTO transport_keys VALUES (?, ?, ?, ?, ?)').run(
+    addressKey,
+    installId,
+    pub,
+    new Date(now()).toISOString(),
+    Number(isDevice),
+  );
+}
+
+/** The computer that published last comes first, the phones last. */
+export function keyNode({ db }: Cloud, addressKey: string): KeyNode | null {
+  const rows = db
+    .prepare<[string], RecipientKey & { at: string }>(
+      'SELECT installId, pub, at FROM transport_keys WHERE addressKey = ? ORDER BY isDevice, at DESC',
+    )
+    .all(addressKey);
+  return rows[0] ? { ...rows[0], keys: rows.map(({ installId, pub }) => ({ installId, pub })) } : null;
+}
+
+export const keys: Endpoint[] = [
+  forInstalls(operation(path, 'publishPubKey'), { pub: publicKey }, ({ pub }, cloud, { email, installId }) => {
+    keepKey(cloud, _e2eEmailKey(email), { installId, pub });
+    return { ok: true };
+  }),
+  forInstalls(operation(path, 'pubKeys'), { address: z.string().transform(plainAddress) }, ({ address }, cloud) => {
+    const isOwner = address === plainAddress(cloud.setting('OWNER_REPORT_ID'));
+    return { ok: true, keys: [], ...keyNode(cloud, _e2eEmailKey(isOwner ? (cloud.setting('OWNER_EMAIL') ?? '') : address)) };
+  }),
+];
