@@ -31,5 +31,6 @@ import '#outreach/sequences/page/index.ts';
 import '#packs/showings/page/index.ts';
 import '#team/privacy/page/index.ts';
 import '#zones/hub/page/index.ts';
+import '#team/sharing/page/index.ts';
 import '#team/usage/page/index.ts';
 import '#outreach/tracking/page/index.ts';

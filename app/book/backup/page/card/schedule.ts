@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { show, typed } from '#core/page/form-lines.ts';
+import { drawInto, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, select } from '#core/page/kit.ts';
@@ -19,23 +19,30 @@ export async function _bkReadSchedule(): Promise<BackupSettings> {
   return answer;
 }
 
-/** Only a member has anything to know or to choose here. */
-function sharedDataHtml({ paired, hub, policy, chosen }: BackupSettings['synced']): Html | false {
-  if (!paired || hub) return false;
-  if (policy === 'exclude')
-    return html`<p class="hint">Your organization keeps its shared data out of your snapshots. It comes back with the next sync.</p>`;
-  return checkbox({
-    label: 'Keep the organization’s shared data in my snapshots',
-    checked: chosen,
-    change: call('_bkIncludeSynced'),
-    more: { id: 'bkIncludeSynced' },
-  });
+function syncLine({ paired, hub, policy, chosen, effective }: BackupSettings['synced']): Html {
+  if (!paired) return html``;
+  if (hub)
+    return html`<p class="hint"><b>Dave Ridu data: included.</b> This install is the org’s hub, so its backup is the org’s backup.</p>`;
+  const meaning = effective
+    ? 'Everything the org shared with you is in the backup.'
+    : 'What the org shared with you is left out — it re-syncs from the org after a restore; your own records are all here. The org key is left out too (re-pair after a restore).';
+  const mayChoose = policy === 'include';
+  const change = call('_bkSaveIncludeSynced');
+  return html`<p class="hint">
+      <b>Dave Ridu data: ${effective ? 'included' : 'excluded'}.</b> ${meaning}
+      ${!mayChoose && 'Your org’s policy keeps shared data out of members’ backups.'}
+    </p>
+    ${mayChoose && checkbox({ label: 'include the org’s shared data', checked: chosen, change, more: { id: 'bkIncludeSynced' } })}`;
 }
 
-export async function _bkIncludeSynced(): Promise<void> {
+export function _bkRenderSyncLine({ synced }: BackupSettings): void {
+  drawInto('bkSyncLine', syncLine(synced));
+}
+
+export async function _bkSaveIncludeSynced(): Promise<void> {
   const box = document.getElementById('bkIncludeSynced') as HTMLInputElement;
   const answer = await ask(includeSynced, { include: box.checked });
-  if (answer.ok) return;
+  if (answer.ok) return _bkRenderSyncLine(answer);
   box.checked = !box.checked;
   on.showToast({ kind: 'error', title: 'That was not saved', msg: answer.error });
 }
@@ -46,8 +53,9 @@ export function _bkScheduleHtml({ backupSchedule, backupEveryDays, backupKeep, s
     field({ label, type: 'number', value, change, more: { id, min: 1, max } });
   return html`${select({ label: 'Automatic', value: backupSchedule, choices, change, more: { id: 'bkSchedule' } })}
     <div id="bkEvery" ${backupSchedule !== 'everyN' && 'hidden'}>${number('Days between', 'bkEveryDays', backupEveryDays, 365)}</div>
-    ${number('Snapshots kept', 'bkKeep', backupKeep, 100)} ${sharedDataHtml(synced)}
-    <p id="bkSchedStatus" class="hint" role="status"></p>`;
+    ${number('Snapshots kept', 'bkKeep', backupKeep, 100)}
+    <p id="bkSchedStatus" class="hint" role="status"></p>
+    <div id="bkSyncLine">${syncLine(synced)}</div>`;
 }
 
 export function _bkSchedToggleEvery(): void {
@@ -62,7 +70,10 @@ export async function _bkSaveSchedule(): Promise<void> {
     everyDays: parseInt(typed('bkEveryDays'), 10) || 3,
     keep: parseInt(typed('bkKeep'), 10) || 10,
   });
-  if (answer.ok) return _bkRenderSchedStatus(answer);
+  if (answer.ok) {
+    _bkRenderSyncLine(answer);
+    return _bkRenderSchedStatus(answer);
+  }
   const line = document.getElementById('bkSchedStatus');
   if (line) line.innerHTML = html`<span class="late">That was not saved: ${answer.error}</span>`.text;
 }

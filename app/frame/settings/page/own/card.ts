@@ -1,5 +1,5 @@
 import { typed } from '#core/page/form-lines.ts';
-import { expose, on } from '#core/page/handlers.ts';
+import { call, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, select, textArea } from '#core/page/kit.ts';
 import type { Config } from '#core/shared/config.ts';
@@ -45,7 +45,8 @@ function drawOwn(config: Config): Html {
         <div class="acts">${button({ label: 'Save', kind: 'primary', more: { type: 'submit' } })}</div>
       </form>
       <p id="${status}" class="says" role="status"></p>
-      ${identityLines()}`,
+      ${identityLines()}
+      <div class="acts">${button({ label: 'Sharing identity…', kind: 'line', press: call('openOnboarding', true) })}</div>`,
   });
 }
 

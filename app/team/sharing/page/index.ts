@@ -1,0 +1,16 @@
+import { expose, later, loader, type LaterOf, type Loader } from '#core/page/handlers.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
+
+settingsCard({
+  tab: 'integrations',
+  sub: 'advanced',
+  label: 'Cross-instance Sync',
+  icon: 'refresh',
+  open: async (place) => (await import('./settings/backend.ts')).openBackend(place),
+});
+
+const identityDialog: Loader<typeof import('./settings/identity.ts')> = loader(() => import('./settings/identity.ts'));
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends LaterOf<typeof identityDialog, 'openOnboarding'> {}
+}
+expose(later(identityDialog, ['openOnboarding']));
