@@ -53,6 +53,7 @@ import { usage } from '#team/usage/server/index.ts';
 import { hub } from '#zones/hub/server/index.ts';
 import { links } from '#zones/links/server/index.ts';
 import { looks } from '#zones/looks/server/index.ts';
+import { zoneMail } from '#zones/mails/server/index.ts';
 import type { ServerFeature } from '#core/server/feature.ts';
 
 /** Every feature of the server; hooks and write hooks run in this order. */
@@ -112,4 +113,5 @@ export const features: ServerFeature[] = [
   hub,
   links,
   looks,
+  zoneMail,
 ];

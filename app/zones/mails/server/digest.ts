@@ -1,0 +1,147 @@
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { counted } from '#core/shared/counted.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { systemMail } from '#outreach/tracking/server/door.ts';
+import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
+import { zoneActivity, zoneDesk } from '#zones/hub/server/door.ts';
+import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
+import { authorOf } from '#zones/hub/shared/threads.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { addressList, hourOf, plainAddress } from '../shared/digest.ts';
+import { coveredZones, nameOf, recipientsOf } from './audience.ts';
+import { attentionVerbs, digestHtml, digestText, timeText, type Deed, type Digest, type DigestPerson, type DigestZone } from './digest-html.ts';
+import { openedBy } from './open-reminder.ts';
+
+const day = 86_400_000;
+const isoOf = (time: number): string => new Date(time).toISOString();
+const minutesOf = (ms = 0): number => Math.round(ms / 60_000);
+const latest = (times: (string | undefined)[]): string => times.reduce<string>((last, time = '') => (time > last ? time : last), '');
+
+function deedsOf(acts: Act[]): Deed[] {
+  const labelOf = (act: Act): string => firstText(act, 'label', 'formTitle', 'text');
+  const alike = Map.groupBy(acts.filter(({ kind }) => kind !== 'view'), (act) => `${act.kind} ${labelOf(act)}`);
+  return [...alike.values()].flatMap(([first, ...more]) =>
+    first ? { kind: first.kind, lbl: labelOf(first), n: more.length + 1, at: latest([first, ...more].map(({ at }) => at)) } : [],
+  );
+}
+
+/** When somebody first opened the invite and clicked through, where that was after `since`. */
+function inviteTimes(invites: EmailTrack[], email: string | undefined, since: string): { inviteOpenedAt: string; inviteClickedAt: string } {
+  const theirs = invites.filter(({ toKey }) => toKey === plainAddress(email));
+  const fresh = (times: unknown[]): string => latest(times.map((time) => (typeof time === 'string' && time > since ? time : '')));
+  return {
+    inviteOpenedAt: fresh(theirs.map(({ firstOpenAt }) => firstOpenAt)),
+    inviteClickedAt: fresh(theirs.map(({ firstClickAt, clickSuspect }) => !clickSuspect && firstClickAt)),
+  };
+}
+
+function peopleOf(zone: Zone, acts: Act[], invites: EmailTrack[], since: string): DigestPerson[] {
+  const byReader = Map.groupBy(acts, (act) => (viewerOf(zone, act.ref) && act.ref) || `~${authorOf(zone, act).toLowerCase()}`);
+  return [...new Set([...byReader.keys(), ...Object.keys(zone.content?.viewers ?? {})])].flatMap((ref) => {
+    const [viewer, theirs = []] = [viewerOf(zone, ref), byReader.get(ref)];
+    const invite = inviteTimes(invites, viewer?.email, since);
+    if (!theirs.length && !invite.inviteOpenedAt && !invite.inviteClickedAt) return [];
+    return {
+      name: viewer?.name || viewer?.email || (theirs[0] ? authorOf(zone, theirs[0]) : 'Someone'),
+      ...invite,
+      actions: deedsOf(theirs),
+      visits: theirs.filter(({ kind }) => kind === 'view').length,
+      mins: minutesOf(zone.engage?.[ref]),
+      lastAt: latest(theirs.map(({ at }) => at)),
+    };
+  });
+}
+
+function sectionOf(zone: Zone, acts: Act[], people: DigestPerson[], now: number): DigestZone {
+  const lead = nameOf(zone);
+  const daysLeft = Math.ceil((Date.parse(zone.expiresAt ?? '') - now) / day);
+  const notice = daysLeft > 0 && daysLeft <= 7 && `This zone expires in ${counted(daysLeft, 'day')}.`;
+  const times = Object.values(zone.engage ?? {}).filter((ms) => ms > 0);
+  const never = Object.entries(zone.content?.viewers ?? {}).filter(([ref, { name }]) => zone.inviteLog?.[ref]?.at && !openedBy(zone, ref, name));
+  return {
+    lead,
+    sub: zone.title === lead ? '' : (zone.title ?? ''),
+    url: zone.url ?? '',
+    ...(notice && { expText: notice, expHtml: `<p style="color:#b45309">${notice}</p>` }),
+    people,
+    hot: deedsOf(acts.filter(({ kind, label }) => label && attentionVerbs.has(kind))).sort((a, b) => (b.n ?? 1) - (a.n ?? 1)),
+    totalMin: minutesOf(times.reduce((sum, ms) => sum + ms, 0)),
+    peopleCount: times.length,
+    never: never.map(([, { name, email }]) => name || email || 'Someone'),
+  };
+}
+
+async function automationsSince({ store }: App, since: string): Promise<NonNullable<Digest['automations']>> {
+  const all = await store.findLiteSoon('automation_run', ['at', 'event', 'ruleName']);
+  const runs = all.filter(({ at, event }) => String(at) > since && String(event).startsWith('zone.'));
+  const byRule = Map.groupBy(runs, ({ ruleName }) => String(ruleName || 'Automation'));
+  return { runs: runs.length, byRule: Object.fromEntries([...byRule].map(([name, { length }]) => [name, length])) };
+}
+
+/** The zones in which something happened after `since`, and the time of the newest thing told. */
+async function activeZones(app: App, ids: string[], since: string): Promise<{ sections: Map<string, DigestZone>; until: string }> {
+  const config = app.loadConfig();
+  const fresh = Map.groupBy((await app.use(zoneDesk).events()).filter(({ at }) => at > since), ({ roomId }) => roomId);
+  const invites = Map.groupBy(await app.store.find('email_track', { via: 'zone_invite' }), ({ entityId }) => entityId);
+  const sections = new Map<string, DigestZone>();
+  for (const id of ids) {
+    await pause();
+    const zone = app.store.get('prospect_room', id);
+    if (!zone) continue;
+    const acts = (fresh.get(id) ?? []).filter((act) => act.kind !== 'answer' && !_roomInternalView(zone, config, act));
+    const people = peopleOf(zone, acts, invites.get(zone.entityId) ?? [], since);
+    if (people.length) sections.set(id, sectionOf(zone, acts, people, app.now()));
+  }
+  const told = [...sections.values()].flatMap(({ people }) => people);
+  return { sections, until: latest([since, ...told.flatMap((one) => [one.lastAt, one.inviteOpenedAt, one.inviteClickedAt])]) };
+}
+
+async function sweep(app: App): Promise<void> {
+  const [config, now] = [app.loadConfig(), new Date(app.now())];
+  const { zoneDigestDay = '', zoneDigestUntil = '' } = config;
+  const hour = hourOf(config.zoneDigestHour);
+  if (!config.zoneDigestEnabled || now.getHours() < hour || zoneDigestDay === localDay(now)) return;
+
+  const covered = await coveredZones(app);
+  let pulled = 0;
+  for (const { row } of covered) if ((await app.use(zoneActivity)._roomPullMerge(config, row)).ok) pulled += 1;
+  // Out of reach is not quiet: the next sweep tries again.
+  if (covered.length && !pulled) return;
+
+  // Acts bear the service's time, so the digest goes on from the newest one told, and not from this computer's clock.
+  const since = zoneDigestUntil ? latest([zoneDigestUntil, isoOf(app.now() - 7 * day)]) : isoOf(app.now() - day);
+  const { sections, until } = await activeZones(app, covered.map(({ row }) => row.id), since);
+  const automations = await automationsSince(app, since);
+  await app.saveConfig({ zoneDigestDay: localDay(now), zoneDigestUntil: until });
+
+  const off = addressList(config.zoneDigestOff);
+  const results: boolean[] = [];
+  for (const { email, auto } of recipientsOf(app, covered)) {
+    const zones = covered.flatMap(({ row, audience }) => (audience.has(email) && sections.get(row.id)) || []);
+    if (!zones.length || (auto && off.includes(email))) continue;
+    const digest = { zones, sinceText: timeText(since), hour, forOwner: email === plainAddress(config.userEmail), automations };
+    const subject = `Zones: ${zones[0]?.lead}${zones.length > 1 ? ` and ${zones.length - 1} more` : ''} had activity`;
+    const mail = { to: email, subject, text: digestText(digest), html: digestHtml(digest), fromName: config.userName ?? '', kind: 'zone_digest' };
+    const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
+    if (!answer.ok) app.log(`[zones] a digest was not sent: ${answer.error}`);
+    results.push(answer.ok);
+  }
+  if (results.length && !results.includes(true)) await app.saveConfig({ zoneDigestDay, zoneDigestUntil });
+}
+
+export const digestSweeps: Service<{ running: boolean }> = service('the zones digest');
+
+/** Sends the day's digest once its hour has come. The pulls may outlast the timer, so one runs at a time. */
+export async function _zoneDigestSweep(app: App): Promise<void> {
+  const state = app.use(digestSweeps);
+  if (state.running) return;
+  state.running = true;
+  try {
+    await sweep(app);
+  } finally {
+    state.running = false;
+  }
+}

@@ -1,0 +1,27 @@
+import { service, type Service } from '#core/server/feature.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import type { Logos } from '../shared/invite.ts';
+
+export interface LogoCandidate {
+  /** A data address or a web address of a picture. */
+  v?: string | undefined;
+  /** Where it came from, for the log. */
+  from: string;
+  /** Whose favicon will do when no candidate does. */
+  domain?: string | undefined;
+}
+
+/** The inline logos of one mail. */
+export interface MailAssets {
+  attachments: { cid: string; mime: string; b64: string }[];
+  logos: Logos;
+  /** Attaches the first candidate that a mail can show, and never throws. `zvlogo1` is the reader's company, `zvlogo2` the sender's. */
+  _logoTry(candidates: LogoCandidate[], cid: string, side: string): Promise<boolean>;
+}
+export const zoneMails: Service<{ _zoneMailAssets(): MailAssets }> = service('the logos of zone mails');
+
+export interface WorkFacts {
+  updates?: { account?: string; text?: string; gone?: unknown }[];
+}
+/** What a reminder says of a Work Zone; without a feature that provides it, what the published page holds. */
+export const workZoneFacts: Service<(zone: Zone) => Promise<{ record?: WorkFacts; accounts: string[] }>> = service('a Work Zone’s record and accounts');

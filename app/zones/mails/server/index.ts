@@ -1,0 +1,29 @@
+import { z } from 'zod';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { colleagues, digestAudience, switchReminders } from '../shared/digest.ts';
+import { colleaguesOf, coveredZones, recipientsOf } from './audience.ts';
+import { _zoneDigestSweep, digestSweeps } from './digest.ts';
+import { zoneMails } from './door.ts';
+import { _zoneMailAssets } from './logos.ts';
+import { sendReminders } from './reminders.ts';
+
+const minute = 60_000;
+
+export const zoneMail: ServerFeature = {
+  services: [provide(digestSweeps, () => ({ running: false })), provide(zoneMails, (app) => ({ _zoneMailAssets: () => _zoneMailAssets(app) }))],
+  routes: [
+    answer(digestAudience, {}, async (_, app) => {
+      const covered = await coveredZones(app);
+      return { ok: true, scope: app.loadConfig().zoneDigestScope ?? 'assigned', activeZones: covered.length, recipients: recipientsOf(app, covered) };
+    }),
+    answer(colleagues, {}, async (_, app) => ({ ok: true, people: await colleaguesOf(app) })),
+    answer(switchReminders, { id: z.string(), off: z.boolean() }, async ({ id, off }, { store }) =>
+      (await store.patch('prospect_room', id, { remindersOff: off })) ? { ok: true } : refuse(404, 'That zone was not found.'),
+    ),
+  ],
+  start(app) {
+    app.every('the zones digest', 10 * minute, () => _zoneDigestSweep(app));
+    app.every('reminders of zones that were never opened', 60 * minute, () => sendReminders(app));
+  },
+};

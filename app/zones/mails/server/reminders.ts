@@ -1,0 +1,60 @@
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { systemMail } from '#outreach/tracking/server/door.ts';
+import { zoneActivity } from '#zones/hub/server/door.ts';
+import { personalLink } from '#zones/hub/shared/addresses.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { _zoneInviteTileRows } from '../shared/invite.ts';
+import type { Letter } from '../shared/markup.ts';
+import { liveZones } from './audience.ts';
+import { workZoneFacts } from './door.ts';
+import { due, itemsFor, mailFor, type DueReader } from './open-reminder.ts';
+
+async function build(app: App, zone: Zone, reader: DueReader): Promise<Letter & { to: string }> {
+  const { userName = '', orgName, userCompany } = app.loadConfig();
+  const isWork = zone.entityType === 'work_zone';
+  const work = isWork ? await app.maybe(workZoneFacts)?.(zone).catch(() => undefined) : undefined;
+  const letter = mailFor({
+    ...reader,
+    title: zone.title || zone.entityName || 'your zone',
+    senderName: userName,
+    senderCompany: orgName || userCompany || '',
+    isWork,
+    url: `${personalLink(zone.url ?? '', reader.ref)}&utm_source=zone_reminder&utm_medium=email`,
+    hasPassword: zone.passwordSet === true,
+    items: itemsFor(zone, _zoneInviteTileRows(zone.content?.blocks), work?.record, work?.accounts),
+  });
+  return { ...letter, to: reader.email };
+}
+
+async function changeReminders({ store }: App, id: string, ref: string, change: (sent: string[]) => string[]): Promise<void> {
+  const { inviteLog = {} } = store.get('prospect_room', id) ?? {};
+  const entry = { ...inviteLog[ref], reminders: change(inviteLog[ref]?.reminders ?? []) };
+  await store.patch('prospect_room', id, { inviteLog: { ...inviteLog, [ref]: entry } }, { actor: 'system' });
+}
+
+/** Noted before it goes, so that it goes once; the note is taken back when the relay refuses. */
+async function remind(app: App, id: string, ref: string): Promise<void> {
+  const [config, zone] = [app.loadConfig(), app.store.get('prospect_room', id)];
+  const reader = zone && due(zone, app.now(), { ownEmail: config.userEmail ?? '' }).find((one) => one.ref === ref);
+  if (!reader) return;
+  const at = new Date(app.now()).toISOString();
+  await changeReminders(app, id, ref, (sent) => [...sent, at]);
+  const mail = { ...(await build(app, zone, reader)), fromName: config.userName ?? '', kind: 'zone_reminder' };
+  const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
+  if (answer.ok) return;
+  await changeReminders(app, id, ref, (sent) => sent.filter((time) => time !== at));
+  app.log(`[zones] a reminder for ${id} was not sent: ${answer.error}`);
+}
+
+export async function sendReminders(app: App): Promise<void> {
+  const config = app.loadConfig();
+  for (const { id, teamZone, url } of await liveZones(app)) {
+    await pause();
+    const zone = !teamZone && url && app.store.get('prospect_room', id);
+    const readers = zone ? due(zone, app.now(), { ownEmail: config.userEmail ?? '' }) : [];
+    // They may have opened it since the last pull.
+    if (!readers.length || !(await app.use(zoneActivity)._roomPullMerge(config, { id })).ok) continue;
+    for (const { ref } of readers) await remind(app, id, ref);
+  }
+}
