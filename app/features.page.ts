@@ -30,6 +30,7 @@ import '#mail/message-files/page/index.ts';
 import '#outreach/sequences/page/index.ts';
 import '#packs/showings/page/index.ts';
 import '#team/privacy/page/index.ts';
+import '#zones/desk/page/index.ts';
 import '#zones/hub/page/index.ts';
 import '#team/sharing/page/index.ts';
 import '#team/usage/page/index.ts';

@@ -50,6 +50,7 @@ import { ownerConsole } from '#team/owner-console/server/index.ts';
 import { sharing } from '#team/sharing/server/index.ts';
 import { teamSync } from '#team/sync/server/index.ts';
 import { usage } from '#team/usage/server/index.ts';
+import { desk } from '#zones/desk/server/index.ts';
 import { hub } from '#zones/hub/server/index.ts';
 import { links } from '#zones/links/server/index.ts';
 import { looks } from '#zones/looks/server/index.ts';
@@ -112,6 +113,7 @@ export const features: ServerFeature[] = [
   usage,
   hub,
   links,
+  desk,
   looks,
   zoneMail,
 ];

@@ -1,0 +1,116 @@
+// What the owner does to a zone as a whole.
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { counted } from '#core/shared/counted.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import { archiveZone, deleteZone, markZoneSeen, unpublishZone, type ZoneRow } from '#zones/hub/shared/zone.ts';
+import { pressing, sayDone, sayFailed } from '../drawing.ts';
+import { neighbours } from '../neighbours.ts';
+import { zvProgress } from '../progress.ts';
+import { _saLoadProspectRooms, _saRoomsData, _saRoomsRender, unpublishedZones, wasNew } from './card.ts';
+
+const changeBuyerZone: Route<{ id: string; action: 'delete' }, { ok: true }> = route('POST', '/api/entity/buyer_zone');
+const rowOf = (id: string): ZoneRow | undefined => _saRoomsData.rooms.find((zone) => zone.id === id);
+
+/** Where this fails the NEW mark stays, for it is still true. */
+async function markSeen(id: string): Promise<boolean> {
+  if (!(await ask(markZoneSeen, { id })).ok) return false;
+  const zone = rowOf(id);
+  _saRoomsData.newCount = Math.max(0, _saRoomsData.newCount - (zone?.newCount ?? 0));
+  if (zone) zone.newCount = 0;
+  _saRoomsRender();
+  void on._roomBadgeRefresh();
+  return true;
+}
+
+export function _saRoomToggle(id: string): void {
+  on._saRoomOpenId = on._saRoomOpenId === id ? '' : id;
+  wasNew.clear();
+  for (const { roomId, isNew, at } of _saRoomsData.items) if (isNew && roomId === on._saRoomOpenId) wasNew.add(at);
+  if (on._saRoomOpenId) void markSeen(id);
+  _saRoomsRender();
+}
+
+export async function _saRiSeenAll(button: HTMLButtonElement): Promise<void> {
+  const fresh = _saRoomsData.rooms.filter(({ newCount }) => newCount > 0);
+  const missed = (await pressing(button, '', () => Promise.all(fresh.map(({ id }) => markSeen(id))))).filter((ok) => !ok).length;
+  if (missed) sayFailed('Mark all seen', { error: `${counted(missed, 'zone')} could not be marked.` });
+}
+
+export async function _saZoneArchive(id: string, archive: boolean, quiet = false): Promise<boolean> {
+  const answer = await ask(archiveZone, { id, on: archive });
+  const zone = rowOf(id);
+  if (answer.ok && zone) zone.archivedAt = answer.archivedAt || '';
+  if (quiet) return answer.ok;
+  if (!answer.ok) sayFailed(archive ? 'Could not archive it' : 'Could not restore it', answer);
+  else if (archive) sayDone('Archived', 'It is in the Archived fold at the bottom. The page itself is unchanged.');
+  else sayDone('Back in the list');
+  _saRoomsRender();
+  return answer.ok;
+}
+
+export async function _saZoneArchiveMany(): Promise<void> {
+  const zones = unpublishedZones();
+  if (!zones.length) return;
+  let archived = 0;
+  for (const { id } of zones) archived += Number(await _saZoneArchive(id, true, true));
+  on.showToast({ kind: archived < zones.length ? 'warning' : 'success', title: `${archived} archived`, msg: 'They are in the Archived fold at the bottom.' });
+  _saRoomsRender();
+}
+
+export async function _saRoomDelete(id: string, name: string): Promise<void> {
+  const [zone, amongHomes] = [rowOf(id), shownPanel() === 're-zones'];
+  if (amongHomes && zone?.entityType === 'buyer_zone' && !zone.teamZone) return _reZoneDelete(zone.entityId ?? '', id, name);
+  const loss = zone?.teamZone
+    ? 'It leaves this list; your teammate’s page stays as it is.'
+    : 'The hosted page is taken down and this link will NEVER work again — unlike Unpublish, there is no re-publish.';
+  if (!(await showConfirm(`Delete the room for “${name}” permanently?`, [loss], 'Delete'))) return;
+  const answer = await ask(deleteZone, { id });
+  if (!answer.ok) return sayFailed('Delete failed', answer, 'delete failed');
+  sayDone('Room deleted', answer.remoteRemoved ? '' : 'Local record removed; the hosted copy could not be reached.');
+  await (amongHomes ? neighbours._reZonesLoad?.() : on.loadSharesPage());
+}
+
+export async function _reZoneDelete(zoneId: string, roomId: string, given: string): Promise<void> {
+  const [name, contacts] = [given || 'this Rudi Zadu', 'The contacts on the zone are not touched.'];
+  const lines = roomId
+    ? ['The hosted page is taken down and its link will never work again — unlike Unpublish, there is no re-publish.', `The Rudi Zadu record goes with it. ${contacts}`]
+    : ['The record is removed from Rudi Zadus. No page was ever built for it.', contacts];
+  if (!(await showConfirm(`Delete “${name}”?`, lines, 'Delete'))) return;
+  const page = roomId && (await ask(deleteZone, { id: roomId }));
+  if (page && !page.ok && !/not found/i.test(page.error)) return sayFailed('Delete failed', page, 'page delete failed');
+  const record = zoneId && (await ask(changeBuyerZone, { id: zoneId, action: 'delete' }));
+  if (record && !record.ok && !/not found/i.test(record.error)) return sayFailed('Delete failed', record, 'record delete failed');
+  sayDone('Rudi Zadu deleted', name);
+  await neighbours._reZonesLoad?.();
+}
+
+export function _roomManage(id: string, entityId: string, entityType: string, variant: string): unknown {
+  void markSeen(id);
+  const { _wzOpen, _roomOpen } = neighbours;
+  if (entityType === 'work_zone' && _wzOpen) return _wzOpen(entityId);
+  if (variant === 'team') {
+    const msg = 'Work Zones replaced them: share the account with the person and it lands on their page. This old record stays in the list for its history.';
+    return on.showToast({ kind: 'info', title: 'Team Zones are retired', msg });
+  }
+  if (entityType !== 'work_zone' && _roomOpen) return _roomOpen(entityId, entityType || 'company', variant ? { variant } : {});
+  return on.showToast({ kind: 'info', title: 'The zone builder is not set up yet' });
+}
+
+export async function _saRoomUnpublish(id: string, name: string): Promise<void> {
+  const lines = ['The hosted page goes down immediately; the link stops working.', 'Publish again any time — the same link comes back to life, so bookmarks survive.'];
+  if (!(await showConfirm(`Unpublish “${name}”?`, lines, 'Unpublish'))) return;
+  const progress = zvProgress.open({ title: `Taking down ${name}`, msg: 'Telling the page to stop…' });
+  zvProgress.stages(progress, [[1200, 'Waiting for the cloud…', 50], [4000, 'Almost there…', 85]]);
+  const answer = await ask(unpublishZone, { id });
+  if (answer.ok) {
+    progress.done('The page is down. The same link revives when you publish again.');
+    sayDone('Unpublished', `${name} is offline — same link revives on re-publish.`);
+  } else {
+    progress.fail(`Could not unpublish: ${answer.error || 'unpublish failed'}`);
+    sayFailed('Unpublish', answer, 'unpublish failed');
+  }
+  await _saLoadProspectRooms();
+}

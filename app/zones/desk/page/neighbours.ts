@@ -1,0 +1,28 @@
+import type { ToCome } from '#core/page/to-come.ts';
+
+/** What the Shares page calls of other features; it is left out where it is missing. */
+interface Neighbours {
+  /** Draw into `saAccounts` and `saInbox`. */
+  loadSharedAccounts(): unknown;
+  loadSharesInbox(): unknown;
+  loadSharedOrg(recipient: unknown): unknown;
+  _sharedLastRecip: unknown;
+  _sharedStats: { accounts?: number; orgs?: number; inbound?: number; pending?: number };
+  openShareAccountModal(): unknown;
+  _zvE2eWaitingToast(waiting: unknown): void;
+  _zvZonesForMeDraw(): unknown;
+
+  _roomOpen(entityId: string, entityType: string, options: { variant?: string }): unknown;
+  _wzOpen(id: string): unknown;
+  _zvZoneFor(whom: string): unknown;
+  _reZonesPaintRooms(): unknown;
+  _reZonesLoad(): unknown;
+
+  _evtRooms: { token?: string }[];
+  _evtZoneNew(): unknown;
+  _zvNz: { zones?: { id: string; title?: string }[] };
+  _zvNzLoad(): unknown;
+  _zvNzNew(): unknown;
+  _zvNzOpen(id: string): unknown;
+}
+export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

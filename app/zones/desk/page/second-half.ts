@@ -1,0 +1,11 @@
+import { expose } from '#core/page/handlers.ts';
+import { openConnectedZonesApart } from './connected.ts';
+import * as handlers from './handlers.ts';
+import './desk.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+void openConnectedZonesApart();

@@ -1,0 +1,61 @@
+import type { App } from '#core/server/app.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { zoneDesk } from '#zones/hub/server/door.ts';
+import { viewerOf, type Act } from '#zones/hub/shared/acts.ts';
+import { personalLink } from '#zones/hub/shared/addresses.ts';
+import { authorOf } from '#zones/hub/shared/threads.ts';
+import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { _ZONE_TILE_META } from '#zones/mails/shared/invite.ts';
+import { zoneName } from '../shared/kinds.ts';
+import type { Reader, Usage } from '../shared/routes.ts';
+
+function presenceOf(acts: Act[] = []): Pick<Reader, 'visits' | 'lastAt'> {
+  return { visits: acts.filter(({ kind }) => kind === 'view').length, lastAt: acts.reduce((last, { at }) => (at > last ? at : last), '') };
+}
+
+/** The names of the page's parts, from its top to its bottom. */
+export function sectionsOf({ content }: Zone): string[] {
+  const shown = (content?.blocks ?? []).filter(({ hidden }) => !hidden);
+  return [...new Set(shown.flatMap(({ tab, title, kind }) => tab?.trim() || title?.trim() || _ZONE_TILE_META[kind]?.label || []))];
+}
+
+export function readersOf(zone: Zone): Reader[] {
+  const byRef = Map.groupBy(zone.activity ?? [], ({ ref }) => ref);
+  return Object.entries(zone.content?.viewers ?? {}).map(([ref, { name, email = '' }]) => ({
+    ref,
+    name: name || email || 'Someone',
+    email,
+    link: zone.url ? personalLink(zone.url, ref) : '',
+    invitedAt: zone.inviteLog?.[ref]?.at ?? '',
+    reminders: zone.inviteLog?.[ref]?.reminders?.length ?? 0,
+    ...presenceOf(byRef.get(ref)),
+    minutes: Math.round((zone.engage?.[ref] ?? 0) / 60_000),
+    sections: Object.entries(zone.engageTab?.[ref] ?? {}).sort((a, b) => b[1] - a[1]).map(([label]) => label),
+    takenAt: zone.linksTaken?.[ref] ?? '',
+  }));
+}
+
+export async function usageOf({ store }: App, zone: Zone): Promise<Usage> {
+  const unlisted = (zone.activity ?? []).filter(({ kind, ref }) => kind === 'view' && !viewerOf(zone, ref));
+  return {
+    ok: true,
+    title: zoneName(zone),
+    url: zone.url ?? '',
+    live: isLive(zone),
+    mine: !zone.teamZone,
+    passwordSet: zone.passwordSet === true,
+    remindersOff: zone.remindersOff === true,
+    readers: readersOf(zone),
+    others: [...Map.groupBy(unlisted, (act) => authorOf(zone, act))].map(([name, acts]) => ({ name, ...presenceOf(acts) })),
+    shares: await store.find('zone_share', { zoneId: zone.id }),
+  };
+}
+
+/** By zone: the company that it is about, or the one that its person or deal belongs to. */
+export async function companiesOf(app: App): Promise<Record<string, string>> {
+  const pairs = (await app.use(zoneDesk).rows()).map(({ id, entityType, entityId = '' }) => {
+    if (entityType !== 'contact' && entityType !== 'opportunity') return [id, !entityType || entityType === 'company' ? entityId : ''];
+    return [id, firstText(app.store.findLiteIds(entityType, ['companyId'], [entityId])[0] ?? {}, 'companyId')];
+  });
+  return Object.fromEntries(pairs.filter(([, company]) => company));
+}

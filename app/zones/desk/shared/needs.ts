@@ -1,0 +1,45 @@
+import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
+import type { Need, NeedType } from './routes.ts';
+
+/** What waits only until the owner has looked. */
+const NEW_KINDS = new Map<string, NeedType>([
+  ['note', 'note'],
+  ['comment', 'note'],
+  ['form', 'form'],
+  ['request', 'request'],
+  ['drop', 'file'],
+  ['task', 'task'],
+  ['ping', 'ping'],
+]);
+
+export function needOf({ kind, answered, threadTail, quoteOpen, isNew, done, text = '' }: ZoneEvent): NeedType | undefined {
+  if (kind === 'question') return !answered && threadTail !== false ? 'question' : undefined;
+  if (kind === 'quote') return quoteOpen ? 'pricing' : undefined;
+  const type = isNew && (kind !== 'task' || done) ? NEW_KINDS.get(kind) : undefined;
+  return type === 'note' && /(^|\s)@[a-z]/i.test(text) ? 'mention' : type;
+}
+
+export const cut = (text: string | undefined, most: number): string => (text ?? '').slice(0, most);
+export const subjectOf = ({ taskLabel, formTitle, label, acctName }: ZoneEvent): string => taskLabel || formTitle || label || acctName || '';
+
+/** The newest first. */
+export function needs(items: ZoneEvent[]): Need[] {
+  const found = items.flatMap((item): Need | [] => {
+    const type = needOf(item);
+    if (!type) return [];
+    return {
+      type,
+      roomId: cut(item.roomId, 80),
+      roomName: cut(item.roomName, 160),
+      entityId: cut(item.entityId, 80),
+      entityType: cut(item.entityType, 40),
+      url: cut(item.url, 400),
+      at: cut(item.at, 40),
+      name: cut(item.name, 120),
+      text: cut(item.text, 600),
+      label: cut(subjectOf(item), 200),
+      variant: cut(item.variant, 20),
+    };
+  });
+  return found.sort((a, b) => b.at.localeCompare(a.at));
+}
