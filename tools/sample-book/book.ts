@@ -13,6 +13,7 @@ import { makePerson } from './people.ts';
 import { randomOf } from './random.ts';
 import { products } from './words.ts';
 import { makeActivity, makeNote } from './work.ts';
+import { makeZones } from './zones.ts';
 
 export interface Size {
   companies: number;
@@ -116,6 +117,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makeLists(clients, calendar);
   yield* makePartners(clients, calendar);
   yield* makeTemplates();
+  yield* makeZones(clients, calendar);
   yield* makeSequences(size.contacts, now);
   yield* makeMails(size.mails, clients, calendar);
 }

@@ -6,7 +6,6 @@ interface Neighbours {
   _zaZone(id: string, at?: string): unknown;
   _wzOpen(id: string): unknown;
   /** Opens the shares on a zone's activity, at the entry of that moment. */
-  _saRiFocus(roomId: string, at?: string): unknown;
   _zvSignalsLine(): string;
   _zvSupAsk(question: string): unknown;
   _chatBadgeRefresh(): unknown;

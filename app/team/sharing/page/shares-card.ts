@@ -42,8 +42,9 @@ function roomRow(room: SharedRoom): Html {
   });
 }
 
-function zoneRow({ title, zoneId, toEmail }: ZoneShare): Html {
-  return row({ title: title || 'Zone', detail: toEmail, mark: icon('globe'), press: call('_entityOpenLinked', 'prospect_room', zoneId) });
+function zoneRow({ id, title = '', zoneId, toEmail }: ZoneShare): Html {
+  const actions = button({ label: 'Stop sharing', small: true, press: call('_saZoneUnshare', id, zoneId, toEmail, title, 'record') });
+  return row({ title: title || 'Zone', detail: toEmail, mark: icon('globe'), press: call('_zvZhOpen', zoneId), actions });
 }
 
 function part(title: string, rows: Html[]): Html | false {

@@ -7,7 +7,8 @@ let openHere: Opener | undefined;
 
 function inOwnWindow(here: Opener): Opener {
   openHere = here;
-  const open: Opener = (id) => window.open(`/?nzopen=${encodeURIComponent(id)}`, `zvNz_${id.replace(/\W/g, '')}`, 'width=1280,height=900') ?? here(id);
+  const open: Opener = (id) =>
+    window.open(`/?nzopen=${encodeURIComponent(id)}`, `zvNz_${id.replace(/\W/g, '')}`, 'width=1280,height=900') ?? here(id);
   return Object.assign(open, { _here: here });
 }
 

@@ -59,7 +59,11 @@ export function sayFailed(title: string, { error }: { error?: string }, otherwis
 /** A time as its month and day, and its hour where that is wanted. */
 export function dayText(at: string | undefined, withTime = false): string {
   if (Number.isNaN(Date.parse(at ?? ''))) return (at ?? '').slice(0, 10);
-  return new Date(at ?? '').toLocaleString(undefined, { month: 'short', day: 'numeric', ...(withTime && { hour: '2-digit', minute: '2-digit' }) });
+  return new Date(at ?? '').toLocaleString(undefined, {
+    month: 'short',
+    day: 'numeric',
+    ...(withTime && { hour: '2-digit', minute: '2-digit' }),
+  });
 }
 
 export function _saRiWhen(at: string | undefined): string {

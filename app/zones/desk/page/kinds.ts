@@ -55,7 +55,9 @@ function kindOfAct({ variant, roomId }: ZoneEvent, rows: Row[]): Kind | undefine
 
 export const _zvZoneKind: { kindOf: typeof kindOfAct; KIND: Record<string, { text: string; colour: string }> } = {
   kindOf: kindOfAct,
-  KIND: Object.fromEntries((['team', 'work', 'partner', 'sales'] as const).map((kind) => [kind, { text: pillTexts[kind], colour: colourOf(kind) }])),
+  KIND: Object.fromEntries(
+    (['team', 'work', 'partner', 'sales'] as const).map((kind) => [kind, { text: pillTexts[kind], colour: colourOf(kind) }]),
+  ),
 };
 
 export function _zvZoneActPill(item: ZoneEvent): Html {
@@ -67,7 +69,11 @@ const pageStart = Date.now();
 
 /** Fetched anew once a page load; the letters stay where the company has no logo. */
 export function zoneTile(name: string, companyId: string | false | undefined, size: 20 | 28 | 44 = 28): Html {
-  return logoTile({ name, size, picture: companyId ? `${request(companyLogo, { id: companyId }).path}&v=${on._zvBootT || pageStart}` : undefined });
+  return logoTile({
+    name,
+    size,
+    picture: companyId ? `${request(companyLogo, { id: companyId }).path}&v=${on._zvBootT || pageStart}` : undefined,
+  });
 }
 
 export function _zvZoneRowLogoWants({ entityId, entityType }: Row): boolean {
@@ -95,17 +101,61 @@ export interface KindBox {
 
 /** Other features append their own. */
 export const _zvZoneKinds: KindBox[] = [
-  { k: 'customer', name: 'Customer Zone', color: colourOf('customer'), icon: 'globe', hosted: true, who: 'For a customer or prospect', what: 'One live page for the whole evaluation.', get: ['The plan and pricing', 'Documents and calls', 'A place to ask'] },
-  { k: 'work', name: 'Work Zone', color: colourOf('work'), icon: 'users', hosted: true, who: 'For a teammate', what: 'The accounts that you work together.', get: ['Where each stands', 'What waits on them'] },
-  { k: 'partner', name: 'Partner Zone', color: colourOf('partner'), icon: 'handshake', hosted: true, who: 'For a partner', what: 'Your joint accounts, in their look.', get: ['Joint deals', 'Materials'] },
-  { k: 'sales', name: 'Sales Zone', color: colourOf('sales'), icon: 'trending', hosted: true, who: 'For your manager', what: 'Every rep who publishes to it.', get: ['The team', 'The forecast', 'The QBR'] },
-  { k: 'share', name: 'Shared account', color: '#4f46e5', icon: 'share', who: 'For somebody with zovira', what: 'One account, live in both apps.', get: ['Notes and deals', 'A chat'] },
+  {
+    k: 'customer',
+    name: 'Customer Zone',
+    color: colourOf('customer'),
+    icon: 'globe',
+    hosted: true,
+    who: 'For a customer or prospect',
+    what: 'One live page for the whole evaluation.',
+    get: ['The plan and pricing', 'Documents and calls', 'A place to ask'],
+  },
+  {
+    k: 'work',
+    name: 'Work Zone',
+    color: colourOf('work'),
+    icon: 'users',
+    hosted: true,
+    who: 'For a teammate',
+    what: 'The accounts that you work together.',
+    get: ['Where each stands', 'What waits on them'],
+  },
+  {
+    k: 'partner',
+    name: 'Partner Zone',
+    color: colourOf('partner'),
+    icon: 'handshake',
+    hosted: true,
+    who: 'For a partner',
+    what: 'Your joint accounts, in their look.',
+    get: ['Joint deals', 'Materials'],
+  },
+  {
+    k: 'sales',
+    name: 'Sales Zone',
+    color: colourOf('sales'),
+    icon: 'trending',
+    hosted: true,
+    who: 'For your manager',
+    what: 'Every rep who publishes to it.',
+    get: ['The team', 'The forecast', 'The QBR'],
+  },
+  {
+    k: 'share',
+    name: 'Shared account',
+    color: '#4f46e5',
+    icon: 'share',
+    who: 'For somebody with zovira',
+    what: 'One account, live in both apps.',
+    get: ['Notes and deals', 'A chat'],
+  },
 ];
 const readers: Record<string, string> = { work: 'teammate', partner: 'partner', sales: 'manager' };
 
 async function startCustomerZone(): Promise<void> {
   const company = await on._zvCompanyPick({ title: 'Whom is the zone for?' });
-  if (company?.id) neighbours._roomOpen?.(company.id, 'company', {});
+  if (company && 'id' in company) neighbours._roomOpen?.(company.id, 'company', {});
 }
 
 /** What starts a zone of this kind; nothing while the feature that makes it is missing. */
@@ -129,7 +179,13 @@ export async function _zvZoneKindCreate(at: number): Promise<void> {
 }
 
 export function _zvZoneNewMenu(anchor: HTMLElement): void {
-  const entries = _zvZoneKinds.map((box, at) => ({ label: box.name, detail: box.who, icon: box.icon, disabled: !makerOf(box), run: () => _zvZoneKindCreate(at) }));
+  const entries = _zvZoneKinds.map((box, at) => ({
+    label: box.name,
+    detail: box.who,
+    icon: box.icon,
+    disabled: !makerOf(box),
+    run: () => _zvZoneKindCreate(at),
+  }));
   openMenu(anchor, entries, 'New zone');
 }
 
@@ -144,7 +200,9 @@ const cloud = html`<svg class="zone-cloud" viewBox="0 0 26 24" width="17" height
   <path d="M6 19a4 4 0 0 1-.9-7.9 4.4 4.4 0 0 1 6-4 5.2 5.2 0 0 1 9.4 3.9A4 4 0 0 1 20 19Z" /></svg>`;
 
 function kindBox(box: KindBox, at: number): Html {
-  const make = makerOf(box) ? button({ label: 'Make one', small: true, kind: 'line', press: call('_zvZoneKindCreate', at) }) : pill(box.soon ? 'Soon' : 'Not set up', 'muted');
+  const make = makerOf(box)
+    ? button({ label: 'Make one', small: true, kind: 'line', press: call('_zvZoneKindCreate', at) })
+    : pill(box.soon ? 'Soon' : 'Not set up', 'muted');
   return html`<div class="zone-kind">
     <div class="row zone-ink" style="--k:${box.color}">${icon(box.icon)}<h3 class="strong grow">${box.name}</h3>${box.hosted && cloud}</div>
     <p class="sm muted">${box.who}</p><p>${box.what}</p><p class="sm muted grow">${box.get.join(' · ')}</p><div>${make}</div>
@@ -154,7 +212,10 @@ function kindBox(box: KindBox, at: number): Html {
 type Stop = [title: string, detail: string, colour?: string];
 
 function journey(caption: string, stops: Stop[], between = '→'): Html {
-  const drawn = stops.map(([title, detail, colour], at) => html`${at > 0 && between}<span class="zone-stop" style="${colour && `--k:${colour}`}"><b>${title}</b><span class="muted">${detail}</span></span>`);
+  const drawn = stops.map(
+    ([title, detail, colour], at) =>
+      html`${at > 0 && between}<span class="zone-stop" style="${colour && `--k:${colour}`}"><b>${title}</b><span class="muted">${detail}</span></span>`,
+  );
   return html`<figure><div class="row sm">${drawn}</div><figcaption class="sm muted">${caption}</figcaption></figure>`;
 }
 
@@ -166,7 +227,15 @@ export function kindsPanel(): Html {
       <details class="zone-travel"><summary class="sm muted">How a zone travels</summary><div>
         ${journey('A hosted page that many readers open', [you, ['Hosted page', 'one link each', colourOf('customer')], ['Readers', 'any browser']])}
         ${journey('Passed from one app to another', [you, ['Their app', 'live activity', '#4f46e5']])}
-        ${journey('Sealed between exactly two apps', [['Your app', 'holds a key'], ['Sealed', 'end to end', '#db2777'], ['Their app', 'holds a key']], '⇄')}
+        ${journey(
+          'Sealed between exactly two apps',
+          [
+            ['Your app', 'holds a key'],
+            ['Sealed', 'end to end', '#db2777'],
+            ['Their app', 'holds a key'],
+          ],
+          '⇄',
+        )}
       </div></details>`,
   });
 }

@@ -28,7 +28,13 @@ function close(): void {
 
 function open({ title, msg }: { title: string; msg: string }): Progress {
   close();
-  const card = Object.assign(document.createElement('div'), { id, className: 'zone-progress', popover: 'manual', role: 'status', ariaLive: 'polite' });
+  const card = Object.assign(document.createElement('div'), {
+    id,
+    className: 'zone-progress',
+    popover: 'manual',
+    role: 'status',
+    ariaLive: 'polite',
+  });
   card.innerHTML = html`<div class="row"><span class="zone-progress-mark" aria-hidden="true"><span class="pulse"></span></span>
       <span><b>zovira</b><br /><span class="sm muted">Quorvel.</span></span></div>
     <h2 class="strong">${title}</h2><p>${msg}</p>${progress(title, 0.15)}

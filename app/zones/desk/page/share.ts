@@ -32,7 +32,8 @@ function linkPane({ url, readers, passwordSet }: Usage): Html {
 
 function teamPane(id: string, { shares, title }: Usage, known: Colleague[]): Html {
   const offered = known.filter(({ email, org }) => org && !shares.some(({ toEmail }) => toEmail === email));
-  const stop = (shareId: string, toEmail: string): Html => button({ label: 'Stop sharing', small: true, press: call('_saZoneUnshare', shareId, id, toEmail, title, 'modal') });
+  const stop = (shareId: string, toEmail: string): Html =>
+    button({ label: 'Stop sharing', small: true, press: call('_saZoneUnshare', shareId, id, toEmail, title, 'modal') });
   return html`<p class="hint">They get it in their own zovira, with live activity and the Usage view. Editing and publishing stay with you.</p>
     <div class="zone-teammates">${offered.map(({ name, email }) => checkbox({ label: name, value: email, name: 'teammate', more: { title: email } }))}</div>
     ${field({ label: 'Their email', type: 'email', more: { id: 'rsTeamEmail', placeholder: 'The one their zovira signs in with', onkeydown: call('_roomShareKey', event) } })}
@@ -47,7 +48,13 @@ export async function _roomShare(id: string): Promise<void> {
   if (!usage.ok) return sayFailed('Could not share', usage);
   const body = html`<div id="rsPaneA">${linkPane(usage)}</div><div id="rsPaneB" hidden>${teamPane(id, usage, known.ok ? known.people : [])}</div>`;
   const flip = button({ label: flipWords.a, press: call('_roomShareTab', ''), more: { id: 'rsTabB' } });
-  showAnew({ id: 'roomShareModal', title: `Share ${usage.title}`, width: 520, body, actions: [flip, html`<span class="grow"></span>`, button({ label: 'Close', kind: 'line', press: call('_dialogClose', element) })] });
+  showAnew({
+    id: 'roomShareModal',
+    title: `Share ${usage.title}`,
+    width: 520,
+    body,
+    actions: [flip, html`<span class="grow"></span>`, button({ label: 'Close', kind: 'line', press: call('_dialogClose', element) })],
+  });
 }
 
 /** Shows pane `a` or `b`; anything else shows the one that is hidden. */
@@ -108,7 +115,8 @@ export async function _roomShareLegacy(id: string): Promise<void> {
 
 /** `after` says where the call came from; a record's page follows the change by itself. */
 export async function _saZoneUnshare(shareId: string, id: string, toEmail: string, title: string, after = ''): Promise<void> {
-  const effect = 'Their zovira drops the zone and their activity pulls stop. The zone, its page and its buyers are untouched; you can share it again any time.';
+  const effect =
+    'Their zovira drops the zone and their activity pulls stop. The zone, its page and its buyers are untouched; you can share it again any time.';
   if (!(await showConfirm(`Stop sharing “${title || 'this zone'}” with ${toEmail}?`, [effect], 'Stop sharing'))) return;
   const answer = await ask(unshareZone, { shareId, id, toEmail });
   if (!answer.ok) return sayFailed('Stop sharing', answer, 'could not stop the share');
@@ -122,11 +130,29 @@ export async function _saZoneUnshare(shareId: string, id: string, toEmail: strin
   if (neighbours._sharedLastRecip) await neighbours.loadSharedOrg?.(neighbours._sharedLastRecip);
 }
 
-function readerRow({ ref, name, visits, minutes, sections, lastAt, invitedAt, reminders, takenAt }: Reader, id: string, canReset: boolean): Html {
+function readerRow(
+  { ref, name, visits, minutes, sections, lastAt, invitedAt, reminders, takenAt }: Reader,
+  id: string,
+  canReset: boolean,
+): Html {
   const came = [counted(visits, 'visit'), minutes > 0 && `${minutes} min`, sections.slice(0, 3).join(', ')];
   const waits = ['Not opened yet', phrase('invited ', dayText(invitedAt)), reminders > 0 && counted(reminders, 'reminder')];
-  const reset = canReset && takenAt && button({ label: 'Re-arm', small: true, press: call('_roomLinkReset', id, [ref], element), more: { title: `Their link was first used ${dayText(takenAt, true)}` } });
-  return row({ mark: avatar({ name }), title: name, detail: (lastAt ? came : waits).filter(Boolean).join(' · '), figure: dayText(lastAt, true), actions: html`${reset}` });
+  const reset =
+    canReset &&
+    takenAt &&
+    button({
+      label: 'Re-arm',
+      small: true,
+      press: call('_roomLinkReset', id, [ref], element),
+      more: { title: `Their link was first used ${dayText(takenAt, true)}` },
+    });
+  return row({
+    mark: avatar({ name }),
+    title: name,
+    detail: (lastAt ? came : waits).filter(Boolean).join(' · '),
+    figure: dayText(lastAt, true),
+    actions: html`${reset}`,
+  });
 }
 
 export async function _roomUsageOpen(id: string): Promise<void> {

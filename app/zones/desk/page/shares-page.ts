@@ -26,7 +26,11 @@ function frame(): Html {
   const actions = html`${_evtZoneNew && button({ label: '+ Event Zone', press: call('_zvSharesNew', '_evtZoneNew') })}
     ${_zvNzNew && button({ label: '+ Connected Zone', press: call('_zvSharesNew', '_zvNzNew') })}
     ${button({ label: 'New zone', icon: 'plus', kind: 'primary', press: call('_zvZoneNewMenu', element), more: { id: 'saNewBtn' } })}`;
-  const offered = [{ key: 'home', label: 'Home' }, { key: 'main', label: 'Shares and Zones' }, ...(loadSharesInbox ? [{ key: 'inbox', label: 'Inbox' }] : [])];
+  const offered = [
+    { key: 'home', label: 'Home' },
+    { key: 'main', label: 'Shares and Zones' },
+    ...(loadSharesInbox ? [{ key: 'inbox', label: 'Inbox' }] : []),
+  ];
   return html`${pageHead({ title: 'Shares', actions })}<div id="sharedAccountsMount" class="zone-desk zvst-${tab}">
     <div id="zvShTabs">${tabs({ label: 'Shares', tabs: offered, on: tab, press: (key) => call('_zvSharesTab', key) })}</div>
     ${places[tab].map((id) => html`<div id="${id}"></div>`)}</div>`;
@@ -36,7 +40,9 @@ function frame(): Html {
 export function _zvSharesTidy(): void {
   const summary = home.answer?.summary;
   const { _evtRooms: events = [], _zvNz, _sharedStats: { accounts = 0, orgs = 0, inbound = 0, pending = 0 } = {} } = neighbours;
-  const kinds = (['customer', 'work', 'partner', 'sales'] as const).flatMap((kind) => (summary?.kinds[kind] ? `${summary.kinds[kind]} ${kind}` : []));
+  const kinds = (['customer', 'work', 'partner', 'sales'] as const).flatMap((kind) =>
+    summary?.kinds[kind] ? `${summary.kinds[kind]} ${kind}` : [],
+  );
   const down = events.filter(({ token }) => !token).length;
   const numbers = tiles([
     { label: 'Zones live', value: summary?.live ?? '—', colour: '#7b6dff', note: kinds.join(' · ') },
@@ -44,7 +50,12 @@ export function _zvSharesTidy(): void {
     { label: 'Need you', value: summary?.needs ?? '—', colour: Boolean(summary?.needs) && amber },
     { label: 'Events live', value: events.length - down, colour: '#dc2626', note: phrase('', down > 0 && down, ' taken down') },
     { label: 'Connected zones', value: _zvNz?.zones?.length ?? 0, colour: '#db2777' },
-    { label: 'Accounts shared out', value: accounts, colour: '#4f46e5', note: counted(orgs, 'organization') + phrase(' · ', inbound > 0 && inbound, ' shared in') },
+    {
+      label: 'Accounts shared out',
+      value: accounts,
+      colour: '#4f46e5',
+      note: counted(orgs, 'organization') + phrase(' · ', inbound > 0 && inbound, ' shared in'),
+    },
     { label: 'Waiting to accept', value: pending, colour: pending > 0 && amber },
   ]);
   paint('zvShNumbers', numbers);

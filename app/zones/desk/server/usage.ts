@@ -30,7 +30,9 @@ export function readersOf(zone: Zone): Reader[] {
     reminders: zone.inviteLog?.[ref]?.reminders?.length ?? 0,
     ...presenceOf(byRef.get(ref)),
     minutes: Math.round((zone.engage?.[ref] ?? 0) / 60_000),
-    sections: Object.entries(zone.engageTab?.[ref] ?? {}).sort((a, b) => b[1] - a[1]).map(([label]) => label),
+    sections: Object.entries(zone.engageTab?.[ref] ?? {})
+      .sort((a, b) => b[1] - a[1])
+      .map(([label]) => label),
     takenAt: zone.linksTaken?.[ref] ?? '',
   }));
 }

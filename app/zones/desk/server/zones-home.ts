@@ -28,7 +28,11 @@ async function outlinesOf(app: App, rooms: ZoneRow[]): Promise<Outlines> {
     const zone = (!kept.has(id) || (kept.get(id)?.updatedAt || '') !== (written.get(id) || '')) && app.store.get('prospect_room', id);
     if (!zone) return;
     const { look = '', lookSet, siteLookId = '', viewers = {} } = zone.content ?? {};
-    kept.set(id, { updatedAt: zone.updatedAt ?? '', publishedAt: zone.publishedAt ?? '', content: { look, siteLookId, viewers, ...(lookSet && { lookSet }) } });
+    kept.set(id, {
+      updatedAt: zone.updatedAt ?? '',
+      publishedAt: zone.publishedAt ?? '',
+      content: { look, siteLookId, viewers, ...(lookSet && { lookSet }) },
+    });
   });
   return kept;
 }
@@ -89,7 +93,11 @@ export function summary(all: HomeRow[], waiting: Need[]): Omit<Summary, 'people'
     total: listed.length,
     archived: all.length - listed.length,
     needs: waiting.length,
-    lastUpdate: live.map(({ updatedAt }) => updatedAt).sort().at(-1) ?? '',
+    lastUpdate:
+      live
+        .map(({ updatedAt }) => updatedAt)
+        .sort()
+        .at(-1) ?? '',
     kinds: Object.fromEntries([...Map.groupBy(listed, ({ kind }) => kind)].map(([kind, { length }]) => [kind, length])),
   };
 }
@@ -124,7 +132,10 @@ async function change(app: App, room: ZoneRow, op: BulkOp, look: string): Promis
   return true;
 }
 
-export async function changeMany({ op, ids, look: wanted }: { op: BulkOp; ids: string[]; look?: string }, app: App): Promise<BulkReport | Refused> {
+export async function changeMany(
+  { op, ids, look: wanted }: { op: BulkOp; ids: string[]; look?: string },
+  app: App,
+): Promise<BulkReport | Refused> {
   const look = knownLook(app.loadConfig(), wanted);
   if (op === 'look' && !look) return { ok: false, error: 'That look is not there any more.' };
   const rooms = new Map((await app.use(zoneDesk).rows()).map((room) => [room.id, room]));

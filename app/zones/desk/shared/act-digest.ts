@@ -25,8 +25,13 @@ const latestFirst = (a: { last: string }, b: { last: string }): number => b.last
 
 function bucketsOf(items: ZoneEvent[], kind: string, unnamed: string): Bucket[] {
   const labelOf = (item?: ZoneEvent): string => item?.label || item?.text || unnamed;
-  const alike = Map.groupBy(items.filter((item) => item.kind === kind), (item) => labelOf(item).toLowerCase());
-  return [...alike.values()].map((same) => ({ label: labelOf(same[0]), n: same.length, last: timesOf(same).at(-1) ?? '' })).sort(latestFirst);
+  const alike = Map.groupBy(
+    items.filter((item) => item.kind === kind),
+    (item) => labelOf(item).toLowerCase(),
+  );
+  return [...alike.values()]
+    .map((same) => ({ label: labelOf(same[0]), n: same.length, last: timesOf(same).at(-1) ?? '' }))
+    .sort(latestFirst);
 }
 
 function visitorOf([key, items]: [string, ZoneEvent[]]): Visitor {

@@ -73,7 +73,9 @@ export function stat(items: Act[], days: Day[]): Stats {
 /** How often each thing was read or opened, the most often first. */
 export function tally(items: Act[], kinds: string[], days: Day[]): Tallied[] {
   const inside = new Set(byDay(items, days).flat());
-  const labels = items.filter((act) => inside.has(act) && kinds.includes(act.kind)).flatMap(({ label, text }) => (label || text)?.trim() || []);
+  const labels = items
+    .filter((act) => inside.has(act) && kinds.includes(act.kind))
+    .flatMap(({ label, text }) => (label || text)?.trim() || []);
   return [...Map.groupBy(labels, (label) => plain(label)).values()]
     .map((alike) => ({ label: alike[0] ?? '', n: alike.length }))
     .sort((a, b) => b.n - a.n || (a.label < b.label ? -1 : 1));
@@ -95,5 +97,9 @@ export function sectionMap(sections: string[], reads: Tallied[]): Tallied[] {
 /** The window in at most 15 bars. */
 export function stack(items: Act[], days: Day[]): (Counts & { label: string; days: number })[] {
   const size = Math.ceil(days.length / 15);
-  return inGroups(byDay(items, days), size).map((group, at) => ({ label: days[at * size]?.label ?? '', days: group.length, ...countsOf(group.flat()) }));
+  return inGroups(byDay(items, days), size).map((group, at) => ({
+    label: days[at * size]?.label ?? '',
+    days: group.length,
+    ...countsOf(group.flat()),
+  }));
 }

@@ -20,7 +20,8 @@ export function needOf({ kind, answered, threadTail, quoteOpen, isNew, done, tex
 }
 
 export const cut = (text: string | undefined, most: number): string => (text ?? '').slice(0, most);
-export const subjectOf = ({ taskLabel, formTitle, label, acctName }: ZoneEvent): string => taskLabel || formTitle || label || acctName || '';
+export const subjectOf = ({ taskLabel, formTitle, label, acctName }: ZoneEvent): string =>
+  taskLabel || formTitle || label || acctName || '';
 
 /** The newest first. */
 export function needs(items: ZoneEvent[]): Need[] {

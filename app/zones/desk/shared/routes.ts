@@ -112,6 +112,10 @@ export interface Usage {
 }
 export const zoneUsage: Route<{ id: string }, Usage> = route('GET', '/api/room/usage');
 /** `waiting` tells of a share that waits for the teammate's key, `mailError` of a mail that did not go. */
-export const shareZone: Route<{ id: string; toEmail: string; notify?: boolean }, { ok: true; waiting?: unknown; mailError?: string }> = route('POST', '/api/room/share');
+export const shareZone: Route<{ id: string; toEmail: string; notify?: boolean }, { ok: true; waiting: boolean; mailError?: string }> =
+  route('POST', '/api/room/share');
 /** The stop holds here also where the service did not confirm it; `error` says why not. */
-export const unshareZone: Route<{ shareId: string; id: string; toEmail: string }, { ok: true; revoked: boolean; error?: string }> = route('POST', '/api/room/unshare');
+export const unshareZone: Route<{ shareId: string; id: string; toEmail: string }, { ok: true; revoked: boolean; error?: string }> = route(
+  'POST',
+  '/api/room/unshare',
+);

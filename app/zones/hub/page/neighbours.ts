@@ -3,8 +3,6 @@ import type { ZoneEvent } from '../shared/room-inbox.ts';
 
 /** What the news of zones asks of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
-  _shareEnabled: boolean;
-  _shareHasAny: boolean;
   /** Whether an event is housekeeping, such as a "Got it" on an update. */
   _zvWzQuiet(event: ZoneEvent): boolean;
   _zvWzSub(event: ZoneEvent): string;

@@ -3,8 +3,8 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, checked, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, checkbox, chip, field, iconButton, openDialog, row, sectionHead, select, toggle } from '#core/page/kit.ts';
-import { readConfig, saveConfig } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { addressList, colleagues, digestAudience, hourOf, plainAddress, type Colleague, type Recipient } from '../shared/digest.ts';
 
 interface DigestState {
@@ -21,7 +21,18 @@ interface DigestState {
   activeZones: number | null;
 }
 
-export const _zdState: DigestState = { emails: [], auto: [], off: [], hour: 7, enabled: false, me: '', sugg: [], aud: {}, scope: 'assigned', activeZones: null };
+export const _zdState: DigestState = {
+  emails: [],
+  auto: [],
+  off: [],
+  hour: 7,
+  enabled: false,
+  me: '',
+  sugg: [],
+  aud: {},
+  scope: 'assigned',
+  activeZones: null,
+};
 const mostSuggested = 8;
 const hours = Array.from({ length: 24 }, (_, hour) => ({ value: String(hour), label: `${hour}:00` }));
 const addressBox = (): HTMLInputElement | null => document.querySelector('#zdEmail');
@@ -39,8 +50,10 @@ export function _zdRender(): void {
   const box = document.getElementById('zdBox');
   if (!box) return;
   const { emails, off, hour, enabled, me, sugg, scope } = _zdState;
-  const remove = (email: string): Html => iconButton({ label: `Remove ${email}`, icon: 'close', small: true, press: call('_zdRemove', email) });
-  const turn = (email: string): Html => checkbox({ label: 'Gets it', checked: !off.includes(email), change: call('_zdTurn', email, checked) });
+  const remove = (email: string): Html =>
+    iconButton({ label: `Remove ${email}`, icon: 'close', small: true, press: call('_zdRemove', email) });
+  const turn = (email: string): Html =>
+    checkbox({ label: 'Gets it', checked: !off.includes(email), change: call('_zdTurn', email, checked) });
   const suggested = sugg.filter(({ email }) => !emails.includes(email)).slice(0, mostSuggested);
   const more = { id: 'zdEmail', placeholder: 'An email address', list: 'zdKnown', onkeydown: call('_zdKey', event) };
   const focusAgain = rememberFocus();
@@ -74,7 +87,10 @@ export async function _saDigestOpen(): Promise<void> {
     scope: audience.ok ? audience.scope : (config.zoneDigestScope ?? 'assigned'),
     activeZones: audience.ok ? audience.activeZones : null,
   } satisfies DigestState);
-  const actions = [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Save', kind: 'primary', press: call('_zdSave', element) })];
+  const actions = [
+    button({ label: 'Cancel', press: call('_dialogClose', element) }),
+    button({ label: 'Save', kind: 'primary', press: call('_zdSave', element) }),
+  ];
   openDialog({ title: 'Zones daily digest', width: 520, body: html`<div id="zdBox"></div>`, actions });
   _zdRender();
 }
@@ -118,7 +134,12 @@ export async function _zdSave(pressed: HTMLButtonElement): Promise<void> {
   const { emails, off, enabled } = _zdState;
   const hour = hourOf(_zdState.hour);
   Object.assign(pressed, { disabled: true, textContent: 'Saving...' });
-  const answer = await ask(saveConfig, { zoneDigestEmails: emails.join(', '), zoneDigestHour: hour, zoneDigestEnabled: enabled, zoneDigestOff: off.join(', ') });
+  const answer = await ask(writeConfig, {
+    zoneDigestEmails: emails.join(', '),
+    zoneDigestHour: hour,
+    zoneDigestEnabled: enabled,
+    zoneDigestOff: off.join(', '),
+  });
   Object.assign(pressed, { disabled: false, textContent: 'Save' });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not save', msg: answer.error });
   const teams = fromTeams().filter((email) => !off.includes(email)).length;

@@ -53,11 +53,21 @@ export async function coveredZones(app: App): Promise<{ row: ZoneRow; audience: 
   const read: { row: ZoneRow; audience: Set<string>; partnerIds: string[] }[] = [];
   await eachInSteps(rows, (row) => {
     const zone = row.teamZone ? null : app.store.get('prospect_room', row.id);
-    read.push({ row, audience: zone ? _zoneDigestAudience(zone, me, new Map()) : new Set([me]), partnerIds: zone?.content?.partnerIds ?? [] });
+    read.push({
+      row,
+      audience: zone ? _zoneDigestAudience(zone, me, new Map()) : new Set([me]),
+      partnerIds: zone?.content?.partnerIds ?? [],
+    });
   });
   // Partners are looked up for all zones at once, so that no zone's content is held meanwhile.
-  const people = await _zoneDigestPartnerPeople(app.store, read.flatMap(({ partnerIds }) => partnerIds));
-  return read.map(({ row, audience, partnerIds }) => ({ row, audience: audience.union(_zoneDigestAudience({ id: row.id, content: { partnerIds } }, me, people)) }));
+  const people = await _zoneDigestPartnerPeople(
+    app.store,
+    read.flatMap(({ partnerIds }) => partnerIds),
+  );
+  return read.map(({ row, audience, partnerIds }) => ({
+    row,
+    audience: new Set([...audience, ...partnerIds.flatMap((id) => people.get(id) ?? [])]),
+  }));
 }
 
 export const nameOf = ({ entityName, title }: Pick<Zone, 'entityName' | 'title'>): string => entityName || title || 'Zone';

@@ -67,10 +67,13 @@ const verbs = new Map(
     intake: 'Filled in the intake',
   }),
 );
-export const attentionVerbs: ReadonlyMap<string, string> = new Map(Object.entries({ tab: 'read', doc: 'opened', media: 'played', download: 'downloaded', click: 'clicked' }));
+export const attentionVerbs: ReadonlyMap<string, string> = new Map(
+  Object.entries({ tab: 'read', doc: 'opened', media: 'played', download: 'downloaded', click: 'clicked' }),
+);
 const quiet = 'Quiet since the last summary.';
 
-export const timeText = (at: string): string => new Date(at).toLocaleString('en-US', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+export const timeText = (at: string): string =>
+  new Date(at).toLocaleString('en-US', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 const clipped = (text: string, most: number): string => (text.length > most ? `${text.slice(0, most - 1)}…` : text);
 
 /** Parts that read alike in both forms are given as plain text. */
@@ -84,7 +87,8 @@ const between = (parts: Both[], mark: Both | string): Both => joined(parts.flatM
 const bold = (text: string): Both => ({ html: `<b>${e(text)}</b>`, text });
 const quoted = (text: string): Both => ({ html: `“<b>${e(text)}</b>”`, text: `"${text}"` });
 const times = (count = 1): Both | string => (count > 1 ? { html: ` ${count}×`, text: ` ${count}x` } : '');
-const when = (at = ''): Both | string => at && { html: ` <span style="font-size:12px;${muted}">${timeText(at)}</span>`, text: ` (${timeText(at)})` };
+const when = (at = ''): Both | string =>
+  at && { html: ` <span style="font-size:12px;${muted}">${timeText(at)}</span>`, text: ` (${timeText(at)})` };
 
 function tabsBullet(tabs: Deed[]): Both {
   const names = tabs.map(({ lbl = '' }) => clipped(lbl, 40));
@@ -103,13 +107,21 @@ export function personBullets({ inviteOpenedAt, inviteClickedAt, actions }: Dige
     ...(inviteOpenedAt ? [joined(['Opened the invite', when(inviteOpenedAt)])] : []),
     ...(inviteClickedAt ? [joined(['Clicked through from the invite', when(inviteClickedAt)])] : []),
     ...(tabs ? [tabsBullet(tabs)] : []),
-    ...others.map(({ kind, lbl, n, at }) => joined([verbs.get(kind) ?? capital(kind), ...(lbl ? [' ', quoted(clipped(lbl, 72))] : []), times(n), when(at)])),
+    ...others.map(({ kind, lbl, n, at }) =>
+      joined([verbs.get(kind) ?? capital(kind), ...(lbl ? [' ', quoted(clipped(lbl, 72))] : []), times(n), when(at)]),
+    ),
   ];
 }
 
 export function personMeta({ visits, mins, lastAt, inviteOpenedAt, inviteClickedAt, actions }: DigestPerson): string {
-  const parts = [visits && `visited ${visits > 1 ? `${visits}×` : 'once'}`, mins && `≈${mins} min in the zone`, lastAt && `last seen ${timeText(lastAt)}`];
-  return parts.filter(Boolean).join(' · ') || ((inviteOpenedAt || inviteClickedAt) && !actions.length ? 'has not visited the zone yet' : '');
+  const parts = [
+    visits && `visited ${visits > 1 ? `${visits}×` : 'once'}`,
+    mins && `≈${mins} min in the zone`,
+    lastAt && `last seen ${timeText(lastAt)}`,
+  ];
+  return (
+    parts.filter(Boolean).join(' · ') || ((inviteOpenedAt || inviteClickedAt) && !actions.length ? 'has not visited the zone yet' : '')
+  );
 }
 
 export function personHtml(person: DigestPerson): string {
@@ -119,12 +131,17 @@ export function personHtml(person: DigestPerson): string {
 }
 
 export function glanceRows({ hot = [], totalMin = 0, peopleCount = 0, never = [] }: DigestZone): (Both & { key: string })[] {
-  const attention = hot.slice(0, 4).map(({ lbl = '', kind, n }) => joined([quoted(clipped(lbl, 40)), ` ${attentionVerbs.get(kind) ?? 'clicked'}`, times(n)]));
+  const attention = hot
+    .slice(0, 4)
+    .map(({ lbl = '', kind, n }) => joined([quoted(clipped(lbl, 40)), ` ${attentionVerbs.get(kind) ?? 'clicked'}`, times(n)]));
   const names = never.slice(0, 6).join(', ') + (never.length > 6 ? ` and ${never.length - 6} more` : '');
   const absent = joined([bold(names), { html: ' — ', text: ' - ' }, 'invited, never opened their own link']);
   return [
     hot.length > 0 && { key: 'Got attention', ...between(attention, { html: ' · ', text: ', ' }) },
-    totalMin >= 1 && { key: 'Reading time', ...joined([bold(String(totalMin)), ` min all-time, across ${counted(peopleCount, 'person', 'people')}`]) },
+    totalMin >= 1 && {
+      key: 'Reading time',
+      ...joined([bold(String(totalMin)), ` min all-time, across ${counted(peopleCount, 'person', 'people')}`]),
+    },
     never.length > 0 && { key: 'Not opened yet', ...absent, html: `<span style="color:#b45309">${absent.html}</span>` },
   ].filter((row) => row !== false);
 }
@@ -138,7 +155,10 @@ export function zoneSection(zone: DigestZone): string {
     url ? `<td align="right">${mailButton('Open the zone →', url)}</td>` : '',
   ];
   const people = zone.people.toSorted((a, b) => b.actions.length - a.actions.length || (b.lastAt ?? '').localeCompare(a.lastAt ?? ''));
-  const glance = glanceRows(zone).map(({ key, html }) => [`<td valign="top" style="padding:6px 12px;white-space:nowrap;${muted}">${key}</td>`, `<td style="padding:6px 12px 6px 0">${html}</td>`]);
+  const glance = glanceRows(zone).map(({ key, html }) => [
+    `<td valign="top" style="padding:6px 12px;white-space:nowrap;${muted}">${key}</td>`,
+    `<td style="padding:6px 12px 6px 0">${html}</td>`,
+  ]);
   return [
     table([head], 'width:100%;margin-top:24px;padding-top:16px;border-top:1px solid #101828'),
     expHtml,
@@ -152,7 +172,10 @@ export function zoneText(zone: DigestZone): string {
   return [
     `${lead || 'Zone'}${phrase(' - ', sub)}${phrase('  ', url)}`,
     ...(expText ? [`  ${expText}`] : []),
-    ...people.flatMap((person) => [`  ${person.name}${phrase(' (', personMeta(person), ')')}`, ...personBullets(person).map(({ text }) => `    - ${text}`)]),
+    ...people.flatMap((person) => [
+      `  ${person.name}${phrase(' (', personMeta(person), ')')}`,
+      ...personBullets(person).map(({ text }) => `    - ${text}`),
+    ]),
     ...(people.length ? [] : [`  ${quiet}`]),
     ...glanceRows(zone).map(({ key, text }) => `  ${key}: ${text}`),
   ].join('\n');

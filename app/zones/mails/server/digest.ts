@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
+import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
@@ -12,7 +13,16 @@ import { authorOf } from '#zones/hub/shared/threads.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { addressList, hourOf, plainAddress } from '../shared/digest.ts';
 import { coveredZones, nameOf, recipientsOf } from './audience.ts';
-import { attentionVerbs, digestHtml, digestText, timeText, type Deed, type Digest, type DigestPerson, type DigestZone } from './digest-html.ts';
+import {
+  attentionVerbs,
+  digestHtml,
+  digestText,
+  timeText,
+  type Deed,
+  type Digest,
+  type DigestPerson,
+  type DigestZone,
+} from './digest-html.ts';
 import { openedBy } from './open-reminder.ts';
 
 const day = 86_400_000;
@@ -22,7 +32,10 @@ const latest = (times: (string | undefined)[]): string => times.reduce<string>((
 
 function deedsOf(acts: Act[]): Deed[] {
   const labelOf = (act: Act): string => firstText(act, 'label', 'formTitle', 'text');
-  const alike = Map.groupBy(acts.filter(({ kind }) => kind !== 'view'), (act) => `${act.kind} ${labelOf(act)}`);
+  const alike = Map.groupBy(
+    acts.filter(({ kind }) => kind !== 'view'),
+    (act) => `${act.kind} ${labelOf(act)}`,
+  );
   return [...alike.values()].flatMap(([first, ...more]) =>
     first ? { kind: first.kind, lbl: labelOf(first), n: more.length + 1, at: latest([first, ...more].map(({ at }) => at)) } : [],
   );
@@ -60,7 +73,9 @@ function sectionOf(zone: Zone, acts: Act[], people: DigestPerson[], now: number)
   const daysLeft = Math.ceil((Date.parse(zone.expiresAt ?? '') - now) / day);
   const notice = daysLeft > 0 && daysLeft <= 7 && `This zone expires in ${counted(daysLeft, 'day')}.`;
   const times = Object.values(zone.engage ?? {}).filter((ms) => ms > 0);
-  const never = Object.entries(zone.content?.viewers ?? {}).filter(([ref, { name }]) => zone.inviteLog?.[ref]?.at && !openedBy(zone, ref, name));
+  const never = Object.entries(zone.content?.viewers ?? {}).filter(
+    ([ref, { name }]) => zone.inviteLog?.[ref]?.at && !openedBy(zone, ref, name),
+  );
   return {
     lead,
     sub: zone.title === lead ? '' : (zone.title ?? ''),
@@ -75,7 +90,7 @@ function sectionOf(zone: Zone, acts: Act[], people: DigestPerson[], now: number)
 }
 
 async function automationsSince({ store }: App, since: string): Promise<NonNullable<Digest['automations']>> {
-  const all = await store.findLiteSoon('automation_run', ['at', 'event', 'ruleName']);
+  const all = await store.findLiteSoon(tableName('automation_run'), ['at', 'event', 'ruleName']);
   const runs = all.filter(({ at, event }) => String(at) > since && String(event).startsWith('zone.'));
   const byRule = Map.groupBy(runs, ({ ruleName }) => String(ruleName || 'Automation'));
   return { runs: runs.length, byRule: Object.fromEntries([...byRule].map(([name, { length }]) => [name, length])) };
@@ -84,7 +99,10 @@ async function automationsSince({ store }: App, since: string): Promise<NonNulla
 /** The zones in which something happened after `since`, and the time of the newest thing told. */
 async function activeZones(app: App, ids: string[], since: string): Promise<{ sections: Map<string, DigestZone>; until: string }> {
   const config = app.loadConfig();
-  const fresh = Map.groupBy((await app.use(zoneDesk).events()).filter(({ at }) => at > since), ({ roomId }) => roomId);
+  const fresh = Map.groupBy(
+    (await app.use(zoneDesk).events()).filter(({ at }) => at > since),
+    ({ roomId }) => roomId,
+  );
   const invites = Map.groupBy(await app.store.find('email_track', { via: 'zone_invite' }), ({ entityId }) => entityId);
   const sections = new Map<string, DigestZone>();
   for (const id of ids) {
@@ -113,7 +131,11 @@ async function sweep(app: App): Promise<void> {
 
   // Acts bear the service's time, so the digest goes on from the newest one told, and not from this computer's clock.
   const since = zoneDigestUntil ? latest([zoneDigestUntil, isoOf(app.now() - 7 * day)]) : isoOf(app.now() - day);
-  const { sections, until } = await activeZones(app, covered.map(({ row }) => row.id), since);
+  const { sections, until } = await activeZones(
+    app,
+    covered.map(({ row }) => row.id),
+    since,
+  );
   const automations = await automationsSince(app, since);
   await app.saveConfig({ zoneDigestDay: localDay(now), zoneDigestUntil: until });
 
@@ -124,7 +146,14 @@ async function sweep(app: App): Promise<void> {
     if (!zones.length || (auto && off.includes(email))) continue;
     const digest = { zones, sinceText: timeText(since), hour, forOwner: email === plainAddress(config.userEmail), automations };
     const subject = `Zones: ${zones[0]?.lead}${zones.length > 1 ? ` and ${zones.length - 1} more` : ''} had activity`;
-    const mail = { to: email, subject, text: digestText(digest), html: digestHtml(digest), fromName: config.userName ?? '', kind: 'zone_digest' };
+    const mail = {
+      to: email,
+      subject,
+      text: digestText(digest),
+      html: digestHtml(digest),
+      fromName: config.userName ?? '',
+      kind: 'zone_digest',
+    };
     const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
     if (!answer.ok) app.log(`[zones] a digest was not sent: ${answer.error}`);
     results.push(answer.ok);

@@ -24,4 +24,5 @@ export interface WorkFacts {
   updates?: { account?: string; text?: string; gone?: unknown }[];
 }
 /** What a reminder says of a Work Zone; without a feature that provides it, what the published page holds. */
-export const workZoneFacts: Service<(zone: Zone) => Promise<{ record?: WorkFacts; accounts: string[] }>> = service('a Work Zone’s record and accounts');
+export const workZoneFacts: Service<(zone: Zone) => Promise<{ record?: WorkFacts; accounts: string[] }>> =
+  service('a Work Zone’s record and accounts');

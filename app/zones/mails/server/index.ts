@@ -11,11 +11,19 @@ import { sendReminders } from './reminders.ts';
 const minute = 60_000;
 
 export const zoneMail: ServerFeature = {
-  services: [provide(digestSweeps, () => ({ running: false })), provide(zoneMails, (app) => ({ _zoneMailAssets: () => _zoneMailAssets(app) }))],
+  services: [
+    provide(digestSweeps, () => ({ running: false })),
+    provide(zoneMails, (app) => ({ _zoneMailAssets: () => _zoneMailAssets(app) })),
+  ],
   routes: [
     answer(digestAudience, {}, async (_, app) => {
       const covered = await coveredZones(app);
-      return { ok: true, scope: app.loadConfig().zoneDigestScope ?? 'assigned', activeZones: covered.length, recipients: recipientsOf(app, covered) };
+      return {
+        ok: true,
+        scope: app.loadConfig().zoneDigestScope ?? 'assigned',
+        activeZones: covered.length,
+        recipients: recipientsOf(app, covered),
+      };
     }),
     answer(colleagues, {}, async (_, app) => ({ ok: true, people: await colleaguesOf(app) })),
     answer(switchReminders, { id: z.string(), off: z.boolean() }, async ({ id, off }, { store }) =>

@@ -45,7 +45,8 @@ export function _zoneMailAssets(app: App): MailAssets {
         told(`svg logo ${png ? 'rasterised' : 'could not be rasterised'}: ${url}`);
         return png;
       }
-      if (!/^image\/(png|jpe?g|gif|webp)$/.test(type ?? '')) return told(`logo is ${type || 'an unknown type'}, which email cannot show inline: ${url}`);
+      if (!/^image\/(png|jpe?g|gif|webp)$/.test(type ?? ''))
+        return told(`logo is ${type || 'an unknown type'}, which email cannot show inline: ${url}`);
       if (bytes.length > largest) return told(`logo is ${Math.round(bytes.length / 1024)} KB, over the 200 KB inline cap: ${url}`);
       return `data:${type};base64,${bytes.toString('base64')}`;
     } catch (error) {

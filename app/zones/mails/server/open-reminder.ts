@@ -26,19 +26,22 @@ export interface DueReader {
 
 export function openedBy({ viewLog = {}, activity = [] }: Zone, ref: string, name = ''): boolean {
   const called = name.trim().toLowerCase();
-  const isTheirs = (view: { ref?: string; name?: string }): boolean => (view.ref ? view.ref === ref : called !== '' && view.name?.trim().toLowerCase() === called);
+  const isTheirs = (view: { ref?: string; name?: string }): boolean =>
+    view.ref ? view.ref === ref : called !== '' && view.name?.trim().toLowerCase() === called;
   return Object.hasOwn(viewLog, ref) || activity.some((act) => act.kind === 'view' && isTheirs(act));
 }
 
 export function due(zone: Zone, now: number, { ownEmail = '' }: { ownEmail?: string } = {}): DueReader[] {
   const isWork = zone.entityType === 'work_zone';
-  if (!isLive(zone) || zone.archivedAt || zone.remindersOff || zone.entityType === 'booking' || Date.parse(zone.expiresAt ?? '') < now) return [];
+  if (!isLive(zone) || zone.archivedAt || zone.remindersOff || zone.entityType === 'booking' || Date.parse(zone.expiresAt ?? '') < now)
+    return [];
   return Object.entries(zone.content?.viewers ?? {}).flatMap(([ref, { name = '', kind, email: given }]) => {
     const email = plainAddress(given);
     const { at, reminders = [] } = zone.inviteLog?.[ref] ?? {};
     // The link to a Work Zone may have been sent by hand.
     const start = Date.parse(at || (isWork && (zone.createdAt || zone.publishedAt)) || '');
-    if (!email || email === plainAddress(ownEmail) || (isWork && kind === 'sender') || Number.isNaN(start) || openedBy(zone, ref, name)) return [];
+    if (!email || email === plainAddress(ownEmail) || (isWork && kind === 'sender') || Number.isNaN(start) || openedBy(zone, ref, name))
+      return [];
     const sent = reminders.map((time) => Date.parse(time)).filter(Number.isFinite);
     const isDue = sent.length
       ? sent.length < MAX_REMINDERS && now - Math.max(...sent) >= AGAIN_DAYS * day
@@ -49,17 +52,25 @@ export function due(zone: Zone, now: number, { ownEmail = '' }: { ownEmail?: str
 }
 
 function workItems(zone: Zone, record: WorkFacts | undefined, accountNames: string[]): Tile[] {
-  const { accounts = [], suggested = [] } = (zone.content?.work ?? {}) as { accounts?: { name?: string; status?: string }[]; suggested?: unknown[] };
+  const { accounts = [], suggested = [] } = (zone.content?.work ?? {}) as {
+    accounts?: { name?: string; status?: string }[];
+    suggested?: unknown[];
+  };
   const given = accountNames.length ? accountNames : accounts.filter(({ status }) => status !== 'previous').map(({ name = '' }) => name);
   const names = given.filter(Boolean).map((name) => name.slice(0, 60));
   const more = names.length > 3 ? ` and ${names.length - 3} more` : '';
-  const updates = (record?.updates ?? []).slice(-40).reverse().filter(({ gone, text }) => !gone && text && !/^\d+ new (email|call|note)/.test(text));
+  const updates = (record?.updates ?? [])
+    .slice(-40)
+    .reverse()
+    .filter(({ gone, text }) => !gone && text && !/^\d+ new (email|call|note)/.test(text));
   return [
     ...(names.length > 1
       ? [{ label: `${names.length} accounts we work together`, hint: names.slice(0, 3).join(', ') + more }]
       : names.map((label) => ({ label, hint: 'Where it stands, written from the record' }))),
     ...updates.slice(0, 2).map(({ account = '', text = '' }) => ({ label: account, hint: text })),
-    ...(suggested.length ? [{ label: `${counted(suggested.length, 'thing')} waiting on you`, hint: 'Accept, or say it is not yours' }] : []),
+    ...(suggested.length
+      ? [{ label: `${counted(suggested.length, 'thing')} waiting on you`, hint: 'Accept, or say it is not yours' }]
+      : []),
   ];
 }
 
@@ -88,11 +99,20 @@ export function mailFor({ name, title, senderName, senderCompany, days, n, isWor
     hasPassword && `If it asks for a password, ${senderName || 'the sender'} has it for you.`,
     n >= MAX_REMINDERS && 'This is the last reminder; the link keeps working.',
   ].filter((note) => note !== false);
-  const listed = items.map(({ label, hint }) => `<div style="margin:6px 0;${boxed}"><b>${e(label)}</b><br><span style="${muted}">${e(hint)}</span></div>`);
+  const listed = items.map(
+    ({ label, hint }) => `<div style="margin:6px 0;${boxed}"><b>${e(label)}</b><br><span style="${muted}">${e(hint)}</span></div>`,
+  );
   const body = `<p>${e(greeting)}</p><p>${e(lead)}</p>${listed.join('')}<p style="margin:20px 0">${mailButton('Open your zone', url)}</p>`;
   return {
     subject: n > 1 ? `Still there for you: ${title}` : `${senderName || 'Your account team'} made this for you: ${title}`,
-    text: [greeting, lead, items.map(({ label, hint }) => `  - ${label}: ${hint}`).join('\n'), linkLine(url), ...notes, `--\n${serviceLine}`].join('\n\n'),
+    text: [
+      greeting,
+      lead,
+      items.map(({ label, hint }) => `  - ${label}: ${hint}`).join('\n'),
+      linkLine(url),
+      ...notes,
+      `--\n${serviceLine}`,
+    ].join('\n\n'),
     html: mailPage(body + phrase(`<p style="font-size:13px;${muted}">`, e(notes.join(' ')), '</p>'), 'zone_reminder'),
   };
 }

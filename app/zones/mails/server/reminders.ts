@@ -13,7 +13,11 @@ import { due, itemsFor, mailFor, type DueReader } from './open-reminder.ts';
 async function build(app: App, zone: Zone, reader: DueReader): Promise<Letter & { to: string }> {
   const { userName = '', orgName, userCompany } = app.loadConfig();
   const isWork = zone.entityType === 'work_zone';
-  const work = isWork ? await app.maybe(workZoneFacts)?.(zone).catch(() => undefined) : undefined;
+  const work = isWork
+    ? await app
+        .maybe(workZoneFacts)?.(zone)
+        .catch(() => undefined)
+    : undefined;
   const letter = mailFor({
     ...reader,
     title: zone.title || zone.entityName || 'your zone',

@@ -20,7 +20,14 @@ export function plainAddress(value: unknown): string {
 }
 
 export function addressList(text = ''): string[] {
-  return [...new Set(text.split(/[\s,;]+/).map(plainAddress).filter(Boolean))];
+  return [
+    ...new Set(
+      text
+        .split(/[\s,;]+/)
+        .map(plainAddress)
+        .filter(Boolean),
+    ),
+  ];
 }
 
 export function hourOf(value: unknown): number {
@@ -36,7 +43,10 @@ export interface Recipient {
   zones: string[];
 }
 /** Everybody on the list or on a zone's team, also those who are turned off. */
-export const digestAudience: Route<object, { ok: true; scope: string; activeZones: number; recipients: Recipient[] }> = route('GET', '/api/zones/digest-audience');
+export const digestAudience: Route<object, { ok: true; scope: string; activeZones: number; recipients: Recipient[] }> = route(
+  'GET',
+  '/api/zones/digest-audience',
+);
 
 export interface Colleague {
   email: string;

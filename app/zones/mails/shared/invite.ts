@@ -24,7 +24,9 @@ export const mostTiles = 4;
 /** Who the mail says it is from, the sender first. `senderName` is the user's real name, or it would stand there as a colleague's. */
 export function _zoneInviteTeam(content: ZonePayload | undefined, senderName = '', senderEmail = ''): Member[] {
   const keyOf = (name: string, email: string): string => (email.trim() || name.trim()).toLowerCase();
-  const viewers = Object.values(content?.viewers ?? {}).filter(({ kind, role }) => kind?.toLowerCase() === 'team' || role?.toLowerCase() === 'internal');
+  const viewers = Object.values(content?.viewers ?? {}).filter(
+    ({ kind, role }) => kind?.toLowerCase() === 'team' || role?.toLowerCase() === 'internal',
+  );
   const members = new Map<string, Member>();
   for (const { name = '', role = '', email = '' } of [...(content?.team ?? []), ...viewers]) {
     if (!name.trim() || members.has(keyOf(name, email))) continue;
@@ -42,7 +44,8 @@ export function _zoneInviteSenderLine([first, ...others]: Member[], senderName =
 export function _zoneInviteTeamHtml({ team, senderCompany }: { team: Member[]; senderCompany?: string }, e: Escaper = xmlText): string {
   if (team.length < 2) return '';
   const rows = team.map(({ name, role, email }, at) => {
-    const marks = phrase(`<span style="${muted}"> · `, e(role), '</span>') + (at ? '' : ` <span style="font-size:12px;${muted}">(sent this)</span>`);
+    const marks =
+      phrase(`<span style="${muted}"> · `, e(role), '</span>') + (at ? '' : ` <span style="font-size:12px;${muted}">(sent this)</span>`);
     const link = email.indexOf('@') > 0 ? `<a href="mailto:${e(email)}" style="font-size:13px;${muted}">${e(email)}</a>` : '';
     return [`<td style="padding:3px 0">${e(name)}${marks}</td>`, `<td align="right">${link}</td>`];
   });
@@ -60,7 +63,10 @@ export interface Lockup {
   pairing?: string;
 }
 
-export function _zoneInviteLockup({ logos, prospectName, senderCompany, partners = [], pairing = '' }: Lockup, e: Escaper = xmlText): string {
+export function _zoneInviteLockup(
+  { logos, prospectName, senderCompany, partners = [], pairing = '' }: Lockup,
+  e: Escaper = xmlText,
+): string {
   const sides = [
     { cid: logos?.prospect, label: prospectName },
     { cid: logos?.mine, label: senderCompany },
@@ -68,7 +74,9 @@ export function _zoneInviteLockup({ logos, prospectName, senderCompany, partners
   ];
   if (!sides.some(({ cid }) => cid)) return phrase(`<div style="${capitals}">`, e(pairing), '</div>');
   const cells = sides.map(({ cid, label = '' }) =>
-    cid ? `<td><img src="cid:${e(cid)}" alt="${e(label)}" height="26" style="display:block;height:26px"></td>` : `<td style="${capitals}">${e(label)}</td>`,
+    cid
+      ? `<td><img src="cid:${e(cid)}" alt="${e(label)}" height="26" style="display:block;height:26px"></td>`
+      : `<td style="${capitals}">${e(label)}</td>`,
   );
   return table([[cells.join(`<td style="padding:0 12px;${muted}">×</td>`)]], 'margin:0 auto 16px');
 }
@@ -100,7 +108,9 @@ export function _zoneInviteTileRows(blocks: readonly (Block | null)[] = []): Til
 export function _zoneInviteTiles({ blocks, url }: { blocks?: Block[]; url?: string }, e: Escaper = xmlText): string {
   const cell = (inner: string): string => `<td width="50%" valign="top" style="padding:4px">${inner}</td>`;
   const link = `<a href="${e(url || '#')}" style="display:block;color:inherit;text-decoration:none;${boxed}">`;
-  const tiles = _zoneInviteTileRows(blocks).map(({ label, hint }) => `${link}<b>${e(label)}</b><br><span style="font-size:12px;${muted}">${e(hint)}</span></a>`);
+  const tiles = _zoneInviteTileRows(blocks).map(
+    ({ label, hint }) => `${link}<b>${e(label)}</b><br><span style="font-size:12px;${muted}">${e(hint)}</span></a>`,
+  );
   if (tiles.length < 2) return '';
   return table(tiles.flatMap((tile, at) => (at % 2 ? [] : [[cell(tile), cell(tiles[at + 1] ?? '')]])));
 }
@@ -111,11 +121,21 @@ interface Addressed {
   senderName?: string;
 }
 export const linkLine = (url: string): string => `Open your zone (this link is personal to you): ${url}`;
-const closing = (senderName = ''): string[] => ['', `Questions? Just reply - it reaches ${senderName || 'the team'} directly.`, '', '--', serviceLine];
+const closing = (senderName = ''): string[] => [
+  '',
+  `Questions? Just reply - it reaches ${senderName || 'the team'} directly.`,
+  '',
+  '--',
+  serviceLine,
+];
 
-export function _zoneInviteText(invite: Addressed & { senderLine?: string; team?: Member[]; senderCompany?: string; hasPassword?: boolean }): string {
+export function _zoneInviteText(
+  invite: Addressed & { senderLine?: string; team?: Member[]; senderCompany?: string; hasPassword?: boolean },
+): string {
   const { senderLine, senderName, title, url, team = [], senderCompany, hasPassword } = invite;
-  const members = team.map(({ name, role, email }, at) => `  - ${name}${phrase(' - ', role)}${phrase(' <', email, '>')}${at ? '' : ' (sent this)'}`);
+  const members = team.map(
+    ({ name, role, email }, at) => `  - ${name}${phrase(' - ', role)}${phrase(' <', email, '>')}${at ? '' : ' (sent this)'}`,
+  );
   return [
     `${senderLine || senderName || nobodyNamed} shared a private zone with you.`,
     '',
@@ -129,7 +149,19 @@ export function _zoneInviteText(invite: Addressed & { senderLine?: string; team?
   ].join('\n');
 }
 
-export function _zoneUpdateText({ headline, title, message, docLabel, url, senderName }: Addressed & { headline?: string; message?: string; docLabel?: string }): string {
-  const paragraphs = [headline?.trim() || `An update on ${title || 'your zone'}`, message?.trim(), phrase('New in the zone: ', docLabel), linkLine(url)];
+export function _zoneUpdateText({
+  headline,
+  title,
+  message,
+  docLabel,
+  url,
+  senderName,
+}: Addressed & { headline?: string; message?: string; docLabel?: string }): string {
+  const paragraphs = [
+    headline?.trim() || `An update on ${title || 'your zone'}`,
+    message?.trim(),
+    phrase('New in the zone: ', docLabel),
+    linkLine(url),
+  ];
   return [paragraphs.filter(Boolean).join('\n\n'), ...closing(senderName)].join('\n');
 }

@@ -21,7 +21,8 @@ export function table(rows: string[][], style = 'width:100%'): string {
 }
 
 export function mailButton(label: string, url: string): string {
-  const style = 'display:inline-block;padding:10px 18px;border-radius:8px;background:#5b4bdb;color:#fff;font-weight:700;text-decoration:none;white-space:nowrap';
+  const style =
+    'display:inline-block;padding:10px 18px;border-radius:8px;background:#5b4bdb;color:#fff;font-weight:700;text-decoration:none;white-space:nowrap';
   return `<a href="${xmlText(url)}" style="${style}">${xmlText(label)}</a>`;
 }
 

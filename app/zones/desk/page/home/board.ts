@@ -28,8 +28,13 @@ export async function readActs(): Promise<void> {
 
 function head(zone: HomeRow | undefined, subtitle: string): Html {
   const opener = zone?.entityId && call('_openEntityPage', zone.entityType || 'company', zone.entityId);
-  const title = opener ? html`<button type="button" title="Open the account" onclick="${opener}">${zone.name}</button>` : (zone?.name ?? 'All zones');
-  const edit = zone && zone.kind !== 'shared' && iconButton({ label: 'Edit the zone', icon: 'gear', press: call('_roomManage', zone.id, zone.entityId, zone.entityType, zone.variant) });
+  const title = opener
+    ? html`<button type="button" title="Open the account" onclick="${opener}">${zone.name}</button>`
+    : (zone?.name ?? 'All zones');
+  const edit =
+    zone &&
+    zone.kind !== 'shared' &&
+    iconButton({ label: 'Edit the zone', icon: 'gear', press: call('_roomManage', zone.id, zone.entityId, zone.entityType, zone.variant) });
   return html`<div class="zone-board-head">${zone && iconButton({ label: 'All zones', icon: 'back', press: call('_zvZbZone', '') })}
     ${zone ? zoneTile(zone.name, board.companies[zone.id], 44) : kindMark('all')}
     <div class="grow">${zone && html`<div class="row sm muted">${kindMark(zone.kind)}${zone.kindLabel}</div>`}<h2 class="strong">${title}</h2><p class="sm muted">${subtitle}</p></div>
@@ -49,7 +54,9 @@ function zoneTable(zones: HomeRow[], days: Day[]): Html {
   const all = zones.map((zone) => ({ zone, stats: stat(byZone.get(zone.id) ?? [], days) }));
   const active = all.filter(({ stats }) => allTypes.some((type) => stats[type])).sort((a, b) => b.stats.visits - a.stats.visits);
   const quiet = all.filter(({ zone, stats }) => zone.live && !stats.visits).map(({ zone }) => zone.name);
-  const quietLine = quiet.length > 0 && `No visits in these days: ${quiet.slice(0, 8).join(', ')}${quiet.length > 8 ? ` and ${quiet.length - 8} more` : ''}.`;
+  const quietLine =
+    quiet.length > 0 &&
+    `No visits in these days: ${quiet.slice(0, 8).join(', ')}${quiet.length > 8 ? ` and ${quiet.length - 8} more` : ''}.`;
   const most = Math.max(1, ...active.flatMap(({ stats }) => cellsOf(stats.days)));
   const line = ({ zone, stats }: (typeof all)[number]): Html => html`<tr onclick="${call('_zvZbZone', zone.id)}">
     <td><span class="row">${zoneTile(zone.name, board.companies[zone.id])}<button type="button" class="two"><span><span class="cut">${zone.name}</span></span>
@@ -61,30 +68,46 @@ function zoneTable(zones: HomeRow[], days: Day[]): Html {
   return card({
     title: 'Zone by zone',
     actions: html`<span class="sm muted">most visited first · click a row to go into it</span>`,
-    body: active.length ? html`${table}${quietLine && html`<p class="zone-note">${quietLine}</p>`}` : empty({ text: quietLine || 'No visits in these days.' }),
+    body: active.length
+      ? html`${table}${quietLine && html`<p class="zone-note">${quietLine}</p>`}`
+      : empty({ text: quietLine || 'No visits in these days.' }),
   });
 }
 
 function allZones(rows: HomeRow[], days: Day[]): Html {
   const zones = rows.filter(({ archived }) => !archived);
   const ids = new Set(zones.map(({ id }) => id));
-  const stats = stat(board.acts.filter(({ roomId = '' }) => ids.has(roomId)), days);
+  const stats = stat(
+    board.acts.filter(({ roomId = '' }) => ids.has(roomId)),
+    days,
+  );
   return html`${head(undefined, `${counted(zones.length, 'zone')}, ${zones.filter(({ live }) => live).length} live`)}${overview('All zones', stats, days)}${zoneTable(zones, days)}`;
 }
 
 function peopleList(acts: ZoneEvent[], invited: Reader[], days: Day[]): Html {
   const came = persons(acts, days).map(({ name, stats }) =>
-    row({ mark: avatar({ name }), title: name, detail: `${counted(stats.visits, 'visit')} · ${stats.read} read · last ${_saRiWhen(stats.last)}`, actions: spark(stats.days) }),
+    row({
+      mark: avatar({ name }),
+      title: name,
+      detail: `${counted(stats.visits, 'visit')} · ${stats.read} read · last ${_saRiWhen(stats.last)}`,
+      actions: spark(stats.days),
+    }),
   );
-  const absent = invited.filter(({ lastAt }) => !lastAt).map(({ name }) => row({ mark: avatar({ name }), title: name, detail: 'Has not opened their own link' }));
+  const absent = invited
+    .filter(({ lastAt }) => !lastAt)
+    .map(({ name }) => row({ mark: avatar({ name }), title: name, detail: 'Has not opened their own link' }));
   return came.length + absent.length ? html`${came}${absent}` : empty({ text: 'Nobody has been here yet.' });
 }
 
 function oneZone(zone: HomeRow, days: Day[]): Html {
   const acts = board.acts.filter(({ roomId }) => roomId === zone.id);
   const [stats, detail] = [stat(acts, days), details.get(zone.id)];
-  const asked = byDay(acts, days).flat().filter((act) => typeOf(act) === 'ask' && act.threadTail !== false).sort((a, b) => b.at.localeCompare(a.at));
-  const sections = detail && barList(sectionMap(detail.sections, tally(acts, ['tab'], days)), 'read', 'No section was read in these days.', 20);
+  const asked = byDay(acts, days)
+    .flat()
+    .filter((act) => typeOf(act) === 'ask' && act.threadTail !== false)
+    .sort((a, b) => b.at.localeCompare(a.at));
+  const sections =
+    detail && barList(sectionMap(detail.sections, tally(acts, ['tab'], days)), 'read', 'No section was read in these days.', 20);
   const askedList = html`<div class="zone-asked" onpointerleave="${call('_zvZbDays', board.days)}">${asked.length ? asked.map(actRow) : empty({ text: 'Nothing was asked in these days.' })}</div>`;
   return html`${head(zone, phrase('Last activity ', _saRiWhen(stats.last)) || 'No activity yet')}${overview(zone.name, stats, days)}<div class="zone-pair">
     <div>${card({ title: 'What they asked', count: asked.length, body: askedList })}${card({ title: 'The page, top to bottom', body: sections ?? waitingRows({ rows: 3, marks: false }) })}

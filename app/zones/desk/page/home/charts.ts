@@ -37,7 +37,8 @@ export function stackedBars(bars: (Counts & { label: string })[]): Html {
 export function spark(visits: number[]): Html {
   const size = Math.max(1, Math.ceil(visits.length / 14));
   const full = Math.max(1, ...visits) * size;
-  const bar = (count: number): Html => html`<i style="height:${Math.max(2, (count / full) * 22)}px${count > 0 && `;--k:${actTypes.visits.colour}`}"></i>`;
+  const bar = (count: number): Html =>
+    html`<i style="height:${Math.max(2, (count / full) * 22)}px${count > 0 && `;--k:${actTypes.visits.colour}`}"></i>`;
   return html`<span class="zone-spark" aria-hidden="true">${inGroups(visits, size).map(sum).map(bar)}</span>`;
 }
 
@@ -45,7 +46,8 @@ export const cellsOf = (visits: number[]): number[] => inGroups(visits, Math.cei
 
 /** `most` is the fullest cell of all zones. */
 export function strip(visits: number[], most: number): Html {
-  const cell = (count: number): Html => html`<i style="${count > 0 && `--k:${actTypes.visits.colour};opacity:${0.3 + 0.7 * Math.min(1, count / most)}`}"></i>`;
+  const cell = (count: number): Html =>
+    html`<i style="${count > 0 && `--k:${actTypes.visits.colour};opacity:${0.3 + 0.7 * Math.min(1, count / most)}`}"></i>`;
   return html`<span class="zone-strip" aria-hidden="true">${cellsOf(visits).map(cell)}</span>`;
 }
 
@@ -63,14 +65,19 @@ export function barList(entries: (Tallied & { press?: Call })[], type: ActType, 
 export function ring(counts: Counts): Html {
   const total = sum(actions.map((type) => counts[type]));
   let from = 0;
-  const segments = actions.filter((type) => counts[type]).map((type) => {
-    const to = from + (counts[type] / total) * 100;
-    const segment = `${actTypes[type].colour} ${from}% ${to - 0.8}%, transparent 0 ${to}%`;
-    from = to;
-    return segment;
-  });
+  const segments = actions
+    .filter((type) => counts[type])
+    .map((type) => {
+      const to = from + (counts[type] / total) * 100;
+      const segment = `${actTypes[type].colour} ${from}% ${to - 0.8}%, transparent 0 ${to}%`;
+      from = to;
+      return segment;
+    });
   const spoken = actions.map((type) => `${actTypes[type].name}: ${counts[type]}`).join(', ');
-  const legend = actions.map((type) => html`<li class="row"><i style="--k:${actTypes[type].colour}"></i><span class="grow">${actTypes[type].name}</span>${figure(counts[type])}</li>`);
+  const legend = actions.map(
+    (type) =>
+      html`<li class="row"><i style="--k:${actTypes[type].colour}"></i><span class="grow">${actTypes[type].name}</span>${figure(counts[type])}</li>`,
+  );
   return html`<div class="zone-ring"><div role="img" aria-label="${spoken}" style="${total > 0 && `background:conic-gradient(${segments.join()})`}">
     <span>${figure(total)}<small class="muted">actions</small></span></div><ul class="grow">${legend}</ul></div>`;
 }

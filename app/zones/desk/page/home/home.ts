@@ -11,7 +11,15 @@ import { KINDS, type Kind } from '../../shared/kinds.ts';
 import { changeZones, zonesHome, type BulkOp, type BulkReport, type HomeRow, type Need, type ZonesHome } from '../../shared/routes.ts';
 import { _saRiWhen, boxOf, clearBox, paint, pressing, sayDone, sayFailed } from '../drawing.ts';
 
-const columns = { name: 'Zone', kindLabel: 'Kind', live: 'Page', needs: 'Needs you', look: 'Look', lastActivityAt: 'Last activity', updatedAt: 'Updated' } as const;
+const columns = {
+  name: 'Zone',
+  kindLabel: 'Kind',
+  live: 'Page',
+  needs: 'Needs you',
+  look: 'Look',
+  lastActivityAt: 'Last activity',
+  updatedAt: 'Updated',
+} as const;
 type Column = keyof typeof columns;
 const verbs: Record<BulkOp, string> = { update: 'updated', look: 'restyled', archive: 'archived', unarchive: 'brought back' };
 
@@ -40,14 +48,19 @@ function sentence({ type, name, text, label }: Need): Html {
     form: ` sent ${label || 'a form'}.`,
     file: ` added a file${phrase(': ', label)}.`,
   };
-  return html`<b>${name || 'Someone'}</b>${did[type] ?? ((text || label) ? `: “${text || label}”` : '')}`;
+  return html`<b>${name || 'Someone'}</b>${did[type] ?? (text || label ? `: “${text || label}”` : '')}`;
 }
 
 function needCard(need: Need, at: number): Html {
   const { type, roomId, roomName } = need;
   const [isQuestion, staysOpen] = [type === 'question', type === 'question' || type === 'pricing'];
   const hint = isQuestion ? 'Answer on the zone…' : 'Reply on the zone…';
-  const end = button({ label: isQuestion ? 'Answer' : 'Send', small: true, kind: 'line', press: call(isQuestion ? '_zvZhAnswer' : '_zvZhReply', at) });
+  const end = button({
+    label: isQuestion ? 'Answer' : 'Send',
+    small: true,
+    kind: 'line',
+    press: call(isQuestion ? '_zvZhAnswer' : '_zvZhReply', at),
+  });
   const more = { id: `zhN${at}`, placeholder: hint, 'data-draft': `${roomId}|${need.at}`, onkeydown: call('_zvZhKey', at, event) };
   return html`<article class="zone-need" ${at === 0 && 'data-first'}>
     <div class="row">${pill(type, staysOpen ? 'amber' : 'muted')}<button type="button" class="mid cut" onclick="${call('_zvZhOpen', roomId)}">${roomName || 'Zone'}</button>
@@ -61,7 +74,9 @@ function needCard(need: Need, at: number): Html {
 function shownRows(): HomeRow[] {
   const { kind, archived, sort, direction } = view;
   const order = (a: HomeRow, b: HomeRow): number =>
-    sort === 'needs' ? (a.needs - b.needs) * direction || b.lastActivityAt.localeCompare(a.lastActivityAt) : String(a[sort]).localeCompare(String(b[sort])) * direction;
+    sort === 'needs'
+      ? (a.needs - b.needs) * direction || b.lastActivityAt.localeCompare(a.lastActivityAt)
+      : String(a[sort]).localeCompare(String(b[sort])) * direction;
   return (home.answer?.rows ?? []).filter((row) => row.archived === archived && (kind === 'all' || row.kind === kind)).sort(order);
 }
 
@@ -85,7 +100,8 @@ function toolbar({ summary, looks }: ZonesHome): Html {
       ${view.archived ? bulk('Bring back', 'unarchive') : bulk('Archive', 'archive')}<span class="vr"></span>
       ${select({ label: 'Look', bare: true, value: view.look, choices, change: call('_zvZhLook', value), more: { id: 'zhLook' } })}${bulk('Give this look', 'look')}`;
   }
-  const filter = (kind: string, label: string, count = 0): Html => chip({ label, figure: count, on: view.kind === kind, press: call('_zvZhShow', kind, view.archived) });
+  const filter = (kind: string, label: string, count = 0): Html =>
+    chip({ label, figure: count, on: view.kind === kind, press: call('_zvZhShow', kind, view.archived) });
   const kinds = (Object.keys(KINDS) as Kind[]).filter((kind) => summary.kinds[kind] || view.kind === kind);
   return html`${filter('all', 'All', summary.total)}${kinds.map((kind) => filter(kind, KINDS[kind], summary.kinds[kind]))}<span class="grow"></span>
     ${chip({ label: 'Archived', figure: summary.archived, on: view.archived, press: call('_zvZhShow', view.kind, !view.archived) })}`;
@@ -97,7 +113,11 @@ function zonesTable(answer: ZonesHome): Html {
     const sorted = key === view.sort && (view.direction > 0 ? 'ascending' : 'descending');
     return html`<th${attributes({ class: sorted && 'sorted', 'aria-sort': sorted })}><button type="button" onclick="${call('_zvZhSort', key as Column)}">${label}</button></th>`;
   };
-  const table = html`<div class="et zone-table zone-picks"><table><thead><tr><th>${tick('Pick all', '', rows.every(({ id }) => picked.has(id)))}</th>${Object.entries(columns).map(head)}</tr></thead>
+  const table = html`<div class="et zone-table zone-picks"><table><thead><tr><th>${tick(
+    'Pick all',
+    '',
+    rows.every(({ id }) => picked.has(id)),
+  )}</th>${Object.entries(columns).map(head)}</tr></thead>
     <tbody>${rows.map(tableRow)}</tbody></table></div>`;
   return card({
     title: 'Your zones',
@@ -110,8 +130,13 @@ export function paintHome(): void {
   const { answer } = home;
   if (!answer || document.querySelector('#zvZonesHome :is(input:not(.chk), select):enabled:focus')) return;
   shownNeeds = answer.needs;
-  const body = shownNeeds.length ? html`<div class="zone-needs">${shownNeeds.map(needCard)}</div>` : empty({ text: 'Nothing waits on you.' });
-  paint('zvZonesHome', html`${answer.rows.length > 0 && [card({ title: 'Needs you', count: shownNeeds.length, body }), zonesTable(answer)]}`);
+  const body = shownNeeds.length
+    ? html`<div class="zone-needs">${shownNeeds.map(needCard)}</div>`
+    : empty({ text: 'Nothing waits on you.' });
+  paint(
+    'zvZonesHome',
+    html`${answer.rows.length > 0 && [card({ title: 'Needs you', count: shownNeeds.length, body }), zonesTable(answer)]}`,
+  );
 }
 
 /** An empty id stands for all that show. */
@@ -178,7 +203,8 @@ export async function _zvZhOpen(id: string): Promise<void> {
 export async function _zvZhLinks(): Promise<void> {
   const lines = (home.answer?.rows ?? []).filter(({ id, url }) => picked.has(id) && url).map(({ name, url }) => `${name}: ${url}`);
   if (!lines.length) on.showToast({ kind: 'info', title: 'No links', msg: 'None of the zones picked is published.' });
-  else if (await copyText(lines.join('\n'))) sayDone(`${counted(lines.length, 'link')} copied`, 'Each person still signs in or uses their own link to open a zone.');
+  else if (await copyText(lines.join('\n')))
+    sayDone(`${counted(lines.length, 'link')} copied`, 'Each person still signs in or uses their own link to open a zone.');
   else sayFailed('Could not do that', { error: 'The clipboard did not take the links.' });
 }
 

@@ -11,7 +11,13 @@ import { _zvZoneActPill } from '../kinds.ts';
 
 /** By answer box, the question that it was pointed at. */
 export const pointedAt: Map<string, string> = new Map();
-const verbs: Record<string, string> = { view: 'opened the zone', note: 'left a note', request: 'sent a request', drop: 'added a file', answer: 'answered' };
+const verbs: Record<string, string> = {
+  view: 'opened the zone',
+  note: 'left a note',
+  request: 'sent a request',
+  drop: 'added a file',
+  answer: 'answered',
+};
 const repliable = new Set(['comment', 'note', 'request', 'ping']);
 
 export const boxId = (kind: 'A' | 'R', roomId: string, at: string): string => `ri${kind}_${roomId}_${_inboxHashKey(at)}`;
@@ -61,7 +67,13 @@ export function actRow(item: ZoneEvent): Html {
   const name = item.name?.trim() || 'Someone';
   const verb = kind === 'task' && !done ? 'unticked a step' : (verbs[kind] ?? verbOf(kind));
   const waits = kind === 'question' ? !answered && threadTail !== false : quoteOpen;
-  const remove = button({ label: '✕', small: true, kind: 'quiet', press: call('_saRiDelete', roomId, at, kind, element), more: { title: 'Remove', 'aria-label': 'Remove' } });
+  const remove = button({
+    label: '✕',
+    small: true,
+    kind: 'quiet',
+    press: call('_saRiDelete', roomId, at, kind, element),
+    more: { title: 'Remove', 'aria-label': 'Remove' },
+  });
   return html`<div class="zone-act" data-ri="${roomId}|${at}">${avatar({ name, size: 20 })}<div class="grow">
     <div class="row"><b data-who>${name}</b><span class="muted cut" data-where>${roomName}</span>${_zvZoneActPill(item)}
       <span class="cut">${verb}${phrase(': ', subjectOf(item))}</span>${waits ? pill('Waiting', 'amber') : isNew && kind !== 'view' && pill('New')}

@@ -56,7 +56,11 @@ export async function _saZoneArchiveMany(): Promise<void> {
   if (!zones.length) return;
   let archived = 0;
   for (const { id } of zones) archived += Number(await _saZoneArchive(id, true, true));
-  on.showToast({ kind: archived < zones.length ? 'warning' : 'success', title: `${archived} archived`, msg: 'They are in the Archived fold at the bottom.' });
+  on.showToast({
+    kind: archived < zones.length ? 'warning' : 'success',
+    title: `${archived} archived`,
+    msg: 'They are in the Archived fold at the bottom.',
+  });
   _saRoomsRender();
 }
 
@@ -76,7 +80,10 @@ export async function _saRoomDelete(id: string, name: string): Promise<void> {
 export async function _reZoneDelete(zoneId: string, roomId: string, given: string): Promise<void> {
   const [name, contacts] = [given || 'this Rudi Zadu', 'The contacts on the zone are not touched.'];
   const lines = roomId
-    ? ['The hosted page is taken down and its link will never work again — unlike Unpublish, there is no re-publish.', `The Rudi Zadu record goes with it. ${contacts}`]
+    ? [
+        'The hosted page is taken down and its link will never work again — unlike Unpublish, there is no re-publish.',
+        `The Rudi Zadu record goes with it. ${contacts}`,
+      ]
     : ['The record is removed from Rudi Zadus. No page was ever built for it.', contacts];
   if (!(await showConfirm(`Delete “${name}”?`, lines, 'Delete'))) return;
   const page = roomId && (await ask(deleteZone, { id: roomId }));
@@ -92,7 +99,8 @@ export function _roomManage(id: string, entityId: string, entityType: string, va
   const { _wzOpen, _roomOpen } = neighbours;
   if (entityType === 'work_zone' && _wzOpen) return _wzOpen(entityId);
   if (variant === 'team') {
-    const msg = 'Work Zones replaced them: share the account with the person and it lands on their page. This old record stays in the list for its history.';
+    const msg =
+      'Work Zones replaced them: share the account with the person and it lands on their page. This old record stays in the list for its history.';
     return on.showToast({ kind: 'info', title: 'Team Zones are retired', msg });
   }
   if (entityType !== 'work_zone' && _roomOpen) return _roomOpen(entityId, entityType || 'company', variant ? { variant } : {});
@@ -100,10 +108,16 @@ export function _roomManage(id: string, entityId: string, entityType: string, va
 }
 
 export async function _saRoomUnpublish(id: string, name: string): Promise<void> {
-  const lines = ['The hosted page goes down immediately; the link stops working.', 'Publish again any time — the same link comes back to life, so bookmarks survive.'];
+  const lines = [
+    'The hosted page goes down immediately; the link stops working.',
+    'Publish again any time — the same link comes back to life, so bookmarks survive.',
+  ];
   if (!(await showConfirm(`Unpublish “${name}”?`, lines, 'Unpublish'))) return;
   const progress = zvProgress.open({ title: `Taking down ${name}`, msg: 'Telling the page to stop…' });
-  zvProgress.stages(progress, [[1200, 'Waiting for the cloud…', 50], [4000, 'Almost there…', 85]]);
+  zvProgress.stages(progress, [
+    [1200, 'Waiting for the cloud…', 50],
+    [4000, 'Almost there…', 85],
+  ]);
   const answer = await ask(unpublishZone, { id });
   if (answer.ok) {
     progress.done('The page is down. The same link revives when you publish again.');

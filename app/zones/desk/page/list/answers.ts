@@ -10,9 +10,14 @@ import { boxId, liveAnswer, pointedAt } from './act-row.ts';
 import { _saLoadProspectRooms, _saRoomSeg, _saRoomsData, _saRoomsRender, _saZonePref } from './card.ts';
 import { seek } from './visitors.ts';
 
-const named: Record<string, string> = { question: 'this question and any answers to it', comment: 'this comment', form: 'this form submission' };
+const named: Record<string, string> = {
+  question: 'this question and any answers to it',
+  comment: 'this comment',
+  form: 'this form submission',
+};
 
-const reload = (): Promise<unknown> => (document.querySelector('#panel-shared-accounts.active') ? _zvSharesRefresh(true) : _saLoadProspectRooms(true));
+const reload = (): Promise<unknown> =>
+  document.querySelector('#panel-shared-accounts.active') ? _zvSharesRefresh(true) : _saLoadProspectRooms(true);
 
 /** Opens the Shares page on one entry, or on the zone's first. */
 export async function _saRiFocus(roomId: string, at = ''): Promise<void> {
@@ -23,17 +28,25 @@ export async function _saRiFocus(roomId: string, at = ''): Promise<void> {
   seek(roomId, at);
   _zvSharesTabNext('main');
   await on.switchPanel('shared-accounts');
-  const rowOf = (test: '=' | '^=', time = ''): Element | null => document.querySelector(`#saProspectRooms [data-ri${test}"${CSS.escape(`${roomId}|${time}`)}"]`);
+  const rowOf = (test: '=' | '^=', time = ''): Element | null =>
+    document.querySelector(`#saProspectRooms [data-ri${test}"${CSS.escape(`${roomId}|${time}`)}"]`);
   if (_saRoomsData.rooms.some(({ id, archivedAt }) => id === roomId && archivedAt)) on._saZoneChoose('arch', '1');
   if (!(at ? rowOf('=', at) : rowOf('^='))) await _saLoadProspectRooms(true);
   const found = rowOf('=', at) ?? rowOf('^=');
   (found ?? document.querySelector(`[data-zone="${CSS.escape(roomId)}"]`))?.scrollIntoView({ behavior: 'smooth', block: 'center' });
   const lit = { backgroundColor: 'var(--accent-dim)', boxShadow: 'inset 0 0 0 1px var(--accent)' };
-  found?.animate([{ ...lit, offset: 0.15 }, { ...lit, offset: 0.85 }], 2600);
+  found?.animate(
+    [
+      { ...lit, offset: 0.15 },
+      { ...lit, offset: 0.85 },
+    ],
+    2600,
+  );
 }
 
 export async function _saRiDelete(id: string, at: string, kind: string, control: HTMLButtonElement): Promise<void> {
-  if (!(await showConfirm(`Remove ${named[kind] ?? 'this item'}?`, ['This deletes it from the zone and cannot be undone.'], 'Remove'))) return;
+  if (!(await showConfirm(`Remove ${named[kind] ?? 'this item'}?`, ['This deletes it from the zone and cannot be undone.'], 'Remove')))
+    return;
   const answer = await pressing(control, '…', () => ask(deleteAct, { id, at, withAnswers: kind === 'question' }));
   if (!answer.ok) return sayFailed('Could not remove', answer);
   sayDone('Removed', 'Gone from the zone and here.');
@@ -54,7 +67,13 @@ export function _saRiPick(roomId: string, key: string, at: string): void {
 }
 
 /** The one way to answer a question. For a caller that passes `after`, an empty box withdraws the answer. */
-export async function _saRiAnswer(id: string, at: string, button: HTMLButtonElement | null, textId?: string, after?: () => unknown): Promise<void> {
+export async function _saRiAnswer(
+  id: string,
+  at: string,
+  button: HTMLButtonElement | null,
+  textId?: string,
+  after?: () => unknown,
+): Promise<void> {
   const from = textId ?? boxId('A', id, at);
   const a = boxOf(from)?.value.trim() ?? '';
   if (!a && !after) {

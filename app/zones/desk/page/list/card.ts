@@ -24,7 +24,12 @@ declare module '#core/page/handlers.ts' {
   }
 }
 
-export const _saRoomsData: { rooms: ZoneRow[]; items: ZoneEvent[]; unanswered: number; newCount: number } = { rooms: [], items: [], unanswered: 0, newCount: 0 };
+export const _saRoomsData: { rooms: ZoneRow[]; items: ZoneEvent[]; unanswered: number; newCount: number } = {
+  rooms: [],
+  items: [],
+  unanswered: 0,
+  newCount: 0,
+};
 /** By zone, which part of its activity shows. */
 export const _saRoomSeg: Record<string, 'todo' | 'all'> = {};
 const reading = { latest: 0, isDone: false, error: '' };
@@ -46,8 +51,14 @@ export function unpublishedZones(): ZoneRow[] {
 }
 
 function activityOf({ id }: ZoneRow, items: ZoneEvent[]): Html {
-  const [segment, waiting] = [_saRoomSeg[id] ?? 'todo', items.filter((item) => needOf({ ...item, isNew: item.isNew || wasNew.has(item.at) }))];
-  const offered = [{ key: 'todo', label: 'Needs you', news: waiting.length }, { key: 'all', label: 'Everything' }];
+  const [segment, waiting] = [
+    _saRoomSeg[id] ?? 'todo',
+    items.filter((item) => needOf({ ...item, isNew: item.isNew || wasNew.has(item.at) })),
+  ];
+  const offered = [
+    { key: 'todo', label: 'Needs you', news: waiting.length },
+    { key: 'all', label: 'Everything' },
+  ];
   const shown = segment === 'todo' ? waiting : items;
   return html`<div class="zone-open">${tabs({ label: 'Activity', tabs: offered, on: segment, press: (key) => call('_saRoomSegment', id, key) })}
     ${shown.length ? _zvRiDigestHtml(shown, actRow) : empty({ text: items.length ? 'Nothing waits on you here.' : 'Nobody has been here yet.' })}</div>`;
@@ -59,7 +70,11 @@ function controlsOf({ id, entityId = '', entityType = '', variant = '', teamZone
     !teamZone && published && ({ label: 'Share', icon: 'share', press: call('_roomShare', id) } as const),
     { label: 'Usage', icon: 'chart', press: call('_roomUsageOpen', id) } as const,
     !teamZone && published && ({ label: 'Unpublish', icon: 'eyeoff', press: call('_saRoomUnpublish', id, name) } as const),
-    { label: archivedAt ? 'Bring back' : 'Archive', icon: archivedAt ? 'undo' : 'archive', press: call('_saZoneArchive', id, !archivedAt) } as const,
+    {
+      label: archivedAt ? 'Bring back' : 'Archive',
+      icon: archivedAt ? 'undo' : 'archive',
+      press: call('_saZoneArchive', id, !archivedAt),
+    } as const,
     { label: 'Delete', icon: 'trash', press: call('_saRoomDelete', id, name) } as const,
   ];
   return html`<span class="zone-controls">${controls.map((control) => (control ? iconButton(control) : html`<span></span>`))}</span>`;
@@ -68,7 +83,9 @@ function controlsOf({ id, entityId = '', entityType = '', variant = '', teamZone
 function zoneRow(zone: ZoneRow, items: ZoneEvent[] = []): Html {
   const { id, published, newCount, unanswered, views, lastViewName, lastViewAt, syncError } = zone;
   const [name, isOpen] = [zoneName(zone), id === on._saRoomOpenId];
-  const visits = views ? counted(views, 'visit') + phrase(' · last ', [lastViewName, _saRiWhen(lastViewAt)].filter(Boolean).join(', ')) : 'No visit yet';
+  const visits = views
+    ? counted(views, 'visit') + phrase(' · last ', [lastViewName, _saRiWhen(lastViewAt)].filter(Boolean).join(', '))
+    : 'No visit yet';
   const line = row({
     mark: zoneTile(name, _zvZoneRowLogoWants(zone) && zone.entityId),
     title: html`<span class="cut">${name}</span>${kindPill(kindOf(zone))}${published ? pill('Live', 'green') : pill('Not published', 'muted')}
@@ -83,14 +100,22 @@ function zoneRow(zone: ZoneRow, items: ZoneEvent[] = []): Html {
 
 export function _saZonesBodyHtml(rooms: ZoneRow[], byZone: Map<string | undefined, ZoneEvent[]>): Html {
   const [kind, isFoldOpen, spare] = [chosenKind(), _saZonePref('arch') === '1', unpublishedZones().length];
-  const { listed = [], archived = [] } = Object.groupBy(rooms.filter((zone) => isChosen(zone, kind)), ({ archivedAt }) => (archivedAt ? 'archived' : 'listed'));
+  const { listed = [], archived = [] } = Object.groupBy(
+    rooms.filter((zone) => isChosen(zone, kind)),
+    ({ archivedAt }) => (archivedAt ? 'archived' : 'listed'),
+  );
   const filter = (key: string, label: string, title = ''): Html => {
     const figure = rooms.filter((zone) => !zone.archivedAt && isChosen(zone, key)).length;
     return chip({ label, figure, on: key === kind, press: call('_saZoneChoose', 'kind', key), more: { title } });
   };
   const kinds = _SA_ZKINDS.filter(([key]) => rooms.some((zone) => kindOf(zone) === key));
   const draw = (zone: ZoneRow): Html => zoneRow(zone, byZone.get(zone.id));
-  const fold = button({ label: `Archived (${archived.length})`, icon: isFoldOpen ? 'down' : 'right', kind: 'quiet', press: call('_saZoneChoose', 'arch', isFoldOpen ? '0' : '1') });
+  const fold = button({
+    label: `Archived (${archived.length})`,
+    icon: isFoldOpen ? 'down' : 'right',
+    kind: 'quiet',
+    press: call('_saZoneChoose', 'arch', isFoldOpen ? '0' : '1'),
+  });
   return html`<div class="zone-bar">${filter('all', 'All')}${kinds.map(([key, plural, description]) => filter(key, plural, description))}<span class="grow"></span>
       ${spare > 0 && button({ label: `Archive ${spare} unpublished`, small: true, kind: 'quiet', press: call('_saZoneArchiveMany') })}</div>
     ${listed.map(draw)}${archived.length > 0 && html`<div class="card-foot">${fold}</div>${isFoldOpen && archived.map(draw)}`}`;
@@ -99,9 +124,20 @@ export function _saZonesBodyHtml(rooms: ZoneRow[], byZone: Map<string | undefine
 function body(): Html {
   const { rooms, items } = _saRoomsData;
   if (!reading.isDone) return waitingRows({ title: 'Loading zones…', rows: 3 });
-  const failure = reading.error && empty({ text: `The zones could not be read: ${reading.error}`, action: tryAgain(call('_saLoadProspectRooms')), alert: true });
-  if (rooms.length) return html`${failure}${_saZonesBodyHtml(rooms, Map.groupBy(items, ({ roomId }) => roomId))}`;
-  return failure || empty({ text: html`<span>No zones published yet. Open a company’s <b>Zone</b> tab, or the <b>↗ Zone</b> button on a contact, to publish one.</span>` });
+  const failure =
+    reading.error &&
+    empty({ text: `The zones could not be read: ${reading.error}`, action: tryAgain(call('_saLoadProspectRooms')), alert: true });
+  if (rooms.length)
+    return html`${failure}${_saZonesBodyHtml(
+      rooms,
+      Map.groupBy(items, ({ roomId }) => roomId),
+    )}`;
+  return (
+    failure ||
+    empty({
+      text: html`<span>No zones published yet. Open a company’s <b>Zone</b> tab, or the <b>↗ Zone</b> button on a contact, to publish one.</span>`,
+    })
+  );
 }
 
 export function _saRoomsRender(): void {

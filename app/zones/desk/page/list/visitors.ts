@@ -24,7 +24,10 @@ function chips(verb: string, buckets: Bucket[]): Html | false {
   const one = ({ label, n, last }: Bucket): Html =>
     html`<span class="grade" title="${verb} ${n > 1 ? `${n} times` : 'once'}${phrase(', last ', dayText(last))}">${label}${n > 1 && ` ×${n}`}</span>`;
   const left = buckets.length - mostChips;
-  return buckets.length > 0 && html`<div class="zone-chips sm"><span class="muted">${verb}</span>${buckets.slice(0, mostChips).map(one)}${left > 0 && `+${left} more`}</div>`;
+  return (
+    buckets.length > 0 &&
+    html`<div class="zone-chips sm"><span class="muted">${verb}</span>${buckets.slice(0, mostChips).map(one)}${left > 0 && `+${left} more`}</div>`
+  );
 }
 
 function visitorCard({ key: person, roomId, name, items, views, first, last, read, opened, played }: Visitor, render: Render): Html {
@@ -43,7 +46,8 @@ function visitorCard({ key: person, roomId, name, items, views, first, last, rea
 
 export function _zvRiDigestHtml(items: ZoneEvent[], render: Render): Html {
   const { active, people } = _zvRiDigest(items);
-  const caption = (words: string, count: number): Html | false => active.length > 0 && people.length > 0 && html`<h3 class="zone-note">${words} (${count})</h3>`;
+  const caption = (words: string, count: number): Html | false =>
+    active.length > 0 && people.length > 0 && html`<h3 class="zone-note">${words} (${count})</h3>`;
   return html`${caption('Asked, sent or done', active.length)}${active.map(render)}
     ${caption('Visits and reading', items.length - active.length)}${people.map((person) => visitorCard(person, render))}`;
 }

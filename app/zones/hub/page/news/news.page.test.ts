@@ -3,8 +3,6 @@ import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
-vi.stubGlobal('_shareEnabled', true);
-vi.stubGlobal('_shareHasAny', true);
 const served = serve({ '/api/config': {}, '/api/notify/leads': { ok: true, latest: '', items: [] }, '/api/room/inbox': { ok: true } });
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');

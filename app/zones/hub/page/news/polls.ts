@@ -11,10 +11,9 @@ const mostTold = 8;
 let timer: ReturnType<typeof setInterval> | undefined;
 let leadsSeenUntil: string | undefined;
 
-/** Reads what readers did in the zones. Without shares there is nobody who could have. */
+/** Reads the counts, and only what is new of what readers did. */
 export async function _roomBadgePoll(): Promise<void> {
-  if (!neighbours._shareEnabled || !neighbours._shareHasAny) return;
-  const answer = await ask(roomInbox, {});
+  const answer = await ask(roomInbox, { only: 'new' });
   if (!answer.ok) return;
   waiting.unanswered = Number(answer.unanswered) || 0;
   waiting.newCount = Number(answer.newCount) || 0;

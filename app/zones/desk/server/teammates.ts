@@ -1,0 +1,81 @@
+// A zone is shared with a teammate by a grant at the rooms service, and a record that tells their install of it.
+import type { App } from '#core/server/app.ts';
+import { retries, type Retried } from '#core/server/retries.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
+import { systemMail } from '#outreach/tracking/server/door.ts';
+import { transport } from '#team/sharing/server/door.ts';
+import { plainAddress } from '#team/sharing/shared/transport.ts';
+import { rooms } from '#zones/hub/server/door.ts';
+import { isLive } from '#zones/hub/shared/zone.ts';
+import { mailPage } from '#zones/mails/shared/markup.ts';
+import { zoneName } from '../shared/kinds.ts';
+
+const refusal = (error: string): Refused => ({ ok: false, error });
+
+export const withdrawal: Retried<{ id: string; roomToken: string; toEmail: string }> = {
+  kind: 'zone grant',
+  async attempt({ id, roomToken, toEmail }, app) {
+    await app.use(rooms)._roomFnCall(app.loadConfig(), { op: 'roomRevoke', room: roomToken, toEmail });
+    await app.use(transport).shareHubPush({ kind: 'zone_unshare', id, toEmail, roomToken });
+  },
+};
+
+function tell(app: App, to: string, title: string): Promise<{ ok: true } | Refused> {
+  const config = app.loadConfig();
+  const subject = `${config.userName || config.userEmail} shared the zone “${title}” with you`;
+  const text = `${subject}. Open zovira and accept it in your share inbox: it lands under Shares → Zones, with its live activity.`;
+  const html = mailPage(`<p>${xmlText(text)}</p>`, 'zone_share');
+  return app.use(systemMail)._sendSystemEmail(config, { to, subject, text, html, fromName: config.userName ?? '', kind: 'zone_share' });
+}
+
+export async function share(
+  sent: { id: string; toEmail: string; notify?: boolean },
+  app: App,
+): Promise<{ ok: true; waiting: boolean; mailError?: string } | Refused> {
+  const [config, zone, toEmail] = [app.loadConfig(), app.store.get('prospect_room', sent.id), plainAddress(sent.toEmail)];
+  if (!zone) return refusal('That zone was not found.');
+  if (zone.teamZone) return refusal('Only its owner can share this zone.');
+  if (!isLive(zone)) return refusal('Publish the zone first.');
+  if (!isFullAddress(toEmail)) return refusal('That does not look like an email.');
+  if (toEmail === plainAddress(config.userEmail)) return refusal('That is your own address.');
+
+  const { id: zoneId, roomToken = '', url, title, entityName, entityType, variant } = zone;
+  const [label, id] = [zoneName(zone), `${zoneId}:${toEmail}`];
+  try {
+    await app.use(retries).cancel(withdrawal, id);
+    await app.use(rooms)._roomFnCall(config, { op: 'roomGrant', room: roomToken, toEmail });
+    // Noted as soon as the grant stands, so that it can be stopped even if the rest fails.
+    await app.store.put('zone_share', { id, zoneId, toEmail, title: label });
+    const item = {
+      entityType: 'zone',
+      entityId: zoneId,
+      entityLabel: label,
+      payload: { roomToken, url, title, entityName, entityType, variant },
+    };
+    const { waiting } = await app
+      .use(transport)
+      .shareHubPush({ kind: 'shared_item', id: newId('Share'), toEmail, fromName: config.userName ?? '', ...item });
+    const mailed = sent.notify ? await tell(app, toEmail, label) : undefined;
+    return { ok: true, waiting, ...(mailed?.ok === false && { mailError: mailed.error }) };
+  } catch (error) {
+    return refusal(reasonOf(error));
+  }
+}
+
+export async function unshare(
+  sent: { shareId: string; id: string; toEmail: string },
+  app: App,
+): Promise<{ ok: true; revoked: boolean; error?: string }> {
+  const { zoneId, toEmail } = app.store.get('zone_share', sent.shareId) ?? { zoneId: sent.id, toEmail: plainAddress(sent.toEmail) };
+  const roomToken = app.store.get('prospect_room', zoneId)?.roomToken;
+  // A zone that was deleted took its grants with it.
+  const taken = roomToken
+    ? await app.use(retries).ensure(withdrawal, `${zoneId}:${toEmail}`, { id: newId('Unshare'), roomToken, toEmail })
+    : undefined;
+  await app.store.remove('zone_share', sent.shareId);
+  return taken?.ok === false ? { ok: true, revoked: false, error: taken.error } : { ok: true, revoked: true };
+}

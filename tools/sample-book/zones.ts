@@ -1,0 +1,50 @@
+import { tableName } from '#core/shared/records.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import type { Client, Entry } from './book.ts';
+import type { Calendar } from './calendar.ts';
+
+const blocks = [
+  { id: 'b1', kind: 'overview', title: 'Overview', body: 'Every cold room watched, day and night.' },
+  { id: 'b2', kind: 'tasks', title: 'The plan', rows: [{ id: 's1', label: 'Walk the site' }] },
+  { id: 'b3', kind: 'pricing', title: 'Pricing', rows: [{ item: 'Logger', price: '$640' }] },
+];
+/** What the first reader of each zone did last. */
+const latest: Partial<Act>[] = [
+  { kind: 'question', text: 'Can the truck sensors arrive before the 9th?' },
+  { kind: 'comment', text: 'We read the plan with the plant team, and it looks right.' },
+  { kind: 'task', label: 'Walk the site', taskId: 's1', done: true },
+];
+
+/** Zones of the first accounts, with a month of reading; the last one was taken down. */
+export function* makeZones(clients: Client[], calendar: Calendar): Generator<Entry> {
+  for (const { at, company, people } of clients.slice(0, 4)) {
+    const readers = people.slice(0, 3).map(({ id, firstName, lastName, email = '' }) => ({ id, name: `${firstName} ${lastName}`, email }));
+    const activity: Act[] = [];
+    for (let daysAgo = 26 - at * 5; daysAgo > 0; daysAgo -= 1 + (daysAgo % 3) + at) {
+      const by = { name: readers[daysAgo % 2]?.name ?? 'Prospect', ref: `r${daysAgo % 2}` };
+      activity.push({ ...by, kind: 'view', at: calendar.past(-daysAgo, 10, 0) });
+      activity.push({ ...by, kind: 'tab', label: blocks[daysAgo % 3]?.title ?? '', at: calendar.past(-daysAgo, 10, 2) });
+      if (daysAgo % 4 === 1) activity.push({ ...by, kind: 'doc', label: 'Cold room plan.pdf', at: calendar.past(-daysAgo, 10, 5) });
+    }
+    const ownerSeenAt = calendar.past(-1, 12, 0);
+    if (latest[at]) activity.push({ kind: 'view', ...latest[at], name: readers[0]?.name ?? '', ref: 'r0', at: calendar.past(-1, 15, at) });
+    const [roomToken, title, publishedAt] = [String(at + 1).repeat(32), 'Cold room monitoring', calendar.past(-28, 9, 0)];
+    const record: Zone = {
+      id: `Room-sample-${at + 1}`,
+      entityType: 'company',
+      entityId: company.id,
+      entityName: company.companyName ?? '',
+      title,
+      roomToken,
+      url: `https://zones.halewright.example/r/${roomToken}`,
+      content: { title, publishedAt, blocks, viewers: Object.fromEntries(readers.map((reader, place) => [`r${place}`, reader])) },
+      engage: { r0: 1_260_000, r1: 420_000 },
+      activity,
+      publishedAt,
+      ownerSeenAt,
+      ...(at === 3 && { unpublishedAt: ownerSeenAt }),
+    };
+    yield { table: tableName('prospect_room'), record: { ...record } };
+  }
+}
