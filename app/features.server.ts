@@ -39,8 +39,10 @@ import { life } from '#mail/life/server/index.ts';
 import { mailbox } from '#mail/mailbox/server/index.ts';
 import { templates } from '#mail/templates/server/index.ts';
 import { messageFileRoutes } from '#mail/message-files/server/index.ts';
+import { automations } from '#outreach/automations/server/index.ts';
 import { engagement } from '#outreach/engagement/server/index.ts';
 import { sequences } from '#outreach/sequences/server/index.ts';
+import { texts } from '#outreach/texts/server/index.ts';
 import { tracking } from '#outreach/tracking/server/index.ts';
 import { events } from '#packs/events/server/index.ts';
 import { homes } from '#packs/homes/server/index.ts';
@@ -100,8 +102,10 @@ export const features: ServerFeature[] = [
   mailbox,
   templates,
   messageFileRoutes,
+  automations,
   engagement,
   sequences,
+  texts,
   tracking,
   events,
   homes,

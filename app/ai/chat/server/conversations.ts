@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { _dmRoomTitle } from '#team/sharing/shared/dm-title.ts';
 import {
   chatInbox,
   chatThread,
@@ -23,14 +25,21 @@ function meOf(app: App): Me {
   return { installId, email: userEmail };
 }
 
+function directTitles(app: App): (roomId: string) => string {
+  const { emails } = _ownMailIdentity(app.loadConfig());
+  return (roomId) => _dmRoomTitle(app.store.get('shared_room', roomId), emails);
+}
+
 /** Every window asks again and again; only a message or a mark makes a new answer. */
 function inboxOf(app: App): Inbox {
   const { store } = app;
   const me = meOf(app);
-  const version = JSON.stringify([store.tableVersion('room_chat'), store.tableVersion('chat_mark'), me]);
+  const version = JSON.stringify([store.tableVersion('room_chat'), store.tableVersion('chat_mark'), store.tableVersion('shared_room'), me]);
   const known = inboxes.get(app);
   if (known?.version === version) return known.inbox;
-  const threads = conversations(store.findLite('room_chat', lineFields) as unknown as MessageLine[], store.getAll('chat_mark'), me);
+  const all = conversations(store.findLite('room_chat', lineFields) as unknown as MessageLine[], store.getAll('chat_mark'), me);
+  const titleFor = directTitles(app);
+  const threads = all.map((thread) => ({ ...thread, title: titleFor(thread.roomId) || thread.title }));
   const inbox: Inbox = { ok: true, threads, unread: threads.reduce((sum, { unread }) => sum + unread, 0), me };
   inboxes.set(app, { version, inbox });
   return inbox;
@@ -53,7 +62,7 @@ export const answerConversations: Answered[] = [
     const title = titleOf(
       messages.filter((message) => !isMine(message, me)).map(({ authorName, authorEmail }) => authorName || authorEmail),
     );
-    return { ok: true, title, messages, me };
+    return { ok: true, title: directTitles(app)(roomId) || title, messages, me };
   }),
   answer(readChat, room, ({ roomId }, app) => mark(app, roomId, 'readAt')),
   answer(closeChat, room, ({ roomId }, app) => mark(app, roomId, 'closedAt')),

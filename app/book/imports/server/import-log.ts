@@ -3,21 +3,23 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
+import { rules } from '#outreach/automations/server/door.ts';
 import { addImportLog, importLogs, type ImportEntry, type ImportItem, type ImportLog, type ImportSummary } from '../shared/import-log.ts';
 import { importLog, type ImportLogs } from './door.ts';
 
 const mostEntries = 100;
 const mostItems = 500;
 
-export function makeImportLog({ store, now, log }: App): ImportLogs {
+export function makeImportLog({ store, now, log, maybe }: App): ImportLogs {
   const newestFirst = (): ImportLog[] => store.getAll('import_log').sort((a, b) => String(b.at).localeCompare(String(a.at)));
   return {
     newest: (most) => newestFirst().slice(0, most),
     async _recordImportLog(entry) {
       try {
-        const { id } = await store.put('import_log', { ...complete(entry), id: newId('imp'), at: new Date(now()).toISOString() });
+        const rec = await store.put('import_log', { ...complete(entry), id: newId('imp'), at: new Date(now()).toISOString() });
         for (const old of newestFirst().slice(mostEntries)) await store.remove('import_log', old.id);
-        return id;
+        void maybe(rules)?._autoEvalEvent('import.completed', { type: 'import_log', rec });
+        return rec.id;
       } catch (error) {
         log(`[import] not noted in the history: ${(error as Error).message}`);
         return '';

@@ -4,5 +4,7 @@ import type { Lead } from '../shared/lead.ts';
 export interface LeadScores {
   /** Puts the live score on each of these leads, in place. */
   _attachLeadScores(leads: Lead[]): Promise<void>;
+  /** The same score, from 0 to 100, for one lead or contact. */
+  scoreOf(person: Lead): Promise<number>;
 }
 export const leadScores: Service<LeadScores> = service('the scores of leads');

@@ -15,6 +15,7 @@ export interface Lead extends BaseRecord {
   status?: string;
   notes?: string;
   leadScore?: number;
+  leadLetter?: string;
 
   contactId?: string;
   converted?: boolean;

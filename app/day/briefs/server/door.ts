@@ -23,3 +23,10 @@ export interface TaskWhos {
   _taskWhoCtx(options?: Partial<Pick<TaskWho, 'nameOf'>>): TaskWho;
 }
 export const taskWhos: Service<TaskWhos> = service('who tasks are about');
+
+/** Mails that were written for the user and wait for a yes. */
+export interface WaitingDrafts {
+  /** Gives the number of follow-ups that were cancelled with it; null when the draft does not wait any more. */
+  discard(id: string): Promise<number | null>;
+}
+export const waitingDrafts: Service<WaitingDrafts> = service('the drafts that wait');

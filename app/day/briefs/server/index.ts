@@ -1,10 +1,11 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerAccountBrief } from './account-brief.ts';
-import { taskWhos } from './door.ts';
+import { taskWhos, waitingDrafts } from './door.ts';
+import { answerDrafts, discard } from './drafts.ts';
 import { answerMorningBrief } from './morning-brief.ts';
 import { _taskWhoCtx } from './task-who.ts';
 
 export const briefs: ServerFeature = {
-  routes: [...answerAccountBrief, answerMorningBrief],
-  services: [provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options) }))],
+  routes: [...answerAccountBrief, answerMorningBrief, ...answerDrafts],
+  services: [provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options) })), provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id) }))],
 };

@@ -1,4 +1,4 @@
-/** The Outlook program on a Mac. What is looked for reaches its scripts as arguments, never as part of them. */
+/** The Outlook program on a Mac. An address that is looked for reaches the script as an argument, never as part of it. */
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -7,6 +7,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { contactHistory, openInOutlook, searchOutlook } from '../shared/message-files.ts';
 import { contactBy } from './merge.ts';
+import { _outlookOpenScript } from './outlook-open.ts';
 
 /** Each property is read for a whole folder in one go: asking message by message takes minutes. */
 const folders = `
@@ -37,19 +38,10 @@ function run([wanted]) {
   })));
 }`;
 
-const open = `${folders}
-function run([folder, address, subject]) {
-  const mail = mailsOf(folder).find((one) => one.subject === subject && (!address || one.addresses.includes(address)));
-  if (!mail) return '';
-  outlook.open(mail.message);
-  outlook.activate();
-  return 'opened';
-}`;
-
-async function askOutlook({ use }: App, script: string, args: string[]): Promise<{ ok: true; said: string } | Refused> {
+async function askOutlook({ use }: App, script: string, args: string[], language: 'AppleScript' | 'JavaScript'): Promise<{ ok: true; said: string } | Refused> {
   const programs = use(systemPrograms);
   if (programs.platform !== 'darwin') return { ok: false, error: 'The Outlook program can only be reached on a Mac.' };
-  const ran = await programs.script(script, args, { language: 'JavaScript', patienceMs: 60_000 });
+  const ran = await programs.script(script, args, { language, patienceMs: 60_000 });
   return ran.ok ? { ok: true, said: ran.stdout.trim() } : { ok: false, error: `Outlook could not be asked: ${ran.error}` };
 }
 
@@ -60,15 +52,16 @@ export const outlookRoutes: Answered[] = [
   answer(searchOutlook, { address: text, domain: text }, async ({ address, domain }, app) => {
     const wanted = address?.trim() || (domain?.trim() && `@${domain.trim()}`);
     if (!wanted) return { ok: false, error: 'There is no address or website to look for.' };
-    const asked = await askOutlook(app, search, [wanted.toLowerCase()]);
+    const asked = await askOutlook(app, search, [wanted.toLowerCase()], 'JavaScript');
     if (!asked.ok) return asked;
     return { ok: true, emails: found.parse(JSON.parse(asked.said)).toSorted((a, b) => b.sentAt.localeCompare(a.sentAt)) };
   }),
 
-  answer(openInOutlook, { folder: text, address: text, subject: text }, async ({ folder = '', address = '', subject = '' }, app) => {
-    const asked = await askOutlook(app, open, [/sent/i.test(folder) ? 'sent' : 'inbox', address.toLowerCase(), subject]);
+  answer(openInOutlook, { folder: text, address: text, subject: text }, async ({ folder = '', subject = '' }, app) => {
+    const asked = await askOutlook(app, _outlookOpenScript(/sent/i.test(folder) ? 'SENT' : 'INBOX', subject), [], 'AppleScript');
     if (!asked.ok) return asked;
-    return asked.said ? { ok: true } : { ok: false, error: 'Outlook has no such message any more.' };
+    if (asked.said === 'ok') return { ok: true };
+    return { ok: false, error: asked.said === 'not found: folder' ? 'Outlook has no such folder.' : 'Outlook has no such message any more.' };
   }),
 
   answer(contactHistory, { email: z.string() }, async ({ email }, app) => {

@@ -1,5 +1,9 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { Refused } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { PageView } from '../shared/account-engagement.ts';
+import type { AccountReading, NamedReading, Returns, Tracking } from '../shared/account-routes.ts';
+import type { Baselines } from '../shared/baseline.ts';
 import type { CommunicationMetrics } from '../shared/ratings.ts';
 
 export interface Communications {
@@ -7,3 +11,17 @@ export interface Communications {
   with(companyId: string, people: readonly Contact[]): Promise<CommunicationMetrics>;
 }
 export const communications: Service<Communications> = service('communication with people');
+
+/** How engaged each account is. A run over all of them is reused for ten minutes, unless it is forced. */
+export interface AccountEngagement {
+  all(options?: { force?: boolean }): Promise<NamedReading[]>;
+  /** What a zone shows of the account; null for one without a deal or a score. */
+  forZone(companyId: string): Promise<PageView | null>;
+  setBaselines(baselines: Baselines): Promise<Baselines>;
+  /** Scores a closed account again, stops that, or puts the alert of its return aside. */
+  track(companyId: string, tracking: Tracking): Promise<{ ok: true; engagement: AccountReading | null } | Refused>;
+  returns(options?: { force?: boolean }): Promise<Returns>;
+  /** Lets go of the last run once it is this old. */
+  release(ageMs: number): void;
+}
+export const accountEngagement: Service<AccountEngagement> = service('the engagement of accounts');

@@ -31,6 +31,7 @@ export interface SharedRoom extends BaseRecord {
   draft?: boolean;
   /** A conversation with one person, which is stored among them. */
   isDm?: boolean;
+  dmPeers?: string[];
   kind?: string;
 }
 /** A zone that was shared with a person. */

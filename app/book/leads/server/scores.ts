@@ -1,0 +1,97 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
+import { _leadEngFor, type ScoringContext } from '../shared/lead-engagement.ts';
+import { scoreLead } from '../shared/lead-score.ts';
+import { _leadScoreCfg, type LeadScoring } from '../shared/lead-scoring.ts';
+import type { Lead } from '../shared/lead.ts';
+import type { LeadScores } from './door.ts';
+
+/** What a reader does on a page about homes, as a signal. */
+export const zoneSignalOf: ReadonlyMap<string, string> = new Map([
+  ['favorite', 'favorited'],
+  ['want', 'asked_to_see'],
+  ['request', 'asked_to_see'],
+]);
+
+const atOnce = 200;
+
+function by<Row extends object>(rows: readonly Row[], ...fields: string[]): Map<string, Row[]> {
+  const pairs = rows.flatMap((row) => [...new Set(fields.map((field) => firstText(row, field)))].map((key) => ({ key, row })));
+  return new Map([...Map.groupBy(pairs, ({ key }) => key)].map(([key, all]) => [key, all.map(({ row }) => row)]));
+}
+
+function tallied<Row>(rows: ReadonlyMap<string, Row[]>, keysOf: (row: Row) => (string | undefined)[]): Map<string, { [key: string]: number }> {
+  const tally = (own: Row[]): { [key: string]: number } =>
+    Object.fromEntries([...Map.groupBy(own.flatMap(keysOf), (key) => key ?? '')].map(([key, all]) => [key, all.length]));
+  return new Map([...rows].map(([id, own]) => [id, tally(own)]));
+}
+
+/** The rows of these leads alone, each found by an index. */
+async function contextFor({ store }: App, leads: readonly Lead[]): Promise<Omit<ScoringContext, 'scoring'>> {
+  const ids = leads.flatMap(({ id, contactId }) => (contactId ? [id, contactId] : id));
+  const addresses = leads.flatMap(addressesOf);
+  const [tracked, synced, own, activities, zones] = await Promise.all([
+    store.findAny('email_track', { contactId: ids, toKey: addresses }),
+    store.findAny('email', { contactId: ids, addr: addresses }),
+    store.findAny('email_send', { contactId: ids, contactEmail: addresses, email: addresses }),
+    store.findAny('activity', { contactId: ids, entityId: ids }),
+    store.findAny('prospect_room', { entityId: ids }),
+  ]);
+  const byPerson = tracked.filter(({ clickSuspect }) => !clickSuspect);
+  const [mails, actByCid, zonesOf] = [[...synced, ...own], by(activities, 'contactId', 'entityId'), by(zones, 'entityId')];
+  return {
+    trkByAddr: by(byPerson, 'toKey'),
+    trkByCid: by(byPerson, 'contactId'),
+    mailByAddr: by(mails, 'addr', 'contactEmail', 'email'),
+    mailByCid: by(mails, 'contactId'),
+    actByCid,
+    actByType: tallied(actByCid, ({ activityType, status }) => (status === 'cancelled' ? [] : [activityType])),
+    roomHits: tallied(zonesOf, ({ activity = [] }) => activity.map(({ kind }) => kind)),
+    zoneHits: tallied(zonesOf, ({ activity = [] }) => activity.map(({ kind }) => zoneSignalOf.get(kind))),
+  };
+}
+
+type Scorer = (scoring: LeadScoring) => { score: number; letter: string };
+
+/** Hands each lead over with the way to score it by any numbers. */
+export async function eachScored(app: App, leads: readonly Lead[], work: (lead: Lead, score: Scorer) => unknown): Promise<void> {
+  for (let at = 0; at < leads.length; at += atOnce) {
+    const some = leads.slice(at, at + atOnce);
+    const context = await contextFor(app, some);
+    for (const lead of some) {
+      await pause();
+      await work(lead, (scoring) => scoreLead(lead, _leadEngFor(lead, { ...context, scoring }), scoring, app.now()));
+    }
+  }
+}
+
+export function makeLeadScores(app: App): LeadScores {
+  async function _attachLeadScores(leads: Lead[]): Promise<void> {
+    const scoring = _leadScoreCfg(app.loadConfig());
+    await eachScored(app, leads, (lead, scoreBy) => {
+      const { score, letter } = scoreBy(scoring);
+      Object.assign(lead, { leadScore: score, leadLetter: letter });
+    });
+  }
+  return {
+    _attachLeadScores,
+    async scoreOf(person) {
+      const copy = { ...person };
+      await _attachLeadScores([copy]);
+      return copy.leadScore ?? 0;
+    },
+  };
+}
+
+/** Writes the scores where grids and briefs read them. A converted lead keeps its last, and a colleague's lead is theirs to score. */
+export async function storeScores(app: App): Promise<void> {
+  const scoring = _leadScoreCfg(app.loadConfig());
+  const own: Lead[] = [];
+  await eachInSteps(await app.store.find('lead'), (lead) => lead.converted || lead.syncedFromInstall || own.push(lead));
+  await eachScored(app, own, async ({ id, leadScore, leadLetter }, scoreBy) => {
+    const { score, letter } = scoreBy(scoring);
+    if (score !== leadScore || letter !== leadLetter) await app.store.patch('lead', id, { leadScore: score, leadLetter: letter }, { actor: 'system' });
+  });
+}

@@ -1,0 +1,64 @@
+/** The two ends of a draft that was written for the user: sent on their press, or discarded. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { everyAddress } from '#core/shared/header-addresses.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
+import type { EmailSend } from '#mail/mailbox/shared/message.ts';
+import { sendEmail } from '#mail/mailbox/shared/sending.ts';
+import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
+import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import { discardDraft, isWaitingDraft, sendDraft, type DraftSent } from '../shared/send-draft.ts';
+
+const gone = 'That draft is not waiting any more.';
+
+export async function discard({ store, use }: App, id: string): Promise<number | null> {
+  if (!isWaitingDraft(store.get('email_send', id))) return null;
+  await store.patch('email_send', id, { status: 'discarded' });
+  return use(sendQueue).cancel(await store.find('scheduled_email', { status: 'pending', parentSendId: id }), 'its draft was discarded');
+}
+
+function optedOut({ store, use }: App, { contactId = '' }: EmailSend, to: readonly string[]): string | undefined {
+  const contacts = [contactId, ...to.map((address) => use(notes).getContactIdByEmail(address) ?? '')].map((id) => store.get('contact', id));
+  const blocked = contacts.find(_doNotContact);
+  return blocked ? blocked.name || blocked.email || 'That person' : undefined;
+}
+
+async function send(app: App, id: string): Promise<DraftSent | Reply> {
+  const draft = app.store.get('email_send', id);
+  if (draft?.status === 'superseded' && draft.sentAt) return { ok: true, already: true };
+  if (draft?.status === 'sent') return { ok: true, already: true };
+  if (!draft || !isWaitingDraft(draft)) return refuse(409, draft?.status === 'queued' ? 'That draft is being sent right now.' : gone);
+
+  const to = everyAddress(String(draft.to || draft.contactEmail || ''));
+  if (!to.length) return refuse(400, 'That draft has no recipient.');
+  const blocked = optedOut(app, draft, to);
+  if (blocked) return refuse(409, `${blocked} asked not to be written to, so nothing was sent.`);
+
+  const config = app.loadConfig();
+  const { subject = '', contactId, companyId, cc, bcc, inReplyTo, references, accountEmail: fromAccount, kind, source } = draft;
+  const html = draft.html || draft.bodyHtml || `${_inboxTextToHtml(draft.bodyText || draft.body || '')}<br><br>${signatureHtml(config)}`;
+  if (!app.use(sending)._resolveSendMethod(config).method)
+    return { ok: true, eml: true, to: to.join(', '), subject, html, name: app.store.get('contact', contactId ?? '')?.name ?? '' };
+
+  // Nothing is awaited between the look at the draft and this claim, so two presses send it once.
+  await app.store.patch('email_send', id, { status: 'queued' });
+  const about = { contactId, companyId, source, kind: kind === 'auto_draft' ? 'followup' : kind };
+  const sent = await app.api(sendEmail, { to, cc, bcc, subject, html, inReplyTo, references, fromAccount, ...about });
+  // The mail that left has a row of its own.
+  const after = sent.ok ? { status: 'superseded', sentAt: new Date(app.now()).toISOString() } : { status: draft.status };
+  await app.store.patch('email_send', id, after);
+  return sent.ok ? { ok: true } : refuse(502, sent.error);
+}
+
+export const answerDrafts: Answered[] = [
+  answer(sendDraft, { id: z.string() }, ({ id }, app) => send(app, id)),
+  answer(discardDraft, { id: z.string() }, async ({ id }, app) => {
+    const cancelledFollowups = await discard(app, id);
+    return cancelledFollowups === null ? refuse(409, gone) : { ok: true, cancelledFollowups };
+  }),
+];

@@ -1,0 +1,196 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { newId, type Table } from '#core/shared/records.ts';
+import type { Route } from '#core/shared/route.ts';
+import { allLists } from '#book/lists/shared/list-routes.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
+import { invitableEvents } from '#packs/events/shared/invites.ts';
+import {
+  automations,
+  clearHot,
+  dismissSignal,
+  engagementSignals,
+  hotList,
+  saveRule,
+  waitingCount,
+  type Automations,
+  type HotPerson,
+  type Named,
+  type Simulation,
+  type UnsavedRule,
+} from '../shared/routes.ts';
+import { actionParameters, faultOf, type Rule } from '../shared/rule.ts';
+import { settle } from './approvals.ts';
+import { runScheduled } from './clock.ts';
+import { duplicateSweeps, type EngagementRow } from './door.ts';
+import { dryRun } from './dry-run.ts';
+import { _engRulesEval } from './engagement-rules.ts';
+import { ruleActionsOf } from './engine.ts';
+import { bySystem, nowOf, seedRules } from './rule-book.ts';
+
+const mostRuns = 30;
+const mostSignals = 50;
+const builtInKinds = ['lead', 'contact', 'company', 'opportunity'];
+
+const text = z.string().optional();
+// A model may write a number where a text belongs, and the other way round.
+const words = z.union([z.string(), z.number(), z.boolean()]).transform(String).optional();
+const number = z.coerce.number().optional();
+const flag = z.boolean().optional();
+const texts = z.array(z.string()).optional();
+const ruleShape = z.looseObject({
+  id: text,
+  name: text,
+  enabled: flag,
+  draft: flag,
+  approve: flag,
+  companyDomainOnly: flag,
+  trigger: z.looseObject({ type: z.string(), entity: text, field: text, to: words, stage: text, days: number, minutes: number, count: number }),
+  conditions: z.looseObject({ rules: z.array(z.looseObject({ field: text, op: text })).optional() }).optional(),
+  actions: z
+    .array(z.union([z.string(), z.looseObject({ type: z.string(), ...Object.fromEntries(actionParameters.map((name) => [name, words])) })]))
+    .optional(),
+  entityTypes: texts,
+  sources: texts,
+  minScore: number,
+  maxPerRun: number,
+}) as z.ZodType<UnsavedRule>;
+
+const operation = z.discriminatedUnion('op', [
+  z.object({ op: z.literal('save'), rule: ruleShape }),
+  z.object({ op: z.enum(['toggle', 'delete', 'test', 'run']), id: z.string() }),
+  z.object({ op: z.literal('pending'), id: z.string(), dismiss: flag, reason: text, dismissReason: text, reasonNote: text }),
+  z.object({ op: z.literal('engsim'), contactId: text, email: text, opens: number, clicks: number, reply: flag }),
+]);
+const anyOperation: Route<z.infer<typeof operation>, { ok: true }> = { method: saveRule.method, path: saveRule.path };
+
+function kindsOf(app: App): Automations['kinds'] {
+  const defined = app.use(customTypes).all();
+  const kindOf = (type: string): Automations['kinds'][number] => ({
+    type,
+    label: pluralLabel(type, defined.get(type)),
+    labelSingular: singularLabel(type, defined.get(type)),
+  });
+  const own = [...defined.keys()].filter((type) => !builtInKinds.includes(type)).map(kindOf);
+  return [...builtInKinds.map(kindOf), ...own.toSorted((a, b) => a.label.localeCompare(b.label))];
+}
+
+/** Those who were given a task before. */
+async function assignees({ store }: App): Promise<Named[]> {
+  const names = new Set<string>();
+  await eachInSteps(await store.findLiteSoon('activity', ['assignee']), ({ assignee }) => void (assignee && names.add(String(assignee))));
+  return [...names].toSorted().map((name) => ({ id: name, name }));
+}
+
+async function overview(app: App): Promise<Automations> {
+  const { store } = app;
+  await seedRules(app);
+  const named = (table: Table): Named[] => store.findLite(table, ['name']).map(({ id, name }) => ({ id, name: String(name || id) }));
+  const [lists, events] = await Promise.all([app.api(allLists, {}), app.api(invitableEvents, {})]);
+  const newestFirst = (a: { at?: string }, b: { at?: string }): number => (b.at ?? '').localeCompare(a.at ?? '');
+  return {
+    ok: true,
+    rules: store.getAll('automation'),
+    sequences: named('sequence'),
+    followups: named('followup'),
+    lists: lists.ok ? lists.lists.map(({ id, name }) => ({ id, name })) : [],
+    events: events.ok ? events.events.map(({ id, name }) => ({ id, name })) : [],
+    people: await assignees(app),
+    actionTypes: [...ruleActionsOf(app).keys(), ...(app.maybe(duplicateSweeps) ? ['find_duplicates'] : [])],
+    kinds: kindsOf(app),
+    pending: (await store.find('automation_pending', { status: 'pending' })).toSorted(newestFirst),
+    runs: store.getAll('automation_run').toSorted(newestFirst).slice(0, mostRuns),
+    builtIn: app.gather('behaviours').flatMap((list) => list(app)),
+  };
+}
+
+/** The counters are the engine's: a copy that was open in a builder meanwhile does not set them back. */
+async function save(app: App, rule: UnsavedRule): Promise<{ ok: true; rule: Rule } | Reply> {
+  const fault = rule.draft ? '' : faultOf(rule);
+  if (fault) return refuse(400, fault);
+  await seedRules(app);
+  const id = rule.id || newId('rule_', 6);
+  const { runs, lastRunAt } = app.store.get('automation', id) ?? {};
+  return { ok: true, rule: await app.store.put('automation', { enabled: !rule.draft, ...rule, id, runs, lastRunAt }) };
+}
+
+async function remove({ store }: App, id: string): Promise<{ ok: true }> {
+  await store.remove('automation', id);
+  for (const row of await store.find('automation_pending', { status: 'pending', ruleId: id }))
+    if (!row.kind) await store.patch('automation_pending', row.id, { status: 'expired' }, bySystem);
+  await eachInSteps(await store.find('automation_mark', { ruleId: id }), (mark) => store.remove('automation_mark', mark.id, bySystem));
+  return { ok: true };
+}
+
+async function simulate(app: App, { contactId = '', email, opens = 0, clicks = 0, reply }: Simulation): Promise<{ ok: true; fired: string[] }> {
+  const toKey = (email || app.store.get('contact', contactId)?.email || '').toLowerCase();
+  const sent = { contactId, toKey, subject: 'A simulated send', openCount: opens, clickCount: clicks };
+  const row: EngagementRow = { id: newId('sim_'), ...sent, _isReply: reply === true, _engsim: true };
+  await _engRulesEval(app, [row]);
+  return { ok: true, fired: row.firedRules ?? [] };
+}
+
+async function operate(asked: z.infer<typeof operation>, app: App): Promise<{ ok: true } | Reply> {
+  if (asked.op === 'save') return save(app, asked.rule);
+  if (asked.op === 'engsim') return simulate(app, asked);
+  if (asked.op === 'pending') {
+    const settled = await settle(app, asked);
+    return settled.ok ? settled : refuse(409, settled.error);
+  }
+  const rule = app.store.get('automation', asked.id);
+  if (!rule) return refuse(404, 'That automation is not on file any more.');
+  if (asked.op === 'delete') return remove(app, rule.id);
+  if (asked.op === 'test') return dryRun(app, rule);
+  if (asked.op === 'run')
+    return rule.trigger?.type === 'schedule' ? runScheduled(app, rule) : refuse(400, 'Only a scheduled automation can be run by hand.');
+  const switched = { enabled: !rule.enabled };
+  await app.store.patch('automation', rule.id, { ...switched, draft: undefined });
+  return { ok: true, ...switched };
+}
+
+async function hotPeople({ store }: App, type: HotPerson['type']): Promise<HotPerson[]> {
+  const ids: string[] = [];
+  await eachInSteps(await store.findLiteSoon(type, ['hot']), ({ id, hot }) => void (hot && hot !== 'false' && ids.push(id)));
+  return store.findLeanIds(type, ids).map((person) => ({
+    type,
+    id: person.id,
+    name: displayName(type, person),
+    email: firstText(person, 'email'),
+    company: firstText(person, 'company'),
+    hotAt: person.hotAt ?? '',
+    hotReason: person.hotReason ?? '',
+  }));
+}
+
+export const answerRules: Answered[] = [
+  answer(automations, {}, (_, app) => overview(app)),
+  answer(anyOperation, operation, operate),
+  answer(waitingCount, {}, async (_, { store }) => ({
+    ok: true,
+    pending: (await store.find('automation_pending', { status: 'pending' })).length,
+  })),
+  answer(engagementSignals, {}, async (_, { store }) => {
+    const all = await store.findLiteSoon('engagement_signal', ['dismissed']);
+    const latest: string[] = [];
+    await eachInSteps(all.toReversed(), ({ id, dismissed }) => (dismissed ? latest.length : latest.push(id)) < mostSignals);
+    return { ok: true, signals: store.findLeanIds('engagement_signal', latest).toReversed() };
+  }),
+  answer(dismissSignal, { id: z.string() }, async ({ id }, app) => {
+    await app.store.patch('engagement_signal', id, { dismissed: true, dismissedAt: nowOf(app) });
+    return { ok: true };
+  }),
+  answer(hotList, {}, async (_, app) => {
+    const hot = [...(await hotPeople(app, 'contact')), ...(await hotPeople(app, 'lead'))];
+    return { ok: true, hot: hot.toSorted((a, b) => b.hotAt.localeCompare(a.hotAt)) };
+  }),
+  answer(clearHot, { type: z.enum(['contact', 'lead']), id: z.string() }, async ({ type, id }, { store }) => {
+    await store.patch(type, id, { hot: false, hotAt: undefined, hotReason: undefined });
+    return { ok: true };
+  }),
+];

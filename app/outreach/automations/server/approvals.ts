@@ -1,0 +1,61 @@
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { counted } from '#core/shared/counted.ts';
+import { isTableName } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
+import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
+import { _DISMISS_REASONS, type Settled, type Settling } from '../shared/routes.ts';
+import { duplicateSweeps } from './door.ts';
+import { _autoRunActions } from './engine.ts';
+import { _fieldSweepApply } from './field-sweep.ts';
+import { _autoLogRun, bySystem, nowOf, ruleById } from './rule-book.ts';
+
+const refused = (error: string): Refused => ({ ok: false, error });
+
+function _dismissStamp(app: App, { reason, dismissReason, reasonNote }: Settling): Partial<Approval> {
+  const key = (reason || dismissReason || '').trim();
+  if (!_DISMISS_REASONS.some((known) => known.key === key)) return { dismissedAt: nowOf(app) };
+  const note = reasonNote?.trim().slice(0, 280);
+  return { dismissedAt: nowOf(app), dismissReason: key, ...(note && { dismissNote: note }) };
+}
+
+async function carryOut(app: App, row: Approval): Promise<Settled | Refused> {
+  const { kind, ruleId = '', ruleName = '', entityType = '', entityId = '', event = '', changes = [], details } = row;
+  if (kind === 'merge') return (await app.maybe(duplicateSweeps)?.approvePending(row, true)) ?? refused('This install can’t merge from here.');
+  if (kind === 'field_sweep') {
+    const applied = await _fieldSweepApply(app, changes, { id: ruleId, name: ruleName });
+    const left = changes.length - applied;
+    return { ok: true, said: `Updated ${counted(applied, 'value')}${left ? `; ${left} had changed meanwhile and stayed` : ''}` };
+  }
+  const rule = ruleById(app, ruleId);
+  const rec = isTableName(entityType) ? app.store.get(entityType, entityId) : null;
+  if (!rule) return refused('The automation behind this was deleted.');
+  if (!rec) return refused('The record it was about was deleted.');
+  const results = await _autoRunActions(app, rule, { type: entityType, rec }, event, details);
+  await _autoLogRun(app, rule, { type: entityType, rec }, event, results, 'approved');
+  return { ok: true, results };
+}
+
+/** Approves or dismisses one waiting row. It leaves the queue before anything is done, and comes back when nothing could be. */
+export async function settle(app: App, asked: Settling): Promise<Settled | Refused> {
+  const { id, dismiss } = asked;
+  const change = (fields: Partial<Approval>): Promise<unknown> => app.store.patch('automation_pending', id, fields, bySystem);
+  const row = app.store.get('automation_pending', id);
+  if (row?.status !== 'pending') return refused('That is not waiting any more.');
+  // The agents' own route knows who may approve what.
+  if (isProposal(row)) {
+    const acted = await app.api(actOnProposal, { verb: dismiss ? 'skip' : 'approve', id });
+    if (acted.ok && dismiss) await change(_dismissStamp(app, asked));
+    return !acted.ok ? acted : acted.handoff ? refused(acted.note) : { ok: true, said: acted.note };
+  }
+  if (dismiss) {
+    await change({ status: 'dismissed', resolvedAt: nowOf(app), ..._dismissStamp(app, asked) });
+    if (row.kind === 'merge') await app.maybe(duplicateSweeps)?.approvePending(row, false);
+    return { ok: true };
+  }
+  await change({ status: 'ran', resolvedAt: nowOf(app) });
+  const outcome = await carryOut(app, row).catch((failure) => refused(reasonOf(failure)));
+  if (!outcome.ok) await change({ status: 'pending', resolvedAt: undefined });
+  return outcome;
+}

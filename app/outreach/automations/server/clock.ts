@@ -1,0 +1,143 @@
+/** The rules that time sets off: sweeps, silence, and tasks that are late. */
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _mailHappened } from '#mail/mailbox/shared/message.ts';
+import type { RanNow } from '../shared/routes.ts';
+import { _isFieldSweepRule, asksFirst, isDuplicateSweep, type Rule } from '../shared/rule.ts';
+import { periodOf, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
+import { duplicateSweeps, type Subject } from './door.ts';
+import { _autoExecute, passesGates } from './engine.ts';
+import { hasWaitingBatch, matching, mostPerRun, sweepFields } from './field-sweep.ts';
+import { bySystem, countRun, orLog, rulesFor } from './rule-book.ts';
+
+const hour = 3_600_000;
+const day = 24 * hour;
+const gaps = { hour, day, week: 7 * day };
+
+/** The ids of the scheduled rules that are going over the book right now. */
+export const sweeping: Service<Set<string>> = service('the sweeps under way');
+
+/** A rule that neither sets fields nor merges runs its actions for each record, but not for one that waits for approval already. */
+async function actOnEach(app: App, rule: Rule): Promise<{ applied: number; proposed: number }> {
+  const asked = await app.store.find('automation_pending', { status: 'pending', ruleId: rule.id });
+  const waiting = new Set(asked.map(({ entityId }) => entityId));
+  let fired = 0;
+  for await (const subject of matching(app, rule)) {
+    if (waiting.has(subject.rec.id)) continue;
+    await _autoExecute(app, rule, subject, 'schedule');
+    if (++fired >= mostPerRun(rule)) break;
+  }
+  return asksFirst(rule) ? { applied: 0, proposed: fired } : { applied: fired, proposed: 0 };
+}
+
+/** One pass of a scheduled rule. It counts whatever came of it, so a broken rule waits for its next turn. */
+export async function runScheduled(app: App, rule: Rule): Promise<RanNow> {
+  if (isDuplicateSweep(rule)) {
+    const sweeps = app.maybe(duplicateSweeps);
+    if (!sweeps) throw new Refusal('This install can’t scan for duplicates on a schedule.');
+    return { ok: true, ...(await sweeps.run(rule, { dry: false })) };
+  }
+  const underWay = app.use(sweeping);
+  if (underWay.has(rule.id)) throw new Refusal('That automation is running already.');
+  underWay.add(rule.id);
+  try {
+    if (await hasWaitingBatch(app, rule)) throw new Refusal('Its last changes still wait for your approval.');
+    const pass = _isFieldSweepRule(rule) ? sweepFields(app, rule) : actOnEach(app, rule);
+    return { ok: true, ...(await pass.finally(() => countRun(app, rule))) };
+  } finally {
+    underWay.delete(rule.id);
+  }
+}
+
+export async function _fieldSweepTick(app: App): Promise<void> {
+  for (const rule of app.store.getAll('automation')) {
+    const { trigger, enabled, lastRunAt = '' } = rule;
+    if (trigger?.type !== 'schedule' || trigger.every === 'once' || enabled === false || isDuplicateSweep(rule)) continue;
+    const isDue = app.now() - (Date.parse(lastRunAt) || 0) >= gaps[periodOf(trigger.every)];
+    if (isDue && !(await hasWaitingBatch(app, rule))) await orLog(app, `“${rule.name}” failed`, () => runScheduled(app, rule));
+  }
+}
+
+/** Something that has lasted since `stamp`: a rule fires once for it, and again only when that changes. */
+interface Lapse {
+  id: string;
+  stamp: string;
+  days: number;
+  subject(): Subject | null;
+}
+
+async function fireOnce(app: App, rule: Rule, lapses: readonly Lapse[]): Promise<void> {
+  let fired = 0;
+  for (const { id, stamp, days, subject } of lapses) {
+    await pause();
+    const mark = { id: `${rule.id}:${id}`, ruleId: rule.id, stamp };
+    const about = app.store.get('automation_mark', mark.id)?.stamp === stamp ? null : subject();
+    if (!about || !passesGates(rule, about)) continue;
+    await app.store.put('automation_mark', mark, bySystem);
+    await _autoExecute(app, rule, about, rule.trigger?.type ?? '', { days });
+    if (++fired >= mostPerRun(rule)) return;
+  }
+}
+
+/** By record id, when a mail last went to or came from it, or something was last done with it. */
+async function lastTouches({ store }: App): Promise<Map<string, number>> {
+  const latest = new Map<string, number>();
+  const owners = ['contactId', 'companyId', 'entityId', 'opportunityId'];
+  function touch(row: object, ...times: string[]): void {
+    const at = Date.parse(firstText(row, ...times));
+    for (const id of owners.map((owner) => firstText(row, owner))) if (id && at > (latest.get(id) ?? 0)) latest.set(id, at);
+  }
+  for (const table of ['email', 'email_send'] as const)
+    await eachInSteps(await store.findLiteSoon(table, [...owners, 'status', 'sentAt', 'date']), (mail) => {
+      if (_mailHappened({ id: mail.id, status: firstText(mail, 'status') })) touch(mail, 'sentAt', 'date');
+    });
+  await eachInSteps(await store.findLiteSoon('activity', [...owners, 'status', 'completedAt', 'date']), (activity) => {
+    if (/^(done|completed|closed)$/.test(firstText(activity, 'status'))) touch(activity, 'completedAt', 'date');
+  });
+  return latest;
+}
+
+async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, number>): Promise<Lapse[]> {
+  const [type, found] = [recordTypeOf(rule), [] as Lapse[]];
+  if (!isTableName(type)) return found;
+  await eachInSteps(await app.store.findLiteSoon(type, ['createdAt', 'lastContactedAt']), ({ id, createdAt, lastContactedAt }) => {
+    const last = Math.max(touches.get(id) ?? 0, Date.parse(String(lastContactedAt)) || 0) || Date.parse(String(createdAt));
+    const days = Math.floor((app.now() - last) / day);
+    const subject = (): Subject | null => {
+      const rec = app.store.get(type, id);
+      return rec && { type, rec };
+    };
+    if (days >= (rule.trigger?.days || triggerDefaults.quietDays)) found.push({ id, stamp: String(last), days, subject });
+  });
+  return found;
+}
+
+/** Not those that rules made: a rule that answers a late task with a task would never end. */
+async function lateTasks({ store, now }: App): Promise<Lapse[]> {
+  const [today, found] = [Date.parse(localDay(new Date(now()))), [] as Lapse[]];
+  const fields = ['activityType', 'status', 'dueDate', 'contactId', 'source'] as const;
+  await eachInSteps(await store.findLiteSoon('activity', fields), ({ id, activityType, status, dueDate, contactId, source }) => {
+    const stamp = String(dueDate).slice(0, 10);
+    const days = (today - Date.parse(stamp)) / day;
+    const subject = (): Subject | null => {
+      const rec = store.get('contact', String(contactId));
+      return rec && { type: 'contact', rec };
+    };
+    const isTask = /task|follow/i.test(String(activityType)) && source !== 'automation';
+    if (isTask && (status || 'open') === 'open' && contactId && days > 0) found.push({ id, stamp, days, subject });
+  });
+  return found;
+}
+
+export async function watchLapses(app: App): Promise<void> {
+  const [quiet, late] = [app.use(rulesFor)('inactive'), app.use(rulesFor)('task.overdue')];
+  const touches = quiet.length ? await lastTouches(app) : new Map();
+  for (const rule of quiet) await fireOnce(app, rule, await silences(app, rule, touches));
+  const tasks = late.length ? await lateTasks(app) : [];
+  for (const rule of late) await fireOnce(app, rule, tasks.filter(({ days }) => days >= (rule.trigger?.days ?? 0)));
+}

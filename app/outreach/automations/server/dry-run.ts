@@ -1,0 +1,57 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
+import { _autoCondPass, _autoDomainOk, conditionsIn, conditionWords } from '../shared/conditions.ts';
+import type { DryRun } from '../shared/routes.ts';
+import { _isFieldSweepRule, actionsOf, asksFirst, describe, isDuplicateSweep, type Rule } from '../shared/rule.ts';
+import { engagementTriggers, recordTypeOf } from '../shared/triggers.ts';
+import { duplicateSweeps, type Subject } from './door.ts';
+import { _engScopeOk } from './engagement-rules.ts';
+import { passesGates } from './engine.ts';
+import { matching, mostPerRun, sweepChanges } from './field-sweep.ts';
+import { whoIs } from './rule-book.ts';
+
+async function trySweep(app: App, rule: Rule): Promise<Partial<DryRun>> {
+  if (_isFieldSweepRule(rule)) return { count: (await sweepChanges(app, rule)).length };
+  if (isDuplicateSweep(rule)) {
+    const swept = await app.maybe(duplicateSweeps)?.run(rule, { dry: true });
+    if (!swept) return { count: 0, note: 'This install can’t scan for duplicates on a schedule.' };
+    const { merged = [], queued = [] } = swept;
+    return { count: merged.length + queued.length, wouldMerge: merged, wouldAsk: queued };
+  }
+  let count = 0;
+  for await (const _ of matching(app, rule)) if (++count >= mostPerRun(rule)) break;
+  return { count };
+}
+
+async function newestOf({ store }: App, type: string): Promise<Subject | null> {
+  if (!isTableName(type)) return null;
+  let newest = { id: '', at: '' };
+  await eachInSteps(await store.findLiteSoon(type, ['createdAt']), ({ id, createdAt }) => {
+    if (String(createdAt ?? '') >= newest.at) newest = { id, at: String(createdAt ?? '') };
+  });
+  const rec = store.get(type, newest.id);
+  return rec && { type, rec };
+}
+
+async function judge(app: App, rule: Rule, sample: Subject): Promise<Pick<DryRun, 'gates' | 'wouldRun'>> {
+  if (engagementTriggers.includes(rule.trigger?.type ?? '')) {
+    const pass = await _engScopeOk(app, rule, sample);
+    return { wouldRun: pass, gates: rule.entityTypes?.length || rule.sources?.length || rule.minScore ? [{ pass, label: 'within its scope' }] : [] };
+  }
+  const domain = rule.companyDomainOnly ? [{ pass: _autoDomainOk(sample), label: 'company-owned domain' }] : [];
+  const own = conditionsIn(rule.conditions).map((one) => ({ pass: _autoCondPass(sample.rec, { rules: [one] }), label: conditionWords(one) }));
+  return { wouldRun: passesGates(rule, sample), gates: [...domain, ...own] };
+}
+
+/** What a rule would do: a sweep over the book as it is, any other for the newest record of its type. */
+export async function dryRun(app: App, rule: Rule): Promise<DryRun> {
+  const actions = actionsOf(rule).map((action) => describe(action, rule));
+  if (rule.trigger?.type === 'schedule') return { ok: true, sweep: true, askFirst: asksFirst(rule), actions, ...(await trySweep(app, rule)) };
+  const type = recordTypeOf(rule);
+  const [sample, kind] = [await newestOf(app, type), singularLabel(type).toLowerCase()];
+  if (!sample) return { ok: true, note: `There is no ${kind} to try it on yet.` };
+  const sampleNote = `Tried on your newest ${kind}. Nothing was changed.`;
+  return { ok: true, sample: { who: whoIs(sample), type }, actions, sampleNote, ...(await judge(app, rule, sample)) };
+}

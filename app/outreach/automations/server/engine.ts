@@ -1,0 +1,119 @@
+/** From an event to the actions of the rules that match it. */
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import type { Write } from '#core/server/store.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
+import { isLost, isWon, stageName } from '#book/deals/shared/stages.ts';
+import { _autoCondPass, _autoDomainOk } from '../shared/conditions.ts';
+import { actionsOf, asksFirst, missingIn, type Action, type ActionResult, type Details, type Rule } from '../shared/rule.ts';
+import { triggerMatches } from '../shared/triggers.ts';
+import type { Firing, RuleAction, Subject } from './door.ts';
+import { _autoLogRun, bySystem, countRun, nowOf, orLog, rulesFor, whoIs } from './rule-book.ts';
+
+/** What an action writes may fire rules in turn; the third generation ends such a chain. */
+const deepest = 3;
+/** The generation of the writes that the running action makes. A changed record, unlike a new one, carries no mark of it. */
+const generation = new AsyncLocalStorage<number>();
+
+export function depthOf(rec: object): number {
+  return Math.max(Number((rec as AnyRecord)['_autoDepth']) || 0, generation.getStore() ?? 0);
+}
+
+export function ruleActionsOf(app: App): ReadonlyMap<string, RuleAction> {
+  return new Map(app.gather('ruleActions').flatMap((actions) => Object.entries(actions)));
+}
+
+/** The record as it is now: null when it is gone, nothing when that can't be told. */
+function reread({ store }: App, { type, rec }: Subject): AnyRecord | null | undefined {
+  try {
+    return rec.id && isTableName(type) ? store.get(type, rec.id) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function runOne(action: Action, firing: Firing): Promise<ActionResult> {
+  const { type } = action;
+  const carryOut = ruleActionsOf(firing.app).get(type);
+  const fault = carryOut ? missingIn(action) : `nothing here can ${type.replaceAll('_', ' ')}`;
+  if (!carryOut || fault) return { type, ok: false, note: fault };
+  try {
+    return { type, ok: true, note: await carryOut(action, firing) };
+  } catch (failure) {
+    return { type, ok: false, note: reasonOf(failure) };
+  }
+}
+
+export async function _autoRunActions(app: App, rule: Rule, subject: Subject, event: string, details: Details = {}): Promise<ActionResult[]> {
+  const results: ActionResult[] = [];
+  const wasStored = Boolean(reread(app, subject));
+  for (const action of actionsOf(rule)) {
+    const stored = reread(app, subject);
+    if (wasStored && stored === null) return [...results, { type: action.type, ok: false, note: 'the record was deleted meanwhile' }];
+    const firing: Firing = { app, rule, event, details, type: subject.type, rec: stored ?? { ...subject.rec } };
+    results.push(await generation.run(depthOf(subject.rec) + 1, runOne, action, firing));
+  }
+  return results;
+}
+
+export async function _engQueueForApproval(app: App, rule: Rule, subject: Subject, event: string, details: Details = {}): Promise<void> {
+  const about = { entityType: subject.type, entityId: subject.rec.id, who: whoIs(subject) };
+  const row = { id: newId('pend_', 8), ruleId: rule.id, ruleName: rule.name ?? '', event, ...about, details, at: nowOf(app) };
+  await orLog(app, 'an approval was not filed', () => app.store.put('automation_pending', { ...row, status: 'pending' }, bySystem));
+}
+
+/** By rule, the firing that is last in its line: a thousand new records are enriched one after another, and hold up no other rule. */
+export const lines: Service<Map<string, Promise<unknown>>> = service('the firings under way');
+
+export async function _autoExecute(app: App, rule: Rule, subject: Subject, event: string, details: Details = {}): Promise<void> {
+  if (asksFirst(rule)) return _engQueueForApproval(app, rule, subject, event, details);
+  const wasStored = Boolean(reread(app, subject));
+  async function fire(): Promise<void> {
+    if (wasStored && reread(app, subject) === null) return;
+    await _autoLogRun(app, rule, subject, event, await _autoRunActions(app, rule, subject, event, details));
+    // A scheduled rule counts its passes.
+    if (event !== 'schedule') await countRun(app, rule);
+  }
+  const firing = Promise.resolve(app.use(lines).get(rule.id)).then(() => orLog(app, `“${rule.name}” failed`, fire));
+  app.use(lines).set(rule.id, firing);
+  await firing;
+}
+
+export function passesGates(rule: Rule, subject: Subject): boolean {
+  return (!rule.companyDomainOnly || _autoDomainOk(subject)) && _autoCondPass(subject.rec, rule.conditions);
+}
+
+export async function _autoEvalEvent(app: App, event: string, subject: Subject, meta: Details = {}): Promise<void> {
+  if (!subject?.rec || depthOf(subject.rec) >= deepest) return;
+  const { previous: _, ...details } = meta;
+  for (const rule of (await orLog(app, 'the rules could not be read', () => app.use(rulesFor)(event))) ?? [])
+    await orLog(app, `“${rule.name}” failed`, async () => {
+      if (rule.trigger && triggerMatches(rule.trigger, subject, meta) && passesGates(rule, subject))
+        await _autoExecute(app, rule, subject, event, details);
+    });
+}
+
+/** An imported record, and one that came from another system or install, is not a new one. */
+function isNew({ record, actor }: Write): boolean {
+  const fired = record['_autoCFired'];
+  return actor !== 'sync' && !record.syncedFromInstall && !(Array.isArray(fired) && fired.includes('*'));
+}
+
+function eventsOf(write: Write): string[] {
+  const { action, table, record, previous, actor } = write;
+  if (action === 'delete' || actor === 'privacy' || table.startsWith('automation')) return [];
+  if (!previous) return isNew(write) ? ['record.created'] : [];
+  if (table !== 'opportunity' || stageName({ stage: record['stage'] }) === stageName({ stage: previous['stage'] })) return ['field.changed'];
+  const deal = { stage: String(record['stage'] ?? '') };
+  return ['field.changed', 'opp.stage', ...(isLost(deal) ? ['opp.lost'] : isWon(deal) ? ['opp.won'] : [])];
+}
+
+/** Raises the events that a write is, whichever way it came. */
+export function raiseFor(write: Write, app: App): Promise<unknown> | undefined {
+  const awaited = eventsOf(write).filter((event) => app.use(rulesFor)(event).length);
+  if (!awaited.length) return undefined;
+  const subject = { type: write.table, rec: write.record };
+  return Promise.all(awaited.map((event) => _autoEvalEvent(app, event, subject, { previous: write.previous })));
+}

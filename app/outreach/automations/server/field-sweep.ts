@@ -1,0 +1,129 @@
+/** Setting fields: on one record for an action, and over the whole book for a sweep. */
+import type { App } from '#core/server/app.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { counted } from '#core/shared/counted.ts';
+import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
+import { addressGuesses } from '#book/contacts/server/door.ts';
+import { customTypes, fieldFormats } from '#book/records/server/door.ts';
+import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import { displayText } from '../shared/conditions.ts';
+import { _fieldSweepWords, transformed, type Change } from '../shared/field-changes.ts';
+import { actionsOf, asksFirst, type Action, type Rule } from '../shared/rule.ts';
+import { recordTypeOf } from '../shared/triggers.ts';
+import type { Subject } from './door.ts';
+import { passesGates } from './engine.ts';
+import { bySystem, nowOf, whoIs, writeRun } from './rule-book.ts';
+
+export const mostPerRun = (rule: Rule): number => (Number(rule.maxPerRun) > 0 ? Number(rule.maxPerRun) : 200);
+
+/** The likeliest address that nobody has; `taken` are those that this run has given out. */
+async function guessAddress(app: App, person: AnyRecord, taken: Set<string>): Promise<string> {
+  const { _resolveAcctDomain, _inferAccountEmailProfile, _buildEmailCandidates } = app.use(addressGuesses);
+  const companyId = firstText(person, 'companyId');
+  const contacts = companyId ? await app.store.find('contact', { companyId }) : [];
+  const { domain } = await _resolveAcctDomain({ companyId, contacts, urlHint: firstText(person, 'url') });
+  if (!domain) return '';
+  const { convention } = _inferAccountEmailProfile(contacts.filter(({ emailIsGuess }) => !emailIsGuess));
+  const names = await app.use(nameIndex)();
+  const candidates = _buildEmailCandidates(firstText(person, 'firstName'), firstText(person, 'lastName'), domain, convention);
+  const free = candidates.find(({ address }) => !taken.has(address) && !names.withAddress(address).length)?.address ?? '';
+  taken.add(free);
+  return free;
+}
+
+/** What an action would change on a record; null for nothing. Throws for a value that the field can't hold. */
+export async function changeFor(app: App, action: Action, type: string, record: AnyRecord, taken = new Set<string>()): Promise<Change | null> {
+  const field = _recKey(record, action.field ?? '') ?? action.field ?? '';
+  if (!isTableName(type) || /^(id|createdAt|updatedAt|_.*)$/i.test(field)) throw new Error(`${field} can’t be set by a rule`);
+  const from = displayText(record[field]);
+  const guess = action.transform === 'guess_email';
+  const wanted = guess ? from || (await guessAddress(app, record, taken)) : transformed(action, record);
+  if (wanted === from) return null;
+  const read = app.use(fieldFormats).readTyped(type, { [field]: wanted }, record);
+  if (typeof read === 'string') throw new Error(read);
+  // The store may write the value in a form of its own, which is the one that the next sweep finds.
+  const to = app.store.shape(type, { ...record, ...read })[field];
+  if (displayText(to) === from) return null;
+  return { et: type, id: record.id, field, from, to: read[field], name: whoIs({ type, rec: record }), ...(guess && { guess }) };
+}
+
+/** Leaves alone what somebody edited since the change was worked out; gives the number of values written. */
+export async function writeChanges({ store }: App, changes: readonly Change[]): Promise<number> {
+  let written = 0;
+  for (const ofRecord of Map.groupBy(changes, ({ et, id }) => `${et}:${id}`).values()) {
+    await pause();
+    const { et, id } = ofRecord[0]!;
+    const record = isTableName(et) ? store.get(et, id) : null;
+    if (!record || !isTableName(et)) continue;
+    const changed: AnyRecord = { ...record };
+    const before = written;
+    for (const { field, from, to, guess } of ofRecord) {
+      if (displayText(_rowVal(changed, field)) !== displayText(from)) continue;
+      Object.assign(changed, { [_recKey(changed, field) ?? field]: to }, guess && { emailIsGuess: true, emailGuessed: true });
+      written += 1;
+    }
+    if (written > before) await store.put(et, changed, bySystem);
+  }
+  return written;
+}
+
+/** The records that a scheduled rule goes over and that pass its gates, read one by one. */
+export async function* matching(app: App, rule: Rule): AsyncGenerator<Subject & { rec: AnyRecord }> {
+  const type = recordTypeOf(rule);
+  if (!isTableName(type) || !app.use(customTypes)._svTypeKnown(type)) return;
+  const ids: string[] = [];
+  await eachInSteps(await app.store.findLiteSoon(type, ['updatedAt']), ({ id }) => ids.push(id));
+  for (const id of ids) {
+    await pause();
+    const rec = app.store.get(type, id);
+    if (rec && passesGates(rule, { type, rec })) yield { type, rec };
+  }
+}
+
+/** A record whose field can't take its new value is passed over. */
+export async function sweepChanges(app: App, rule: Rule): Promise<Change[]> {
+  const actions = actionsOf(rule).filter(({ type, field }) => type === 'set_field' && field);
+  const [changes, changed, taken] = [[] as Change[], new Set<string>(), new Set<string>()];
+  for await (const { type, rec } of matching(app, rule)) {
+    for (const action of actions) {
+      const change = await changeFor(app, action, type, rec, taken).catch(() => null);
+      if (!change) continue;
+      changes.push(change);
+      changed.add(rec.id);
+      rec[change.field] = change.to;
+    }
+    if (changed.size >= mostPerRun(rule)) break;
+  }
+  return changes;
+}
+
+export async function _fieldSweepApply(app: App, changes: readonly Change[], rule: Rule): Promise<number> {
+  const applied = await writeChanges(app, changes);
+  await writeRun(app, {
+    ruleId: rule.id,
+    ruleName: rule.name || 'Update fields',
+    event: 'fields.updated',
+    kind: 'field_sweep',
+    results: [{ type: 'set_field', ok: true, note: `updated ${counted(applied, 'value')} — ${_fieldSweepWords(changes)}`.slice(0, 300) }],
+    summary: { applied, proposed: changes.length },
+    mode: rule.approve === false ? 'auto' : 'approved',
+  });
+  return applied;
+}
+
+export async function hasWaitingBatch({ store }: App, { id }: Rule): Promise<boolean> {
+  return (await store.find('automation_pending', { status: 'pending', kind: 'field_sweep', ruleId: id })).length > 0;
+}
+
+/** Applies the changes, or files them as one approval. */
+export async function sweepFields(app: App, rule: Rule): Promise<{ applied: number; proposed: number }> {
+  const changes = await sweepChanges(app, rule);
+  if (!changes.length) return { applied: 0, proposed: 0 };
+  if (!asksFirst(rule)) return { applied: await _fieldSweepApply(app, changes, rule), proposed: 0 };
+  const batch = { kind: 'field_sweep', event: 'fields.updated', changes, count: changes.length, who: counted(changes.length, 'change') };
+  const row = { id: newId('pend_', 8), ruleId: rule.id, ruleName: rule.name || 'Update fields', ...batch, at: nowOf(app) };
+  await app.store.put('automation_pending', { ...row, status: 'pending' }, bySystem);
+  return { applied: 0, proposed: changes.length };
+}

@@ -1,0 +1,35 @@
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { ownActions } from './actions.ts';
+import { answerRules } from './answer-rules.ts';
+import { outreachBehaviours } from './behaviours.ts';
+import { _fieldSweepTick, sweeping, watchLapses } from './clock.ts';
+import { rules } from './door.ts';
+import { answerDrafts, autoRespond } from './drafts.ts';
+import { _engRulesEval } from './engagement-rules.ts';
+import { _autoEvalEvent, lines, raiseFor } from './engine.ts';
+import { makeRulesFor, rulesFor } from './rule-book.ts';
+
+const minute = 60_000;
+
+export const automations: ServerFeature = {
+  services: [
+    provide(rulesFor, makeRulesFor),
+    provide(lines, () => new Map()),
+    provide(sweeping, () => new Set<string>()),
+    provide(rules, (app) => ({
+      _autoEvalEvent: (...event) => _autoEvalEvent(app, ...event),
+      _engRulesEval: (rows) => _engRulesEval(app, rows),
+    })),
+  ],
+  routes: [...answerRules, ...answerDrafts],
+  ruleActions: ownActions,
+  behaviours: outreachBehaviours,
+  mail: { onInbound: autoRespond },
+  tables: { unaudited: ['automation_run', 'automation_state', 'automation_mark'], indexed: { automation_mark: ['ruleId'] } },
+  onWrite: raiseFor,
+  start(app) {
+    app.every('the scheduled rules', 5 * minute, () => _fieldSweepTick(app));
+    app.after('the rules for silence and late tasks', 3 * minute, () => watchLapses(app));
+    app.every('the rules for silence and late tasks', 60 * minute, () => watchLapses(app));
+  },
+};

@@ -1,0 +1,70 @@
+import { domOf } from '#core/shared/domain.ts';
+import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { isOrder, orders } from '#book/records/shared/order.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { Condition, Conditions } from './rule.ts';
+
+export function displayText(value: unknown): string {
+  if (value === null || value === undefined) return '';
+  if (typeof value !== 'object') return String(value);
+  if (!Array.isArray(value)) return firstText(value, 'name', 'email', 'label') || JSON.stringify(value);
+  const items = value.map((item) => (item && typeof item === 'object' ? firstText(item, 'name', 'email', 'label') : displayText(item)));
+  return items.filter(Boolean).join(', ');
+}
+
+const numberIn = (text: string): number => Number.parseFloat(text.replace(/[^\d.-]/g, ''));
+
+export function _autoCondTest(value: unknown, op: string | undefined, want: unknown): boolean {
+  if (op && isOrder(op)) {
+    const [a, b] = [String(value ?? ''), String(want ?? '')];
+    const areDates = [a, b].every((text) => /^\d{4}-\d{2}/.test(text));
+    return areDates ? orders[op](a.slice(0, 10), b.slice(0, 10)) : orders[op](numberIn(a), numberIn(b));
+  }
+  const [has, wanted] = [displayText(value).trim().toLowerCase(), displayText(want).trim().toLowerCase()];
+  switch (op || 'eq') {
+    case 'eq':
+      return has === wanted;
+    case 'ne':
+      return has !== wanted;
+    case 'contains':
+      return wanted !== '' && has.includes(wanted);
+    case 'ncontains':
+      return wanted === '' || !has.includes(wanted);
+    case 'starts':
+      return wanted !== '' && has.startsWith(wanted);
+    case 'ends':
+      return wanted !== '' && has.endsWith(wanted);
+    case 'empty':
+      return has === '';
+    case 'nonempty':
+    case 'nempty':
+      return has !== '';
+    default:
+      return false;
+  }
+}
+
+/** Those that name a field; the others are ignored. */
+export function conditionsIn(conditions: Conditions | undefined): (Condition & { field: string })[] {
+  return (conditions?.rules ?? []).filter((condition): condition is Condition & { field: string } => Boolean(condition?.field));
+}
+
+export function _autoCondPass(record: object, conditions: Conditions | undefined): boolean {
+  const met = conditionsIn(conditions).map(({ field, op, value }) => _autoCondTest(_rowVal(record, field), op, value));
+  return conditions?.match === 'any' && met.length ? met.includes(true) : !met.includes(false);
+}
+
+export function conditionWords({ field, op, value }: Condition): string {
+  const wanted = displayText(value);
+  return `${field} ${op || 'eq'}${wanted && ` “${wanted}”`}`;
+}
+
+/** Whether a company's website, or a person's address, is on a domain that a business owns. */
+export function _autoDomainOk(subject: { type: string; rec: object } | null): boolean {
+  if (!subject) return false;
+  const email = firstText(subject.rec, 'email');
+  const ofPerson = email.indexOf('@') > 0 ? email.slice(email.indexOf('@') + 1) : '';
+  const domain = subject.type === 'company' ? domOf(firstText(subject.rec, 'companyUrl', 'url')) : ofPerson;
+  return domain !== '' && !isFreeMail(domain);
+}

@@ -1,0 +1,67 @@
+import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { stateName } from '#insight/maps/shared/us-states.ts';
+import { displayText } from './conditions.ts';
+import type { Action } from './rule.ts';
+
+/** One value that a sweep wants to change; `from` is what it saw there. */
+export interface Change {
+  et: string;
+  id: string;
+  field: string;
+  from?: unknown;
+  to?: unknown;
+  name?: string;
+  /** The new value is a guessed address. */
+  guess?: boolean;
+}
+
+export const valueTransforms: readonly string[] = [
+  'set',
+  'fill_if_empty',
+  'template',
+  'ensure_prefix',
+  'strip_prefix',
+  'ensure_suffix',
+  'strip_suffix',
+];
+
+/** `{firstName}` is that field; `{personState:state}` writes a state's abbreviation out. */
+function fromTemplate(template: string, record: object): string {
+  const filled = template.replace(/\{(\w+)(:state)?\}/g, (_, field: string, asState?: string) => {
+    const value = displayText(_rowVal(record, field));
+    return (asState && stateName(value)) || value;
+  });
+  return filled.trim();
+}
+
+/** What a `set_field` action makes of a record's value. An empty value gets no prefix or suffix. */
+export function transformed({ field = '', transform, value = '', from, to = '' }: Action, record: object): string {
+  const now = displayText(_rowVal(record, field));
+  const [lower, affix] = [now.toLowerCase(), value.toLowerCase()];
+  switch (transform || 'set') {
+    case 'set':
+      return value;
+    case 'fill_if_empty':
+      return now.trim() ? now : value;
+    case 'template':
+      return fromTemplate(value, record) || now;
+    case 'ensure_prefix':
+      return !now || lower.startsWith(affix) ? now : value + now;
+    case 'ensure_suffix':
+      return !now || lower.endsWith(affix) ? now : now + value;
+    case 'strip_prefix':
+      return lower.startsWith(affix) ? now.slice(value.length) : now;
+    case 'strip_suffix':
+      return lower.endsWith(affix) ? now.slice(0, now.length - value.length) : now;
+    case 'replace':
+      return from ? now.split(from).join(to) : now;
+    default:
+      return now;
+  }
+}
+
+export function _fieldSweepWords(changes: readonly Change[]): string {
+  const counts = [...Map.groupBy(changes, ({ field }) => field)].map(([field, all]) => `${all.length} × ${field}`);
+  const examples = changes.slice(0, 3).map(({ name, from, to }) => `${name}: ${displayText(from) || '(empty)'} → ${displayText(to)}`);
+  return changes.length ? `${counts.join(', ')} — e.g. ${examples.join('; ')}` : '';
+}

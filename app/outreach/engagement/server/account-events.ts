@@ -1,0 +1,108 @@
+/** What one account's side did, read from its own rows alone and without the bodies of mails. */
+import type { App } from '#core/server/app.ts';
+import { deals } from '#book/deals/server/door.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _mailHappened, directionOf, otherAddress, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
+import { _trackOpenSuspect, _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
+import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import type { Signs } from '../shared/account-engagement.ts';
+import { heldActivity } from '../shared/contact-comm.ts';
+import type { EngagementEvent } from '../shared/cycles.ts';
+
+interface Filed {
+  companyId?: string | undefined;
+  contactId?: string | undefined;
+  contactIds?: string[] | undefined;
+  entityType?: string | undefined;
+  entityId?: string | undefined;
+}
+const peopleNamedBy = ({ contactId, contactIds, entityType, entityId }: Filed): string[] =>
+  [contactId, ...(Array.isArray(contactIds) ? contactIds : []), entityType === 'contact' ? entityId : ''].flatMap((id) => id || []);
+
+/** Newsletters, notices and bounces were written by nobody. */
+function mailEvent(mail: AnyMail, table: MailTable): Omit<EngagementEvent, 'who'> | undefined {
+  if (!_mailHappened(mail) || mail.mailClass || mail.isBounce || mail.sentBySystem) return undefined;
+  return { at: timeOf(mail), kind: directionOf(mail, table) };
+}
+
+function trackedEvents(row: EmailTrack): Omit<EngagementEvent, 'who'>[] {
+  const event = (kind: string, time: unknown, n = 0): EngagementEvent[] =>
+    n > 0 && _trackParseTs(time) > 0 ? [{ kind, at: new Date(_trackParseTs(time)).toISOString(), n }] : [];
+  if (row.clickSuspect || row.unsubscribedAt) return [];
+  const opens = _trackOpenSuspect(row) ? [] : event('open', row.lastOpenAt || row.firstOpenAt, row.openCount);
+  return [...opens, ...event('click', row.lastClickAt || row.firstClickAt, row.clickCount)];
+}
+
+/** The user and their team look at a zone too. */
+function visitorsOf({ content, activity = [] }: Zone, userName: string): NonNullable<Zone['activity']> {
+  const { viewers = [] } = Object(content) as { viewers?: { name?: string; kind?: string; role?: string }[] };
+  const team = viewers.filter(({ kind, role }) => kind === 'team' || role === 'internal').map(({ name }) => name);
+  const ours = new Set([userName, ...team].flatMap((name) => name?.toLowerCase() || []));
+  return activity.filter(({ name = '' }) => !ours.has(name.toLowerCase()));
+}
+
+export async function eventsFor(app: App, companyId: string, deal: Opportunity): Promise<Signs & { events: EngagementEvent[] }> {
+  const { store } = app;
+  const onDeal = app.use(deals).peopleOn(deal);
+  const isDealsOwn = onDeal.length >= 2;
+  const people = isDealsOwn ? onDeal : await store.find('contact', { companyId });
+  const ids = people.map(({ id }) => id);
+  const belongs = (row: Filed): boolean => {
+    const named = peopleNamedBy(row);
+    return named.some((id) => ids.includes(id)) || !isDealsOwn || !named.length;
+  };
+  // One person is one, whether a row knows them by id, address or name.
+  const keys = new Map(people.flatMap(({ id, email, altEmail, name }) => [id, email, altEmail, name].map((key) => [key?.toLowerCase(), id] as const)));
+  const whoOf = (...known: (string | undefined)[]): string =>
+    known.map((key) => key && keys.get(key.toLowerCase())).find(Boolean) || known.find(Boolean) || '';
+
+  const own = { companyId: [companyId], contactId: ids };
+  const [synced, sent, activities, notes, tracked, zones] = await Promise.all([
+    store.findAny('email', own),
+    store.findAny('email_send', own),
+    store.findAny('activity', { ...own, entityId: [companyId, ...ids] }),
+    store.findAny('note', { ...own, entityId: [companyId, ...ids] }),
+    store.findAny('email_track', { contactId: ids, toKey: people.flatMap(({ email }) => email?.toLowerCase() || []) }),
+    store.findAny('prospect_room', { entityId: [companyId, deal.id] }),
+  ]);
+
+  // What the app sent comes back from the mailbox as a copy.
+  const mails = new Map<string, EngagementEvent>();
+  for (const [table, rows] of [['email', synced], ['email_send', sent]] as const)
+    for (const mail of rows as AnyMail[]) {
+      const event = belongs(mail) && mailEvent(mail, table);
+      if (event) mails.set(mail.messageId || mail.id, { ...event, who: whoOf(mail.addr || otherAddress(mail), mail.contactId) });
+    }
+
+  const held = activities.filter(belongs).flatMap((activity): EngagementEvent[] => {
+    const done = heldActivity(activity);
+    const isCall = /call/i.test(activity.activityType ?? '') && !/voicemail|no answer|missed/i.test(activity.outcome ?? '');
+    const kind = done?.counts.includes('meetings') ? 'meeting' : isCall ? 'call' : '';
+    // The others who took part count as people, and not as further meetings.
+    const [first = '', ...others] = new Set(peopleNamedBy(activity));
+    const at = done?.at;
+    return at && kind ? [{ at, kind, who: whoOf(first) }, ...others.map((id) => ({ at, kind: 'also', who: whoOf(id) }))] : [];
+  });
+  const meetingDays = new Set(held.filter(({ kind }) => kind === 'meeting').map(({ at }) => at.slice(0, 10)));
+  const noted = notes.filter(belongs).flatMap((note): EngagementEvent[] => {
+    const [at, who] = [firstText(note, 'meetingDate', 'date', 'createdAt'), whoOf(peopleNamedBy(note)[0])];
+    const isMeeting = note.isTranscript || note.kind === 'transcript' || note.kind === 'meeting';
+    if (isMeeting && !meetingDays.has(at.slice(0, 10))) return [{ at, kind: 'meeting', who }];
+    const theyTexted = note.kind === 'text' && note.text?.includes(` — ${note.contactName}: `);
+    return theyTexted ? [{ at, kind: 'in', who }] : [];
+  });
+  const shared = zones.filter(({ variant }) => variant !== 'team');
+  const userName = firstText(app.loadConfig(), 'userName');
+  const visits = shared.flatMap((zone) => visitorsOf(zone, userName));
+
+  const events = [
+    ...mails.values(),
+    ...held,
+    ...noted,
+    ...tracked.flatMap((row) => trackedEvents(row).map((event) => ({ ...event, who: whoOf(row.contactId, row.toKey) }))),
+    ...visits.map(({ at, kind, name }) => ({ at, kind: kind === 'view' ? 'zoneVisit' : 'zoneAct', who: whoOf(name) })),
+  ];
+  return { events, hasZone: shared.some(({ roomToken, url }) => roomToken || url), hasTracking: tracked.length > 0 };
+}

@@ -1,0 +1,187 @@
+/** Scores every account that has a deal, one after another, and ranks the open ones. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { _closedDayOf, isClosed, isLost, isWon } from '#book/deals/shared/stages.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { compareOf, forPage, readOf, type Comparison } from '../shared/account-engagement.ts';
+import {
+  accountReturns,
+  allAccounts,
+  readBaselines,
+  saveBaselines,
+  trackAccount,
+  type AccountReading,
+  type NamedReading,
+  type ReturnRow,
+  type Tracking,
+} from '../shared/account-routes.ts';
+import { baselineFor, cleanBaselines, PRESETS, type Baselines, type DealKind } from '../shared/baseline.ts';
+import { DAY } from '../shared/cycles.ts';
+import { fromOk, isDay, returnOf, showing, today } from '../shared/engagement-return.ts';
+import { eventsFor } from './account-events.ts';
+import { accountEngagement, type AccountEngagement } from './door.ts';
+
+export const REUSE_MS = 10 * 60_000;
+
+const wasWon = (deal: Opportunity): boolean => isWon(deal) && !isLost(deal);
+const timeOn = (day: string, clock: string): number => Date.parse(`${day.slice(0, 10)}T${clock}`);
+
+/** A closed deal that names no day closed when it was last written. */
+function closeDayOf(deal: Opportunity): string {
+  return [_closedDayOf(deal), deal.closeDate].find(isDay)?.slice(0, 10) ?? today(Date.parse(deal.updatedAt ?? ''));
+}
+
+/** The deal that sets the baseline: the newest open one, else the newest. */
+async function dealOf(app: App, company: Company): Promise<{ deal: Opportunity; kind: DealKind; open: boolean } | null> {
+  const all = await app.store.find('opportunity', { companyId: company.id });
+  const newestFirst = all.toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? ''));
+  const deal = newestFirst.find((one) => !isClosed(one)) ?? newestFirst[0];
+  if (!deal) return null;
+  const began = Date.parse(deal.createdAt ?? '') || app.now();
+  const hasBought =
+    /^(yes|true|1|on)$/i.test(firstText(company, 'customerBefore')) ||
+    timeOn(firstText(company, 'customerSince'), '12:00') < began ||
+    all.some((other) => other !== deal && wasWon(other) && timeOn(closeDayOf(other), '00:00') < began) ||
+    /^(renewal|addon)$/i.test(deal.businessType ?? '');
+  return { deal, kind: hasBought ? 'existing' : 'new', open: !isClosed(deal) };
+}
+
+async function one(app: App, id: string, baselines: Baselines | undefined): Promise<NamedReading | null> {
+  const company = app.store.get('company', id);
+  const found = company && (await dealOf(app, company));
+  if (!found) return null;
+  const { deal, kind, open } = found;
+  const { events, ...signs } = await eventsFor(app, id, deal);
+  const productIds = Array.isArray(deal.productIds) ? deal.productIds.map(String) : [];
+  const [nowMs, prev] = [app.now(), app.store.get('account_engagement', id)];
+  const given = { ...signs, baseline: baselineFor(baselines, productIds, kind), nowMs, prev, kind };
+  const account = { id, name: firstText(company, 'companyName', 'name').slice(0, 120), hasOpenDeal: open };
+  if (open) return { ...readOf({ ...given, events }), ...account };
+
+  const closedDeal = { id: deal.id, name: firstText(deal, 'name', 'title'), won: wasWon(deal), day: closeDayOf(deal) };
+  const from = company.engagementTrackFrom;
+  // A deal that closed since then stops the scoring again.
+  if (from && from >= closedDeal.day) {
+    const since = events.filter(({ at }) => Date.parse(at) >= timeOn(from, '00:00'));
+    return { ...readOf({ ...given, events: since }), ...account, closedDeal, tracking: { from } };
+  }
+  const stop = timeOn(closedDeal.day, '23:59:59.999');
+  const back = returnOf(events, stop, { won: closedDeal.won, nowMs });
+  const reading = readOf({ ...given, events: events.filter(({ at }) => Date.parse(at) <= stop), nowMs: Math.min(nowMs, stop) });
+  return { ...reading, ...account, status: 'closed', closedDeal, back: showing(back, company.engagementBackDismissed) ? back : null };
+}
+
+async function scoreAll(app: App): Promise<NamedReading[]> {
+  const { engagementBaselines } = app.loadConfig();
+  const passOver = (id: string) => (failure: unknown) => app.log(`[engagement] ${id} was passed over: ${reasonOf(failure)}`);
+  const ids = new Set<string>();
+  await eachInSteps(await app.store.findLiteSoon('opportunity', ['companyId']), ({ companyId }) => ids.add(String(companyId ?? '')));
+  const readings: NamedReading[] = [];
+  for (const id of ids) {
+    await pause();
+    const reading = await one(app, id, engagementBaselines).catch(passOver(id));
+    if (reading) readings.push(reading);
+  }
+
+  const openScores = readings.flatMap(({ hasOpenDeal, score }) => (hasOpenDeal && score) || []);
+  // There are ten scores, however many accounts.
+  const places = new Map<number, Comparison>();
+  for (const reading of readings) {
+    const { name: _, ...stored } = reading;
+    const { id, score, hasOpenDeal } = stored;
+    if (!score) continue;
+    await pause();
+    if (!places.has(score)) places.set(score, compareOf(score, openScores));
+    const compare = (hasOpenDeal && places.get(score)) || { of: openScores.length, text: '' };
+    reading.compare = compare;
+    await app.store.put('account_engagement', { ...stored, compare }, { actor: 'system', onlyChanges: true }).catch(passOver(id));
+  }
+  return readings;
+}
+
+/** The fields that a use of the switch writes, or the sentence that refuses it. */
+async function trackingFields(app: App, company: Company, { from, off, dismiss }: Tracking): Promise<Partial<Company> | string> {
+  const now = today(app.now());
+  if (off) return { engagementTrackFrom: undefined };
+  if (dismiss) return { engagementBackDismissed: now };
+  const found = await dealOf(app, company);
+  if (!found) return 'This account has no deal on file.';
+  if (found.open) return 'This account has an open deal, so it is being scored already.';
+  const [closed, start] = [closeDayOf(found.deal), from?.slice(0, 10) || now];
+  return fromOk(start, closed, now) ? { engagementTrackFrom: start } : `Pick a day from ${closed} (when the deal closed) to today.`;
+}
+
+export function makeAccountEngagement(app: App): AccountEngagement {
+  let last: { at: number; readings: Promise<NamedReading[]> } | undefined;
+  const afresh = (id: string): Promise<AccountReading | null> => one(app, id, app.loadConfig().engagementBaselines);
+
+  function all({ force = false } = {}): Promise<NamedReading[]> {
+    if (last && !force && app.now() - last.at < REUSE_MS) return last.readings;
+    const run = { at: app.now(), readings: scoreAll(app) };
+    run.readings.catch(() => last === run && (last = undefined));
+    return (last = run).readings;
+  }
+
+  return {
+    all,
+    async forZone(id) {
+      if (!id) return null;
+      await all().catch(() => []);
+      const stored = app.store.get('account_engagement', id);
+      return forPage(stored && app.now() - Date.parse(stored.updatedAt ?? '') <= DAY ? stored : await afresh(id));
+    },
+    async setBaselines(sent) {
+      const engagementBaselines = cleanBaselines(sent);
+      await app.saveConfig({ engagementBaselines });
+      last = undefined;
+      return engagementBaselines;
+    },
+    async track(id, tracking) {
+      const company = app.store.get('company', id);
+      const fields = company ? await trackingFields(app, company, tracking) : 'No such account.';
+      if (typeof fields === 'string') return { ok: false, error: fields };
+      await app.store.patch('company', id, fields);
+      last = undefined;
+      return { ok: true, engagement: await afresh(id) };
+    },
+    async returns(options) {
+      const rows = (await all(options)).flatMap(({ id, name, score, back, tracking, closedDeal }): ReturnRow[] =>
+        back || tracking ? [{ id, name, score, back, tracking, closed: closedDeal }] : [],
+      );
+      const back = rows.filter((row) => row.back).toSorted((a, b) => (b.back?.last ?? '').localeCompare(a.back?.last ?? ''));
+      return { back, tracked: rows.filter(({ tracking }) => tracking) };
+    },
+    release(ageMs) {
+      if (last && app.now() - last.at >= ageMs) last = undefined;
+    },
+  };
+}
+
+const text = z.string().optional();
+const flag = z.boolean().optional();
+// The numbers are cleaned when they are saved.
+const answers = z.looseObject({ with: text });
+const baselinesShape = z.object({ preset: text, main: text, products: z.record(z.string(), answers).optional(), overall: answers.optional() });
+
+export const answerAccountEngagement: Answered[] = [
+  answer(readBaselines, {}, (_, app) => ({
+    ok: true,
+    baselines: app.loadConfig().engagementBaselines ?? {},
+    presets: PRESETS,
+    products: app.store.findLite('product', ['name']).map(({ id, name }) => ({ id, name: String(name || id) })),
+  })),
+  answer(saveBaselines, baselinesShape as z.ZodType<Baselines>, async (sent, app) => {
+    await app.use(accountEngagement).setBaselines(sent);
+    return { ok: true };
+  }),
+  answer(allAccounts, { fresh: text }, async ({ fresh }, app) => ({ ok: true, accounts: await app.use(accountEngagement).all({ force: fresh === '1' }) })),
+  answer(trackAccount, { companyId: z.string(), from: text, off: flag, dismiss: flag }, ({ companyId, ...tracking }, app) =>
+    app.use(accountEngagement).track(companyId, tracking),
+  ),
+  answer(accountReturns, {}, async (_, app) => ({ ok: true, ...(await app.use(accountEngagement).returns()) })),
+];

@@ -1,0 +1,77 @@
+/** North American phone numbers, in the one form in which they are compared, stored and texted. */
+import { firstText } from '#book/records/shared/first-text.ts';
+
+export interface Phone {
+  /** The ten of the line, without country code or extension. */
+  digits: string;
+  ext: string;
+  /** Tells numbers apart: a line with an extension is another than the line without. */
+  key: string;
+  display: string;
+  e164: string;
+}
+
+const extension = /(?:extension|ext|ex|xt|x)[\s.:#-]*(\d{1,6})\s*$/i;
+
+/** Null for anything else, also for a number of another country that happens to have ten digits. */
+export function _phoneNormalize(value: unknown): Phone | null {
+  const text = String(value ?? '');
+  const found = extension.exec(text);
+  const [line, ext] = [text.slice(0, found?.index), found?.[1] ?? ''];
+  const all = line.replace(/\D/g, '');
+  const hasOwnCode = all.length === 11 && all.startsWith('1');
+  const digits = hasOwnCode ? all.slice(1) : all;
+  if (/^\D*\+/.test(line) && !hasOwnCode) return null;
+  if (!/^[2-9]\d\d(?!000)\d{7}$/.test(digits) || /^(\d)\1+$/.test(digits)) return null;
+  const display = `(${digits.slice(0, 3)}) ${digits.slice(3, 6)}-${digits.slice(6)}${ext && ` x${ext}`}`;
+  return { digits, ext, key: ext ? `${digits}x${ext}` : digits, display, e164: `+1${digits}` };
+}
+
+export const lastTen = (value: unknown): string => String(value ?? '').replace(/\D/g, '').slice(-10);
+
+export const phoneFields = ['mobile', 'phone', 'directPhone', 'workPhone'] as const;
+const separators = /([,;/])/;
+
+/** A contact's numbers, the mobile first. */
+export function _smsPhonesOf(contact: object): Phone[] {
+  const written = phoneFields.flatMap((field) => [firstText(contact, field), ...firstText(contact, field).split(separators)]);
+  const phones = written.flatMap((text) => _phoneNormalize(text) ?? []);
+  return [...new Map(phones.map((phone) => [phone.key, phone])).values()];
+}
+
+/** Writes each number of a field in its display form. One with words beside it stays as typed, or the words would be lost. */
+export function _zvPhoneFieldFmt(value: unknown): string {
+  const text = String(value ?? '').replace(/\s*(?:<tel:[^>]*>|\(tel:[^)]*\))/g, '').trim();
+  const segments = text.split(separators);
+  const written = segments.map((segment) => {
+    const phone = /\p{L}/u.test(segment.replace(extension, '')) ? null : _phoneNormalize(segment);
+    return phone && phone.display !== segment.trim() ? `${segment.startsWith(' ') ? ' ' : ''}${phone.display}` : segment;
+  });
+  return written.every((segment, at) => segment === segments[at]) ? text : written.join('').replace(/\s{2,}/g, ' ').trim();
+}
+
+export interface FoundPhone extends Pick<Phone, 'display' | 'e164' | 'digits'> {
+  /** A word or a label before it names a phone. */
+  labeled: boolean;
+  fax: boolean;
+}
+
+const phoneShape = /(?:\+1[ .-]*)?(?:\(\d{3}\)|\d{3})[ .-]\s?\d{3}[ .-]\d{4}\b/g;
+const otherFigure = /(?:\d|[$#]\s*|(?:order|invoice|account|tracking|ref|reference|conf|confirmation|case|policy|zip|ein|tax)\s*(?:no\.?|number|#|:)?\s*)$/i;
+const phoneLabel = /(?:call|phone|tel|direct|mobile|cell|office|fax|contact us|reach us|questions)[^.]{0,40}$|(?:^|[\s>|(])[ptmof][:.]\s*$/i;
+const faxLabel = /fax[^.]{0,20}$|(?:^|[\s>|(])f[:.]\s*$/i;
+
+/** The numbers in a mail, the likeliest first; orders, amounts and parts of longer figures are none. */
+export function _phoneCandidates(text: string, subject = ''): FoundPhone[] {
+  const searched = `${subject} • ${text}`.slice(0, 20_000);
+  const found = new Map<string, FoundPhone>();
+  for (const { 0: number, index } of searched.matchAll(phoneShape)) {
+    if (found.size >= 24) break;
+    const before = searched.slice(Math.max(0, index - 24), index);
+    const phone = otherFigure.test(before) || /[\d-]/.test(searched.charAt(index + number.length)) ? null : _phoneNormalize(number);
+    if (!phone || found.has(phone.digits)) continue;
+    const { display, e164, digits } = phone;
+    found.set(digits, { display, e164, digits, labeled: phoneLabel.test(before), fax: faxLabel.test(before) });
+  }
+  return [...found.values()].toSorted((a, b) => Number(b.labeled) - Number(a.labeled) || Number(a.fax) - Number(b.fax)).slice(0, 4);
+}
