@@ -135,7 +135,7 @@ test.for(['pull', 'push'])(
     await app.use(_syncCore).drain();
     expect(await bringOver(app, 'salesforce')).toEqual(nothing);
     expect([deal.Amount, first(app, 'opportunity')['amount']]).toEqual([7000, 7000]);
-    expect([harlow.Phone, first(app, 'company')['companyPhone']]).toEqual(['5035550111', '5035550111']);
+    expect([harlow.Phone, first(app, 'company')['companyPhone']]).toEqual(['(503) 555-0111', '(503) 555-0111']);
     const { conflicts } = app.use(_syncCore).status();
     expect(conflicts.map(({ field, kept }) => `${field} ${kept}`).toSorted()).toEqual(['amount source', 'companyPhone local']);
   },

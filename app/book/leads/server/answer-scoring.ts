@@ -40,7 +40,10 @@ async function inventoryOf(app: App): Promise<Inventory> {
   await eachInSteps(await app.store.find('prospect_room'), ({ activity = [] }) => {
     for (const { kind } of activity) add(zoneSignalOf.has(kind) ? signals : rooms, zoneSignalOf.get(kind) ?? kind);
   });
-  const names = app.use(columns).getEntityAvailableFields('lead').filter((field) => !ownFields.test(field));
+  const names = app
+    .use(columns)
+    .getEntityAvailableFields('lead')
+    .filter((field) => !ownFields.test(field));
   const fields = countsFor(names);
   await eachInSteps(await app.store.find('lead'), (lead) => {
     for (const field of names) if (_leadFieldHit(lead, { field, op: 'set' })) add(fields, field);
@@ -63,7 +66,8 @@ const numbers = z.record(z.string(), z.unknown());
 export const answerScoring: Answered[] = [
   answer(leadScoring, {}, async (_, app) => {
     const config = app.loadConfig();
-    const isMeeting = (activityType: string): boolean => heldActivity({ id: '', activityType, status: 'done' })?.counts.includes('meetings') === true;
+    const isMeeting = (activityType: string): boolean =>
+      heldActivity({ id: '', activityType, status: 'done' })?.counts.includes('meetings') === true;
     const kinds = { room: LEAD_ROOM_KINDS, meetingTypes: [...(await activityTypes(app)).keys()].filter(isMeeting) };
     return { ok: true, scoring: _leadScoreCfg(config), defaults: _leadScoreDefaults(), kinds, configured: Boolean(config.leadScoring) };
   }),
@@ -79,12 +83,16 @@ export const answerScoring: Answered[] = [
     const rows = moves.toSorted((a, b) => Math.abs(b.delta) - Math.abs(a.delta)).slice(0, mostMoves);
     return { ok: true, total: leads.length, moved: moves.length, rows };
   }),
-  answer(saveScoring, { scoring: numbers.optional(), origin: z.string().optional(), reset: z.boolean().optional() }, async ({ scoring, origin, reset }, app) => {
-    if (!reset && !scoring) return refuse(400, 'No numbers were sent.');
-    const unsafe = scoring && unsafePattern(scoring);
-    if (unsafe) return refuse(400, `The source pattern “${unsafe}” can’t be used. Write plain words, with | between them.`);
-    const config = await app.saveConfig({ leadScoring: reset ? undefined : _leadScoreCfg({ leadScoring: { ...scoring, origin } }) });
-    await storeScores(app);
-    return { ok: true, scoring: _leadScoreCfg(config) };
-  }),
+  answer(
+    saveScoring,
+    { scoring: numbers.optional(), origin: z.string().optional(), reset: z.boolean().optional() },
+    async ({ scoring, origin, reset }, app) => {
+      if (!reset && !scoring) return refuse(400, 'No numbers were sent.');
+      const unsafe = scoring && unsafePattern(scoring);
+      if (unsafe) return refuse(400, `The source pattern “${unsafe}” can’t be used. Write plain words, with | between them.`);
+      const config = await app.saveConfig({ leadScoring: reset ? undefined : _leadScoreCfg({ leadScoring: { ...scoring, origin } }) });
+      await storeScores(app);
+      return { ok: true, scoring: _leadScoreCfg(config) };
+    },
+  ),
 ];

@@ -22,7 +22,10 @@ function by<Row extends object>(rows: readonly Row[], ...fields: string[]): Map<
   return new Map([...Map.groupBy(pairs, ({ key }) => key)].map(([key, all]) => [key, all.map(({ row }) => row)]));
 }
 
-function tallied<Row>(rows: ReadonlyMap<string, Row[]>, keysOf: (row: Row) => (string | undefined)[]): Map<string, { [key: string]: number }> {
+function tallied<Row>(
+  rows: ReadonlyMap<string, Row[]>,
+  keysOf: (row: Row) => (string | undefined)[],
+): Map<string, { [key: string]: number }> {
   const tally = (own: Row[]): { [key: string]: number } =>
     Object.fromEntries([...Map.groupBy(own.flatMap(keysOf), (key) => key ?? '')].map(([key, all]) => [key, all.length]));
   return new Map([...rows].map(([id, own]) => [id, tally(own)]));
@@ -92,6 +95,7 @@ export async function storeScores(app: App): Promise<void> {
   await eachInSteps(await app.store.find('lead'), (lead) => lead.converted || lead.syncedFromInstall || own.push(lead));
   await eachScored(app, own, async ({ id, leadScore, leadLetter }, scoreBy) => {
     const { score, letter } = scoreBy(scoring);
-    if (score !== leadScore || letter !== leadLetter) await app.store.patch('lead', id, { leadScore: score, leadLetter: letter }, { actor: 'system' });
+    if (score !== leadScore || letter !== leadLetter)
+      await app.store.patch('lead', id, { leadScore: score, leadLetter: letter }, { actor: 'system' });
   });
 }

@@ -23,7 +23,12 @@ function recencyOf(lead: Lead, { touches }: LeadEngagement, now: number): number
 
 function bonusOf({ email = '', phone, attended, noShow }: Lead, { bonuses }: LeadScoring): number {
   const domain = email.split('@')[1];
-  const earned = [domain && !isFreeMail(domain) && bonuses.workEmail, phone && bonuses.phone, attended && bonuses.attended, noShow && bonuses.noShow];
+  const earned = [
+    domain && !isFreeMail(domain) && bonuses.workEmail,
+    phone && bonuses.phone,
+    attended && bonuses.attended,
+    noShow && bonuses.noShow,
+  ];
   return earned.reduce<number>((sum, points) => sum + (points || 0), 0);
 }
 
@@ -31,10 +36,15 @@ function bonusOf({ email = '', phone, attended, noShow }: Lead, { bonuses }: Lea
 export function scoreLead(lead: Lead, did: LeadEngagement, scoring: LeadScoring, now: number): { score: number; letter: string } {
   const { weights, points, sources, sourceDefault, actions, bands } = scoring;
   const source = sources.find(({ match }) => new RegExp(match, 'i').test(String(lead.source ?? '').slice(0, 200)))?.score ?? sourceDefault;
-  const engagement = percent(did.opens * points.open + did.clicks * points.click + did.replies * points.reply + did.meetings * points.meeting);
+  const engagement = percent(
+    did.opens * points.open + did.clicks * points.click + did.replies * points.reply + did.meetings * points.meeting,
+  );
   const weighted = source * weights.source + engagement * weights.engagement + recencyOf(lead, did, now) * weights.recency;
   const mean = weighted / (weights.source + weights.engagement + weights.recency || 1);
-  const extra = actions.reduce((sum, { id, points: each, repeat, cap }) => sum + each * Math.min(did.actionHits[id] ?? 0, repeat ? cap : 1), 0);
+  const extra = actions.reduce(
+    (sum, { id, points: each, repeat, cap }) => sum + each * Math.min(did.actionHits[id] ?? 0, repeat ? cap : 1),
+    0,
+  );
   const score = Math.round(percent(mean + bonusOf(lead, scoring) + extra));
   return { score, letter: Object.entries(bands).find(([, least]) => score >= least)?.[0] ?? 'F' };
 }
@@ -44,8 +54,10 @@ export interface ScoringKinds {
   /** The types of activity that score as a meeting already. */
   meetingTypes: string[];
 }
-export const leadScoring: Route<object, { ok: true; scoring: LeadScoring; defaults: LeadScoring; kinds: ScoringKinds; configured: boolean }> =
-  route('GET', '/api/lead-scoring');
+export const leadScoring: Route<
+  object,
+  { ok: true; scoring: LeadScoring; defaults: LeadScoring; kinds: ScoringKinds; configured: boolean }
+> = route('GET', '/api/lead-scoring');
 
 /** Something that a scored action can key off, and how often this install has recorded it. */
 export interface Signal {

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import { everyAddress } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
@@ -34,7 +34,7 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
   if (draft?.status === 'sent') return { ok: true, already: true };
   if (!draft || !isWaitingDraft(draft)) return refuse(409, draft?.status === 'queued' ? 'That draft is being sent right now.' : gone);
 
-  const to = everyAddress(String(draft.to || draft.contactEmail || ''));
+  const to = _emailHeaderAddrs(String(draft.to || draft.contactEmail || '')).map(({ email }) => email);
   if (!to.length) return refuse(400, 'That draft has no recipient.');
   const blocked = optedOut(app, draft, to);
   if (blocked) return refuse(409, `${blocked} asked not to be written to, so nothing was sent.`);

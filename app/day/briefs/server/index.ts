@@ -7,5 +7,8 @@ import { _taskWhoCtx } from './task-who.ts';
 
 export const briefs: ServerFeature = {
   routes: [...answerAccountBrief, answerMorningBrief, ...answerDrafts],
-  services: [provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options) })), provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id) }))],
+  services: [
+    provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options) })),
+    provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id) })),
+  ],
 };

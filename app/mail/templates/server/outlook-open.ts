@@ -7,7 +7,11 @@ const sentFolders = ['sent items folder', 'sent items', 'mail folder "Sent Items
 /** Opens the first message of a folder whose subject holds this one. Prints `ok`, `not found` or `not found: folder`. */
 export function _outlookOpenScript(folder: string, subject: string): string {
   // Without quotes, backslashes and line breaks it can't end the string that it stands in.
-  const wanted = subject.replace(/["\\]/g, '').replace(/[\r\n]+/g, ' ').trim().slice(0, 120);
+  const wanted = subject
+    .replace(/["\\]/g, '')
+    .replace(/[\r\n]+/g, ' ')
+    .trim()
+    .slice(0, 120);
   const tries = folder === 'SENT' ? sentFolders.map((ask) => `set theFolder to ${ask}`) : [`tell ${outlook} to set theFolder to inbox`];
   return [
     'set theFolder to missing value',

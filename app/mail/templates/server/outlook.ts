@@ -38,7 +38,12 @@ function run([wanted]) {
   })));
 }`;
 
-async function askOutlook({ use }: App, script: string, args: string[], language: 'AppleScript' | 'JavaScript'): Promise<{ ok: true; said: string } | Refused> {
+async function askOutlook(
+  { use }: App,
+  script: string,
+  args: string[],
+  language: 'AppleScript' | 'JavaScript',
+): Promise<{ ok: true; said: string } | Refused> {
   const programs = use(systemPrograms);
   if (programs.platform !== 'darwin') return { ok: false, error: 'The Outlook program can only be reached on a Mac.' };
   const ran = await programs.script(script, args, { language, patienceMs: 60_000 });
@@ -61,7 +66,10 @@ export const outlookRoutes: Answered[] = [
     const asked = await askOutlook(app, _outlookOpenScript(/sent/i.test(folder) ? 'SENT' : 'INBOX', subject), [], 'AppleScript');
     if (!asked.ok) return asked;
     if (asked.said === 'ok') return { ok: true };
-    return { ok: false, error: asked.said === 'not found: folder' ? 'Outlook has no such folder.' : 'Outlook has no such message any more.' };
+    return {
+      ok: false,
+      error: asked.said === 'not found: folder' ? 'Outlook has no such folder.' : 'Outlook has no such message any more.',
+    };
   }),
 
   answer(contactHistory, { email: z.string() }, async ({ email }, app) => {

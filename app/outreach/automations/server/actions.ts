@@ -51,7 +51,9 @@ function needCompany(firing: Firing): { companyId: string; name: string; url: st
 }
 
 function headlineLines({ rec, details }: Firing): string {
-  const items = [details['headlines'], Object(rec['_newsCache']).items].find((list) => Array.isArray(list) && list.length) as Fields[] | undefined;
+  const items = [details['headlines'], Object(rec['_newsCache']).items].find((list) => Array.isArray(list) && list.length) as
+    | Fields[]
+    | undefined;
   const line = (item: Fields): string =>
     `• ${firstText(item, 'title')}${phrase(' — ', firstText(item, 'source'))}${phrase(' (', firstText(item, 'date').slice(0, 10), ')')}`;
   return (items ?? []).slice(0, 8).map(line).join('\n');
@@ -79,7 +81,11 @@ const addTask: RuleAction = async ({ subject: wanted, assignee }, firing) => {
   const task = { activityType: 'task', subject, status: 'open', source: 'automation' };
   if ((await app.store.find('activity', { entityId: rec.id, ...task })).length) return `the task “${subject}” is open already`;
   const more = { dueDate: localDay(new Date(app.now())), ...(assignee && { assignee }) };
-  await app.store.put('activity', { id: newId('Act-'), ...placeOn(type, { id: rec.id, companyId: rec['companyId'] }), ...task, ...more }, bySystem);
+  await app.store.put(
+    'activity',
+    { id: newId('Act-'), ...placeOn(type, { id: rec.id, companyId: rec['companyId'] }), ...task, ...more },
+    bySystem,
+  );
   return `task added: ${subject}${phrase(' for ', assignee)}`;
 };
 
@@ -156,7 +162,8 @@ const createOpportunity: RuleAction = async ({ stage }, firing) => {
   const account = company ? { companyId: company.id, company: firstText(company, 'companyName', 'name') } : {};
   const person = contact ? { contactId: contact.id, contactName: contact.name ?? '', contactEmail: contact.email ?? '' } : {};
   const source = `Automation: ${rule.name ?? rule.id}`;
-  const made = company || contact ? await app.store.find('opportunity', company ? { companyId: company.id } : { contactId: contact?.id }) : [];
+  const made =
+    company || contact ? await app.store.find('opportunity', company ? { companyId: company.id } : { contactId: contact?.id }) : [];
   if (made.some((deal) => deal.source === source && isOpen(deal))) return 'the opportunity from this rule is still open';
   const name = account.company || firstText(rec, 'company') || whoIs(firing);
   const depth = { _autoDepth: (Number(rec['_autoDepth']) || 0) + 1 };

@@ -51,7 +51,16 @@ const ruleShape = z.looseObject({
   draft: flag,
   approve: flag,
   companyDomainOnly: flag,
-  trigger: z.looseObject({ type: z.string(), entity: text, field: text, to: words, stage: text, days: number, minutes: number, count: number }),
+  trigger: z.looseObject({
+    type: z.string(),
+    entity: text,
+    field: text,
+    to: words,
+    stage: text,
+    days: number,
+    minutes: number,
+    count: number,
+  }),
   conditions: z.looseObject({ rules: z.array(z.looseObject({ field: text, op: text })).optional() }).optional(),
   actions: z
     .array(z.union([z.string(), z.looseObject({ type: z.string(), ...Object.fromEntries(actionParameters.map((name) => [name, words])) })]))
@@ -128,7 +137,10 @@ async function remove({ store }: App, id: string): Promise<{ ok: true }> {
   return { ok: true };
 }
 
-async function simulate(app: App, { contactId = '', email, opens = 0, clicks = 0, reply }: Simulation): Promise<{ ok: true; fired: string[] }> {
+async function simulate(
+  app: App,
+  { contactId = '', email, opens = 0, clicks = 0, reply }: Simulation,
+): Promise<{ ok: true; fired: string[] }> {
   const toKey = (email || app.store.get('contact', contactId)?.email || '').toLowerCase();
   const sent = { contactId, toKey, subject: 'A simulated send', openCount: opens, clickCount: clicks };
   const row: EngagementRow = { id: newId('sim_'), ...sent, _isReply: reply === true, _engsim: true };

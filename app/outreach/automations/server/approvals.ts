@@ -22,7 +22,8 @@ function _dismissStamp(app: App, { reason, dismissReason, reasonNote }: Settling
 
 async function carryOut(app: App, row: Approval): Promise<Settled | Refused> {
   const { kind, ruleId = '', ruleName = '', entityType = '', entityId = '', event = '', changes = [], details } = row;
-  if (kind === 'merge') return (await app.maybe(duplicateSweeps)?.approvePending(row, true)) ?? refused('This install can’t merge from here.');
+  if (kind === 'merge')
+    return (await app.maybe(duplicateSweeps)?.approvePending(row, true)) ?? refused('This install can’t merge from here.');
   if (kind === 'field_sweep') {
     const applied = await _fieldSweepApply(app, changes, { id: ruleId, name: ruleName });
     const left = changes.length - applied;

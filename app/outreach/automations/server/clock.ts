@@ -139,5 +139,10 @@ export async function watchLapses(app: App): Promise<void> {
   const touches = quiet.length ? await lastTouches(app) : new Map();
   for (const rule of quiet) await fireOnce(app, rule, await silences(app, rule, touches));
   const tasks = late.length ? await lateTasks(app) : [];
-  for (const rule of late) await fireOnce(app, rule, tasks.filter(({ days }) => days >= (rule.trigger?.days ?? 0)));
+  for (const rule of late)
+    await fireOnce(
+      app,
+      rule,
+      tasks.filter(({ days }) => days >= (rule.trigger?.days ?? 0)),
+    );
 }

@@ -38,17 +38,24 @@ async function newestOf({ store }: App, type: string): Promise<Subject | null> {
 async function judge(app: App, rule: Rule, sample: Subject): Promise<Pick<DryRun, 'gates' | 'wouldRun'>> {
   if (engagementTriggers.includes(rule.trigger?.type ?? '')) {
     const pass = await _engScopeOk(app, rule, sample);
-    return { wouldRun: pass, gates: rule.entityTypes?.length || rule.sources?.length || rule.minScore ? [{ pass, label: 'within its scope' }] : [] };
+    return {
+      wouldRun: pass,
+      gates: rule.entityTypes?.length || rule.sources?.length || rule.minScore ? [{ pass, label: 'within its scope' }] : [],
+    };
   }
   const domain = rule.companyDomainOnly ? [{ pass: _autoDomainOk(sample), label: 'company-owned domain' }] : [];
-  const own = conditionsIn(rule.conditions).map((one) => ({ pass: _autoCondPass(sample.rec, { rules: [one] }), label: conditionWords(one) }));
+  const own = conditionsIn(rule.conditions).map((one) => ({
+    pass: _autoCondPass(sample.rec, { rules: [one] }),
+    label: conditionWords(one),
+  }));
   return { wouldRun: passesGates(rule, sample), gates: [...domain, ...own] };
 }
 
 /** What a rule would do: a sweep over the book as it is, any other for the newest record of its type. */
 export async function dryRun(app: App, rule: Rule): Promise<DryRun> {
   const actions = actionsOf(rule).map((action) => describe(action, rule));
-  if (rule.trigger?.type === 'schedule') return { ok: true, sweep: true, askFirst: asksFirst(rule), actions, ...(await trySweep(app, rule)) };
+  if (rule.trigger?.type === 'schedule')
+    return { ok: true, sweep: true, askFirst: asksFirst(rule), actions, ...(await trySweep(app, rule)) };
   const type = recordTypeOf(rule);
   const [sample, kind] = [await newestOf(app, type), singularLabel(type).toLowerCase()];
   if (!sample) return { ok: true, note: `There is no ${kind} to try it on yet.` };

@@ -46,7 +46,13 @@ async function runOne(action: Action, firing: Firing): Promise<ActionResult> {
   }
 }
 
-export async function _autoRunActions(app: App, rule: Rule, subject: Subject, event: string, details: Details = {}): Promise<ActionResult[]> {
+export async function _autoRunActions(
+  app: App,
+  rule: Rule,
+  subject: Subject,
+  event: string,
+  details: Details = {},
+): Promise<ActionResult[]> {
   const results: ActionResult[] = [];
   const wasStored = Boolean(reread(app, subject));
   for (const action of actionsOf(rule)) {
@@ -105,7 +111,8 @@ function eventsOf(write: Write): string[] {
   const { action, table, record, previous, actor } = write;
   if (action === 'delete' || actor === 'privacy' || table.startsWith('automation')) return [];
   if (!previous) return isNew(write) ? ['record.created'] : [];
-  if (table !== 'opportunity' || stageName({ stage: record['stage'] }) === stageName({ stage: previous['stage'] })) return ['field.changed'];
+  if (table !== 'opportunity' || stageName({ stage: record['stage'] }) === stageName({ stage: previous['stage'] }))
+    return ['field.changed'];
   const deal = { stage: String(record['stage'] ?? '') };
   return ['field.changed', 'opp.stage', ...(isLost(deal) ? ['opp.lost'] : isWon(deal) ? ['opp.won'] : [])];
 }

@@ -34,7 +34,13 @@ async function guessAddress(app: App, person: AnyRecord, taken: Set<string>): Pr
 }
 
 /** What an action would change on a record; null for nothing. Throws for a value that the field can't hold. */
-export async function changeFor(app: App, action: Action, type: string, record: AnyRecord, taken = new Set<string>()): Promise<Change | null> {
+export async function changeFor(
+  app: App,
+  action: Action,
+  type: string,
+  record: AnyRecord,
+  taken = new Set<string>(),
+): Promise<Change | null> {
   const field = _recKey(record, action.field ?? '') ?? action.field ?? '';
   if (!isTableName(type) || /^(id|createdAt|updatedAt|_.*)$/i.test(field)) throw new Error(`${field} can’t be set by a rule`);
   const from = displayText(record[field]);

@@ -130,7 +130,10 @@ export const clearHot: Route<Pick<HotPerson, 'type' | 'id'>, { ok: true }> = rou
 export const editDraft: Route<{ id: string; body: string }, { ok: true }> = route('POST', '/api/auto-drafts/:id/edit');
 /** The draft went to the user's mail program as a file. */
 export const handOffDraft: Route<{ id: string }, { ok: true }> = route('POST', '/api/auto-drafts/:id/handed-off');
-export const discardOwnDraft: Route<{ id: string }, { ok: true; cancelledFollowups: number }> = route('POST', '/api/auto-drafts/:id/discard');
+export const discardOwnDraft: Route<{ id: string }, { ok: true; cancelledFollowups: number }> = route(
+  'POST',
+  '/api/auto-drafts/:id/discard',
+);
 export const discardDrafts: Route<{ ids: string[] }, { ok: true; updated: number; missing: number }> = route(
   'POST',
   '/api/auto-drafts/bulk-discard',

@@ -54,7 +54,9 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     return named.some((id) => ids.includes(id)) || !isDealsOwn || !named.length;
   };
   // One person is one, whether a row knows them by id, address or name.
-  const keys = new Map(people.flatMap(({ id, email, altEmail, name }) => [id, email, altEmail, name].map((key) => [key?.toLowerCase(), id] as const)));
+  const keys = new Map(
+    people.flatMap(({ id, email, altEmail, name }) => [id, email, altEmail, name].map((key) => [key?.toLowerCase(), id] as const)),
+  );
   const whoOf = (...known: (string | undefined)[]): string =>
     known.map((key) => key && keys.get(key.toLowerCase())).find(Boolean) || known.find(Boolean) || '';
 
@@ -70,7 +72,10 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
 
   // What the app sent comes back from the mailbox as a copy.
   const mails = new Map<string, EngagementEvent>();
-  for (const [table, rows] of [['email', synced], ['email_send', sent]] as const)
+  for (const [table, rows] of [
+    ['email', synced],
+    ['email_send', sent],
+  ] as const)
     for (const mail of rows as AnyMail[]) {
       const event = belongs(mail) && mailEvent(mail, table);
       if (event) mails.set(mail.messageId || mail.id, { ...event, who: whoOf(mail.addr || otherAddress(mail), mail.contactId) });

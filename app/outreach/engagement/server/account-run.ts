@@ -166,7 +166,12 @@ const text = z.string().optional();
 const flag = z.boolean().optional();
 // The numbers are cleaned when they are saved.
 const answers = z.looseObject({ with: text });
-const baselinesShape = z.object({ preset: text, main: text, products: z.record(z.string(), answers).optional(), overall: answers.optional() });
+const baselinesShape = z.object({
+  preset: text,
+  main: text,
+  products: z.record(z.string(), answers).optional(),
+  overall: answers.optional(),
+});
 
 export const answerAccountEngagement: Answered[] = [
   answer(readBaselines, {}, (_, app) => ({
@@ -179,7 +184,10 @@ export const answerAccountEngagement: Answered[] = [
     await app.use(accountEngagement).setBaselines(sent);
     return { ok: true };
   }),
-  answer(allAccounts, { fresh: text }, async ({ fresh }, app) => ({ ok: true, accounts: await app.use(accountEngagement).all({ force: fresh === '1' }) })),
+  answer(allAccounts, { fresh: text }, async ({ fresh }, app) => ({
+    ok: true,
+    accounts: await app.use(accountEngagement).all({ force: fresh === '1' }),
+  })),
   answer(trackAccount, { companyId: z.string(), from: text, off: flag, dismiss: flag }, ({ companyId, ...tracking }, app) =>
     app.use(accountEngagement).track(companyId, tracking),
   ),

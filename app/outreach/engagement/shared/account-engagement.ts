@@ -87,7 +87,12 @@ function waitsIn(acts: readonly Act[]): number[] {
   return waits.toSorted((a, b) => a - b);
 }
 
-function replyPart({ events }: Cycle, { out, in: back }: CycleRead['counts'], { replyDays }: Numbers, asOf: number): Omit<Part, 'key' | 'label'> {
+function replyPart(
+  { events }: Cycle,
+  { out, in: back }: CycleRead['counts'],
+  { replyDays }: Numbers,
+  asOf: number,
+): Omit<Part, 'key' | 'label'> {
   // A mail that they have not had the usual time to answer is not held against them.
   const due = events.filter(({ kind, time }) => kind === 'out' && asOf - time >= replyDays * DAY).length;
   if (!back) return { v: due ? 0 : null, text: out ? `no answer to ${counted(out, 'email')}` : 'no emails yet' };
@@ -126,7 +131,12 @@ export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, { hasZone
       v: meetings < 1 && !counts.meetings && !counts.calls ? null : valueOf(counts.meetings + counts.calls / 2, Math.max(1, meetings)),
       text: `${counted(counts.meetings, 'meeting')}${counts.calls ? ` and ${counted(counts.calls, 'call')}` : ''}, ${usual(meetings)}`,
     },
-    { key: 'people', label: 'Their people', v: valueOf(counts.people, people), text: `${counted(counts.people, 'person', 'people')}, ${usual(people)}` },
+    {
+      key: 'people',
+      label: 'Their people',
+      v: valueOf(counts.people, people),
+      text: `${counted(counts.people, 'person', 'people')}, ${usual(people)}`,
+    },
     {
       key: 'zone',
       label: 'Zone',
@@ -151,7 +161,19 @@ export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, { hasZone
   const score = Math.max(1, Math.round(mean * 10));
   const label = labels.find(([least]) => score >= least)?.[1] ?? '';
   const status = end === undefined ? 'open' : 'ended';
-  return { score, label, status, parts, start: utcDay(start), end: end === undefined ? '' : utcDay(end), days, heard, since, chased, counts };
+  return {
+    score,
+    label,
+    status,
+    parts,
+    start: utcDay(start),
+    end: end === undefined ? '' : utcDay(end),
+    days,
+    heard,
+    since,
+    chased,
+    counts,
+  };
 }
 
 function adviceFor(key: string, { out, in: back, people }: CycleRead['counts']): readonly [lead: string, todo: string] | undefined {
@@ -231,7 +253,8 @@ export function readOf({ events, nowMs, hasZone, hasTracking, prev, kind = 'new'
   const clocks = clocksOf(baseline);
   const cycles = cyclesOf(events, clocks, nowMs);
   const [current, history] = [cycles.at(-1), prev?.history ?? []];
-  if (!current) return { score: null, label: 'Nothing yet', status: 'none', parts: [], gaps: [], cycles: [], history, baseline, kind, productId };
+  if (!current)
+    return { score: null, label: 'Nothing yet', status: 'none', parts: [], gaps: [], cycles: [], history, baseline, kind, productId };
   const read = scoreOf(current, nowMs, baseline, { hasZone, hasTracking });
   const past = cycles.slice(-7, -1).map((cycle) => scoreOf(cycle, cycle.end ?? nowMs, baseline, { hasZone }));
   const today = localDay(new Date(nowMs));
@@ -248,7 +271,8 @@ export function readOf({ events, nowMs, hasZone, hasTracking, prev, kind = 'new'
   };
 }
 
-export interface PageView extends Pick<Reading, 'label' | 'kind' | 'parts' | 'gaps' | 'history'>, Pick<CycleRead, 'score' | 'start' | 'end' | 'days'> {
+export interface PageView
+  extends Pick<Reading, 'label' | 'kind' | 'parts' | 'gaps' | 'history'>, Pick<CycleRead, 'score' | 'start' | 'end' | 'days'> {
   status: 'open' | 'ended' | 'closed';
   cycleNo: number;
   compare: string;
@@ -256,10 +280,15 @@ export interface PageView extends Pick<Reading, 'label' | 'kind' | 'parts' | 'ga
 }
 
 /** A reading as zone pages show it, each value within its bounds; a page view gives itself again. */
-export function forPage(reading: (Partial<Reading> & { compare?: string | Comparison; basis?: string }) | null | undefined): PageView | null {
+export function forPage(
+  reading: (Partial<Reading> & { compare?: string | Comparison; basis?: string }) | null | undefined,
+): PageView | null {
   if (reading?.score === null || reading?.score === undefined) return null;
   const { score, label, status, start, end, days, cycleNo, kind, parts, gaps, compare, basis, baseline, history } = reading;
-  const cut = (text: unknown, most: number): string => String(text ?? '').trim().slice(0, most);
+  const cut = (text: unknown, most: number): string =>
+    String(text ?? '')
+      .trim()
+      .slice(0, most);
   const listed = <Item>(list: Item[] | undefined): Item[] => (Array.isArray(list) ? list.map(Object) : []);
   return {
     score: within(Number(score), 1, 10, 1),

@@ -50,7 +50,10 @@ export interface Tracking {
   /** Puts the alert aside. */
   dismiss?: boolean | undefined;
 }
-export const trackAccount: Route<{ companyId: string } & Tracking, { ok: true; engagement: AccountReading | null }> = route('POST', `${path}/track`);
+export const trackAccount: Route<{ companyId: string } & Tracking, { ok: true; engagement: AccountReading | null }> = route(
+  'POST',
+  `${path}/track`,
+);
 
 export interface ReturnRow extends Pick<NamedReading, 'id' | 'name' | 'score' | 'back' | 'tracking'> {
   closed: AccountReading['closedDeal'];

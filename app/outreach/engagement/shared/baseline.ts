@@ -94,7 +94,10 @@ export function baselineFor(baselines: Baselines | undefined, productIds: readon
 /** The baselines as they are saved, of whatever was sent. */
 export function cleanBaselines(sent: Baselines): Baselines {
   const preset = presetKey(sent.preset);
-  const short = (id: unknown): string => String(id ?? '').trim().slice(0, 64);
+  const short = (id: unknown): string =>
+    String(id ?? '')
+      .trim()
+      .slice(0, 64);
   const answersIn = (given: Answers | undefined): Answers => ({
     ...(given?.new && { new: cleanBaseline(given.new, PRESETS[preset]) }),
     ...(given?.existing && { existing: cleanBaseline(given.existing, PRESETS[preset]) }),

@@ -26,7 +26,12 @@ export function actsOf(events: readonly EngagementEvent[] | undefined, nowMs: nu
   const cut = (value: unknown, most: number): string => String(value ?? '').slice(0, most);
   return (events ?? [])
     .map((event): Partial<EngagementEvent> => Object(event))
-    .map(({ at, kind, who, n }) => ({ time: Date.parse(cut(at, 40)), kind: cut(kind, 12), who: cut(who, 120).toLowerCase(), n: Number(n) || 0 }))
+    .map(({ at, kind, who, n }) => ({
+      time: Date.parse(cut(at, 40)),
+      kind: cut(kind, 12),
+      who: cut(who, 120).toLowerCase(),
+      n: Number(n) || 0,
+    }))
     .filter(({ time, kind }) => kind && time <= nowMs + DAY)
     .toSorted((a, b) => a.time - b.time);
 }

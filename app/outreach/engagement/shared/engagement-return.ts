@@ -20,7 +20,10 @@ export function today(time: number = Date.now()): string {
   return localDay(new Date(time));
 }
 
-const dayIn = (value: unknown): string => String(value ?? '').trim().slice(0, 10);
+const dayIn = (value: unknown): string =>
+  String(value ?? '')
+    .trim()
+    .slice(0, 10);
 
 export function isDay(value: unknown): boolean {
   return /^\d{4}-\d{2}-\d{2}$/.test(dayIn(value)) && !Number.isNaN(Date.parse(`${dayIn(value)}T12:00:00`));
@@ -50,7 +53,11 @@ function inWords(acts: readonly Act[]): string {
 }
 
 /** `stopMs` is the end of the day on which the deal closed. */
-export function returnOf(events: readonly EngagementEvent[], stopMs: number, { won, nowMs }: { won: boolean; nowMs: number }): Return | null {
+export function returnOf(
+  events: readonly EngagementEvent[],
+  stopMs: number,
+  { won, nowMs }: { won: boolean; nowMs: number },
+): Return | null {
   const acts = actsOf(events, nowMs).filter(isTheirs);
   for (const [at, act] of acts.entries()) {
     const why = act.time > stopMs && (won ? whyOfCustomer(act, acts.slice(0, at)) : 'they are in touch again');

@@ -26,7 +26,8 @@ async function sendTo(
   const number = phone?.trim() || _smsPhonesOf(contact)[0]?.e164;
   if (!number) return refuse(400, 'There is no number to text for this contact.');
   const delivery = await deliver(app, number, what);
-  if (delivery !== 'sent') return refuse(502, delivery === 'unsure' ? unsure : 'Messages would not send it. Open it once and check you are signed in.');
+  if (delivery !== 'sent')
+    return refuse(502, delivery === 'unsure' ? unsure : 'Messages would not send it. Open it once and check you are signed in.');
   app.use(lastRecent).at = 0;
   return { ok: true, at: new Date(app.now()).toISOString() };
 }
@@ -42,7 +43,16 @@ export const answerTexts: Answered[] = [
     const phone = phones.find(({ key }) => key === which) ?? phones[0] ?? null;
     const read = await _smsThread(app, phone?.digits ?? '');
     const [{ platform }, canRead] = [app.use(systemPrograms), await app.use(messagesDb)._smsDbProbe()];
-    return { ok: true, platform, canRead, name: personName(contact), phones, phone, rows: read.ok ? read.rows : [], reason: read.ok ? '' : read.reason };
+    return {
+      ok: true,
+      platform,
+      canRead,
+      name: personName(contact),
+      phones,
+      phone,
+      rows: read.ok ? read.rows : [],
+      reason: read.ok ? '' : read.reason,
+    };
   }),
   answer(sendText, { contactId: id, phone: text, text: z.string() }, ({ text, ...to }, app) =>
     text.trim() ? sendTo(app, to, { text }) : refuse(400, 'Write something first.'),

@@ -75,18 +75,37 @@ async function locate(app: App, id: string): Promise<OnDisk | null> {
   return row && path ? { ...entryOf(row), path } : null;
 }
 
-const sizeOf = (path: string): Promise<number | null> => stat(path).then((found) => (found.isFile() ? found.size : null), () => null);
+const sizeOf = (path: string): Promise<number | null> =>
+  stat(path).then(
+    (found) => (found.isFile() ? found.size : null),
+    () => null,
+  );
 
 /** The picture as a JPEG whose longest side is `side`; as it is where that fails, and null for one that no window can show then. */
 async function jpegFor(app: App, id: string, picture: OnDisk, side?: number): Promise<OnDisk | null> {
   const [programs, folder] = [app.use(systemPrograms), join(app.dataDir, 'cache/sms')];
-  const jpeg = { path: join(folder, `${id}${side ? `-${side}` : ''}.jpg`), name: `${picture.name.replace(/\.\w+$/, '')}.jpg`, mime: 'image/jpeg' };
+  const jpeg = {
+    path: join(folder, `${id}${side ? `-${side}` : ''}.jpg`),
+    name: `${picture.name.replace(/\.\w+$/, '')}.jpg`,
+    mime: 'image/jpeg',
+  };
   if (await sizeOf(jpeg.path)) return jpeg;
   if (programs.platform === 'darwin') {
     await mkdir(folder, { recursive: true });
     // It gets its name once it is whole, so that no other request is served half of it.
     const growing = join(folder, `${newId('new-')}.jpg`);
-    const args = ['-s', 'format', 'jpeg', '-s', 'formatOptions', '82', ...(side ? ['-Z', String(side)] : []), picture.path, '--out', growing];
+    const args = [
+      '-s',
+      'format',
+      'jpeg',
+      '-s',
+      'formatOptions',
+      '82',
+      ...(side ? ['-Z', String(side)] : []),
+      picture.path,
+      '--out',
+      growing,
+    ];
     const ran = await programs.run('/usr/bin/sips', args, { patienceMs: 20_000 });
     if (ran.ok && (await sizeOf(growing))) return rename(growing, jpeg.path).then(() => jpeg);
     await rm(growing, { force: true });
@@ -127,7 +146,9 @@ export const answerAttachments: Answered[] = [
     if (!file) return refuse(404, gone);
     const { path, name, mime } = (isHeic(file) && (await jpegFor(app, id, file))) || file;
     const owner = { entityType: 'contact', entityId: contactId };
-    const document = await app.use(documentFiling).file({ ...owner, filename: name, mimeType: mime }, createReadStream(path), { source: 'text' });
+    const document = await app
+      .use(documentFiling)
+      .file({ ...owner, filename: name, mimeType: mime }, createReadStream(path), { source: 'text' });
     app.log(`[sms] filed a texted attachment on ${contactId}: ${name}`);
     return { ok: true, document };
   }),

@@ -19,7 +19,13 @@ interface Member {
 type Person = Member & { number: Phone };
 
 function membersOf({ store }: App, contacts: string | readonly string[]): { people: Person[]; missing: Member[] } {
-  const ids = [...new Set(String(contacts).split(',').flatMap((id) => id.trim() || []))].slice(0, 12);
+  const ids = [
+    ...new Set(
+      String(contacts)
+        .split(',')
+        .flatMap((id) => id.trim() || []),
+    ),
+  ].slice(0, 12);
   const members = { people: [] as Person[], missing: [] as Member[] };
   for (const contact of ids.flatMap((id) => store.get('contact', id) ?? [])) {
     const name = displayName('contact', contact) || contact.id;

@@ -25,7 +25,9 @@ export function makeMessagesDb(app: App): MessagesDb {
   const programs = app.use(systemPrograms);
   let probe: { at: number; canRead: Promise<boolean> } | undefined;
   async function query<Row>(statement: string, patienceMs = 15_000): Promise<Row[] | null> {
-    const ran = await programs.run('/usr/bin/sqlite3', ['-readonly', '-json', join(messagesFolder(app), 'chat.db'), statement], { patienceMs });
+    const ran = await programs.run('/usr/bin/sqlite3', ['-readonly', '-json', join(messagesFolder(app), 'chat.db'), statement], {
+      patienceMs,
+    });
     try {
       return ran.ok ? JSON.parse(ran.stdout) : null;
     } catch {
@@ -37,7 +39,8 @@ export function makeMessagesDb(app: App): MessagesDb {
     async _smsDbProbe() {
       if (programs.platform !== 'darwin') return false;
       // A constant alone would be answered without a look at the file.
-      if (!probe || app.now() - probe.at >= CACHE_MS) probe = { at: app.now(), canRead: query('SELECT 1 FROM sqlite_master LIMIT 1').then(Boolean) };
+      if (!probe || app.now() - probe.at >= CACHE_MS)
+        probe = { at: app.now(), canRead: query('SELECT 1 FROM sqlite_master LIMIT 1').then(Boolean) };
       return probe.canRead;
     },
   };
@@ -59,7 +62,10 @@ export function _appleAttrText(hex: string): string {
     // The mark of an attachment alone is a whole message without words.
     if (fits) return plain(bytes.toString('utf8', from, from + length));
   }
-  const runs = bytes.toString('latin1').split(/[^ -~]/).map((run) => run.trim());
+  const runs = bytes
+    .toString('latin1')
+    .split(/[^ -~]/)
+    .map((run) => run.trim());
   return runs.reduce((longest, run) => (run.length > Math.max(2, longest.length) ? run : longest), '').slice(0, 4000);
 }
 
@@ -92,7 +98,9 @@ export function lineOf({ id, date, mine, text, body }: Message): Required<TextLi
 
 /** What a handle is matched by. An address is no number, and neither is a foreign one that ends like an American one. */
 export function numberOf(handle: string): string {
-  return handle.includes('@') || (/^\+(?!1)/.test(handle.trim()) && !_phoneNormalize(handle)) ? handle.replace(/[\s()-]/g, '') : lastTen(handle);
+  return handle.includes('@') || (/^\+(?!1)/.test(handle.trim()) && !_phoneNormalize(handle))
+    ? handle.replace(/[\s()-]/g, '')
+    : lastTen(handle);
 }
 
 export async function handlesOf({ query }: MessagesDb, fits: (number: string) => boolean): Promise<number[]> {

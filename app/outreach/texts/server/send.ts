@@ -34,7 +34,8 @@ function accountsFor(service: TextService, own: string): string[] {
 export async function deliver(app: App, number: string, what: { text: string } | { path: string }, wanted = 'auto'): Promise<Delivery> {
   const [programs, config] = [app.use(systemPrograms), app.loadConfig()];
   const target = _phoneNormalize(number)?.e164 ?? number.trim();
-  const [content, asSent, patienceMs] = 'text' in what ? [what.text, 'item 1 of argv', 15_000] : [what.path, 'POSIX file (item 1 of argv)', 20_000];
+  const [content, asSent, patienceMs] =
+    'text' in what ? [what.text, 'item 1 of argv', 15_000] : [what.path, 'POSIX file (item 1 of argv)', 20_000];
   if (programs.platform !== 'darwin' || !target || !content.trim()) return 'refused';
   const service = services.find((one) => one === wanted.toLowerCase()) ?? ((await _imsgHistoryService(app, target)) || 'imessage');
   for (const account of accountsFor(service, _imsgAcctClause(config))) {

@@ -2,7 +2,7 @@
 import { randomInt } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { newId, type BaseRecord } from '#core/shared/records.ts';
+import { newId } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -26,7 +26,10 @@ const QUIET_START = 20;
 export const DEFAULT_DAILY_CAP = 40;
 const bySystem = { actor: 'system' } as const;
 
-export const isStopText = (text: string): boolean => /^\W*(?:please\s+)?(?:stop(?:\s*all)?|unsubscribe|cancel|end|quit|opt[\s-]?out|revoke)(?:\s+(?:please|texting(?:\s+me)?))?\W*$/i.test(text);
+export const isStopText = (text: string): boolean =>
+  /^\W*(?:please\s+)?(?:stop(?:\s*all)?|unsubscribe|cancel|end|quit|opt[\s-]?out|revoke)(?:\s+(?:please|texting(?:\s+me)?))?\W*$/i.test(
+    text,
+  );
 
 /** A mobile or phone that is not North American goes to Messages as it is written. */
 function textNumber({ mobile, phone }: Contact): string {
@@ -70,7 +73,14 @@ export async function runTextStep(app: App, { sch, contact: queued, fillVars }: 
 
   const step = { sequenceId: sch.sequenceId, sequenceName: sch.sequenceName, stepNum: Number(sch.stepNum) || 0 };
   const what = { activityType: 'text', subject: `Text: ${text.slice(0, 80)}`, notes: text, status: 'completed', source: 'sequence-text' };
-  const activity = { id: newId('act_', 6), ...what, contactId: contact.id, companyId: contact.companyId ?? '', date: now.toISOString(), ...step };
+  const activity = {
+    id: newId('act_', 6),
+    ...what,
+    contactId: contact.id,
+    companyId: contact.companyId ?? '',
+    date: now.toISOString(),
+    ...step,
+  };
   await app.store.put('activity', activity, bySystem).catch((failure) => app.log(`[text-step] activity log: ${reasonOf(failure)}`));
   return { status: 'sent' };
 }
@@ -111,7 +121,8 @@ export async function readInbound(app: App): Promise<void> {
       AND m.is_from_me = 0 AND IFNULL(m.associated_message_type, 0) = 0 AND NOT EXISTS
       (SELECT 1 FROM chat_message_join j JOIN chat c ON c.ROWID = j.chat_id WHERE j.message_id = m.ROWID AND c.style = 43) ORDER BY m.ROWID`);
     if (!messages) return;
-    for (const message of messages) if (message.handle && !message.handle.includes('@')) await onInboundText(app, message.handle, lineOf(message).text);
+    for (const message of messages)
+      if (message.handle && !message.handle.includes('@')) await onInboundText(app, message.handle, lineOf(message).text);
   }
   await app.store.put('text_cursor', { id: 'inbound', upTo: newest }, bySystem);
 }

@@ -18,7 +18,10 @@ export async function _smsThread(app: App, number: string, limit?: number): Prom
   if (!handles.length) return { ok: true, rows: [], handles: 0 };
   const statement = `${selectMessages} WHERE m.handle_id IN (${handles}) ORDER BY m.ROWID DESC LIMIT ${heldTo(limit, 120, 400)}`;
   const messages = (await db.query<Message>(statement)) ?? [];
-  const filesOf = await forMessages(db, messages.map(({ id }) => id));
+  const filesOf = await forMessages(
+    db,
+    messages.map(({ id }) => id),
+  );
   const rows = messages.toReversed().map((message) => {
     const [line, files = []] = [lineOf(message), filesOf.get(message.id)];
     return { ...line, attachment: line.attachment || files.length > 0, service: message.service, files };
@@ -47,7 +50,9 @@ export async function _smsRecent(app: App): Promise<RecentText[]> {
     if (withNumber(numberOf(String(id))).length) known.push(Number(row));
   });
   const newest = `SELECT MAX(ROWID) FROM message WHERE handle_id IN (${known}) GROUP BY handle_id`;
-  const messages = known.length ? await db.query<Message>(`${selectMessages} WHERE m.ROWID IN (${newest}) ORDER BY m.ROWID DESC LIMIT 40`) : [];
+  const messages = known.length
+    ? await db.query<Message>(`${selectMessages} WHERE m.ROWID IN (${newest}) ORDER BY m.ROWID DESC LIMIT 40`)
+    : [];
   const texts = new Map<string, RecentText>();
   for (const message of messages ?? []) {
     const [contact] = withNumber(numberOf(message.handle ?? ''));

@@ -27,7 +27,10 @@ export function _phoneNormalize(value: unknown): Phone | null {
   return { digits, ext, key: ext ? `${digits}x${ext}` : digits, display, e164: `+1${digits}` };
 }
 
-export const lastTen = (value: unknown): string => String(value ?? '').replace(/\D/g, '').slice(-10);
+export const lastTen = (value: unknown): string =>
+  String(value ?? '')
+    .replace(/\D/g, '')
+    .slice(-10);
 
 export const phoneFields = ['mobile', 'phone', 'directPhone', 'workPhone'] as const;
 const separators = /([,;/])/;
@@ -41,13 +44,20 @@ export function _smsPhonesOf(contact: object): Phone[] {
 
 /** Writes each number of a field in its display form. One with words beside it stays as typed, or the words would be lost. */
 export function _zvPhoneFieldFmt(value: unknown): string {
-  const text = String(value ?? '').replace(/\s*(?:<tel:[^>]*>|\(tel:[^)]*\))/g, '').trim();
+  const text = String(value ?? '')
+    .replace(/\s*(?:<tel:[^>]*>|\(tel:[^)]*\))/g, '')
+    .trim();
   const segments = text.split(separators);
   const written = segments.map((segment) => {
     const phone = /\p{L}/u.test(segment.replace(extension, '')) ? null : _phoneNormalize(segment);
     return phone && phone.display !== segment.trim() ? `${segment.startsWith(' ') ? ' ' : ''}${phone.display}` : segment;
   });
-  return written.every((segment, at) => segment === segments[at]) ? text : written.join('').replace(/\s{2,}/g, ' ').trim();
+  return written.every((segment, at) => segment === segments[at])
+    ? text
+    : written
+        .join('')
+        .replace(/\s{2,}/g, ' ')
+        .trim();
 }
 
 export interface FoundPhone extends Pick<Phone, 'display' | 'e164' | 'digits'> {
@@ -57,8 +67,10 @@ export interface FoundPhone extends Pick<Phone, 'display' | 'e164' | 'digits'> {
 }
 
 const phoneShape = /(?:\+1[ .-]*)?(?:\(\d{3}\)|\d{3})[ .-]\s?\d{3}[ .-]\d{4}\b/g;
-const otherFigure = /(?:\d|[$#]\s*|(?:order|invoice|account|tracking|ref|reference|conf|confirmation|case|policy|zip|ein|tax)\s*(?:no\.?|number|#|:)?\s*)$/i;
-const phoneLabel = /(?:call|phone|tel|direct|mobile|cell|office|fax|contact us|reach us|questions)[^.]{0,40}$|(?:^|[\s>|(])[ptmof][:.]\s*$/i;
+const otherFigure =
+  /(?:\d|[$#]\s*|(?:order|invoice|account|tracking|ref|reference|conf|confirmation|case|policy|zip|ein|tax)\s*(?:no\.?|number|#|:)?\s*)$/i;
+const phoneLabel =
+  /(?:call|phone|tel|direct|mobile|cell|office|fax|contact us|reach us|questions)[^.]{0,40}$|(?:^|[\s>|(])[ptmof][:.]\s*$/i;
 const faxLabel = /fax[^.]{0,20}$|(?:^|[\s>|(])f[:.]\s*$/i;
 
 /** The numbers in a mail, the likeliest first; orders, amounts and parts of longer figures are none. */

@@ -85,11 +85,16 @@ export interface Home {
   propertyId?: string;
 }
 export const textableHomes: Route<object, { ok: true; homes: Home[] }> = route('GET', '/api/sms/homes');
-export const homeSummary: Route<{ type: string; id: string }, { ok: true; text: string; address: string }> = route('GET', '/api/sms/home-summary');
+export const homeSummary: Route<{ type: string; id: string }, { ok: true; text: string; address: string }> = route(
+  'GET',
+  '/api/sms/home-summary',
+);
 
 /** A picture comes as a JPEG to view, as a `thumb` or at `full` size; with `download` every file comes as it is stored. */
-export const textedFile: Route<{ id: string; thumb?: string | undefined; full?: string | undefined; download?: string | undefined }, never> =
-  route('GET', '/api/sms/attachment');
+export const textedFile: Route<
+  { id: string; thumb?: string | undefined; full?: string | undefined; download?: string | undefined },
+  never
+> = route('GET', '/api/sms/attachment');
 export const keepTextedFile: Route<{ id: string; contactId?: string | undefined }, { ok: true; document: Document }> = route(
   'POST',
   '/api/sms/attachment/save',
@@ -108,5 +113,8 @@ export interface Group {
 /** `contacts` are ids, joined by commas. */
 export const groupThread: Route<{ contacts: string; limit?: string | undefined }, Group> = route('GET', '/api/sms/group');
 /** Where Messages has no such group yet, it opens on a `draft` that the user sends there. */
-export type GroupSent = { ok: true; people: number; skipped: string[] } & ({ mode: 'sent'; at: string } | { mode: 'draft'; canRead: boolean });
+export type GroupSent = { ok: true; people: number; skipped: string[] } & (
+  | { mode: 'sent'; at: string }
+  | { mode: 'draft'; canRead: boolean }
+);
 export const sendToGroup: Route<{ contacts: string | string[]; text: string }, GroupSent> = route('POST', '/api/sms/group/send');

@@ -1,0 +1,38 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { leadScoring, leadSignals, previewScoring, saveScoring } from '../shared/lead-score.ts';
+import { _leadScoreDefaults } from '../shared/lead-scoring.ts';
+import { leadScores } from './door.ts';
+
+test('a lead scores by what it did; new numbers are previewed, clamped, stored on the leads, and taken back', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const ann = await app.store.put('lead', { id: 'ann', name: 'Ann', email: 'ann@harlow.example', source: 'Referral' });
+  const bo = await app.store.put('lead', { id: 'bo', name: 'Bo', email: 'bo@gmail.com', source: 'cold list' });
+  await app.store.put('email', { id: 'm', addr: 'ann@harlow.example', dir: 'in', date: new Date(app.now()).toISOString() });
+  await app.store.put('email_track', { id: 't', toKey: 'bo@gmail.com', clickCount: 9, clickSuspect: true });
+  for (const id of ['a1', 'a2', 'a3']) await app.store.put('activity', { id, entityId: 'bo', activityType: 'webinar' });
+  await app.use(leadScores)._attachLeadScores([ann, bo]);
+  expect([ann, bo]).toMatchObject([
+    { leadScore: 68, leadLetter: 'B' },
+    { leadScore: 25, leadLetter: 'F' },
+  ]);
+  expect(await app.api(leadSignals, {})).toMatchObject({
+    inventory: { activityTypes: expect.arrayContaining([{ key: 'webinar', label: 'Webinar', count: 3 }]) },
+  });
+
+  const webinar = { points: 10, repeat: true, cap: 2, when: { kind: 'activity', activityType: 'webinar' } };
+  const scoring = { ..._leadScoreDefaults(), actions: [webinar] };
+  expect(await app.api(previewScoring, { scoring })).toMatchObject({
+    total: 2,
+    moved: 1,
+    rows: [{ name: 'Bo', after: 45, afterLetter: 'D' }],
+  });
+  expect(await app.api(leadScoring, {})).toMatchObject({ configured: false });
+  expect(await app.api(saveScoring, { scoring: { sources: [{ match: '(a+)+' }] } })).toMatchObject({ ok: false });
+  const saved = await app.api(saveScoring, { scoring: { actions: [{ ...webinar, points: 500 }] }, origin: 'user' });
+  expect([saved, app.store.get('lead', 'bo')]).toMatchObject([{ scoring: { actions: [{ points: 100 }] } }, { leadScore: 100 }]);
+  await app.api(saveScoring, { reset: true });
+  expect([await app.api(leadScoring, {}), app.store.get('lead', 'bo')]).toMatchObject([{ configured: false }, { leadScore: 25 }]);
+});

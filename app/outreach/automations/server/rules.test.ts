@@ -1,0 +1,262 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ServerFeature } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { scriptAi } from '../../../../services/stand-ins/ai.ts';
+import { discardDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
+import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
+import {
+  automations,
+  clearHot,
+  discardDrafts,
+  editDraft,
+  engagementSignals,
+  hotList,
+  runRule,
+  saveRule,
+  settleApproval,
+  simulateEngagement,
+  testRule,
+  toggleRule,
+  type UnsavedRule,
+} from '../shared/routes.ts';
+import { _fieldSweepTick, watchLapses } from './clock.ts';
+import { rules } from './door.ts';
+import { lines } from './engine.ts';
+
+const [hour, day] = [3_600_000, 86_400_000];
+const deleting: ServerFeature = {
+  ruleActions: { vanish: (_, { app, rec }) => app.store.remove('contact', rec.id).then(() => 'gone') },
+};
+let app: TestApp;
+
+beforeEach(async () => {
+  app = await startTestApp([...features, deleting]);
+  await app.saveConfig({ userEmail: 'elin@quorvel.example' });
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyUrl: 'marsvik.example' });
+  await app.store.put('contact', {
+    id: 'dana',
+    firstName: 'Dana',
+    lastName: 'Castell',
+    email: 'dana.castell@marsvik.example',
+    companyId: 'sea',
+  });
+});
+afterEach(() => app.close());
+
+async function add(rule: UnsavedRule): Promise<string> {
+  const saved = await app.api(saveRule, { op: 'save', rule: { name: 'A rule', ...rule } });
+  if (!saved.ok) throw new Error(saved.error);
+  return saved.rule.id;
+}
+
+/** Waits until no rule has a firing under way. */
+async function settled(): Promise<void> {
+  for (let seen: unknown[] = []; ;) {
+    await new Promise(setImmediate);
+    const now = [...app.use(lines).values()];
+    if (now.every((firing) => seen.includes(firing))) return;
+    await Promise.all((seen = now));
+  }
+}
+
+const tasks = (): string[] => app.store.getAll('activity').map(({ subject = '' }) => subject);
+const runs = (): string[] =>
+  app.store.getAll('automation_run').flatMap(({ mode, results }) => results.map(({ note }) => `${mode}: ${note}`));
+const waiting = (): Promise<string[]> =>
+  app.store.find('automation_pending', { status: 'pending' }).then((rows) => rows.map(({ id }) => id));
+
+async function tracked(figures: Partial<EmailTrack>): Promise<EmailTrack> {
+  const sent = { id: 't1', toKey: 'dana.castell@marsvik.example', subject: 'Pricing', sentAt: '2026-01-05T09:00:00Z' };
+  return app.store.put('email_track', { ...sent, ...app.store.get('email_track', figures.id ?? 't1'), ...figures });
+}
+
+test('a person’s click makes one task, however often and however fast the sync runs', async () => {
+  const row = await tracked({ clickCount: 1 });
+  await Promise.all([app.use(rules)._engRulesEval([{ ...row }]), app.use(rules)._engRulesEval([{ ...row }])]);
+  await app.use(rules)._engRulesEval([{ ...row }]);
+  expect(tasks()).toEqual(['Follow up: Dana Castell']);
+  expect(await app.api(engagementSignals, {})).toMatchObject({ signals: [{ kind: 'click', who: 'Dana Castell', entityId: 'dana' }] });
+  expect(await app.api(hotList, {})).toMatchObject({ hot: [{ id: 'dana', hotReason: 'Clicked a link' }] });
+  await app.api(clearHot, { type: 'contact', id: 'dana' });
+  expect(await app.api(hotList, {})).toMatchObject({ hot: [] });
+});
+
+test.each<[string, Partial<EmailTrack>, object?]>([
+  ['a scanner', { clickCount: 4, openCount: 5, lastOpenAt: '2026-01-06T09:00:00Z', clickSuspect: true }],
+  ['pictures fetched ahead', { openCount: 3, lastOpenAt: '2026-01-05T09:00:02Z' }],
+  ['two opens', { openCount: 2, lastOpenAt: '2026-01-06T09:00:00Z' }],
+  ['a colleague', { clickCount: 1, toKey: 'idris@quorvel.example' }],
+  ['somebody who unsubscribed', { clickCount: 1 }, { status: 'opt-out' }],
+  ['a partner’s person', { clickCount: 1 }, { partnerId: 'harbor' }],
+])('no rule fires for %s, and the row can fire later', async (_, figures, person = {}) => {
+  await app.store.patch('contact', 'dana', person);
+  await app.use(rules)._engRulesEval([await tracked(figures)]);
+  expect([app.store.get('contact', 'dana')?.hot, app.store.get('email_track', 't1')?.firedRules, tasks()]).toEqual([
+    undefined,
+    undefined,
+    [],
+  ]);
+});
+
+test('a reply holds the queue; once seeded, a rule that was switched off stays off; a simulation stores no row', async () => {
+  await app.store.put('scheduled_email', { id: 'step', contactId: 'dana', status: 'pending', dueAt: '2999-01-01' });
+  expect(await app.api(simulateEngagement, { op: 'engsim', contactId: 'dana', reply: true })).toMatchObject({
+    fired: ['rule_reply_pause'],
+  });
+  expect([app.store.get('scheduled_email', 'step')?.status, app.store.count('email_track')]).toEqual(['paused', 0]);
+  await app.api(automations, {});
+  await app.api(toggleRule, { op: 'toggle', id: 'rule_clicked' });
+  await app.api(automations, {});
+  expect(await app.api(simulateEngagement, { op: 'engsim', contactId: 'dana', clicks: 1 })).toMatchObject({ fired: [] });
+});
+
+test('writes raise their events, within the gates, and an imported record is not a new one', async () => {
+  const conditions = { rules: [{ field: 'source', op: 'contains', value: 'fair' }] };
+  await add({
+    trigger: { type: 'record.created', entity: 'lead' },
+    conditions,
+    companyDomainOnly: true,
+    actions: [{ type: 'task', subject: 'Call {name}' }],
+  });
+  await add({ trigger: { type: 'opp.won' }, actions: [{ type: 'task', subject: 'Thank {name}' }] });
+  await add({ trigger: { type: 'field.changed', entity: 'contact', field: 'jobTitle', to: 'ceo' }, actions: ['task'] });
+  const lead = { source: 'Trade fair', email: 'a@harlow.example' };
+  await app.store.put('lead', { id: 'l1', name: 'Ann', ...lead });
+  await app.store.put('lead', { id: 'l2', name: 'Bo', ...lead, email: 'bo@gmail.com' });
+  await app.store.put('lead', { id: 'l3', name: 'Cy', ...lead, ...{ _autoCFired: ['*'] } });
+  await app.store.put('opportunity', { id: 'o1', name: 'Loggers', stage: 'Proposal', companyId: 'sea' });
+  for (const stage of ['Negotiating', 'Closed Won']) await app.store.patch('opportunity', 'o1', { stage });
+  await app.store.patch('opportunity', 'o1', { notes: 'Signed' });
+  await app.store.patch('contact', 'dana', { jobTitle: 'CFO' });
+  await settled();
+  expect(tasks()).toEqual(['Call Ann', 'Thank Loggers']);
+  await app.store.patch('contact', 'dana', { jobTitle: 'CEO' });
+  await settled();
+  expect(tasks()).toContain('Follow up: Dana Castell');
+});
+
+test('a rule that sets itself off ends with the third generation', async () => {
+  const trigger = { type: 'field.changed', entity: 'contact', field: 'jobTitle' };
+  await add({ trigger, actions: [{ type: 'set_field', field: 'jobTitle', transform: 'template', value: '{jobTitle}!' }] });
+  await app.store.patch('contact', 'dana', { jobTitle: 'Hi' });
+  await settled();
+  expect(app.store.get('contact', 'dana')?.jobTitle).toBe('Hi!!!');
+});
+
+test('a record that is deleted during a run is not acted for again, and the log keeps 300 runs', async () => {
+  for (let at = 0; at < 301; at++)
+    await app.store.put('automation_run', {
+      id: `old${at}`,
+      ruleId: '',
+      ruleName: '',
+      event: '',
+      results: [],
+      mode: 'auto',
+      at: new Date(at).toISOString(),
+    });
+  const id = await add({ trigger: { type: 'email.bounced' }, actions: ['vanish', 'flag_hot'] });
+  await app.use(rules)._autoEvalEvent('email.bounced', { type: 'contact', rec: app.store.get('contact', 'dana')! });
+  expect([app.store.get('contact', 'dana'), runs()]).toEqual([null, ['auto: gone', 'auto: the record was deleted meanwhile']]);
+  expect([app.store.count('automation_run'), app.store.get('automation_run', 'old1'), app.store.get('automation', id)?.runs]).toEqual([
+    300,
+    null,
+    1,
+  ]);
+});
+
+test('a rule that asks first acts once on its approval, for the visitor of a zone', async () => {
+  await app.store.put('followup', { id: 'thanks', name: 'Thanks', subject: 'Thanks', body: 'Hello' });
+  await add({ trigger: { type: 'zone.dwell', minutes: 5 }, approve: true, actions: [{ type: 'send_template', followupId: 'thanks' }] });
+  const sea = { type: 'company', rec: app.store.get('company', 'sea')! };
+  for (const minutes of [4, 6, 7]) await app.use(rules)._autoEvalEvent('zone.dwell', sea, { minutes, contactId: 'dana' });
+  const [first = '', second = '', ...more] = await waiting();
+  expect([more, runs()]).toEqual([[], []]);
+  const presses = await Promise.all([1, 2].map(() => app.api(settleApproval, { op: 'pending', id: first })));
+  expect(presses.map(({ ok }) => ok).toSorted()).toEqual([false, true]);
+  expect(app.store.getAll('scheduled_email')).toMatchObject([{ contactId: 'dana', followupId: 'thanks' }]);
+  expect(runs()).toEqual(['approved: “Thanks” goes to dana.castell@marsvik.example']);
+  await app.api(settleApproval, { op: 'pending', id: second, dismiss: true, reason: 'made up', reasonNote: 'x' });
+  expect(app.store.get('automation_pending', second)).toMatchObject({ status: 'dismissed' });
+  expect(app.store.get('automation_pending', second)).not.toHaveProperty('dismissNote');
+});
+
+test('a sweep files one batch, and its approval leaves what was edited since', async () => {
+  for (const firstName of ['Ann', 'Bo', 'Cy'])
+    await app.store.put('contact', { id: firstName, firstName, lastName: 'Lee', companyId: 'sea' });
+  const actions = [{ type: 'set_field', field: 'email', transform: 'guess_email' }];
+  const id = await add({ trigger: { type: 'schedule', every: 'daily' }, entityTypes: ['contact'], actions });
+  expect(await app.api(testRule, { op: 'test', id })).toMatchObject({ sweep: true, count: 3, askFirst: true });
+  const start = app.now();
+  await _fieldSweepTick(app);
+  app.now = () => start + 2 * day;
+  await _fieldSweepTick(app);
+  const [batch = '', ...more] = await waiting();
+  expect([more, (await app.api(runRule, { op: 'run', id })).ok]).toEqual([[], false]);
+
+  await app.store.patch('contact', 'Bo', { email: 'typed@marsvik.example' });
+  await app.store.remove('contact', 'Cy');
+  await app.api(settleApproval, { op: 'pending', id: batch });
+  expect(app.store.get('contact', 'Ann')).toMatchObject({ email: 'ann.lee@marsvik.example', emailIsGuess: true });
+  expect(app.store.get('contact', 'Bo')?.email).toBe('typed@marsvik.example');
+  expect(app.store.getAll('automation_run')).toMatchObject([{ mode: 'approved', summary: { applied: 1, proposed: 3 } }]);
+});
+
+test('a daily sweep is due after 24 hours, and one that runs once only by hand', async () => {
+  const sweep = { entityTypes: ['company'], approve: false, actions: [{ type: 'set_field', field: 'notes', value: 'seen' }] };
+  const [daily, once] = [
+    await add({ ...sweep, trigger: { type: 'schedule' } }),
+    await add({ ...sweep, trigger: { type: 'schedule', every: 'once' } }),
+  ];
+  const start = app.now();
+  const counts = [];
+  for (const hours of [0, 23, 24]) {
+    app.now = () => start + hours * hour;
+    await _fieldSweepTick(app);
+    counts.push(app.store.get('automation', daily)?.runs);
+  }
+  expect([counts, app.store.get('automation', once)?.runs]).toEqual([[1, 1, 2], undefined]);
+});
+
+test('silence and a late task fire once each', async () => {
+  await add({ trigger: { type: 'inactive', days: 14 }, actions: ['note'] });
+  await add({ trigger: { type: 'task.overdue', days: 3 }, actions: ['flag_hot'] });
+  const start = app.now();
+  await app.store.put('activity', {
+    id: 'a',
+    activityType: 'task',
+    status: 'open',
+    contactId: 'dana',
+    dueDate: new Date(start).toISOString(),
+  });
+  const seen = [];
+  for (const days of [1, 5, 15, 16]) {
+    app.now = () => start + days * day;
+    await watchLapses(app);
+    seen.push(runs().length);
+  }
+  expect(seen).toEqual([0, 1, 2, 2]);
+});
+
+test('a rule that could not run is refused with what it lacks', async () => {
+  const rule = { trigger: { type: 'opp.won' }, actions: [{ type: 'webhook', url: 'http://a.example' }] };
+  expect(await app.api(saveRule, { op: 'save', rule })).toEqual({ ok: false, error: 'The webhook needs an https:// address.' });
+});
+
+test('a drafted follow-up waits, goes out as it was edited, and can be discarded with what hangs on it', async () => {
+  await scriptAi(app, 'Shall we talk on Friday?');
+  await add({ id: 'rule_clicked', trigger: { type: 'clicked' }, actions: ['draft'] });
+  await app.use(rules)._engRulesEval([await tracked({ clickCount: 1 })]);
+  const [draft] = app.store.getAll('email_send');
+  expect(draft).toMatchObject({ status: 'generated', subject: 'Re: Pricing', body: 'Shall we talk on Friday?', contactId: 'dana' });
+  const { id } = draft!;
+  await app.api(editDraft, { id, body: 'Monday <then>?' });
+  expect(await app.api(sendDraft, { id })).toMatchObject({ eml: true, html: expect.stringContaining('Monday &lt;then&gt;?') });
+  await app.store.patch('contact', 'dana', { status: 'opt-out' });
+  expect(await app.api(sendDraft, { id })).toMatchObject({ ok: false });
+
+  await app.store.put('scheduled_email', { id: 'chained', status: 'pending', parentSendId: id, dueAt: '2999-01-01' });
+  expect(await app.api(discardDraft, { id })).toEqual({ ok: true, cancelledFollowups: 1 });
+  await app.store.put('email_send', { id: 'old', kind: 'auto_draft' });
+  expect(await app.api(discardDrafts, { ids: ['old', 'none'] })).toEqual({ ok: true, updated: 1, missing: 1 });
+});

@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { accountReturns, allAccounts, saveBaselines, trackAccount } from '../shared/account-routes.ts';
+import { DAY } from '../shared/cycles.ts';
+import { today } from '../shared/engagement-return.ts';
+import { accountEngagement } from './door.ts';
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await startTestApp(features);
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik' });
+  for (const id of ['dana', 'tomas', 'ruth'])
+    await app.store.put('contact', { id, firstName: id, email: `${id}@marsvik.example`, companyId: 'sea' });
+});
+afterEach(() => app.close());
+
+const ago = (days: number): number => app.now() - days * DAY;
+function mailFrom(contactId: string, days: number, more: object = {}): Promise<unknown> {
+  const date = new Date(ago(days)).toISOString();
+  return app.store.put('email', {
+    id: `${contactId}${days}`,
+    dir: 'in',
+    addr: `${contactId}@marsvik.example`,
+    contactId,
+    companyId: 'sea',
+    date,
+    ...more,
+  });
+}
+
+test('a lost account that writes again is listed until it is put aside, and can be scored from that day', async () => {
+  await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Closed Lost', closeDate: today(ago(20)) });
+  const closed = (await app.use(accountEngagement).all())[0]?.closedDeal?.day;
+  expect(closed).toBe(today(ago(20)));
+  await Promise.all([mailFrom('dana', 30), mailFrom('dana', 9, { mailClass: 'newsletter' }), mailFrom('tomas', 4)]);
+  app.use(accountEngagement).release(0);
+  const since = today(ago(4));
+  expect(await app.api(accountReturns, {})).toMatchObject({
+    back: [{ name: 'Marsvik', back: { since, what: '1 email from them' } }],
+    tracked: [],
+  });
+
+  const error = `Pick a day from ${closed} (when the deal closed) to today.`;
+  expect(await app.api(trackAccount, { companyId: 'sea', from: today(ago(21)) })).toEqual({ ok: false, error });
+  const engagement = { status: 'open', tracking: { from: since }, counts: { in: 1 } };
+  expect(await app.api(trackAccount, { companyId: 'sea', from: since })).toMatchObject({ engagement });
+  expect(await app.api(accountReturns, {})).toMatchObject({ back: [], tracked: [{ id: 'sea' }] });
+  await app.api(trackAccount, { companyId: 'sea', off: true });
+  await app.api(trackAccount, { companyId: 'sea', dismiss: true });
+  expect(await app.api(accountReturns, {})).toMatchObject({ back: [], tracked: [] });
+});
+
+test('an open deal is read by its own people and its product’s answers; one without an account is left out', async () => {
+  await app.store.put('opportunity', {
+    id: 'o',
+    companyId: 'sea',
+    stage: 'Proposal',
+    productIds: ['p'],
+    people: ['dana', 'tomas'],
+    businessType: 'Renewal',
+  });
+  await app.store.put('opportunity', { id: 'orphan', companyId: 'gone', stage: 'Proposal' });
+  await Promise.all([mailFrom('dana', 3), mailFrom('ruth', 2)]);
+  await app.api(saveBaselines, { products: { p: { new: { cycleDays: 40, meetings: 2, contacts: 2, replyDays: 0.1 } } } });
+  const account = {
+    id: 'sea',
+    kind: 'existing',
+    counts: { in: 1, people: 1 },
+    baseline: { cycleDays: 20, replyDays: 0.25 },
+    compare: { of: 1, text: '' },
+  };
+  expect(await app.api(allAccounts, {})).toMatchObject({ accounts: [account] });
+  expect(await app.use(accountEngagement).forZone('sea')).toMatchObject({ status: 'open', basis: expect.stringContaining('this product') });
+  expect(await app.api(trackAccount, { companyId: 'sea' })).toEqual({
+    ok: false,
+    error: 'This account has an open deal, so it is being scored already.',
+  });
+});

@@ -1,0 +1,197 @@
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { makeSystemPrograms, type Ran } from '#core/server/platform/system-programs.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { imitatePrograms, type ProgramCall } from '../../../../services/stand-ins/system-programs.ts';
+import { groupThread, homeSummary, keepTextedFile, logTexts, recentTexts, sendText, sendToGroup, textThread } from '../shared/routes.ts';
+import { textSteps, type TextOutcome } from './door.ts';
+import { messagesFolder } from './messages-db.ts';
+import { readInbound } from './text-steps.ts';
+
+const schema = `
+  CREATE TABLE handle (id TEXT);
+  CREATE TABLE message (handle_id, date, is_from_me DEFAULT 0, text, attributedBody, service DEFAULT 'iMessage', associated_message_type DEFAULT 0);
+  CREATE TABLE attachment (filename, mime_type, total_bytes, transfer_name, is_sticker);
+  CREATE TABLE message_attachment_join (message_id, attachment_id);
+  CREATE TABLE chat (guid, display_name, style);
+  CREATE TABLE chat_handle_join (chat_id, handle_id);
+  CREATE TABLE chat_message_join (chat_id, message_id, message_date);
+  INSERT INTO handle VALUES ('+1 (503) 555-0148'), ('5035550148'), ('tomas@marsvik.example'), ('+15035550177'), ('+5035550148')`;
+
+let app: TestApp;
+let db: Database.Database;
+let calls: ProgramCall[];
+/** How the next scripts end; cleanly when none is left. */
+let endings: Ran[];
+
+beforeEach(async () => {
+  endings = [];
+  const mac = imitatePrograms({
+    '/usr/bin/sqlite3': ({ args }) => makeSystemPrograms().run('sqlite3', args),
+    '/usr/bin/sips': ({ args }) => (copyFileSync(args.at(-3)!, args.at(-1)!), ''),
+    '/usr/bin/open': () => '',
+    osascript: () => endings.shift() ?? '',
+  });
+  calls = mac.calls;
+  app = await startTestApp([...features, mac.feature]);
+  mkdirSync(join(messagesFolder(app), 'Attachments'), { recursive: true });
+  db = new Database(join(messagesFolder(app), 'chat.db')).exec(schema);
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Castell', mobile: '5035550148', textConsent: 'yes' });
+  await app.store.put('contact', { id: 'tomas', firstName: 'Tomas', email: 'Tomas@marsvik.example', phone: '503 555 0199' });
+});
+afterEach(() => (db.close(), app.close()));
+
+function insert(table: string, row: { [column: string]: unknown }): number {
+  const columns = Object.keys(row);
+  return Number(db.prepare(`INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')})`).run(Object.values(row)).lastInsertRowid);
+}
+const message = (row: object): number => insert('message', { handle_id: 1, date: 8e17, ...row });
+const callsOf = (program: string): ProgramCall[] => calls.filter((call) => call.program.endsWith(program));
+const archived = (words: string, ...length: number[]): Buffer =>
+  Buffer.concat([
+    Buffer.from('streamtyped NSString\x01\x94\x84\x01+', 'latin1'),
+    Buffer.from(length),
+    Buffer.from(words),
+    Buffer.from([0x86]),
+  ]);
+
+test('a thread holds the lines of all of a number’s handles, with the words that only the archive has', async () => {
+  message({ text: ' Hello ' });
+  message({ handle_id: 2, is_from_me: 1, attributedBody: archived('Så bra', 7) });
+  message({ attributedBody: archived('y'.repeat(300), 0x81, 44, 1) });
+  message({ attributedBody: archived('\ufffc', 3) });
+  message({ handle_id: 5, text: 'From abroad' });
+  const rows = [
+    { text: 'Hello', at: '2026-05-09T06:13:20.000Z' },
+    { text: 'Så bra', fromMe: true },
+    { text: 'y'.repeat(300) },
+    { text: '', attachment: true },
+  ];
+  expect(await app.api(textThread, { contact: 'dana' })).toMatchObject({ canRead: true, phone: { display: '(503) 555-0148' }, rows });
+  expect(await app.api(recentTexts, {})).toMatchObject({ texts: [{ name: 'Dana Castell', text: '(an attachment)' }] });
+  expect(app.store.get('contact', 'dana')?.mobile).toBe('(503) 555-0148');
+});
+
+test('a text tries the last service first and the next after a refusal, but never after a time-out', async () => {
+  message({ text: 'Hi', service: 'SMS' });
+  const text = '" & (do shell script "x")';
+  endings = [{ ok: false, why: 'failed', error: 'no' }];
+  expect(await app.api(sendText, { contactId: 'dana', text })).toMatchObject({ ok: true });
+  expect(callsOf('osascript').map(({ script, args }) => [/type is (\w+)/.exec(script!)?.[1], script?.includes('shell'), args])).toEqual([
+    ['SMS', false, [text, '+15035550148', '']],
+    ['RCS', false, [text, '+15035550148', '']],
+  ]);
+  endings = [{ ok: false, why: 'timeout', error: 'late' }];
+  expect(await app.api(sendText, { contactId: 'dana', text })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('may have sent'),
+  });
+  expect(callsOf('osascript')).toHaveLength(3);
+});
+
+test('texted files are served from their folder alone, converted once, and never as a page of the app', async () => {
+  const folder = '~/Library/Messages/Attachments';
+  for (const name of ['a.heic', 'b.html']) writeFileSync(join(messagesFolder(app), 'Attachments', name), name);
+  for (const filename of [`${folder}/a.heic`, `${folder}/b.html`, `${folder}/../chat.db`]) insert('attachment', { filename });
+  const get = (query: string): Promise<Response> => app.request(`/api/sms/attachment?id=${query}`);
+  await get('1&thumb=1');
+  expect([(await get('1&thumb=1')).headers.get('content-type'), callsOf('sips').length]).toEqual(['image/jpeg', 1]);
+  expect((await get('1&download=1')).headers.get('content-type')).toBe('image/heic');
+  expect((await get('2')).headers.get('content-security-policy')).toContain('sandbox');
+  expect([(await get('3')).status, (await get('1 OR 1')).status]).toEqual([404, 404]);
+  expect(await app.api(keepTextedFile, { id: '1', contactId: 'dana' })).toMatchObject({
+    document: { filename: 'a.jpg', entityId: 'dana' },
+  });
+});
+
+test('a group text goes into the group of exactly these people, and else opens a new one', async () => {
+  await app.store.put('contact', { id: 'ruth', firstName: 'Ruth' });
+  const contacts = 'dana,tomas,ruth';
+  function group(guid: string, handles: number[], date: number): void {
+    const chat_id = insert('chat', { guid, style: 43 });
+    for (const handle_id of handles) insert('chat_handle_join', { chat_id, handle_id });
+    for (const kind of [0, 2000])
+      insert('chat_message_join', {
+        chat_id,
+        message_id: message({ handle_id: 3, text: guid, associated_message_type: kind }),
+        message_date: date,
+      });
+  }
+  group('with a third', [1, 3, 4], 9);
+  expect(await app.api(sendToGroup, { contacts, text: 'A & B' })).toMatchObject({ mode: 'draft', skipped: ['Ruth'] });
+  expect(callsOf('open')[0]?.args).toEqual(['sms:/open?addresses=+15035550148,+15035550199&body=A%20%26%20B']);
+  group('newer', [1, 3], 5);
+  group('older', [2, 3], 1);
+  expect(await app.api(sendToGroup, { contacts, text: 'Hi' })).toMatchObject({ mode: 'sent', people: 2 });
+  expect(callsOf('osascript')[0]?.args).toEqual(['Hi', 'newer']);
+  expect(await app.api(groupThread, { contacts })).toMatchObject({ rows: [{ who: 'Tomas', text: 'newer' }] });
+  expect(await app.api(sendToGroup, { contacts: ['dana', 'ruth'], text: 'Hi' })).toMatchObject({ error: 'No mobile number for Ruth.' });
+});
+
+function step(contactId: string, hour: number): Promise<TextOutcome> {
+  app.now = () => new Date(2026, 2, 10, hour).getTime();
+  const [sch, contact] = [{ id: 's', textBody: 'Hi {{FirstName}}' }, app.store.get('contact', contactId)!];
+  return app.use(textSteps).runTextStep({ sch, contact, company: null, fillVars: (text) => text.replace('{{FirstName}}', 'Dana') });
+}
+
+test('a step needs consent, waits out the night and keeps to the day’s cap', async () => {
+  expect(await step('tomas', 12)).toMatchObject({ status: 'skipped', reason: expect.stringContaining('no text consent') });
+  expect(await step('dana', 22)).toEqual({ status: 'deferred', reason: 'quiet hours', dueAt: new Date(2026, 2, 11, 9).toISOString() });
+  expect(callsOf('osascript')).toEqual([]);
+  expect(await step('dana', 12)).toEqual({ status: 'sent' });
+  expect(app.store.getAll('activity')).toMatchObject([{ subject: 'Text: Hi Dana', contactId: 'dana' }]);
+  await app.saveConfig({ textDailyCap: -3 });
+  await app.store.put('scheduled_email', {
+    id: 'gone',
+    channel: 'text',
+    status: 'sent',
+    processedAt: new Date(2026, 2, 10, 9).toISOString(),
+  });
+  expect(await step('dana', 13)).toMatchObject({ status: 'deferred', reason: 'daily text cap (1) reached' });
+});
+
+test('a STOP in Messages ends the texts and leaves the mails; any other text is an agreement', async () => {
+  await readInbound(app);
+  const queued = [{ channel: 'text', status: 'pending' }, { channel: 'text', status: 'paused' }, { status: 'pending' }] as const;
+  for (const [at, row] of queued.entries())
+    await app.store.put('scheduled_email', { id: `q${at}`, contactId: 'dana', dueAt: '2999-01-01', ...row });
+  message({ text: 'Stop!' });
+  message({ text: 'Sorry, go on' });
+  message({ handle_id: insert('handle', { id: '+15035550199' }), text: 'Stop by on Friday' });
+  expect(await step('dana', 12)).toEqual({ status: 'skipped', reason: 'opted out of texts' });
+  expect(app.store.getAll('scheduled_email').map(({ status }) => status)).toEqual(['stopped', 'stopped', 'pending']);
+  expect(['dana', 'tomas'].map((id) => Boolean(app.store.get('contact', id)?.textConsentAt))).toEqual([false, true]);
+});
+
+test('texts are logged once, and a text that Messages holds twice is one line', async () => {
+  const at = (seconds: number): string => new Date(2026, 2, 10, 14, 5, seconds).toISOString();
+  const rows = [
+    { id: '2', at: at(90), fromMe: true, text: 'see  you' },
+    { id: '1', at: at(0), fromMe: true, text: 'See you' },
+    { at: at(300), attachment: true },
+  ];
+  expect(await app.api(logTexts, { contactId: 'dana', rows })).toMatchObject({ logged: 3 });
+  expect(await app.api(logTexts, { contactId: 'dana', rows })).toEqual({ ok: true, logged: 0, already: 3 });
+  expect(app.store.getAll('note').map(({ text }) => text)).toEqual([
+    'Texts with Dana Castell\nMar 10 2:05 PM — You: See you\nMar 10 2:10 PM — Dana Castell: (an attachment)',
+  ]);
+});
+
+test('a home is told by its facts and its price', async () => {
+  const facts = { beds: 3, baths: 'N/A', sqft: '1850.4', yearBuilt: 1780 };
+  await app.store.put(tableName('property'), { id: 'p', address: '12 Pier St', city: 'Astoria', state: 'OR', ...facts });
+  await app.store.put(tableName('listing'), {
+    id: 'l',
+    propertyRef: 'property:p',
+    listPrice: '$640,000',
+    status: 'Active',
+    mlsNumber: '77',
+  });
+  const text = '12 Pier St, Astoria, OR\n3 bed · 1,850 sq ft\nListed at $640,000 · Active\nMLS 77';
+  expect(await app.api(homeSummary, { type: 'listing', id: 'l' })).toMatchObject({ text });
+  expect(await app.api(homeSummary, { type: 'no table', id: 'l' })).toMatchObject({ error: 'That home is not on file.' });
+});
