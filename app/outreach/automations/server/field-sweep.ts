@@ -39,7 +39,7 @@ export async function changeFor(
   action: Action,
   type: string,
   record: AnyRecord,
-  taken = new Set<string>(),
+  taken: Set<string> = new Set(),
 ): Promise<Change | null> {
   const field = _recKey(record, action.field ?? '') ?? action.field ?? '';
   if (!isTableName(type) || /^(id|createdAt|updatedAt|_.*)$/i.test(field)) throw new Error(`${field} can’t be set by a rule`);

@@ -26,7 +26,7 @@ import { fromOk, isDay, returnOf, showing, today } from '../shared/engagement-re
 import { eventsFor } from './account-events.ts';
 import { accountEngagement, type AccountEngagement } from './door.ts';
 
-export const REUSE_MS = 10 * 60_000;
+export const REUSE_MS: number = 10 * 60_000;
 
 const wasWon = (deal: Opportunity): boolean => isWon(deal) && !isLost(deal);
 const timeOn = (day: string, clock: string): number => Date.parse(`${day.slice(0, 10)}T${clock}`);
