@@ -1,3 +1,4 @@
+/* eslint-disable unicorn/no-thenable -- `then` is the second half of a sentence here, and no function */
 import type { App } from '#core/server/app.ts';
 import type { Behaviour } from '../shared/routes.ts';
 

@@ -3,6 +3,7 @@ import type { ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
 import { discardDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import {
@@ -124,7 +125,7 @@ test('writes raise their events, within the gates, and an imported record is not
   const lead = { source: 'Trade fair', email: 'a@harlow.example' };
   await app.store.put('lead', { id: 'l1', name: 'Ann', ...lead });
   await app.store.put('lead', { id: 'l2', name: 'Bo', ...lead, email: 'bo@gmail.com' });
-  await app.store.put('lead', { id: 'l3', name: 'Cy', ...lead, ...{ _autoCFired: ['*'] } });
+  await app.store.put('lead', { id: 'l3', name: 'Cy', ...lead, _autoCFired: ['*'] } as Lead);
   await app.store.put('opportunity', { id: 'o1', name: 'Loggers', stage: 'Proposal', companyId: 'sea' });
   for (const stage of ['Negotiating', 'Closed Won']) await app.store.patch('opportunity', 'o1', { stage });
   await app.store.patch('opportunity', 'o1', { notes: 'Signed' });
