@@ -3,11 +3,16 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
+import type { AccountBrief } from '#day/briefs/shared/account-brief.ts';
+import type { MergeVars } from '#mail/templates/shared/merge-variables.ts';
 import type { Act, Me } from '../shared/acts.ts';
+import type { Block } from '../shared/blocks.ts';
+import type { Component, ComponentInput, PublishedComponent } from '../shared/component.ts';
+import type { AccountCall, AccountThread } from '../shared/material.ts';
 import type { OwnerAnswer, OwnerCall, OwnerOp, PublishOptions, Pulled } from '../shared/operations.ts';
-import type { PublishBody, ZonePayload } from '../shared/payload.ts';
+import type { PublishBody, TimelineEvent, ZonePayload } from '../shared/payload.ts';
 import type { ZoneEvent } from '../shared/room-inbox.ts';
-import type { Zone, ZoneRow } from '../shared/zone.ts';
+import type { Refreshed, Zone, ZoneRow } from '../shared/zone.ts';
 
 export interface FunctionAnswer {
   status: number;
@@ -75,6 +80,37 @@ export interface ZoneDesk {
   me(): Me;
 }
 export const zoneDesk: Service<ZoneDesk> = service('zone desk');
+
+/** What a company or a contact holds that its zone can show. Any type but `contact` is read as a company. */
+export interface ZoneMaterial {
+  /** The latest threads, each message without what it quotes and without its repeated signature. */
+  _roomEntityEmails(entityType: string, entityId: string): Promise<AccountThread[]>;
+  /** The calls and meetings that were held, each once, the latest first. */
+  _roomEntityCalls(entityType: string, entityId: string): Promise<AccountCall[]>;
+  _roomIntakeEvents(entityType: string, entityId: string): TimelineEvent[];
+  _roomAutoEvents(entityType: string, entityId: string, blocks?: readonly Block[]): Promise<TimelineEvent[]>;
+  /** Publishes the record's live zones again where their timeline changed; never fails for one of them. */
+  _roomAutoRefresh(entityType: string, entityId: string, why?: string): Promise<Refreshed>;
+}
+export const zoneMaterial: Service<ZoneMaterial> = service('the material of zones');
+
+/** A website's scores as a mail's variables, and as a table. */
+export interface PsiContext {
+  vars: MergeVars;
+  table: string;
+}
+export interface Components {
+  /** The one writer: the same source on the same record is written in place. */
+  upsertComponent(input: ComponentInput): Promise<Component>;
+  deleteComponent(id: string): Promise<boolean>;
+  /** Reads a live one from its source again; gives it as it is when that fails. */
+  refreshComponent(component: Component): Promise<Component>;
+  _componentFromBrief(brief: AccountBrief): Promise<Component | null>;
+  buildPsiContext(companyId: string): Promise<PsiContext>;
+  /** The stored ones, then a scorecard for each page that was audited. */
+  _roomEntityComponents(entityType: string, entityId: string, options?: { refresh?: boolean }): Promise<(PublishedComponent & Partial<Component>)[]>;
+}
+export const components: Service<Components> = service('components');
 
 /** The pages that an agent publishes for the sellers of homes. */
 export interface SellerPages {

@@ -1,10 +1,15 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { accountValues } from '#mail/templates/server/door.ts';
 import { adoptConsoleAnswers } from './activity/conversation.ts';
 import { makeZoneDesk } from './activity/desk.ts';
 import { makeZoneActivity } from './activity/pull.ts';
 import { zoneActivityTool } from './ai-tool.ts';
 import { answerZones } from './answer-zones.ts';
-import { publishing, rooms, sellerPages, zoneActivity, zoneDesk } from './door.ts';
+import { answerPublish } from './build/answer-publish.ts';
+import { components, publishing, rooms, sellerPages, zoneActivity, zoneDesk, zoneMaterial } from './door.ts';
+import { fileSubmissions, makeZoneMaterial } from './material/account.ts';
+import { answerComponents } from './material/answer-components.ts';
+import { makeAccountValues, makeComponents } from './material/components.ts';
 import { makePublishing, takeDown } from './publishing.ts';
 import { makeSellerPages } from './seller-pages.ts';
 import { _zmSweepTick } from './service/media.ts';
@@ -20,13 +25,21 @@ export const hub: ServerFeature = {
     provide(publishing, makePublishing),
     provide(zoneActivity, makeZoneActivity),
     provide(zoneDesk, makeZoneDesk),
+    provide(zoneMaterial, makeZoneMaterial),
+    provide(components, makeComponents),
+    provide(accountValues, makeAccountValues),
     provide(sellerPages, makeSellerPages),
   ],
-  routes: answerZones,
-  tables: { indexed: { prospect_room: ['entityId', 'entityType', 'roomToken'] }, heavy: { prospect_room: ['content'] } },
+  routes: [...answerZones, ...answerPublish, ...answerComponents],
+  tables: { indexed: { prospect_room: ['entityId', 'entityType', 'roomToken'], component: ['entityId'], transcript: ['companyId'], psi_audit: ['companyId'], room_draft: ['entityId'] }, heavy: { prospect_room: ['content'] } },
   config: { secrets: ['agentConsoleUrl'] },
   retried: [takeDown],
-  zones: { onActs: adoptConsoleAnswers },
+  zones: {
+    async onActs(arrival, app) {
+      await fileSubmissions(arrival, app);
+      await adoptConsoleAnswers(arrival, app);
+    },
+  },
   aiTools: [zoneActivityTool],
   start(app) {
     app.every('the activity of zones', 2 * minute, () => app.config.isLocked() || app.use(zoneActivity)._bzActivitySweep());

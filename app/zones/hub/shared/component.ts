@@ -1,4 +1,6 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import { cut, firstOf } from './cut.ts';
 
 export const componentKinds = ['scorecard', 'summary', 'table', 'listing'] as const;
 export type ComponentKind = (typeof componentKinds)[number];
@@ -62,3 +64,67 @@ export type ComponentInput = Partial<Omit<Component, 'kind' | 'mode' | 'scope'>>
   scope?: string;
 };
 export type PublishedComponent = Pick<Component, 'id' | 'kind' | 'title' | 'provider' | 'generatedAt' | 'summary' | 'data'>;
+
+const texts = (list: readonly unknown[] | undefined, most: number, length: number): string[] => firstOf(list, most).map((text) => cut(text, length));
+const secure = (url: unknown): string => (/^https:\/\//i.test(String(url)) ? String(url) : '');
+
+export function shownBrief(brief: Partial<ShownBrief>): ShownBrief {
+  const list = (given?: string[]): string[] => texts(given, 8, 300).filter(Boolean);
+  return {
+    summary: cut(brief.summary, 2000),
+    whatTheyDo: list(brief.whatTheyDo),
+    priorities: list(brief.priorities),
+    tech: list(brief.tech),
+    signals: list(brief.signals),
+    risks: list(brief.risks),
+    people: firstOf(brief.people, 8).flatMap(({ name, title }) => (name ? { name: cut(name, 120), title: cut(title, 120) } : [])),
+    timeline: firstOf(brief.timeline, 8).flatMap(({ date, what }) => (what ? { date: cut(date, 10), what: cut(what, 300) } : [])),
+  };
+}
+
+function shownData({ kind, data, summary }: PublishedComponent): ComponentData {
+  switch (kind) {
+    case 'scorecard': {
+      const groups = firstOf(data.groups, 8).map(({ label, metrics }) => ({
+        label: cut(label, 60),
+        metrics: firstOf(metrics, 6).map((one) => ({ label: cut(one.label, 40), value: cut(one.value, 24), score: Number.isFinite(one.score) ? one.score : null })),
+      }));
+      return { groups: groups.filter(({ label, metrics }) => label && metrics.length) };
+    }
+    case 'summary':
+      return { text: cut(data.text || summary, 6000), ...(data.brief && { brief: shownBrief(data.brief) }) };
+    case 'table':
+      return { columns: cells(data.columns, 40), rows: firstOf(data.rows, 50).map((row) => cells(row, 120)) };
+    case 'listing':
+      return {
+        items: firstOf(data.items, 24).map(({ title, subtitle, image, url, meta }) => ({
+          title: cut(title, 120),
+          subtitle: cut(subtitle, 160),
+          image: secure(image),
+          url: secure(url),
+          meta: texts(meta, 6, 40),
+        })),
+      };
+    default:
+      return {};
+  }
+}
+
+/** A missing cell keeps its place. */
+function cells(row: readonly unknown[] | undefined, length: number): string[] {
+  return Array.isArray(row) ? row.slice(0, 8).map((cell) => cut(cell, length)) : [];
+}
+
+/** What a reader gets of a component. */
+export function publishedComponent(component: PublishedComponent): PublishedComponent {
+  const { id, kind, title, provider, generatedAt, summary } = component;
+  return { id: cut(id, 80), kind, title: cut(title, 120), provider: cut(provider, 80), generatedAt: cut(generatedAt, 40), summary: cut(summary, 4000), data: shownData(component) };
+}
+
+type Saved = { ok: true; id: string };
+/** Without an `id` it adds one, and never replaces another. */
+export const saveComponent: Route<Pick<ComponentInput, 'id' | 'entityType' | 'kind' | 'title' | 'provider' | 'scope' | 'raw'> & { entityId: string } & Omit<ComponentData, 'brief'>, Saved> = route('POST', '/api/component/save');
+/** For outside tools. `entityRef` is a record's id, a company's domain or name, or a contact's address. */
+export const ingestComponent: Route<Omit<ComponentInput, 'id' | 'entityType' | 'entityId' | keyof BaseRecord> & { entityRef: string }, Saved> = route('POST', '/api/component/ingest');
+/** `text` is a report's JSON, bare or inside a text or rich-text file; each of its sections becomes a scorecard. */
+export const importReport: Route<{ entityType?: string; entityId: string; text: string }, { ok: true; components: PublishedComponent[]; created: string[] }> = route('POST', '/api/components/import-report');

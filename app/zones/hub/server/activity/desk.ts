@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -24,7 +25,6 @@ function questionOf(zone: Zone, act: Act, questions: Act[]): Partial<ZoneEvent> 
 
 export function makeZoneDesk(app: App): ZoneDesk {
   const { store } = app;
-  let kept: { key: string; desk: Promise<Desk> } | undefined;
 
   function me(): Me {
     const config = app.loadConfig();
@@ -74,15 +74,9 @@ export function makeZoneDesk(app: App): ZoneDesk {
     return { rows, events: events.flat().sort((a, b) => (a.at < b.at ? 1 : -1)) };
   }
 
-  /** A pricing request closes with time, so the day is part of the key. */
-  function desk(): Promise<Desk> {
-    const key = [store.tableVersion('prospect_room'), app.config.version(), localDay(new Date(app.now()))].join();
-    if (kept?.key !== key) {
-      kept = { key, desk: work() };
-      kept.desk.catch(() => (kept = undefined));
-    }
-    return kept.desk;
-  }
+  // A pricing request closes with time, so the day is part of the version.
+  const version = (): string => [store.tableVersion('prospect_room'), app.config.version(), localDay(new Date(app.now()))].join();
+  const desk = keptBy(app, 'the desk of zones', version, work);
 
   return {
     me,

@@ -1,0 +1,119 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { tableName } from '#core/shared/records.ts';
+import { zoneBase } from '../../shared/addresses.ts';
+import { overBudget } from '../../shared/budget.ts';
+import type { PublishBody } from '../../shared/payload.ts';
+import { previewZone, publishZone, refreshZones, type Zone } from '../../shared/zone.ts';
+import { publishing, zoneMaterial, type Publication } from '../door.ts';
+import { sha256 } from '../service/media.ts';
+import { turns } from '../turns.ts';
+import { _roomBuildPayload, subjectOf } from './payload.ts';
+
+const mostTeamSeen = 200;
+const drafts = tableName('room_draft');
+
+const text = z.string().nullish().transform((given) => given ?? undefined);
+const texts = z.array(z.coerce.string()).optional();
+const listOf = <Fields extends z.ZodRawShape>(fields: Fields) => z.array(z.looseObject(fields)).optional();
+const blocks = listOf({
+  kind: z.string(),
+  body: text,
+  threadKeys: texts,
+  componentIds: texts,
+  quoteFields: texts,
+  autoOff: texts,
+  rows: listOf({}),
+  calls: listOf({ id: text, title: text, at: text }),
+});
+const body: z.ZodType<PublishBody> = z.looseObject({
+  entityType: text,
+  entityId: z.string(),
+  variant: text,
+  title: text,
+  contacts: listOf({ id: text, name: text, email: text, jobTitle: text, photo: text }),
+  goalDate: text,
+  goalLabel: text,
+  expiresAt: text.refine((day) => !day || !Number.isNaN(Date.parse(day)), 'The day on which the link expires is no date.'),
+  privacyPolicy: text,
+  privacyUrl: text,
+  privacyLabel: text,
+  agendaText: text,
+  agenda: listOf({ time: text, label: text, who: text }),
+  logoMine: text,
+  logoTheirs: text,
+  accent: text,
+  phone: text,
+  team: listOf({ name: text, role: text, email: text }),
+  teamSeen: texts,
+  partnerIds: texts,
+  blocks,
+  cards: blocks,
+  overview: text,
+  tasks: listOf({}),
+  sections: listOf({}),
+  docs: listOf({ label: text, url: text }),
+  updates: listOf({}),
+  qa: listOf({ q: text, at: text }),
+  showContacts: z.boolean().optional(),
+  password: text,
+  keepPassword: z.boolean().optional(),
+  look: text,
+});
+
+/** A record has one zone of each variant, and one draft. */
+function keyOf({ entityType, entityId, variant }: { entityType?: unknown; entityId?: unknown; variant?: unknown }): string {
+  return [entityType || 'company', entityId, variant || ''].join('|');
+}
+
+async function zoneOf({ store }: App, sent: PublishBody): Promise<Zone | undefined> {
+  return (await store.find('prospect_room', { entityId: sent.entityId })).find((zone) => !zone.teamZone && keyOf(zone) === keyOf(sent));
+}
+
+/** What is live is the work now: a draft left behind would offer to undo it. */
+async function clearDraft({ store }: App, sent: PublishBody): Promise<boolean> {
+  const found = (await store.find(drafts, { entityId: sent.entityId })).filter((draft) => keyOf({ ...(draft as object) }) === keyOf(sent));
+  for (const { id } of found) await store.remove(drafts, id);
+  return found.length > 0;
+}
+
+async function publish(app: App, sent: PublishBody): Promise<NonNullable<typeof publishZone.answer>> {
+  const { entityId, variant = '', expiresAt = '', keepPassword } = sent;
+  const entityType = sent.entityType || 'company';
+  const stored = await zoneOf(app, sent);
+  const payload = await _roomBuildPayload(app, sent, stored?.content);
+  const tooLarge = overBudget(payload);
+  if (tooLarge) throw new Refusal(tooLarge);
+
+  const { entityName } = subjectOf(app, sent);
+  const { title, contactIds, contacts = [], tasks = [] } = payload;
+  const password = sent.password?.trim();
+  const teamSeen = sent.teamSeen?.slice(0, mostTeamSeen).map((key) => key.toLowerCase()) ?? stored?.teamSeen;
+  const publication: Publication = {
+    payload,
+    expiresAt,
+    passwordHash: password ? sha256(password) : keepPassword ? undefined : '',
+    fields: { id: stored?.id, entityType, entityId, entityName, title, variant, expiresAt, teamSeen, contactIds },
+  };
+  for (const hooks of app.gather('zones')) await hooks.beforePublish?.(publication, sent, app);
+  const { zone, notified } = await app.use(publishing).publish(publication);
+  const { id, url = '', roomToken = '' } = zone;
+  // The token is the page's secret, so the log has only its beginning.
+  app.log(`[room] published ${roomToken.slice(0, 8)} for ${entityType} ${entityName} (${contacts.length} contacts, ${tasks.length} tasks)`);
+  return { ok: true, id, url, room: roomToken, notified, draftCleared: await clearDraft(app, sent).catch(() => false) };
+}
+
+export const answerPublish: Answered[] = [
+  // In turn, so that two presses make one zone.
+  answer(publishZone, body, (sent, app) => app.use(turns)(`publish ${keyOf(sent)}`, () => publish(app, sent))),
+  answer(previewZone, body, async (sent, app) => {
+    const payload = await _roomBuildPayload(app, sent, (await zoneOf(app, sent))?.content, 'preview');
+    return { ok: true, payload, previewUrl: zoneBase(app.loadConfig()) };
+  }),
+  answer(refreshZones, { entityType: text, entityId: z.string(), why: text }, async ({ entityType = '', entityId, why }, app) => ({
+    ok: true,
+    ...(await app.use(zoneMaterial)._roomAutoRefresh(entityType, entityId, why?.slice(0, 200))),
+  })),
+];

@@ -1,0 +1,131 @@
+// From what the builder sends to what readers get.
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { Block, PublishedThread } from '../../shared/blocks.ts';
+import { publishedComponent } from '../../shared/component.ts';
+import { cut } from '../../shared/cut.ts';
+import type { AccountThread } from '../../shared/material.ts';
+import type { AgendaEntry, PublishBody, ZonePayload } from '../../shared/payload.ts';
+import { _qfTrim, type QuoteGroup } from '../../shared/quote-fields.ts';
+import { components, zoneMaterial } from '../door.ts';
+import { nextBuild } from '../publishing.ts';
+import { stampLook } from '../service/rooms.ts';
+import { fillLinkCards } from './link-cards.ts';
+import { peopleOf, pictureAddress } from './people.ts';
+
+const mostAgenda = 20;
+const mostThreads = 3;
+const mostMessages = 12;
+
+export function agenda({ agenda: list, agendaText = '' }: Pick<PublishBody, 'agenda' | 'agendaText'>): AgendaEntry[] {
+  const ofLine = (line: string): Partial<AgendaEntry> => {
+    const [first, label, who] = line.split('|').map((part) => part.trim());
+    return label === undefined ? { label: first } : { time: first, label, who };
+  };
+  return (list ?? agendaText.split('\n').map(ofLine))
+    .slice(0, mostAgenda)
+    .flatMap(({ time, label, who }) => (label ? { time: cut(time, 20), label: cut(label, 160), who: cut(who, 60) } : []));
+}
+
+function publishedThread({ subject, msgs }: AccountThread): PublishedThread {
+  const words = (body: string): string => cut(body.replace(/<[^<>]*>/g, ' ').replace(/\s+/g, ' ').trim(), 1200);
+  return { subject: cut(subject, 160), msgs: msgs.slice(-mostMessages).map(({ dir, from, at, body }) => ({ dir, from: cut(from, 120), at: cut(at, 30), body: words(body) })) };
+}
+
+/** A form's lines as its questions, with the headings beside them. */
+function formOf(body: string): { fields: string[]; groups: QuoteGroup[] } {
+  const form = { fields: [] as string[], groups: [] as QuoteGroup[] };
+  for (const line of body.split('\n').map((text) => text.trim())) {
+    if (line.startsWith('## ')) form.groups.push({ label: line.slice(3).trim(), at: form.fields.length });
+    else if (line) form.fields.push(line);
+  }
+  return form;
+}
+
+/** Gives blocks what they only name. The record's mail and components are read once, when the first block asks. */
+function makeResolver(app: App, { entityType = '', entityId, variant }: PublishBody, where: string): (list?: Block[]) => Promise<Block[]> {
+  const readThreads = () => app.use(zoneMaterial)._roomEntityEmails(entityType, entityId).catch(() => []);
+  const readComponents = () => app.use(components)._roomEntityComponents(entityType, entityId, { refresh: true }).catch(() => []);
+  let threads: ReturnType<typeof readThreads> | undefined;
+  let found: ReturnType<typeof readComponents> | undefined;
+
+  async function threadsFor(keys: string[]): Promise<PublishedThread[]> {
+    const wanted = keys.slice(0, mostThreads);
+    return wanted.length ? (await (threads ??= readThreads())).filter(({ key, msgs }) => wanted.includes(key) && msgs.length).map(publishedThread) : [];
+  }
+
+  async function componentsFor(ids: string[]): Promise<Block['items']> {
+    const all = ids.length ? await (found ??= readComponents()) : [];
+    // Only a zone for colleagues shows what is kept to the team.
+    return all.filter(({ id, scope }) => ids.includes(id) && (scope !== 'internal' || variant)).map(publishedComponent);
+  }
+
+  async function resolved(block: Block): Promise<Block> {
+    const { kind, threadKeys = [], componentIds = [], body, quoteFields, quoteGroups } = block;
+    if (kind === 'emails') return { ...block, threads: await threadsFor(threadKeys) };
+    if (kind === 'component') return { ...block, items: await componentsFor(componentIds) };
+    if (kind === 'form' && body?.trim()) return { ...block, ...formOf(body) };
+    if (!quoteFields) return structuredClone(block);
+    const { fields, groups } = _qfTrim(quoteFields, cut, where, quoteGroups, app.log);
+    return { ...block, quoteFields: fields, quoteGroups: groups };
+  }
+
+  return (list = []) => Promise.all(list.filter(({ hidden }) => !hidden).map(resolved));
+}
+
+/** The record that a zone is about, by its own name and its account's. */
+export function subjectOf({ store }: App, { entityType, entityId }: PublishBody): { entityName: string; companyName: string } {
+  const type = entityType || 'company';
+  const record = isTableName(type) && store.get(type, entityId);
+  if (!record) throw new Refusal('The record that this zone is about is not on file any more.');
+  const entityName = displayName(type, record);
+  const account = store.get('company', firstText(record, 'companyId'));
+  return { entityName, companyName: type === 'company' ? entityName : account ? displayName('company', account) : firstText(record, 'company') || entityName };
+}
+
+/** `stored` is what the zone last published: its readers keep their links, and it keeps its look unless the body picks one. */
+export async function _roomBuildPayload(app: App, body: PublishBody, stored: ZonePayload = {}, where: 'publish' | 'preview' = 'publish'): Promise<ZonePayload> {
+  const { entityType = '', entityId, goalDate, goalLabel = '', overview, sections, updates, qa, showContacts, accent, privacyPolicy, privacyUrl, privacyLabel } = body;
+  const config = app.loadConfig();
+  const { companyName } = subjectOf(app, body);
+  const resolve = makeResolver(app, body, where);
+  const [blocks, cards, people] = await Promise.all([resolve(body.blocks), resolve(body.cards), peopleOf(app, body, stored.viewers ?? {}, where === 'preview')]);
+  const autoEvents = await app.use(zoneMaterial)._roomAutoEvents(entityType, entityId, blocks);
+  if (where === 'publish') await fillLinkCards(app, [...blocks, ...cards]);
+  const { look, lookSet, siteLook, siteLookId } = stored;
+  const payload: ZonePayload = {
+    title: body.title?.trim() || companyName,
+    publishedAt: nextBuild(app, stored),
+    sharedBy: { name: ownName(config), company: firstText(config, 'companyName', 'orgName'), email: config.userEmail ?? '', phone: body.phone?.trim() },
+    companyName,
+    ...people,
+    goal: goalDate ? { date: goalDate, label: goalLabel } : undefined,
+    agenda: agenda(body),
+    tasks: body.tasks ?? [],
+    blocks,
+    cards,
+    overview,
+    sections,
+    updates,
+    qa,
+    showContacts,
+    docs: body.docs?.map(({ label = '', url = '' }) => ({ label, url })),
+    ...(autoEvents.length > 0 && { autoEvents }),
+    logoMine: pictureAddress(body.logoMine),
+    logoTheirs: pictureAddress(body.logoTheirs),
+    accent,
+    privacyPolicy,
+    privacyUrl,
+    privacyLabel,
+    look,
+    lookSet,
+    siteLook,
+    siteLookId,
+  };
+  stampLook(app, payload, config, body.look);
+  return payload;
+}

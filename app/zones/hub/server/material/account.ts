@@ -1,0 +1,171 @@
+// An account's mail, calls and submissions, as zones show them.
+import { isDeepStrictEqual } from 'node:util';
+import type { App } from '#core/server/app.ts';
+import { askSelf } from '#core/server/own-route.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isTableName } from '#core/shared/records.ts';
+import type { Transcript } from '#book/memory/shared/transcript.ts';
+import { notes } from '#book/notes/server/door.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _mailGroupThreads } from '#mail/inbox/shared/turns/threads.ts';
+import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
+import { mailTexts, recordMail } from '#mail/mailbox/shared/record-mail.ts';
+import type { Act } from '../../shared/acts.ts';
+import type { Block } from '../../shared/blocks.ts';
+import { _fold, _stripCommonSig, submissionEvents, timelineOf, type AccountCall, type AccountThread, type Submission } from '../../shared/material.ts';
+import type { TimelineEvent } from '../../shared/payload.ts';
+import { authorOf } from '../../shared/threads.ts';
+import { isLive, type Refreshed } from '../../shared/zone.ts';
+import { publishing, zoneMaterial, type Arrival, type ZoneMaterial } from '../door.ts';
+
+const mostThreads = 40;
+const messagesAtOnce = 100;
+const mostSubmissions = 200;
+const blankCall = { txId: '', summary: '', text: '', transcript: '', full: '', meeting: false, ai: false };
+const isMeeting = (type: string): boolean => /meeting|demo|onsite/i.test(type);
+
+const recordType = (entityType: string): 'company' | 'contact' => (entityType === 'contact' ? entityType : 'company');
+const submissionsOf = (record: object | null): Submission[] => [(record as { roomIntake?: Submission[] } | null)?.roomIntake ?? []].flat();
+
+function callOfTranscript({ id, title, createdAt = '', summary = '', text = '' }: Transcript): AccountCall {
+  return { ...blankCall, id, txId: id, subject: title || 'Call', at: createdAt, summary, ai: summary !== '', transcript: text, rank: 3 };
+}
+
+/** What is kept to the team never reaches a customer's page. */
+function callOfNote(note: Note): AccountCall | [] {
+  const type = [note.kind, note.noteType, note.channel].join(' ');
+  const isCall = note.isTranscript || note.aiEvaluation || isMeeting(type) || /call|transcript/i.test(type);
+  if (!isCall || note.internal || note.scopeOverride === 'internal') return [];
+  const [full, meeting] = [textOf(note), isMeeting(type)];
+  return {
+    id: note.id,
+    subject: note.title || (meeting ? 'Meeting' : 'Call'),
+    at: firstText(note, 'meetingDate', 'date', 'createdAt'),
+    txId: firstText(note, 'transcriptId'),
+    summary: note.aiEvaluation ?? '',
+    ai: Boolean(note.aiEvaluation),
+    text: note.isTranscript ? '' : full,
+    transcript: note.isTranscript ? full : '',
+    full,
+    meeting,
+    rank: 2,
+  };
+}
+
+function callOfActivity(activity: Activity, now: number): AccountCall | [] {
+  const { id, activityType = '', status = '', subject, notes: text = '', transcriptId = '', meetingStart = '' } = activity;
+  const meeting = isMeeting(activityType);
+  const wasHeld = /done|complete|closed/i.test(status) || (status !== 'cancelled' && Date.parse(meetingStart) < now);
+  if (!wasHeld || !(meeting || /call/i.test(activityType))) return [];
+  const at = firstText(activity, 'meetingStart', 'date', 'completedAt', 'createdAt');
+  return { ...blankCall, id, subject: subject || (meeting ? 'Meeting' : 'Call'), at, txId: transcriptId, text, meeting, rank: 1 };
+}
+
+/** Records are of one call when they name one transcript, or one subject on one day. */
+function folded(records: AccountCall[]): AccountCall[] {
+  const calls: AccountCall[] = [];
+  const places = new Map<string, number>();
+  for (const record of records) {
+    const keys = [record.txId, `${_cfDayOf(record.at)} ${record.subject.trim().toLowerCase()}`].filter(Boolean);
+    const place = keys.map((key) => places.get(key)).find((at) => at !== undefined) ?? calls.length;
+    calls[place] = calls[place] ? _fold(calls[place], record) : record;
+    for (const key of keys) places.set(key, place);
+  }
+  return calls.sort((a, b) => b.at.localeCompare(a.at));
+}
+
+export function makeZoneMaterial(app: App): ZoneMaterial {
+  const { store } = app;
+
+  async function _roomEntityEmails(entityType: string, id: string): Promise<AccountThread[]> {
+    const { emails } = await askSelf(app, recordMail, { id, type: recordType(entityType) });
+    const grouped = _mailGroupThreads(emails.map((mail) => ({ ...mail, at: mail.sentAt }))).slice(0, mostThreads);
+    const ids = grouped.flatMap((thread) => thread.ids);
+    const texts: Record<string, string> = {};
+    for (let at = 0; at < ids.length; at += messagesAtOnce)
+      Object.assign(texts, (await askSelf(app, mailTexts, { ids: ids.slice(at, at + messagesAtOnce).join() })).texts);
+    const threads: AccountThread[] = [];
+    await eachInSteps(grouped, ({ title, msgs }) => {
+      const messages = msgs.map((mail) => ({
+        id: mail.id,
+        dir: mail.direction === 'outbound' ? ('out' as const) : ('in' as const),
+        from: mail.from ?? '',
+        at: mail.at,
+        // What it quotes may never have been meant for every reader.
+        body: _emailThreadSegments(texts[mail.id] ?? '')[0]?.text ?? '',
+      }));
+      threads.push({ key: `th|${msgs[0]?.id}`, subject: title, msgs: messages });
+    });
+    _stripCommonSig(threads.flatMap(({ msgs }) => msgs));
+    return threads;
+  }
+
+  async function _roomEntityCalls(entityType: string, id: string): Promise<AccountCall[]> {
+    const isContact = entityType === 'contact';
+    const about = isContact ? { entityId: [id], contactId: [id] } : { entityId: [id], companyId: [id] };
+    const [recorded, noted, logged] = await Promise.all([isContact ? [] : store.find('transcript', { companyId: id }), store.findAny('note', about), store.findAny('activity', about)]);
+    return folded([...recorded.map(callOfTranscript), ...noted.flatMap(callOfNote), ...logged.flatMap((one) => callOfActivity(one, app.now()))]);
+  }
+
+  function _roomIntakeEvents(entityType: string, id: string): TimelineEvent[] {
+    return submissionEvents(submissionsOf(store.get(recordType(entityType), id)), app.loadConfig().userName);
+  }
+
+  async function _roomAutoEvents(entityType: string, id: string, blocks: readonly Block[] = []): Promise<TimelineEvent[]> {
+    return timelineOf(await _roomEntityCalls(entityType, id).catch(() => []), _roomIntakeEvents(entityType, id), blocks);
+  }
+
+  async function _roomAutoRefresh(entityType: string, entityId: string, why = ''): Promise<Refreshed> {
+    const type = recordType(entityType);
+    const zones = (await store.find('prospect_room', { entityId })).filter((zone) => (zone.entityType || 'company') === type && isLive(zone) && !zone.teamZone && zone.content);
+    const calls = zones.length ? await _roomEntityCalls(type, entityId).catch(() => []) : [];
+    const rooms: Refreshed['rooms'] = [];
+    for (const { id, roomToken } of zones) {
+      let fresh: TimelineEvent[] | undefined;
+      const fields = { autoRefreshedAt: new Date(app.now()).toISOString(), autoRefreshWhy: why };
+      try {
+        await app.use(publishing).republish(id, ({ autoEvents = [], ...content }) => {
+          const events = timelineOf(calls, _roomIntakeEvents(type, entityId), content.blocks ?? []);
+          fresh = isDeepStrictEqual(events, autoEvents) ? undefined : events;
+          return fresh && { ...content, ...(fresh.length > 0 && { autoEvents: fresh }) };
+        }, { fields });
+        rooms.push(fresh ? { id, events: fresh.length } : { id, unchanged: true });
+        // The token is the page's secret, so the log has only its beginning.
+        if (fresh) app.log(`[room] ${roomToken?.slice(0, 8)} republished with a fresh timeline (${why || 'auto'}): ${fresh.slice(0, 3).map(({ title }) => title).join(' | ')}`);
+      } catch (error) {
+        rooms.push({ id, error: reasonOf(error) });
+        app.log(`[room] auto-refresh failed for ${id}: ${reasonOf(error)}`);
+      }
+    }
+    return { refreshed: rooms.filter(({ events }) => events !== undefined).length, rooms };
+  }
+
+  return { _roomEntityEmails, _roomEntityCalls, _roomIntakeEvents, _roomAutoEvents, _roomAutoRefresh };
+}
+
+function titleOf({ kind, formTitle, requested }: Act): string {
+  return kind === 'quote' ? (requested ? 'Quote requested' : 'Quote metrics') : (formTitle ?? '');
+}
+
+/** A form or a quote's numbers go onto the record that the zone is about, and from there onto the zone's timeline. */
+export async function fileSubmissions({ zone, added }: Arrival, app: App): Promise<void> {
+  const { entityId = '', teamZone } = zone;
+  const type = zone.entityType || 'company';
+  const record = !teamZone && ['company', 'contact', 'buyer_zone'].includes(type) && isTableName(type) && app.store.get(type, entityId);
+  if (!record || !isTableName(type)) return;
+  const known = submissionsOf(record);
+  const sent = added
+    .filter(({ kind, at }) => ['form', 'intake', 'quote'].includes(kind) && !known.some((one) => one?.at === at))
+    .map((act) => ({ at: act.at, name: authorOf(zone, act), formTitle: titleOf(act), fields: act.fields ?? {} }));
+  if (!sent.length) return;
+  await app.store.patch(type, entityId, { roomIntake: [...known, ...sent].slice(-mostSubmissions) }, { actor: 'zone' });
+  for (const { at, name, formTitle, fields } of sent) {
+    const text = [`${formTitle || 'Form submitted'} — ${name}`, ...Object.entries(fields).map(([label, value]) => `${label}: ${value}`)].join('\n');
+    await app.use(notes).addNoteToEntity(type, entityId, { text, date: at, kind: 'zone_form', source: 'zone', system: true });
+  }
+  if (type !== 'buyer_zone') await app.use(zoneMaterial)._roomAutoRefresh(type, entityId, 'a buyer submission');
+}
