@@ -108,7 +108,11 @@ export interface Components {
   _componentFromBrief(brief: AccountBrief): Promise<Component | null>;
   buildPsiContext(companyId: string): Promise<PsiContext>;
   /** The stored ones, then a scorecard for each page that was audited. */
-  _roomEntityComponents(entityType: string, entityId: string, options?: { refresh?: boolean }): Promise<(PublishedComponent & Partial<Component>)[]>;
+  _roomEntityComponents(
+    entityType: string,
+    entityId: string,
+    options?: { refresh?: boolean },
+  ): Promise<(PublishedComponent & Partial<Component>)[]>;
 }
 export const components: Service<Components> = service('components');
 

@@ -31,7 +31,16 @@ export const hub: ServerFeature = {
     provide(sellerPages, makeSellerPages),
   ],
   routes: [...answerZones, ...answerPublish, ...answerComponents],
-  tables: { indexed: { prospect_room: ['entityId', 'entityType', 'roomToken'], component: ['entityId'], transcript: ['companyId'], psi_audit: ['companyId'], room_draft: ['entityId'] }, heavy: { prospect_room: ['content'] } },
+  tables: {
+    indexed: {
+      prospect_room: ['entityId', 'entityType', 'roomToken'],
+      component: ['entityId'],
+      transcript: ['companyId'],
+      psi_audit: ['companyId'],
+      room_draft: ['entityId'],
+    },
+    heavy: { prospect_room: ['content'] },
+  },
   config: { secrets: ['agentConsoleUrl'] },
   retried: [takeDown],
   zones: {

@@ -24,5 +24,12 @@ export async function publishTestZone(app: App, more: Partial<PublishBody> = {})
   const { id, room, url } = await askSelf(app, publishZone, { entityId: 'Comp-1', title: 'The cold room', contacts, ...more });
   const [ref = ''] = Object.keys(app.store.get('prospect_room', id)?.content?.viewers ?? {});
   const service = address(app.loadConfig(), 'transportProxyUrl');
-  return { id, room, url, ref, ask: async (op, sent) => (await fetch(service, { method: 'POST', body: JSON.stringify({ op, room, ...sent }) })).json() as Promise<ReaderAnswer> };
+  return {
+    id,
+    room,
+    url,
+    ref,
+    ask: async (op, sent) =>
+      (await fetch(service, { method: 'POST', body: JSON.stringify({ op, room, ...sent }) })).json() as Promise<ReaderAnswer>,
+  };
 }

@@ -22,7 +22,11 @@ function sizeOf(value: unknown): number {
 function shareOf(block: Block): Share {
   const pictures = (block.rows ?? []).flatMap((row) => [row?.image, row?.pages].flat()).reduce((sum, text) => sum + (text?.length ?? 0), 0);
   const markup = block.html?.length ?? 0;
-  const detail = pictures ? ` (${kilobytes(pictures)} KB of that is images/slides)` : markup ? ` (${kilobytes(markup)} KB of that is imported markup)` : '';
+  const detail = pictures
+    ? ` (${kilobytes(pictures)} KB of that is images/slides)`
+    : markup
+      ? ` (${kilobytes(markup)} KB of that is imported markup)`
+      : '';
   return { label: `${block.title || block.kind || 'block'} [${block.kind}]${detail}`, bytes: sizeOf(block) };
 }
 
@@ -37,7 +41,9 @@ export function _roomPayloadBreakdown(payload: ZonePayload): Share[] {
 export function overBudget(payload: ZonePayload): string {
   const size = sizeOf(payload);
   if (size <= zoneBudget) return '';
-  const named = _roomPayloadBreakdown(payload).filter(({ bytes }) => bytes > heavy).map(({ label, bytes }) => `${label}: ${kilobytes(bytes)} KB`);
+  const named = _roomPayloadBreakdown(payload)
+    .filter(({ bytes }) => bytes > heavy)
+    .map(({ label, bytes }) => `${label}: ${kilobytes(bytes)} KB`);
   const advice = named.length ? `Remove or shrink what takes the room: ${named.join('; ')}.` : 'Remove some of its blocks.';
   return `This zone is ${kilobytes(size)} KB, and ${kilobytes(zoneBudget)} KB is the most that it may be. ${advice}`;
 }

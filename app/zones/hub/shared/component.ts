@@ -65,7 +65,8 @@ export type ComponentInput = Partial<Omit<Component, 'kind' | 'mode' | 'scope'>>
 };
 export type PublishedComponent = Pick<Component, 'id' | 'kind' | 'title' | 'provider' | 'generatedAt' | 'summary' | 'data'>;
 
-const texts = (list: readonly unknown[] | undefined, most: number, length: number): string[] => firstOf(list, most).map((text) => cut(text, length));
+const texts = (list: readonly unknown[] | undefined, most: number, length: number): string[] =>
+  firstOf(list, most).map((text) => cut(text, length));
 const secure = (url: unknown): string => (/^https:\/\//i.test(String(url)) ? String(url) : '');
 
 export function shownBrief(brief: Partial<ShownBrief>): ShownBrief {
@@ -87,7 +88,11 @@ function shownData({ kind, data, summary }: PublishedComponent): ComponentData {
     case 'scorecard': {
       const groups = firstOf(data.groups, 8).map(({ label, metrics }) => ({
         label: cut(label, 60),
-        metrics: firstOf(metrics, 6).map((one) => ({ label: cut(one.label, 40), value: cut(one.value, 24), score: Number.isFinite(one.score) ? one.score : null })),
+        metrics: firstOf(metrics, 6).map((one) => ({
+          label: cut(one.label, 40),
+          value: cut(one.value, 24),
+          score: Number.isFinite(one.score) ? one.score : null,
+        })),
       }));
       return { groups: groups.filter(({ label, metrics }) => label && metrics.length) };
     }
@@ -118,13 +123,33 @@ function cells(row: readonly unknown[] | undefined, length: number): string[] {
 /** What a reader gets of a component. */
 export function publishedComponent(component: PublishedComponent): PublishedComponent {
   const { id, kind, title, provider, generatedAt, summary } = component;
-  return { id: cut(id, 80), kind, title: cut(title, 120), provider: cut(provider, 80), generatedAt: cut(generatedAt, 40), summary: cut(summary, 4000), data: shownData(component) };
+  return {
+    id: cut(id, 80),
+    kind,
+    title: cut(title, 120),
+    provider: cut(provider, 80),
+    generatedAt: cut(generatedAt, 40),
+    summary: cut(summary, 4000),
+    data: shownData(component),
+  };
 }
 
 type Saved = { ok: true; id: string };
 /** Without an `id` it adds one, and never replaces another. */
-export const saveComponent: Route<Pick<ComponentInput, 'id' | 'entityType' | 'kind' | 'title' | 'provider' | 'scope' | 'raw'> & { entityId: string } & Omit<ComponentData, 'brief'>, Saved> = route('POST', '/api/component/save');
+export const saveComponent: Route<
+  Pick<ComponentInput, 'id' | 'entityType' | 'kind' | 'title' | 'provider' | 'scope' | 'raw'> & { entityId: string } & Omit<
+      ComponentData,
+      'brief'
+    >,
+  Saved
+> = route('POST', '/api/component/save');
 /** For outside tools. `entityRef` is a record's id, a company's domain or name, or a contact's address. */
-export const ingestComponent: Route<Omit<ComponentInput, 'id' | 'entityType' | 'entityId' | keyof BaseRecord> & { entityRef: string }, Saved> = route('POST', '/api/component/ingest');
+export const ingestComponent: Route<
+  Omit<ComponentInput, 'id' | 'entityType' | 'entityId' | keyof BaseRecord> & { entityRef: string },
+  Saved
+> = route('POST', '/api/component/ingest');
 /** `text` is a report's JSON, bare or inside a text or rich-text file; each of its sections becomes a scorecard. */
-export const importReport: Route<{ entityType?: string; entityId: string; text: string }, { ok: true; components: PublishedComponent[]; created: string[] }> = route('POST', '/api/components/import-report');
+export const importReport: Route<
+  { entityType?: string; entityId: string; text: string },
+  { ok: true; components: PublishedComponent[]; created: string[] }
+> = route('POST', '/api/components/import-report');

@@ -46,13 +46,22 @@ const signOfSignature = /@|\d{3}[ .-]?\d{3}|\binc\.|llc|specialist|manager|direc
 const mostEvents = 14;
 
 function tailOf({ body }: Pick<AccountMessage, 'body'>, count: number): string {
-  return body.split('\n').map((line) => line.trim()).filter(Boolean).slice(-count).join(' ⏎ ').toLowerCase();
+  return body
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .slice(-count)
+    .join(' ⏎ ')
+    .toLowerCase();
 }
 
 function withoutLines(body: string, count: number): string {
   const lines = body.split('\n');
-  for (let left = count; left > 0 && lines.length; ) if (lines.pop()?.trim()) left -= 1;
-  return lines.join('\n').replace(/\n{3,}/g, '\n\n').trim();
+  for (let left = count; left > 0 && lines.length;) if (lines.pop()?.trim()) left -= 1;
+  return lines
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
 }
 
 /** Takes the longest signature that two messages of one direction share out of all that end in it, in place. */
@@ -84,7 +93,11 @@ export function _fold(first: AccountCall, second: AccountCall): AccountCall {
 }
 
 function submissionTitle({ formTitle = '', name = '' }: Submission): string {
-  const what = /requested/i.test(formTitle) ? 'Quote requested' : /^quote/i.test(formTitle) ? 'Pricing metrics received' : formTitle.trim() || 'Form submitted';
+  const what = /requested/i.test(formTitle)
+    ? 'Quote requested'
+    : /^quote/i.test(formTitle)
+      ? 'Pricing metrics received'
+      : formTitle.trim() || 'Form submitted';
   return name.trim() ? `${what} — ${name.trim()}` : what;
 }
 
@@ -92,15 +105,27 @@ function submissionTitle({ formTitle = '', name = '' }: Submission): string {
 export function submissionEvents(submissions: readonly Submission[], userName: string = ''): TimelineEvent[] {
   const own = userName.trim().toLowerCase();
   return submissions.flatMap((one) =>
-    one?.at && !(own && one.name?.trim().toLowerCase() === own) ? { id: `intake:${one.at}`, title: submissionTitle(one), at: one.at, kind: 'intake' as const } : [],
+    one?.at && !(own && one.name?.trim().toLowerCase() === own)
+      ? { id: `intake:${one.at}`, title: submissionTitle(one), at: one.at, kind: 'intake' as const }
+      : [],
   );
 }
 
 /** The latest calls and submissions by their local day, as the blocks rename and untick them. */
-export function timelineOf(calls: readonly Pick<AccountCall, 'id' | 'subject' | 'at' | 'txId'>[], submissions: readonly TimelineEvent[], blocks: readonly Block[]): TimelineEvent[] {
+export function timelineOf(
+  calls: readonly Pick<AccountCall, 'id' | 'subject' | 'at' | 'txId'>[],
+  submissions: readonly TimelineEvent[],
+  blocks: readonly Block[],
+): TimelineEvent[] {
   const logged = new Map(blocks.flatMap((block) => (block.kind === 'calllog' && block.calls) || []).map((row) => [row.id, row]));
   const unticked = new Set(blocks.flatMap((block) => (block.kind === 'tasks' && block.autoOff) || []));
-  const held = calls.map(({ id, subject, at, txId }): TimelineEvent => ({ id, title: logged.get(id)?.title || subject, at: logged.get(id)?.at || at, kind: 'call', txId: cut(txId, 48) }));
+  const held = calls.map(({ id, subject, at, txId }): TimelineEvent => ({
+    id,
+    title: logged.get(id)?.title || subject,
+    at: logged.get(id)?.at || at,
+    kind: 'call',
+    txId: cut(txId, 48),
+  }));
   return [...held, ...submissions]
     .filter(({ id }) => !unticked.has(id))
     .map((event) => ({ ...event, id: cut(event.id, 48), title: cut(event.title, 120), at: _cfDayOf(event.at) }))

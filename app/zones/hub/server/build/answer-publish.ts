@@ -15,7 +15,10 @@ import { _roomBuildPayload, subjectOf } from './payload.ts';
 const mostTeamSeen = 200;
 const drafts = tableName('room_draft');
 
-const text = z.string().nullish().transform((given) => given ?? undefined);
+const text = z
+  .string()
+  .nullish()
+  .transform((given) => given ?? undefined);
 const texts = z.array(z.coerce.string()).optional();
 const listOf = <Fields extends z.ZodRawShape>(fields: Fields) => z.array(z.looseObject(fields)).optional();
 const blocks = listOf({

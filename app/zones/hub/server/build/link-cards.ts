@@ -16,11 +16,15 @@ export function _collect(list: readonly Block[]): BlockRow[] {
 }
 
 async function previewOf(app: App, url: string): Promise<{ image?: string; blurb?: string }> {
-  const page = await app.fetch('Reads the preview picture of a link on your zone', url, { outside: true, signal: AbortSignal.timeout(patienceMs) });
+  const page = await app.fetch('Reads the preview picture of a link on your zone', url, {
+    outside: true,
+    signal: AbortSignal.timeout(patienceMs),
+  });
   const head = (await bodyUpTo(page, headBytes)).toString();
   const { Parser } = await import('htmlparser2');
   const said = new Map<string | undefined, string | undefined>();
-  if (page.ok) new Parser({ onopentag: (tag, { property, name, content }) => tag === 'meta' && said.set(property ?? name, content) }).end(head);
+  if (page.ok)
+    new Parser({ onopentag: (tag, { property, name, content }) => tag === 'meta' && said.set(property ?? name, content) }).end(head);
   const image = said.get('og:image') && URL.parse(said.get('og:image')!, url);
   // What a front door says of itself is a slogan.
   const blurb = _isHomepage(url) ? undefined : (said.get('og:description') ?? said.get('description'))?.slice(0, 240);

@@ -32,8 +32,18 @@ export function agenda({ agenda: list, agendaText = '' }: Pick<PublishBody, 'age
 }
 
 function publishedThread({ subject, msgs }: AccountThread): PublishedThread {
-  const words = (body: string): string => cut(body.replace(/<[^<>]*>/g, ' ').replace(/\s+/g, ' ').trim(), 1200);
-  return { subject: cut(subject, 160), msgs: msgs.slice(-mostMessages).map(({ dir, from, at, body }) => ({ dir, from: cut(from, 120), at: cut(at, 30), body: words(body) })) };
+  const words = (body: string): string =>
+    cut(
+      body
+        .replace(/<[^<>]*>/g, ' ')
+        .replace(/\s+/g, ' ')
+        .trim(),
+      1200,
+    );
+  return {
+    subject: cut(subject, 160),
+    msgs: msgs.slice(-mostMessages).map(({ dir, from, at, body }) => ({ dir, from: cut(from, 120), at: cut(at, 30), body: words(body) })),
+  };
 }
 
 /** A form's lines as its questions, with the headings beside them. */
@@ -48,14 +58,24 @@ function formOf(body: string): { fields: string[]; groups: QuoteGroup[] } {
 
 /** Gives blocks what they only name. The record's mail and components are read once, when the first block asks. */
 function makeResolver(app: App, { entityType = '', entityId, variant }: PublishBody, where: string): (list?: Block[]) => Promise<Block[]> {
-  const readThreads = () => app.use(zoneMaterial)._roomEntityEmails(entityType, entityId).catch(() => []);
-  const readComponents = () => app.use(components)._roomEntityComponents(entityType, entityId, { refresh: true }).catch(() => []);
+  const readThreads = () =>
+    app
+      .use(zoneMaterial)
+      ._roomEntityEmails(entityType, entityId)
+      .catch(() => []);
+  const readComponents = () =>
+    app
+      .use(components)
+      ._roomEntityComponents(entityType, entityId, { refresh: true })
+      .catch(() => []);
   let threads: ReturnType<typeof readThreads> | undefined;
   let found: ReturnType<typeof readComponents> | undefined;
 
   async function threadsFor(keys: string[]): Promise<PublishedThread[]> {
     const wanted = keys.slice(0, mostThreads);
-    return wanted.length ? (await (threads ??= readThreads())).filter(({ key, msgs }) => wanted.includes(key) && msgs.length).map(publishedThread) : [];
+    return wanted.length
+      ? (await (threads ??= readThreads())).filter(({ key, msgs }) => wanted.includes(key) && msgs.length).map(publishedThread)
+      : [];
   }
 
   async function componentsFor(ids: string[]): Promise<Block['items']> {
@@ -84,23 +104,54 @@ export function subjectOf({ store }: App, { entityType, entityId }: PublishBody)
   if (!record) throw new Refusal('The record that this zone is about is not on file any more.');
   const entityName = displayName(type, record);
   const account = store.get('company', firstText(record, 'companyId'));
-  return { entityName, companyName: type === 'company' ? entityName : account ? displayName('company', account) : firstText(record, 'company') || entityName };
+  return {
+    entityName,
+    companyName: type === 'company' ? entityName : account ? displayName('company', account) : firstText(record, 'company') || entityName,
+  };
 }
 
 /** `stored` is what the zone last published: its readers keep their links, and it keeps its look unless the body picks one. */
-export async function _roomBuildPayload(app: App, body: PublishBody, stored: ZonePayload = {}, where: 'publish' | 'preview' = 'publish'): Promise<ZonePayload> {
-  const { entityType = '', entityId, goalDate, goalLabel = '', overview, sections, updates, qa, showContacts, accent, privacyPolicy, privacyUrl, privacyLabel } = body;
+export async function _roomBuildPayload(
+  app: App,
+  body: PublishBody,
+  stored: ZonePayload = {},
+  where: 'publish' | 'preview' = 'publish',
+): Promise<ZonePayload> {
+  const {
+    entityType = '',
+    entityId,
+    goalDate,
+    goalLabel = '',
+    overview,
+    sections,
+    updates,
+    qa,
+    showContacts,
+    accent,
+    privacyPolicy,
+    privacyUrl,
+    privacyLabel,
+  } = body;
   const config = app.loadConfig();
   const { companyName } = subjectOf(app, body);
   const resolve = makeResolver(app, body, where);
-  const [blocks, cards, people] = await Promise.all([resolve(body.blocks), resolve(body.cards), peopleOf(app, body, stored.viewers ?? {}, where === 'preview')]);
+  const [blocks, cards, people] = await Promise.all([
+    resolve(body.blocks),
+    resolve(body.cards),
+    peopleOf(app, body, stored.viewers ?? {}, where === 'preview'),
+  ]);
   const autoEvents = await app.use(zoneMaterial)._roomAutoEvents(entityType, entityId, blocks);
   if (where === 'publish') await fillLinkCards(app, [...blocks, ...cards]);
   const { look, lookSet, siteLook, siteLookId } = stored;
   const payload: ZonePayload = {
     title: body.title?.trim() || companyName,
     publishedAt: nextBuild(app, stored),
-    sharedBy: { name: ownName(config), company: firstText(config, 'companyName', 'orgName'), email: config.userEmail ?? '', phone: body.phone?.trim() },
+    sharedBy: {
+      name: ownName(config),
+      company: firstText(config, 'companyName', 'orgName'),
+      email: config.userEmail ?? '',
+      phone: body.phone?.trim(),
+    },
     companyName,
     ...people,
     goal: goalDate ? { date: goalDate, label: goalLabel } : undefined,

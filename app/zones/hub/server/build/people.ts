@@ -22,7 +22,15 @@ const logoOf = (record: object | null): string => pictureAddress(firstText(recor
 async function _coLogoFor(app: App, partner: object): Promise<string> {
   const name = firstText(partner, 'company', 'companyName');
   const byId = app.store.get('company', firstText(partner, 'companyId'));
-  const named = !byId && name ? (await app.use(companies).index().catch(() => undefined))?.named(name) : undefined;
+  const named =
+    !byId && name
+      ? (
+          await app
+            .use(companies)
+            .index()
+            .catch(() => undefined)
+        )?.named(name)
+      : undefined;
   return logoOf(byId ?? app.store.get('company', named ?? ''));
 }
 
@@ -35,7 +43,17 @@ async function partnerOf(app: App, id: string): Promise<(PartnerPerson & { id: s
   const org = firm ? firstText(firm, 'companyName', 'company', 'name') : firstText(record, 'partnerName', 'company');
   const logo = logoOf(firm) || (await _coLogoFor(app, { companyId: firstText(record, 'companyId'), company: org }));
   const name = person ? displayName('contact', person) : firstText(record, 'name') || org;
-  return [{ id, org, logo, name, jobTitle: firstText(record, 'jobTitle'), email: firstText(record, 'email'), photo: pictureAddress(firstText(record, 'photo', 'photoUrl')) }];
+  return [
+    {
+      id,
+      org,
+      logo,
+      name,
+      jobTitle: firstText(record, 'jobTitle'),
+      email: firstText(record, 'email'),
+      photo: pictureAddress(firstText(record, 'photo', 'photoUrl')),
+    },
+  ];
 }
 
 /**
@@ -44,11 +62,14 @@ async function partnerOf(app: App, id: string): Promise<(PartnerPerson & { id: s
  */
 function referenced(people: Viewer[], known: Viewers, isPreview: boolean): Viewers {
   const viewers = new Map<string, Viewer>();
-  const free = (matches: (viewer: Viewer) => unknown): string | undefined => Object.keys(known).find((ref) => !viewers.has(ref) && matches(known[ref]!));
+  const free = (matches: (viewer: Viewer) => unknown): string | undefined =>
+    Object.keys(known).find((ref) => !viewers.has(ref) && matches(known[ref]!));
   for (const person of people) {
     const email = plain(person.email);
     if ([...viewers.values()].some(({ id }) => id === person.id)) continue;
-    const kept = free(({ id }) => id === person.id) ?? free((viewer) => email && plain(viewer.email) === email && !people.some(({ id }) => id === viewer.id));
+    const kept =
+      free(({ id }) => id === person.id) ??
+      free((viewer) => email && plain(viewer.email) === email && !people.some(({ id }) => id === viewer.id));
     viewers.set(kept ?? (isPreview ? `preview-${sha256(person.id ?? '').slice(0, 12)}` : randomBytes(12).toString('hex')), person);
   }
   return Object.fromEntries(viewers);
@@ -64,11 +85,23 @@ export async function peopleOf(app: App, body: PublishBody, known: Viewers, isPr
   const partners = (await Promise.all((partnerIds ?? []).map((id) => partnerOf(app, id)))).flat();
   const readers: Viewer[] = [
     ...contacts.map(({ id, name, email, jobTitle }) => ({ id: id || plain(email || name), name, email, role: jobTitle, kind: 'buyer' })),
-    ...team.map((one) => ({ id: `team:${plain(one.email || one.name)}`, ...one, kind: 'team', internal: own !== '' && plain(one.email) === own })),
-    ...partners.filter(({ email, name, org }) => email || name !== org).map(({ id, name, email, jobTitle }) => ({ id, name, email, role: jobTitle, kind: 'partner' })),
+    ...team.map((one) => ({
+      id: `team:${plain(one.email || one.name)}`,
+      ...one,
+      kind: 'team',
+      internal: own !== '' && plain(one.email) === own,
+    })),
+    ...partners
+      .filter(({ email, name, org }) => email || name !== org)
+      .map(({ id, name, email, jobTitle }) => ({ id, name, email, role: jobTitle, kind: 'partner' })),
   ];
   return {
-    contacts: contacts.map(({ name = '', email = '', jobTitle = '', photo }) => ({ name, email, jobTitle, photo: pictureAddress(photo) || undefined })),
+    contacts: contacts.map(({ name = '', email = '', jobTitle = '', photo }) => ({
+      name,
+      email,
+      jobTitle,
+      photo: pictureAddress(photo) || undefined,
+    })),
     contactIds: contacts.flatMap(({ id }) => id || []),
     team,
     partners: partners.map(({ id: _, ...partner }) => partner),

@@ -16,7 +16,15 @@ import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import { mailTexts, recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import type { Act } from '../../shared/acts.ts';
 import type { Block } from '../../shared/blocks.ts';
-import { _fold, _stripCommonSig, submissionEvents, timelineOf, type AccountCall, type AccountThread, type Submission } from '../../shared/material.ts';
+import {
+  _fold,
+  _stripCommonSig,
+  submissionEvents,
+  timelineOf,
+  type AccountCall,
+  type AccountThread,
+  type Submission,
+} from '../../shared/material.ts';
 import type { TimelineEvent } from '../../shared/payload.ts';
 import { authorOf } from '../../shared/threads.ts';
 import { isLive, type Refreshed } from '../../shared/zone.ts';
@@ -107,8 +115,16 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
   async function _roomEntityCalls(entityType: string, id: string): Promise<AccountCall[]> {
     const isContact = entityType === 'contact';
     const about = isContact ? { entityId: [id], contactId: [id] } : { entityId: [id], companyId: [id] };
-    const [recorded, noted, logged] = await Promise.all([isContact ? [] : store.find('transcript', { companyId: id }), store.findAny('note', about), store.findAny('activity', about)]);
-    return folded([...recorded.map(callOfTranscript), ...noted.flatMap(callOfNote), ...logged.flatMap((one) => callOfActivity(one, app.now()))]);
+    const [recorded, noted, logged] = await Promise.all([
+      isContact ? [] : store.find('transcript', { companyId: id }),
+      store.findAny('note', about),
+      store.findAny('activity', about),
+    ]);
+    return folded([
+      ...recorded.map(callOfTranscript),
+      ...noted.flatMap(callOfNote),
+      ...logged.flatMap((one) => callOfActivity(one, app.now())),
+    ]);
   }
 
   function _roomIntakeEvents(entityType: string, id: string): TimelineEvent[] {
@@ -121,21 +137,33 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
 
   async function _roomAutoRefresh(entityType: string, entityId: string, why = ''): Promise<Refreshed> {
     const type = recordType(entityType);
-    const zones = (await store.find('prospect_room', { entityId })).filter((zone) => (zone.entityType || 'company') === type && isLive(zone) && !zone.teamZone && zone.content);
+    const zones = (await store.find('prospect_room', { entityId })).filter(
+      (zone) => (zone.entityType || 'company') === type && isLive(zone) && !zone.teamZone && zone.content,
+    );
     const calls = zones.length ? await _roomEntityCalls(type, entityId).catch(() => []) : [];
     const rooms: Refreshed['rooms'] = [];
     for (const { id, roomToken } of zones) {
       let fresh: TimelineEvent[] | undefined;
       const fields = { autoRefreshedAt: new Date(app.now()).toISOString(), autoRefreshWhy: why };
       try {
-        await app.use(publishing).republish(id, ({ autoEvents = [], ...content }) => {
-          const events = timelineOf(calls, _roomIntakeEvents(type, entityId), content.blocks ?? []);
-          fresh = isDeepStrictEqual(events, autoEvents) ? undefined : events;
-          return fresh && { ...content, ...(fresh.length > 0 && { autoEvents: fresh }) };
-        }, { fields });
+        await app.use(publishing).republish(
+          id,
+          ({ autoEvents = [], ...content }) => {
+            const events = timelineOf(calls, _roomIntakeEvents(type, entityId), content.blocks ?? []);
+            fresh = isDeepStrictEqual(events, autoEvents) ? undefined : events;
+            return fresh && { ...content, ...(fresh.length > 0 && { autoEvents: fresh }) };
+          },
+          { fields },
+        );
         rooms.push(fresh ? { id, events: fresh.length } : { id, unchanged: true });
         // The token is the page's secret, so the log has only its beginning.
-        if (fresh) app.log(`[room] ${roomToken?.slice(0, 8)} republished with a fresh timeline (${why || 'auto'}): ${fresh.slice(0, 3).map(({ title }) => title).join(' | ')}`);
+        if (fresh)
+          app.log(
+            `[room] ${roomToken?.slice(0, 8)} republished with a fresh timeline (${why || 'auto'}): ${fresh
+              .slice(0, 3)
+              .map(({ title }) => title)
+              .join(' | ')}`,
+          );
       } catch (error) {
         rooms.push({ id, error: reasonOf(error) });
         app.log(`[room] auto-refresh failed for ${id}: ${reasonOf(error)}`);
@@ -164,7 +192,10 @@ export async function fileSubmissions({ zone, added }: Arrival, app: App): Promi
   if (!sent.length) return;
   await app.store.patch(type, entityId, { roomIntake: [...known, ...sent].slice(-mostSubmissions) }, { actor: 'zone' });
   for (const { at, name, formTitle, fields } of sent) {
-    const text = [`${formTitle || 'Form submitted'} — ${name}`, ...Object.entries(fields).map(([label, value]) => `${label}: ${value}`)].join('\n');
+    const text = [
+      `${formTitle || 'Form submitted'} — ${name}`,
+      ...Object.entries(fields).map(([label, value]) => `${label}: ${value}`),
+    ].join('\n');
     await app.use(notes).addNoteToEntity(type, entityId, { text, date: at, kind: 'zone_form', source: 'zone', system: true });
   }
   if (type !== 'buyer_zone') await app.use(zoneMaterial)._roomAutoRefresh(type, entityId, 'a buyer submission');

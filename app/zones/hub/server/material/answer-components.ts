@@ -9,7 +9,10 @@ import { _ingestTokenOk } from '#frame/security/server/door.ts';
 import { importReport, ingestComponent, saveComponent } from '../../shared/component.ts';
 import { components } from '../door.ts';
 
-const text = z.union([z.string(), z.number(), z.boolean()]).nullish().transform((value) => String(value ?? ''));
+const text = z
+  .union([z.string(), z.number(), z.boolean()])
+  .nullish()
+  .transform((value) => String(value ?? ''));
 const given = z.string().optional();
 const metrics = z.array(z.object({ label: text, value: text, score: z.number().nullish(), var: given }));
 const groups = z.array(z.object({ label: text, metrics }));
@@ -21,7 +24,9 @@ const data = {
   items: z.array(z.object({ title: text, subtitle: text, image: text, url: text, meta: z.array(text).default([]) })).optional(),
 };
 const described = { kind: given, title: given, provider: given, scope: given, raw: z.unknown().optional() };
-const report = z.object({ sections: z.array(z.object({ title: given, name: given, groups: groups.optional(), metrics: metrics.optional() })) });
+const report = z.object({
+  sections: z.array(z.object({ title: given, name: given, groups: groups.optional(), metrics: metrics.optional() })),
+});
 const gone = 'That record is not on file.';
 
 function isOnFile({ store }: App, entityType: string | undefined, id: string): boolean {
@@ -43,9 +48,13 @@ async function recordNamed(app: App, ref: string): Promise<{ entityType: string;
 /** A rich-text file writes the JSON's own braces and backslashes with a backslash before them. */
 function plainText(file: string): string {
   if (!file.trimStart().startsWith('{\\rtf')) return file;
-  return file.slice(Math.max(0, file.indexOf('\\{'))).replace(/\\([\\{}])|\\'([0-9a-f]{2})|\\u(-?\d+) ?\??|\\[a-z]+-?\d* ?|\\?\r?\n|[{}]/gi, (_, mark?: string, byte?: string, code?: string) =>
-    byte ? new TextDecoder('windows-1252').decode(Buffer.from(byte, 'hex')) : code ? String.fromCharCode(Number(code)) : (mark ?? ''),
-  );
+  return file
+    .slice(Math.max(0, file.indexOf('\\{')))
+    .replace(
+      /\\([\\{}])|\\'([0-9a-f]{2})|\\u(-?\d+) ?\??|\\[a-z]+-?\d* ?|\\?\r?\n|[{}]/gi,
+      (_, mark?: string, byte?: string, code?: string) =>
+        byte ? new TextDecoder('windows-1252').decode(Buffer.from(byte, 'hex')) : code ? String.fromCharCode(Number(code)) : (mark ?? ''),
+    );
 }
 
 function reportIn(file: string): z.infer<typeof report> | undefined {
@@ -64,12 +73,25 @@ export const answerComponents: Answered[] = [
     const shapes = { scorecard: { groups: scores }, summary: { text: words }, table: { columns, rows }, listing: { items } };
     const content = Object.entries(shapes).find(([kind]) => kind === sent.kind?.toLowerCase())?.[1];
     const sourceKey = app.store.get('component', sent.id ?? '')?.sourceKey ?? newId('manual');
-    const { id } = await app.use(components).upsertComponent({ ...component, provider: sent.provider || 'Manual', sourceKey, data: content });
+    const { id } = await app
+      .use(components)
+      .upsertComponent({ ...component, provider: sent.provider || 'Manual', sourceKey, data: content });
     return { ok: true, id };
   }),
   answer(
     ingestComponent,
-    { entityRef: z.string().trim(), ...described, display: given, sourceKey: given, summary: given, mode: given, generatedAt: given, ttl: z.number().optional(), refresh: z.looseObject({}).nullish(), data: z.object(data).optional() },
+    {
+      entityRef: z.string().trim(),
+      ...described,
+      display: given,
+      sourceKey: given,
+      summary: given,
+      mode: given,
+      generatedAt: given,
+      ttl: z.number().optional(),
+      refresh: z.looseObject({}).nullish(),
+      data: z.object(data).optional(),
+    },
     async ({ entityRef, ...component }, app) => {
       const record = await recordNamed(app, entityRef);
       if (!record) return refuse(404, `No company or contact on file goes by “${entityRef}”.`);
@@ -77,16 +99,21 @@ export const answerComponents: Answered[] = [
     },
     { admits: ({ req }, app) => app.use(_ingestTokenOk)(req) },
   ),
-  answer(importReport, { entityType: given, entityId: z.string(), text: z.string() }, async ({ entityType = 'company', entityId, text: file }, app) => {
-    if (!isOnFile(app, entityType, entityId)) return refuse(404, gone);
-    const sections = (reportIn(file)?.sections ?? []).flatMap((section, place) => {
-      const title = section.title || section.name || `Section ${place + 1}`;
-      const scores = section.groups ?? (section.metrics && [{ label: title, metrics: section.metrics }]);
-      return scores?.length ? { title, sourceKey: title, raw: section, data: { groups: scores } } : [];
-    });
-    if (!sections.length) return refuse(400, 'This file holds no report: it needs “sections”, each with “metrics” or “groups”.');
-    const kept = app.use(components);
-    for (const section of sections) await kept.upsertComponent({ ...section, entityType, entityId, provider: 'Imported report', kind: 'scorecard' });
-    return { ok: true, components: await kept._roomEntityComponents(entityType, entityId), created: sections.map(({ title }) => title) };
-  }),
+  answer(
+    importReport,
+    { entityType: given, entityId: z.string(), text: z.string() },
+    async ({ entityType = 'company', entityId, text: file }, app) => {
+      if (!isOnFile(app, entityType, entityId)) return refuse(404, gone);
+      const sections = (reportIn(file)?.sections ?? []).flatMap((section, place) => {
+        const title = section.title || section.name || `Section ${place + 1}`;
+        const scores = section.groups ?? (section.metrics && [{ label: title, metrics: section.metrics }]);
+        return scores?.length ? { title, sourceKey: title, raw: section, data: { groups: scores } } : [];
+      });
+      if (!sections.length) return refuse(400, 'This file holds no report: it needs “sections”, each with “metrics” or “groups”.');
+      const kept = app.use(components);
+      for (const section of sections)
+        await kept.upsertComponent({ ...section, entityType, entityId, provider: 'Imported report', kind: 'scorecard' });
+      return { ok: true, components: await kept._roomEntityComponents(entityType, entityId), created: sections.map(({ title }) => title) };
+    },
+  ),
 ];

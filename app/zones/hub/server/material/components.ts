@@ -3,14 +3,24 @@ import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { factText, type AccountBrief, type Fact } from '#day/briefs/shared/account-brief.ts';
 import type { AccountValues } from '#mail/templates/server/door.ts';
-import { componentKinds, shownBrief, type Component, type ComponentData, type ComponentInput, type ShownBrief } from '../../shared/component.ts';
+import {
+  componentKinds,
+  shownBrief,
+  type Component,
+  type ComponentData,
+  type ComponentInput,
+  type ShownBrief,
+} from '../../shared/component.ts';
 import { cut, firstOf } from '../../shared/cut.ts';
 import type { Components } from '../door.ts';
 import { buildPsiContext, scoreGroups, scoreSets } from './site-scores.ts';
 
 /** A brief, with the lists that its builder may add. */
 export type FullBrief = AccountBrief & { companyId?: string; whatTheyDo?: Fact[]; tech?: Fact[]; people?: ShownBrief['people'] };
-type Repull = (component: Component, app: App) => Promise<{ data: ComponentData; summary?: string; generatedAt?: string | undefined } | undefined>;
+type Repull = (
+  component: Component,
+  app: App,
+) => Promise<{ data: ComponentData; summary?: string; generatedAt?: string | undefined } | undefined>;
 
 const scopes = ['all', 'aud', 'internal'] as const;
 const auditProvider = 'Google Lighthouse';
@@ -34,7 +44,8 @@ const _LIVE_REFRESH = new Map<string, Repull>([
     async ({ entityType, entityId }, app) => {
       const companyId = companyOf(app, entityType, entityId);
       const { vars } = companyId ? await buildPsiContext(app, companyId) : { vars: undefined };
-      const metric = (label: string, score: unknown) => (typeof score === 'number' ? { label, value: String(score), score } : { label, value: '—', score: null });
+      const metric = (label: string, score: unknown) =>
+        typeof score === 'number' ? { label, value: String(score), score } : { label, value: '—', score: null };
       const metrics = [metric('Mobile', vars?.['psi_mobile_performance']), metric('Desktop', vars?.['psi_desktop_performance'])];
       if (metrics.every(({ score }) => score === null)) return undefined;
       return { data: { groups: [{ label: 'Performance', metrics }] }, generatedAt: String(vars?.['psi_ran_at'] ?? '') };
@@ -51,13 +62,26 @@ const _LIVE_REFRESH = new Map<string, Repull>([
 ]);
 
 function mirrorOf(brief: FullBrief, summary: string): ComponentData {
-  const cleaned = (facts?: Fact[]): string[] => firstOf(facts, Infinity).map((fact) => factText(fact).trim().replace(/\s\[[^\]]*\]$/, '').trim()).filter(Boolean);
+  const cleaned = (facts?: Fact[]): string[] =>
+    firstOf(facts, Infinity)
+      .map((fact) =>
+        factText(fact)
+          .trim()
+          .replace(/\s\[[^\]]*\]$/, '')
+          .trim(),
+      )
+      .filter(Boolean);
   const line = (label: string, items: string[]): string[] => (items.length ? [`${label}: ${items.join('; ')}`] : []);
   const [priorities, signals] = [cleaned(brief.priorities), cleaned(brief.signals)];
   const lines = [...line('Priorities', priorities.slice(0, 5)), ...line('Signals', signals.slice(0, 4))];
-  const timeline = firstOf(brief.timeline, Infinity).map(({ date = '', what }) => ({ date, what })).sort((a, b) => b.date.localeCompare(a.date));
+  const timeline = firstOf(brief.timeline, Infinity)
+    .map(({ date = '', what }) => ({ date, what }))
+    .sort((a, b) => b.date.localeCompare(a.date));
   const lists = { whatTheyDo: cleaned(brief.whatTheyDo), priorities, tech: cleaned(brief.tech), signals, risks: cleaned(brief.risks) };
-  return { text: [summary, lines.join('\n')].join('\n\n').trim(), brief: shownBrief({ summary, ...lists, people: brief.people, timeline }) };
+  return {
+    text: [summary, lines.join('\n')].join('\n\n').trim(),
+    brief: shownBrief({ summary, ...lists, people: brief.people, timeline }),
+  };
 }
 
 export function makeComponents(app: App): Components {
@@ -109,7 +133,13 @@ export function makeComponents(app: App): Components {
     if (!entityId || !summary) return null;
     const source = { provider: 'zovira AI', sourceKey: 'account_brief', kind: 'summary', title: 'Account brief', raw: null };
     try {
-      return await upsertComponent({ ...source, entityId, summary: summary.slice(0, 240), data: mirrorOf(brief, summary), generatedAt: brief.updatedAt });
+      return await upsertComponent({
+        ...source,
+        entityId,
+        summary: summary.slice(0, 240),
+        data: mirrorOf(brief, summary),
+        generatedAt: brief.updatedAt,
+      });
     } catch {
       return null;
     }
@@ -119,7 +149,11 @@ export function makeComponents(app: App): Components {
     upsertComponent,
     refreshComponent,
     _componentFromBrief,
-    deleteComponent: (id) => store.remove('component', id).then(() => true, () => false),
+    deleteComponent: (id) =>
+      store.remove('component', id).then(
+        () => true,
+        () => false,
+      ),
     buildPsiContext: (companyId) => buildPsiContext(app, companyId),
     async _roomEntityComponents(type, entityId, { refresh = false } = {}) {
       const entityType = type === 'contact' ? type : 'company';
@@ -145,8 +179,15 @@ export function makeComponents(app: App): Components {
 export function makeAccountValues(app: App): AccountValues {
   return async ({ type, id }, contactId) => {
     const { vars, table } = await buildPsiContext(app, id, type);
-    const cards = [...(await app.store.find('component', { entityId: id })), ...(await app.store.find('component', { entityId: contactId }))];
+    const cards = [
+      ...(await app.store.find('component', { entityId: id })),
+      ...(await app.store.find('component', { entityId: contactId })),
+    ];
     const metrics = cards.flatMap(({ data }) => firstOf(data.groups, Infinity)).flatMap((group) => firstOf(group.metrics, Infinity));
-    return { psiVars: vars, psiTable: table, componentVars: Object.fromEntries(metrics.flatMap((one) => (one.var ? [[one.var, one.value]] : []))) };
+    return {
+      psiVars: vars,
+      psiTable: table,
+      componentVars: Object.fromEntries(metrics.flatMap((one) => (one.var ? [[one.var, one.value]] : []))),
+    };
   };
 }

@@ -31,11 +31,17 @@ export function _pluckLh(record: { lighthouse?: Audit } | null): Pick<ScoreSet, 
 export async function scoreSets({ store }: App, type: string, id: string): Promise<ScoreSet[]> {
   const record = isTableName(type) ? store.get(type, id) : null;
   const logged = type === 'company' ? await store.find(tableName('psi_audit'), { companyId: id }) : [];
-  const runs = [...logged.map((audit) => [firstText(audit, 'strategy'), audit as Run] as const), ...Object.entries(_pluckLh(record as { lighthouse?: Audit } | null))];
+  const runs = [
+    ...logged.map((audit) => [firstText(audit, 'strategy'), audit as Run] as const),
+    ...Object.entries(_pluckLh(record as { lighthouse?: Audit } | null)),
+  ];
   const sets = new Map<string, ScoreSet>();
   for (const [strategy, run] of runs) {
     const url = run?.url || firstText(record ?? {}, 'companyUrl', 'url');
-    const key = url.trim().toLowerCase().replace(/^(https?:\/\/)?(www\.)?|\/?([?#].*)?$/g, '');
+    const key = url
+      .trim()
+      .toLowerCase()
+      .replace(/^(https?:\/\/)?(www\.)?|\/?([?#].*)?$/g, '');
     if (!run || run.error || !key) continue;
     const { ranAt = '' } = run;
     const set = sets.get(key) ?? { url, key, ranAt };
@@ -68,7 +74,8 @@ export function _scoreBadge(score: unknown): string {
 }
 
 function scoresTable(set: ScoreSet): string {
-  const line = (cells: string[]): string => `<tr>${cells.map((cell) => `<td style="padding:4px 10px;font:12px Arial">${cell}</td>`).join('')}</tr>`;
+  const line = (cells: string[]): string =>
+    `<tr>${cells.map((cell) => `<td style="padding:4px 10px;font:12px Arial">${cell}</td>`).join('')}</tr>`;
   // As a percentage, for a score of 1 is no fraction here.
   const badges = (run: Run | undefined): string[] => categoryKeys.map((category) => _scoreBadge(`${scoresOf(run)[category]}%`));
   const rows = strategyKeys.flatMap((strategy) => (set[strategy] ? line([strategies[strategy], ...badges(set[strategy])]) : []));

@@ -1,0 +1,273 @@
+import { randomBytes } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { retries } from '#core/server/retries.ts';
+import { tableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
+import { features } from '#features.server.ts';
+import { roomInbox } from '../shared/room-inbox.ts';
+import {
+  answerQuestion,
+  deleteAct,
+  deleteZone,
+  markZoneSeen,
+  previewZone,
+  publishZone,
+  pullZone,
+  refreshZones,
+  replyInZone,
+  unpublishZone,
+  zoneList,
+} from '../shared/zone.ts';
+import { components, publishing, sellerPages, zoneActivity, zoneMaterial } from './door.ts';
+import { _zmCanon, _zmSweepTick } from './service/media.ts';
+import { publishTestZone } from './testing.ts';
+
+const people = ['ann@quill.example'] as const;
+const hour = 3_600_000;
+const picture = (bytes = 2000): string => `data:image/png;base64,${randomBytes(bytes).toString('base64')}`;
+
+test.each([hour, -hour])(
+  'a question waits once though the clocks differ by %i ms, and its answer is in the next poll',
+  async (difference) => {
+    await using world = await startWorld(features, people);
+    const [app] = world.installs;
+    world.cloud.now = () => Date.now() + difference;
+    const { id, ref, ask } = await publishTestZone(app);
+    const { publishedAt: have } = await ask('roomGet', { ref, sid: 'one' });
+    await app.api(pullZone, { id });
+    await app.api(markZoneSeen, { id });
+    const { at = '' } = await ask('roomDelta', { ref, kind: 'question', text: 'How cold?' });
+    await Promise.all([app.api(pullZone, { id }), app.api(pullZone, { id })]);
+    const version = app.store.tableVersion('prospect_room');
+    await app.api(pullZone, { id });
+    expect(app.store.tableVersion('prospect_room')).toBe(version);
+    expect(await app.api(roomInbox, { only: 'new' })).toMatchObject({
+      unanswered: 1,
+      newCount: 1,
+      items: [{ at, name: 'Elin Berg', threadTail: true }],
+    });
+
+    await app.api(answerQuestion, { id, at, a: 'Minus 30.' });
+    await app.api(replyInZone, { id, text: 'Welcome!' });
+    await app.api(markZoneSeen, { id });
+    expect(await ask('roomGet', { have })).toMatchObject({
+      payload: { qa: [{ q: 'How cold?', a: 'Minus 30.' }] },
+      comments: [{ name: 'Ann', owner: true }],
+    });
+    await publishTestZone(app);
+    expect(await app.api(roomInbox, {})).toMatchObject({
+      unanswered: 0,
+      newCount: 0,
+      items: [{ thread: [{ kind: 'q' }, { kind: 'a', who: 'Ann' }] }, { kind: 'view' }],
+    });
+
+    await app.api(deleteAct, { id, at, withAnswers: true });
+    expect(await ask('roomGet', { sid: 'one' })).toMatchObject({ questions: [], payload: { qa: [] } });
+    expect(await app.api(pullZone, { id })).toMatchObject({ activity: [{ kind: 'view' }, { kind: 'reply' }] });
+  },
+);
+
+test('what is taken down while the service is away goes once it is back; an unpublished zone returns on its link', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const later = (): Promise<void> => {
+    const now = app.now() + 2 * hour;
+    app.now = () => now;
+    return app.use(retries).tryDue();
+  };
+  const { id, url, ask } = await publishTestZone(app);
+  await world.restartCloud(async () => {
+    expect(await app.api(unpublishZone, { id })).toMatchObject({ ok: false, error: expect.stringContaining('still up') });
+    expect(await app.api(publishZone, { entityId: 'Comp-1' })).toEqual({ ok: false, error: 'The zones service could not be reached.' });
+  });
+  await later();
+  expect(await ask('roomGet')).toMatchObject({ gone: true });
+  expect(await app.api(answerQuestion, { id, at: 'x', a: 'No' })).toMatchObject({ ok: false });
+
+  // A take-down that still waits must not hit the page that was published since.
+  await world.restartCloud(() => app.api(unpublishZone, { id }));
+  expect(await publishTestZone(app)).toMatchObject({ id, url });
+  await later();
+  expect(await ask('roomGet')).toMatchObject({ ok: true });
+
+  await world.restartCloud(async () => {
+    expect(await app.api(zoneList, { sync: '1' })).toMatchObject({
+      rooms: [{ published: true, syncError: 'The zones service could not be reached.' }],
+    });
+    expect(await app.api(deleteZone, { id })).toEqual({ ok: true, remoteRemoved: false });
+  });
+  await later();
+  expect(await ask('roomGet')).toMatchObject({ gone: true });
+  expect(world.cloud.db.prepare('SELECT * FROM room_acts').all()).toEqual([]);
+  expect(await app.api(deleteZone, { id })).toMatchObject({ error: expect.stringContaining('not found') });
+});
+
+test('a picture used twice is stored once and named by its address; the tidy counts first, then removes what no zone shows', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const [logo, cover] = [picture(), picture()];
+  const blocks = [{ kind: 'unheard-of', deep: { er: [{ logo }] } }];
+  await publishTestZone(app, { logoMine: cover });
+  const { id, ask } = await publishTestZone(app, { logoMine: logo, blocks });
+  const { content } = app.store.get('prospect_room', id)!;
+  expect(JSON.stringify([content, await ask('roomGet')])).not.toContain('data:');
+  expect(_zmCanon(content?.blocks)).toEqual(_zmCanon(blocks));
+  const shown = Buffer.from(await (await fetch(content!.logoMine!)).arrayBuffer());
+  expect(logo).toContain(shown.toString('base64'));
+
+  const stored = (): unknown => world.cloud.db.prepare('SELECT count(*) FROM room_files').pluck().get();
+  for (const [days, left] of [
+    [8, 2],
+    [10, 1],
+  ] as const) {
+    app.now = world.cloud.now = () => Date.now() + days * 24 * hour;
+    await _zmSweepTick(app);
+    expect(stored()).toBe(left);
+  }
+  expect(app.lines).toContain('[zone-media] tidy (count only, first time): 2 stored, 1 in use, 0 too new to judge, 1 would be removed');
+
+  const heavy = [{ kind: 'docs', title: 'Deck', rows: [{ pages: [picture(1_600_000)] }] }];
+  expect(await app.api(publishZone, { entityId: 'Comp-1', blocks: heavy })).toMatchObject({
+    error: expect.stringContaining('Deck [docs] (2083 KB of that is images/slides)'),
+  });
+  expect(app.store.get('prospect_room', id)?.content).toEqual(content);
+});
+
+test('a payload gets the account’s material, and two presses make one zone', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const { store } = app;
+  await store.put('company', {
+    id: 'Comp-1',
+    companyName: 'Marsvik Seafood',
+    lighthouse: { url: 'https://marsvik.example', desktop: { performance: 0.93 }, mobile: { error: 'No' } },
+  });
+  await store.put('company', { id: 'Comp-2', companyName: 'Kestrel Cooling', companyLogo: 'https://kestrel.example/logo.png' });
+  await store.put('partner', { id: 'Part-1', companyName: 'Kestrel Cooling' });
+  await store.put('contact', { id: 'Cont-9', firstName: 'Ida', email: 'ida@kestrel.example', phone: '555 0100', partnerId: 'Part-1' });
+  await store.put('contact', { id: 'Cont-1', firstName: 'Elin', email: 'elin@marsvik.example', companyId: 'Comp-1' });
+  for (const [n, body] of ['<b>Yes</b>, please', 'It is cold'].entries())
+    await store.put('email', {
+      id: `m${n}`,
+      subject: 'Re: Cold',
+      from: 'elin@marsvik.example',
+      contactEmail: 'elin@marsvik.example',
+      direction: 'inbound',
+      date: `2026-03-0${n + 1}T10:00:00Z`,
+      body: `${body}\nElin\nPlant Manager\n\nOn Monday, Ann <ann@quill.example> wrote:\n> Our margin`,
+    });
+  const on = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1' };
+  await store.put('activity', { id: 'a1', ...on, activityType: 'meeting', subject: 'Kick-off', status: 'done', date: '2026-03-04' });
+  await store.put('activity', { id: 'a2', ...on, activityType: 'call', subject: 'Planned', status: 'open', date: '2026-03-09' });
+  await store.put('note', { id: 'n1', ...on, title: 'Kick-off', isTranscript: true, date: '2026-03-04', text: 'Hello' });
+  await store.put('note', { id: 'n2', ...on, title: 'Price floor', isTranscript: true, internal: true, date: '2026-03-05' });
+  await store.put(tableName('room_draft'), { id: 'd1', ...on, variant: '' });
+  for (const scope of ['all', 'internal'])
+    await app.use(components).upsertComponent({ entityId: 'Comp-1', kind: 'Table', provider: scope, scope, data: { rows: [['a']] } });
+
+  const threadKeys = (await app.use(zoneMaterial)._roomEntityEmails('company', 'Comp-1')).map(({ key }) => key);
+  const componentIds = (await app.use(components)._roomEntityComponents('company', 'Comp-1')).map(({ id }) => id).reverse();
+  const body = {
+    entityId: 'Comp-1',
+    partnerIds: ['Cont-9'],
+    agendaText: '9:00 | Welcome | Ann | more\n\nLunch\n10:00 |',
+    blocks: [
+      { kind: 'emails', threadKeys },
+      { kind: 'component', componentIds },
+      { kind: 'form', body: '## Size\nSeats\n' },
+      { kind: 'section', hidden: true },
+    ],
+  };
+  const preview = await app.api(previewZone, body);
+  expect(preview).toMatchObject({
+    payload: {
+      agenda: [{ time: '9:00', label: 'Welcome', who: 'Ann' }, { label: 'Lunch' }],
+      partners: [{ org: 'Kestrel Cooling', name: 'Ida', jobTitle: '', logo: 'https://kestrel.example/logo.png' }],
+      autoEvents: [{ id: 'n1', title: 'Kick-off', at: '2026-03-04' }],
+      blocks: [
+        { threads: [{ msgs: [{ dir: 'in', body: 'Yes , please' }, { body: 'It is cold' }] }] },
+        { items: [{ provider: 'all' }, { data: { groups: [{ label: 'Performance', metrics: [{ label: 'Desktop', score: 93 }] }] } }] },
+        { fields: ['Seats'], groups: [{ label: 'Size', at: 0 }] },
+      ],
+    },
+  });
+  expect(JSON.stringify(preview)).not.toContain('0100');
+  expect(store.count('prospect_room')).toBe(0);
+  expect(await Promise.all([app.api(publishZone, body), app.api(publishZone, body)])).toMatchObject([
+    { draftCleared: true, notified: 0 },
+    { draftCleared: false },
+  ]);
+  expect(store.count('prospect_room')).toBe(1);
+});
+
+test('a reader’s numbers land on the account and on the timeline, and the page stays locked', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const { id, ref, ask } = await publishTestZone(app, { password: 'herring' });
+  const { publishedAt } = await ask('roomGet', { ref, dev: 'phone' });
+  await ask('roomDelta', { ref, dev: 'phone', kind: 'quote', fields: { Seats: '5' } });
+  await app.api(pullZone, { id });
+  expect(app.store.get('company', 'Comp-1')).toMatchObject({ roomIntake: [{ formTitle: 'Quote metrics', fields: { Seats: '5' } }] });
+  expect(await ask('roomGet', { ref, dev: 'phone' })).toMatchObject({
+    payload: { publishedAt, autoEvents: [{ title: 'Pricing metrics received — Elin Berg' }] },
+  });
+  expect(await ask('roomGet')).toMatchObject({ needPassword: true });
+  expect(await app.api(refreshZones, { entityId: 'Comp-1' })).toEqual({ ok: true, refreshed: 0, rooms: [{ id, unchanged: true }] });
+});
+
+test('the first full read brings back only what was said lately, and the sweep reaches every zone in turn', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const { id, ask } = await publishTestZone(app);
+  for (const [days, kind] of [
+    [40, 'question'],
+    [10, 'comment'],
+    [9, 'ping'],
+  ] as const) {
+    world.cloud.now = () => Date.now() - days * 24 * hour;
+    await ask('roomDelta', { kind, text: 'Hi' });
+  }
+  await app.store.patch('prospect_room', id, { lastPulledAt: new Date().toISOString() });
+  expect(await app.api(pullZone, { id })).toMatchObject({ activity: [{ kind: 'comment' }] });
+
+  for (let n = 0; n < 44; n += 1) await app.use(publishing).publish({ payload: {}, fields: {} });
+  const pulled = (): number => app.store.getAll('prospect_room').filter(({ reread1120 }) => reread1120).length;
+  for (const count of [41, 45]) {
+    await app.use(zoneActivity)._bzActivitySweep();
+    expect(pulled()).toBe(count);
+  }
+});
+
+test('a seller page comes down by its rule', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const homes = tableName('on_market');
+  await app
+    .use(customTypes)
+    .change((types) => void types.set(homes, { key: homes, label: 'Home', fields: [] } as unknown as TypeDefinition));
+  app.now = () => new Date('2026-03-31T12:00').getTime();
+  const cases: [status: string, rule: object | undefined, soldDate: string, why?: string][] = [
+    ['Sold', undefined, '2020-01-01'],
+    ['Active', { when: 'date', date: '2026-03-30' }, '', 'on 2026-03-30'],
+    ['Sold', { when: 'sold30' }, '2026-03-01', '30 days after it sold'],
+    ['Sold', { when: 'sold30' }, '2026-03-02'],
+    ['Withdrawn', { when: 'sold' }, '', 'it came off the market'],
+    ['Expired', { when: 'sold30' }, ''],
+  ];
+  for (const [n, [status, sellerTakeDown, soldDate]] of cases.entries()) {
+    await app.store.put(homes, { id: `h${n}`, status, sellerTakeDown, soldDate });
+    await app.use(publishing).publish({ payload: {}, fields: { id: `z${n}`, entityType: 'seller_zone', entityId: `h${n}` } });
+  }
+  expect(await app.use(sellerPages)._szTakeDownSweep()).toBe(3);
+  for (const [n, [, , , why]] of cases.entries())
+    expect(app.store.get('prospect_room', `z${n}`)?.unpublishReason).toBe(why && `${why}, as set when the page was made`);
+  expect(await app.use(sellerPages)._szUnpublishCore('h1')).toEqual({ ok: true, already: true });
+  expect(await app.store.find('note', { entityId: 'h1' })).toHaveLength(1);
+
+  expect(app.store.get('prospect_room', 'z5')?.offMarketSeenAt).toBe('2026-03-31');
+  await app.store.patch(homes, 'h5', { status: 'Active' });
+  await app.use(sellerPages)._szTakeDownSweep();
+  expect(app.store.get('prospect_room', 'z5')).not.toHaveProperty('offMarketSeenAt');
+});

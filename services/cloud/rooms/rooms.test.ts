@@ -1,0 +1,217 @@
+import { expect, test } from 'vitest';
+import { features } from '#features.server.ts';
+import { messageFiles } from '#mail/mailbox/server/door.ts';
+import { publishing, rooms } from '#zones/hub/server/door.ts';
+import { publishTestZone } from '#zones/hub/server/testing.ts';
+import { pullZone, resetLinks } from '#zones/hub/shared/zone.ts';
+import { claimName, releaseName } from '#zones/links/shared/named.ts';
+import { startWorld, type World } from '../testing.ts';
+
+const ann = 'ann@quill.example';
+const ben = 'ben@quill.example';
+const team = [{ name: 'Ben', email: ben }];
+const readerOps = [
+  'roomGet',
+  'roomDelta',
+  'roomDrop',
+  'roomDoc',
+  'roomIdentStart',
+  'roomIdentVerify',
+  'roomSubscribe',
+  'roomEmailMe',
+  'roomPushSubscribe',
+];
+
+function lastMail({ installs, smtp }: World): { to: string[]; text: string } {
+  const { to, source } = smtp.deliveries.at(-1)!;
+  return { to, text: JSON.stringify(installs[0]!.use(messageFiles).read(source)) };
+}
+
+test('a zone outlives a restart, and a wrong password, a wrong token and another user each get nothing', async () => {
+  await using world = await startWorld(features, [ann, ben]);
+  const [app, other] = world.installs;
+  const { room, ask } = await publishTestZone(app, { password: ' herring ' });
+  await world.restartCloud();
+  expect(await ask('roomGet', { password: 'herring' })).toMatchObject({ payload: { title: 'The cold room' } });
+  expect(JSON.stringify(world.cloud.db.prepare('SELECT * FROM rooms').all())).not.toContain('herring');
+
+  const sub = { endpoint: 'https://push.example/1', keys: { p256dh: 'a', auth: 'b' } };
+  const wellFormed = { password: 'cod', kind: 'comment', text: 'Hi', email: ben, code: '123456', b64: '', h: '0'.repeat(64), sub };
+  for (const op of readerOps) expect(await ask(op, wellFormed), op).toEqual({ ok: false, needPassword: true, error: expect.any(String) });
+
+  const asOwner = { room, payload: {}, at: 'x', ref: 'x', toEmail: ben, address: ben, h: '0'.repeat(64) };
+  const ownerOps =
+    'roomPublish roomDelete roomErase roomActivity roomTakeOver roomReply roomActivityDelete roomLinkReset roomViewerEmail roomGrant roomRevoke roomDropGet';
+  for (const op of ownerOps.split(' ')) {
+    expect(await ask(op, { ...asOwner, email: ann, token: other.loadConfig().appToken }), op).toMatchObject({
+      error: expect.stringContaining('not verified'),
+    });
+    expect(await ask(op, { ...asOwner, email: ben, token: other.loadConfig().appToken }), op).toEqual({
+      ok: false,
+      error: 'room not found',
+    });
+  }
+
+  const bensPull = (): Promise<unknown> => other.use(rooms)._roomFnCall(other.loadConfig(), { op: 'roomActivity', room });
+  await app.use(rooms)._roomFnCall(app.loadConfig(), { op: 'roomGrant', room, toEmail: 'Ben@quill.example' });
+  expect(await bensPull()).toMatchObject({ items: [{ kind: 'view' }] });
+  await app.use(rooms)._roomFnCall(app.loadConfig(), { op: 'roomRevoke', room, toEmail: ben });
+  await expect(bensPull()).rejects.toThrow('room not found');
+
+  // Guessing ends, and from then on not even the right password tells the guesser anything.
+  for (let guess = 0; guess < 10; guess += 1) await ask('roomGet', { password: `guess ${guess}` });
+  expect(await ask('roomGet', { password: 'herring' })).toMatchObject({ ok: false, error: expect.stringContaining('too many') });
+});
+
+test('a personal link lets its first browser in and tells it of nobody else’s; password and expiry stay over a refresh', async () => {
+  await using world = await startWorld(features, [ann]);
+  const [app] = world.installs;
+  const { id, ref, ask } = await publishTestZone(app, { password: 'herring', team, expiresAt: '2999-01-01' });
+  await app.use(publishing).republish(id, (content) => content);
+  const first = await ask('roomGet', { ref, dev: 'phone' });
+  expect(first.payload?.viewers).toEqual({ [ref]: expect.objectContaining({ name: 'Elin Berg' }) });
+  const bensRef = Object.keys(app.store.get('prospect_room', id)!.content!.viewers!)[1]!;
+  await ask('roomDelta', { ref: bensRef, dev: 'desk', kind: 'question', text: 'Ready?' });
+  expect(JSON.stringify(await ask('roomGet', { ref, dev: 'phone' }))).not.toContain(bensRef);
+  for (const sent of [{ ref, dev: 'laptop' }, { ref }, { ref: 'constructor', dev: 'laptop' }])
+    expect(await ask('roomGet', sent)).toMatchObject({ needPassword: true });
+
+  expect(await app.api(resetLinks, { id, refs: [ref] })).toEqual({ ok: true, reset: 1 });
+  expect(await ask('roomGet', { ref, dev: 'laptop' })).toMatchObject({ ok: true });
+  expect((await publishTestZone(app, { keepPassword: true, expiresAt: '2020-01-01' })).ref).toBe(ref);
+  await app.use(publishing).republish(id, (content) => content);
+  expect(await ask('roomGet', {})).toMatchObject({ needPassword: true });
+  expect(await ask('roomGet', { ref, dev: 'laptop' })).toMatchObject({ expired: true, title: 'The cold room', sharedBy: { email: ann } });
+  await publishTestZone(app);
+  expect(await ask('roomGet', {})).toMatchObject({ ok: true });
+});
+
+test('acts get times of their own and the names that the app reads; a visit counts once, the owner’s not at all', async () => {
+  await using world = await startWorld(features, [ann]);
+  const [app] = world.installs;
+  const { id, ref, ask } = await publishTestZone(app, { team, tasks: [{ id: 't1', label: 'Sign' }] });
+  let now = Date.now();
+  world.cloud.now = () => now;
+  await ask('roomGet', { pk: app.store.get('prospect_room', id)?.previewKey, sid: 'owner' });
+  const { publishedAt } = await ask('roomGet', { ref, sid: 'one' });
+  now += 3000;
+  await ask('roomGet', { ref, sid: 'one', tab: 'Pricing' });
+  await ask('roomDelta', { ref, kind: 'task', taskId: 't1', done: true });
+  await ask('roomDelta', { viewer: ref, ref: 'form-7', kind: 'form', formTitle: 'Sites', fields: { Towns: 3 } });
+  await ask('roomDelta', { kind: 'quote', name: 'Bo', fields: { Seats: '5', Sites: '1' } });
+  await ask('roomDelta', { viewer: ref, kind: 'quote', fields: { Seats: '5', Term: '12' }, request: true });
+  expect(lastMail(world)).toMatchObject({ to: [ann, ben], text: expect.stringContaining('Term: 12') });
+  expect(await ask('roomDelta', { kind: 'reply', text: 'As the owner' })).toMatchObject({ ok: false });
+  expect(await ask('roomDrop', { name: 'a.png', mime: 'image/png', b64: btoa('MZ') })).toMatchObject({ ok: false });
+  const { h } = await ask('roomDrop', { name: 'a.pdf', mime: 'application/pdf', b64: btoa('%PDF-1') });
+
+  expect(await ask('roomGet', { have: publishedAt, ref, sid: 'one' })).toMatchObject({
+    payloadUnchanged: true,
+    live: 1,
+    taskState: { t1: { done: true, name: 'Elin Berg' } },
+    quoteState: { fields: { Seats: '5', Sites: '1', Term: '12' }, requested: true },
+  });
+  await app.api(pullZone, { id });
+  const zone = app.store.get('prospect_room', id)!;
+  expect(zone).toMatchObject({ engage: { [ref]: 3000 }, engageTab: { [ref]: { Pricing: 3000 } }, viewLog: { [ref]: expect.any(String) } });
+  expect(zone.activity).toMatchObject([
+    { kind: 'view', ref },
+    { kind: 'task', label: 'Sign' },
+    { kind: 'form', ref, formRef: 'form-7', fields: { Towns: '3' } },
+    { kind: 'quote', requested: false },
+    { kind: 'quote', ref, requested: true, changedKeys: ['Term'] },
+    { kind: 'drop', label: 'a.pdf', h },
+  ]);
+  expect(new Set(zone.activity?.map(({ at }) => at)).size).toBe(6);
+});
+
+test('a mailed code signs a reader in once, allows few tries and expires', async () => {
+  await using world = await startWorld(features, [ann]);
+  const { ref, ask } = await publishTestZone(world.installs[0]);
+  let now = Date.now();
+  world.cloud.now = () => now;
+  const codeFor = async (email: string): Promise<string> => {
+    expect(await ask('roomIdentStart', { email, name: 'Bo' })).toEqual({ ok: true });
+    return /code is (\d{6})/.exec(lastMail(world).text)![1]!;
+  };
+  const invited = { email: 'Elin@marsvik.example', code: await codeFor('elin@marsvik.example') };
+  expect(await ask('roomIdentStart', invited)).toMatchObject({ cooldown: true });
+  expect(await ask('roomIdentVerify', invited)).toMatchObject({ ref, name: 'Elin Berg' });
+  expect(await ask('roomIdentVerify', invited)).toMatchObject({ ok: false });
+
+  const email = 'bo@marsvik.example';
+  const guessed = await codeFor(email);
+  for (let tries = 0; tries < 5; tries += 1) await ask('roomIdentVerify', { email, code: 'wrong' });
+  expect(await ask('roomIdentVerify', { email, code: guessed })).toMatchObject({ ok: false });
+  now += 61_000;
+  const old = await codeFor(email);
+  now += 11 * 60_000;
+  expect(await ask('roomIdentVerify', { email, code: old })).toMatchObject({ ok: false });
+  const guest = await ask('roomIdentVerify', { email, code: await codeFor(email) });
+  expect(Object.values((await ask('roomGet', { ref: String(guest['ref']) })).payload!.viewers!)).toEqual([{ name: 'Bo', email }]);
+});
+
+test('a subscriber hears of a new build until they leave, and a mailed zone holds only what its reader is shown', async () => {
+  await using world = await startWorld(features, [ann]);
+  const [app] = world.installs;
+  const blocks = [
+    { kind: 'section', body: 'For all' },
+    { kind: 'section', body: 'For Elin', audIds: ['Cont-1'] },
+  ];
+  const { id, ref, ask } = await publishTestZone(app, { blocks });
+  await ask('roomEmailMe', { email: 'bo@marsvik.example', scope: 'room' });
+  expect(lastMail(world).text).toContain('For all');
+  expect(lastMail(world).text).not.toContain('For Elin');
+  expect(await ask('roomPushKey')).toMatchObject({ enabled: true, key: expect.stringMatching(/^[\w-]{87}$/) });
+  expect(await ask('roomPushSubscribe', { sub: { endpoint: 'https://127.0.0.1/push', keys: { p256dh: 'a', auth: 'b' } } })).toMatchObject({
+    ok: false,
+  });
+
+  await ask('roomSubscribe', { ref, email: 'bo@marsvik.example' });
+  expect(lastMail(world).text).not.toContain(ref);
+  const notified = async (): Promise<number> => (await app.use(publishing).publish({ payload: { title: 'New' }, fields: { id } })).notified;
+  expect(await notified()).toBe(1);
+  await fetch(/http:\S+\/leave\/\w+/.exec(lastMail(world).text)![0], { method: 'POST' });
+  expect(await notified()).toBe(0);
+});
+
+test('a name leads to its zone, is nobody else’s, holds over a publish and is given back', async () => {
+  await using world = await startWorld(features, [ann, ben]);
+  const [app, other] = world.installs;
+  world.cloud.page = () => '<html><head><title>Zone</title></head></html>';
+  const [{ id, room, url }, bens] = [await publishTestZone(app), await publishTestZone(other)];
+  const named = `${world.cloud.address}/go/spring-open-house`;
+  expect(await app.api(claimName, { kind: 'zone', id, name: 'Q4' })).toMatchObject({
+    error: 'A link name is 3 to 40 letters, numbers and dashes.',
+  });
+  await app.api(claimName, { kind: 'zone', id, name: 'first' });
+  expect(await app.api(claimName, { kind: 'zone', id, name: ' Spring Open-House! ' })).toMatchObject({ url: named, tokenUrl: url });
+  expect(await (await fetch(named)).text()).toContain(`<meta name="zv-link" content="zone:${room}">`);
+  expect(await (await fetch(url)).text()).toContain('<meta name="zv-fn"');
+  expect(await other.api(claimName, { kind: 'zone', id: bens.id, name: 'spring open house' })).toMatchObject({
+    taken: true,
+    error: '"spring-open-house" is taken. Try another name.',
+  });
+  expect(await other.api(claimName, { kind: 'zone', id: bens.id, name: 'first' })).toMatchObject({ ok: true });
+
+  expect((await publishTestZone(app)).url).toBe(named);
+  expect(await app.api(releaseName, { kind: 'zone', id })).toEqual({ ok: true, url });
+  expect((await fetch(named)).status).toBe(404);
+  expect(app.store.get('prospect_room', id)).not.toHaveProperty('linkName');
+});
+
+test('an answer typed in the agent console becomes the published one; a rotated address stops working', async () => {
+  await using world = await startWorld(features, [ann]);
+  const [app] = world.installs;
+  const { id, room, ask } = await publishTestZone(app);
+  const { at } = await ask('roomDelta', { kind: 'question', text: '<b>How cold?</b>' });
+  const url = await app.use(rooms)._agentConsoleEnsure();
+  expect(await (await fetch(url)).text()).toContain('&lt;b&gt;How cold?');
+  expect(await (await fetch(url, { method: 'POST', body: new URLSearchParams({ q: `${room}|${at}`, a: 'Minus 30.' }) })).text()).toContain(
+    'None just now',
+  );
+  await app.api(pullZone, { id });
+  expect(await ask('roomGet')).toMatchObject({ answers: [], payload: { qa: [{ at, a: 'Minus 30.' }] } });
+  await app.use(rooms)._roomFnCall(app.loadConfig(), { op: 'agentLink', rotate: true });
+  expect((await fetch(url)).status).toBe(404);
+});
