@@ -22,7 +22,7 @@ const readerOps = [
   'roomPushSubscribe',
 ];
 
-function lastMail({ installs, smtp }: World): { to: string[]; text: string } {
+function lastMail({ installs, smtp }: World<readonly string[]>): { to: string[]; text: string } {
   const { to, source } = smtp.deliveries.at(-1)!;
   return { to, text: JSON.stringify(installs[0]!.use(messageFiles).read(source)) };
 }

@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { tableName } from '#core/shared/records.ts';
+import { _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
 import { _zmCollect, longestAddress, mediaNamesIn, pictureIn, youngMs, ZM_URL_RE, type FoundPicture } from '../../shared/media.ts';
 import { rooms } from '../door.ts';
 
@@ -79,7 +79,7 @@ async function tidy(app: App, config: Config, dry: boolean): Promise<string> {
 export async function _zmSweepTick(app: App): Promise<void> {
   const config = app.loadConfig();
   const last = config.zmSweep?.lastRunMs;
-  if (!config.userEmail || !address(config, 'transportProxyUrl') || app.now() - (last ?? 0) < tidyEveryMs) return;
+  if (!config.userEmail || !_transportProxyUrl(config) || app.now() - (last ?? 0) < tidyEveryMs) return;
   try {
     const figures = await tidy(app, config, !last);
     await app.saveConfig({ zmSweep: { lastRunMs: app.now() } });

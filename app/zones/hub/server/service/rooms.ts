@@ -1,8 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
+import { _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
 import '../../shared/config.ts';
 import { canonIn } from '../../shared/media.ts';
 import type { LocalRecord, OwnerAnswer, OwnerCall, OwnerOp } from '../../shared/operations.ts';
@@ -41,7 +41,7 @@ export function makeRooms(app: App): Rooms {
   }
 
   async function _roomFnCall<Op extends OwnerOp>(config: Config, body: OwnerCall<Op>): Promise<OwnerAnswer<Op>> {
-    const url = address(config, 'transportProxyUrl');
+    const url = _transportProxyUrl(config);
     if (!url) throw new Refusal(noAddress);
     const sent = body.op === 'roomPublish' ? await prepared(config, body as OwnerCall<'roomPublish'>) : body;
     const { status, worked, answer } = await askFunction(app, config, url, sent);
