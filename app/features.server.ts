@@ -53,6 +53,7 @@ import { sharing } from '#team/sharing/server/index.ts';
 import { teamSync } from '#team/sync/server/index.ts';
 import { usage } from '#team/usage/server/index.ts';
 import { desk } from '#zones/desk/server/index.ts';
+import { defaultsOfZones } from '#zones/defaults/server/index.ts';
 import { hub } from '#zones/hub/server/index.ts';
 import { links } from '#zones/links/server/index.ts';
 import { looks } from '#zones/looks/server/index.ts';
@@ -115,6 +116,7 @@ export const features: ServerFeature[] = [
   sharing,
   teamSync,
   usage,
+  defaultsOfZones,
   hub,
   links,
   desk,

@@ -3,6 +3,9 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import type { dealRating } from '#book/deals/shared/rating-routes.ts';
 import type { AccountBrief } from '#day/briefs/shared/account-brief.ts';
 import type { MergeVars } from '#mail/templates/shared/merge-variables.ts';
 import type { Act, Me } from '../shared/acts.ts';
@@ -115,6 +118,46 @@ export interface Components {
   ): Promise<(PublishedComponent & Partial<Component>)[]>;
 }
 export const components: Service<Components> = service('components');
+
+export interface ThreadDigest {
+  subject: string;
+  /** Of the last message. */
+  at: string;
+  from: string;
+  lastDir: 'in' | 'out';
+  count: number;
+  inCount: number;
+  outCount: number;
+  lastIn: string;
+  startedAt: string;
+  summary: string;
+}
+
+/** What the modules of Work Zones read of the book; each reader gives what it could read. */
+export interface WorkZoneHelpers {
+  /** Marks a filed file as downloaded, where the system has such a mark. */
+  _wzQuarantine(path: string): Promise<void>;
+  /** Nothing where the provider can't search the web. */
+  search(config: Config, system: string, prompt: string): Promise<{ ok: boolean; text: string; error: string } | undefined>;
+  facts(companyId: string): Promise<{ company: Company | null; brief: AccountBrief | null; calls: AccountCall[]; about: string; draft: unknown }>;
+  /** Worked out once in half an hour while the deal is unchanged. */
+  _wzDealRating(deal: Partial<Opportunity>): Promise<typeof dealRating.answer>;
+  visitsOf(workZone: { roomId?: string; email?: string; name?: string }): number;
+  /** Throws a sentence while the page is still up. */
+  takeDown(workZoneId: string): Promise<void>;
+  people(accountId: string): { name: string }[];
+  docs(accountId: string): Promise<{ name: string; kind: string; size: number; at: string; by: string; digest: unknown }[]>;
+  emails(accountId: string): Promise<ThreadDigest[]>;
+  /** The account of the contact with this address; empty when there is none. */
+  companyOf(address: string): Promise<string>;
+}
+export const workZoneHelpers: Service<WorkZoneHelpers> = service('the helpers of Work Zones');
+
+/** Given by the Work Zones. */
+export interface DemoPlans {
+  firstDraft(from: { brief: AccountBrief | null; opps: Opportunity[]; calls: AccountCall[]; agenda: []; upcoming: []; now: number }): unknown;
+}
+export const demoPlans: Service<DemoPlans> = service('demo plans');
 
 /** The pages that an agent publishes for the sellers of homes. */
 export interface SellerPages {

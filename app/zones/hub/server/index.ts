@@ -6,15 +6,17 @@ import { makeZoneActivity } from './activity/pull.ts';
 import { zoneActivityTool } from './ai-tool.ts';
 import { answerZones } from './answer-zones.ts';
 import { answerPublish } from './build/answer-publish.ts';
-import { components, publishing, rooms, sellerPages, zoneActivity, zoneDesk, zoneMaterial } from './door.ts';
+import { components, publishing, rooms, sellerPages, workZoneHelpers, zoneActivity, zoneDesk, zoneMaterial } from './door.ts';
 import { fileSubmissions, makeZoneMaterial } from './material/account.ts';
 import { answerComponents } from './material/answer-components.ts';
 import { makeAccountValues, makeComponents } from './material/components.ts';
+import { answerOpenDeals } from './open-deals.ts';
 import { makePublishing, takeDown } from './publishing.ts';
 import { makeSellerPages } from './seller-pages.ts';
 import { _zmSweepTick } from './service/media.ts';
 import { makeRooms } from './service/rooms.ts';
 import { makeTurns, turns } from './turns.ts';
+import { makeWorkZoneHelpers } from './work-zones.ts';
 
 const minute = 60_000;
 
@@ -28,9 +30,10 @@ export const hub: ServerFeature = {
     provide(zoneMaterial, makeZoneMaterial),
     provide(components, makeComponents),
     provide(accountValues, makeAccountValues),
+    provide(workZoneHelpers, makeWorkZoneHelpers),
     provide(sellerPages, makeSellerPages),
   ],
-  routes: [...answerZones, ...answerPublish, ...answerComponents],
+  routes: [...answerZones, ...answerPublish, ...answerComponents, answerOpenDeals],
   tables: {
     indexed: {
       prospect_room: ['entityId', 'entityType', 'roomToken'],

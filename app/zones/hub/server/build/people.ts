@@ -104,7 +104,7 @@ export async function peopleOf(app: App, body: PublishBody, known: Viewers, isPr
     })),
     contactIds: contacts.flatMap(({ id }) => id || []),
     team,
-    partners: partners.map(({ id: _, ...partner }) => partner),
+    partners: partners.map(({ org, logo, name, jobTitle, email, photo }) => ({ org, logo, name, jobTitle, email, photo })),
     partnerIds,
     viewers: referenced(readers, known, isPreview),
   };

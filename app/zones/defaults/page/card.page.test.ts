@@ -1,0 +1,46 @@
+import { expect, test, vi } from 'vitest';
+import { serve } from '#core/page/testing.ts';
+
+const resources = [
+  { id: 'd1', name: 'Price list.pdf', group: 'Pricing' },
+  { id: 'd2', name: 'Security.pdf', group: 'Other' },
+];
+const defaults = { show: [], ask: [], partners: [], promptsOff: ['risks'], promptsTeam: [] };
+const sent: unknown[] = [];
+let refusal = 'The disk is full.';
+serve({
+  '/api/zone-defaults': (body: object) => {
+    if (!('show' in body)) return { ok: true, defaults, resources, prompts: ['Risks'], live: true };
+    sent.push(body);
+    return refusal ? { ok: false, error: refusal } : { ok: true, defaults: body, resources, prompts: ['Risks'], live: true };
+  },
+});
+await import('./second-half.ts');
+const { _zvZdDraw, _zvZdFilter } = await import('./handlers.ts');
+
+const at = (selector: string): HTMLInputElement => document.querySelector(selector)!;
+
+test('ticks follow the filter and one another, and outlive a redraw of the list and a refused save', async () => {
+  const drawList = (): void => {
+    document.body.innerHTML = '<div id="saProspectRooms"><p>Zones</p></div>';
+    _zvZdDraw();
+  };
+  drawList();
+  at('#zvZdCard h2 button').click();
+  await vi.waitFor(() => at('#zvZdOnly').click());
+  expect(at('#zvZdNone').hidden).toBe(false);
+  at('#zvZdOnly').click();
+  at('[value=d2][data-column=partners]').click();
+  at('[value=d2][data-column=show]').click();
+  at('#zvZdQuery').value = ' PRICE';
+  _zvZdFilter();
+  at('[data-all=partners]').click();
+  drawList();
+
+  at('#zvZdSave').click();
+  await vi.waitFor(() => expect(at('#zvZdMsg').textContent).toBe('Could not save: The disk is full.'));
+  refusal = '';
+  at('#zvZdSave').click();
+  await vi.waitFor(() => expect(at('#zvZdMsg').textContent).toContain('press Update on a zone'));
+  expect(sent[1]).toEqual({ show: ['d1'], ask: [], partners: ['d1'], promptsOff: ['Risks'], promptsTeam: [] });
+});

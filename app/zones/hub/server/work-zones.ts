@@ -1,0 +1,110 @@
+// What the modules of Work Zones read of the book, and ask of the server.
+import { randomUUID } from 'node:crypto';
+import type { App } from '#core/server/app.ts';
+import { askSelf } from '#core/server/own-route.ts';
+import { systemPrograms } from '#core/server/platform/system-programs.ts';
+import { tableName } from '#core/shared/records.ts';
+import { toolLoops } from '#ai/tools/server/door.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { dealRating } from '#book/deals/shared/rating-routes.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import { factText } from '#day/briefs/shared/account-brief.ts';
+import { viewerOf } from '../shared/acts.ts';
+import { cut, firstOf } from '../shared/cut.ts';
+import type { AccountThread } from '../shared/material.ts';
+import { unpublishZone } from '../shared/zone.ts';
+import { demoPlans, zoneMaterial, type WorkZoneHelpers } from './door.ts';
+import { briefOf } from './material/components.ts';
+
+const workZones = tableName('work_zone');
+const ratingKeptMs = 30 * 60_000;
+const mostDocuments = 60;
+
+type Rating = Awaited<ReturnType<WorkZoneHelpers['_wzDealRating']>>;
+
+export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
+  const { store } = app;
+  const material = app.use(zoneMaterial);
+  const ratings = new Map<string, { sig: string; at: number; v: Rating }>();
+
+  async function _wzDealRating({ id, updatedAt, stage }: Partial<Opportunity>): Promise<Rating> {
+    if (!id) return undefined;
+    const sig = `${updatedAt}|${stage}`;
+    const kept = ratings.get(id);
+    if (kept?.sig === sig && app.now() - kept.at < ratingKeptMs) return kept.v;
+    const v = await askSelf(app, dealRating, { oppId: id }).catch(() => undefined);
+    ratings.set(id, { sig, at: app.now(), v });
+    return v;
+  }
+
+  /** A summary is stored under the latest message that it tells of. */
+  function summaryOf({ msgs }: AccountThread): string {
+    const stored = msgs.map(({ id }) => store.get('thread_summary', `thsum-${id}`)?.summary).findLast(Boolean);
+    return stored ?? cut(msgs.at(-1)?.body.replace(/\s+/g, ' '), 200);
+  }
+
+  return {
+    _wzDealRating,
+    async _wzQuarantine(path) {
+      const programs = app.use(systemPrograms);
+      const mark = `0083;${Math.floor(app.now() / 1000).toString(16)};zovira;${randomUUID().toUpperCase()}`;
+      if (programs.platform === 'darwin') await programs.run('/usr/bin/xattr', ['-w', 'com.apple.quarantine', mark, path]);
+    },
+    async search({ aiProvider }, system, prompt) {
+      if (aiProvider !== 'anthropic' && aiProvider !== 'openai') return undefined;
+      const said = await app.use(toolLoops).aiSearch(system, prompt, 700);
+      return said.ok ? { ok: said.text !== '', text: said.text, error: '' } : { ok: false, text: '', error: said.error };
+    },
+    async facts(companyId) {
+      const [company, brief] = [store.get('company', companyId), briefOf(app, companyId)];
+      const [calls, opps] = await Promise.all([material._roomEntityCalls('company', companyId).catch(() => []), store.find('opportunity', { companyId })]);
+      const about = firstText(company ?? {}, 'companyDescription', 'description') || firstOf(brief?.whatTheyDo, 3).map(factText).join(' ') || brief?.summary || '';
+      return { company, brief, calls, about, draft: app.maybe(demoPlans)?.firstDraft({ brief, opps, calls, agenda: [], upcoming: [], now: app.now() }) };
+    },
+    visitsOf({ roomId = '', email = '', name = '' }) {
+      const zone = store.get('prospect_room', roomId);
+      const is = (given: string | undefined, wanted: string): boolean => wanted !== '' && given?.toLowerCase() === wanted.toLowerCase();
+      return zone?.activity?.filter((act) => act?.kind === 'view' && (is(viewerOf(zone, act.ref)?.email, email) || is(act.name, name))).length ?? 0;
+    },
+    async takeDown(id) {
+      const workZone = store.get(workZones, id);
+      if (!workZone) return;
+      const roomId = firstText(workZone, 'roomId');
+      if (roomId && !workZone['unpublishedAt']) await askSelf(app, unpublishZone, { id: roomId });
+      await store.patch(workZones, id, { unpublishedAt: new Date(app.now()).toISOString() });
+    },
+    people(accountId) {
+      const teams = [store.get('company', accountId), store.get(tableName('org'), 'org_main')] as ({ accountTeam?: { name?: string }[] } | null)[];
+      const members = [...teams.flatMap((record) => firstOf(record?.accountTeam, Infinity)), { name: app.loadConfig().userName }];
+      return members.filter((member): member is { name: string } => Boolean(member.name));
+    },
+    async docs(accountId) {
+      const documents = await store.findAny('document', { entityId: [accountId], companyId: [accountId] });
+      return documents
+        .map((document) => ({
+          name: firstText(document, 'filename', 'name'),
+          kind: document.mimeType ?? '',
+          size: document.size ?? 0,
+          at: firstText(document, 'uploadedAt', 'createdAt'),
+          by: '',
+          digest: Reflect.get(document, 'wzHide') ? undefined : (Reflect.get(document, 'digest') as unknown),
+        }))
+        .filter(({ name }) => name)
+        .slice(0, mostDocuments);
+    },
+    async emails(accountId) {
+      return (await material._roomEntityEmails('company', accountId).catch(() => [])).map((thread) => {
+        const { subject, msgs } = thread;
+        const received = msgs.filter(({ dir }) => dir === 'in');
+        const { at = '', from = '', dir: lastDir = 'in' } = msgs.at(-1) ?? {};
+        const counts = { count: msgs.length, inCount: received.length, outCount: msgs.length - received.length };
+        return { subject, at, from, ...counts, lastIn: received.at(-1)?.at ?? '', lastDir, startedAt: msgs[0]?.at ?? '', summary: summaryOf(thread) };
+      });
+    },
+    async companyOf(address) {
+      const people = (await app.use(nameIndex)()).withAddress(address).filter(({ type }) => type === 'contact');
+      return people.map(({ id }) => store.get('contact', id)?.companyId).find(Boolean) ?? '';
+    },
+  };
+}
