@@ -9,8 +9,8 @@ const defaults = { show: [], ask: [], partners: [], promptsOff: ['risks'], promp
 const sent: unknown[] = [];
 let refusal = 'The disk is full.';
 serve({
-  '/api/zone-defaults': (body: object) => {
-    if (!('show' in body)) return { ok: true, defaults, resources, prompts: ['Risks'], live: true };
+  'GET /api/zone-defaults': { ok: true, defaults, resources, prompts: ['Risks'], live: true },
+  'POST /api/zone-defaults': (body: object) => {
     sent.push(body);
     return refusal ? { ok: false, error: refusal } : { ok: true, defaults: body, resources, prompts: ['Risks'], live: true };
   },

@@ -19,9 +19,10 @@ export interface Defaults {
   promptsOff: string[];
   promptsTeam: string[];
 }
+export interface StoredDefaults extends BaseRecord, Partial<Defaults> {}
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
-    zone_defaults: BaseRecord & Partial<Defaults>;
+    zone_defaults: StoredDefaults;
   }
 }
 /** A Work Zone, as far as it tells whose page it is. */

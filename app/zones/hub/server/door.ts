@@ -32,6 +32,8 @@ export interface Rooms {
   askFunction(config: Config, url: string, body: object): Promise<FunctionAnswer>;
   /** Hands a document to the service unless it holds it already; gives its hash. */
   deliverDocument(bytes: Uint8Array, mime: string): Promise<string>;
+  /** A copy in which a picture reads the same whether it travels inline or by address, so that payloads can be compared. */
+  _zmCanon(node: unknown, memo?: Map<string, string>): unknown;
   /** The address of the agent console; empty while there is none. */
   _agentConsoleEnsure(): Promise<string>;
 }
@@ -145,6 +147,8 @@ export interface WorkZoneHelpers {
   visitsOf(workZone: { roomId?: string; email?: string; name?: string }): number;
   /** Throws a sentence while the page is still up. */
   takeDown(workZoneId: string): Promise<void>;
+  /** Carries out the approvals of teammates that came for a Work Zone's page; does nothing while another call does. */
+  _teammateOkRun(roomId: string, oks: readonly unknown[]): Promise<void>;
   people(accountId: string): { name: string }[];
   docs(accountId: string): Promise<{ name: string; kind: string; size: number; at: string; by: string; digest: unknown }[]>;
   emails(accountId: string): Promise<ThreadDigest[]>;
@@ -153,7 +157,23 @@ export interface WorkZoneHelpers {
 }
 export const workZoneHelpers: Service<WorkZoneHelpers> = service('the helpers of Work Zones');
 
-/** Given by the Work Zones. */
+export interface Approved {
+  done: boolean;
+  added?: boolean;
+  already?: boolean;
+  linkSent?: boolean;
+  error?: string;
+}
+/** Given by the Work Zones, as the next is. */
+export interface TeammateApprovals {
+  /** Those that are still to carry out. */
+  todo(workZone: AnyRecord, oks: readonly unknown[]): unknown[];
+  apply(workZone: AnyRecord, oks: readonly unknown[], post: App['api']): Promise<Approved[]>;
+  /** The fields that note on the Work Zone what was done. */
+  remember(workZone: AnyRecord, results: Approved[]): Partial<AnyRecord>;
+}
+export const teammateApprovals: Service<TeammateApprovals> = service('the approvals of teammates');
+
 export interface DemoPlans {
   firstDraft(from: { brief: AccountBrief | null; opps: Opportunity[]; calls: AccountCall[]; agenda: []; upcoming: []; now: number }): unknown;
 }

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { systemPrograms } from '#core/server/platform/system-programs.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { tableName } from '#core/shared/records.ts';
 import { toolLoops } from '#ai/tools/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
@@ -14,7 +15,7 @@ import { viewerOf } from '../shared/acts.ts';
 import { cut, firstOf } from '../shared/cut.ts';
 import type { AccountThread } from '../shared/material.ts';
 import { unpublishZone } from '../shared/zone.ts';
-import { demoPlans, zoneMaterial, type WorkZoneHelpers } from './door.ts';
+import { demoPlans, teammateApprovals, zoneMaterial, type WorkZoneHelpers } from './door.ts';
 import { briefOf } from './material/components.ts';
 
 const workZones = tableName('work_zone');
@@ -27,6 +28,7 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
   const { store } = app;
   const material = app.use(zoneMaterial);
   const ratings = new Map<string, { sig: string; at: number; v: Rating }>();
+  let isApproving = false;
 
   async function _wzDealRating({ id, updatedAt, stage }: Partial<Opportunity>): Promise<Rating> {
     if (!id) return undefined;
@@ -38,6 +40,20 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
     return v;
   }
 
+  async function approve(roomId: string, oks: readonly unknown[]): Promise<void> {
+    const rules = app.maybe(teammateApprovals);
+    const [workZone] = await store.find(workZones, { roomId });
+    if (!rules || !workZone || !rules.todo(workZone, oks).length) return;
+    const results = await rules.apply(workZone, oks, app.api);
+    // Adding a teammate has saved the record meanwhile.
+    const fresh = results.some(({ done }) => done) && store.get(workZones, workZone.id);
+    if (fresh) await store.patch(workZones, fresh.id, rules.remember(fresh, results), { actor: 'zone' });
+    for (const { added, already, linkSent, error } of results) {
+      const outcome = added ? 'added' : already ? 'already on the page' : 'not added';
+      app.log(`[work-zone] approved from the email: ${outcome}${linkSent ? ', link sent' : ''}${phrase(' (', error, ')')}`);
+    }
+  }
+
   /** A summary is stored under the latest message that it tells of. */
   function summaryOf({ msgs }: AccountThread): string {
     const stored = msgs.map(({ id }) => store.get('thread_summary', `thsum-${id}`)?.summary).findLast(Boolean);
@@ -46,6 +62,11 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
 
   return {
     _wzDealRating,
+    async _teammateOkRun(roomId, oks) {
+      if (isApproving) return;
+      isApproving = true;
+      await approve(roomId, oks).finally(() => (isApproving = false));
+    },
     async _wzQuarantine(path) {
       const programs = app.use(systemPrograms);
       const mark = `0083;${Math.floor(app.now() / 1000).toString(16)};zovira;${randomUUID().toUpperCase()}`;

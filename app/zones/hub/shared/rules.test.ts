@@ -80,7 +80,7 @@ test.each([
   ['text/plain', 'a\0', 'not a text file'],
   ['text/html', '<p>', 'not accepted'],
 ])('a dropped %s is judged by its bytes', (mime, bytes, why) => {
-  expect(_wzDropSniff(Buffer.from(bytes, 'latin1'), mime)).toEqual(why ? { ok: false, error: expect.stringContaining(why) } : { ok: true });
+  expect(_wzDropSniff(Uint8Array.from(bytes, (letter) => letter.charCodeAt(0)), mime)).toEqual(why ? { ok: false, error: expect.stringContaining(why) } : { ok: true });
 });
 
 test('front doors, passes, loose keys and long lists', () => {

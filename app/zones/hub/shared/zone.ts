@@ -134,7 +134,7 @@ export interface Refreshed {
   rooms: { id: string; unchanged?: true; events?: number; error?: string }[];
 }
 /** Publishes a record's live zones again where their timeline changed. */
-export const refreshZones: Route<{ entityType?: string; entityId: string; why?: string }, Done<Refreshed>> = route(
+export const refreshZones: Route<{ entityType?: string; entityId: string; why?: string }, Done<Refreshed & { unchanged: boolean }>> = route(
   'POST',
   '/api/room/auto-refresh',
 );

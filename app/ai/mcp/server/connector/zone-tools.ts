@@ -1,6 +1,6 @@
 import { route } from '#core/shared/route.ts';
 import { aText, inputOf, someTexts, type ToolInput } from '#ai/tools/shared/tool.ts';
-import { zoneList, type ZoneRow } from '#zones/hub/shared/zone.ts';
+import { refreshZones, unpublishZone, zoneList, type ZoneRow } from '#zones/hub/shared/zone.ts';
 import type { Io } from './io.ts';
 import { aChoice, dotted, lines, oneOf, required, textOf, textsOf, type OutsideTool } from './tool.ts';
 
@@ -29,8 +29,6 @@ const setUpSales = route<object, Published>('POST', '/api/work-zone/share');
 const setUpPartner = route<object, Published>('POST', '/api/partner-zone/setup');
 const publishWork = route<{ id: string }, Published>('POST', '/api/work-zone/publish');
 const unpublishWork = route<{ id: string }, object>('POST', '/api/work-zone/unpublish');
-const refreshRoom = route<{ entityType: string; entityId: string; why: string }, Published>('POST', '/api/room/auto-refresh');
-const unpublishRoom = route<{ id: string }, object>('POST', '/api/room/unpublish');
 
 const audiences = ['teammate', 'manager', 'partner', 'customer'] as const;
 const notifications = ['updates', 'daily', 'off'] as const;
@@ -167,12 +165,12 @@ export const TOOLS: OutsideTool[] = [
     name: 'update_zone',
     description: 'Publish a zone anew from what the book holds now.',
     input_schema: zoneId,
-    presses: [refreshRoom, publishWork, zoneList],
+    presses: [refreshZones, publishWork, zoneList],
     async run(args, io) {
       const zone = await zoneOf(io, args);
       const { entityType, entityId } = zone;
-      const { unchanged, building } = await (kindOf(zone) === 'Customer'
-        ? io.api(refreshRoom, { entityType, entityId, why: 'asked for through Claude' })
+      const { unchanged, building }: Published = await (kindOf(zone) === 'Customer'
+        ? io.api(refreshZones, { entityType, entityId, why: 'asked for through Claude' })
         : io.api(publishWork, { id: entityId }));
       return `${nameOf(zone)}: ${unchanged ? 'nothing changed since the last build' : building ? 'being rebuilt; it goes up by itself' : 'updated'}.`;
     },
@@ -181,10 +179,10 @@ export const TOOLS: OutsideTool[] = [
     name: 'take_down_zone',
     description: 'Take a zone down: its link stops working. Nothing is deleted, and publishing again revives the same link.',
     input_schema: zoneId,
-    presses: [unpublishRoom, unpublishWork, zoneList],
+    presses: [unpublishZone, unpublishWork, zoneList],
     async run(args, io) {
       const zone = await zoneOf(io, args);
-      await (kindOf(zone) === 'Customer' ? io.api(unpublishRoom, { id: zone.id }) : io.api(unpublishWork, { id: zone.entityId }));
+      await (kindOf(zone) === 'Customer' ? io.api(unpublishZone, { id: zone.id }) : io.api(unpublishWork, { id: zone.entityId }));
       return `${nameOf(zone)} is taken down.`;
     },
   },

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
+import { _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
 import { hideOwn, isHousekeeping, type Act } from '../../shared/acts.ts';
 import type { Pulled } from '../../shared/operations.ts';
 import { isLive, type Zone } from '../../shared/zone.ts';
@@ -100,6 +101,7 @@ export function makeZoneActivity(app: App): ZoneActivity {
 
   async function sweep(): Promise<void> {
     const config = app.loadConfig();
+    if (!_transportProxyUrl(config)) return;
     const zones = await store.findLiteSoon('prospect_room', ['roomToken', 'unpublishedAt', 'entityType']);
     const orderOf = ({ id }: { id: string }): number => pulls.get(id)?.order ?? 0;
     const waiting = zones.filter((zone) => isLive(zone) && zone.entityType !== 'booking').toSorted((a, b) => orderOf(a) - orderOf(b));

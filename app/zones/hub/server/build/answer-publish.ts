@@ -115,8 +115,9 @@ export const answerPublish: Answered[] = [
     const payload = await _roomBuildPayload(app, sent, (await zoneOf(app, sent))?.content, 'preview');
     return { ok: true, payload, previewUrl: zoneBase(app.loadConfig()) };
   }),
-  answer(refreshZones, { entityType: text, entityId: z.string(), why: text }, async ({ entityType = '', entityId, why }, app) => ({
-    ok: true,
-    ...(await app.use(zoneMaterial)._roomAutoRefresh(entityType, entityId, why?.slice(0, 200))),
-  })),
+  answer(refreshZones, { entityType: text, entityId: z.string(), why: text }, async ({ entityType = '', entityId, why }, app) => {
+    const result = await app.use(zoneMaterial)._roomAutoRefresh(entityType, entityId, why?.slice(0, 200));
+    const error = result.rooms.length ? result.rooms.find((room) => room.error)?.error : 'This record has no live zone.';
+    return error ? { ok: false, error } : { ok: true, ...result, unchanged: result.refreshed === 0 };
+  }),
 ];

@@ -17,7 +17,6 @@ export function sha256(data: Uint8Array | string): string {
   return createHash('sha256').update(data).digest('hex');
 }
 
-/** A copy in which a picture reads the same whether it travels inline or by address, so that payloads can be compared. */
 export function _zmCanon(node: unknown, memo: Map<string, string> = new Map()): unknown {
   if (Array.isArray(node)) return node.map((item) => _zmCanon(item, memo));
   if (typeof node === 'object' && node) return Object.fromEntries(Object.entries(node).map(([key, value]) => [key, _zmCanon(value, memo)]));

@@ -10,7 +10,7 @@ import type { ZonePayload } from '../../shared/payload.ts';
 import type { Zone } from '../../shared/zone.ts';
 import type { Rooms } from '../door.ts';
 import { askFunction } from './call.ts';
-import { _zmOffload, sha256 } from './media.ts';
+import { _zmCanon, _zmOffload, sha256 } from './media.ts';
 
 const noAddress = 'No transport function URL configured (Settings → Integrations → Cross-instance Sync → Transport URL).';
 const consoleRetryMs = 10 * 60_000;
@@ -51,6 +51,7 @@ export function makeRooms(app: App): Rooms {
 
   return {
     _roomFnCall,
+    _zmCanon,
     askFunction: (config, url, body) => askFunction(app, config, url, body),
     async deliverDocument(bytes, mime) {
       const config = app.loadConfig();
