@@ -47,4 +47,5 @@ export function* makeZones(clients: Client[], calendar: Calendar): Generator<Ent
     };
     yield { table: tableName('prospect_room'), record: { ...record } };
   }
+  yield { table: tableName('zone_defaults'), record: { id: 'zd_main', promptsOff: ['Discount room'], promptsTeam: ['Deal risks'] } };
 }

@@ -1,6 +1,6 @@
 // The card "Settings for every zone", below the list of zones.
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, icon, sectionHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { mostResources, readDefaults, saveDefaults, type Defaults, type DefaultsState } from '../shared/zone-defaults.ts';
@@ -19,8 +19,11 @@ const promptChoices = [
 const card = Object.assign(document.createElement('section'), { id: 'zvZdCard', className: 'card zone-defaults' });
 let isRead = false;
 
-const all = <Found extends HTMLElement = HTMLInputElement>(selector: string, within: Element = card): Found[] => [...within.querySelectorAll<Found>(selector)];
-const one = <Found extends HTMLElement = HTMLInputElement>(selector: string, within: Element = card): Found => within.querySelector<Found>(selector)!;
+const all = <Found extends HTMLElement = HTMLInputElement>(selector: string, within: Element = card): Found[] => [
+  ...within.querySelectorAll<Found>(selector),
+];
+const one = <Found extends HTMLElement = HTMLInputElement>(selector: string, within: Element = card): Found =>
+  within.querySelector<Found>(selector)!;
 const ticked = (column: Column): string[] => all(`[data-column="${column}"]:checked`).map(({ value }) => value);
 
 function resourceRow({ id, name }: Resource, defaults: Defaults): Html {
@@ -34,7 +37,8 @@ function resourceRow({ id, name }: Resource, defaults: Defaults): Html {
 function resourcesHtml({ resources, defaults }: DefaultsState): Html {
   if (!resources.length) return empty({ text: 'The organization’s shelf holds no resources yet.' });
   const filter = call('_zvZdFilter');
-  const columnBox = ([column, label]: [Column, string]): Html => checkbox({ label, change: call('_zvZdAll', element), more: { 'data-all': column } });
+  const columnBox = ([column, label]: [Column, string]): Html =>
+    checkbox({ label, change: call('_zvZdAll', element), more: { 'data-all': column } });
   const group = ([title, rows]: [string, Resource[]]): Html =>
     html`<div class="zd-group">${sectionHead({ title, count: rows.length })}${rows.map((row) => resourceRow(row, defaults))}</div>`;
   return html`<div class="zd-row zd-head">
@@ -50,7 +54,14 @@ function resourcesHtml({ resources, defaults }: DefaultsState): Html {
 function promptRow(name: string, { promptsOff, promptsTeam }: Defaults): Html {
   const isIn = (names: string[]): boolean => names.some((other) => other.toLowerCase() === name.toLowerCase());
   const value = isIn(promptsOff) ? 'off' : isIn(promptsTeam) ? 'team' : '';
-  const choice = select({ label: name, bare: true, value, choices: promptChoices, change: call('_zvZdDirty', element), more: { 'data-prompt': name } });
+  const choice = select({
+    label: name,
+    bare: true,
+    value,
+    choices: promptChoices,
+    change: call('_zvZdDirty', element),
+    more: { 'data-prompt': name },
+  });
   return html`<div class="zd-prompt"><span class="cut">${name}</span>${choice}</div>`;
 }
 
@@ -83,7 +94,7 @@ export function _zvZdDraw(): void {
       <span class="sm muted">org resources and prompts, set once</span>
     </header>
     <div id="zvZdBody" hidden></div>`.text;
-  host.append(card);
+  if (card.parentElement !== host) host.append(card);
 }
 
 export async function _zvZdRead(): Promise<void> {
@@ -99,6 +110,15 @@ export async function _zvZdToggle(head: HTMLElement): Promise<void> {
   body.hidden = !body.hidden;
   head.ariaExpanded = String(!body.hidden);
   if (!isRead) await _zvZdRead();
+}
+
+/** Goes to the card from anywhere, and opens it. */
+export async function _zvZdShow(): Promise<void> {
+  on._zvSharesTabNext('main');
+  await on.switchPanel('shared-accounts');
+  await on._saLoadProspectRooms(true);
+  if (card.querySelector('#zvZdBody[hidden]')) await _zvZdToggle(one('h2 > button'));
+  card.scrollIntoView();
 }
 
 /** Partners get only what a zone shows or answers from. */
@@ -117,7 +137,8 @@ export function _zvZdDirty(control: HTMLElement): void {
 export function _zvZdFilter(): void {
   const query = one('#zvZdQuery').value.trim().toLowerCase();
   const onlyTicked = one('#zvZdOnly').checked;
-  for (const row of all('[data-name]')) row.hidden = !row.dataset['name']?.includes(query) || (onlyTicked && !row.querySelector(':checked'));
+  for (const row of all('[data-name]'))
+    row.hidden = !row.dataset['name']?.includes(query) || (onlyTicked && !row.querySelector(':checked'));
   for (const group of all('.zd-group')) group.hidden = !group.querySelector('[data-name]:not([hidden])');
   one('#zvZdNone').hidden = all('.zd-group').some(({ hidden }) => !hidden);
   for (const box of all('[data-all]')) box.checked = false;
@@ -132,16 +153,24 @@ export function _zvZdAll(columnBox: HTMLInputElement): void {
 }
 
 export async function _zvZdSave(pressed: HTMLButtonElement): Promise<void> {
-  const prompts = (choice: string): string[] => all('[data-prompt]').flatMap(({ value, dataset }) => (value === choice && dataset['prompt']) || []);
+  const prompts = (choice: string): string[] =>
+    all('[data-prompt]').flatMap(({ value, dataset }) => (value === choice && dataset['prompt']) || []);
   pressed.disabled = true;
   one('#zvZdMsg').textContent = 'Saving…';
-  const state = await ask(saveDefaults, { show: ticked('show'), ask: ticked('ask'), partners: ticked('partners'), promptsOff: prompts('off'), promptsTeam: prompts('team') });
+  const state = await ask(saveDefaults, {
+    show: ticked('show'),
+    ask: ticked('ask'),
+    partners: ticked('partners'),
+    promptsOff: prompts('off'),
+    promptsTeam: prompts('team'),
+  });
   if (!state.ok) {
     pressed.disabled = false;
     one('#zvZdMsg').textContent = `Could not save: ${state.error || 'failed'}`;
   } else if (pressed.disabled) {
     // Otherwise the user has changed something meanwhile, which stays as it is, unsaved.
     drawBody(state);
-    one('#zvZdMsg').textContent = `Saved. Each zone follows at its next update${state.live ? '; press Update on a zone to send it now.' : '.'}`;
+    one('#zvZdMsg').textContent =
+      `Saved. Each zone follows at its next update${state.live ? '; press Update on a zone to send it now.' : '.'}`;
   }
 }

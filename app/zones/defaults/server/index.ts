@@ -5,7 +5,18 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { orgShelf } from '#book/documents/shared/document.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
-import { applies, clean, hiddenPrompts, ID, isOrg, promptNames, readDefaults, saveDefaults, T, type DefaultsState } from '../shared/zone-defaults.ts';
+import {
+  applies,
+  clean,
+  hiddenPrompts,
+  ID,
+  isOrg,
+  promptNames,
+  readDefaults,
+  saveDefaults,
+  T,
+  type DefaultsState,
+} from '../shared/zone-defaults.ts';
 import { zoneDefaults } from './door.ts';
 
 async function stateOf({ store }: App): Promise<DefaultsState> {
@@ -14,7 +25,9 @@ async function stateOf({ store }: App): Promise<DefaultsState> {
     .filter(isOrg)
     .map(({ id, filename, name, docCategory }) => ({ id, name: filename || name || 'Untitled', group: labelOf(docCategory || 'other') }))
     .sort((a, b) => a.group.localeCompare(b.group) || a.name.localeCompare(b.name));
-  const live = (await store.findLiteSoon('prospect_room', ['roomToken', 'unpublishedAt', 'entityType'])).filter((zone) => isLive(zone) && zone.entityType !== 'booking');
+  const live = (await store.findLiteSoon('prospect_room', ['roomToken', 'unpublishedAt', 'entityType'])).filter(
+    (zone) => isLive(zone) && zone.entityType !== 'booking',
+  );
   // A prompt that is hidden is on no page any more, and must stay within reach.
   const names = [...defaults.promptsOff, ...defaults.promptsTeam];
   await eachInSteps(live, ({ id }) => names.push(...promptNames(store.get('prospect_room', id)?.content)));

@@ -32,7 +32,11 @@ export interface Audience {
 }
 type Stored = Partial<Defaults> | null | undefined;
 
-const tidy = (text: unknown, most = 120): string => String(text ?? '').replace(/\s+/g, ' ').trim().slice(0, most);
+const tidy = (text: unknown, most = 120): string =>
+  String(text ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, most);
 const lower = (text: string): string => text.toLowerCase();
 const isPartners = (zone?: Audience): boolean => zone?.lens === 'partner' || Boolean(zone?.partnerId);
 
@@ -76,15 +80,22 @@ export function hidePrompts(block: Block | undefined, hidden: readonly string[])
   if (!block || !Array.isArray(block.log)) return block;
   const removed = block.log.flatMap(({ items = [] }) => items.map(({ t }) => tidy(t))).filter((name) => hidden.includes(lower(name)));
   if (!removed.length) return block;
-  const log = block.log.map((day) => ({ ...day, items: (day.items ?? []).filter(({ t }) => !removed.includes(tidy(t))) })).filter(({ items }) => items.length);
-  const segments = (block.body ?? '').split(/\n(?=- \*\*)/).filter((segment) => !removed.some((name) => segment.startsWith(`- **${name}**`)));
+  const log = block.log
+    .map((day) => ({ ...day, items: (day.items ?? []).filter(({ t }) => !removed.includes(tidy(t))) }))
+    .filter(({ items }) => items.length);
+  const segments = (block.body ?? '')
+    .split(/\n(?=- \*\*)/)
+    .filter((segment) => !removed.some((name) => segment.startsWith(`- **${name}**`)));
   return log.length ? { ...block, log, body: segments.join('\n') } : undefined;
 }
 
 /** The prompts whose results a page shows. A published page keeps a section's title, and not its team mark. */
 export function promptNames(content: ZonePayload | undefined): string[] {
   const summaries = (content?.blocks ?? []).filter(({ team, title }) => team === 'ai' || lower(tidy(title, 40)) === 'ai summaries');
-  return cleanList(summaries.flatMap(({ log = [] }) => log).flatMap(({ items = [] }) => items.map(({ t }) => t)), Infinity);
+  return cleanList(
+    summaries.flatMap(({ log = [] }) => log).flatMap(({ items = [] }) => items.map(({ t }) => t)),
+    Infinity,
+  );
 }
 
 export interface DefaultsState {

@@ -141,7 +141,9 @@ export interface WorkZoneHelpers {
   _wzQuarantine(path: string): Promise<void>;
   /** Nothing where the provider can't search the web. */
   search(config: Config, system: string, prompt: string): Promise<{ ok: boolean; text: string; error: string } | undefined>;
-  facts(companyId: string): Promise<{ company: Company | null; brief: AccountBrief | null; calls: AccountCall[]; about: string; draft: unknown }>;
+  facts(
+    companyId: string,
+  ): Promise<{ company: Company | null; brief: AccountBrief | null; calls: AccountCall[]; about: string; draft: unknown }>;
   /** Worked out once in half an hour while the deal is unchanged. */
   _wzDealRating(deal: Partial<Opportunity>): Promise<typeof dealRating.answer>;
   visitsOf(workZone: { roomId?: string; email?: string; name?: string }): number;
@@ -175,7 +177,14 @@ export interface TeammateApprovals {
 export const teammateApprovals: Service<TeammateApprovals> = service('the approvals of teammates');
 
 export interface DemoPlans {
-  firstDraft(from: { brief: AccountBrief | null; opps: Opportunity[]; calls: AccountCall[]; agenda: []; upcoming: []; now: number }): unknown;
+  firstDraft(from: {
+    brief: AccountBrief | null;
+    opps: Opportunity[];
+    calls: AccountCall[];
+    agenda: [];
+    upcoming: [];
+    now: number;
+  }): unknown;
 }
 export const demoPlans: Service<DemoPlans> = service('demo plans');
 

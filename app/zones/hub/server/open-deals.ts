@@ -27,7 +27,10 @@ const noAccount: Account = { name: '', companyId: '', summary: '', summaryAt: ''
 /** The first lines of a summary, each whole. */
 export function _sumFmt(text: string): string {
   const taken: string[] = [];
-  for (const line of text.split('\n').map((one) => one.trim()).filter(Boolean)) {
+  for (const line of text
+    .split('\n')
+    .map((one) => one.trim())
+    .filter(Boolean)) {
     if (taken.length === mostLines || taken.join('').length > mostCharacters) return [...taken, '…'].join('\n');
     taken.push(line);
   }
@@ -35,9 +38,15 @@ export function _sumFmt(text: string): string {
 }
 
 /** Nothing for a brief that says no more than who works there, and with what. */
-export function _bTrim(brief: FullBrief | null): (OpenDeal['brief'] & { whatTheyDo: string[]; tech: string[]; people: string[] }) | undefined {
+export function _bTrim(
+  brief: FullBrief | null,
+): (OpenDeal['brief'] & { whatTheyDo: string[]; tech: string[]; people: string[] }) | undefined {
   if (!brief) return undefined;
-  const list = (facts?: Fact[]): string[] => firstOf(facts, Infinity).map((fact) => cut(factText(fact).trim(), 220)).filter(Boolean).slice(0, 5);
+  const list = (facts?: Fact[]): string[] =>
+    firstOf(facts, Infinity)
+      .map((fact) => cut(factText(fact).trim(), 220))
+      .filter(Boolean)
+      .slice(0, 5);
   const said = {
     summary: cut(brief.summary?.replace(/\s+/g, ' ').trim(), 900),
     whatTheyDo: list(brief.whatTheyDo),
@@ -46,7 +55,9 @@ export function _bTrim(brief: FullBrief | null): (OpenDeal['brief'] & { whatThey
     risks: list(brief.risks),
   };
   if (Object.values(said).every(({ length }) => !length)) return undefined;
-  const people = firstOf(brief.people, 8).flatMap(({ name, title }) => (name?.trim() ? name.trim() + (title ? ` — ${cut(title, 80)}` : '') : []));
+  const people = firstOf(brief.people, 8).flatMap(({ name, title }) =>
+    name?.trim() ? name.trim() + (title ? ` — ${cut(title, 80)}` : '') : [],
+  );
   return { ...said, tech: list(brief.tech), people, updatedAt: cut(brief.updatedAt, 10) };
 }
 
@@ -87,7 +98,11 @@ function rowOf(deal: Opportunity, { name, ...account }: Account): OpenDeal {
 
 export const answerOpenDeals: Answered = answer(openDeals, {}, async (_, app) => {
   const { store } = app;
-  const [deals, index, filed] = await Promise.all([store.findLiteSoon('opportunity', ['stage']), app.use(companies).index(), whatIsFiled(app)]);
+  const [deals, index, filed] = await Promise.all([
+    store.findLiteSoon('opportunity', ['stage']),
+    app.use(companies).index(),
+    whatIsFiled(app),
+  ]);
 
   function accountOf({ companyId = '', company: name = '' }: Opportunity): Account {
     const company = store.get('company', companyId) ?? store.get('company', index.named(name) ?? '');
@@ -101,7 +116,9 @@ export const answerOpenDeals: Answered = answer(openDeals, {}, async (_, app) =>
       summary: _sumFmt(notesSummary?.text ?? ''),
       summaryAt: cut(notesSummary?.generatedAt, 10),
       brief: _bTrim(briefOf(app, id)),
-      meetingEval: note ? { at: latest.day, text: note.aiEvaluation, highlights: itemTexts(note.aiHighlights), nextSteps: itemTexts(note.aiNextSteps) } : undefined,
+      meetingEval: note
+        ? { at: latest.day, text: note.aiEvaluation, highlights: itemTexts(note.aiHighlights), nextSteps: itemTexts(note.aiNextSteps) }
+        : undefined,
       knownAt: filed.newest.get(id) ?? '',
     };
   }
@@ -111,5 +128,12 @@ export const answerOpenDeals: Answered = answer(openDeals, {}, async (_, app) =>
     const deal = isOpen({ stage: String(stage ?? '') }) && store.get('opportunity', id);
     if (deal) rows.push(rowOf(deal, accountOf(deal)));
   });
-  return { ok: true, rows, fields: app.use(columns).getEntityAvailableFields('opportunity').map((key) => ({ key, label: labelOf(key) })) };
+  return {
+    ok: true,
+    rows,
+    fields: app
+      .use(columns)
+      .getEntityAvailableFields('opportunity')
+      .map((key) => ({ key, label: labelOf(key) })),
+  };
 });

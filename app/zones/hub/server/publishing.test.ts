@@ -214,7 +214,12 @@ test('a reader’s numbers land on the account and on the timeline, and the page
     payload: { publishedAt, autoEvents: [{ title: 'Pricing metrics received — Elin Berg' }] },
   });
   expect(await ask('roomGet')).toMatchObject({ needPassword: true });
-  expect(await app.api(refreshZones, { entityId: 'Comp-1' })).toEqual({ ok: true, unchanged: true, refreshed: 0, rooms: [{ id, unchanged: true }] });
+  expect(await app.api(refreshZones, { entityId: 'Comp-1' })).toEqual({
+    ok: true,
+    unchanged: true,
+    refreshed: 0,
+    rooms: [{ id, unchanged: true }],
+  });
 });
 
 test('the first full read brings back only what was said lately, and the sweep reaches every zone in turn', async () => {

@@ -79,14 +79,30 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
     },
     async facts(companyId) {
       const [company, brief] = [store.get('company', companyId), briefOf(app, companyId)];
-      const [calls, opps] = await Promise.all([material._roomEntityCalls('company', companyId).catch(() => []), store.find('opportunity', { companyId })]);
-      const about = firstText(company ?? {}, 'companyDescription', 'description') || firstOf(brief?.whatTheyDo, 3).map(factText).join(' ') || brief?.summary || '';
-      return { company, brief, calls, about, draft: app.maybe(demoPlans)?.firstDraft({ brief, opps, calls, agenda: [], upcoming: [], now: app.now() }) };
+      const [calls, opps] = await Promise.all([
+        material._roomEntityCalls('company', companyId).catch(() => []),
+        store.find('opportunity', { companyId }),
+      ]);
+      const about =
+        firstText(company ?? {}, 'companyDescription', 'description') ||
+        firstOf(brief?.whatTheyDo, 3).map(factText).join(' ') ||
+        brief?.summary ||
+        '';
+      return {
+        company,
+        brief,
+        calls,
+        about,
+        draft: app.maybe(demoPlans)?.firstDraft({ brief, opps, calls, agenda: [], upcoming: [], now: app.now() }),
+      };
     },
     visitsOf({ roomId = '', email = '', name = '' }) {
       const zone = store.get('prospect_room', roomId);
       const is = (given: string | undefined, wanted: string): boolean => wanted !== '' && given?.toLowerCase() === wanted.toLowerCase();
-      return zone?.activity?.filter((act) => act?.kind === 'view' && (is(viewerOf(zone, act.ref)?.email, email) || is(act.name, name))).length ?? 0;
+      return (
+        zone?.activity?.filter((act) => act?.kind === 'view' && (is(viewerOf(zone, act.ref)?.email, email) || is(act.name, name))).length ??
+        0
+      );
     },
     async takeDown(id) {
       const workZone = store.get(workZones, id);
@@ -96,7 +112,9 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
       await store.patch(workZones, id, { unpublishedAt: new Date(app.now()).toISOString() });
     },
     people(accountId) {
-      const teams = [store.get('company', accountId), store.get(tableName('org'), 'org_main')] as ({ accountTeam?: { name?: string }[] } | null)[];
+      const teams = [store.get('company', accountId), store.get(tableName('org'), 'org_main')] as ({
+        accountTeam?: { name?: string }[];
+      } | null)[];
       const members = [...teams.flatMap((record) => firstOf(record?.accountTeam, Infinity)), { name: app.loadConfig().userName }];
       return members.filter((member): member is { name: string } => Boolean(member.name));
     },
@@ -120,7 +138,16 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
         const received = msgs.filter(({ dir }) => dir === 'in');
         const { at = '', from = '', dir: lastDir = 'in' } = msgs.at(-1) ?? {};
         const counts = { count: msgs.length, inCount: received.length, outCount: msgs.length - received.length };
-        return { subject, at, from, ...counts, lastIn: received.at(-1)?.at ?? '', lastDir, startedAt: msgs[0]?.at ?? '', summary: summaryOf(thread) };
+        return {
+          subject,
+          at,
+          from,
+          ...counts,
+          lastIn: received.at(-1)?.at ?? '',
+          lastDir,
+          startedAt: msgs[0]?.at ?? '',
+          summary: summaryOf(thread),
+        };
       });
     },
     async companyOf(address) {

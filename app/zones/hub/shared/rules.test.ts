@@ -15,8 +15,12 @@ const viewers = { t: { name: 'Ben', kind: 'team' }, o: { name: 'Boss', internal:
 
 test('a zone’s address reads well, and is tagged only on the product’s own site', () => {
   const site = { siteBaseUrl: 'https://zovira.example' };
-  expect(_roomUrl(site, 'abc', ['Blue Sky Bakery, Inc.', '', 'Café Hill'])).toMatch(/^https:\/\/zovira.example\/r\/abc\/blue-sky-bakery-inc-cafe-hill\?.*campaign=blue-sky-bakery-inc$/);
-  expect(_roomUrl({ ...site, roomBaseUrl: 'https://own.example/r' }, 'abc', ['a'.repeat(59), 'b'])).toBe(`https://own.example/r/abc/${'a'.repeat(59)}`);
+  expect(_roomUrl(site, 'abc', ['Blue Sky Bakery, Inc.', '', 'Café Hill'])).toMatch(
+    /^https:\/\/zovira.example\/r\/abc\/blue-sky-bakery-inc-cafe-hill\?.*campaign=blue-sky-bakery-inc$/,
+  );
+  expect(_roomUrl({ ...site, roomBaseUrl: 'https://own.example/r' }, 'abc', ['a'.repeat(59), 'b'])).toBe(
+    `https://own.example/r/abc/${'a'.repeat(59)}`,
+  );
 });
 
 test.each([
@@ -40,7 +44,14 @@ test('the counts leave out the team’s visits, the owner’s acts, housekeeping
     ...['2026-01-01', '2026-03-06', '2026-03-07'].map((at) => ({ kind: 'quote', at, requested: true })),
   ];
   const zone = { id: 'z', activity, content: { viewers }, quoteHandled: { '2026-03-06': true }, ownerSeenAt: '2026-02-01' };
-  expect(_roomEngagement(zone, { me: meOf(config), now: Date.parse('2026-03-08') })).toEqual({ views: 1, lastViewAt: '2026-03-01', lastViewName: 'Elin', unanswered: 1, newCount: 3, pings: 1 });
+  expect(_roomEngagement(zone, { me: meOf(config), now: Date.parse('2026-03-08') })).toEqual({
+    views: 1,
+    lastViewAt: '2026-03-01',
+    lastViewName: 'Elin',
+    unanswered: 1,
+    newCount: 3,
+    pings: 1,
+  });
 });
 
 test('a thread shows an answer once, wherever it was given, in the order of time', () => {
@@ -52,12 +63,24 @@ test('a thread shows an answer once, wherever it was given, in the order of time
     { kind: 'answer', at: '6', qid: '4', text: ' ' },
   ];
   const thread = _riThread({ id: 'z', activity, content: { viewers, qa: [{ at: '1', a: 'Minus 30', answeredAt: '2' }] } }, '1');
-  expect(thread.map(({ who, text }) => `${who}: ${text}`)).toEqual(['Someone: How cold?', 'You: Minus 30', 'Someone: And in May?', 'Ben: About that']);
+  expect(thread.map(({ who, text }) => `${who}: ${text}`)).toEqual([
+    'Someone: How cold?',
+    'You: Minus 30',
+    'Someone: And in May?',
+    'Ben: About that',
+  ]);
 });
 
 test('only a signature that two messages of one direction share is taken out', () => {
   const signature = '\n\nAnn\nSales Manager\n\n555 0100\n';
-  const given: ['in' | 'out', string][] = [['out', `One${signature}`], ['out', `Two${signature}`], ['out', signature], ['in', `Three${signature}`], ['in', 'A\nThanks'], ['in', 'B\nThanks']];
+  const given: ['in' | 'out', string][] = [
+    ['out', `One${signature}`],
+    ['out', `Two${signature}`],
+    ['out', signature],
+    ['in', `Three${signature}`],
+    ['in', 'A\nThanks'],
+    ['in', 'B\nThanks'],
+  ];
   const messages = given.map(([dir, body]) => ({ dir, body }));
   _stripCommonSig(messages);
   expect(messages.map(({ body }) => body)).toEqual(['One', 'Two', '', `Three${signature}`, 'A\nThanks', 'B\nThanks']);
@@ -65,9 +88,22 @@ test('only a signature that two messages of one direction share is taken out', (
 
 test('a timeline follows the call log and the unticked steps, and leaves out the owner’s own submissions', () => {
   const calls = ['c1', 'c2', 'c3'].map((id) => ({ id, subject: id, at: new Date('2026-03-04T23:30').toISOString(), txId: '' }));
-  const sent = submissionEvents([{ at: '2026-03-09', name: 'Elin', formTitle: 'Quote requested' }, { at: '2026-03-08', name: ' ann' }], 'Ann');
-  const blocks = [{ kind: 'calllog', calls: [{ id: 'c1', title: 'Kick-off', at: '2026-03-01' }] }, { kind: 'tasks', autoOff: ['c3'] }];
-  expect(timelineOf(calls, sent, blocks).map(({ at, title }) => `${at} ${title}`)).toEqual(['2026-03-09 Quote requested — Elin', '2026-03-04 c2', '2026-03-01 Kick-off']);
+  const sent = submissionEvents(
+    [
+      { at: '2026-03-09', name: 'Elin', formTitle: 'Quote requested' },
+      { at: '2026-03-08', name: ' ann' },
+    ],
+    'Ann',
+  );
+  const blocks = [
+    { kind: 'calllog', calls: [{ id: 'c1', title: 'Kick-off', at: '2026-03-01' }] },
+    { kind: 'tasks', autoOff: ['c3'] },
+  ];
+  expect(timelineOf(calls, sent, blocks).map(({ at, title }) => `${at} ${title}`)).toEqual([
+    '2026-03-09 Quote requested — Elin',
+    '2026-03-04 c2',
+    '2026-03-01 Kick-off',
+  ]);
 });
 
 const office = 'application/vnd.openxmlformats-officedocument';
@@ -80,13 +116,25 @@ test.each([
   ['text/plain', 'a\0', 'not a text file'],
   ['text/html', '<p>', 'not accepted'],
 ])('a dropped %s is judged by its bytes', (mime, bytes, why) => {
-  expect(_wzDropSniff(Uint8Array.from(bytes, (letter) => letter.charCodeAt(0)), mime)).toEqual(why ? { ok: false, error: expect.stringContaining(why) } : { ok: true });
+  expect(
+    _wzDropSniff(
+      Uint8Array.from(bytes, (letter) => letter.charCodeAt(0)),
+      mime,
+    ),
+  ).toEqual(why ? { ok: false, error: expect.stringContaining(why) } : { ok: true });
 });
 
 test('front doors, passes, loose keys and long lists', () => {
-  expect(['https://a.example', 'HTTP://a.example/EN/?x', 'a.example/story', 'https://a.example/story'].map(_isHomepage)).toEqual([true, true, true, false]);
+  expect(['https://a.example', 'HTTP://a.example/EN/?x', 'a.example/story', 'https://a.example/story'].map(_isHomepage)).toEqual([
+    true,
+    true,
+    true,
+    false,
+  ]);
   const name = 'a'.repeat(64);
   expect(canonIn([{ body: `![](https://c.example/r/gate/pass.1/${name})` }])).toEqual([{ body: `![](https://c.example/r/media/${name})` }]);
   expect(_sdPick({ Interest_Level: ' ', interestlevel: 'High' }, ['rating', 'interestLevel'])).toBe('High');
-  expect(lists({ lists: { pipeline: [{ deal: 'No account' }, ...Array.from({ length: 75 }, () => ({ account: 'A' }))] } }).pipeline).toHaveLength(59);
+  expect(
+    lists({ lists: { pipeline: [{ deal: 'No account' }, ...Array.from({ length: 75 }, () => ({ account: 'A' }))] } }).pipeline,
+  ).toHaveLength(59);
 });

@@ -16,6 +16,11 @@ function rowOf(row: Given): Row {
 /** A Work Zone's lists of accounts and deals, as they are published. */
 export function lists(work: { lists?: unknown } | undefined): Record<(typeof listNames)[number], Row[]> {
   const given = Object(work?.lists) as Record<string, Given[] | undefined>;
-  const trimmed = listNames.map((name) => [name, firstOf(given[name], mostRows).map(rowOf).filter(({ account }) => account)]);
+  const trimmed = listNames.map((name) => [
+    name,
+    firstOf(given[name], mostRows)
+      .map(rowOf)
+      .filter(({ account }) => account),
+  ]);
   return Object.fromEntries(trimmed) as ReturnType<typeof lists>;
 }

@@ -154,6 +154,7 @@ export function _saRoomsRender(): void {
     body: html`<p class="zone-note">A hosted page per account. Open one to see everything that happened inside it — who looked, what they clicked off, what they asked. Answer and reply without leaving here.</p>${body()}`,
   });
   paint('saProspectRooms', drawn);
+  on._zvZdDraw();
 }
 
 /** What was new in the open zone when it was opened: opening marks it seen, and it must not vanish as it is being read. */

@@ -25,9 +25,16 @@ test('an outside tool’s push needs the token and updates in place; the dialog�
       body: JSON.stringify({ entityRef: 'marsvik.example', provider: 'Scan', display: 'Scorecard', ...more }),
     });
   expect((await push('wrong', {})).ok).toBe(false);
-  await push('right', { title: 'Uptime', summary: 'Good', mode: 'live', data: { groups: [{ label: 'Web', metrics: [{ label: 'Up', value: 99, var: 'uptime' }] }] } });
+  await push('right', {
+    title: 'Uptime',
+    summary: 'Good',
+    mode: 'live',
+    data: { groups: [{ label: 'Web', metrics: [{ label: 'Up', value: 99, var: 'uptime' }] }] },
+  });
   await push('right', {});
-  expect(app.store.getAll('component')).toMatchObject([{ entityId: 'c1', kind: 'scorecard', title: 'Uptime', summary: '', mode: 'snapshot' }]);
+  expect(app.store.getAll('component')).toMatchObject([
+    { entityId: 'c1', kind: 'scorecard', title: 'Uptime', summary: '', mode: 'snapshot' },
+  ]);
   expect((await app.use(mergeValues)({ contact: undefined, companyId: 'c1', text: '' })).vars['uptime']).toBe('99');
 
   for (const text of ['One', 'Two']) await app.api(saveComponent, { entityId: 'c1', kind: 'summary', text });
@@ -37,9 +44,20 @@ test('an outside tool’s push needs the token and updates in place; the dialog�
 
 test('a live scorecard takes the latest good audit, and the brief is mirrored without its tags', async () => {
   const app = await withAccount();
-  const audits = [['mobile', '2026-02-01', 0.93], ['mobile', '2026-01-01', 10], ['desktop', '2026-01-01', 41]] as const;
+  const audits = [
+    ['mobile', '2026-02-01', 0.93],
+    ['mobile', '2026-01-01', 10],
+    ['desktop', '2026-01-01', 41],
+  ] as const;
   for (const [strategy, ranAt, performance] of audits)
-    await app.store.put(tableName('psi_audit'), { id: strategy + ranAt, companyId: 'c1', url: 'https://www.marsvik.example/', strategy, ranAt, performance });
+    await app.store.put(tableName('psi_audit'), {
+      id: strategy + ranAt,
+      companyId: 'c1',
+      url: 'https://www.marsvik.example/',
+      strategy,
+      ranAt,
+      performance,
+    });
   await app.store.patch('company', 'c1', { lighthouse: { url: 'marsvik.example', ranAt: '2026-03-01', mobile: { error: 'Timed out' } } });
   await app.store.put('account_brief', { id: 'c1', summary: ' Sells fish. ', priorities: ['Cold chain [call, 4 Mar]'] });
   await app.use(components).upsertComponent({ entityId: 'c1', provider: 'Google Lighthouse', kind: 'scorecard', mode: 'live' });
@@ -56,13 +74,26 @@ test('an open deal’s row carries what is known of its account', async () => {
   const { store } = app;
   await store.patch('company', 'c1', { notesSummary: { text: 'line\n'.repeat(12), generatedAt: '2026-01-02T10:00:00Z' } });
   await store.put('note', { id: 'n1', companyId: 'c1', date: '2026-02-03', aiEvaluation: 'Went well', aiHighlights: ['Budget'] });
-  await store.put('opportunity', { id: 'o1', companyId: 'gone', company: 'MARSVIK seafood', amount: '$5k', stage: 'Proposal', products: ['A'] });
+  await store.put('opportunity', {
+    id: 'o1',
+    companyId: 'gone',
+    company: 'MARSVIK seafood',
+    amount: '$5k',
+    stage: 'Proposal',
+    products: ['A'],
+  });
   await store.put('opportunity', { id: 'o2', name: 'Loose' });
   await store.put('opportunity', { id: 'o3', stage: 'Closed Won' });
   const answer = await app.api(openDeals, {});
   expect(answer).toMatchObject({
     rows: [
-      { company: 'Marsvik Seafood', amount: 5000, summary: `${'line\n'.repeat(8)}…`, knownAt: '2026-02-03', meetingEval: { at: '2026-02-03', highlights: ['Budget'] } },
+      {
+        company: 'Marsvik Seafood',
+        amount: 5000,
+        summary: `${'line\n'.repeat(8)}…`,
+        knownAt: '2026-02-03',
+        meetingEval: { at: '2026-02-03', highlights: ['Budget'] },
+      },
       { company: '(no account)', knownAt: '', companyId: '' },
     ],
   });
@@ -75,7 +106,15 @@ test('a Work Zone reads an account’s threads with their summaries, and its rea
   const helpers = app.use(workZoneHelpers);
   const email = 'elin@marsvik.example';
   await store.put('contact', { id: 'p1', email, companyId: 'c1' });
-  await store.put('email', { id: 'm1', subject: 'Cold', from: email, contactEmail: email, direction: 'inbound', date: '2026-03-01T10:00:00Z', body: 'How\ncold?' });
+  await store.put('email', {
+    id: 'm1',
+    subject: 'Cold',
+    from: email,
+    contactEmail: email,
+    direction: 'inbound',
+    date: '2026-03-01T10:00:00Z',
+    body: 'How\ncold?',
+  });
   expect(await helpers.emails('c1')).toMatchObject([{ subject: 'Cold', inCount: 1, lastDir: 'in', summary: 'How cold?' }]);
   await app.use(mailSummaries).keep('m1', 'She asks how cold.');
   expect(await helpers.emails('c1')).toMatchObject([{ summary: 'She asks how cold.' }]);
