@@ -1,6 +1,7 @@
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { tableName, type AnyRecord, type BaseRecord, type RecordType, type RecordTypes, type Table } from '#core/shared/records.ts';
+import { makeAutomations } from './automations.ts';
 import { makeCalendar, type Calendar } from './calendar.ts';
 import { makeCompany } from './companies.ts';
 import { makeDeal } from './deals.ts';
@@ -119,5 +120,6 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makeTemplates();
   yield* makeZones(clients, calendar);
   yield* makeSequences(size.contacts, now);
+  yield* makeAutomations(clients, calendar);
   yield* makeMails(size.mails, clients, calendar);
 }

@@ -23,6 +23,7 @@ export function makeLead(at: number, before: number, calendar: Calendar): Lead {
     source: random.pick(['Trade fair, Seattle', 'Website', 'Newsletter', 'Recommended']),
     status: random.pick(['New', 'New', 'Contacted', 'Qualified']),
     leadScore: random.whole(10, 90),
+    ...(at < 2 && { hot: true, hotAt: calendar.past(-at, 9, 40), hotReason: at ? 'Replied to your email' : 'Clicked a link' }),
     createdAt: created,
     updatedAt: created,
   };

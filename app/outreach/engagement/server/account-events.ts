@@ -6,7 +6,8 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _mailHappened, directionOf, otherAddress, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { _trackOpenSuspect, _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
-import type { Zone } from '#zones/hub/shared/zone.ts';
+import { _roomInternalView, isHousekeeping } from '#zones/hub/shared/acts.ts';
+import { isLive } from '#zones/hub/shared/zone.ts';
 import type { Signs } from '../shared/account-engagement.ts';
 import { heldActivity } from '../shared/contact-comm.ts';
 import type { EngagementEvent } from '../shared/cycles.ts';
@@ -33,14 +34,6 @@ function trackedEvents(row: EmailTrack): Omit<EngagementEvent, 'who'>[] {
   if (row.clickSuspect || row.unsubscribedAt) return [];
   const opens = _trackOpenSuspect(row) ? [] : event('open', row.lastOpenAt || row.firstOpenAt, row.openCount);
   return [...opens, ...event('click', row.lastClickAt || row.firstClickAt, row.clickCount)];
-}
-
-/** The user and their team look at a zone too. */
-function visitorsOf({ content, activity = [] }: Zone, userName: string): NonNullable<Zone['activity']> {
-  const { viewers = [] } = Object(content) as { viewers?: { name?: string; kind?: string; role?: string }[] };
-  const team = viewers.filter(({ kind, role }) => kind === 'team' || role === 'internal').map(({ name }) => name);
-  const ours = new Set([userName, ...team].flatMap((name) => name?.toLowerCase() || []));
-  return activity.filter(({ name = '' }) => !ours.has(name.toLowerCase()));
 }
 
 export async function eventsFor(app: App, companyId: string, deal: Opportunity): Promise<Signs & { events: EngagementEvent[] }> {
@@ -99,8 +92,8 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     return theyTexted ? [{ at, kind: 'in', who }] : [];
   });
   const shared = zones.filter(({ variant }) => variant !== 'team');
-  const userName = firstText(app.loadConfig(), 'userName');
-  const visits = shared.flatMap((zone) => visitorsOf(zone, userName));
+  const config = shared.length ? app.loadConfig() : null;
+  const visits = shared.flatMap((zone) => (zone.activity ?? []).filter((act) => !isHousekeeping(act) && !_roomInternalView(zone, config, act)));
 
   const events = [
     ...mails.values(),
@@ -109,5 +102,5 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     ...tracked.flatMap((row) => trackedEvents(row).map((event) => ({ ...event, who: whoOf(row.contactId, row.toKey) }))),
     ...visits.map(({ at, kind, name }) => ({ at, kind: kind === 'view' ? 'zoneVisit' : 'zoneAct', who: whoOf(name) })),
   ];
-  return { events, hasZone: shared.some(({ roomToken, url }) => roomToken || url), hasTracking: tracked.length > 0 };
+  return { events, hasZone: shared.some(isLive), hasTracking: tracked.length > 0 };
 }

@@ -65,11 +65,12 @@ registerSection({
     const rel = relationIn(context);
     if (!rel) return empty({ text: 'The relationship could not be read.', alert: true });
     const { touches, scheduled } = rel;
-    if (!touches.length && !scheduled.length) return empty({ text: 'You have not been in touch yet.' });
+    const foot = html`<div class="card-foot">${on._autoRespondHtml(context.record)}</div>`;
+    if (!touches.length && !scheduled.length) return html`${empty({ text: 'You have not been in touch yet.' })}${foot}`;
     const written = touches.length > 0 && html`${bar(touches)}<p class="reason">${rel.rating.reason}</p>${legend(touches)}`;
     const all =
       touches.length > 0 &&
       html`<details class="kept-fields"><summary>Every touch</summary><dl class="facts">${touches.toReversed().map(touchLine)}</dl></details>`;
-    return html`${written}${scheduled.map(scheduledRow)}${all}`;
+    return html`${written}${scheduled.map(scheduledRow)}${all}${foot}`;
   },
 });

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { _leadScoreDefaults } from '../shared/lead-scoring.ts';
+
+openFrame();
+const scoring = _leadScoreDefaults();
+const { answers } = serve({
+  '/api/lead-scoring': { ok: true, scoring, kinds: { room: {}, meetingTypes: ['Site Demo'] }, configured: false },
+  '/api/lead-scoring/signals': { ok: true, inventory: { activityTypes: [{ key: 'Site Demo', label: 'Site demo', count: 2 }] } },
+  '/api/lead-scoring/preview': { ok: true, total: 1, moved: 0, rows: [] },
+});
+await import('./second-half.ts');
+
+test('an action is added once by its id, with a warning where it counts twice, and a failed save keeps the edits', async () => {
+  const place = document.body.appendChild(document.createElement('div'));
+  await on._lsOpen(place);
+  expect(place.textContent).toContain('Nothing moves. All 1 lead score the same');
+  for (const points of ['5', '20']) {
+    on._lsAdding(true);
+    Object.assign(document.getElementById('lsAddKind')!, { value: 'activity' }).dispatchEvent(new Event('change'));
+    expect(place.textContent).toContain('Site demo (2 so far) — already counts as a meeting');
+    Object.assign(document.getElementById('lsAddPoints')!, { value: points });
+    on._lsAddDo();
+  }
+  on._lsSet('weights.source', 'much');
+  answers['/api/lead-scoring'] = { ok: false, error: 'No.' };
+  await on._lsSave();
+  expect(on._lsState).toMatchObject({ dirty: true, scoring: { weights: { source: 0 }, actions: [{ id: 'activity_site_demo', points: 20 }] } });
+  expect(document.getElementById('toasts')?.textContent).toContain('Could not save: No.');
+});

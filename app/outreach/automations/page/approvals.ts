@@ -1,0 +1,121 @@
+/** What waits for a yes, on the Automations page and in the chat dock alike. */
+import { ask, noServer } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, iconButton, openDialog, row } from '#core/page/kit.ts';
+import { panelOf } from '#core/page/panels.ts';
+import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { isProposal, type Approval, type Proposal } from '#ai/agents/shared/proposal.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _fieldSweepWords } from '../shared/field-changes.ts';
+import { _DISMISS_REASONS, settleApproval, type Settled } from '../shared/routes.ts';
+import { actionsOf, type ActionResult } from '../shared/rule.ts';
+import { neighbours } from './neighbours.ts';
+import { _autoData, actionLabel } from './picture.ts';
+
+const plainId = (id: string): string => id.replace(/[^\w-]/g, '');
+
+function effectOf({ preview, action }: Proposal): string {
+  const of = (field: string, most?: number): string => firstText(preview ?? {}, field).slice(0, most);
+  switch (preview?.kind) {
+    case 'email':
+      return `sends ${phrase('“', of('subject', 70), '”') || 'the drafted email'}${phrase(' to ', of('to', 60))}`;
+    case 'companies':
+      return `saves ${counted([preview['companies'] ?? []].flat().length, 'company', 'companies')} as a target list`;
+    case 'tune':
+      return `saves the rewritten copy${preview['test'] ? ' as an A/B test' : ''}`;
+    case 'abcall':
+      return `makes ${of('winner') || 'the winner'} the version everyone gets`;
+    case 'field':
+      return `sets ${of('field') || 'the field'}`;
+    default:
+      return action?.type === 'send_draft' ? 'sends the drafted email' : '';
+  }
+}
+
+export function _qvlPendBits(proposal: Proposal): { head: Html; sub: Html } {
+  const { title, who, why, preview, action } = proposal;
+  const tasks = (preview?.tasks ?? action?.tasks)?.length;
+  const effects = [effectOf(proposal), tasks && `adds ${counted(tasks, 'task')}`].filter(Boolean).join(' and ');
+  const approving = effects ? `Approving ${effects}.` : 'Review it to see what approving does.';
+  return {
+    head: title ? html`<b>${title}</b>` : html`Quorvel agents: ${who}`,
+    sub: html`${phrase('', why?.[0]?.slice(0, 140), ' · ')}${approving} Nothing happens until you approve.`,
+  };
+}
+
+function wordsOf({ kind, ruleId, ruleName, who, changes = [], payload }: Approval): { head: string; sub: string } {
+  const head = `${ruleName || 'Automation'}${phrase(' · ', who)}`;
+  if (kind === 'field_sweep') return { head, sub: _fieldSweepWords(changes) };
+  if (kind === 'merge') return { head, sub: `Merge ${[payload?.['names'] ?? []].flat().join(' and ') || 'these duplicates'}` };
+  const rule = _autoData?.rules.find(({ id }) => id === ruleId);
+  return { head, sub: rule ? `Approving will ${actionsOf(rule).map(actionLabel).join(', ') || 'only log it'}` : '' };
+}
+
+export function _autoApprovalRow(waiting: Approval): Html {
+  const { id } = waiting;
+  const { head, sub } = isProposal(waiting) ? _qvlPendBits(waiting) : wordsOf(waiting);
+  const label = isProposal(waiting) ? waiting.title : String(head);
+  // An agent's mail is approved where it can be read.
+  const act = isProposal(waiting) ? { label: 'Review', press: call('_qvlOpenItem', id) } : { label: 'Approve', press: call('_autoPendingAct', id, false) };
+  return row({
+    title: html`<span class="cut">${head}</span>`,
+    detail: html`<span>${sub}</span>`,
+    actions: html`${button({ ...act, small: true, kind: 'line' })}${iconButton({ label: `Dismiss ${label}`, icon: 'close', small: true, press: call('_autoDismissAsk', id, label) })}`,
+    more: { class: 'li approval' },
+  });
+}
+
+export async function _qvlOpenItem(id: string): Promise<void> {
+  if (!panelOf('qvl')) return void showToast({ kind: 'info', title: 'This install has no Waiting on you page to review it on.' });
+  await on.goPanel('qvl');
+  await neighbours._qvlTab?.('waiting');
+  const found = document.querySelector(`#qvlMount [data-pid="${plainId(id)}"]`);
+  found?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  const ring = { boxShadow: '0 0 0 2px var(--accent)' };
+  found?.animate([ring, ring], 2400);
+}
+
+export function resultWords(results: readonly ActionResult[] = []): string {
+  return results.map(({ type, ok, note }) => `${note || type}${ok ? '' : ' (failed)'}`).join(', ');
+}
+
+function announce({ merged, said, open, results }: Settled): void {
+  const opening = (label: string, type: string, id: string | undefined): object =>
+    id ? { actionLabel: `${label} ↗`, onclickJs: call('_openEntityPage', plainId(type), plainId(id)) } : {};
+  if (merged) {
+    const { count, keptName, type, keepId } = merged;
+    const told = { title: `Merged ${count} into ${keptName || 'one record'}`, msg: 'A note marking the merge is on their record.' };
+    showToast({ kind: 'success', ...told, duration: 8000, ...opening(`Open ${keptName || 'the record'}`, type || 'contact', keepId) });
+  } else if (said) showToast({ kind: 'success', title: said, duration: 9000, ...opening(open?.label || 'Open', open?.type ?? '', open?.id) });
+  else showToast({ kind: 'success', title: 'Ran', msg: resultWords(results) });
+}
+
+export async function _autoPendingAct(id: string, dismiss: boolean, reason = ''): Promise<void> {
+  const answer = await ask(settleApproval, { op: 'pending', id, dismiss, reason });
+  if (answer.ok && !dismiss) announce(answer);
+  else if (!answer.ok && answer.error !== noServer) showToast({ kind: 'error', title: answer.error || 'Could not run' });
+  if (on._ZV_DOCK.view === 'automations') on._zvDockRenderAutomations();
+  await on._engLoad();
+}
+
+export function _autoDismissAsk(id: string, label = ''): void {
+  const choice = ({ key, label: words, hint }: (typeof _DISMISS_REASONS)[number]): Html =>
+    row({ title: html`<b>${words}</b>`, detail: hint, press: call('_autoDismissPick', id, key) });
+  openDialog({
+    id: 'autoDismissAsk',
+    title: 'Why are you dismissing this?',
+    width: 440,
+    body: html`${label && html`<p>“${label.slice(0, 90)}”</p>`}
+      <p class="muted">Telling it why turns a rejection into something the rules can be fixed from.</p>
+      <div>${_DISMISS_REASONS.map(choice)}</div>`,
+    actions: button({ label: 'Dismiss without saying', small: true, kind: 'quiet', press: call('_autoDismissPick', id, '') }),
+  });
+}
+
+export function _autoDismissPick(id: string, key: string): Promise<void> {
+  document.querySelector<HTMLDialogElement>('#autoDismissAsk')?.close();
+  return _autoPendingAct(id, true, key);
+}

@@ -1,0 +1,84 @@
+import { beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { Proposal } from '#ai/agents/shared/proposal.ts';
+
+openFrame();
+const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const sweep = {
+  id: 'r1',
+  name: 'Tidy',
+  enabled: true,
+  recipe: 'tidy',
+  approve: false,
+  trigger: { type: 'schedule', every: 'weekly' },
+  entityTypes: ['boat'],
+  conditions: { match: 'all', rules: [{ field: 'port', op: 'empty' }] },
+  companyDomainOnly: false,
+  actions: [
+    { type: 'set_field', field: 'name', transform: 'replace', from: ' Inc', to: ' Ltd' },
+    { type: 'set_field', field: 'port', transform: 'set', value: 'Astoria' },
+  ],
+};
+const overview = { ok: true, rules: [sweep], kinds: [{ type: 'lead', label: 'Leads', labelSingular: 'Lead' }], actionTypes: ['task', 'set_field'], people: [] };
+let refusal: object | undefined;
+
+const text = (selector: string): string => document.querySelector(selector)?.textContent?.replace(/\s+/g, ' ').trim() ?? '';
+const posted = (path: string): unknown[] => asked.filter((one) => one.path === path && one.body).map(({ body }) => body);
+
+beforeEach(() => {
+  [asked.length, refusal] = [0, undefined];
+  answers['/api/automations'] = (sent: { op?: string } | undefined) => (sent?.op ? (refusal ?? { ok: true }) : overview);
+});
+
+test('the builder stores a rule as it was opened, and keeps what was typed when the save fails', async () => {
+  await on.goPanel('config:automations');
+  expect(text('[data-rule=r1]')).toContain('only if boat · port empty');
+  await on._autoEdit('r1');
+  expect(text('#autoPreview')).toBe('every week, over every matching recordonly if port emptyset a field: name+set a field: port');
+  expect(['actFieldVal', 'actFieldFrom', 'autoTrigDays'].map((id) => document.getElementById(id)?.checkVisibility())).toEqual([false, true, false]);
+  refusal = { ok: false, error: 'The disk is full.' };
+  await on._autoSaveRule('r1');
+  expect([text('#toasts'), document.getElementById('autoName')]).toEqual([expect.stringContaining('The disk is full.'), expect.anything()]);
+  refusal = undefined;
+  await on._autoSaveRule('r1');
+  expect([posted('/api/automations').at(-1), text('#engRuleForm')]).toEqual([{ op: 'save', rule: sweep }, '']);
+});
+
+test('a rule that asks and does nothing is drawn so, and an agent’s row says what approving does', () => {
+  const nodes = on._autoFlowHtml({ trigger: { type: 'opened_multi' }, approve: true }).text.replace(/<[^>]+>/g, '|').split(/\|+/);
+  expect(nodes.filter((node) => node.trim())).toEqual(['opened 3+ times', 'wait for approval', 'log only']);
+  const preview = { kind: 'email', subject: 'Pricing', tasks: [{ subject: 'a' }, { subject: 'b' }] };
+  expect([{ preview }, {}].map((proposal) => on._qvlPendBits(proposal as Proposal).sub.text)).toEqual([
+    'Approving sends “Pricing” and adds 2 tasks. Nothing happens until you approve.',
+    'Review it to see what approving does. Nothing happens until you approve.',
+  ]);
+});
+
+test('an approved merge names the record that stayed, and a dismissal sends its reason', async () => {
+  refusal = { ok: true, merged: { keepId: 'c1', keptName: 'Pat O’Neil', count: 2 } };
+  await on._autoPendingAct('p1', false);
+  expect(text('#toasts')).toMatch(/Merged 2 into Pat O’Neil.*Open Pat O’Neil ↗/);
+  on._autoDismissAsk('p2', 'Call Pat');
+  document.querySelector<HTMLElement>('#autoDismissAsk .two')?.click();
+  await expect.poll(() => posted('/api/automations').at(-1)).toEqual({ op: 'pending', id: 'p2', dismiss: true, reason: 'wrong_record' });
+});
+
+test('a draft whose edit could not be saved is not sent, and keeps the edit', async () => {
+  const draft = { status: 'generated', kind: 'followup', to: 'dana@marsvik.example', subject: 'Hi', body: 'Old' };
+  answers['/api/auto-drafts'] = { ok: true, drafts: [{ ...draft, id: 'd1' }, { ...draft, id: 'own', kind: 'user_draft' }] };
+  answers['/api/auto-drafts/d1/edit'] = { ok: false, error: 'No.' };
+  answers['/api/brief/send-draft'] = { ok: true };
+  await on.goPanel('auto-drafts');
+  const editor = (): HTMLTextAreaElement => document.getElementById('draftBody-d1') as HTMLTextAreaElement;
+  editor().value = 'New';
+  editor().dispatchEvent(new Event('input'));
+  await on.approveAutoDraft('d1');
+  expect([posted('/api/brief/send-draft'), editor().value, text('#autoDraftCount')]).toEqual([[], 'New', '1']);
+  answers['/api/auto-drafts/d1/edit'] = { ok: true };
+  await Promise.all([on.approveAutoDraft('d1'), on.approveAutoDraft('d1')]);
+  expect([posted('/api/auto-drafts/d1/edit').at(-1), posted('/api/brief/send-draft'), editor()]).toEqual([{ body: 'New' }, [{ id: 'd1' }], null]);
+});

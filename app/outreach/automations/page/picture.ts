@@ -1,0 +1,64 @@
+/** A rule in words and as a picture, the same in the list and in the builder. */
+import { html, type Html } from '#core/page/html.ts';
+import { type Choice, icon, type IconKey } from '#core/page/kit.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
+import { conditionsIn, conditionWords } from '../shared/conditions.ts';
+import type { Automations, Named, UnsavedRule } from '../shared/routes.ts';
+import { actionsOf, asksFirst, type Action, type Trigger } from '../shared/rule.ts';
+import { triggerLabel } from '../shared/triggers.ts';
+import { triggerIcon, wordsFor } from './vocabulary.ts';
+
+/** The last answer of the server. */
+export let _autoData: Automations | null = null;
+
+export function keepData(answer: Automations): void {
+  _autoData = answer;
+}
+
+export function _autoEntList(): Automations['kinds'] {
+  return _autoData?.kinds ?? [];
+}
+
+/** A kind that is no longer listed stays on offer for the rule that has it, or a save would point the rule at leads. */
+export function _autoEntOptions(selected = ''): Choice[] {
+  const listed = _autoEntList().map(({ type, label }) => ({ value: type, label: label === type ? label : `${label} (${type})` }));
+  return !selected || listed.some(({ value }) => value === selected) ? listed : [...listed, { value: selected, label: selected }];
+}
+
+export function _autoTrigLabel(trigger: Trigger | undefined): string {
+  const kindOf = (type: string): string => _autoEntList().find((kind) => kind.type === type)?.labelSingular ?? singularLabel(type);
+  return triggerLabel(trigger, (type) => kindOf(type).toLowerCase());
+}
+
+export function actionLabel({ type, sequenceId, followupId, listId, eventId, field, stage, subject }: Action): string {
+  const nameIn = (all: Named[] | undefined, id: string | undefined): string | undefined => all?.find((one) => one.id === id)?.name;
+  const { sequences, followups, lists, events } = _autoData ?? {};
+  const target = nameIn(sequences, sequenceId) ?? nameIn(followups, followupId) ?? nameIn(lists, listId) ?? nameIn(events, eventId);
+  return wordsFor(type).label + phrase(': ', target || field || stage || subject);
+}
+
+export function _autoFlowHtml(rule: UnsavedRule): Html {
+  const node = (tone: string, mark: IconKey, words: string): Html => html`<span class="flow-node ${tone}">${icon(mark, 's')}${words}</span>`;
+  const joined = (nodes: Html[], between: Html): Html => html`${nodes.map((one, at) => html`${at > 0 && between}${one}`)}`;
+  const gates = [...(rule.companyDomainOnly ? ['company-owned domain'] : []), ...conditionsIn(rule.conditions).map(conditionWords)];
+  const actions = actionsOf(rule).map((action) => node('act', wordsFor(action.type).icon, actionLabel(action)));
+  const steps = [
+    node('trigger', triggerIcon(rule.trigger?.type), _autoTrigLabel(rule.trigger)),
+    gates.length > 0 && node('gate', 'funnel', `only if ${gates.join(rule.conditions?.match === 'any' ? ' or ' : ' and ')}`),
+    asksFirst(rule) && node('gate', 'shield', 'wait for approval'),
+    actions.length ? joined(actions, html`<span class="muted">+</span>`) : node('plain', 'file', 'log only'),
+  ];
+  return html`<div class="flow">${joined(steps.filter((step) => step !== false), icon('next', 's'))}</div>`;
+}
+
+export function _engScopeHtml({ entityTypes, minScore, sources, companyDomainOnly, conditions }: UnsavedRule): Html | '' {
+  const bits = [
+    entityTypes?.join('/'),
+    minScore && `score ≥ ${minScore}`,
+    phrase('source: ', sources?.join(', ')),
+    companyDomainOnly && 'company-owned email domains only',
+    ...conditionsIn(conditions).map(conditionWords),
+  ].filter(Boolean);
+  return bits.length ? html`<span class="cut">only if ${bits.join(' · ')}</span>` : '';
+}

@@ -1,0 +1,162 @@
+/** The Automations tab of the settings. */
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, card, empty, icon, iconButton, isIcon, openDialog, pill, row, sectionHead } from '#core/page/kit.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { showToast } from '#core/page/toast.ts';
+import { capital } from '#core/shared/capital.ts';
+import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { automations, deleteRule, engagementSignals, hotList, runRule, testRule, toggleRule, type Behaviour, type DryRun } from '../shared/routes.ts';
+import type { Rule, Run } from '../shared/rule.ts';
+import { _autoApprovalRow, resultWords } from './approvals.ts';
+import { _autoData, _autoFlowHtml, _autoTrigLabel, _engScopeHtml, keepData } from './picture.ts';
+import { _engRenderHot, _engRenderSignals, fill } from './signals.ts';
+import { families, familyOf, otherFamily } from './vocabulary.ts';
+
+const expanded = new Set<string>();
+
+function ruleRow(rule: Rule): Html {
+  const { id, name, enabled, draft, trigger, runs, lastRunAt } = rule;
+  const title = name || capital(_autoTrigLabel(trigger));
+  const tools = html`<div class="row">
+    ${button({ label: 'Edit', icon: 'pencil', small: true, press: call('_autoEdit', id) })}
+    ${button({ label: 'Test', icon: 'flask', small: true, press: call('_autoTest', id) })}
+    ${trigger?.type === 'schedule' && button({ label: 'Run now', icon: 'play', small: true, press: call('_autoRunNow', id) })}
+    <span class="grow"></span>
+    ${iconButton({ label: `Delete ${title}`, icon: 'trash', small: true, press: call('_autoDelete', id) })}
+  </div>`;
+  const switched = html`<input type="checkbox" role="switch" class="switch" id="${`autoOn-${id}`}" aria-label="${title}" ${enabled && 'checked'} onchange="${call('_autoToggle', id)}" />`;
+  return html`${row({
+    title,
+    mark: icon(expanded.has(id) ? 'down' : 'right', 's'),
+    detail: _engScopeHtml(rule) || `When ${_autoTrigLabel(trigger)}`,
+    detailFigure: runs ? `${counted(runs, 'run')} · ${nearDay(lastRunAt)}` : '',
+    press: call('_autoExpand', id),
+    actions: html`${draft && pill('Draft', 'muted')}${switched}`,
+    more: { 'data-rule': id },
+  })}${expanded.has(id) && html`<div class="rule-more">${_autoFlowHtml(rule)}${tools}</div>`}`;
+}
+
+function drawRules(): void {
+  if (!_autoData) return fill('engRules', empty({ text: 'The rules could not be read.', alert: true }));
+  const byFamily = Map.groupBy(_autoData.rules, ({ trigger }) => familyOf(trigger?.type));
+  const groups = [...families, otherFamily].flatMap((family) => {
+    const own = byFamily.get(family);
+    const title = html`${icon(family.icon, 's')}${family.label.toUpperCase()}`;
+    return own ? html`${sectionHead({ title, count: own.length })}${own.map(ruleRow)}` : [];
+  });
+  fill('engRules', groups.length ? html`${groups}` : empty({ text: 'No rules yet.' }));
+}
+
+function behaviourRow({ icon: mark, name, when, then, cadence, status, where }: Behaviour): Html {
+  const tone = /^(off|manual)/.test(status) ? 'muted' : status.startsWith('always') ? 'text' : 'green';
+  return row({
+    title: html`<span class="cut">${name}</span><span class="${status.startsWith('always') ? 'always' : ''}">${pill(status, tone)}</span>`,
+    mark: icon(isIcon(mark) ? mark : 'zap'),
+    detail: html`<span class="cut" title="When ${when} → ${then}">When ${when} → ${then}</span>`,
+    actions: html`<span class="behaviour-where"><span title="Where its controls live">${where}</span><span class="muted">${cadence}</span></span>`,
+  });
+}
+
+function runRow({ ruleName, who, results, at, entityType, entityId }: Run): Html {
+  const words = resultWords(results) || 'matched';
+  return row({
+    title: `${ruleName}${phrase(' · ', who)}`,
+    detail: html`<span class="cut" title="${words}">${words}</span>`,
+    figure: nearDay(at),
+    ...(entityType && entityId && entityType !== 'import_log' && { press: call('_openEntityPage', entityType, entityId) }),
+  });
+}
+
+export async function _engOpen(place: HTMLElement): Promise<void> {
+  const list = (id: string): Html => html`<div id="${id}"></div>`;
+  const add = button({ label: 'New rule', icon: 'plus', small: true, kind: 'line', press: call('_autoEdit', '') });
+  const drafts = button({ label: 'AI drafts', icon: 'wand', small: true, press: call('goPanel', 'auto-drafts') });
+  const accounts = button({ label: 'Account engagement', icon: 'gauge', small: true, press: call('goPanel', 'engagement') });
+  place.classList.add('automations');
+  place.innerHTML = html`<div>
+      ${list('engRuleForm')}
+      ${card({ title: 'Rules', actions: add, body: list('engRules') })}
+      ${card({ title: 'Built in', body: list('autoBuiltIn') })}
+    </div>
+    <div>
+      ${list('autoWaiting')}
+      ${card({ title: 'Signals', actions: drafts, body: list('engSignals') })}
+      ${card({ title: 'Hot list', actions: accounts, body: list('engHot') })}
+      ${card({ title: 'Recent runs', body: list('autoRuns') })}
+    </div>`.text;
+  await _engLoad();
+}
+
+/** Reads and draws all but the builder, in which the user may be typing. */
+export async function _engLoad(): Promise<void> {
+  if (!document.querySelector('.panel.active #engRules')) return;
+  const [answer, signals, hot] = await Promise.all([ask(automations, {}), ask(engagementSignals, {}), ask(hotList, {})]);
+  if (answer.ok) keepData(answer);
+  const { pending = [], builtIn = [], runs = [] } = _autoData ?? {};
+  drawRules();
+  const waiting = { title: 'Waiting for your approval', count: pending.length, more: { id: 'autoWaitBox' } };
+  fill('autoWaiting', html`${pending.length > 0 && card({ ...waiting, body: html`<div>${pending.slice(0, 100).map(_autoApprovalRow)}</div>` })}`);
+  fill('autoBuiltIn', html`${builtIn.map(behaviourRow)}`);
+  fill('autoRuns', runs.length ? html`${runs.slice(0, 12).map(runRow)}` : empty({ text: 'No rule has run yet.' }));
+  _engRenderSignals(signals.ok ? signals.signals : []);
+  _engRenderHot(hot.ok ? hot.hot : []);
+}
+
+export async function _zvOpenAutomations(): Promise<boolean> {
+  await on.goPanel('config');
+  await on.switchConfigTab('automations');
+  (document.getElementById('autoWaitBox') ?? document.getElementById('engRules'))?.scrollIntoView({ block: 'nearest' });
+  return true;
+}
+
+export function _autoExpand(id: string): void {
+  if (!expanded.delete(id)) expanded.add(id);
+  drawRules();
+}
+
+async function reloadAfter(title: string, answer: { ok: true } | Refused): Promise<void> {
+  if (!answer.ok) showToast({ kind: 'error', title, msg: answer.error });
+  await _engLoad();
+}
+
+export async function _autoToggle(id: string): Promise<void> {
+  await reloadAfter('Not switched', await ask(toggleRule, { op: 'toggle', id }));
+}
+
+const nameOf = (id: string): string => _autoData?.rules.find((rule) => rule.id === id)?.name || 'this rule';
+
+export async function _autoDelete(id: string): Promise<void> {
+  if (await showConfirm(`Delete “${nameOf(id)}”?`, ['What it has done stays as it is.'], 'Delete'))
+    await reloadAfter('Not deleted', await ask(deleteRule, { op: 'delete', id }));
+}
+
+export async function _autoRunNow(id: string): Promise<void> {
+  const ran = await ask(runRule, { op: 'run', id });
+  if (ran.ok) {
+    const [done, waiting] = [ran.applied ?? ran.merged?.length ?? 0, ran.proposed ?? ran.queued?.length ?? 0];
+    showToast({ kind: 'success', title: 'Ran', msg: `${done} done, ${waiting} waiting for your approval` });
+  }
+  await reloadAfter('Could not run', ran);
+}
+
+function triedHtml({ note, sweep, count = 0, askFirst, sample, wouldRun, gates = [], actions = [], sampleNote }: DryRun): Html {
+  const verdict = sweep
+    ? `It would ${askFirst ? 'ask about' : 'make'} ${counted(count, 'change')} now.`
+    : `It would ${wouldRun ? '' : 'not '}fire for ${sample?.who}.`;
+  const line = (mark: Html, words: string): Html => html`<div class="li">${mark}<span class="cut">${words}</span></div>`;
+  return html`<p class="strong">${note ?? verdict}</p>
+    ${gates.map(({ pass, label }) => line(pill(pass ? 'passes' : 'fails', pass ? 'green' : 'red'), label))}
+    ${actions.map((words) => line(icon('next', 's'), words))}
+    <p class="hint">${sampleNote ?? 'Nothing was changed.'}</p>`;
+}
+
+export async function _autoTest(id: string): Promise<void> {
+  const tried = await ask(testRule, { op: 'test', id });
+  if (tried.ok) openDialog({ title: `Test of “${nameOf(id)}”`, body: triedHtml(tried), width: 480 });
+  else showToast({ kind: 'error', title: 'Could not test', msg: tried.error });
+}

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { PRESETS } from '../shared/baseline.ts';
+
+openFrame();
+const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const text = (selector: string): string | undefined => document.querySelector(selector)?.textContent?.trim();
+
+test('each return is announced once, and putting one aside does not announce the others again', async () => {
+  localStorage.removeItem('zv_engage_back_sig');
+  const titles = [];
+  for (const ids of [['a'], ['a'], ['a', 'b'], ['b'], ['b', 'c']]) {
+    const back = { since: '2026-03-02', last: '2026-03-02', what: '1 email from them' };
+    answers['/api/account-engagement/returns'] = { ok: true, back: ids.map((id) => ({ id, name: 'Marsvik', back })), tracked: [] };
+    document.getElementById('toasts')?.replaceChildren();
+    await on._zvEngageCheck();
+    titles.push(text('.toast-title'));
+  }
+  const two = '2 closed accounts are active again';
+  expect(titles).toEqual(['Marsvik is active again', undefined, two, undefined, two]);
+});
+
+test('the baseline walkthrough tests the numbers, saves a shared product as its link alone, and ends on the accounts', async () => {
+  const products = [{ id: 'p1', name: 'Logger' }, { id: 'p2', name: 'Probe' }];
+  const path = '/api/account-engagement/baseline';
+  answers[path] = { ok: true, baselines: {}, presets: PRESETS, products };
+  answers['/api/account-engagement/all'] = { ok: true, accounts: [{ id: 'c', name: 'Marsvik', score: 7, label: 'Ahead', gaps: [], hasOpenDeal: true }] };
+  await on._zvEngBaseline();
+  document.querySelector<HTMLElement>('.wiz-nav .primary')?.click();
+  expect(text('.wiz-step.past')).toBe('1 · Your kind of sale');
+  on._zvEbSet('p1', 'nw', 'meetings', '');
+  on._zvEbSet('p2', 'nw', 'cycleDays', '-4');
+  await on._zvEbSave();
+  expect(text('.wiz-error')).toBe('Logger: “Meetings” needs a number above zero.');
+
+  on._zvEbSet('p1', 'nw', 'meetings', '3');
+  on._zvEbSet('p1', 'nw', 'contacts', '4');
+  on._zvEbEx('p1', true);
+  on._zvEbWith('p2', 'p1');
+  await on._zvEbSave();
+  const p1 = { new: { cycleDays: 90, meetings: 3, contacts: 4, replyDays: 3 }, existing: { cycleDays: 45, meetings: 2, contacts: 3, replyDays: 3 } };
+  expect(asked.filter((one) => one.path === path && one.body).map(({ body }) => body)).toEqual([{ preset: 'mid', main: 'p1', products: { p1, p2: { with: 'p1' } } }]);
+  expect([text('.wiz-step.past'), text('#zvStartStage .li')]).toEqual([undefined, expect.stringContaining('Marsvik')]);
+});

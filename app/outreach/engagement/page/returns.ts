@@ -1,0 +1,76 @@
+/** Tells once of each closed account that is active again, and offers to score it without a new deal. */
+import { ask } from '#core/page/ask.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import { button, empty, field, openDialog, sectionHead } from '#core/page/kit.ts';
+import { dismissToast, showToast } from '#core/page/toast.ts';
+import { capital } from '#core/shared/capital.ts';
+import { accountReturns, trackAccount, type ReturnRow, type Tracking } from '../shared/account-routes.ts';
+import { today } from '../shared/engagement-return.ts';
+
+const announced = 'zv_engage_back_sig';
+const toastId = 'zvEngageBack';
+
+const inWords = (day = ''): string => new Date(`${day}T12:00`).toLocaleDateString(undefined, { month: 'long', day: 'numeric' });
+
+export async function _zvEngageCheck(): Promise<void> {
+  const answer = await ask(accountReturns, {});
+  const [first, ...others] = answer.ok ? answer.back : [];
+  if (!first) return;
+  const names = [first, ...others].map(({ id, back }) => `${id}:${back?.last}`).toSorted();
+  const before = new Set(kept(announced)?.split('|'));
+  if (names.every((name) => before.has(name))) return;
+  keep(announced, names.join('|'));
+  const told = others.length
+    ? { title: `${names.length} closed accounts are active again`, msg: 'Their deals are closed, so they are not being scored.' }
+    : { title: `${first.name || 'A closed account'} is active again`, msg: `${first.back?.what} since ${inWords(first.back?.since)}. It is not being scored.` };
+  showToast({ id: toastId, kind: 'info', persistent: true, ...told, actionLabel: 'Review', onclickJs: call('_zvEngageReturns') });
+}
+
+function choice(label: string, id: string, tracking: Tracking | 'picked', kind: 'line' | 'quiet' = 'line'): Html {
+  return button({ label, small: true, kind, press: call('_zvErAct', id, tracking, element) });
+}
+
+function returnHtml({ id, name, back, closed }: ReturnRow): Html {
+  const day = field({ label: 'Another day', type: 'date', bare: true, value: back?.since, more: { min: closed?.day, max: today() } });
+  return html`<div class="engagement-return">
+    <p><b>${name || 'A closed account'}</b> <span class="muted">${closed?.won ? 'won' : 'closed'} on ${inWords(closed?.day)}</span></p>
+    <p class="muted">${capital(back?.why ?? '')}: ${back?.what} since ${inWords(back?.since)}.</p>
+    <div class="row">${choice('Track from their return', id, { from: back?.since })}${choice('From today', id, { from: '' })}${day}${choice('From that day', id, 'picked')}
+      <span class="grow"></span>${choice('Put aside', id, { dismiss: true }, 'quiet')}</div>
+  </div>`;
+}
+
+function trackedHtml({ id, name, score, tracking }: ReturnRow): Html {
+  return html`<div class="li"><span class="cut grow">${name} <span class="muted">since ${inWords(tracking?.from)}${score ? `, scores ${score}` : ''}</span></span>${choice('Stop tracking', id, { off: true }, 'quiet')}</div>`;
+}
+
+async function load(): Promise<void> {
+  const answer = await ask(accountReturns, {});
+  const place = document.getElementById('zvErBody');
+  if (!place) return;
+  place.innerHTML = !answer.ok
+    ? empty({ text: answer.error, alert: true }).text
+    : html`${answer.back.length ? answer.back.map(returnHtml) : empty({ text: 'No closed account has become active again.' })}
+        ${answer.tracked.length > 0 && sectionHead({ title: 'Tracked again without a deal' })}${answer.tracked.map(trackedHtml)}`.text;
+}
+
+export function _zvEngageReturns(): Promise<void> {
+  dismissToast(toastId);
+  if (!document.querySelector('dialog[open] #zvErBody'))
+    openDialog({ title: 'Closed accounts that are active again', width: 720, body: html`<div id="zvErBody">${empty({ text: 'Loading…' })}</div>` });
+  return load();
+}
+
+/** `picked` takes the day from the field beside the button. */
+export async function _zvErAct(companyId: string, wanted: Tracking | 'picked', pressed: HTMLButtonElement): Promise<void> {
+  const tracking = wanted === 'picked' ? { from: pressed.closest('.row')?.querySelector('input')?.value } : wanted;
+  pressed.disabled = true;
+  const answer = await ask(trackAccount, { companyId, ...tracking });
+  pressed.disabled = false;
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Not changed', msg: answer.error });
+  const { off, dismiss }: Tracking = tracking;
+  showToast({ kind: 'success', title: off ? 'No longer tracked' : dismiss ? 'Put aside' : 'Being scored again' });
+  await load();
+}

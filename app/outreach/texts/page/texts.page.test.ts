@@ -1,0 +1,67 @@
+import { beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { _phoneNormalize } from '../shared/phone.ts';
+import { cardBody } from './thread.ts';
+
+openFrame();
+const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const phone = _phoneNormalize('5035550148');
+const now = new Date().toISOString();
+const rows = [
+  { id: '1', at: '2020-03-02T12:00:00Z', text: '<b>Hello</b>' },
+  { id: '2', at: now, attachment: true, files: [{ id: '7', name: 'plan.pdf', mime: 'application/pdf', bytes: 2048 }] },
+];
+const thread = { ok: true, platform: 'darwin', canRead: true, name: 'Dana Castell', phones: [phone], phone, rows, reason: '' };
+const texts = (selector: string): string[] => [...document.querySelectorAll(selector)].map(({ textContent }) => textContent?.trim() ?? '');
+const box = (id: string): HTMLTextAreaElement => document.getElementById(id) as HTMLTextAreaElement;
+const sent = (): unknown[] => asked.filter(({ path }) => path === '/api/sms/send').map(({ body }) => body);
+
+beforeEach(() => {
+  asked.length = 0;
+  Object.assign(answers, { '/api/sms/thread': thread, '/api/sms/send': { ok: true, at: now } });
+});
+
+test('a sent text shows at once and becomes one line of Messages; a refused one goes back into the box', async () => {
+  document.body.insertAdjacentHTML('beforeend', cardBody('dana').text);
+  await on._smsLoad('dana');
+  expect([texts('.sms-day'), texts('.sms-bubble')[0], texts('.sms-keep')]).toEqual([['Mar 2, 2020', 'Today'], '<b>Hello</b>', ['keep']]);
+  box('smsBox_dana').focus();
+  box('smsBox_dana').value = ' On my way ';
+  const sending = on._smsSend('dana');
+  expect([texts('.sms-row.pending .sms-bubble'), texts('.pending .sms-log'), box('smsBox_dana').value]).toEqual([['On my way'], [], '']);
+  await sending;
+  answers['/api/sms/thread'] = { ...thread, rows: [...rows, { id: '3', at: now, fromMe: true, text: 'On my way' }] };
+  await on._smsLoad('dana');
+  expect([texts('.mine .sms-bubble'), document.activeElement?.id]).toEqual([['On my way'], 'smsBox_dana']);
+
+  answers['/api/sms/send'] = { ok: false, error: 'No.' };
+  box('smsBox_dana').value = 'Again';
+  await on._smsSend('dana');
+  expect([texts('.mine .sms-bubble'), box('smsBox_dana').value]).toEqual([['On my way'], 'Again']);
+  document.querySelector('.sms-wrap')?.remove();
+});
+
+test('in the dock the chat box texts the open conversation, which outlasts a redraw and ends with the view', async () => {
+  answers['/api/sms/recent'] = { ok: true, texts: [{ contactId: 'tomas', name: 'Tomas Whitlock', at: now, text: 'Hi' }] };
+  await on.goPanel('summary');
+  on._zvDockShow('messages');
+  await expect.poll(() => texts('#zvRecentTexts .li')).toHaveLength(1);
+  document.querySelector<HTMLElement>('#zvRecentTexts .two')?.click();
+  await expect.poll(() => texts('#zvTextThread .sms-bubble')).toHaveLength(2);
+  on._zvDockShow('messages');
+  await expect.poll(() => box('dashInput').placeholder).toBe('Text Tomas... Enter sends it as a text');
+  box('dashInput').value = 'See you';
+  await on._dashSend();
+  expect(sent()).toEqual([{ contactId: 'tomas', phone: '5035550148', text: 'See you' }]);
+
+  answers['/api/sms/send'] = { ok: false, error: 'No.' };
+  box('dashInput').value = 'Not this';
+  await on._dashSend();
+  expect(box('dashInput').value).toBe('Not this');
+  on._zvDockShow('support');
+  await expect.poll(() => box('dashInput').placeholder).not.toContain('Text');
+});

@@ -1,0 +1,169 @@
+/** One contact's text conversation, wherever it is drawn. It is read from Messages each time, and never stored. */
+import { ask } from '#core/page/ask.ts';
+import { call, element, event, on, value } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, chip, empty, figure, iconButton } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { logTexts, sendText, sendTextedFile, textThread, type TextLine } from '../shared/routes.ts';
+import { _smsSt, boxOf, type CardState, type LocalLine } from './state.ts';
+
+const unavailable: CardState['d'] = { ok: false, platform: 'darwin', canRead: false, name: '', phones: [], phone: null, rows: [], reason: 'unavailable' };
+
+export function _smsDay(at: string): string {
+  const [time, now] = [new Date(at), new Date()];
+  if (Number.isNaN(time.getTime())) return '';
+  if (time.toDateString() === now.toDateString()) return 'Today';
+  if (time.toDateString() === new Date(now.getTime() - 86_400_000).toDateString()) return 'Yesterday';
+  return time.toLocaleDateString(undefined, { month: 'short', day: 'numeric', ...(time.getFullYear() !== now.getFullYear() && { year: 'numeric' }) });
+}
+
+const _smsClock = (at: string): string => (at ? new Date(at).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' }) : '');
+
+export function _smsBubble(line: LocalLine, dayBefore: string, contactId = ''): Html {
+  const { id, at, fromMe, text, attachment, files, pending } = line;
+  const day = _smsDay(at);
+  const body = files?.length ? html`${on._smsFilesHtml(line, contactId)}${text}` : attachment ? html`<span class="sms-faint">an attachment</span>` : text;
+  const tip = 'Log this text to the notes, with its date and time';
+  // A line of the card's own has no id in Messages yet, and would be logged again under that.
+  const mayLog = contactId && !pending && !id.startsWith('local_');
+  return html`${day && day !== dayBefore && html`<p class="sms-day">${day}</p>`}
+    <div class="sms-row ${fromMe ? 'mine' : ''} ${pending ? 'pending' : ''}"><div class="sms-bubble">${body}</div><time class="num">${_smsClock(at)}${pending && ' · sending'}</time>${mayLog && html`<button type="button" class="sms-log" title="${tip}" onclick="${call('_smsLogOne', contactId, id)}">log</button>`}</div>`;
+}
+
+/** Why there are no lines to show. */
+function notice({ platform, canRead, reason, rows }: NonNullable<CardState['d']>, hasOwn: boolean): string {
+  if (reason === 'unavailable') return 'The texts could not be read just now.';
+  if (platform !== 'darwin') return 'Texts go through the Messages app, so they show only on a Mac.';
+  if (reason === 'no number') return 'This contact has no mobile or phone number to text.';
+  if (!canRead) return 'To see the conversation, give zovira Full Disk Access in System Settings, under Privacy & Security. Sending works without it.';
+  return rows.length || hasOwn ? '' : 'No texts with them yet.';
+}
+
+function composeHtml(id: string): Html {
+  const box = { id: `smsBox_${id}`, rows: 1, placeholder: 'Text message', 'aria-label': 'Text message' };
+  return html`<div class="sms-compose">
+    ${iconButton({ label: 'Attach', icon: 'paperclip', small: true, press: call('_smsAttachOpen', id, element) })}
+    ${iconButton({ label: 'Emoji', icon: 'smile', small: true, press: call('_smsEmojiOpen', id, element) })}
+    <textarea${attributes({ ...box, oninput: call('_smsTyped', id, value), onkeydown: call('_smsKey', id, event) })}>${_smsSt(id).typed}</textarea>
+    ${iconButton({ label: 'Send', icon: 'send', small: true, press: call('_smsSend', id) })}
+  </div>`;
+}
+
+export function _smsHtml(id: string): Html {
+  const { d, local } = _smsSt(id);
+  if (!d) return empty({ text: 'Loading…' });
+  const lines: LocalLine[] = [...d.rows, ...local];
+  const numbers = d.phones.map(({ key, display }) =>
+    d.phones.length > 1 ? chip({ label: display, on: key === d.phone?.key, press: call('_smsLoad', id, key) }) : figure(display, 'muted'),
+  );
+  const logAll = d.rows.length > 0 && button({ label: 'Log to notes', icon: 'note', small: true, press: call('_smsLogAll', id, element) });
+  const said = notice(d, local.length > 0);
+  return html`${d.phone && html`<div class="sms-head">${numbers}<span class="grow"></span>${logAll}</div>`}
+    <div class="sms-thread" role="log" aria-label="Texts with ${d.name}" tabindex="0">${said && empty({ text: said })}${lines.map((line, at) => _smsBubble(line, _smsDay(lines[at - 1]?.at ?? ''), id))}</div>
+    ${d.phone && d.platform === 'darwin' && composeHtml(id)}`;
+}
+
+/** The element that a host draws. Only one at a time has the contact's ids, so an older one gives them up. */
+export function cardBody(id: string): Html {
+  for (const older of [`smsWrap_${id}`, `smsBox_${id}`]) document.getElementById(older)?.removeAttribute('id');
+  return html`<div class="sms-wrap" id="smsWrap_${id}">${_smsHtml(id)}</div>`;
+}
+
+export function _smsPaint(id: string): void {
+  const [wrap, old, state] = [document.getElementById(`smsWrap_${id}`), boxOf(id), _smsSt(id)];
+  if (!wrap) return;
+  const takesFocus = state.keepFocus || (old !== null && old === document.activeElement);
+  Object.assign(state, { keepFocus: false, typed: old?.value ?? state.typed });
+  wrap.innerHTML = _smsHtml(id).text;
+  if (takesFocus) boxOf(id)?.focus();
+  if (old) boxOf(id)?.setSelectionRange(old.selectionStart, old.selectionEnd);
+  const lines = wrap.querySelector('.sms-thread');
+  lines?.scrollTo(0, lines.scrollHeight);
+}
+
+export async function _smsLoad(id: string, which?: string): Promise<void> {
+  const state = _smsSt(id);
+  if (which && which !== state.which) Object.assign(state, { which, local: [] });
+  const asked = state.which;
+  state.loading = true;
+  const answer = await ask(textThread, { contact: id, which: asked });
+  if (state.which !== asked) return;
+  const rows = answer.ok ? answer.rows : [];
+  const isInMessages = ({ at, text, file }: LocalLine): boolean =>
+    rows.some((row) => row.fromMe && Date.parse(row.at) > Date.parse(at) - 30_000 && (file ? row.attachment : row.text === text));
+  Object.assign(state, { loading: false, d: answer.ok ? answer : unavailable, local: state.local.filter((line) => line.pending || !isInMessages(line)) });
+  _smsPaint(id);
+}
+
+export function _smsTyped(id: string, text: string): void {
+  _smsSt(id).typed = text;
+}
+
+export function _smsKey(id: string, press: KeyboardEvent): void {
+  if (press.key !== 'Enter' || press.shiftKey || press.isComposing) return;
+  press.preventDefault();
+  void _smsSend(id);
+}
+
+/** Shows a line at once, sends it, and reads the thread again when Messages will have it. */
+async function sendLine(id: string, own: Partial<LocalLine>, send: (phone: string) => Promise<{ ok: true; at: string } | Refused>): Promise<boolean> {
+  const state = _smsSt(id);
+  const line: LocalLine = { id: `local_${Date.now()}`, at: new Date().toISOString(), fromMe: true, pending: true, ...own };
+  state.local.push(line);
+  _smsPaint(id);
+  const answer = await send(state.d?.phone?.digits ?? '');
+  if (answer.ok) {
+    Object.assign(line, { pending: false, at: answer.at });
+    setTimeout(_smsLoad, line.file ? 2500 : 1500, id);
+  } else {
+    state.local = state.local.filter((other) => other !== line);
+    showToast({ kind: 'error', title: 'Not sent', msg: answer.error || 'Messages would not send it.' });
+  }
+  _smsPaint(id);
+  return answer.ok;
+}
+
+/** Gives whether the text went; one that did not is back in the box, unless new words stand there. */
+export async function _smsSend(id: string): Promise<boolean> {
+  const box = boxOf(id);
+  const text = box?.value.trim();
+  if (!box || !text) return false;
+  box.value = '';
+  const went = await sendLine(id, { text }, (phone) => ask(sendText, { contactId: id, phone, text }));
+  const [now, state] = [boxOf(id), _smsSt(id)];
+  if (!went) state.typed = now ? (now.value ||= text) : state.typed || text;
+  return went;
+}
+
+export async function _smsSendFile(id: string, docId: string, name = ''): Promise<void> {
+  on._smsClosePops(id);
+  await sendLine(id, { text: `📎 ${name || 'file'}`, file: true }, (phone) => ask(sendTextedFile, { contactId: id, phone, docId }));
+}
+
+export function _smsInsert(id: string, text: string): void {
+  const box = boxOf(id);
+  if (!box) return;
+  box.setRangeText(text, box.selectionStart, box.selectionEnd, 'end');
+  box.focus();
+  _smsTyped(id, box.value);
+}
+
+export async function _smsLogRows(id: string, rows: readonly TextLine[], pressed?: HTMLButtonElement): Promise<void> {
+  pressed?.toggleAttribute('disabled', true);
+  const answer = await ask(logTexts, { contactId: id, rows: [...rows], name: _smsSt(id).d?.name ?? '' });
+  pressed?.toggleAttribute('disabled', false);
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Not logged', msg: answer.error || 'could not write the note' });
+  if (!answer.logged) return void showToast({ kind: 'info', title: 'Already in the notes', msg: 'Every one of those was logged before.' });
+  // The record page follows the written note by itself.
+  showToast({ kind: 'success', title: `${counted(answer.logged, 'text')} logged to notes`, msg: 'As a Text note, with the time of each line.' });
+}
+
+export function _smsLogOne(id: string, rowId: string): Promise<void> {
+  return _smsLogRows(id, _smsSt(id).d?.rows.filter((row) => row.id === rowId) ?? []);
+}
+
+export function _smsLogAll(id: string, pressed: HTMLButtonElement): Promise<void> {
+  return _smsLogRows(id, _smsSt(id).d?.rows ?? [], pressed);
+}
