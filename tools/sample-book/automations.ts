@@ -25,17 +25,27 @@ export function* makeAutomations(clients: Client[], calendar: Calendar): Generat
   for (const rule of rules) yield { table: 'automation', record: { ...rule, enabled: true } };
   const [first, second] = clients.slice(2, 4).flatMap(({ people }) => people.slice(0, 1));
   if (!first || !second) return;
-  const about = ({ id, firstName, lastName }: typeof first): object => ({ entityType: 'contact', entityId: id, who: `${firstName} ${lastName}` });
+  const about = ({ id, firstName, lastName }: typeof first): object => ({
+    entityType: 'contact',
+    entityId: id,
+    who: `${firstName} ${lastName}`,
+  });
   const [at, subject] = [calendar.past(0, 8, 50), 'Your quote'];
   const clicked = { ...about(first), ruleName: 'Link clicked → mark hot + follow-up task' };
   const opened = { ...about(second), ruleName: 'Opened 3+ times → mark hot' };
   yield { table: 'engagement_signal', record: { id: 'signal-1', kind: 'open', subject, ...opened, createdAt: calendar.past(-1, 15, 5) } };
   yield { table: 'engagement_signal', record: { id: 'signal-2', kind: 'click', subject, ...clicked, createdAt: at } };
   const results = [{ type: 'task', ok: true, note: `task added: Follow up: ${first.firstName} ${first.lastName}` }];
-  yield { table: 'automation_run', record: { id: 'run-1', ruleId: 'rule_clicked', event: 'clicked', ...clicked, results, mode: 'auto', at } };
+  yield {
+    table: 'automation_run',
+    record: { id: 'run-1', ruleId: 'rule_clicked', event: 'clicked', ...clicked, results, mode: 'auto', at },
+  };
   const asking = { ruleId: 'rule-call', ruleName: rules[0]?.name, event: 'sequence.finished', ...about(second) };
   yield { table: 'automation_pending', record: { id: 'approval-1', ...asking, status: 'pending', at } };
   const body = `Hello ${first.firstName},\n\nDid the quote answer everything? I am glad to go through it with you on Thursday.`;
   const draft = { kind: 'followup', status: 'generated', source: 'engagement-auto', contactId: first.id, to: first.email };
-  yield { table: 'email_send', record: { id: 'AutoDraft-sample', ...draft, subject: `Re: ${subject}`, body, createdAt: at, updatedAt: at } };
+  yield {
+    table: 'email_send',
+    record: { id: 'AutoDraft-sample', ...draft, subject: `Re: ${subject}`, body, createdAt: at, updatedAt: at },
+  };
 }

@@ -30,7 +30,8 @@ export function _lsWhenWords(when: LeadCondition): string {
   return `When ${when.field} is ${when.op === 'set' ? 'filled in' : `${when.op === 'gte' ? 'at least ' : ''}${when.value}`}`;
 }
 
-export const countsAsMeeting = (kind: string, key: string): boolean => kind === 'activity' && _lsState.kinds?.meetingTypes.includes(key) === true;
+export const countsAsMeeting = (kind: string, key: string): boolean =>
+  kind === 'activity' && _lsState.kinds?.meetingTypes.includes(key) === true;
 
 /** Also what was never recorded yet: somebody who is setting up can price what they are about to collect. */
 export function _lsSignalOpts(kind: string): Choice[] {
@@ -78,7 +79,12 @@ export function signalPicker(kind: string): Html {
 }
 
 function addForm(): Html {
-  const kinds = Object.entries({ room: 'A room visit', activity: 'A logged activity', zone: 'A Rudi Zadu signal', field: 'A field is filled in' });
+  const kinds = Object.entries({
+    room: 'A room visit',
+    activity: 'A logged activity',
+    zone: 'A Rudi Zadu signal',
+    field: 'A field is filled in',
+  });
   return html`<div class="form">
       ${select({ label: 'Kind', over: true, choices: kinds.map(([key, label]) => ({ value: key, label })), change: call('_lsAddKindChange', value), more: { id: 'lsAddKind' } })}
       ${signalPicker('room')}

@@ -26,6 +26,9 @@ test('an action is added once by its id, with a warning where it counts twice, a
   on._lsSet('weights.source', 'much');
   answers['/api/lead-scoring'] = { ok: false, error: 'No.' };
   await on._lsSave();
-  expect(on._lsState).toMatchObject({ dirty: true, scoring: { weights: { source: 0 }, actions: [{ id: 'activity_site_demo', points: 20 }] } });
+  expect(on._lsState).toMatchObject({
+    dirty: true,
+    scoring: { weights: { source: 0 }, actions: [{ id: 'activity_site_demo', points: 20 }] },
+  });
   expect(document.getElementById('toasts')?.textContent).toContain('Could not save: No.');
 });

@@ -93,7 +93,8 @@ export function _lsAddDo(): void {
     when: { kind, roomKind: key, activityType: key, signal: key, field: key },
   });
   if (!action || !scoring) return void showToast({ kind: 'error', title: 'Pick what it keys off first' });
-  if (countsAsMeeting(kind, key)) showToast({ kind: 'warn', title: `Heads up: a ${key} already scores as a meeting, so this counts it twice` });
+  if (countsAsMeeting(kind, key))
+    showToast({ kind: 'warn', title: `Heads up: a ${key} already scores as a meeting, so this counts it twice` });
   scoring.actions = [...scoring.actions.filter(({ id }) => id !== action.id), action];
   _lsState.adding = false;
   _lsRender();
@@ -106,7 +107,8 @@ function moveHtml({ name, before, beforeLetter, after, afterLetter, delta }: Mov
 
 function effectHtml({ total, moved, rows }: { total: number; moved: number; rows: Move[] }): Html {
   if (!total) return html`<p class="muted">No leads to score yet — these numbers will apply to the first one that arrives.</p>`;
-  if (!moved) return html`<p><b>Nothing moves.</b> All ${counted(total, 'lead')} score the same under these numbers as under the saved ones.</p>`;
+  if (!moved)
+    return html`<p><b>Nothing moves.</b> All ${counted(total, 'lead')} score the same under these numbers as under the saved ones.</p>`;
   return html`<p><b>${moved} of ${counted(total, 'lead')} would move.</b></p>${rows.slice(0, 6).map(moveHtml)}<p class="hint">Nothing is saved until you press Save.</p>`;
 }
 
@@ -116,7 +118,8 @@ export async function _lsPreviewNow(): Promise<void> {
   const turn = ++lastPreview;
   const answer = await ask(previewScoring, { scoring });
   const place = input('lsPreview');
-  if (place && turn === lastPreview) place.innerHTML = (answer.ok ? effectHtml(answer) : html`<p class="muted">Could not work out the effect just now.</p>`).text;
+  if (place && turn === lastPreview)
+    place.innerHTML = (answer.ok ? effectHtml(answer) : html`<p class="muted">Could not work out the effect just now.</p>`).text;
 }
 
 export async function _lsSave(): Promise<void> {

@@ -93,6 +93,9 @@ export const _zvsWizKit: WalkKit = {
       const [tone, mark] = ok === false ? ['late', '!'] : ok === null ? ['muted', '–'] : ['ok', '✓'];
       return html`<p class="wiz-part"><i class="${tone}">${mark}</i><span>${text}</span></p>`;
     });
-    return _zvsWizKit.card(context, html`<h2 class="wiz-done">${title}</h2>${lines}${buttons.length > 0 && html`<div class="wiz-nav">${buttons}</div>`}`);
+    return _zvsWizKit.card(
+      context,
+      html`<h2 class="wiz-done">${title}</h2>${lines}${buttons.length > 0 && html`<div class="wiz-nav">${buttons}</div>`}`,
+    );
   },
 };

@@ -59,7 +59,9 @@ export function _autoApprovalRow(waiting: Approval): Html {
   const { head, sub } = isProposal(waiting) ? _qvlPendBits(waiting) : wordsOf(waiting);
   const label = isProposal(waiting) ? waiting.title : String(head);
   // An agent's mail is approved where it can be read.
-  const act = isProposal(waiting) ? { label: 'Review', press: call('_qvlOpenItem', id) } : { label: 'Approve', press: call('_autoPendingAct', id, false) };
+  const act = isProposal(waiting)
+    ? { label: 'Review', press: call('_qvlOpenItem', id) }
+    : { label: 'Approve', press: call('_autoPendingAct', id, false) };
   return row({
     title: html`<span class="cut">${head}</span>`,
     detail: html`<span>${sub}</span>`,
@@ -89,7 +91,8 @@ function announce({ merged, said, open, results }: Settled): void {
     const { count, keptName, type, keepId } = merged;
     const told = { title: `Merged ${count} into ${keptName || 'one record'}`, msg: 'A note marking the merge is on their record.' };
     showToast({ kind: 'success', ...told, duration: 8000, ...opening(`Open ${keptName || 'the record'}`, type || 'contact', keepId) });
-  } else if (said) showToast({ kind: 'success', title: said, duration: 9000, ...opening(open?.label || 'Open', open?.type ?? '', open?.id) });
+  } else if (said)
+    showToast({ kind: 'success', title: said, duration: 9000, ...opening(open?.label || 'Open', open?.type ?? '', open?.id) });
   else showToast({ kind: 'success', title: 'Ran', msg: resultWords(results) });
 }
 

@@ -23,7 +23,13 @@ const sweep = {
     { type: 'set_field', field: 'port', transform: 'set', value: 'Astoria' },
   ],
 };
-const overview = { ok: true, rules: [sweep], kinds: [{ type: 'lead', label: 'Leads', labelSingular: 'Lead' }], actionTypes: ['task', 'set_field'], people: [] };
+const overview = {
+  ok: true,
+  rules: [sweep],
+  kinds: [{ type: 'lead', label: 'Leads', labelSingular: 'Lead' }],
+  actionTypes: ['task', 'set_field'],
+  people: [],
+};
 let refusal: object | undefined;
 
 const text = (selector: string): string => document.querySelector(selector)?.textContent?.replace(/\s+/g, ' ').trim() ?? '';
@@ -39,7 +45,11 @@ test('the builder stores a rule as it was opened, and keeps what was typed when 
   expect(text('[data-rule=r1]')).toContain('only if boat · port empty');
   await on._autoEdit('r1');
   expect(text('#autoPreview')).toBe('every week, over every matching recordonly if port emptyset a field: name+set a field: port');
-  expect(['actFieldVal', 'actFieldFrom', 'autoTrigDays'].map((id) => document.getElementById(id)?.checkVisibility())).toEqual([false, true, false]);
+  expect(['actFieldVal', 'actFieldFrom', 'autoTrigDays'].map((id) => document.getElementById(id)?.checkVisibility())).toEqual([
+    false,
+    true,
+    false,
+  ]);
   refusal = { ok: false, error: 'The disk is full.' };
   await on._autoSaveRule('r1');
   expect([text('#toasts'), document.getElementById('autoName')]).toEqual([expect.stringContaining('The disk is full.'), expect.anything()]);
@@ -49,7 +59,10 @@ test('the builder stores a rule as it was opened, and keeps what was typed when 
 });
 
 test('a rule that asks and does nothing is drawn so, and an agent’s row says what approving does', () => {
-  const nodes = on._autoFlowHtml({ trigger: { type: 'opened_multi' }, approve: true }).text.replace(/<[^>]+>/g, '|').split(/\|+/);
+  const nodes = on
+    ._autoFlowHtml({ trigger: { type: 'opened_multi' }, approve: true })
+    .text.replace(/<[^>]+>/g, '|')
+    .split(/\|+/);
   expect(nodes.filter((node) => node.trim())).toEqual(['opened 3+ times', 'wait for approval', 'log only']);
   const preview = { kind: 'email', subject: 'Pricing', tasks: [{ subject: 'a' }, { subject: 'b' }] };
   expect([{ preview }, {}].map((proposal) => on._qvlPendBits(proposal as Proposal).sub.text)).toEqual([
@@ -69,7 +82,13 @@ test('an approved merge names the record that stayed, and a dismissal sends its 
 
 test('a draft whose edit could not be saved is not sent, and keeps the edit', async () => {
   const draft = { status: 'generated', kind: 'followup', to: 'dana@marsvik.example', subject: 'Hi', body: 'Old' };
-  answers['/api/auto-drafts'] = { ok: true, drafts: [{ ...draft, id: 'd1' }, { ...draft, id: 'own', kind: 'user_draft' }] };
+  answers['/api/auto-drafts'] = {
+    ok: true,
+    drafts: [
+      { ...draft, id: 'd1' },
+      { ...draft, id: 'own', kind: 'user_draft' },
+    ],
+  };
   answers['/api/auto-drafts/d1/edit'] = { ok: false, error: 'No.' };
   answers['/api/brief/send-draft'] = { ok: true };
   await on.goPanel('auto-drafts');
@@ -80,5 +99,9 @@ test('a draft whose edit could not be saved is not sent, and keeps the edit', as
   expect([posted('/api/brief/send-draft'), editor().value, text('#autoDraftCount')]).toEqual([[], 'New', '1']);
   answers['/api/auto-drafts/d1/edit'] = { ok: true };
   await Promise.all([on.approveAutoDraft('d1'), on.approveAutoDraft('d1')]);
-  expect([posted('/api/auto-drafts/d1/edit').at(-1), posted('/api/brief/send-draft'), editor()]).toEqual([{ body: 'New' }, [{ id: 'd1' }], null]);
+  expect([posted('/api/auto-drafts/d1/edit').at(-1), posted('/api/brief/send-draft'), editor()]).toEqual([
+    { body: 'New' },
+    [{ id: 'd1' }],
+    null,
+  ]);
 });

@@ -11,7 +11,15 @@ import { listFields } from '#book/lists/shared/rule-routes.ts';
 import { conditionsIn, displayText } from '../shared/conditions.ts';
 import { valueTransforms } from '../shared/field-changes.ts';
 import { saveRule, type Named, type UnsavedRule } from '../shared/routes.ts';
-import { actionsOf, asksFirst, DEFAULT_TASK_SUBJECT, type Action, type ActionParameter, type Condition, type Trigger } from '../shared/rule.ts';
+import {
+  actionsOf,
+  asksFirst,
+  DEFAULT_TASK_SUBJECT,
+  type Action,
+  type ActionParameter,
+  type Condition,
+  type Trigger,
+} from '../shared/rule.ts';
 import { engagementTriggers, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
 import { neighbours } from './neighbours.ts';
 import { _autoData, _autoEntOptions, _autoFlowHtml, _autoTrigLabel } from './picture.ts';
@@ -22,7 +30,9 @@ let opened: { rule: UnsavedRule; collected: string } | null = null;
 
 const form = (): HTMLElement | null => document.getElementById('engRuleForm');
 const input = (id: string): HTMLInputElement | null => document.getElementById(id) as HTMLInputElement | null;
-const all = (selector: string, within: Element | null = form()): HTMLElement[] => [...(within?.querySelectorAll<HTMLElement>(selector) ?? [])];
+const all = (selector: string, within: Element | null = form()): HTMLElement[] => [
+  ...(within?.querySelectorAll<HTMLElement>(selector) ?? []),
+];
 const cellOf = (control: Element | null): HTMLElement | null | undefined => control?.closest<HTMLElement>('.cell');
 
 /** By the input's id: the parameter that it holds, and the triggers that take it. */
@@ -37,7 +47,8 @@ const triggerInputs = {
   autoTrigMins: ['minutes', 'zone.dwell'],
 } as const;
 
-const choicesOf = (labels: { readonly [value: string]: string }): Choice[] => Object.entries(labels).map(([value, label]) => ({ value, label }));
+const choicesOf = (labels: { readonly [value: string]: string }): Choice[] =>
+  Object.entries(labels).map(([value, label]) => ({ value, label }));
 
 /** A stored value that is not on offer any more stays chosen. */
 function including(choices: readonly Choice[], value = ''): Choice[] {
@@ -52,7 +63,8 @@ function triggerHtml(rule: UnsavedRule): Html {
   const plain = (one: string): string => (one === 'schedule' ? 'on a schedule' : _autoTrigLabel({ type: one, entity: 'record' }));
   const types = families.flatMap(({ label, triggers }) => triggers.map((value) => ({ value, label: `${label}: ${plain(value)}` })));
   const own = (id: string, more: object = {}): { over: true; more: { [name: string]: unknown } } => ({ over: true, more: { id, ...more } });
-  const number = (label: string, id: string, value?: number, placeholder?: number): Html => field({ label, type: 'number', value, ...own(id, { min: 1, placeholder }) });
+  const number = (label: string, id: string, value?: number, placeholder?: number): Html =>
+    field({ label, type: 'number', value, ...own(id, { min: 1, placeholder }) });
   return html`${select({ label: 'When', value: type, choices: including(types, type), change: call('_autoTrigChange'), full: true, ...own('autoTrig') })}
     ${select({ label: 'Record', value: kind, choices: _autoEntOptions(kind), change: call('_autoTrigFieldList'), ...own('autoTrigEntity') })}
     ${select({ label: 'How often', value: every, choices: choicesOf({ once: 'Once, on Run now', hourly: 'Hourly', daily: 'Daily', weekly: 'Weekly' }), ...own('autoTrigEvery') })}
@@ -163,17 +175,28 @@ function collectTrigger(): Trigger {
 }
 
 function collect(): UnsavedRule {
-  const { entityTypes: _types, sources: _sources, minScore: _score, conditions: _conditions, companyDomainOnly: _domain, ...kept } = opened?.rule ?? {};
+  const {
+    entityTypes: _types,
+    sources: _sources,
+    minScore: _score,
+    conditions: _conditions,
+    companyDomainOnly: _domain,
+    ...kept
+  } = opened?.rule ?? {};
   const { entity, ...trigger } = collectTrigger();
   const value = (id: string): string => input(id)?.value.trim() ?? '';
-  const listed = (id: string): string[] => value(id).split(',').flatMap((one) => one.trim() || []);
+  const listed = (id: string): string[] =>
+    value(id)
+      .split(',')
+      .flatMap((one) => one.trim() || []);
   const gates = engagementTriggers.includes(trigger.type)
     ? { entityTypes: listed('autoScopeType'), sources: listed('autoScopeSources'), minScore: Number(value('autoScopeScore')) || 0 }
     : {
         conditions: { match: value('autoMatch'), rules: conditionsIn({ rules: all('.rule-condition').map(valuesIn) }) },
         companyDomainOnly: input('autoDomainOnly')?.checked === true,
       };
-  const about = trigger.type === 'schedule' ? { trigger, entityTypes: [entity ?? ''] } : { trigger: { ...trigger, ...(entity && { entity }) } };
+  const about =
+    trigger.type === 'schedule' ? { trigger, entityTypes: [entity ?? ''] } : { trigger: { ...trigger, ...(entity && { entity }) } };
   const actions = all('.rule-action').filter(isTicked).map(collectAction);
   return { ...kept, name: value('autoName'), approve: input('autoApprove')?.checked === true, ...gates, ...about, actions };
 }
@@ -200,16 +223,24 @@ export async function _autoTrigFieldList(): Promise<void> {
   const entityType = recordTypeOf(collect());
   const answer = await ask(listFields, { entityType });
   const list = document.getElementById('autoTrigFieldList');
-  if (answer.ok && list && entityType === recordTypeOf(collect())) list.innerHTML = html`${answer.fields.map((name) => html`<option value="${name}"></option>`)}`.text;
+  if (answer.ok && list && entityType === recordTypeOf(collect()))
+    list.innerHTML = html`${answer.fields.map((name) => html`<option value="${name}"></option>`)}`.text;
 }
 
 function showTriggerInputs(): void {
   const type = input('autoTrig')?.value ?? '';
-  for (const [id, [, ...types]] of Object.entries(triggerInputs)) show(cellOf(input(id)), types.some((one) => one === type));
+  for (const [id, [, ...types]] of Object.entries(triggerInputs))
+    show(
+      cellOf(input(id)),
+      types.some((one) => one === type),
+    );
   show(input('autoTrigToWrap'), type === 'field.changed');
   show(input('autoScope'), engagementTriggers.includes(type));
   show(input('autoGates'), !engagementTriggers.includes(type));
-  input('autoTrigDays')?.setAttribute('placeholder', String({ inactive: triggerDefaults.quietDays, 'zone.expiring': triggerDefaults.expiryDays }[type] ?? ''));
+  input('autoTrigDays')?.setAttribute(
+    'placeholder',
+    String({ inactive: triggerDefaults.quietDays, 'zone.expiring': triggerDefaults.expiryDays }[type] ?? ''),
+  );
   neighbours._zvZaShow?.(type);
   _autoFieldTrChange();
   void _autoTrigFieldList();
@@ -278,7 +309,8 @@ export async function _autoEdit(id: string): Promise<void> {
 export async function _autoSaveRule(editId = ''): Promise<void> {
   const [rule, save] = [collect(), input('autoSave')];
   if (!save || save.disabled) return;
-  if (rule.trigger?.type === 'field.changed' && !rule.trigger.field) return void showToast({ kind: 'error', title: 'Not saved', msg: 'Say which field to watch.' });
+  if (rule.trigger?.type === 'field.changed' && !rule.trigger.field)
+    return void showToast({ kind: 'error', title: 'Not saved', msg: 'Say which field to watch.' });
   if (!rule.actions?.length) showToast({ kind: 'warn', title: 'No actions picked', msg: 'This rule will only log matches.' });
   save.disabled = true;
   // It may have been switched while the builder was open.

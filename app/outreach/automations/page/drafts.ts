@@ -23,7 +23,13 @@ const sending = new Set<string>();
 const failed = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
 
 export function _adOpen(place: HTMLElement): Promise<void> {
-  const discard = button({ label: 'Discard the ticked', icon: 'trash', press: call('_adBulkDiscard'), disabled: true, more: { id: 'autoDraftDiscard' } });
+  const discard = button({
+    label: 'Discard the ticked',
+    icon: 'trash',
+    press: call('_adBulkDiscard'),
+    disabled: true,
+    more: { id: 'autoDraftDiscard' },
+  });
   const title = html`AI drafts <span id="autoDraftCount" class="num muted"></span>`;
   place.innerHTML = html`${pageHead({ title, actions: discard })}<div id="autoDraftList"></div>`.text;
   return loadAutoDrafts();
@@ -38,7 +44,13 @@ export async function loadAutoDrafts({ quietly = false }: { quietly?: boolean } 
 }
 
 function draftHtml({ id, to, subject, body, updatedAt }: WaitingDraft): Html {
-  const tick = { type: 'checkbox', class: 'chk', 'aria-label': `Tick the draft to ${to}`, checked: _adSel.has(id), onchange: call('_adTick', id, checked) };
+  const tick = {
+    type: 'checkbox',
+    class: 'chk',
+    'aria-label': `Tick the draft to ${to}`,
+    checked: _adSel.has(id),
+    onchange: call('_adTick', id, checked),
+  };
   const editor = { id: `draftBody-${id}`, 'aria-label': `Text of the draft to ${to}`, oninput: call('_adTyped', id, value) };
   return html`<section class="card auto-draft">
     <header><input${attributes(tick)} /><h2 class="cut">${subject || '(no subject)'}</h2><span class="muted cut grow">to ${to}</span>${figure(nearDay(updatedAt), 'muted')}
@@ -115,7 +127,11 @@ export async function discardAutoDraft(id: string): Promise<void> {
   const shared = await ask(discardDraft, { id });
   const answer = shared.ok ? shared : await ask(discardOwnDraft, { id });
   if (!answer.ok) return failed('Could not discard', answer.error);
-  showToast({ kind: 'success', title: 'Draft discarded', msg: phrase('', answer.cancelledFollowups || '', ' chained follow-up(s) cancelled too') });
+  showToast({
+    kind: 'success',
+    title: 'Draft discarded',
+    msg: phrase('', answer.cancelledFollowups || '', ' chained follow-up(s) cancelled too'),
+  });
   drop(id);
   renderAutoDrafts();
 }

@@ -39,7 +39,8 @@ export function actionLabel({ type, sequenceId, followupId, listId, eventId, fie
 }
 
 export function _autoFlowHtml(rule: UnsavedRule): Html {
-  const node = (tone: string, mark: IconKey, words: string): Html => html`<span class="flow-node ${tone}">${icon(mark, 's')}${words}</span>`;
+  const node = (tone: string, mark: IconKey, words: string): Html =>
+    html`<span class="flow-node ${tone}">${icon(mark, 's')}${words}</span>`;
   const joined = (nodes: Html[], between: Html): Html => html`${nodes.map((one, at) => html`${at > 0 && between}${one}`)}`;
   const gates = [...(rule.companyDomainOnly ? ['company-owned domain'] : []), ...conditionsIn(rule.conditions).map(conditionWords)];
   const actions = actionsOf(rule).map((action) => node('act', wordsFor(action.type).icon, actionLabel(action)));
@@ -49,7 +50,10 @@ export function _autoFlowHtml(rule: UnsavedRule): Html {
     asksFirst(rule) && node('gate', 'shield', 'wait for approval'),
     actions.length ? joined(actions, html`<span class="muted">+</span>`) : node('plain', 'file', 'log only'),
   ];
-  return html`<div class="flow">${joined(steps.filter((step) => step !== false), icon('next', 's'))}</div>`;
+  return html`<div class="flow">${joined(
+    steps.filter((step) => step !== false),
+    icon('next', 's'),
+  )}</div>`;
 }
 
 export function _engScopeHtml({ entityTypes, minScore, sources, companyDomainOnly, conditions }: UnsavedRule): Html | '' {

@@ -10,7 +10,17 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
-import { automations, deleteRule, engagementSignals, hotList, runRule, testRule, toggleRule, type Behaviour, type DryRun } from '../shared/routes.ts';
+import {
+  automations,
+  deleteRule,
+  engagementSignals,
+  hotList,
+  runRule,
+  testRule,
+  toggleRule,
+  type Behaviour,
+  type DryRun,
+} from '../shared/routes.ts';
 import type { Rule, Run } from '../shared/rule.ts';
 import { _autoApprovalRow, resultWords } from './approvals.ts';
 import { _autoData, _autoFlowHtml, _autoTrigLabel, _engScopeHtml, keepData } from './picture.ts';
@@ -100,7 +110,10 @@ export async function _engLoad(): Promise<void> {
   const { pending = [], builtIn = [], runs = [] } = _autoData ?? {};
   drawRules();
   const waiting = { title: 'Waiting for your approval', count: pending.length, more: { id: 'autoWaitBox' } };
-  fill('autoWaiting', html`${pending.length > 0 && card({ ...waiting, body: html`<div>${pending.slice(0, 100).map(_autoApprovalRow)}</div>` })}`);
+  fill(
+    'autoWaiting',
+    html`${pending.length > 0 && card({ ...waiting, body: html`<div>${pending.slice(0, 100).map(_autoApprovalRow)}</div>` })}`,
+  );
   fill('autoBuiltIn', html`${builtIn.map(behaviourRow)}`);
   fill('autoRuns', runs.length ? html`${runs.slice(0, 12).map(runRow)}` : empty({ text: 'No rule has run yet.' }));
   _engRenderSignals(signals.ok ? signals.signals : []);

@@ -34,7 +34,10 @@ function signalRow({ id, kind, who, email, subject, ruleName, entityType, entity
 }
 
 export function _engRenderSignals(signals: readonly EngagementSignal[]): void {
-  fill('engSignals', signals.length ? html`${signals.map(signalRow)}` : empty({ text: 'No signals yet. They appear here when a rule fires on a sync.' }));
+  fill(
+    'engSignals',
+    signals.length ? html`${signals.map(signalRow)}` : empty({ text: 'No signals yet. They appear here when a rule fires on a sync.' }),
+  );
 }
 
 function hotRow({ type, id, name, email, company, hotAt, hotReason }: HotPerson): Html {

@@ -11,7 +11,12 @@ import { accountsHtml, isScored } from './accounts.ts';
 
 const key = 'engagement_baseline';
 const steps = ['Your kind of sale', 'A normal deal', 'Done'];
-const labels: Record<keyof Numbers, string> = { cycleDays: 'Days to close', meetings: 'Meetings', contacts: 'Their people', replyDays: 'Days to answer' };
+const labels: Record<keyof Numbers, string> = {
+  cycleDays: 'Days to close',
+  meetings: 'Meetings',
+  contacts: 'Their people',
+  replyDays: 'Days to answer',
+};
 const fields = Object.keys(labels) as (keyof Numbers)[];
 /** In the place of a product's id, where the user has no products. */
 const overallId = '';
@@ -57,7 +62,12 @@ async function open(context: ReturnType<Handlers['_zvsWizCtx']>): Promise<void> 
   if (current() !== state) return;
   if (data.ok) {
     const { preset = '', main, products = {}, overall } = data.baselines;
-    Object.assign(state, { data, had: Object.keys(products).length > 0, overall: { ...overall?.new }, main: main || (data.products[0]?.id ?? '') });
+    Object.assign(state, {
+      data,
+      had: Object.keys(products).length > 0,
+      overall: { ...overall?.new },
+      main: main || (data.products[0]?.id ?? ''),
+    });
     if (Object.hasOwn(data.presets, preset)) state.preset = preset;
     for (const { id, name } of data.products) {
       const { new: nw, existing: ex, with: wth = '' } = products[id] ?? {};
@@ -109,11 +119,16 @@ function answersOf(state: State): Baselines | string {
   const { preset, main, rows } = state;
   const overall = { ...presetOf(state), ...state.overall };
   const hasRows = Object.keys(rows).length > 0;
-  for (const { name, nw, ex } of hasRows ? Object.values(rows).filter(({ wth }) => !wth) : [{ name: 'Your deals', nw: overall, ex: null }]) {
+  for (const { name, nw, ex } of hasRows
+    ? Object.values(rows).filter(({ wth }) => !wth)
+    : [{ name: 'Your deals', nw: overall, ex: null }]) {
     const [wrong] = [nw, ex].flatMap((numbers) => fields.filter((one) => numbers && !(numbers[one] > 0)));
     if (wrong) return `${name}: “${labels[wrong]}” needs a number above zero.`;
   }
-  const products = Object.entries(rows).map(([id, { nw, ex, wth }]) => [id, wth ? { with: wth } : { new: nw, ...(ex && { existing: ex }) }]);
+  const products = Object.entries(rows).map(([id, { nw, ex, wth }]) => [
+    id,
+    wth ? { with: wth } : { new: nw, ...(ex && { existing: ex }) },
+  ]);
   return { preset, main, products: Object.fromEntries(products), ...(!hasRows && { overall: { new: overall } }) };
 }
 
@@ -128,16 +143,26 @@ export async function _zvEbSave(): Promise<void> {
   if (typeof answers === 'string') return show({ error: answers });
   show({ error: '', busy: true, busyText: 'Saving, then scoring your accounts…' });
   const saved = await ask(saveBaselines, answers);
-  if (!saved.ok) return show({ busy: false, error: on._zvsWizKit.err(saved.error === noServer ? null : saved, 'The baseline could not be saved.') });
+  if (!saved.ok)
+    return show({ busy: false, error: on._zvsWizKit.err(saved.error === noServer ? null : saved, 'The baseline could not be saved.') });
   const scored = await ask(allAccounts, { fresh: '1' });
   const list = scored.ok ? scored.accounts : [];
-  const scoring = scored.ok ? `${counted(list.filter(isScored).length, 'account')} scored against it.` : `The accounts could not be scored: ${scored.error}`;
+  const scoring = scored.ok
+    ? `${counted(list.filter(isScored).length, 'account')} scored against it.`
+    : `The accounts could not be scored: ${scored.error}`;
   show({ busy: false, step: 3, list, parts: [{ text: 'Your baseline is saved.' }, { ok: scored.ok, text: scoring }] });
 }
 
 function numbersHtml(id: string, which: 'nw' | 'ex', numbers: Numbers): Html {
   const one = (name: keyof Numbers): Html =>
-    field({ label: labels[name], type: 'number', over: true, value: numbers[name] || '', input: call('_zvEbSet', id, which, name, value), more: { min: 0, step: 'any' } });
+    field({
+      label: labels[name],
+      type: 'number',
+      over: true,
+      value: numbers[name] || '',
+      input: call('_zvEbSet', id, which, name, value),
+      more: { min: 0, step: 'any' },
+    });
   return html`<div class="baseline-numbers">${fields.map(one)}</div>`;
 }
 
@@ -145,8 +170,15 @@ function productHtml(id: string, { name, nw, ex, wth }: Row, rows: State['rows']
   // Sharing goes one step: not with one that shares itself, and not for one that others share.
   const isShared = Object.values(rows).some((row) => row.wth === id);
   const others = Object.entries(rows).filter(([other, row]) => other !== id && (other === wth || (!row.wth && !isShared)));
-  const choices = [{ value: '', label: 'Its own numbers' }, ...others.map(([other, row]) => ({ value: other, label: `Same as ${row.name}` }))];
-  const existing = checkbox({ label: 'A customer who has bought before is different', checked: ex !== null, change: call('_zvEbEx', id, checked) });
+  const choices = [
+    { value: '', label: 'Its own numbers' },
+    ...others.map(([other, row]) => ({ value: other, label: `Same as ${row.name}` })),
+  ];
+  const existing = checkbox({
+    label: 'A customer who has bought before is different',
+    checked: ex !== null,
+    change: call('_zvEbEx', id, checked),
+  });
   return html`<div class="baseline-product">
     <div class="row"><b class="grow">${name}</b>${others.length > 0 && select({ label: `The numbers of ${name}`, bare: true, value: wth, choices, change: call('_zvEbWith', id, value) })}</div>
     ${!wth && html`${numbersHtml(id, 'nw', nw)}${existing}${ex && numbersHtml(id, 'ex', ex)}`}
@@ -159,12 +191,19 @@ function view(given: WalkState, context: ReturnType<Handlers['_zvsWizCtx']>): Ht
   const head = kit.head('Your engagement baseline', '', steps, step, '_zvEbStep');
   const products = Object.entries(rows);
   if (step === 3) {
-    const buttons = [kit.btn(context, 'See account engagement', call('goPanel', 'engagement'), true), kit.btn(context, 'Back to Start', call('_zvsHome'))];
+    const buttons = [
+      kit.btn(context, 'See account engagement', call('goPanel', 'engagement'), true),
+      kit.btn(context, 'Back to Start', call('_zvsHome')),
+    ];
     return html`${head}${kit.done(context, 'Your accounts are read against your own deals now', parts, buttons)}${kit.card(context, accountsHtml(list), 'margin-top:12px;padding:0')}`;
   }
   if (step === 2) {
-    const numbers = products.length ? products.map(([id, row]) => productHtml(id, row, rows)) : numbersHtml(overallId, 'nw', { ...presetOf(state), ...overall });
-    const help = kit.help(had ? 'These are the answers that you saved before.' : 'Rough numbers will do. An account that does just this scores a 5.');
+    const numbers = products.length
+      ? products.map(([id, row]) => productHtml(id, row, rows))
+      : numbersHtml(overallId, 'nw', { ...presetOf(state), ...overall });
+    const help = kit.help(
+      had ? 'These are the answers that you saved before.' : 'Rough numbers will do. An account that does just this scores a 5.',
+    );
     return html`${head}${kit.card(context, html`${kit.h2(context, 'What does a normal deal look like?')}${help}${numbers}`)}${kit.nav(context, state, 1, call('_zvEbSave'), 'Save and score my accounts', '_zvEbStep')}`;
   }
   const tiles = Object.entries(data?.presets ?? {}).map(([k, { label, cycleDays, meetings, contacts }]) => ({
@@ -175,7 +214,9 @@ function view(given: WalkState, context: ReturnType<Handlers['_zvsWizCtx']>): Ht
   const mainProduct =
     products.length > 1 &&
     html`${kit.lbl('A deal that names no product counts as')}<div class="baseline-chips">${products.map(([id, { name }]) => kit.chip(name, call('_zvEbMain', id), id === main))}</div>`;
-  const choices = data ? html`${kit.tiles(context, tiles, preset, '_zvEbPreset')}${mainProduct}` : !state.error && kit.help('Reading your products…');
+  const choices = data
+    ? html`${kit.tiles(context, tiles, preset, '_zvEbPreset')}${mainProduct}`
+    : !state.error && kit.help('Reading your products…');
   return html`${head}${kit.card(context, html`${kit.h2(context, 'How long does a sale of yours take?')}${choices}`)}${kit.nav(context, state, 0, data ? call('_zvEbStep', 2) : '', '', '_zvEbStep')}`;
 }
 

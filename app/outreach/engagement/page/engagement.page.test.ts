@@ -25,10 +25,16 @@ test('each return is announced once, and putting one aside does not announce the
 });
 
 test('the baseline walkthrough tests the numbers, saves a shared product as its link alone, and ends on the accounts', async () => {
-  const products = [{ id: 'p1', name: 'Logger' }, { id: 'p2', name: 'Probe' }];
+  const products = [
+    { id: 'p1', name: 'Logger' },
+    { id: 'p2', name: 'Probe' },
+  ];
   const path = '/api/account-engagement/baseline';
   answers[path] = { ok: true, baselines: {}, presets: PRESETS, products };
-  answers['/api/account-engagement/all'] = { ok: true, accounts: [{ id: 'c', name: 'Marsvik', score: 7, label: 'Ahead', gaps: [], hasOpenDeal: true }] };
+  answers['/api/account-engagement/all'] = {
+    ok: true,
+    accounts: [{ id: 'c', name: 'Marsvik', score: 7, label: 'Ahead', gaps: [], hasOpenDeal: true }],
+  };
   await on._zvEngBaseline();
   document.querySelector<HTMLElement>('.wiz-nav .primary')?.click();
   expect(text('.wiz-step.past')).toBe('1 · Your kind of sale');
@@ -42,7 +48,12 @@ test('the baseline walkthrough tests the numbers, saves a shared product as its 
   on._zvEbEx('p1', true);
   on._zvEbWith('p2', 'p1');
   await on._zvEbSave();
-  const p1 = { new: { cycleDays: 90, meetings: 3, contacts: 4, replyDays: 3 }, existing: { cycleDays: 45, meetings: 2, contacts: 3, replyDays: 3 } };
-  expect(asked.filter((one) => one.path === path && one.body).map(({ body }) => body)).toEqual([{ preset: 'mid', main: 'p1', products: { p1, p2: { with: 'p1' } } }]);
+  const p1 = {
+    new: { cycleDays: 90, meetings: 3, contacts: 4, replyDays: 3 },
+    existing: { cycleDays: 45, meetings: 2, contacts: 3, replyDays: 3 },
+  };
+  expect(asked.filter((one) => one.path === path && one.body).map(({ body }) => body)).toEqual([
+    { preset: 'mid', main: 'p1', products: { p1, p2: { with: 'p1' } } },
+  ]);
   expect([text('.wiz-step.past'), text('#zvStartStage .li')]).toEqual([undefined, expect.stringContaining('Marsvik')]);
 });

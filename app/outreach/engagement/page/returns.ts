@@ -24,7 +24,10 @@ export async function _zvEngageCheck(): Promise<void> {
   keep(announced, names.join('|'));
   const told = others.length
     ? { title: `${names.length} closed accounts are active again`, msg: 'Their deals are closed, so they are not being scored.' }
-    : { title: `${first.name || 'A closed account'} is active again`, msg: `${first.back?.what} since ${inWords(first.back?.since)}. It is not being scored.` };
+    : {
+        title: `${first.name || 'A closed account'} is active again`,
+        msg: `${first.back?.what} since ${inWords(first.back?.since)}. It is not being scored.`,
+      };
   showToast({ id: toastId, kind: 'info', persistent: true, ...told, actionLabel: 'Review', onclickJs: call('_zvEngageReturns') });
 }
 
@@ -59,7 +62,11 @@ async function load(): Promise<void> {
 export function _zvEngageReturns(): Promise<void> {
   dismissToast(toastId);
   if (!document.querySelector('dialog[open] #zvErBody'))
-    openDialog({ title: 'Closed accounts that are active again', width: 720, body: html`<div id="zvErBody">${empty({ text: 'Loading…' })}</div>` });
+    openDialog({
+      title: 'Closed accounts that are active again',
+      width: 720,
+      body: html`<div id="zvErBody">${empty({ text: 'Loading…' })}</div>`,
+    });
   return load();
 }
 

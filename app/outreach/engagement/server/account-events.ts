@@ -93,7 +93,9 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
   });
   const shared = zones.filter(({ variant }) => variant !== 'team');
   const config = shared.length ? app.loadConfig() : null;
-  const visits = shared.flatMap((zone) => (zone.activity ?? []).filter((act) => !isHousekeeping(act) && !_roomInternalView(zone, config, act)));
+  const visits = shared.flatMap((zone) =>
+    (zone.activity ?? []).filter((act) => !isHousekeeping(act) && !_roomInternalView(zone, config, act)),
+  );
 
   const events = [
     ...mails.values(),

@@ -60,7 +60,12 @@ async function sendFromChatBox(id: string): Promise<void> {
   const [box, own] = [chatBox(), boxOf(id)];
   const text = box?.value.trim();
   if (!box || !text) return;
-  if (!own) return void showToast({ kind: 'error', title: 'Not sent', msg: 'There is no number to text for this contact. Open the contact to add one.' });
+  if (!own)
+    return void showToast({
+      kind: 'error',
+      title: 'Not sent',
+      msg: 'There is no number to text for this contact. Open the contact to add one.',
+    });
   [own.value, box.value, box.style.height] = [text, '', ''];
   box.focus();
   if (await _smsSend(id)) return;
@@ -81,7 +86,10 @@ function drawRecent(): void {
   messages.querySelector('#zvRecentTexts')?.remove();
   if (!recent.length) return;
   messages.querySelector(':scope > .empty')?.remove();
-  messages.insertAdjacentHTML('beforeend', html`<div id="zvRecentTexts">${sectionHead({ title: 'Texts' })}${recent.map(recentRow)}</div>`.text);
+  messages.insertAdjacentHTML(
+    'beforeend',
+    html`<div id="zvRecentTexts">${sectionHead({ title: 'Texts' })}${recent.map(recentRow)}</div>`.text,
+  );
 }
 
 async function readRecent(): Promise<void> {

@@ -23,9 +23,12 @@ const marks = [
 function fileHtml({ id, name, mime, bytes, image, missing }: TextedFile, keepOn: string): Html {
   const mark = marks.find(([type]) => type.test(mime))?.[1] ?? '📎';
   if (missing) return html`<span class="sms-file">${mark} ${name} — no longer on this Mac</span>`;
-  const keep = keepOn && html`<button type="button" class="sms-keep" title="File this on the contact, under Their files" onclick="${call('_smsKeep', keepOn, id, element)}">keep</button>`;
+  const keep =
+    keepOn &&
+    html`<button type="button" class="sms-keep" title="File this on the contact, under Their files" onclick="${call('_smsKeep', keepOn, id, element)}">keep</button>`;
   const rest = html`${bytes > 0 && html`<span class="num">${Math.ceil(bytes / 1024).toLocaleString('en-US')} KB</span>`}${keep}`;
-  if (!image) return html`<span class="sms-file">${mark}<a class="cut" href="${addressOf(id, { download: '1' })}" download>${name}</a>${rest}</span>`;
+  if (!image)
+    return html`<span class="sms-file">${mark}<a class="cut" href="${addressOf(id, { download: '1' })}" download>${name}</a>${rest}</span>`;
   return html`<button type="button" class="sms-picture" onclick="${call('_smsLightbox', id, name)}"><img src="${addressOf(id, { thumb: '1' })}" alt="${name}" loading="lazy" onerror="${call('_smsPictureGone', element)}" /></button><span class="sms-file"><span class="cut">${name}</span>${rest}</span>`;
 }
 
@@ -39,7 +42,8 @@ export function _smsPictureGone(picture: Element): void {
 
 export function _smsLightbox(id: string, name: string): void {
   const layer = Object.assign(document.createElement('dialog'), { className: 'sms-lightbox', ariaLabel: name });
-  layer.innerHTML = html`<img src="${addressOf(id)}" alt="${name}" /><a href="${addressOf(id, { download: '1' })}" download>Download</a>`.text;
+  layer.innerHTML =
+    html`<img src="${addressOf(id)}" alt="${name}" /><a href="${addressOf(id, { download: '1' })}" download>Download</a>`.text;
   layer.addEventListener('click', ({ target }) => target instanceof HTMLAnchorElement || layer.close());
   layer.addEventListener('close', () => layer.remove());
   document.body.append(layer);
@@ -60,7 +64,9 @@ async function upload(contactId: string, file: File): Promise<Filed | Refused> {
   const named = { filename: file.name || `pasted-${Date.now()}.png`, mimeType: file.type || 'application/octet-stream' };
   const document = { entityType: 'contact', entityId: contactId, ...named };
   if (!file.type.startsWith('image/') || file.type === 'image/gif') return askWith(fileDocument, document, file);
-  const shrunk = await dataAddress(file).then((address) => _zvShrinkImage(address, 1600, 0.82, 3_670_016)).catch(() => '');
+  const shrunk = await dataAddress(file)
+    .then((address) => _zvShrinkImage(address, 1600, 0.82, 3_670_016))
+    .catch(() => '');
   const [head = '', dataB64] = shrunk.split(',');
   if (!dataB64) return { ok: false, error: 'could not read the picture' };
   const asJpeg = head.startsWith('data:image/jpeg') && { filename: `${named.filename.replace(/\.\w+$/, '')}.jpg`, mimeType: 'image/jpeg' };

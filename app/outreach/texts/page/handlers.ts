@@ -1,4 +1,12 @@
-export { _smsAttachFilter, _smsAttachHome, _smsAttachOpen, _smsAttachSummary, _smsAttachTab, _smsClosePops, _smsEmojiOpen } from './popovers.ts';
+export {
+  _smsAttachFilter,
+  _smsAttachHome,
+  _smsAttachOpen,
+  _smsAttachSummary,
+  _smsAttachTab,
+  _smsClosePops,
+  _smsEmojiOpen,
+} from './popovers.ts';
 export { _zvTextBack, _zvTextPop, _zvTextBack as _zvTextPopClose } from './dock.ts';
 export { _smsFilesHtml, _smsKeep, _smsLightbox, _smsMacPick, _smsPictureGone } from './files.ts';
 export { _smsAttach, _smsSt } from './state.ts';

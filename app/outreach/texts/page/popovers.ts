@@ -43,12 +43,16 @@ function listHtml(id: string, { tab, q, homes, home, docs, mine }: AttachState):
     return html`<div class="li"><b class="cut grow">${home.label}</b>${button({ label: 'Summary', small: true, kind: 'line', press: call('_smsAttachSummary', id) })}</div>${documentsHtml(id, docs, 'This home has no documents.')}`;
   if (!homes) return loading();
   const found = homes.filter(({ label }) => label.toLowerCase().includes(q.trim().toLowerCase())).slice(0, mostHomes);
-  const line = (one: Home): Html => html`<button type="button" class="li" onclick="${call('_smsAttachHome', id, one.id, one.type)}">${icon('home')}<span class="cut">${one.label}</span></button>`;
+  const line = (one: Home): Html =>
+    html`<button type="button" class="li" onclick="${call('_smsAttachHome', id, one.id, one.type)}">${icon('home')}<span class="cut">${one.label}</span></button>`;
   return found.length ? html`${found.map(line)}` : empty({ text: homes.length ? 'No home is called that.' : 'No homes are on file.' });
 }
 
 function attachHtml(id: string, state: AttachState): Html {
-  const offered = [{ key: 'home', label: 'Homes' }, { key: 'mine', label: 'Their files' }];
+  const offered = [
+    { key: 'home', label: 'Homes' },
+    { key: 'mine', label: 'Their files' },
+  ];
   return html`${tabs({ label: 'What to attach', look: 'caps', tabs: offered, on: state.tab, press: (key) => call('_smsAttachTab', id, key) })}
     ${state.tab === 'home' && field({ label: 'Find a home', bare: true, value: state.q, input: call('_smsAttachFilter', id, value), more: { placeholder: 'Find a home' } })}
     <div class="sms-attach-list">${listHtml(id, state)}</div>

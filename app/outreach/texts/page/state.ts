@@ -41,4 +41,5 @@ export function forgetOwnDocuments(contactId: string): void {
   if (_smsAttach[contactId]) _smsAttach[contactId].mine = null;
 }
 
-export const boxOf = (contactId: string): HTMLTextAreaElement | null => document.getElementById(`smsBox_${contactId}`) as HTMLTextAreaElement | null;
+export const boxOf = (contactId: string): HTMLTextAreaElement | null =>
+  document.getElementById(`smsBox_${contactId}`) as HTMLTextAreaElement | null;

@@ -9,14 +9,27 @@ import type { Refused } from '#core/shared/route.ts';
 import { logTexts, sendText, sendTextedFile, textThread, type TextLine } from '../shared/routes.ts';
 import { _smsSt, boxOf, type CardState, type LocalLine } from './state.ts';
 
-const unavailable: CardState['d'] = { ok: false, platform: 'darwin', canRead: false, name: '', phones: [], phone: null, rows: [], reason: 'unavailable' };
+const unavailable: CardState['d'] = {
+  ok: false,
+  platform: 'darwin',
+  canRead: false,
+  name: '',
+  phones: [],
+  phone: null,
+  rows: [],
+  reason: 'unavailable',
+};
 
 export function _smsDay(at: string): string {
   const [time, now] = [new Date(at), new Date()];
   if (Number.isNaN(time.getTime())) return '';
   if (time.toDateString() === now.toDateString()) return 'Today';
   if (time.toDateString() === new Date(now.getTime() - 86_400_000).toDateString()) return 'Yesterday';
-  return time.toLocaleDateString(undefined, { month: 'short', day: 'numeric', ...(time.getFullYear() !== now.getFullYear() && { year: 'numeric' }) });
+  return time.toLocaleDateString(undefined, {
+    month: 'short',
+    day: 'numeric',
+    ...(time.getFullYear() !== now.getFullYear() && { year: 'numeric' }),
+  });
 }
 
 const _smsClock = (at: string): string => (at ? new Date(at).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' }) : '');
@@ -24,7 +37,11 @@ const _smsClock = (at: string): string => (at ? new Date(at).toLocaleTimeString(
 export function _smsBubble(line: LocalLine, dayBefore: string, contactId = ''): Html {
   const { id, at, fromMe, text, attachment, files, pending } = line;
   const day = _smsDay(at);
-  const body = files?.length ? html`${on._smsFilesHtml(line, contactId)}${text}` : attachment ? html`<span class="sms-faint">an attachment</span>` : text;
+  const body = files?.length
+    ? html`${on._smsFilesHtml(line, contactId)}${text}`
+    : attachment
+      ? html`<span class="sms-faint">an attachment</span>`
+      : text;
   const tip = 'Log this text to the notes, with its date and time';
   // A line of the card's own has no id in Messages yet, and would be logged again under that.
   const mayLog = contactId && !pending && !id.startsWith('local_');
@@ -37,7 +54,8 @@ function notice({ platform, canRead, reason, rows }: NonNullable<CardState['d']>
   if (reason === 'unavailable') return 'The texts could not be read just now.';
   if (platform !== 'darwin') return 'Texts go through the Messages app, so they show only on a Mac.';
   if (reason === 'no number') return 'This contact has no mobile or phone number to text.';
-  if (!canRead) return 'To see the conversation, give zovira Full Disk Access in System Settings, under Privacy & Security. Sending works without it.';
+  if (!canRead)
+    return 'To see the conversation, give zovira Full Disk Access in System Settings, under Privacy & Security. Sending works without it.';
   return rows.length || hasOwn ? '' : 'No texts with them yet.';
 }
 
@@ -93,7 +111,11 @@ export async function _smsLoad(id: string, which?: string): Promise<void> {
   const rows = answer.ok ? answer.rows : [];
   const isInMessages = ({ at, text, file }: LocalLine): boolean =>
     rows.some((row) => row.fromMe && Date.parse(row.at) > Date.parse(at) - 30_000 && (file ? row.attachment : row.text === text));
-  Object.assign(state, { loading: false, d: answer.ok ? answer : unavailable, local: state.local.filter((line) => line.pending || !isInMessages(line)) });
+  Object.assign(state, {
+    loading: false,
+    d: answer.ok ? answer : unavailable,
+    local: state.local.filter((line) => line.pending || !isInMessages(line)),
+  });
   _smsPaint(id);
 }
 
@@ -108,7 +130,11 @@ export function _smsKey(id: string, press: KeyboardEvent): void {
 }
 
 /** Shows a line at once, sends it, and reads the thread again when Messages will have it. */
-async function sendLine(id: string, own: Partial<LocalLine>, send: (phone: string) => Promise<{ ok: true; at: string } | Refused>): Promise<boolean> {
+async function sendLine(
+  id: string,
+  own: Partial<LocalLine>,
+  send: (phone: string) => Promise<{ ok: true; at: string } | Refused>,
+): Promise<boolean> {
   const state = _smsSt(id);
   const line: LocalLine = { id: `local_${Date.now()}`, at: new Date().toISOString(), fromMe: true, pending: true, ...own };
   state.local.push(line);
@@ -157,7 +183,11 @@ export async function _smsLogRows(id: string, rows: readonly TextLine[], pressed
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Not logged', msg: answer.error || 'could not write the note' });
   if (!answer.logged) return void showToast({ kind: 'info', title: 'Already in the notes', msg: 'Every one of those was logged before.' });
   // The record page follows the written note by itself.
-  showToast({ kind: 'success', title: `${counted(answer.logged, 'text')} logged to notes`, msg: 'As a Text note, with the time of each line.' });
+  showToast({
+    kind: 'success',
+    title: `${counted(answer.logged, 'text')} logged to notes`,
+    msg: 'As a Text note, with the time of each line.',
+  });
 }
 
 export function _smsLogOne(id: string, rowId: string): Promise<void> {

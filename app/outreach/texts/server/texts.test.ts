@@ -6,6 +6,7 @@ import { makeSystemPrograms, type Ran } from '#core/server/platform/system-progr
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { queueWorker } from '#outreach/sequences/server/door.ts';
 import { imitatePrograms, type ProgramCall } from '../../../../services/stand-ins/system-programs.ts';
 import { groupThread, homeSummary, keepTextedFile, logTexts, recentTexts, sendText, sendToGroup, textThread } from '../shared/routes.ts';
 import { textSteps, type TextOutcome } from './door.ts';
@@ -165,6 +166,25 @@ test('a STOP in Messages ends the texts and leaves the mails; any other text is 
   expect(await step('dana', 12)).toEqual({ status: 'skipped', reason: 'opted out of texts' });
   expect(app.store.getAll('scheduled_email').map(({ status }) => status)).toEqual(['stopped', 'stopped', 'pending']);
   expect(['dana', 'tomas'].map((id) => Boolean(app.store.get('contact', id)?.textConsentAt))).toEqual([false, true]);
+});
+
+test('the worker holds a text over the night, and sends it once in the morning', async () => {
+  const due = {
+    id: 'q',
+    contactId: 'dana',
+    channel: 'text',
+    status: 'pending',
+    textBody: 'Hi {{FirstName}}',
+    dueAt: '2026-03-01',
+  } as const;
+  await app.store.put('scheduled_email', due);
+  const statuses = [];
+  for (const hour of [22, 32, 33, 34]) {
+    app.now = () => new Date(2026, 2, 10, hour).getTime();
+    await app.use(queueWorker).processScheduledEmails();
+    statuses.push(app.store.get('scheduled_email', 'q')?.status);
+  }
+  expect([statuses, callsOf('osascript').map(({ args }) => args[0])]).toEqual([['pending', 'pending', 'sent', 'sent'], ['Hi Dana']]);
 });
 
 test('texts are logged once, and a text that Messages holds twice is one line', async () => {

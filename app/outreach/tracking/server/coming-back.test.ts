@@ -4,7 +4,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
-import { rules, type EngagementRow } from '#outreach/automations/server/door.ts';
+import { rules, type EngagementRow, type Rules } from '#outreach/automations/server/door.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
@@ -20,9 +20,12 @@ let app: TestApp;
 let judged: EngagementRow[];
 beforeEach(async () => {
   judged = [];
-  const listening = {
-    services: [provide(rules, () => ({ _autoEvalEvent: async () => {}, _engRulesEval: async (rows) => void judged.push(...rows) }))],
-  };
+  const own = features.flatMap(({ services = [] }) => services).find(({ service }) => service === rules);
+  const overheard = provide(rules, (install) => {
+    const real = own?.make(install) as Rules;
+    return { ...real, _engRulesEval: (rows) => (judged.push(...rows), real._engRulesEval(rows)) };
+  });
+  const listening = { services: [overheard] };
   world = await startWorld([...features, listening], ['me@quill.example'], {
     more: { MAIL_RETURN: 'back@cloud.example', MAIL_INBOUND_SECRET: 'door' },
   });
@@ -72,6 +75,8 @@ test('a scanner’s clicks are set apart and opt nobody out; a person’s reach 
   ]);
   expect(app.store.get('contact', 'ben')).toMatchObject({ emailOpened: true, emailClicked: true });
   expect(app.store.get('contact', 'ann')?.emailClicked).toBeUndefined();
+  expect(['ann', 'ben'].map((id) => app.store.get('contact', id)?.hot)).toEqual([undefined, true]);
+  expect(await app.store.find('activity', { activityType: 'task' })).toMatchObject([{ contactId: 'ben' }]);
   expect(app.store.get('engagement_signal', 's')?.dismissedWhy).toBe('scanner');
   expect(await statusesOf(app, 'ann')).toEqual(['sent', 'pending', 'pending']);
 
