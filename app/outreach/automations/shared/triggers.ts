@@ -22,8 +22,7 @@ const same = (a: unknown, b: unknown): boolean => comparable(displayText(a)) ===
 
 /**
  * Whether an event of the trigger's type fits its parameters. The details: `previous`, the record before a change; `stage`;
- * `minutes` spent; `days` left to a zone, or of silence or lateness; `zoneKind`. With `minutesBefore` or `daysBefore`, a
- * zone's rule fits only when its figure has just been passed.
+ * `minutes` spent; `days` left to a zone, or of silence or lateness; `zoneKind`.
  */
 export function triggerMatches(trigger: Trigger, { type, rec }: { type: string; rec: object }, details: Details): boolean {
   const [minutes, days] = [Number(details['minutes']), Number(details['days'])];
@@ -41,14 +40,10 @@ export function triggerMatches(trigger: Trigger, { type, rec }: { type: string; 
       return !trigger.days || days >= trigger.days;
     case 'opp.stage':
       return !trigger.stage || same(details['stage'] ?? _rowVal(rec, 'stage'), trigger.stage);
-    case 'zone.dwell': {
-      const least = trigger.minutes || triggerDefaults.minutes;
-      return minutes >= least && !(Number(details['minutesBefore']) >= least);
-    }
-    case 'zone.expiring': {
-      const most = trigger.days || triggerDefaults.expiryDays;
-      return days <= most && !(Number(details['daysBefore']) <= most);
-    }
+    case 'zone.dwell':
+      return minutes >= (trigger.minutes || triggerDefaults.minutes);
+    case 'zone.expiring':
+      return days <= (trigger.days || triggerDefaults.expiryDays);
     default:
       return true;
   }

@@ -200,7 +200,6 @@ export const sellerPages: Service<SellerPages> = service('seller pages');
 
 export interface Arrival {
   zone: Zone;
-  before: Zone;
   /** All that are new to the record, and those of them that are news to the owner. */
   added: Act[];
   news: Act[];
@@ -214,7 +213,7 @@ export interface ZoneHooks {
   stampLook?(payload: ZonePayload, config: Config, chosen?: string): unknown;
   /** Adds to what the builder publishes, before it goes. */
   beforePublish?(publication: Publication, body: PublishBody, app: App): unknown;
-  /** Called once for what a pull brought, after it is stored; that may be reading time alone. */
+  /** Called once for what a pull brought, after it is stored. */
   onActs?(arrival: Arrival, app: App): unknown;
   /** More for a zone's row of the list. */
   describe?(zone: Readonly<ZoneRow>, app: App): Partial<ZoneRow> | undefined;

@@ -3,7 +3,6 @@ import { accountValues } from '#mail/templates/server/door.ts';
 import { adoptConsoleAnswers } from './activity/conversation.ts';
 import { makeZoneDesk } from './activity/desk.ts';
 import { makeZoneActivity } from './activity/pull.ts';
-import { raiseForActs, raiseForExpiries } from './activity/rule-events.ts';
 import { zoneActivityTool } from './ai-tool.ts';
 import { answerZones } from './answer-zones.ts';
 import { answerPublish } from './build/answer-publish.ts';
@@ -50,7 +49,6 @@ export const hub: ServerFeature = {
   zones: {
     async onActs(arrival, app) {
       await fileSubmissions(arrival, app);
-      await raiseForActs(arrival, app);
       await adoptConsoleAnswers(arrival, app);
     },
   },
@@ -58,7 +56,6 @@ export const hub: ServerFeature = {
   start(app) {
     app.every('the activity of zones', 2 * minute, () => app.config.isLocked() || app.use(zoneActivity)._bzActivitySweep());
     app.every('the take-down of seller pages', 30 * minute, () => app.use(sellerPages)._szTakeDownSweep());
-    app.every('zones that expire', 60 * minute, () => raiseForExpiries(app));
     app.every('the tidy of the zones’ pictures', 60 * minute, () => app.store.count('prospect_room') && _zmSweepTick(app));
   },
 };

@@ -31,8 +31,6 @@ export interface Zone extends BaseRecord, ReaderMarks {
   previewKey?: string;
   archivedAt?: string;
   expiresAt?: string;
-  /** Until it expires, as the automation rules were last told. */
-  daysLeft?: number;
   autoRefreshedAt?: string;
   autoRefreshWhy?: string;
   /** The lost computer that it was taken over from. */

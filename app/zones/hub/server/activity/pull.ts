@@ -64,13 +64,7 @@ export function makeZoneActivity(app: App): ZoneActivity {
     const change = { ...marks, ...cursors, activity: [...(zone.activity ?? []), ...added], lastPulledAt: isoAt(app.now()) };
     const me = app.use(zoneDesk).me();
     const news = added.filter((act) => act.at > (pulled.quietBefore ?? '') && !isHousekeeping(act) && !hideOwn(zone, act, me));
-    return {
-      zone: (hasChanged && (await store.patch('prospect_room', id, change, { actor: 'zone' }))) || zone,
-      before: zone,
-      added,
-      news,
-      fileTask,
-    };
+    return { zone: (hasChanged && (await store.patch('prospect_room', id, change, { actor: 'zone' }))) || zone, added, news, fileTask };
   }
 
   async function pull(config: Config, id: string): Promise<Arrival> {
@@ -89,7 +83,7 @@ export function makeZoneActivity(app: App): ZoneActivity {
   async function takeIn(id: string, work: () => Promise<Arrival>): Promise<Merged> {
     const arrival = await inTurn(actsTurn(id), work).catch((error: unknown) => reasonOf(error) || 'sync failed');
     if (typeof arrival === 'string') return { ok: false, error: arrival };
-    for (const hooks of arrival.zone === arrival.before ? [] : app.gather('zones')) {
+    for (const hooks of arrival.added.length ? app.gather('zones') : []) {
       try {
         await hooks.onActs?.(arrival, app);
       } catch (error) {
