@@ -107,10 +107,12 @@ export async function readHome(sent: { sync?: string }, app: App): Promise<Zones
   if (!list.ok) return list;
   const [config, waiting, records] = [app.loadConfig(), needs(await app.use(zoneDesk).events()), await outlinesOf(app, list.rooms)];
   const all = rows(list.rooms, waiting, records, config);
+  const names = new Map(all.map(({ id, name }) => [id, name]));
   const saved = (config.siteLooks ?? []).map(({ id, name, host }) => ({ key: `site:${id}`, label: name || host }));
   return {
     ok: true,
-    needs: waiting,
+    // Many zones share a title; the account tells them apart.
+    needs: waiting.map((need) => ({ ...need, roomName: names.get(need.roomId) ?? need.roomName })),
     rows: all,
     summary: { ...summary(all, waiting), people: peopleOn(list.rooms, records) },
     looks: [...LOOKS.map((key) => ({ key, label: capital(key) })), ...saved],

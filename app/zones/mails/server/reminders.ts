@@ -37,7 +37,7 @@ async function changeReminders({ store }: App, id: string, ref: string, change: 
   await store.patch('prospect_room', id, { inviteLog: { ...inviteLog, [ref]: entry } }, { actor: 'system' });
 }
 
-/** Noted before it goes, so that it goes once; the note is taken back when the relay refuses. */
+/** Noted before it goes, so that it goes once; the note is taken back when the relay fails. */
 async function remind(app: App, id: string, ref: string): Promise<void> {
   const [config, zone] = [app.loadConfig(), app.store.get('prospect_room', id)];
   const reader = zone && due(zone, app.now(), { ownEmail: config.userEmail ?? '' }).find((one) => one.ref === ref);
@@ -47,7 +47,8 @@ async function remind(app: App, id: string, ref: string): Promise<void> {
   const mail = { ...(await build(app, zone, reader)), fromName: config.userName ?? '', kind: 'zone_reminder' };
   const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
   if (answer.ok) return;
-  await changeReminders(app, id, ref, (sent) => sent.filter((time) => time !== at));
+  // An address that its mail server refuses would be tried every hour.
+  if (!answer.error.includes(' was refused: ')) await changeReminders(app, id, ref, (sent) => sent.filter((time) => time !== at));
   app.log(`[zones] a reminder for ${id} was not sent: ${answer.error}`);
 }
 

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import type { App } from '#core/server/app.ts';
+import { retries } from '#core/server/retries.ts';
+import { features } from '#features.server.ts';
+import { shareKeys, transport } from '#team/sharing/server/door.ts';
+import { publishing, rooms } from '#zones/hub/server/door.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { changeZones, shareZone, unshareZone, zonesHome, zoneUsage } from '../shared/routes.ts';
+
+async function publish(app: App, fields: Partial<Zone>, email = 'dana@marsvik.example'): Promise<Zone> {
+  return (await app.use(publishing).publish({ payload: { title: 'Cold', viewers: { d: { name: 'Dana', email } } }, fields })).zone;
+}
+
+test('home counts a person once, and a look for many skips what has its own and never revives a page', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const live = await publish(app, { entityName: 'Marsvik' });
+  const work = await publish(app, { entityName: 'Ben', entityType: 'work_zone' }, 'DANA@marsvik.example');
+  const down = await publish(app, { entityName: 'Corvane' }, 'tom@corvane.example');
+  await app.use(publishing).unpublish(down.id);
+  await world.post('/transport', { op: 'roomDrop', room: live.roomToken, ref: 'd', kind: 'question', name: 'Dana', text: 'When?' });
+  expect(await app.api(zonesHome, { sync: '1' })).toMatchObject({
+    needs: [{ type: 'question', roomName: 'Marsvik', text: 'When?' }],
+    summary: { live: 2, total: 3, needs: 1, people: 1, kinds: { customer: 2, work: 1 } },
+  });
+
+  const ids = [live.id, work.id, down.id, 'gone'];
+  expect(await app.api(changeZones, { op: 'look', ids, look: 'midnight' })).toMatchObject({ done: 1, skipped: 2, failed: 1 });
+  expect(await world.post('/transport', { op: 'roomGet', room: live.roomToken })).toMatchObject({ payload: { look: 'midnight', lookSet: 1 } });
+  expect(await app.api(changeZones, { op: 'archive', ids: [down.id] })).toMatchObject({ done: 1 });
+  const { rows = [] } = { ...(await app.api(zonesHome, {})) } as { rows?: { id: string }[] };
+  expect(rows.find(({ id }) => id === live.id)).toMatchObject({ look: 'Midnight', lookPicked: true, needs: 1 });
+  expect(rows.find(({ id }) => id === down.id)).toMatchObject({ live: false, archived: true });
+  await world.restartCloud(async () => expect(await app.api(changeZones, { op: 'update', ids: [live.id] })).toMatchObject({ ok: true, done: 0, failed: 1 }));
+});
+
+test('a teammate reads a zone’s activity while it is shared; a stop that misses the service holds once that is back', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  const toEmail = 'ben@quill.example';
+  await ben.use(shareKeys)._e2eEnsureKeys();
+  await ben.use(shareKeys).publish();
+  const { id, roomToken = '' } = await publish(ann, { entityName: 'Marsvik' });
+  const read = (): Promise<unknown> => ben.use(rooms)._roomFnCall(ben.loadConfig(), { op: 'roomActivity', room: roomToken });
+  await expect(read()).rejects.toThrow();
+
+  expect(await ann.api(shareZone, { id, toEmail: ' Ben@quill.example', notify: true })).toEqual({ ok: true, waiting: false });
+  await read();
+  expect(world.smtp.deliveries).toMatchObject([{ to: [toEmail] }]);
+  expect(await ben.use(transport).shareHubPull(toEmail, { all: true, fresh: true })).toMatchObject([{ kind: 'shared_item', entityType: 'zone', payload: { roomToken } }]);
+
+  const shareId = ann.store.getAll('zone_share')[0]?.id ?? '';
+  await world.restartCloud(async () => expect(await ann.api(unshareZone, { shareId, id, toEmail })).toMatchObject({ ok: true, revoked: false }));
+  expect(await ann.api(zoneUsage, { id })).toMatchObject({ shares: [] });
+  ann.now = () => Date.now() + 3_600_000;
+  await ann.use(retries).tryDue();
+  await expect(read()).rejects.toThrow();
+});

@@ -1,0 +1,136 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { App } from '#core/server/app.ts';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { publishing } from '#zones/hub/server/door.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { startWorld, type World } from '../../../../services/cloud/testing.ts';
+import { colleagues, digestAudience } from '../shared/digest.ts';
+import { _zoneInviteLockup, _zoneInviteSenderLine, _zoneInviteTeam, _zoneInviteTeamHtml, _zoneInviteText, _zoneInviteTiles } from '../shared/invite.ts';
+import { digestHtml, digestText } from './digest-html.ts';
+import { _zoneDigestSweep } from './digest.ts';
+import { zoneMails } from './door.ts';
+import { due, itemsFor } from './open-reminder.ts';
+import { sendReminders } from './reminders.ts';
+
+const daysAgo = (days: number, now = Date.now()): string => new Date(now - days * 86_400_000).toISOString();
+const dana = { name: 'Dana Castell', email: 'dana@marsvik.example' };
+
+async function publish(app: App, entityName: string, payload: ZonePayload, fields: Partial<Zone> = {}): Promise<Zone> {
+  return (await app.use(publishing).publish({ payload: { title: entityName, ...payload }, fields: { entityName, title: entityName, ...fields } })).zone;
+}
+const mailsOf = ({ smtp }: World): [string, string][] => smtp.deliveries.map(({ to, source }) => [to.join(), source.toString().replace(/=\r\n/g, '').replaceAll('=3D', '=')]);
+
+test('two sweeps at once send one digest a recipient, of their own zones, and none to a customer', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.saveConfig({ zoneDigestEnabled: true, zoneDigestHour: 0, zoneDigestEmails: dana.email, zoneDigestOff: 'cy@quill.example' });
+  await app.store.put('company', { id: 'Comp-9', companyName: 'Harbor' });
+  await app.store.put('contact', { id: 'Cont-9', firstName: 'Pia', email: 'pia@harbor.example', companyId: 'Comp-9' });
+  const team = [{ name: 'Ben', email: 'Ben@quill.example' }, { name: 'Cy', email: 'cy@quill.example' }];
+  const zones = [await publish(app, 'Marsvik', { viewers: { d: dana }, team }), await publish(app, 'Corvane', { viewers: { d: dana }, partnerIds: ['Comp-9'] })];
+  for (const { roomToken: room } of zones) await world.post('/transport', { op: 'roomDrop', room, ref: 'd', kind: 'question', name: dana.name, text: 'When?' });
+  expect(await app.api(digestAudience, {})).toMatchObject({ recipients: expect.arrayContaining([{ email: dana.email, auto: false, zones: [] }, { email: 'ben@quill.example', auto: true, zones: ['Marsvik'] }]) });
+
+  await world.restartCloud(() => _zoneDigestSweep(app));
+  await Promise.all([_zoneDigestSweep(app), _zoneDigestSweep(app)]);
+  await _zoneDigestSweep(app);
+  // The next day has nothing new to tell.
+  await app.saveConfig({ zoneDigestDay: '2020-01-01' });
+  await _zoneDigestSweep(app);
+  expect(mailsOf(world).map(([to, mail]) => [to, ...['Marsvik', 'Corvane', 'When?'].filter((word) => mail.includes(word))]).sort()).toEqual([
+    ['ann@quill.example', 'Marsvik', 'Corvane', 'When?'],
+    ['ben@quill.example', 'Marsvik', 'When?'],
+    ['pia@harbor.example', 'Corvane', 'When?'],
+  ]);
+});
+
+test('a reminder goes once, with the reader’s own link, and not to one who opened it since the last pull', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const viewers = { d: dana, t: { name: 'Tom', email: 'tom@marsvik.example' } };
+  const zone = await publish(app, 'Marsvik', { viewers }, { inviteLog: { d: { at: daysAgo(4) }, t: { at: daysAgo(4) } } });
+  await world.post('/transport', { op: 'roomGet', room: zone.roomToken, ref: 't', sid: 'one', dev: 'phone' });
+  await Promise.all([sendReminders(app), sendReminders(app)]);
+  expect(mailsOf(world)).toEqual([[dana.email, expect.stringContaining('p=d&utm_source=zone_reminder')]]);
+});
+
+const now = Date.parse('2026-06-01T12:00:00Z');
+const invited = (days: number, ...reminders: number[]): Partial<Zone> => ({ inviteLog: { d: { at: daysAgo(days, now), reminders: reminders.map((ago) => daysAgo(ago, now)) } } });
+test.for<[string, Partial<Zone>, number[]]>([
+  ['two days after the invite', invited(2), []],
+  ['three days after it', invited(3), [1]],
+  ['six days after a reminder', invited(10, 6), []],
+  ['a week after one, however old the invite', invited(40, 7), [2]],
+  ['after two', invited(28, 20, 10), []],
+  ['of a stale invite', invited(31), []],
+  ['seen under their name', { ...invited(4), activity: [{ kind: 'view', at: '', name: ' dana castell' }] }, []],
+  ['with reminders off', { ...invited(4), remindersOff: true }, []],
+  ['of an expired zone', { ...invited(4), expiresAt: daysAgo(1, now) }, []],
+  ['never invited', { createdAt: daysAgo(4, now) }, []],
+  ['never invited, on a Work Zone', { entityType: 'work_zone', createdAt: daysAgo(4, now) }, [1]],
+])('who is due: %s', ([, fields, numbers]) => {
+  expect(due({ id: 'z', roomToken: 't', content: { viewers: { d: dana } }, ...fields }, now).map(({ n }) => n)).toEqual(numbers);
+});
+
+test('a Work Zone’s reminder names its accounts and its real updates', () => {
+  const updates = [{ account: 'A', text: 'Signed' }, { account: 'B', text: '3 new emails' }, { account: 'C', text: 'Old', gone: true }];
+  expect(itemsFor({ id: 'z', entityType: 'work_zone' }, [], { updates }, ['A', 'B', 'C', 'D'])).toMatchObject([
+    { label: '4 accounts we work together', hint: 'A, B, C and 1 more' },
+    { label: 'A', hint: 'Signed' },
+    { label: 'Ask a question' },
+  ]);
+});
+
+test('the digest folds sections into one bullet, escapes readers’ words, and tells only the owner of automations', () => {
+  const actions = [{ kind: 'tab', lbl: 'Pricing', n: 3 }, { kind: 'question', lbl: '<img src=x>' }];
+  const people = [{ name: 'Dana', visits: 2, actions }, { name: 'Tom', inviteOpenedAt: daysAgo(1), actions: [] }];
+  const zones = [{ lead: 'Marsvik', people, never: [...'abcdefgh'] }, { lead: 'Corvane', people: [] }];
+  const digest = { zones, sinceText: 'Monday', hour: 0, forOwner: false, automations: { runs: 2, byRule: { Call: 2 } } };
+  const lines = ['Since Monday - sent daily at 0:00 on active days', '  Dana (visited 2×)', '    - Read the tab "Pricing" 3x', '  Tom (has not visited the zone yet)', '  Not opened yet: a, b, c, d, e, f and 2 more - invited, never opened their own link', '  Quiet since the last summary.'];
+  expect(digestText(digest).split('\n')).toEqual(expect.arrayContaining(lines));
+  expect(digestText(digest) + digestHtml(digest)).not.toContain('Automations');
+  expect(digestText({ ...digest, forOwner: true })).toContain('Automations: 2 run(s) - Call');
+  expect(digestHtml(digest)).not.toContain('<img');
+});
+
+test('an invite is led by its sender, and shows a team and tiles only where there are several', () => {
+  const ann = { name: 'Ann', email: 'ann@quill.example' };
+  const team = _zoneInviteTeam({ team: [{ name: '<Ben>', role: 'Engineer' }], viewers: { a: { ...ann, role: 'internal' }, d: dana } }, 'Ann', 'ANN@quill.example');
+  expect(_zoneInviteSenderLine(team)).toBe('Ann and <Ben>');
+  expect(_zoneInviteText({ url: 'u', team, senderCompany: 'Quill' })).toContain('Your team at Quill:\n  - Ann <ann@quill.example> (sent this)\n  - <Ben> - Engineer\n');
+  expect(_zoneInviteTeamHtml({ team })).toContain('&lt;Ben&gt;');
+  expect([_zoneInviteTeamHtml({ team: team.slice(1) }), _zoneInviteTiles({ blocks: [{ kind: 'docs' }, { kind: 'qa', hidden: true }] })]).toEqual(['', '']);
+  expect(_zoneInviteTiles({ blocks: ['docs', 'qa', 'tasks', 'pricing', 'video'].map((kind) => ({ kind })) }).match(/<a /g)).toHaveLength(4);
+  expect(_zoneInviteLockup({ logos: { mine: 'zvlogo2' }, prospectName: 'Marsvik' })).toMatch(/Marsvik.*×.*cid:zvlogo2/);
+});
+
+test('a logo is neither too large nor fetched from this computer, and a drawing becomes a picture', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"><circle r="9" fill="teal"/></svg>';
+  const assets = app.use(zoneMails)._zoneMailAssets();
+  await assets._logoTry(
+    [
+      { from: 'large', v: `data:image/png;base64,${'A'.repeat(340_000)}` },
+      { from: 'inside', v: `http://127.0.0.1:${app.port}/favicon.ico` },
+      { from: 'broken', v: 'data:image/svg+xml,%' },
+      { from: 'drawn', v: `data:image/svg+xml,${encodeURIComponent(drawing)}` },
+    ],
+    'zvlogo1',
+    'prospect',
+  );
+  expect(assets).toMatchObject({ attachments: [{ cid: 'zvlogo1', mime: 'image/png' }], logos: { prospect: 'zvlogo1' } });
+  expect(app.lines.join('\n')).toMatch(/logo fetch error[^]*prospect logo from drawn \(svg rasterised\)/);
+});
+
+test('colleagues are offered before connections, and strangers not at all', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.saveConfig({ userEmail: 'ann@quill.example' });
+  for (const email of ['ann@quill.example', 'zoe@quill.example', 'abe@harbor.example', 'eve@notquill.example']) {
+    await app.store.put('contact', { id: email, email, ...(email.startsWith('abe') && { isConnection: true }) });
+  }
+  expect(await app.api(colleagues, {})).toMatchObject({ people: [{ email: 'zoe@quill.example', org: true }, { email: 'abe@harbor.example', org: false }] });
+});

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { startWorld } from '../services/cloud/testing.ts';
+import { startApp } from './kit/app.ts';
+
+test('a reader’s question is answered from the Shares page, changed in the list, and the zone taken down', async () => {
+  await using world = await startWorld([], []);
+  await using app = await startApp({ companies: 5, environment: { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address } });
+  const post = async (path: string, sent: object): Promise<Record<string, string>> =>
+    (await app.request(path, { method: 'POST', body: JSON.stringify(sent) })).json() as Promise<Record<string, string>>;
+  const { userEmail: email = '', installId = '' } = (await (await app.request('/api/config')).json()) as Record<string, string>;
+  await post('/api/config', { appToken: world.cloud.callers.issue({ email, installId }) });
+  const { id, room } = await post('/api/room/publish', { entityId: 'company-5', title: 'The pilot' });
+  const read = (): Promise<object> => world.post('/transport', { op: 'roomGet', room });
+  await world.post('/transport', { op: 'roomDrop', room, kind: 'question', name: 'Tom', text: 'Is <b>Friday</b> possible?' });
+
+  const page = await app.open();
+  const faults: string[] = [];
+  page.on('pageerror', ({ message }) => faults.push(message));
+  await page.locator('.nav-item[data-panel="shared-accounts"]').click();
+  const need = page.locator('.zone-need', { hasText: 'Is <b>Friday</b> possible?' });
+  await need.getByRole('textbox').fill('Friday works.');
+  // A redraw keeps what is typed.
+  await page.getByRole('button', { name: 'Last activity', exact: true }).click();
+  await need.getByRole('textbox').press('Enter');
+  await need.waitFor({ state: 'detached' });
+  expect(await read()).toMatchObject({ payload: { qa: [{ a: 'Friday works.' }] } });
+
+  await page.locator('.zone-by-zone').getByRole('button', { name: /Marsvik/ }).click();
+  await page.locator('.zone-rank', { hasText: 'Pricing' }).waitFor();
+  await page.screenshot({ path: 'out/shots/zone-board.png' });
+
+  await page.getByRole('tab', { name: 'Shares and Zones' }).click();
+  const line = page.locator(`[data-zone="${id}"]`);
+  await line.getByRole('button', { name: 'Expand' }).click();
+  await page.getByRole('tab', { name: 'Everything' }).click();
+  await page.getByRole('button', { name: 'Change the answer' }).click();
+  const box = page.getByRole('textbox', { name: 'Answer on the zone' });
+  expect(await box.inputValue()).toBe('Friday works.');
+  await box.fill('Monday is better.');
+  await page.getByRole('button', { name: 'Answer', exact: true }).click();
+  await page.locator('.zone-bubble', { hasText: 'Monday is better.' }).waitFor();
+
+  await page.getByRole('button', { name: 'Daily digest' }).click();
+  await page.getByLabel('Send the daily digest').check();
+  await page.getByLabel('Add', { exact: true }).fill('Ben@quill.example');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.locator('#toasts').getByText('Sends at 7:00 on active days to you + 1 recipient.').waitFor();
+
+  await line.getByRole('button', { name: 'Unpublish' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Unpublish' }).click();
+  await line.getByText('Not published').waitFor();
+  await page.evaluate(() => document.querySelector('.zone-desk')?.scrollTo(0, 0));
+  await page.screenshot({ path: 'out/shots/zone-down.png' });
+  expect(await read()).toMatchObject({ ok: false });
+  expect(faults).toEqual([]);
+});
