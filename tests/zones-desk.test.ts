@@ -11,7 +11,7 @@ test('a reader’s question is answered from the Shares page, changed in the lis
   await post('/api/config', { appToken: world.cloud.callers.issue({ email, installId }) });
   const { id, room } = await post('/api/room/publish', { entityId: 'company-5', title: 'The pilot' });
   const read = (): Promise<object> => world.post('/transport', { op: 'roomGet', room });
-  await world.post('/transport', { op: 'roomDrop', room, kind: 'question', name: 'Tom', text: 'Is <b>Friday</b> possible?' });
+  await world.post('/transport', { op: 'roomDelta', room, kind: 'question', name: 'Tom', text: 'Is <b>Friday</b> possible?' });
 
   const page = await app.open();
   const faults: string[] = [];

@@ -19,7 +19,7 @@ test('home counts a person once, and a look for many skips what has its own and 
   const work = await publish(app, { entityName: 'Ben', entityType: 'work_zone' }, 'DANA@marsvik.example');
   const down = await publish(app, { entityName: 'Corvane' }, 'tom@corvane.example');
   await app.use(publishing).unpublish(down.id);
-  await world.post('/transport', { op: 'roomDrop', room: live.roomToken, ref: 'd', kind: 'question', name: 'Dana', text: 'When?' });
+  await world.post('/transport', { op: 'roomDelta', room: live.roomToken, ref: 'd', kind: 'question', name: 'Dana', text: 'When?' });
   expect(await app.api(zonesHome, { sync: '1' })).toMatchObject({
     needs: [{ type: 'question', roomName: 'Marsvik', text: 'When?' }],
     summary: { live: 2, total: 3, needs: 1, people: 1, kinds: { customer: 2, work: 1 } },

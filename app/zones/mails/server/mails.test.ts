@@ -20,7 +20,7 @@ const dana = { name: 'Dana Castell', email: 'dana@marsvik.example' };
 async function publish(app: App, entityName: string, payload: ZonePayload, fields: Partial<Zone> = {}): Promise<Zone> {
   return (await app.use(publishing).publish({ payload: { title: entityName, ...payload }, fields: { entityName, title: entityName, ...fields } })).zone;
 }
-const mailsOf = ({ smtp }: World): [string, string][] => smtp.deliveries.map(({ to, source }) => [to.join(), source.toString().replace(/=\r\n/g, '').replaceAll('=3D', '=')]);
+const mailsOf = ({ smtp }: Pick<World, 'smtp'>): [string, string][] => smtp.deliveries.map(({ to, source }) => [to.join(), source.toString().replace(/=\r\n/g, '').replaceAll('=3D', '=')]);
 
 test('two sweeps at once send one digest a recipient, of their own zones, and none to a customer', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
@@ -30,7 +30,7 @@ test('two sweeps at once send one digest a recipient, of their own zones, and no
   await app.store.put('contact', { id: 'Cont-9', firstName: 'Pia', email: 'pia@harbor.example', companyId: 'Comp-9' });
   const team = [{ name: 'Ben', email: 'Ben@quill.example' }, { name: 'Cy', email: 'cy@quill.example' }];
   const zones = [await publish(app, 'Marsvik', { viewers: { d: dana }, team }), await publish(app, 'Corvane', { viewers: { d: dana }, partnerIds: ['Comp-9'] })];
-  for (const { roomToken: room } of zones) await world.post('/transport', { op: 'roomDrop', room, ref: 'd', kind: 'question', name: dana.name, text: 'When?' });
+  for (const { roomToken: room } of zones) await world.post('/transport', { op: 'roomDelta', room, ref: 'd', kind: 'question', name: dana.name, text: 'When?' });
   expect(await app.api(digestAudience, {})).toMatchObject({ recipients: expect.arrayContaining([{ email: dana.email, auto: false, zones: [] }, { email: 'ben@quill.example', auto: true, zones: ['Marsvik'] }]) });
 
   await world.restartCloud(() => _zoneDigestSweep(app));

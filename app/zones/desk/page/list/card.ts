@@ -153,8 +153,10 @@ export function _saRoomsRender(): void {
       ${button({ label: 'Refresh', small: true, press: call('_saLoadProspectRooms') })}`,
     body: html`<p class="zone-note">A hosted page per account. Open one to see everything that happened inside it — who looked, what they clicked off, what they asked. Answer and reply without leaving here.</p>${body()}`,
   });
-  paint('saProspectRooms', drawn);
-  on._zvZdDraw();
+  // The settings for every zone stand in the same mount, and stay as they are when the card is drawn anew.
+  paint('saProspectRooms', html`<div id="saZonesCard"></div>`);
+  paint('saZonesCard', drawn);
+  if (!document.querySelector('#saZonesCard + *')) on._zvZdDraw();
 }
 
 /** What was new in the open zone when it was opened: opening marks it seen, and it must not vanish as it is being read. */
