@@ -58,6 +58,7 @@ import { hub } from '#zones/hub/server/index.ts';
 import { links } from '#zones/links/server/index.ts';
 import { looks } from '#zones/looks/server/index.ts';
 import { zoneMail } from '#zones/mails/server/index.ts';
+import { zoneTriggers } from '#zones/triggers/server/index.ts';
 import type { ServerFeature } from '#core/server/feature.ts';
 
 /** Every feature of the server; hooks and write hooks run in this order. */
@@ -122,4 +123,5 @@ export const features: ServerFeature[] = [
   desk,
   looks,
   zoneMail,
+  zoneTriggers,
 ];

@@ -22,7 +22,8 @@ const same = (a: unknown, b: unknown): boolean => comparable(displayText(a)) ===
 
 /**
  * Whether an event of the trigger's type fits its parameters. The details: `previous`, the record before a change; `stage`;
- * `minutes` spent; `days` left to a zone, or of silence or lateness; `zoneKind`.
+ * `minutes` spent; `days` left to a zone, or of silence or lateness; `zoneKind`. With `minutesBefore` or `daysBefore`, only
+ * the event that passes the trigger's mark fits.
  */
 export function triggerMatches(trigger: Trigger, { type, rec }: { type: string; rec: object }, details: Details): boolean {
   const [minutes, days] = [Number(details['minutes']), Number(details['days'])];
@@ -40,10 +41,14 @@ export function triggerMatches(trigger: Trigger, { type, rec }: { type: string; 
       return !trigger.days || days >= trigger.days;
     case 'opp.stage':
       return !trigger.stage || same(details['stage'] ?? _rowVal(rec, 'stage'), trigger.stage);
-    case 'zone.dwell':
-      return minutes >= (trigger.minutes || triggerDefaults.minutes);
-    case 'zone.expiring':
-      return days <= (trigger.days || triggerDefaults.expiryDays);
+    case 'zone.dwell': {
+      const mark = trigger.minutes || triggerDefaults.minutes;
+      return minutes >= mark && Number(details['minutesBefore'] ?? 0) < mark;
+    }
+    case 'zone.expiring': {
+      const mark = trigger.days || triggerDefaults.expiryDays;
+      return days <= mark && Number(details['daysBefore'] ?? Infinity) > mark;
+    }
     default:
       return true;
   }

@@ -2,7 +2,6 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
-import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
@@ -90,7 +89,7 @@ function sectionOf(zone: Zone, acts: Act[], people: DigestPerson[], now: number)
 }
 
 async function automationsSince({ store }: App, since: string): Promise<NonNullable<Digest['automations']>> {
-  const all = await store.findLiteSoon(tableName('automation_run'), ['at', 'event', 'ruleName']);
+  const all = await store.findLiteSoon('automation_run', ['at', 'event', 'ruleName']);
   const runs = all.filter(({ at, event }) => String(at) > since && String(event).startsWith('zone.'));
   const byRule = Map.groupBy(runs, ({ ruleName }) => String(ruleName || 'Automation'));
   return { runs: runs.length, byRule: Object.fromEntries([...byRule].map(([name, { length }]) => [name, length])) };

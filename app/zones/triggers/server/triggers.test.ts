@@ -1,0 +1,32 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { zoneActivity } from '#zones/hub/server/door.ts';
+import { RECIPES } from '#zones/hub/shared/auto-recipes.ts';
+import { watchZones } from './index.ts';
+
+test('every zone recipe makes its task, once, and a teammate’s visit makes none', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const inDays = (days: number): string => new Date(Date.now() + days * 86_400_000).toISOString();
+  for (const { id, build } of RECIPES) await app.store.put('automation', { id, name: id, enabled: true, ...build({ minutes: 'soon' }) });
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
+  const viewers = { d: { name: 'Dana' }, b: { name: 'Ben', kind: 'team' } };
+  await app.store.put('prospect_room', { id: 'z', entityId: 'Comp-1', roomToken: 't', expiresAt: inDays(9), content: { viewers } });
+  const fired = (): string[] => app.store.getAll('automation_run').flatMap(({ ruleId, results }) => (results[0]?.ok ? ruleId : [])).sort();
+
+  let count = 0;
+  async function bring(ref: string, kinds: string[], minutes: number): Promise<void> {
+    const items = kinds.map((kind) => ({ kind, ref, requested: true, at: inDays(-1 + ++count / 100) }));
+    await app.use(zoneActivity)._roomMergeItems(app.loadConfig(), { id: 'z' }, { items, viewLog: { [ref]: inDays(0) }, engage: { [ref]: minutes * 60_000 } });
+    await watchZones(app);
+  }
+  await bring('b', ['view'], 30);
+  expect(fired()).toEqual([]);
+  await bring('d', ['view', 'question', 'form', 'quote'], 2);
+  for (const days of [6, 5]) {
+    await app.store.patch('prospect_room', 'z', { expiresAt: inDays(days) });
+    await bring('d', ['view'], 12 - days);
+  }
+  expect(fired()).toEqual(RECIPES.map(({ id }) => id).sort());
+});
