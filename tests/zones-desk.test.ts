@@ -25,9 +25,11 @@ test('a reader’s question is answered from the Shares page, changed in the lis
   await need.waitFor({ state: 'detached' });
   expect(await read()).toMatchObject({ payload: { qa: [{ a: 'Friday works.' }] } });
 
-  await page.locator('.zone-by-zone').getByRole('button', { name: /Marsvik/ }).click();
+  await page
+    .locator('.zone-by-zone')
+    .getByRole('button', { name: /Marsvik/ })
+    .click();
   await page.locator('.zone-rank', { hasText: 'Pricing' }).waitFor();
-  await page.screenshot({ path: 'out/shots/zone-board.png' });
 
   await page.getByRole('tab', { name: 'Shares and Zones' }).click();
   const line = page.locator(`[data-zone="${id}"]`);
@@ -49,8 +51,6 @@ test('a reader’s question is answered from the Shares page, changed in the lis
   await line.getByRole('button', { name: 'Unpublish' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Unpublish' }).click();
   await line.getByText('Not published').waitFor();
-  await page.evaluate(() => document.querySelector('.zone-desk')?.scrollTo(0, 0));
-  await page.screenshot({ path: 'out/shots/zone-down.png' });
   expect(await read()).toMatchObject({ ok: false });
   expect(faults).toEqual([]);
 });

@@ -27,12 +27,16 @@ test('home counts a person once, and a look for many skips what has its own and 
 
   const ids = [live.id, work.id, down.id, 'gone'];
   expect(await app.api(changeZones, { op: 'look', ids, look: 'midnight' })).toMatchObject({ done: 1, skipped: 2, failed: 1 });
-  expect(await world.post('/transport', { op: 'roomGet', room: live.roomToken })).toMatchObject({ payload: { look: 'midnight', lookSet: 1 } });
+  expect(await world.post('/transport', { op: 'roomGet', room: live.roomToken })).toMatchObject({
+    payload: { look: 'midnight', lookSet: 1 },
+  });
   expect(await app.api(changeZones, { op: 'archive', ids: [down.id] })).toMatchObject({ done: 1 });
   const { rows = [] } = { ...(await app.api(zonesHome, {})) } as { rows?: { id: string }[] };
   expect(rows.find(({ id }) => id === live.id)).toMatchObject({ look: 'Midnight', lookPicked: true, needs: 1 });
   expect(rows.find(({ id }) => id === down.id)).toMatchObject({ live: false, archived: true });
-  await world.restartCloud(async () => expect(await app.api(changeZones, { op: 'update', ids: [live.id] })).toMatchObject({ ok: true, done: 0, failed: 1 }));
+  await world.restartCloud(async () =>
+    expect(await app.api(changeZones, { op: 'update', ids: [live.id] })).toMatchObject({ ok: true, done: 0, failed: 1 }),
+  );
 });
 
 test('a teammate reads a zone’s activity while it is shared; a stop that misses the service holds once that is back', async () => {
@@ -48,10 +52,14 @@ test('a teammate reads a zone’s activity while it is shared; a stop that misse
   expect(await ann.api(shareZone, { id, toEmail: ' Ben@quill.example', notify: true })).toEqual({ ok: true, waiting: false });
   await read();
   expect(world.smtp.deliveries).toMatchObject([{ to: [toEmail] }]);
-  expect(await ben.use(transport).shareHubPull(toEmail, { all: true, fresh: true })).toMatchObject([{ kind: 'shared_item', entityType: 'zone', payload: { roomToken } }]);
+  expect(await ben.use(transport).shareHubPull(toEmail, { all: true, fresh: true })).toMatchObject([
+    { kind: 'shared_item', entityType: 'zone', payload: { roomToken } },
+  ]);
 
   const shareId = ann.store.getAll('zone_share')[0]?.id ?? '';
-  await world.restartCloud(async () => expect(await ann.api(unshareZone, { shareId, id, toEmail })).toMatchObject({ ok: true, revoked: false }));
+  await world.restartCloud(async () =>
+    expect(await ann.api(unshareZone, { shareId, id, toEmail })).toMatchObject({ ok: true, revoked: false }),
+  );
   expect(await ann.api(zoneUsage, { id })).toMatchObject({ shares: [] });
   ann.now = () => Date.now() + 3_600_000;
   await ann.use(retries).tryDue();

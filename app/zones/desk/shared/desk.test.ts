@@ -31,13 +31,28 @@ test('the board counts by local day, and what lies before its window only dates 
   const days = windowOf(3, new Date(2026, 5, 10));
   expect(stat(acts, days)).toEqual({ visits: 2, read: 3, click: 0, ask: 1, days: [0, 1, 1], last: on(10), people: 1 });
   expect(persons(acts, days)).toMatchObject([{ name: 'Dana' }, { name: 'Tom', stats: { visits: 0, last: on(1) } }]);
-  expect(sectionMap(['Plan', 'PRICING'], tally(acts, ['tab'], days))).toEqual([{ label: 'Plan', n: 0 }, { label: 'PRICING', n: 2 }, { label: 'Old offer', n: 1, extra: true }]);
+  expect(sectionMap(['Plan', 'PRICING'], tally(acts, ['tab'], days))).toEqual([
+    { label: 'Plan', n: 0 },
+    { label: 'PRICING', n: 2 },
+    { label: 'Old offer', n: 1, extra: true },
+  ]);
   expect(stack(acts, windowOf(45, new Date(2026, 5, 10))).at(-1)).toMatchObject({ days: 3, visits: 2, read: 3 });
 });
 
 test('visits and reading fold into one card a person; a question keeps its row', () => {
   expect(_zvRiDigest(acts)).toMatchObject({
     active: [{ kind: 'question' }],
-    people: [{ name: 'Dana', views: 2, first: on(8), read: [{ label: 'Pricing', n: 2 }, { label: 'Old offer', n: 1 }] }, { name: 'Tom' }],
+    people: [
+      {
+        name: 'Dana',
+        views: 2,
+        first: on(8),
+        read: [
+          { label: 'Pricing', n: 2 },
+          { label: 'Old offer', n: 1 },
+        ],
+      },
+      { name: 'Tom' },
+    ],
   });
 });

@@ -30,6 +30,26 @@ export const zoneMail: ServerFeature = {
       (await store.patch('prospect_room', id, { remindersOff: off })) ? { ok: true } : refuse(404, 'That zone was not found.'),
     ),
   ],
+  behaviours: ({ loadConfig }) => [
+    {
+      name: 'Zone reminders',
+      when: 'somebody who was invited to a zone has not opened it',
+      // eslint-disable-next-line unicorn/no-thenable -- a sentence
+      then: 'mails them a reminder after 3 days, and one more a week later',
+      cadence: 'hourly',
+      status: 'on',
+      where: 'Shares → a zone’s Usage',
+    },
+    {
+      name: 'Zones daily digest',
+      when: 'readers did something in your zones',
+      // eslint-disable-next-line unicorn/no-thenable -- a sentence
+      then: 'mails you and each zone’s team a summary',
+      cadence: 'daily',
+      status: loadConfig().zoneDigestEnabled ? 'on' : 'off',
+      where: 'Shares → Daily digest',
+    },
+  ],
   start(app) {
     app.every('the zones digest', 10 * minute, () => _zoneDigestSweep(app));
     app.every('reminders of zones that were never opened', 60 * minute, () => sendReminders(app));

@@ -7,7 +7,14 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import { colleagues, digestAudience } from '../shared/digest.ts';
-import { _zoneInviteLockup, _zoneInviteSenderLine, _zoneInviteTeam, _zoneInviteTeamHtml, _zoneInviteText, _zoneInviteTiles } from '../shared/invite.ts';
+import {
+  _zoneInviteLockup,
+  _zoneInviteSenderLine,
+  _zoneInviteTeam,
+  _zoneInviteTeamHtml,
+  _zoneInviteText,
+  _zoneInviteTiles,
+} from '../shared/invite.ts';
 import { digestHtml, digestText } from './digest-html.ts';
 import { _zoneDigestSweep } from './digest.ts';
 import { zoneMails } from './door.ts';
@@ -18,9 +25,12 @@ const daysAgo = (days: number, now = Date.now()): string => new Date(now - days 
 const dana = { name: 'Dana Castell', email: 'dana@marsvik.example' };
 
 async function publish(app: App, entityName: string, payload: ZonePayload, fields: Partial<Zone> = {}): Promise<Zone> {
-  return (await app.use(publishing).publish({ payload: { title: entityName, ...payload }, fields: { entityName, title: entityName, ...fields } })).zone;
+  return (
+    await app.use(publishing).publish({ payload: { title: entityName, ...payload }, fields: { entityName, title: entityName, ...fields } })
+  ).zone;
 }
-const mailsOf = ({ smtp }: Pick<World, 'smtp'>): [string, string][] => smtp.deliveries.map(({ to, source }) => [to.join(), source.toString().replace(/=\r\n/g, '').replaceAll('=3D', '=')]);
+const mailsOf = ({ smtp }: Pick<World, 'smtp'>): [string, string][] =>
+  smtp.deliveries.map(({ to, source }) => [to.join(), source.toString().replace(/=\r\n/g, '').replaceAll('=3D', '=')]);
 
 test('two sweeps at once send one digest a recipient, of their own zones, and none to a customer', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
@@ -28,10 +38,22 @@ test('two sweeps at once send one digest a recipient, of their own zones, and no
   await app.saveConfig({ zoneDigestEnabled: true, zoneDigestHour: 0, zoneDigestEmails: dana.email, zoneDigestOff: 'cy@quill.example' });
   await app.store.put('company', { id: 'Comp-9', companyName: 'Harbor' });
   await app.store.put('contact', { id: 'Cont-9', firstName: 'Pia', email: 'pia@harbor.example', companyId: 'Comp-9' });
-  const team = [{ name: 'Ben', email: 'Ben@quill.example' }, { name: 'Cy', email: 'cy@quill.example' }];
-  const zones = [await publish(app, 'Marsvik', { viewers: { d: dana }, team }), await publish(app, 'Corvane', { viewers: { d: dana }, partnerIds: ['Comp-9'] })];
-  for (const { roomToken: room } of zones) await world.post('/transport', { op: 'roomDelta', room, ref: 'd', kind: 'question', name: dana.name, text: 'When?' });
-  expect(await app.api(digestAudience, {})).toMatchObject({ recipients: expect.arrayContaining([{ email: dana.email, auto: false, zones: [] }, { email: 'ben@quill.example', auto: true, zones: ['Marsvik'] }]) });
+  const team = [
+    { name: 'Ben', email: 'Ben@quill.example' },
+    { name: 'Cy', email: 'cy@quill.example' },
+  ];
+  const zones = [
+    await publish(app, 'Marsvik', { viewers: { d: dana }, team }),
+    await publish(app, 'Corvane', { viewers: { d: dana }, partnerIds: ['Comp-9'] }),
+  ];
+  for (const { roomToken: room } of zones)
+    await world.post('/transport', { op: 'roomDelta', room, ref: 'd', kind: 'question', name: dana.name, text: 'When?' });
+  expect(await app.api(digestAudience, {})).toMatchObject({
+    recipients: expect.arrayContaining([
+      { email: dana.email, auto: false, zones: [] },
+      { email: 'ben@quill.example', auto: true, zones: ['Marsvik'] },
+    ]),
+  });
 
   await world.restartCloud(() => _zoneDigestSweep(app));
   await Promise.all([_zoneDigestSweep(app), _zoneDigestSweep(app)]);
@@ -39,7 +61,11 @@ test('two sweeps at once send one digest a recipient, of their own zones, and no
   // The next day has nothing new to tell.
   await app.saveConfig({ zoneDigestDay: '2020-01-01' });
   await _zoneDigestSweep(app);
-  expect(mailsOf(world).map(([to, mail]) => [to, ...['Marsvik', 'Corvane', 'When?'].filter((word) => mail.includes(word))]).sort()).toEqual([
+  expect(
+    mailsOf(world)
+      .map(([to, mail]) => [to, ...['Marsvik', 'Corvane', 'When?'].filter((word) => mail.includes(word))])
+      .sort(),
+  ).toEqual([
     ['ann@quill.example', 'Marsvik', 'Corvane', 'When?'],
     ['ben@quill.example', 'Marsvik', 'When?'],
     ['pia@harbor.example', 'Corvane', 'When?'],
@@ -57,7 +83,9 @@ test('a reminder goes once, with the reader’s own link, and not to one who ope
 });
 
 const now = Date.parse('2026-06-01T12:00:00Z');
-const invited = (days: number, ...reminders: number[]): Partial<Zone> => ({ inviteLog: { d: { at: daysAgo(days, now), reminders: reminders.map((ago) => daysAgo(ago, now)) } } });
+const invited = (days: number, ...reminders: number[]): Partial<Zone> => ({
+  inviteLog: { d: { at: daysAgo(days, now), reminders: reminders.map((ago) => daysAgo(ago, now)) } },
+});
 test.for<[string, Partial<Zone>, number[]]>([
   ['two days after the invite', invited(2), []],
   ['three days after it', invited(3), [1]],
@@ -75,7 +103,11 @@ test.for<[string, Partial<Zone>, number[]]>([
 });
 
 test('a Work Zone’s reminder names its accounts and its real updates', () => {
-  const updates = [{ account: 'A', text: 'Signed' }, { account: 'B', text: '3 new emails' }, { account: 'C', text: 'Old', gone: true }];
+  const updates = [
+    { account: 'A', text: 'Signed' },
+    { account: 'B', text: '3 new emails' },
+    { account: 'C', text: 'Old', gone: true },
+  ];
   expect(itemsFor({ id: 'z', entityType: 'work_zone' }, [], { updates }, ['A', 'B', 'C', 'D'])).toMatchObject([
     { label: '4 accounts we work together', hint: 'A, B, C and 1 more' },
     { label: 'A', hint: 'Signed' },
@@ -84,11 +116,27 @@ test('a Work Zone’s reminder names its accounts and its real updates', () => {
 });
 
 test('the digest folds sections into one bullet, escapes readers’ words, and tells only the owner of automations', () => {
-  const actions = [{ kind: 'tab', lbl: 'Pricing', n: 3 }, { kind: 'question', lbl: '<img src=x>' }];
-  const people = [{ name: 'Dana', visits: 2, actions }, { name: 'Tom', inviteOpenedAt: daysAgo(1), actions: [] }];
-  const zones = [{ lead: 'Marsvik', people, never: [...'abcdefgh'] }, { lead: 'Corvane', people: [] }];
+  const actions = [
+    { kind: 'tab', lbl: 'Pricing', n: 3 },
+    { kind: 'question', lbl: '<img src=x>' },
+  ];
+  const people = [
+    { name: 'Dana', visits: 2, actions },
+    { name: 'Tom', inviteOpenedAt: daysAgo(1), actions: [] },
+  ];
+  const zones = [
+    { lead: 'Marsvik', people, never: [...'abcdefgh'] },
+    { lead: 'Corvane', people: [] },
+  ];
   const digest = { zones, sinceText: 'Monday', hour: 0, forOwner: false, automations: { runs: 2, byRule: { Call: 2 } } };
-  const lines = ['Since Monday - sent daily at 0:00 on active days', '  Dana (visited 2×)', '    - Read the tab "Pricing" 3x', '  Tom (has not visited the zone yet)', '  Not opened yet: a, b, c, d, e, f and 2 more - invited, never opened their own link', '  Quiet since the last summary.'];
+  const lines = [
+    'Since Monday - sent daily at 0:00 on active days',
+    '  Dana (visited 2×)',
+    '    - Read the tab "Pricing" 3x',
+    '  Tom (has not visited the zone yet)',
+    '  Not opened yet: a, b, c, d, e, f and 2 more - invited, never opened their own link',
+    '  Quiet since the last summary.',
+  ];
   expect(digestText(digest).split('\n')).toEqual(expect.arrayContaining(lines));
   expect(digestText(digest) + digestHtml(digest)).not.toContain('Automations');
   expect(digestText({ ...digest, forOwner: true })).toContain('Automations: 2 run(s) - Call');
@@ -97,11 +145,20 @@ test('the digest folds sections into one bullet, escapes readers’ words, and t
 
 test('an invite is led by its sender, and shows a team and tiles only where there are several', () => {
   const ann = { name: 'Ann', email: 'ann@quill.example' };
-  const team = _zoneInviteTeam({ team: [{ name: '<Ben>', role: 'Engineer' }], viewers: { a: { ...ann, role: 'internal' }, d: dana } }, 'Ann', 'ANN@quill.example');
+  const team = _zoneInviteTeam(
+    { team: [{ name: '<Ben>', role: 'Engineer' }], viewers: { a: { ...ann, role: 'internal' }, d: dana } },
+    'Ann',
+    'ANN@quill.example',
+  );
   expect(_zoneInviteSenderLine(team)).toBe('Ann and <Ben>');
-  expect(_zoneInviteText({ url: 'u', team, senderCompany: 'Quill' })).toContain('Your team at Quill:\n  - Ann <ann@quill.example> (sent this)\n  - <Ben> - Engineer\n');
+  expect(_zoneInviteText({ url: 'u', team, senderCompany: 'Quill' })).toContain(
+    'Your team at Quill:\n  - Ann <ann@quill.example> (sent this)\n  - <Ben> - Engineer\n',
+  );
   expect(_zoneInviteTeamHtml({ team })).toContain('&lt;Ben&gt;');
-  expect([_zoneInviteTeamHtml({ team: team.slice(1) }), _zoneInviteTiles({ blocks: [{ kind: 'docs' }, { kind: 'qa', hidden: true }] })]).toEqual(['', '']);
+  expect([
+    _zoneInviteTeamHtml({ team: team.slice(1) }),
+    _zoneInviteTiles({ blocks: [{ kind: 'docs' }, { kind: 'qa', hidden: true }] }),
+  ]).toEqual(['', '']);
   expect(_zoneInviteTiles({ blocks: ['docs', 'qa', 'tasks', 'pricing', 'video'].map((kind) => ({ kind })) }).match(/<a /g)).toHaveLength(4);
   expect(_zoneInviteLockup({ logos: { mine: 'zvlogo2' }, prospectName: 'Marsvik' })).toMatch(/Marsvik.*×.*cid:zvlogo2/);
 });
@@ -132,5 +189,10 @@ test('colleagues are offered before connections, and strangers not at all', asyn
   for (const email of ['ann@quill.example', 'zoe@quill.example', 'abe@harbor.example', 'eve@notquill.example']) {
     await app.store.put('contact', { id: email, email, ...(email.startsWith('abe') && { isConnection: true }) });
   }
-  expect(await app.api(colleagues, {})).toMatchObject({ people: [{ email: 'zoe@quill.example', org: true }, { email: 'abe@harbor.example', org: false }] });
+  expect(await app.api(colleagues, {})).toMatchObject({
+    people: [
+      { email: 'zoe@quill.example', org: true },
+      { email: 'abe@harbor.example', org: false },
+    ],
+  });
 });

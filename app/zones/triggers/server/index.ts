@@ -29,7 +29,10 @@ async function raise(app: App, zone: Zone, event: string, ref: string | undefine
   const company = own && type !== 'company' && app.store.get('company', firstText(own, 'companyId'));
   const subject = company ? { type: 'company', rec: company } : own && { type, rec: own };
   const zoneKind = kindOf((await app.use(zoneDesk).rows()).find(({ id }) => id === zone.id));
-  if (subject) await app.maybe(rules)?._autoEvalEvent(event, subject, { zoneId: zone.id, zoneKind, email: viewerOf(zone, ref)?.email ?? '', ...details });
+  if (subject)
+    await app
+      .maybe(rules)
+      ?._autoEvalEvent(event, subject, { zoneId: zone.id, zoneKind, email: viewerOf(zone, ref)?.email ?? '', ...details });
 }
 
 async function tellOfActs({ zone, news }: Arrival, app: App): Promise<void> {
@@ -37,7 +40,8 @@ async function tellOfActs({ zone, news }: Arrival, app: App): Promise<void> {
   const isReaders = (act: Act): boolean => !zone.teamZone && !_roomInternalView(zone, config, act);
   const firstVisit = zone.activity?.find((act) => act.kind === 'view' && isReaders(act));
   for (const { kind, at, ref, requested } of news.filter(isReaders)) {
-    if (kind === 'question' || kind === 'form' || (kind === 'quote' && requested) || at === firstVisit?.at) await raise(app, zone, `zone.${kind}`, ref);
+    if (kind === 'question' || kind === 'form' || (kind === 'quote' && requested) || at === firstVisit?.at)
+      await raise(app, zone, `zone.${kind}`, ref);
   }
 }
 

@@ -13,12 +13,18 @@ test('every zone recipe makes its task, once, and a teammate’s visit makes non
   await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
   const viewers = { d: { name: 'Dana' }, b: { name: 'Ben', kind: 'team' } };
   await app.store.put('prospect_room', { id: 'z', entityId: 'Comp-1', roomToken: 't', expiresAt: inDays(9), content: { viewers } });
-  const fired = (): string[] => app.store.getAll('automation_run').flatMap(({ ruleId, results }) => (results[0]?.ok ? ruleId : [])).sort();
+  const fired = (): string[] =>
+    app.store
+      .getAll('automation_run')
+      .flatMap(({ ruleId, results }) => (results[0]?.ok ? ruleId : []))
+      .sort();
 
   let count = 0;
   async function bring(ref: string, kinds: string[], minutes: number): Promise<void> {
     const items = kinds.map((kind) => ({ kind, ref, requested: true, at: inDays(-1 + ++count / 100) }));
-    await app.use(zoneActivity)._roomMergeItems(app.loadConfig(), { id: 'z' }, { items, viewLog: { [ref]: inDays(0) }, engage: { [ref]: minutes * 60_000 } });
+    await app
+      .use(zoneActivity)
+      ._roomMergeItems(app.loadConfig(), { id: 'z' }, { items, viewLog: { [ref]: inDays(0) }, engage: { [ref]: minutes * 60_000 } });
     await watchZones(app);
   }
   await bring('b', ['view'], 30);
