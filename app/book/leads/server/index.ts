@@ -4,7 +4,7 @@ import { leadNews } from '../shared/news.ts';
 import { answerScoring } from './answer-scoring.ts';
 import { arrivals, noteArrival } from './arrivals.ts';
 import { leadScores } from './door.ts';
-import { makeLeadScores, storeScores } from './scores.ts';
+import { keepScored, makeLeadScores } from './scores.ts';
 
 export const leads: ServerFeature = {
   services: [provide(arrivals, () => []), provide(leadScores, makeLeadScores)],
@@ -16,5 +16,5 @@ export const leads: ServerFeature = {
     ...answerScoring,
   ],
   onWrite: (write, app) => noteArrival(app.use(arrivals), write),
-  start: (app) => app.every('scoring the leads', 10 * 60_000, () => storeScores(app)),
+  start: keepScored,
 };

@@ -99,3 +99,15 @@ export async function storeScores(app: App): Promise<void> {
       await app.store.patch('lead', id, { leadScore: score, leadLetter: letter }, { actor: 'system' });
   });
 }
+
+const minute = 60_000;
+
+/** Soon after a lead was written, and now and then for what the leads did meanwhile. */
+export function keepScored(app: App): void {
+  let last = { at: 0, version: NaN };
+  app.every('scoring the leads', minute, async () => {
+    if (app.store.tableVersion('lead') === last.version && app.now() - last.at < 15 * minute) return;
+    await storeScores(app);
+    last = { at: app.now(), version: app.store.tableVersion('lead') };
+  });
+}

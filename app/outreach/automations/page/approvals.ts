@@ -51,7 +51,17 @@ function wordsOf({ kind, ruleId, ruleName, who, changes = [], payload }: Approva
   if (kind === 'field_sweep') return { head, sub: _fieldSweepWords(changes) };
   if (kind === 'merge') return { head, sub: `Merge ${[payload?.['names'] ?? []].flat().join(' and ') || 'these duplicates'}` };
   const rule = _autoData?.rules.find(({ id }) => id === ruleId);
-  return { head, sub: rule ? `Approving will ${actionsOf(rule).map(actionLabel).join(', ') || 'only log it'}` : '' };
+  return {
+    head,
+    sub: rule
+      ? `Approving will ${
+          actionsOf(rule)
+            .map(actionLabel)
+            .join(', ')
+            .replaceAll('{name}', () => who ?? '') || 'only log it'
+        }`
+      : '',
+  };
 }
 
 export function _autoApprovalRow(waiting: Approval): Html {

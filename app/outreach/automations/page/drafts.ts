@@ -11,6 +11,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { discardDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
 import { autoDrafts, type WaitingDraft } from '#mail/composer/shared/routes.ts';
+import { trackingMint } from '#outreach/tracking/shared/tracking.ts';
 import { discardDrafts, discardOwnDraft, editDraft, handOffDraft, switchAutoRespond } from '../shared/routes.ts';
 import { fill } from './signals.ts';
 
@@ -96,7 +97,9 @@ async function send(id: string): Promise<void> {
   const answer = await ask(sendDraft, { id });
   if (!answer.ok) return failed('Send failed', answer.error);
   if (answer.eml) {
-    await on._ddBuildAndDownloadEml(answer.to, answer.subject, answer.html);
+    const { to, subject } = answer;
+    const tracked = await ask(trackingMint, { to: [to], subject, html: answer.html, via: 'eml' });
+    await on._ddBuildAndDownloadEml(to, subject, tracked.ok ? tracked.html : answer.html);
     await ask(handOffDraft, { id });
     showToast({ kind: 'info', title: '.eml draft saved — open it in your mail app' });
   } else showToast({ kind: 'success', title: answer.already ? 'Already sent' : '✓ Sent' });

@@ -29,19 +29,17 @@ declare module '#book/companies/shared/company.ts' {
   }
 }
 
-const path = '/api/account-engagement';
-
 export interface BaselineData {
   ok: true;
   baselines: Baselines;
   presets: { readonly [key: string]: Preset };
   products: { id: string; name: string }[];
 }
-export const readBaselines: Route<object, BaselineData> = route('GET', `${path}/baseline`);
-export const saveBaselines: Route<Baselines, { ok: true }> = route('POST', `${path}/baseline`);
+export const readBaselines: Route<object, BaselineData> = route('GET', '/api/account-engagement/baseline');
+export const saveBaselines: Route<Baselines, { ok: true }> = route('POST', '/api/account-engagement/baseline');
 
 /** Every account that has a deal; as of up to ten minutes ago, unless `fresh` is `1`. */
-export const allAccounts: Route<{ fresh?: string }, { ok: true; accounts: NamedReading[] }> = route('GET', `${path}/all`);
+export const allAccounts: Route<{ fresh?: string }, { ok: true; accounts: NamedReading[] }> = route('GET', '/api/account-engagement/all');
 
 export interface Tracking {
   /** Scores it again from this day; from today when empty. */
@@ -52,7 +50,7 @@ export interface Tracking {
 }
 export const trackAccount: Route<{ companyId: string } & Tracking, { ok: true; engagement: AccountReading | null }> = route(
   'POST',
-  `${path}/track`,
+  '/api/account-engagement/track',
 );
 
 export interface ReturnRow extends Pick<NamedReading, 'id' | 'name' | 'score' | 'back' | 'tracking'> {
@@ -63,4 +61,4 @@ export interface Returns {
   back: ReturnRow[];
   tracked: ReturnRow[];
 }
-export const accountReturns: Route<object, { ok: true } & Returns> = route('GET', `${path}/returns`);
+export const accountReturns: Route<object, { ok: true } & Returns> = route('GET', '/api/account-engagement/returns');

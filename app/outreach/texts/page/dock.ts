@@ -6,7 +6,7 @@ import { avatar, chip, row, sectionHead } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { recentTexts, type RecentText } from '../shared/routes.ts';
 import { _smsSt, boxOf } from './state.ts';
-import { _smsLoad, _smsSend, cardBody } from './thread.ts';
+import { _smsClaim, _smsLoad, _smsSend, cardBody } from './thread.ts';
 
 let open: { id: string; name: string } | null = null;
 let recent: RecentText[] = [];
@@ -57,6 +57,8 @@ export function _zvTextBack(): void {
 }
 
 async function sendFromChatBox(id: string): Promise<void> {
+  const card = root()?.querySelector('.sms-wrap');
+  if (card) _smsClaim(id, card);
   const [box, own] = [chatBox(), boxOf(id)];
   const text = box?.value.trim();
   if (!box || !text) return;

@@ -12,6 +12,7 @@ export { _smsFilesHtml, _smsKeep, _smsLightbox, _smsMacPick, _smsPictureGone } f
 export { _smsAttach, _smsSt } from './state.ts';
 export {
   _smsBubble,
+  _smsClaim,
   _smsDay,
   _smsHtml,
   _smsInsert,

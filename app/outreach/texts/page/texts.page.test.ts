@@ -42,7 +42,13 @@ test('a sent text shows at once and becomes one line of Messages; a refused one 
   box('smsBox_dana').value = 'Again';
   await on._smsSend('dana');
   expect([texts('.mine .sms-bubble'), box('smsBox_dana').value]).toEqual([['On my way'], 'Again']);
-  document.querySelector('.sms-wrap')?.remove();
+
+  const first = box('smsBox_dana');
+  document.body.insertAdjacentHTML('beforeend', cardBody('dana').text);
+  box('smsBox_dana').focus();
+  first.focus();
+  expect(box('smsBox_dana')).toBe(first);
+  for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
 });
 
 test('in the dock the chat box texts the open conversation, which outlasts a redraw and ends with the view', async () => {

@@ -46,7 +46,7 @@ export function _smsBubble(line: LocalLine, dayBefore: string, contactId = ''): 
   // A line of the card's own has no id in Messages yet, and would be logged again under that.
   const mayLog = contactId && !pending && !id.startsWith('local_');
   return html`${day && day !== dayBefore && html`<p class="sms-day">${day}</p>`}
-    <div class="sms-row ${fromMe ? 'mine' : ''} ${pending ? 'pending' : ''}"><div class="sms-bubble">${body}</div><time class="num">${_smsClock(at)}${pending && ' · sending'}</time>${mayLog && html`<button type="button" class="sms-log" title="${tip}" onclick="${call('_smsLogOne', contactId, id)}">log</button>`}</div>`;
+    <div class="sms-row ${fromMe ? 'mine' : ''} ${pending ? 'pending' : ''}"><div class="sms-bubble">${body}</div><time class="num">${_smsClock(at)}${pending && ' · sending'}</time>${mayLog && html`<button type="button" class="sms-log" title="${tip}" onclick="${call('_smsLogOne', contactId, id, element)}">log</button>`}</div>`;
 }
 
 /** Why there are no lines to show. */
@@ -83,10 +83,22 @@ export function _smsHtml(id: string): Html {
     ${d.phone && d.platform === 'darwin' && composeHtml(id)}`;
 }
 
-/** The element that a host draws. Only one at a time has the contact's ids, so an older one gives them up. */
+function giveUpIds(id: string): void {
+  for (const taken of [`smsWrap_${id}`, `smsBox_${id}`]) document.getElementById(taken)?.removeAttribute('id');
+}
+
+/** The element that a host draws. The dock and a record's page may both show one; the newest has the contact's ids. */
 export function cardBody(id: string): Html {
-  for (const older of [`smsWrap_${id}`, `smsBox_${id}`]) document.getElementById(older)?.removeAttribute('id');
-  return html`<div class="sms-wrap" id="smsWrap_${id}">${_smsHtml(id)}</div>`;
+  giveUpIds(id);
+  const claim = call('_smsClaim', id, element);
+  return html`<div class="sms-wrap" id="smsWrap_${id}" onpointerdown="${claim}" onfocusin="${claim}">${_smsHtml(id)}</div>`;
+}
+
+/** The copy that the user turns to takes the ids back. */
+export function _smsClaim(id: string, wrap: Element): void {
+  giveUpIds(id);
+  wrap.id = `smsWrap_${id}`;
+  wrap.querySelector('textarea')?.setAttribute('id', `smsBox_${id}`);
 }
 
 export function _smsPaint(id: string): void {
@@ -190,8 +202,8 @@ export async function _smsLogRows(id: string, rows: readonly TextLine[], pressed
   });
 }
 
-export function _smsLogOne(id: string, rowId: string): Promise<void> {
-  return _smsLogRows(id, _smsSt(id).d?.rows.filter((row) => row.id === rowId) ?? []);
+export function _smsLogOne(id: string, rowId: string, pressed?: HTMLButtonElement): Promise<void> {
+  return _smsLogRows(id, _smsSt(id).d?.rows.filter((row) => row.id === rowId) ?? [], pressed);
 }
 
 export function _smsLogAll(id: string, pressed: HTMLButtonElement): Promise<void> {
